@@ -2,7 +2,8 @@
 #
 #   engine_scripts(name FOLDER folder [ASSEMBLY assembly] SOURCES source...)
 #
-# builds the sources and the scripting runtime into "GameAssembly.dylib" in the folder, which the player opens by path.
+# builds the sources, the scripting runtime and the engine's classes into "GameAssembly.dylib" in the folder, which the
+# player opens by path.
 # Classes that name no assembly of their own belong to the given one, "Game.dll" unless said otherwise.
 
 include_guard(GLOBAL)
@@ -19,7 +20,8 @@ function(engine_scripts name)
     set(ARG_ASSEMBLY Game.dll)
   endif()
   set(folder ${CMAKE_SOURCE_DIR}/Host/ScriptingRuntime)
-  add_library(${name} SHARED ${ARG_SOURCES} ${folder}/Library/GameAssembly.cpp $<TARGET_OBJECTS:ScriptingRuntime>)
+  add_library(${name} SHARED ${ARG_SOURCES} ${folder}/Library/GameAssembly.cpp $<TARGET_OBJECTS:ScriptingRuntime>
+    $<TARGET_OBJECTS:ScriptClasses>)
   target_compile_definitions(${name} PRIVATE SCRIPT_ASSEMBLY="${ARG_ASSEMBLY}")
   target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports
     -Wl,-z,defs) # the player cannot say which function a library lacks

@@ -10,11 +10,11 @@
 #include "Modules/AssetBundle/PatchAssetBundles.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
-#include "Runtime/Export/AsyncOperationWrapper.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
+#include "Runtime/Player/AsyncOperationWrapper.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 
 #include <algorithm>

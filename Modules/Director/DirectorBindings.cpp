@@ -1,5 +1,5 @@
 #include "Modules/Director/PlayableDirector.h"
-#include "Runtime/Export/ComponentQuery.h"
+#include "Runtime/GameCode/ComponentQuery.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"

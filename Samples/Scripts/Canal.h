@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Effectors2D.h"
-#include "Host/ScriptingRuntime/Joints2D.h"
-#include "Host/ScriptingRuntime/Tilemaps.h"
+#include "Host/ScriptClasses/Effectors2D.h"
+#include "Host/ScriptClasses/Joints2D.h"
+#include "Host/ScriptClasses/Tilemaps.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Video.h"
+#include "Host/ScriptClasses/Video.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns

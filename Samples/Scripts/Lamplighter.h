@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Physics.h"
+#include "Host/ScriptClasses/Physics.h"
 #include "Samples/Scripts/Lantern.h"
 
 namespace Lanterns

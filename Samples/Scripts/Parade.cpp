@@ -1,6 +1,6 @@
 #include "Samples/Scripts/Parade.h"
 
-#include "Host/ScriptingRuntime/Constraints.h"
+#include "Host/ScriptClasses/Constraints.h"
 #include "Samples/Scripts/Print.h"
 
 #include <cmath>

@@ -1,9 +1,9 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Animation.h"
-#include "Host/ScriptingRuntime/Animators.h"
-#include "Host/ScriptingRuntime/PlayableDirector.h"
-#include "Host/ScriptingRuntime/Renderers.h"
+#include "Host/ScriptClasses/Animation.h"
+#include "Host/ScriptClasses/Animators.h"
+#include "Host/ScriptClasses/PlayableDirector.h"
+#include "Host/ScriptClasses/Renderers.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns

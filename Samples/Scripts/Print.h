@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/RenderPipelines.h"
+#include "Host/ScriptClasses/RenderPipelines.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns

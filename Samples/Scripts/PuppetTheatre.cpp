@@ -1,8 +1,8 @@
 #include "Samples/Scripts/PuppetTheatre.h"
 
-#include "Host/ScriptingRuntime/AssetBundle.h"
-#include "Host/ScriptingRuntime/Materials.h"
-#include "Host/ScriptingRuntime/SpriteShapes.h"
+#include "Host/ScriptClasses/AssetBundle.h"
+#include "Host/ScriptClasses/Materials.h"
+#include "Host/ScriptClasses/SpriteShapes.h"
 
 namespace Lanterns
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Sprites.h"
+#include "Host/ScriptClasses/Sprites.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Cloth.h"
-#include "Host/ScriptingRuntime/Vehicles.h"
+#include "Host/ScriptClasses/Cloth.h"
+#include "Host/ScriptClasses/Vehicles.h"
 #include "Samples/Scripts/Story.h"
 
 namespace Lanterns

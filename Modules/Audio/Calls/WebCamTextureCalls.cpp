@@ -2,7 +2,7 @@
 #include "Modules/Audio/Calls/AudioCalls.h"
 #include "Modules/Audio/VideoTextures/CameraCaptureController.h"
 #include "Modules/Audio/VideoTextures/WebCamTexture.h"
-#include "Runtime/Export/TextureAccess.h"
+#include "Runtime/Graphics/TextureAccess.h"
 
 #define WEBCAM "QuarnEngine.WebCamTexture"
 

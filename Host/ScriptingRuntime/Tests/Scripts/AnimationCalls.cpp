@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Animation.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Animation.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 // Clips that scripts make, and the scripts that play them or hear from them.

@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/AnimationJobs.h"
+#include "Host/ScriptClasses/AnimationJobs.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <cmath>

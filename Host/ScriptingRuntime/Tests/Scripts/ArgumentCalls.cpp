@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 // Every kind of argument and result, through calls that exist for this alone: the test binds them.

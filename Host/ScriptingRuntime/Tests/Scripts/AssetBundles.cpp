@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/AssetBundle.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/AssetBundle.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 // Asset bundles as a game uses them. The test writes the files: "lamps" holds a lamp, "street" its rules, "harbour" a

@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
 
 // Attributes on classes and methods, for tests of whoever looks for them.
 

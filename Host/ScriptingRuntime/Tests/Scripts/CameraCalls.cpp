@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Cameras.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Cameras.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <cmath>

@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/AsyncGPUReadback.h"
-#include "Host/ScriptingRuntime/CommandBuffers.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/AsyncGPUReadback.h"
+#include "Host/ScriptClasses/CommandBuffers.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

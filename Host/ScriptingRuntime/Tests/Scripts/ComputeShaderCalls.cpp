@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/RenderTextures.h"
-#include "Host/ScriptingRuntime/Script.h"
-#include "Host/ScriptingRuntime/Shaders.h"
+#include "Host/ScriptClasses/RenderTextures.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Shaders.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/CullingGroup.h"
+#include "Host/ScriptClasses/CullingGroup.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

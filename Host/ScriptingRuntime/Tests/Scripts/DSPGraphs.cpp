@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/AudioSampleProviders.h"
-#include "Host/ScriptingRuntime/DSPGraph.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/AudioSampleProviders.h"
+#include "Host/ScriptClasses/DSPGraph.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <cmath>

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Drawing.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Drawing.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

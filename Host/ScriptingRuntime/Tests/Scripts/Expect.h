@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
 
 #include <source_location>
 

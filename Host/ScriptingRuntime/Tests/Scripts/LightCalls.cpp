@@ -1,8 +1,8 @@
-#include "Host/ScriptingRuntime/Lights.h"
-#include "Host/ScriptingRuntime/Renderers.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Lights.h"
+#include "Host/ScriptClasses/Renderers.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Textures.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
-#include "Host/ScriptingRuntime/Textures.h"
 
 #include <cmath>
 

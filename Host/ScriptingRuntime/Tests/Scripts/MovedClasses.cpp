@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
 
 // Classes that have other names than they once had, for tests of whoever reads old data.
 

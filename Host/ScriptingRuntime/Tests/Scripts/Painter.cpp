@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/RenderTextures.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/RenderTextures.h"
+#include "Host/ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

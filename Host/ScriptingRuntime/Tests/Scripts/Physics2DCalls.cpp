@@ -1,8 +1,8 @@
-#include "Host/ScriptingRuntime/Effectors2D.h"
-#include "Host/ScriptingRuntime/Joints2D.h"
-#include "Host/ScriptingRuntime/Meshes.h"
-#include "Host/ScriptingRuntime/Physics2D.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Effectors2D.h"
+#include "Host/ScriptClasses/Joints2D.h"
+#include "Host/ScriptClasses/Meshes.h"
+#include "Host/ScriptClasses/Physics2D.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <vector>

@@ -1,9 +1,9 @@
-#include "Host/ScriptingRuntime/Articulations.h"
-#include "Host/ScriptingRuntime/Physics.h"
-#include "Host/ScriptingRuntime/PhysicsCommands.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Articulations.h"
+#include "Host/ScriptClasses/Physics.h"
+#include "Host/ScriptClasses/PhysicsCommands.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Vehicles.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
-#include "Host/ScriptingRuntime/Vehicles.h"
 
 #include <set>
 #include <vector>

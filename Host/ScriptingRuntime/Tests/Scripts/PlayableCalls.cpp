@@ -1,7 +1,7 @@
-#include "Host/ScriptingRuntime/AudioPlayables.h"
-#include "Host/ScriptingRuntime/PlayableDirector.h"
+#include "Host/ScriptClasses/AudioPlayables.h"
+#include "Host/ScriptClasses/PlayableDirector.h"
+#include "Host/ScriptClasses/TexturePlayables.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
-#include "Host/ScriptingRuntime/TexturePlayables.h"
 
 using namespace QuarnEngine;
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Script.h"
-#include "Host/ScriptingRuntime/Tilemaps.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Tilemaps.h"
 
 #include <cstdio>
 

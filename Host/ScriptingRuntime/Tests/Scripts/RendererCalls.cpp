@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Renderers.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Renderers.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Cameras.h"
-#include "Host/ScriptingRuntime/ReflectionSystem.h"
+#include "Host/ScriptClasses/Cameras.h"
+#include "Host/ScriptClasses/ReflectionSystem.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/ScreenCapture.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/ScreenCapture.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/ScreenCapture.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/ScreenCapture.h"
+#include "Host/ScriptClasses/Script.h"
 
 using namespace QuarnEngine;
 

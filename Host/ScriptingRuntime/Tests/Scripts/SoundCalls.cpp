@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/AudioSampleProviders.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/AudioSampleProviders.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <atomic>

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/Script.h"
-#include "Host/ScriptingRuntime/Sprites.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Sprites.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <algorithm>

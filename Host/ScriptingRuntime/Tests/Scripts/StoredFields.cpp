@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
 
 // Classes with every kind of stored field, for tests of whoever stores them.
 

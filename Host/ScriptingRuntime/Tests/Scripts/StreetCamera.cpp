@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/Cameras.h"
-#include "Host/ScriptingRuntime/Script.h"
-#include "Host/ScriptingRuntime/Textures.h"
+#include "Host/ScriptClasses/Cameras.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Textures.h"
 
 using namespace QuarnEngine;
 

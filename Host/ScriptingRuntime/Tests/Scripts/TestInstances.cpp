@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/BatchRendererGroups.h"
-#include "Host/ScriptingRuntime/Renderers.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/BatchRendererGroups.h"
+#include "Host/ScriptClasses/Renderers.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

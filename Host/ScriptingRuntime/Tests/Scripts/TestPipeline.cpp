@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/RenderPipelines.h"
-#include "Host/ScriptingRuntime/ScreenCapture.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/RenderPipelines.h"
+#include "Host/ScriptClasses/ScreenCapture.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;

@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Textures.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
-#include "Host/ScriptingRuntime/Textures.h"
 
 using namespace QuarnEngine;
 

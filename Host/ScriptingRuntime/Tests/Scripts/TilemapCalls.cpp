@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Tilemaps.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
-#include "Host/ScriptingRuntime/Tilemaps.h"
 
 // Maps of tiles, as games use them.
 

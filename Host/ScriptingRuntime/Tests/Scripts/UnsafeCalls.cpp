@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 #include <cstring>

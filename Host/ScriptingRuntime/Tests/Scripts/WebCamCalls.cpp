@@ -1,5 +1,5 @@
+#include "Host/ScriptClasses/WebCamTexture.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
-#include "Host/ScriptingRuntime/WebCamTexture.h"
 
 using namespace QuarnEngine;
 

@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/BatchRendererGroups.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/BatchRendererGroups.h"
+#include "Host/ScriptClasses/Script.h"
 
 #include <cstdio>
 

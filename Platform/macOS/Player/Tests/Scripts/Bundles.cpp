@@ -1,5 +1,5 @@
-#include "Host/ScriptingRuntime/AssetBundle.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/AssetBundle.h"
+#include "Host/ScriptClasses/Script.h"
 
 #include <cstdio>
 

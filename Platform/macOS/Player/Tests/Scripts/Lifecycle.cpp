@@ -1,6 +1,6 @@
-#include "Host/ScriptingRuntime/Meshes.h"
-#include "Host/ScriptingRuntime/Renderers.h"
-#include "Host/ScriptingRuntime/Script.h"
+#include "Host/ScriptClasses/Meshes.h"
+#include "Host/ScriptClasses/Renderers.h"
+#include "Host/ScriptClasses/Script.h"
 
 #include <cstdio>
 

@@ -1,0 +1,134 @@
+#pragma once
+
+#include "Host/ScriptClasses/Materials.h"
+#include "Host/ScriptClasses/Meshes.h"
+#include "Host/ScriptClasses/RenderTextures.h"
+
+namespace QuarnEngine
+{
+
+struct Camera;
+struct Transform;
+
+/// How meshes without a renderer are drawn.
+struct RenderParams
+{
+    int32_t layer = 0;
+    uint32_t renderingLayerMask = 1;
+    int32_t rendererPriority = 0;
+    Bounds worldBounds;       ///< all zero: the mesh's
+    Camera* camera = nullptr; ///< null: all of them
+    int32_t motionVectorMode = 0;
+    int32_t reflectionProbeUsage = 0;
+    Material* material = nullptr;
+    MaterialPropertyBlock* properties = nullptr;
+    int32_t shadowCastingMode = 0;
+    bool receivesShadows = false;
+    int32_t lightProbeUsage = 0;
+    Object* lightProbeProxyVolume = nullptr;
+};
+
+/// Draws without components.
+struct Graphics
+{
+    // With the next frame, as if it were in the scene:
+    //
+    //     Graphics::RenderMesh({.material = stone}, mesh, matrix);
+
+    static void RenderMesh(const RenderParams& params, Mesh* mesh, const Matrix4x4& matrix)
+    {
+        constexpr int32_t kSubMesh = 0;
+        constexpr const Matrix4x4* kNoPreviousMatrix = nullptr;
+        CallEngine<"QuarnEngine.Graphics::Internal_RenderMesh_Injected">(params, mesh, kSubMesh, matrix,
+                                                                         kNoPreviousMatrix);
+    }
+    /// The shader finds out where each instance is.
+    static void RenderPrimitives(const RenderParams& params, MeshTopology topology, int32_t vertexCount,
+                                 int32_t instanceCount = 1)
+    {
+        CallEngine<"QuarnEngine.Graphics::Internal_RenderPrimitives_Injected">(params, topology, vertexCount,
+                                                                               instanceCount);
+    }
+
+    // At once, into the present target, with the pass that Material::SetPass has set.
+
+    static void DrawMeshNow(Mesh* mesh, const Matrix4x4& matrix)
+    {
+        constexpr int32_t kAllSubMeshes = -1;
+        CallEngine<"QuarnEngine.Graphics::Internal_DrawMeshNow2_Injected">(mesh, kAllSubMeshes, matrix);
+    }
+    static void DrawProceduralNow(MeshTopology topology, int32_t vertexCount, int32_t instanceCount = 1)
+    {
+        CallEngine<"QuarnEngine.Graphics::Internal_DrawProceduralNow">(topology, vertexCount, instanceCount);
+    }
+
+    /// Null is the screen.
+    static void Blit(Texture* source, RenderTexture* destination)
+    {
+        CallEngine<"QuarnEngine.Graphics::Blit2">(source, destination);
+    }
+    /// Through a shader, which finds the source as "_MainTex".
+    static void Blit(Texture* source, RenderTexture* destination, Material* material, int32_t pass = -1)
+    {
+        CallEngine<"QuarnEngine.Graphics::Internal_BlitMaterial5">(source, destination, material, pass, true);
+    }
+    /// Textures of one size, as they are. False when they are too different.
+    static bool CopyTexture(Texture* source, Texture* destination)
+    {
+        return CallEngine<"QuarnEngine.Graphics::CopyTexture_Full", bool>(source, destination);
+    }
+
+    static void SetRenderTarget(const RenderBuffer& color, const RenderBuffer& depth)
+    {
+        constexpr int32_t kMipLevel = 0, kNoFace = -1, kSlice = 0;
+        CallEngine<"QuarnEngine.Graphics::Internal_SetRTSimple_Injected">(color, depth, kMipLevel, kNoFace, kSlice);
+    }
+    static RenderBuffer GetActiveColorBuffer()
+    {
+        return CallEngine<"QuarnEngine.Graphics::GetActiveColorBuffer_Injected", RenderBuffer>();
+    }
+};
+
+/// Draws vertex after vertex, at once:
+///
+///     material->SetPass(0);
+///     GL::Begin(GL::kLines);
+///     GL::Color({1, 0, 0, 1});
+///     GL::Vertex({0, 0, 0});
+///     GL::Vertex({1, 1, 0});
+///     GL::End();
+struct GL
+{
+    enum Mode : int32_t
+    {
+        kLines = 1,
+        kLineStrip = 2,
+        kTriangles = 4,
+        kTriangleStrip = 5,
+        kQuads = 7
+    };
+    static void Begin(Mode mode) { CallEngine<"QuarnEngine.GL::Begin">(mode); }
+    static void End() { CallEngine<"QuarnEngine.GL::End">(); }
+    static void Vertex(const Vector3& position)
+    {
+        CallEngine<"QuarnEngine.GL::Vertex3">(position.x, position.y, position.z);
+    }
+    /// Of the vertices from now on.
+    static void Color(const QuarnEngine::Color& color)
+    {
+        CallEngine<"QuarnEngine.GL::ImmediateColor">(color.r, color.g, color.b, color.a);
+    }
+
+    static void PushMatrix() { CallEngine<"QuarnEngine.GL::PushMatrix">(); }
+    static void PopMatrix() { CallEngine<"QuarnEngine.GL::PopMatrix">(); }
+    /// The target goes from (0, 0) to (1, 1).
+    static void LoadOrtho() { CallEngine<"QuarnEngine.GL::LoadOrtho">(); }
+    static void Clear(const QuarnEngine::Color& color)
+    {
+        constexpr bool kDepthAndColor = true;
+        constexpr float kFar = 1;
+        CallEngine<"QuarnEngine.GL::GLClear_Injected">(kDepthAndColor, kDepthAndColor, color, kFar);
+    }
+};
+
+} // namespace QuarnEngine

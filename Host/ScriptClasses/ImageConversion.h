@@ -1,0 +1,28 @@
+#pragma once
+
+#include "Host/ScriptClasses/Textures.h"
+
+namespace QuarnEngine
+{
+
+/// Textures to and from picture files that lie in memory.
+struct ImageConversion
+{
+    // Null when the texture is compressed.
+    static Array<uint8_t>* EncodeToPNG(Texture2D* texture)
+    {
+        return CallEngine<"QuarnEngine.ImageConversion::EncodeToPNG", Array<uint8_t>*>(texture);
+    }
+    static Array<uint8_t>* EncodeToJPG(Texture2D* texture, int32_t quality = 75)
+    {
+        return CallEngine<"QuarnEngine.ImageConversion::EncodeToJPG", Array<uint8_t>*>(texture, quality);
+    }
+
+    /// A PNG or a JPG file. For others the texture gets a question mark.
+    static bool LoadImage(Texture2D* texture, Array<uint8_t>* file, bool markNonReadable = false)
+    {
+        return CallEngine<"QuarnEngine.ImageConversion::LoadImage", bool>(texture, file, markNonReadable);
+    }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,217 @@
+#pragma once
+
+#include "Host/ScriptClasses/Articulations.h"
+
+namespace QuarnEngine
+{
+
+/// Ties the Rigidbody on its game object to another one, or to the world.
+///
+///     auto* joint = crate->AddComponent<FixedJoint>();
+///     joint->SetConnectedBody(crane);
+///     joint->SetBreakForce(500);
+///
+/// When it breaks, it is gone. Scripts beside it hear of it: `void OnJointBreak(float force)`.
+struct Joint : Component
+{
+    Joint() {}
+
+    Rigidbody* GetConnectedBody() { return CallEngine<"QuarnEngine.Joint::get_connectedBody", Rigidbody*>(this); }
+    /// Null is the world.
+    void SetConnectedBody(Rigidbody* body) { CallEngine<"QuarnEngine.Joint::set_connectedBody">(this, body); }
+
+    /// Where no Rigidbody is connected.
+    void SetConnectedArticulationBody(ArticulationBody* body)
+    {
+        CallEngine<"QuarnEngine.Joint::set_connectedArticulationBody">(this, body);
+    }
+
+    // In the space of its own transform.
+    Vector3 GetAnchor() { return CallEngine<"QuarnEngine.Joint::get_anchor_Injected", Vector3>(this); }
+    void SetAnchor(const Vector3& anchor) { CallEngine<"QuarnEngine.Joint::set_anchor_Injected">(this, anchor); }
+    Vector3 GetAxis() { return CallEngine<"QuarnEngine.Joint::get_axis_Injected", Vector3>(this); }
+    void SetAxis(const Vector3& axis) { CallEngine<"QuarnEngine.Joint::set_axis_Injected">(this, axis); }
+    /// In that of the connected body. It is found from the anchor, unless that is switched off.
+    Vector3 GetConnectedAnchor()
+    {
+        return CallEngine<"QuarnEngine.Joint::get_connectedAnchor_Injected", Vector3>(this);
+    }
+    void SetConnectedAnchor(const Vector3& anchor)
+    {
+        CallEngine<"QuarnEngine.Joint::set_connectedAnchor_Injected">(this, anchor);
+    }
+    void SetAutoConfigureConnectedAnchor(bool automatic)
+    {
+        CallEngine<"QuarnEngine.Joint::set_autoConfigureConnectedAnchor">(this, automatic);
+    }
+
+    void SetBreakForce(float force) { CallEngine<"QuarnEngine.Joint::set_breakForce">(this, force); }
+    void SetBreakTorque(float torque) { CallEngine<"QuarnEngine.Joint::set_breakTorque">(this, torque); }
+    /// Whether its two bodies can bump into each other.
+    void SetEnableCollision(bool enable) { CallEngine<"QuarnEngine.Joint::set_enableCollision">(this, enable); }
+    /// What it took in the last step to hold the bodies.
+    Vector3 GetCurrentForce()
+    {
+        Vector3 force, torque;
+        CallEngine<"QuarnEngine.Joint::GetCurrentForces">(this, &force, &torque);
+        return force;
+    }
+};
+
+struct FixedJoint : Joint
+{
+    FixedJoint() {}
+};
+
+struct JointMotor
+{
+    float targetVelocity = 0; ///< in degrees per second
+    float force = 0;
+    int32_t freeSpin = 0; ///< whether it never brakes
+};
+
+struct JointLimits
+{
+    float min = 0;
+    float max = 0;
+    float bounciness = 0;
+    float bounceMinVelocity = 0.2F;
+    float contactDistance = 0;
+    float unused[2] = {};
+};
+
+struct JointSpring
+{
+    float spring = 0;
+    float damper = 0;
+    float targetPosition = 0;
+};
+
+/// A door, a wheel or a pendulum. Angles are in degrees, and count from where it was made.
+struct HingeJoint : Joint
+{
+    HingeJoint() {}
+
+    void SetMotor(const JointMotor& motor)
+    {
+        CallEngine<"QuarnEngine.HingeJoint::set_motor_Injected">(this, motor);
+        CallEngine<"QuarnEngine.HingeJoint::set_useMotor">(this, true);
+    }
+    JointLimits GetLimits() { return CallEngine<"QuarnEngine.HingeJoint::get_limits_Injected", JointLimits>(this); }
+    void SetLimits(const JointLimits& limits)
+    {
+        CallEngine<"QuarnEngine.HingeJoint::set_limits_Injected">(this, limits);
+        CallEngine<"QuarnEngine.HingeJoint::set_useLimits">(this, true);
+    }
+    /// Acts while there is no motor.
+    void SetSpring(const JointSpring& spring)
+    {
+        CallEngine<"QuarnEngine.HingeJoint::set_spring_Injected">(this, spring);
+        CallEngine<"QuarnEngine.HingeJoint::set_useSpring">(this, true);
+    }
+    float GetAngle() { return CallEngine<"QuarnEngine.HingeJoint::get_angle", float>(this); }
+    float GetVelocity() { return CallEngine<"QuarnEngine.HingeJoint::get_velocity", float>(this); }
+};
+
+/// Keeps two bodies between two distances.
+struct SpringJoint : Joint
+{
+    SpringJoint() {}
+
+    void SetSpring(float spring) { CallEngine<"QuarnEngine.SpringJoint::set_spring">(this, spring); }
+    void SetDamper(float damper) { CallEngine<"QuarnEngine.SpringJoint::set_damper">(this, damper); }
+    void SetMinDistance(float distance) { CallEngine<"QuarnEngine.SpringJoint::set_minDistance">(this, distance); }
+    void SetMaxDistance(float distance) { CallEngine<"QuarnEngine.SpringJoint::set_maxDistance">(this, distance); }
+};
+
+struct SoftJointLimit
+{
+    float limit = 0;
+    float bounciness = 0;
+    float contactDistance = 0;
+};
+
+/// A shoulder or a hip of a rag doll: twists about its axis, and swings within a cone.
+struct CharacterJoint : Joint
+{
+    CharacterJoint() {}
+
+    void SetSwingAxis(const Vector3& axis)
+    {
+        CallEngine<"QuarnEngine.CharacterJoint::set_swingAxis_Injected">(this, axis);
+    }
+    void SetLowTwistLimit(const SoftJointLimit& limit)
+    {
+        CallEngine<"QuarnEngine.CharacterJoint::set_lowTwistLimit_Injected">(this, limit);
+    }
+    void SetHighTwistLimit(const SoftJointLimit& limit)
+    {
+        CallEngine<"QuarnEngine.CharacterJoint::set_highTwistLimit_Injected">(this, limit);
+    }
+    SoftJointLimit GetSwing1Limit()
+    {
+        return CallEngine<"QuarnEngine.CharacterJoint::get_swing1Limit_Injected", SoftJointLimit>(this);
+    }
+    void SetSwing1Limit(const SoftJointLimit& limit)
+    {
+        CallEngine<"QuarnEngine.CharacterJoint::set_swing1Limit_Injected">(this, limit);
+    }
+    void SetSwing2Limit(const SoftJointLimit& limit)
+    {
+        CallEngine<"QuarnEngine.CharacterJoint::set_swing2Limit_Injected">(this, limit);
+    }
+};
+
+enum class ConfigurableJointMotion : int32_t
+{
+    kLocked,
+    kLimited,
+    kFree,
+};
+
+struct JointDrive
+{
+    float positionSpring = 0;
+    float positionDamper = 0;
+    float maximumForce = 3.4028235e38F;
+    int32_t useAcceleration = 0; ///< whether the mass doesn't matter
+};
+
+/// Any joint that there can be. A new one holds nothing.
+struct ConfigurableJoint : Joint
+{
+    ConfigurableJoint() {}
+
+    /// Along its axes.
+    void SetMotion(ConfigurableJointMotion x, ConfigurableJointMotion y, ConfigurableJointMotion z)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_xMotion">(this, x);
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_yMotion">(this, y);
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_zMotion">(this, z);
+    }
+    /// About its axes.
+    void SetAngularMotion(ConfigurableJointMotion x, ConfigurableJointMotion y, ConfigurableJointMotion z)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_angularXMotion">(this, x);
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_angularYMotion">(this, y);
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_angularZMotion">(this, z);
+    }
+    void SetLinearLimit(const SoftJointLimit& limit)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_linearLimit_Injected">(this, limit);
+    }
+    JointDrive GetXDrive()
+    {
+        return CallEngine<"QuarnEngine.ConfigurableJoint::get_xDrive_Injected", JointDrive>(this);
+    }
+    void SetXDrive(const JointDrive& drive)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_xDrive_Injected">(this, drive);
+    }
+    void SetTargetPosition(const Vector3& position)
+    {
+        CallEngine<"QuarnEngine.ConfigurableJoint::set_targetPosition_Injected">(this, position);
+    }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "Host/ScriptClasses/Shaders.h"
+#include "Host/ScriptClasses/Textures.h"
+
+namespace QuarnEngine
+{
+
+/// A shader with values for its properties. Renderers with the same material change with it:
+///
+///     static const int32_t s_Color = Shader::PropertyToID("_Color");
+///     renderer->GetMaterial()->SetColor(s_Color, {1, 0.5f, 0, 1});
+struct Material : Object
+{
+    Material() {}
+    explicit Material(Shader* shader) { CallEngine<"QuarnEngine.Material::CreateWithShader">(this, shader); }
+    /// A copy.
+    explicit Material(Material* source) { CallEngine<"QuarnEngine.Material::CreateWithMaterial">(this, source); }
+
+    Shader* GetShader() { return CallEngine<"QuarnEngine.Material::get_shader", Shader*>(this); }
+    void SetShader(Shader* shader) { CallEngine<"QuarnEngine.Material::set_shader">(this, shader); }
+
+    bool HasProperty(int32_t property) { return CallEngine<"QuarnEngine.Material::HasProperty", bool>(this, property); }
+    float GetFloat(int32_t property) { return CallEngine<"QuarnEngine.Material::GetFloatImpl", float>(this, property); }
+    void SetFloat(int32_t property, float value)
+    {
+        CallEngine<"QuarnEngine.Material::SetFloatImpl">(this, property, value);
+    }
+    Color GetColor(int32_t property)
+    {
+        return CallEngine<"QuarnEngine.Material::GetColorImpl_Injected", Color>(this, property);
+    }
+    void SetColor(int32_t property, const Color& color)
+    {
+        CallEngine<"QuarnEngine.Material::SetColorImpl_Injected">(this, property, color);
+    }
+    Texture* GetTexture(int32_t property)
+    {
+        return CallEngine<"QuarnEngine.Material::GetTextureImpl", Texture*>(this, property);
+    }
+    void SetTexture(int32_t property, Texture* texture)
+    {
+        CallEngine<"QuarnEngine.Material::SetTextureImpl">(this, property, texture);
+    }
+
+    void EnableKeyword(std::string_view name) { CallEngine<"QuarnEngine.Material::EnableKeyword">(this, name); }
+    void DisableKeyword(std::string_view name) { CallEngine<"QuarnEngine.Material::DisableKeyword">(this, name); }
+    bool IsKeywordEnabled(std::string_view name)
+    {
+        return CallEngine<"QuarnEngine.Material::IsKeywordEnabled", bool>(this, name);
+    }
+    /// -1: the shader's.
+    void SetRenderQueue(int32_t queue) { CallEngine<"QuarnEngine.Material::set_renderQueue">(this, queue); }
+    int32_t GetRenderQueue() { return CallEngine<"QuarnEngine.Material::get_renderQueue", int32_t>(this); }
+    /// What the script draws next is drawn by it. False when it can't be.
+    bool SetPass(int32_t pass) { return CallEngine<"QuarnEngine.Material::SetPass", bool>(this, pass); }
+};
+
+/// Values that a renderer has for itself, before those of its materials.
+///
+///     auto* values = New<MaterialPropertyBlock>();
+///     values->SetColor(s_Color, {1, 0, 0, 1});
+///     renderer->SetPropertyBlock(values);
+struct MaterialPropertyBlock : System::Object
+{
+    MaterialPropertyBlock() : m_Ptr(CallEngine<"QuarnEngine.MaterialPropertyBlock::CreateImpl", void*>()) {}
+    ~MaterialPropertyBlock() noexcept(false) { CallEngine<"QuarnEngine.MaterialPropertyBlock::DestroyImpl">(m_Ptr); }
+
+    bool IsEmpty() { return CallEngine<"QuarnEngine.MaterialPropertyBlock::get_isEmpty", bool>(this); }
+    void Clear() { CallEngine<"QuarnEngine.MaterialPropertyBlock::Clear">(this, true); }
+    float GetFloat(int32_t property)
+    {
+        return CallEngine<"QuarnEngine.MaterialPropertyBlock::GetFloatImpl", float>(this, property);
+    }
+    void SetFloat(int32_t property, float value)
+    {
+        CallEngine<"QuarnEngine.MaterialPropertyBlock::SetFloatImpl">(this, property, value);
+    }
+    void SetColor(int32_t property, const Color& color)
+    {
+        CallEngine<"QuarnEngine.MaterialPropertyBlock::SetColorImpl_Injected">(this, property, color);
+    }
+
+    void* m_Ptr; ///< for the engine
+};
+
+} // namespace QuarnEngine

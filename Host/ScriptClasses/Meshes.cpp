@@ -1,0 +1,10 @@
+#include "Host/ScriptClasses/Meshes.h"
+
+namespace QuarnEngine
+{
+
+static constexpr char kAssembly[] = "QuarnEngine.CoreModule.dll";
+static const auto s_Mesh = Class<Mesh, Object>("QuarnEngine.Mesh", kAssembly).ConstructedAtBirth();
+static const auto s_BoneWeight = Class<BoneWeight>("QuarnEngine.BoneWeight", kAssembly);
+
+} // namespace QuarnEngine

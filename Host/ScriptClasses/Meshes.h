@@ -1,0 +1,159 @@
+#pragma once
+
+#include "Host/ScriptClasses/QuarnEngine.h"
+#include "Host/ScriptingRuntime/CallEngine.h"
+
+#include <span>
+
+namespace QuarnEngine
+{
+
+enum class MeshTopology : int32_t
+{
+    kTriangles = 0,
+    kQuads = 2,
+    kLines = 3,
+    kLineStrip = 4,
+    kPoints = 5,
+};
+
+/// The four bones that pull at a vertex. The weights add up to 1.
+struct BoneWeight
+{
+    float weights[4] = {};
+    int32_t bones[4] = {};
+};
+
+/// Triangles, lines or points, for MeshFilters to show:
+///
+///     const Vector3 corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
+///     const int32_t triangle[] = {0, 1, 2};
+///     auto* sail = New<Mesh>("Sail");
+///     sail->SetVertices(corners);
+///     sail->SetTriangles(triangle);
+///     sail->RecalculateNormals();
+///     New<GameObject>("Boat")->AddComponent<MeshFilter>()->SetSharedMesh(sail);
+///
+/// The positions say how many vertices there are: set them first.
+struct Mesh : Object
+{
+    Mesh() {}
+    explicit Mesh(std::string_view name)
+    {
+        CallEngine<"QuarnEngine.Mesh::Internal_Create">(this);
+        SetName(name);
+    }
+
+    int32_t GetVertexCount() { return CallEngine<"QuarnEngine.Mesh::get_vertexCount", int32_t>(this); }
+    /// False when only the graphics device still has the vertices.
+    bool IsReadable() { return CallEngine<"QuarnEngine.Mesh::get_isReadable", bool>(this); }
+
+    // As many as there are vertices, or none.
+    void SetVertices(std::span<const Vector3> positions) { SetChannel(kPosition, kFloat, positions); }
+    void SetNormals(std::span<const Vector3> normals) { SetChannel(kNormal, kFloat, normals); }
+    void SetTangents(std::span<const Vector4> tangents) { SetChannel(kTangent, kFloat, tangents); }
+    void SetColors(std::span<const Color> colors) { SetChannel(kColor, kFloat, colors); }
+    void SetColors(std::span<const Color32> colors) { SetChannel(kColor, kUNorm8, colors); }
+    /// There are eight sets.
+    void SetUVs(int32_t set, std::span<const Vector2> uvs) { SetChannel(kTexCoord0 + set, kFloat, uvs); }
+
+    Array<Vector3>* GetVertices() { return GetChannel<Vector3>(kPosition, kFloat); }
+    Array<Vector3>* GetNormals() { return GetChannel<Vector3>(kNormal, kFloat); }
+    Array<Vector4>* GetTangents() { return GetChannel<Vector4>(kTangent, kFloat); }
+    Array<Color>* GetColors() { return GetChannel<Color>(kColor, kFloat); }
+    Array<Vector2>* GetUVs(int32_t set) { return GetChannel<Vector2>(kTexCoord0 + set, kFloat); }
+
+    /// Each is drawn with a material of its own.
+    int32_t GetSubMeshCount() { return CallEngine<"QuarnEngine.Mesh::get_subMeshCount", int32_t>(this); }
+    void SetSubMeshCount(int32_t count) { CallEngine<"QuarnEngine.Mesh::set_subMeshCount">(this, count); }
+    /// Three for each triangle, clockwise as seen from its front.
+    void SetTriangles(std::span<const int32_t> vertices, int32_t subMesh = 0)
+    {
+        SetIndices(vertices, MeshTopology::kTriangles, subMesh);
+    }
+    void SetIndices(std::span<const int32_t> vertices, MeshTopology topology, int32_t subMesh = 0)
+    {
+        const int32_t format = 1, start = 0, baseVertex = 0;
+        const bool findBounds = true;
+        CallEngine<"QuarnEngine.Mesh::SetIndicesNativeArrayImpl">(
+            this, subMesh, topology, format, vertices.data(), start, int32_t(vertices.size()), findBounds, baseVertex);
+    }
+    Array<int32_t>* GetTriangles(int32_t subMesh = 0)
+    {
+        return CallEngine<"QuarnEngine.Mesh::GetTrianglesImpl", Array<int32_t>*>(this, subMesh, true);
+    }
+    /// 32 bits for each index: for more than 65535 vertices. Set it before the indices.
+    void SetLargeIndices(bool large) { CallEngine<"QuarnEngine.Mesh::set_indexFormat">(this, int32_t(large)); }
+
+    Bounds GetBounds() { return CallEngine<"QuarnEngine.Mesh::get_bounds_Injected", Bounds>(this); }
+    void SetBounds(const Bounds& bounds) { CallEngine<"QuarnEngine.Mesh::set_bounds_Injected">(this, bounds); }
+    void RecalculateBounds() { CallEngine<"QuarnEngine.Mesh::RecalculateBoundsImpl">(this, 0); }
+    void RecalculateNormals() { CallEngine<"QuarnEngine.Mesh::RecalculateNormalsImpl">(this, 0); }
+    /// From normals and the first texture coordinates.
+    void RecalculateTangents() { CallEngine<"QuarnEngine.Mesh::RecalculateTangentsImpl">(this, 0); }
+
+    /// Removes all vertices and triangles. Their channels may stay, for others of the same kind.
+    void Clear(bool keepLayout = true) { CallEngine<"QuarnEngine.Mesh::ClearImpl">(this, keepLayout); }
+    /// For meshes that change in most frames.
+    void MarkDynamic() { CallEngine<"QuarnEngine.Mesh::MarkDynamicImpl">(this); }
+    /// Now rather than at the first draw. Scripts that will not read the mesh again save its memory.
+    void UploadMeshData(bool markNoLongerReadable)
+    {
+        CallEngine<"QuarnEngine.Mesh::UploadMeshDataImpl">(this, markNoLongerReadable);
+    }
+
+    // One for each vertex.
+    void SetBoneWeights(Array<BoneWeight>* weights)
+    {
+        CallEngine<"QuarnEngine.Mesh::SetBoneWeightsImpl">(this, weights);
+    }
+    Array<BoneWeight>* GetBoneWeights()
+    {
+        return CallEngine<"QuarnEngine.Mesh::GetBoneWeightsImpl", Array<BoneWeight>*>(this);
+    }
+    /// For each bone, what takes the mesh's space into the bone's.
+    void SetBindPoses(Array<Matrix4x4>* poses) { CallEngine<"QuarnEngine.Mesh::set_bindposes">(this, poses); }
+
+    int32_t GetBlendShapeCount() { return CallEngine<"QuarnEngine.Mesh::get_blendShapeCount", int32_t>(this); }
+    /// How far each vertex moves at the given weight, with its normal and tangent unless they are null. Further frames
+    /// of a shape follow at once, with growing weights.
+    void AddBlendShapeFrame(std::string_view shape, float weight, Array<Vector3>* vertices,
+                            Array<Vector3>* normals = nullptr, Array<Vector3>* tangents = nullptr)
+    {
+        CallEngine<"QuarnEngine.Mesh::AddBlendShapeFrame">(this, shape, weight, vertices, normals, tangents);
+    }
+
+private:
+    enum Channel : int32_t
+    {
+        kPosition,
+        kNormal,
+        kTangent,
+        kColor,
+        kTexCoord0
+    };
+    enum Format : int32_t
+    {
+        kFloat = 0,
+        kUNorm8 = 2
+    };
+
+    template <class T>
+    static constexpr int32_t kDimension = sizeof(T) / (std::is_same_v<T, Color32> ? 1 : 4);
+
+    template <class T>
+    void SetChannel(int32_t channel, Format format, std::span<const T> values)
+    {
+        const auto count = int32_t(values.size());
+        CallEngine<"QuarnEngine.Mesh::SetNativeArrayForChannelImpl">(this, channel, format, kDimension<T>,
+                                                                     values.data(), count, 0, count, 0);
+    }
+    template <class T>
+    Array<T>* GetChannel(int32_t channel, Format format)
+    {
+        return CallEngine<"QuarnEngine.Mesh::GetAllocArrayFromChannelImpl", Array<T>*>(this, channel, format,
+                                                                                       kDimension<T>);
+    }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,150 @@
+#pragma once
+
+#include "Host/ScriptClasses/Materials.h"
+#include "Host/ScriptClasses/Textures.h"
+
+namespace QuarnEngine
+{
+
+struct RenderTextureDescriptor
+{
+    int32_t width = 256;
+    int32_t height = 256;
+    int32_t msaaSamples = 1;
+    int32_t volumeDepth = 1;
+    int32_t mipCount = -1; ///< all
+    GraphicsFormat colorFormat = GraphicsFormat::kRGBA8_UNorm;
+    GraphicsFormat stencilFormat = GraphicsFormat::kNone;
+    GraphicsFormat depthStencilFormat = GraphicsFormat::kNone;
+    int32_t dimension = 2; ///< flat
+    int32_t shadowSamplingMode = 2;
+    int32_t vrUsage = 0;
+    uint32_t flags = 0x82; ///< makes its mip levels by itself
+    int32_t memoryless = 0;
+};
+
+enum class CustomRenderTextureUpdateMode : int32_t
+{
+    kOnLoad,
+    kRealtime,
+    kOnDemand
+};
+
+/// What is drawn into: colours or depth, of a texture or of the screen. It doesn't keep the texture alive.
+struct RenderBuffer
+{
+    /// Null when it has gone.
+    void* GetNativeRenderBufferPtr() const
+    {
+        return CallEngine<"QuarnEngine.RenderBuffer::GetNativeRenderBufferPtr_Injected", void*>(this);
+    }
+
+private:
+    int32_t m_RenderTexture = 0;
+    void* m_Surface = nullptr;
+};
+
+/// A texture that cameras and scripts draw into:
+///
+///     auto* mirror = New<RenderTexture>(RenderTextureDescriptor{.width = 512, .height = 512});
+///     camera->SetTargetTexture(mirror);
+struct RenderTexture : Texture
+{
+    RenderTexture() {}
+    explicit RenderTexture(const RenderTextureDescriptor& descriptor)
+    {
+        CallEngine<"QuarnEngine.RenderTexture::Internal_Create">(this);
+        CallEngine<"QuarnEngine.RenderTexture::SetRenderTextureDescriptor_Injected">(this, descriptor);
+    }
+
+    /// A borrowed one, for a moment's use.
+    static RenderTexture* GetTemporary(const RenderTextureDescriptor& descriptor)
+    {
+        return CallEngine<"QuarnEngine.RenderTexture::GetTemporary_Internal_Injected", RenderTexture*>(descriptor);
+    }
+    static void ReleaseTemporary(RenderTexture* texture)
+    {
+        CallEngine<"QuarnEngine.RenderTexture::ReleaseTemporary">(texture);
+    }
+
+    /// What is drawn into. Null is the screen.
+    static RenderTexture* GetActive() { return CallEngine<"QuarnEngine.RenderTexture::GetActive", RenderTexture*>(); }
+    static void SetActive(RenderTexture* texture) { CallEngine<"QuarnEngine.RenderTexture::SetActive">(texture); }
+
+    RenderTextureDescriptor GetDescriptor()
+    {
+        return CallEngine<"QuarnEngine.RenderTexture::GetDescriptor_Injected", RenderTextureDescriptor>(this);
+    }
+    int32_t GetWidth() { return CallEngine<"QuarnEngine.RenderTexture::get_width", int32_t>(this); }
+    void SetWidth(int32_t width) { CallEngine<"QuarnEngine.RenderTexture::set_width">(this, width); }
+
+    /// Drawing into it does so, too.
+    bool Create() { return CallEngine<"QuarnEngine.RenderTexture::Create", bool>(this); }
+    bool IsCreated() { return CallEngine<"QuarnEngine.RenderTexture::IsCreated", bool>(this); }
+    void Release() { CallEngine<"QuarnEngine.RenderTexture::Release">(this); }
+
+    RenderBuffer GetColorBuffer()
+    {
+        return CallEngine<"QuarnEngine.RenderTexture::GetColorBuffer_Injected", RenderBuffer>(this);
+    }
+    RenderBuffer GetDepthBuffer()
+    {
+        return CallEngine<"QuarnEngine.RenderTexture::GetDepthBuffer_Injected", RenderBuffer>(this);
+    }
+};
+
+/// The same struct as in the engine.
+struct CustomRenderTextureUpdateZone
+{
+    Vector3 updateZoneCenter = {0.5F, 0.5F, 0.5F};
+    Vector3 updateZoneSize = {1.0F, 1.0F, 1.0F};
+    float rotation = 0;
+    int32_t passIndex = -1; ///< the texture's
+    bool needSwap = false;
+};
+
+/// A texture that a material paints:
+///
+///     auto* ripples = New<CustomRenderTexture>(256, 256);
+///     ripples->SetMaterial(material);
+///     ripples->SetUpdateMode(CustomRenderTextureUpdateMode::kRealtime);
+struct CustomRenderTexture : RenderTexture
+{
+    CustomRenderTexture() {}
+    CustomRenderTexture(int32_t width, int32_t height)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::Internal_CreateCustomRenderTexture">(this);
+        CallEngine<"QuarnEngine.RenderTexture::set_width">(this, width);
+        CallEngine<"QuarnEngine.RenderTexture::set_height">(this, height);
+    }
+
+    Material* GetMaterial() { return CallEngine<"QuarnEngine.CustomRenderTexture::get_material", Material*>(this); }
+    void SetMaterial(Material* material)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_material">(this, material);
+    }
+    void SetUpdateMode(CustomRenderTextureUpdateMode mode)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_updateMode">(this, mode);
+    }
+    void SetDoubleBuffered(bool doubleBuffered)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_doubleBuffered">(this, doubleBuffered);
+    }
+    void SetInitializationColor(const Color& color)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::set_initializationColor_Injected">(this, color);
+    }
+    void SetUpdateZones(Array<CustomRenderTextureUpdateZone>* zones)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::SetUpdateZonesInternal">(this, zones);
+    }
+    void GetUpdateZones(List<CustomRenderTextureUpdateZone>* zones)
+    {
+        CallEngine<"QuarnEngine.CustomRenderTexture::GetUpdateZonesInternal">(this, zones);
+    }
+    void Update(int32_t count = 1) { CallEngine<"QuarnEngine.CustomRenderTexture::TriggerUpdate">(this, count); }
+    void Initialize() { CallEngine<"QuarnEngine.CustomRenderTexture::TriggerInitialization">(this); }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,230 @@
+#pragma once
+
+#include "Host/ScriptClasses/QuarnEngine.h"
+#include "Host/ScriptingRuntime/CallEngine.h"
+
+namespace QuarnEngine
+{
+
+struct Material;
+struct MaterialPropertyBlock;
+struct Mesh;
+struct ReflectionProbeBlendInfo;
+
+enum class ShadowCastingMode : int32_t
+{
+    kOff,
+    kOn,
+    kTwoSided,
+    kShadowsOnly,
+};
+
+/// What makes a game object visible. The game object's scripts hear "OnBecameVisible" and "OnBecameInvisible".
+///
+///     GetComponent<Renderer>()->SetEnabled(false);
+struct Renderer : Component
+{
+    Renderer() {}
+
+    bool IsEnabled() { return CallEngine<"QuarnEngine.Renderer::get_enabled", bool>(this); }
+    void SetEnabled(bool enabled) { CallEngine<"QuarnEngine.Renderer::set_enabled">(this, enabled); }
+    /// Whether any camera saw it in the last frame.
+    bool IsVisible() { return CallEngine<"QuarnEngine.Renderer::get_isVisible", bool>(this); }
+
+    Bounds GetBounds() { return CallEngine<"QuarnEngine.Renderer::get_bounds_Injected", Bounds>(this); }
+    Bounds GetLocalBounds() { return CallEngine<"QuarnEngine.Renderer::get_localBounds_Injected", Bounds>(this); }
+    void SetLocalBounds(const Bounds& bounds)
+    {
+        CallEngine<"QuarnEngine.Renderer::set_localBounds_Injected">(this, bounds);
+    }
+    void ResetLocalBounds() { CallEngine<"QuarnEngine.Renderer::ResetLocalBounds">(this); }
+
+    // The first material. Asking for the renderer's own makes a copy of one that others have, too.
+    Material* GetMaterial() { return CallEngine<"QuarnEngine.Renderer::GetMaterial", Material*>(this); }
+    void SetMaterial(Material* material) { CallEngine<"QuarnEngine.Renderer::SetMaterial">(this, material); }
+    Material* GetSharedMaterial() { return CallEngine<"QuarnEngine.Renderer::GetSharedMaterial", Material*>(this); }
+    /// One for each part of the mesh.
+    void SetSharedMaterials(Array<Material*>* materials)
+    {
+        CallEngine<"QuarnEngine.Renderer::SetMaterialArray">(this, materials, materials->Length());
+    }
+
+    /// Values that go before those of the materials. Null removes them.
+    void SetPropertyBlock(MaterialPropertyBlock* properties)
+    {
+        CallEngine<"QuarnEngine.Renderer::Internal_SetPropertyBlock">(this, properties);
+    }
+    bool HasPropertyBlock() { return CallEngine<"QuarnEngine.Renderer::HasPropertyBlock", bool>(this); }
+
+    ShadowCastingMode GetShadowCastingMode()
+    {
+        return CallEngine<"QuarnEngine.Renderer::get_shadowCastingMode", ShadowCastingMode>(this);
+    }
+    void SetShadowCastingMode(ShadowCastingMode mode)
+    {
+        CallEngine<"QuarnEngine.Renderer::set_shadowCastingMode">(this, mode);
+    }
+    bool ReceivesShadows() { return CallEngine<"QuarnEngine.Renderer::get_receiveShadows", bool>(this); }
+    void SetReceivesShadows(bool receives) { CallEngine<"QuarnEngine.Renderer::set_receiveShadows">(this, receives); }
+
+    /// What it takes its reflections from, the one that counts most first.
+    void GetClosestReflectionProbes(System::List<ReflectionProbeBlendInfo>* result)
+    {
+        CallEngine<"QuarnEngine.Renderer::GetClosestReflectionProbesInternal">(this, result);
+    }
+
+    /// Within its layer, a renderer with a higher order is drawn over the others.
+    int32_t GetSortingOrder() { return CallEngine<"QuarnEngine.Renderer::get_sortingOrder", int32_t>(this); }
+    void SetSortingOrder(int32_t order) { CallEngine<"QuarnEngine.Renderer::set_sortingOrder">(this, order); }
+    std::string GetSortingLayerName()
+    {
+        return CallEngine<"QuarnEngine.Renderer::get_sortingLayerName", std::string>(this);
+    }
+    void SetSortingLayerName(std::string_view name)
+    {
+        CallEngine<"QuarnEngine.Renderer::set_sortingLayerName">(this, name);
+    }
+};
+
+/// Draws the mesh of the MeshFilter beside it.
+struct MeshRenderer : Renderer
+{
+    MeshRenderer() {}
+};
+
+struct MeshFilter : Component
+{
+    MeshFilter() {}
+
+    /// Others may show the same one.
+    Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_sharedMesh", Mesh*>(this); }
+    void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_sharedMesh">(this, mesh); }
+    /// Its own, which is a copy of the shared one at first.
+    Mesh* GetMesh() { return CallEngine<"QuarnEngine.MeshFilter::get_mesh", Mesh*>(this); }
+    void SetMesh(Mesh* mesh) { CallEngine<"QuarnEngine.MeshFilter::set_mesh">(this, mesh); }
+};
+
+/// Draws a mesh that its bones and blend shapes move.
+struct SkinnedMeshRenderer : Renderer
+{
+    SkinnedMeshRenderer() {}
+
+    Mesh* GetSharedMesh() { return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_sharedMesh", Mesh*>(this); }
+    void SetSharedMesh(Mesh* mesh) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_sharedMesh">(this, mesh); }
+    /// One for each bind pose of the mesh.
+    Array<Transform*>* GetBones()
+    {
+        return CallEngine<"QuarnEngine.SkinnedMeshRenderer::get_bones", Array<Transform*>*>(this);
+    }
+    void SetBones(Array<Transform*>* bones) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_bones">(this, bones); }
+    void SetRootBone(Transform* root) { CallEngine<"QuarnEngine.SkinnedMeshRenderer::set_rootBone">(this, root); }
+    float GetBlendShapeWeight(int32_t shape)
+    {
+        return CallEngine<"QuarnEngine.SkinnedMeshRenderer::GetBlendShapeWeight", float>(this, shape);
+    }
+    void SetBlendShapeWeight(int32_t shape, float weight)
+    {
+        CallEngine<"QuarnEngine.SkinnedMeshRenderer::SetBlendShapeWeight">(this, shape, weight);
+    }
+    /// As it stands now.
+    void BakeMesh(Mesh* mesh, bool useScale = false)
+    {
+        CallEngine<"QuarnEngine.SkinnedMeshRenderer::BakeMesh">(this, mesh, useScale);
+    }
+};
+
+/// Draws a line through positions.
+struct LineRenderer : Renderer
+{
+    LineRenderer() {}
+
+    int32_t GetPositionCount() { return CallEngine<"QuarnEngine.LineRenderer::get_positionCount", int32_t>(this); }
+    void SetPositions(Array<Vector3>* positions)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_positionCount">(this, int32_t(positions->Length()));
+        CallEngine<"QuarnEngine.LineRenderer::SetPositions">(this, positions);
+    }
+    Vector3 GetPosition(int32_t index)
+    {
+        return CallEngine<"QuarnEngine.LineRenderer::GetPosition_Injected", Vector3>(this, index);
+    }
+    void SetWidth(float start, float end)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_startWidth">(this, start);
+        CallEngine<"QuarnEngine.LineRenderer::set_endWidth">(this, end);
+    }
+    float GetEndWidth() { return CallEngine<"QuarnEngine.LineRenderer::get_endWidth", float>(this); }
+    void SetColors(const Color& start, const Color& end)
+    {
+        CallEngine<"QuarnEngine.LineRenderer::set_startColor_Injected">(this, start);
+        CallEngine<"QuarnEngine.LineRenderer::set_endColor_Injected">(this, end);
+    }
+    Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
+};
+
+/// Draws where its game object has been.
+struct TrailRenderer : Renderer
+{
+    TrailRenderer() {}
+
+    float GetTime() { return CallEngine<"QuarnEngine.TrailRenderer::get_time", float>(this); }
+    /// How many seconds each point lasts.
+    void SetTime(float seconds) { CallEngine<"QuarnEngine.TrailRenderer::set_time">(this, seconds); }
+    int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
+    void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
+};
+
+/// One of several levels of detail.
+struct LOD
+{
+    float screenRelativeTransitionHeight; ///< below this part of the screen's height, the next level takes over
+    float fadeTransitionWidth;
+    Array<Renderer*>* renderers;
+};
+
+/// Shows one of several levels of detail, by the part of the screen that they fill.
+struct LODGroup : Component
+{
+    LODGroup() {}
+
+    Array<LOD>* GetLODs() { return CallEngine<"QuarnEngine.LODGroup::GetLODs", Array<LOD>*>(this); }
+    /// From the most detailed one on.
+    void SetLODs(Array<LOD>* lods) { CallEngine<"QuarnEngine.LODGroup::SetLODs">(this, lods); }
+    float GetSize() { return CallEngine<"QuarnEngine.LODGroup::get_size", float>(this); }
+    /// For all cameras. Below 0: as they see it.
+    void ForceLOD(int32_t index) { CallEngine<"QuarnEngine.LODGroup::ForceLOD">(this, index); }
+};
+
+/// What a BillboardRenderer shows.
+struct BillboardAsset : Object
+{
+    BillboardAsset() { CallEngine<"QuarnEngine.BillboardAsset::Internal_Create">(this); }
+
+    float GetWidth() { return CallEngine<"QuarnEngine.BillboardAsset::get_width", float>(this); }
+    void SetWidth(float width) { CallEngine<"QuarnEngine.BillboardAsset::set_width">(this, width); }
+    Array<Vector2>* GetVertices()
+    {
+        return CallEngine<"QuarnEngine.BillboardAsset::GetVertices", Array<Vector2>*>(this);
+    }
+    void SetVertices(Array<Vector2>* vertices)
+    {
+        CallEngine<"QuarnEngine.BillboardAsset::SetVertices">(this, vertices);
+    }
+};
+
+/// Draws a flat picture that turns to the camera.
+struct BillboardRenderer : Renderer
+{
+    BillboardRenderer() {}
+
+    BillboardAsset* GetBillboard()
+    {
+        return CallEngine<"QuarnEngine.BillboardRenderer::get_billboard", BillboardAsset*>(this);
+    }
+    void SetBillboard(BillboardAsset* billboard)
+    {
+        CallEngine<"QuarnEngine.BillboardRenderer::set_billboard">(this, billboard);
+    }
+};
+
+} // namespace QuarnEngine

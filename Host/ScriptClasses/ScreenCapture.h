@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Host/ScriptClasses/RenderTextures.h"
+
+namespace QuarnEngine
+{
+
+/// Pictures of what the game shows.
+struct ScreenCapture
+{
+    static constexpr int32_t kLeftEye = 1; ///< of a head-mounted display
+
+    /// A PNG file of this frame, so many times as large as the screen.
+    static void CaptureScreenshot(const std::string& path, int32_t superSize = 1)
+    {
+        CallEngine<"QuarnEngine.ScreenCapture::CaptureScreenshot">(path, superSize, kLeftEye);
+    }
+    /// At the end of a frame.
+    static Texture2D* CaptureScreenshotAsTexture(int32_t superSize = 1)
+    {
+        return CallEngine<"QuarnEngine.ScreenCapture::CaptureScreenshotAsTexture", Texture2D*>(superSize, kLeftEye);
+    }
+    static void CaptureScreenshotIntoRenderTexture(RenderTexture* texture)
+    {
+        CallEngine<"QuarnEngine.ScreenCapture::CaptureScreenshotIntoRenderTexture">(texture);
+    }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,12 @@
+#include "Host/ScriptClasses/Terrain.h"
+
+namespace QuarnEngine
+{
+
+static const auto s_TerrainData =
+    Class<TerrainData, Object>("QuarnEngine.TerrainData", "QuarnEngine.TerrainModule.dll").ConstructedAtBirth();
+static const auto s_TerrainCollider =
+    Class<TerrainCollider, Collider>("QuarnEngine.TerrainCollider", "QuarnEngine.TerrainPhysicsModule.dll")
+        .ConstructedAtBirth();
+
+} // namespace QuarnEngine

@@ -1,0 +1,262 @@
+#pragma once
+
+#include "Host/ScriptClasses/Physics2D.h"
+#include "Host/ScriptClasses/Sprites.h"
+
+#include <functional>
+#include <vector>
+
+namespace QuarnEngine
+{
+
+enum class CellLayout : int32_t
+{
+    kRectangle,
+    kHexagon,
+    kIsometric,
+    kIsometricZAsY,
+};
+
+/// Knows where cells are: a Grid, and a Tilemap below it.
+struct GridLayout : Behaviour
+{
+    GridLayout() {}
+
+    /// The corner of a rectangle, the centre of a hexagon.
+    Vector3 CellToWorld(const Vector3Int& cell)
+    {
+        return CallEngine<"QuarnEngine.GridLayout::CellToWorld_Injected", Vector3>(this, cell);
+    }
+    Vector3Int WorldToCell(const Vector3& position)
+    {
+        return CallEngine<"QuarnEngine.GridLayout::WorldToCell_Injected", Vector3Int>(this, position);
+    }
+};
+
+struct Grid : GridLayout
+{
+    Grid() {}
+
+    void SetCellSize(const Vector3& size) { CallEngine<"QuarnEngine.Grid::set_cellSize_Injected">(this, size); }
+    void SetCellLayout(CellLayout layout) { CallEngine<"QuarnEngine.Grid::set_cellLayout">(this, layout); }
+};
+
+struct ITilemap;
+struct Tilemap;
+
+enum TileFlags : uint32_t
+{
+    kTileLockColor = 1,
+    kTileLockTransform = 2,
+    kTileKeepObject = 8,
+};
+
+enum class TileColliderType : uint32_t
+{
+    kNone,
+    kSprite,
+    kGrid,
+};
+
+/// What a cell shows. The numbers are the instance IDs of a sprite, and of a game object that the cell gets a copy of.
+struct TileData
+{
+    int32_t sprite = 0;
+    Color color = {1, 1, 1, 1};
+    Matrix4x4 transform;
+    int32_t gameObject = 0;
+    uint32_t flags = 0;
+    TileColliderType colliderType = TileColliderType::kNone;
+};
+
+struct TileAnimationData
+{
+    Array<Sprite*>* sprites = nullptr;
+    float speed = 1;
+    float startTime = 0;
+    uint32_t flags = 0; ///< 1: once; 2: paused; 4: what collides changes, too
+};
+
+/// The parent of tiles: assets with a script that decides what their cells show.
+///
+///     struct Water : TileBase
+///     {
+///         void GetTileData(const Vector3Int& cell, ITilemap* tilemap, TileData& data) override { ... }
+///     };
+///     static const auto s_Water = Class<Water, TileBase>("Game.Water").Method("GetTileData", &Water::GetTileData);
+///
+/// The player calls only what a tile's class declares.
+struct TileBase : ScriptableObject
+{
+    TileBase() {}
+
+    /// The tile comes or goes. Names the cells whose tiles want to know: its own, and perhaps those around.
+    virtual void RefreshTile(const Vector3Int& cell, ITilemap* tilemap);
+    virtual void GetTileData(const Vector3Int& cell, ITilemap* tilemap, TileData& data) {}
+    virtual bool GetTileAnimationData(const Vector3Int& cell, ITilemap* tilemap, TileAnimationData& data)
+    {
+        return false;
+    }
+    /// `instance` is the cell's game object, if there is one.
+    virtual bool StartUp(const Vector3Int& cell, ITilemap* tilemap, GameObject* instance) { return false; }
+};
+
+/// Shows the same sprite everywhere.
+struct Tile : TileBase
+{
+    Tile() {}
+
+    void GetTileData(const Vector3Int& cell, ITilemap* tilemap, TileData& data) override;
+
+    Sprite* sprite = nullptr;
+    Color color = {1, 1, 1, 1};
+    Matrix4x4 transform;
+    GameObject* gameObject = nullptr;
+    uint32_t flags = kTileLockColor;
+    TileColliderType colliderType = TileColliderType::kSprite;
+};
+
+/// The map as tiles see it.
+struct ITilemap : System::Object
+{
+    TileBase* GetTile(const Vector3Int& cell);
+    void RefreshTile(const Vector3Int& cell);
+
+    static ITilemap* CreateInstance() { return New<ITilemap>(); }
+    // For many cells at once.
+    static void FindAllRefreshPositions(ITilemap* tilemap, int32_t count, void* oldTiles, void* newTiles, void* cells);
+    static void GetAllTileData(ITilemap* tilemap, int32_t count, void* tiles, void* cells, void* data);
+
+private:
+    Tilemap* m_Tilemap = nullptr; // first: the player sets it
+    std::vector<Vector3Int>* m_CellsToRefresh = nullptr;
+};
+
+struct TileChangeData
+{
+    Vector3Int cell;
+    TileBase* tile = nullptr;
+    Color color = {1, 1, 1, 1};
+    Matrix4x4 transform;
+};
+
+/// Has a tile in each cell of the Grid above it, or none.
+struct Tilemap : GridLayout
+{
+    Tilemap() {}
+
+    TileBase* GetTile(const Vector3Int& cell)
+    {
+        return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetTileAsset_Injected", TileBase*>(this, cell);
+    }
+    /// Null takes the tile away.
+    void SetTile(const Vector3Int& cell, TileBase* tile)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTileAsset_Injected">(this, cell, tile);
+    }
+    void SetTile(const TileChangeData& change, bool ignoreLocks = true)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetTile_Injected">(this, change, ignoreLocks);
+    }
+    /// x grows first, then y.
+    void SetTilesBlock(const BoundsInt& cells, Array<TileBase*>* tiles)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::INTERNAL_CALL_SetTileAssetsBlock_Injected">(this, cells.position,
+                                                                                              cells.size, tiles);
+    }
+    void BoxFill(const Vector3Int& cell, TileBase* tile, int32_t minX, int32_t minY, int32_t maxX, int32_t maxY)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::BoxFillTileAsset_Injected">(this, cell, tile, minX, minY, maxX, maxY);
+    }
+    void RefreshTile(const Vector3Int& cell)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::RefreshTile_Injected">(this, cell);
+    }
+    void ClearAllTiles() { CallEngine<"QuarnEngine.Tilemaps.Tilemap::ClearAllTiles">(this); }
+
+    Sprite* GetSprite(const Vector3Int& cell)
+    {
+        return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetSprite_Injected", Sprite*>(this, cell);
+    }
+    Color GetColor(const Vector3Int& cell)
+    {
+        return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetColor_Injected", Color>(this, cell);
+    }
+    void SetColor(const Vector3Int& cell, const Color& color)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.Tilemap::SetColor_Injected">(this, cell, color);
+    }
+    GameObject* GetInstantiatedObject(const Vector3Int& cell)
+    {
+        return CallEngine<"QuarnEngine.Tilemaps.Tilemap::GetInstantiatedObject_Injected", GameObject*>(this, cell);
+    }
+
+    struct SyncTile
+    {
+        Vector3Int cell;
+        TileBase* tile = nullptr;
+        TileData data;
+    };
+    /// Hears of all cells that change, in any map.
+    static inline std::function<void(Tilemap* tilemap, Array<SyncTile>* tiles)> s_TilesChanged;
+
+    struct SyncTileCallbackSettings
+    {
+        bool hasSyncTileCallback = false;
+        bool hasPositionsChangedCallback = false;
+        bool isBufferSyncTile = false;
+    };
+    void GetSyncTileCallbackSettings(SyncTileCallbackSettings& settings)
+    {
+        settings.hasSyncTileCallback = bool(s_TilesChanged);
+    }
+    void DoSyncTileCallback(Array<SyncTile>* tiles) { s_TilesChanged(this, tiles); }
+};
+
+enum class TilemapSortOrder : int32_t
+{
+    kBottomLeft, ///< is drawn first
+    kBottomRight,
+    kTopLeft,
+    kTopRight,
+};
+
+enum class TilemapRendererMode : int32_t
+{
+    kChunk,
+    kIndividual, ///< tiles are sorted among other sprites
+};
+
+/// Draws the Tilemap beside it.
+struct TilemapRenderer : Renderer
+{
+    TilemapRenderer() {}
+
+    void SetSortOrder(TilemapSortOrder order)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_sortOrder">(this, order);
+    }
+    void SetMode(TilemapRendererMode mode) { CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_mode">(this, mode); }
+    void SetChunkSize(const Vector3Int& cells)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_chunkSize_Injected">(this, cells);
+    }
+    void SetMaskInteraction(SpriteMaskInteraction interaction)
+    {
+        CallEngine<"QuarnEngine.Tilemaps.TilemapRenderer::set_maskInteraction">(this, interaction);
+    }
+
+    // It hears of atlases while it is in the scene.
+    void RegisterSpriteAtlasRegistered();
+    void UnregisterSpriteAtlasRegistered();
+};
+
+/// What collides of the Tilemap beside it. Changes of the map count at the end of the frame.
+struct TilemapCollider2D : Collider2D
+{
+    TilemapCollider2D() {}
+
+    void ProcessTilemapChanges() { CallEngine<"QuarnEngine.Tilemaps.TilemapCollider2D::ProcessTilemapChanges">(this); }
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,282 @@
+#pragma once
+
+#include "Host/ScriptClasses/Audio.h"
+#include "Host/ScriptClasses/Cameras.h"
+#include "Host/ScriptClasses/Playables.h"
+#include "Host/ScriptClasses/RenderTextures.h"
+#include "Host/ScriptClasses/Renderers.h"
+
+namespace QuarnEngine
+{
+#define VIDEO_GETTER(type, Name, name)                                                                                 \
+    type Get##Name()                                                                                                   \
+    {                                                                                                                  \
+        return CallEngine<CALL "get_" #name, type>(this);                                                              \
+    }
+#define VIDEO_PROPERTY(type, Name, name)                                                                               \
+    VIDEO_GETTER(type, Name, name)                                                                                     \
+    void Set##Name(type value)                                                                                         \
+    {                                                                                                                  \
+        CallEngine<CALL "set_" #name>(this, value);                                                                    \
+    }
+
+/// A film of the game's data.
+struct VideoClip : Object
+{
+#define CALL "QuarnEngine.Video.VideoClip::"
+    VideoClip() {}
+
+    VIDEO_GETTER(std::string, OriginalPath, originalPath)
+    VIDEO_GETTER(uint64_t, FrameCount, frameCount)
+    VIDEO_GETTER(double, FrameRate, frameRate)
+    VIDEO_GETTER(double, Length, length) ///< in seconds
+    VIDEO_GETTER(uint32_t, Width, width)
+    VIDEO_GETTER(uint32_t, Height, height)
+    VIDEO_GETTER(uint16_t, AudioTrackCount, audioTrackCount)
+    std::string GetAudioLanguage(uint16_t track)
+    {
+        return CallEngine<CALL "GetAudioLanguage", std::string>(this, track);
+    }
+    uint16_t GetAudioChannelCount(uint16_t track)
+    {
+        return CallEngine<CALL "GetAudioChannelCount", uint16_t>(this, track);
+    }
+#undef CALL
+};
+
+/// Where a player shows its film.
+enum class VideoRenderMode : int32_t
+{
+    CameraFarPlane,
+    CameraNearPlane,
+    RenderTexture,
+    MaterialOverride,
+    APIOnly
+};
+
+enum class VideoAudioOutputMode : int32_t
+{
+    None,
+    AudioSource,
+    Direct,
+    APIOnly
+};
+
+/// Plays films.
+///
+///     player->prepareCompleted = [=] { player->Play(); };
+///     player->SetUrl("intro.webm");
+///     player->Prepare();
+struct VideoPlayer : Behaviour
+{
+#define CALL "QuarnEngine.Video.VideoPlayer::"
+    VideoPlayer() {}
+
+    VIDEO_PROPERTY(VideoClip*, Clip, clip)
+    std::string GetUrl()
+    {
+        return CallEngine<CALL "get_url", std::string>(this);
+    }
+    void SetUrl(std::string_view url)
+    {
+        CallEngine<CALL "set_url">(this, url);
+    }
+
+    void Prepare()
+    {
+        CallEngine<CALL "Prepare">(this);
+    }
+    void Play()
+    {
+        CallEngine<CALL "Play">(this);
+    }
+    void Pause()
+    {
+        CallEngine<CALL "Pause">(this);
+    }
+    void Stop()
+    {
+        CallEngine<CALL "Stop">(this);
+    }
+    void StepForward()
+    {
+        CallEngine<CALL "StepForward">(this);
+    }
+    bool IsPrepared()
+    {
+        return CallEngine<CALL "get_isPrepared", bool>(this);
+    }
+    bool IsPlaying()
+    {
+        return CallEngine<CALL "get_isPlaying", bool>(this);
+    }
+    bool IsPaused()
+    {
+        return CallEngine<CALL "get_isPaused", bool>(this);
+    }
+
+    VIDEO_PROPERTY(double, Time, time)    ///< in seconds
+    VIDEO_PROPERTY(int64_t, Frame, frame) ///< -1 before the first
+    VIDEO_GETTER(double, ClockTime, clockTime)
+    VIDEO_GETTER(uint64_t, FrameCount, frameCount)
+    VIDEO_GETTER(double, Length, length)
+    VIDEO_GETTER(uint32_t, Width, width)
+    VIDEO_GETTER(uint32_t, Height, height)
+    VIDEO_PROPERTY(float, PlaybackSpeed, playbackSpeed)
+    VIDEO_PROPERTY(bool, IsLooping, isLooping)
+    VIDEO_PROPERTY(bool, SkipOnDrop, skipOnDrop)
+    VIDEO_PROPERTY(bool, PlayOnAwake, playOnAwake)
+    VIDEO_PROPERTY(bool, SendFrameReadyEvents, sendFrameReadyEvents)
+
+    VIDEO_PROPERTY(VideoRenderMode, RenderMode, renderMode)
+    VIDEO_PROPERTY(RenderTexture*, TargetTexture, targetTexture)
+    VIDEO_PROPERTY(Camera*, TargetCamera, targetCamera)
+    VIDEO_PROPERTY(Renderer*, TargetMaterialRenderer, targetMaterialRenderer)
+    VIDEO_GETTER(Texture*, Texture, texture)
+
+    VIDEO_PROPERTY(VideoAudioOutputMode, AudioOutputMode, audioOutputMode)
+    void SetTargetAudioSource(uint16_t track, AudioSource* source)
+    {
+        CallEngine<CALL "SetTargetAudioSource">(this, track, source);
+    }
+    void SetDirectAudioVolume(uint16_t track, float volume)
+    {
+        CallEngine<CALL "SetDirectAudioVolume">(this, track, volume);
+    }
+#undef CALL
+
+    std::function<void()> prepareCompleted;
+    std::function<void()> started;
+    std::function<void(int64_t frame)> frameReady;
+    std::function<void()> loopPointReached;
+    std::function<void()> seekCompleted;
+    std::function<void()> frameDropped;
+    std::function<void(double seconds)> clockResyncOccurred;
+    std::function<void(System::String* message)> errorReceived;
+};
+
+/// A film in a playable graph:
+///
+///     TexturePlayableOutput::Create(graph, "screen", screen)
+///         .SetSourcePlayable(VideoClipPlayable::Create(graph, clip, true));
+struct VideoClipPlayable : PlayableHandle
+{
+#define CALL "QuarnEngine.Experimental.Video.VideoClipPlayable::"
+    static VideoClipPlayable Create(PlayableGraph graph, VideoClip* clip, bool looping)
+    {
+        VideoClipPlayable playable;
+        CallEngine<CALL "InternalCreateVideoClipPlayable", bool>(graph, clip, looping, &playable);
+        return playable;
+    }
+
+    VideoClip* GetClip() const
+    {
+        return CallEngine<CALL "GetClipInternal", VideoClip*>(*this);
+    }
+    bool IsPlaying() const
+    {
+        return CallEngine<CALL "GetIsPlayingInternal", bool>(*this);
+    }
+    /// In seconds from now.
+    void SetStartDelay(double seconds) const
+    {
+        CallEngine<CALL "SetStartDelayInternal">(*this, seconds);
+    }
+    void SetPauseDelay(double seconds) const
+    {
+        CallEngine<CALL "SetPauseDelayInternal">(*this, seconds);
+    }
+#undef CALL
+};
+
+#undef VIDEO_PROPERTY
+#undef VIDEO_GETTER
+} // namespace QuarnEngine
+
+/// Films without a player, for those who do everything else by themselves.
+namespace QuarnEngineInternal
+{
+using namespace QuarnEngine;
+
+struct VideoDelegate : System::Delegate
+{
+    explicit VideoDelegate(std::function<void()> function) : run(std::move(function)) {}
+    void Invoke() { run(); }
+
+    std::function<void()> run;
+};
+
+struct VideoPlayback : System::Object
+{
+#define CALL "QuarnEngineInternal.Video.VideoPlayback::"
+    void StartPlayback()
+    {
+        CallEngine<CALL "StartPlayback">(this);
+    }
+    void PausePlayback()
+    {
+        CallEngine<CALL "PausePlayback">(this);
+    }
+    bool IsReady()
+    {
+        return CallEngine<CALL "IsReady", bool>(this);
+    }
+    uint32_t GetStatus()
+    {
+        return CallEngine<CALL "GetStatus", uint32_t>(this);
+    }
+    uint32_t GetWidth()
+    {
+        return CallEngine<CALL "GetWidth", uint32_t>(this);
+    }
+    uint64_t GetFrameCount()
+    {
+        return CallEngine<CALL "GetFrameCount", uint64_t>(this);
+    }
+    void SeekToFrame(int64_t frame, VideoDelegate* completed)
+    {
+        CallEngine<CALL "SeekToFrame">(this, frame, completed);
+    }
+    /// False when there is no frame.
+    bool GetTexture(Texture* target, int64_t& frame)
+    {
+        return CallEngine<CALL "GetTexture", bool>(this, target, &frame);
+    }
+#undef CALL
+
+    void* m_Ptr = nullptr; ///< null again when it has been released
+};
+
+struct VideoPlaybackMgr : System::Object
+{
+#define CALL "QuarnEngineInternal.Video.VideoPlaybackMgr::"
+    VideoPlaybackMgr() : m_Ptr(CallEngine<CALL "Internal_Create", void*>()) {}
+    void Dispose()
+    {
+        CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr));
+    }
+
+    /// Null when there is no such film.
+    VideoPlayback* CreateVideoPlayback(std::string_view file, VideoDelegate* ready = nullptr,
+                                       VideoDelegate* reachedEnd = nullptr)
+    {
+        return CallEngine<CALL "CreateVideoPlayback", VideoPlayback*>(this, file, static_cast<System::Object*>(nullptr),
+                                                                      ready, reachedEnd, false);
+    }
+    void ReleaseVideoPlayback(VideoPlayback* playback)
+    {
+        CallEngine<CALL "ReleaseVideoPlayback">(this, playback);
+    }
+    uint32_t GetVideoPlaybackCount()
+    {
+        return CallEngine<CALL "get_videoPlaybackCount", uint32_t>(this);
+    }
+    void Update()
+    {
+        CallEngine<CALL "Update">(this);
+    }
+#undef CALL
+
+    void* m_Ptr;
+};
+} // namespace QuarnEngineInternal

@@ -1,9 +1,0 @@
-#include "Host/ScriptingRuntime/AsyncGPUReadback.h"
-
-namespace QuarnEngine::Rendering
-{
-
-static const auto s_Request =
-    Class<AsyncGPUReadbackRequest>("QuarnEngine.Rendering.AsyncGPUReadbackRequest", "QuarnEngine.CoreModule.dll");
-
-} // namespace QuarnEngine::Rendering
