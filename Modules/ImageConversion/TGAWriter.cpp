@@ -1,5 +1,5 @@
 #include "Modules/ImageConversion/ImageWriters.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 
 bool WriteTGA(const ImageReference& image, dynamic_array<uint8_t>& out)
 {

@@ -4,11 +4,11 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 
 #include <set>

@@ -3,11 +3,11 @@
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <utility>
 

@@ -5,7 +5,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/StrideIterator.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/RectInt.h"
 

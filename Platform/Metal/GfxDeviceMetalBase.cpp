@@ -1,6 +1,6 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
 
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 
 #include <algorithm>
 #include <utility>

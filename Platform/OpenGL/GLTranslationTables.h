@@ -3,8 +3,8 @@
 #include "Platform/OpenGL/GLFunctions.h"
 #include "Platform/OpenGL/GraphicsCapsGLES.h"
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
-#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 struct GraphicsCaps;
 

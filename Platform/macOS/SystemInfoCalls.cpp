@@ -3,10 +3,10 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/RenderTexture.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Graphics/TextureFormat.h"
 #include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 

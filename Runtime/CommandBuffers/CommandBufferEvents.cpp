@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/Lighting/SharedLightData.h"
 
 #include <algorithm>

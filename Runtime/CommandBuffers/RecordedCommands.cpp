@@ -1,6 +1,6 @@
 #include "Runtime/CommandBuffers/RecordedCommands.h"
 
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 
 const char* GetRenderingCommandName(uint32_t kind)
 {

@@ -2,9 +2,9 @@
 
 #include "Runtime/CommandBuffers/RenderingCommands.h"
 #include "Runtime/Core/AlignedGrowableBuffer.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <bitset>
 #include <cstring>

@@ -2,8 +2,8 @@
 
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
-#include "Runtime/Graphics/GraphicsFence.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"

@@ -3,9 +3,9 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Files/AsyncTextureLoadHandle.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/GfxDevice/TextureCreateRequest.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Graphics/GLTextureSettings.h"
-#include "Runtime/Graphics/TextureCreateRequest.h"
-#include "Runtime/Graphics/TextureFormat.h"
 
 #include <memory>
 

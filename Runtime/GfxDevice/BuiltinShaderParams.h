@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Runtime/GfxDevice/TexturePropertyBinding.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector4f.h"
-#include "Runtime/Shaders/TexturePropertyBinding.h"
 
 #include <cstdint>
 

@@ -3,8 +3,8 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/DynamicVBO.h"
 #include "Runtime/Threads/AtomicStack.h"
 
 #include <utility>

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Runtime/Camera/StereoGlobalsState.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -8,6 +7,7 @@
 #include "Runtime/GfxDevice/GfxStates.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/VertexDeclarationCache.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/ColorRGBAf.h"

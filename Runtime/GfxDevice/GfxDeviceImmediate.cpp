@@ -1,8 +1,8 @@
 #include "Runtime/GfxDevice/GfxDeviceImmediate.h"
 
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/DynamicVBO.h"
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 
 namespace

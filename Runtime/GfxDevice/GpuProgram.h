@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Runtime/Graphics/VertexFormat.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 
 #include <algorithm>
 #include <cstdint>

@@ -3,7 +3,7 @@
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
-#include "Runtime/Shaders/PropertyValueRef.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Threads/ReadWriteSpinLock.h"
 
 #include <algorithm>

@@ -6,7 +6,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
-#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 

@@ -5,8 +5,8 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/GfxDevice/GfxBuffer.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
-#include "Runtime/Graphics/RenderTextureFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/RenderTextureFormat.h"
 
 #include <iterator>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 /// A property that the engine itself sets for each instance of a mesh.
 struct BuiltinInstancedProperty

@@ -2,7 +2,7 @@
 
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Logging/Console.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "Runtime/GfxDevice/ReadbackDelivery.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/MipChain.h"
 
 #include <cstring>
 

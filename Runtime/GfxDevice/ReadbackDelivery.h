@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 struct AsyncReadbackRequest;
 

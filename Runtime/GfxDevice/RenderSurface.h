@@ -2,8 +2,8 @@
 
 #include "Runtime/Allocator/MemLabelId.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
-#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 enum SurfaceCreateFlags : uint32_t
 {

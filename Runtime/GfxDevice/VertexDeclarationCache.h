@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 
 class GfxDevice;
 class VertexDeclaration;

@@ -5,9 +5,9 @@
 #include "Runtime/Camera/XRRenderInterface.h"
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/InstancedDraws.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/CubemapArray.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
@@ -14,7 +15,6 @@
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/XorshiftRandom.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <cmath>

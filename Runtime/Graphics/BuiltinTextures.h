@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 class Cubemap;
 class Texture;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 
 /// Brings pixels into another format, unpacking compressed ones. The source's rows and slices lie packed; the
 /// destination's slices follow each other after `height` rows. False when the engine cannot unpack the format.

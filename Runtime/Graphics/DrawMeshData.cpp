@@ -1,7 +1,7 @@
 #include "Runtime/Graphics/DrawMeshData.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 
 void DrawMeshData::AddRef() const
 {

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Serialize/TransferBase.h"
 #include "Runtime/Serialize/TransferEnum.h"
 

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Shaders/ImmediatePass.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/MipChain.h"
-#include "Runtime/Graphics/RenderTextureFormat.h"
+#include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/RenderTextureFormat.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Graphics/Texture.h"
-#include "Runtime/Graphics/TextureFormat.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 // What scripts ask about formats. They pass any number.

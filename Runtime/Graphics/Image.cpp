@@ -1,9 +1,9 @@
 #include "Runtime/Graphics/Image.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/HalfFloat.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Math/ColorRGBA32.h"
 
 /// What becomes of an image that goes to a place of another size.

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Lighting/DefaultLightProbe.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 

@@ -1,9 +1,9 @@
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <cmath>
 

@@ -6,11 +6,11 @@
 #include "Runtime/Core/MemoryPool.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BatchRendering.h"
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <cmath>

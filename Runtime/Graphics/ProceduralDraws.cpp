@@ -2,9 +2,9 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GPUInstancing.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 
 /// Devices draw quads by themselves, or patches of four corners; else each becomes two triangles.

@@ -1,11 +1,11 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Transform/Transform.h"
 
 #define RENDERER "QuarnEngine.Renderer"

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/MipChain.h"
 
 /// How the bytes of a texture are packed, beyond what their format says.
 enum TextureCrunchKind : int32_t

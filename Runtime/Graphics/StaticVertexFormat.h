@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 
 /// A vertex format that a source file always draws with. It notes the layout while static objects are made, and gets
 /// the format once the engine starts:

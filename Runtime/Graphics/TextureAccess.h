@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Graphics/TextureAccessResult.h"
-#include "Runtime/Graphics/TextureFormat.h"
 
 #include <algorithm>
 

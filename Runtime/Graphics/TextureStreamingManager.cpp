@@ -5,7 +5,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/QualitySettings.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/TransferEnum.h"
 

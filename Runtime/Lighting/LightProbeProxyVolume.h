@@ -3,7 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/ProbeVolumeContext.h"
 #include "Runtime/GameCode/Behaviour.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 class Texture3D;
 

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 
 class CustomCullingOutput;
 class GameObject;

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 /// The values and keywords that all shaders read where neither the material nor the renderer has any. Passes are
 /// applied with everybody's, or with a copy that a command buffer or render loop has changed for itself.

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/RectInt.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 /// Where a camera's grab passes of one name put the screen.
 struct GrabPassRecord

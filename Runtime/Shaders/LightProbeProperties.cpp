@@ -1,7 +1,7 @@
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 

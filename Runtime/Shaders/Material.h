@@ -2,10 +2,10 @@
 
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
 #include "Runtime/Shaders/Materials/QuarnPropertySheet.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <optional>
 #include <span>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
 /// For those who set many arrays of vectors in each frame, such as the render loops for their lights: the arrays are
 /// put together first, and go into the sheet at once.

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Serialize/SerializeTraits.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 
 /// Files hold the name, since the numbers are those of one run. No name at all is stored as "<noninit>".
 template <>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
 // What materials and property blocks have in common: they hold values by the names of shader properties. `Values` says
 // how to get at them:

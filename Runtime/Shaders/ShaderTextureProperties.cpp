@@ -1,11 +1,11 @@
 // The textures of a property sheet, and the vectors that shaders read beside them.
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <cmath>
 #include <xxhash.h>
@@ -49,7 +49,8 @@ void FillBinding(TexturePropertyBinding& binding, const TextureBindingInfo& info
     if ((info.textureID != kNoTextureID || info.dimension != kTexDimNone) && binding.declaredDimension != kTexDimAny &&
         binding.declaredDimension != info.dimension)
         LogError("Error assigning %s texture to %s texture property '%s': Dimensions must match",
-                 GetTextureDimensionName(info.dimension), GetTextureDimensionName(binding.declaredDimension), name.GetName());
+                 GetTextureDimensionName(info.dimension), GetTextureDimensionName(binding.declaredDimension),
+                 name.GetName());
     binding.vrUsage = info.vrUsage;
     binding.isMultiSampled = info.isMultiSampled;
 }

@@ -2,9 +2,9 @@
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
 class GfxBuffer;

@@ -1,8 +1,8 @@
 #include "Runtime/Sprites/SpriteRenderData.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"

@@ -1,5 +1,5 @@
 #include "Runtime/Export/InternalCalls.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 

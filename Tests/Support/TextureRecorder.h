@@ -2,7 +2,7 @@
 
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 
 #include <sstream>
 #include <string>

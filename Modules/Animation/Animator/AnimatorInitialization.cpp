@@ -7,9 +7,9 @@
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Modules/ModuleMessages.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 

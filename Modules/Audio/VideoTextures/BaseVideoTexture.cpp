@@ -2,7 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/TextureCreateRequest.h"
+#include "Runtime/GfxDevice/TextureCreateRequest.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

@@ -1,7 +1,7 @@
 #include "Modules/ImageConversion/ImageEncoders.h"
 
 #include "Modules/ImageConversion/ImageDecoder.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>

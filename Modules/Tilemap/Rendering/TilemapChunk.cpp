@@ -1,7 +1,7 @@
 #include "Modules/Tilemap/Rendering/TilemapChunk.h"
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
 

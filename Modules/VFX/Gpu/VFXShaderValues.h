@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Modules/VFX/Data/VFXValueContainer.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 class RenderingCommandBuffer;
 class Texture;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/VFX/Data/VFXValueContainer.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 class VFXPropertySheet;
 class VisualEffectAsset;

@@ -5,8 +5,8 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Math/Rectf.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 
 class AudioSource;
 class Camera;

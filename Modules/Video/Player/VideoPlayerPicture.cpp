@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -19,7 +20,6 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/Resources/GfxBufferMetal.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
 #include <utility>
 

@@ -2,7 +2,7 @@
 
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/Resources/ScratchBufferAllocator.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 #include <algorithm>
 #include <bit>

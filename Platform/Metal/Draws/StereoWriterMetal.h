@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Camera/StereoGlobalsState.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 
 class GfxDeviceMetalBase;
 

@@ -4,8 +4,8 @@
 #include "Platform/Metal/Resources/GfxBufferMetal.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Platform/Metal/Resources/MetalTextureCopies.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/ReadbackDelivery.h"
-#include "Runtime/Graphics/MipChain.h"
 
 #include <algorithm>
 #include <cstring>

@@ -6,8 +6,8 @@
 #include "Platform/Metal/Resources/MetalTextureCopies.h"
 #include "Platform/Metal/Resources/MetalTextureUpload.h"
 #include "Runtime/GfxDevice/MemorylessDepth.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

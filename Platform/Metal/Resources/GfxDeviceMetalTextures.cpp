@@ -6,7 +6,7 @@
 #include "Platform/Metal/Resources/SparseTextureMetal.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/PluginTextures.h"
-#include "Runtime/Graphics/TextureCreateRequest.h"
+#include "Runtime/GfxDevice/TextureCreateRequest.h"
 #include "Runtime/Graphics/TextureImages.h"
 
 #include <algorithm>

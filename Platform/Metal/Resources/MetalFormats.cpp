@@ -2,7 +2,7 @@
 
 #include "Platform/Metal/MetalCaps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Platform/Metal/MetalDeviceSelection.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 struct GraphicsCaps;
 

@@ -5,7 +5,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/MemoryPool.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 
 #include <algorithm>
 

@@ -2,8 +2,8 @@
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
-#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 class GfxDeviceMetalBase;
 class MetalContext;

@@ -7,7 +7,7 @@
 #include "Platform/Metal/Resources/MetalTextureTable.h"
 #include "Platform/Metal/Resources/MetalTextureUpload.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

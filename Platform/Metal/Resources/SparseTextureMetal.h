@@ -2,7 +2,7 @@
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 #include <set>
 

@@ -3,8 +3,8 @@
 #include "Platform/OpenGL/Device/BufferGLES.h"
 #include "Platform/OpenGL/State/GLTextureRecord.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/ReadbackDelivery.h"
-#include "Runtime/Graphics/MipChain.h"
 
 #include <cstring>
 

@@ -7,7 +7,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 
 // --- Read-backs ---
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Runtime/Camera/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 
 class GfxDeviceGLES;
 class VertexDeclaration;

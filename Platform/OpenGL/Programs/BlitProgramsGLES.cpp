@@ -2,7 +2,7 @@
 
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Runtime/Core/Format.h"
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 
 #include <algorithm>
 #include <iterator>

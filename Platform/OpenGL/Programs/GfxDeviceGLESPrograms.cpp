@@ -3,8 +3,8 @@
 #include "Platform/OpenGL/Programs/GlslGpuProgramGLES.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 GpuProgram* CreateGpuProgramGLES(const dynamic_array<uint8_t>& source, GpuProgramCreationRecord& output)
 {

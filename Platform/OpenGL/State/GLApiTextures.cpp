@@ -1,8 +1,8 @@
 #include "Platform/OpenGL/GLApi.h"
 #include "Platform/OpenGL/State/GLTextureRecord.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/MipChain.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,7 +1,7 @@
 #include "Platform/OpenGL/State/VertexAttributesGLES.h"
 
 #include "Platform/OpenGL/GLApi.h"
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Logging/Console.h"
 
 void SetupVertexAttributes(GLApi& api, uint32_t channelMask, const ChannelInfo* channels,

@@ -1,8 +1,8 @@
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Platform/OpenGL/Targets/FramebufferGLES.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/MipChain.h"
 
 // Pixels on their way out of what is drawn into: to another surface, to a texture, to memory.
 

@@ -4,8 +4,8 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/PluginTextures.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/TextureImages.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 

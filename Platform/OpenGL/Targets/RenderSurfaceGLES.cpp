@@ -3,7 +3,7 @@
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 
 #include <algorithm>
 

@@ -2,7 +2,7 @@
 
 #include "Runtime/Camera/Blits/BlitMaterials.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -2,8 +2,8 @@
 
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/MinMaxAABB.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 class ShaderPass;
 struct LightShaderContext;

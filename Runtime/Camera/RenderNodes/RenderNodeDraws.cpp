@@ -1,9 +1,9 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/ProceduralDraws.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 void ApplyRenderNodeProperties(GfxDevice& device, const RenderNode& node, uint32_t subMesh)
 {

@@ -1,5 +1,5 @@
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/Graphics/Readback/ScriptReadbackCallback.h"
 
 #include <bit>

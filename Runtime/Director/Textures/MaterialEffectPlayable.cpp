@@ -2,11 +2,11 @@
 
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 
 class GfxDeviceClient;
 

@@ -4,7 +4,7 @@
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/RenderThread/ClientRecords.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Threads/ThreadedStreamBuffer.h"
 
 #include <algorithm>

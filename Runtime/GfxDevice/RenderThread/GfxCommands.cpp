@@ -1,9 +1,9 @@
 #include "Runtime/GfxDevice/RenderThread/GfxCommands.h"
 
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceWorker.h"
-#include "Runtime/Graphics/DynamicVBO.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <cstring>

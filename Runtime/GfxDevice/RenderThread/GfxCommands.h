@@ -1,11 +1,11 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/GfxDevice/RenderThread/GfxCommand.h"
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <array>
 #include <atomic>

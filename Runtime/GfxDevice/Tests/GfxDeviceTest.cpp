@@ -9,8 +9,8 @@
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Texture.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Tests/Support/CapturedLog.h"
 

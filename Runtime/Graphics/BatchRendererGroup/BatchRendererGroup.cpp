@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -12,7 +13,6 @@
 #include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/Batching/ShaderBatching.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <cstring>

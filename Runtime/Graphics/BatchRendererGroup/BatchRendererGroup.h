@@ -1,11 +1,11 @@
 #pragma once
 
 #include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
 #include "Runtime/Graphics/BatchRendererGroup/BatchResources.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
 class Shader;

@@ -1,9 +1,9 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Export/CreateForScript.h"
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Billboards/BillboardRenderer.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #define ASSET "QuarnEngine.BillboardAsset"
 #define RENDERER "QuarnEngine.BillboardRenderer"

@@ -1,12 +1,12 @@
 #include "Runtime/Graphics/Billboards/BillboardDraws.h"
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <new>

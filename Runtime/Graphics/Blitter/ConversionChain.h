@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/Graphics/Blitter/BlitScanline.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
 
 /// The routine that turns pixels of one format into another. Null for most pairs, and for a format and itself: see
 /// ConversionChain.

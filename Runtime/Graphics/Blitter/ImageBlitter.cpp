@@ -1,9 +1,9 @@
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ConversionChain.h"
 #include "Runtime/Graphics/Blitter/ScalingRoutines.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "Runtime/Graphics/Blitter/ScalingRoutines.h"
 
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/PixelConversion.h"
 #include "Runtime/Graphics/Blitter/WideVectors.h"
-#include "Runtime/Graphics/MipChain.h"
 
 #include <algorithm>
 #ifdef __x86_64__

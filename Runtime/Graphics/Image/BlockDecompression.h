@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 /// Unpacks images of the BC family: BC6H to pixels of four floats or halves when asked for these, everything else to
 /// RGBA8. Whole blocks are written, whose rows are `pitch` pixels apart: there must be room for them. False when there

@@ -1,6 +1,6 @@
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "Runtime/Graphics/Image/PixelAccess.h"
 
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
 #include "Runtime/Graphics/Image/BlockDecompression.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/SharedExponent.h"

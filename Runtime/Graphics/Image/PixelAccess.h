@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/TextureAccessResult.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
 
 // Single pixels and rectangles of images in memory, also of compressed ones that the engine can unpack: these are given
 // as images whose rows are blocks, packed tightly. Places outside repeat the image with kTexWrapRepeat, and take the

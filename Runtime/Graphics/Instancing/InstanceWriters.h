@@ -2,8 +2,8 @@
 
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/GfxDevice/InstancedAttributeLayout.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Instancing/InstancingLayout.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <span>
 

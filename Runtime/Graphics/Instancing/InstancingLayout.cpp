@@ -1,9 +1,9 @@
 #include "Runtime/Graphics/Instancing/InstancingLayout.h"
 
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Programs/ShaderSubProgram.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 

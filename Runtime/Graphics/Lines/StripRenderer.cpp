@@ -6,13 +6,13 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <bit>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/StrideIterator.h"
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 
 #include <array>
 #include <cstddef>

@@ -1,6 +1,6 @@
 #include "Runtime/Graphics/Packing/BlockCompression.h"
 
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 
 #include <algorithm>
 #include <cstring>

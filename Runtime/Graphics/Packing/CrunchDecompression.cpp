@@ -1,7 +1,7 @@
 #include "Runtime/Graphics/CrunchDecompression.h"
 
 #include "Runtime/Allocator/Allocate.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Packing/CrunchDecoder.h"
 #include "Runtime/Logging/LogEntry.h"
 

@@ -2,8 +2,8 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 

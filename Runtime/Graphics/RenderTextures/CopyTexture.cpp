@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTextureChecks.h"
 

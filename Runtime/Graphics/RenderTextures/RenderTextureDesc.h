@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 
 enum RenderTextureFlags : uint32_t
 {

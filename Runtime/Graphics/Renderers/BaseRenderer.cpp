@@ -5,8 +5,8 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
 #include <utility>

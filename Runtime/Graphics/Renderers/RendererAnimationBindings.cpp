@@ -3,11 +3,11 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Core/ParseNumber.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Modules/AnimationPropertyBindingTable.h"
 #include "Runtime/Modules/GlobalIlluminationInterface.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <cmath>
 

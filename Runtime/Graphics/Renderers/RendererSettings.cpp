@@ -2,12 +2,12 @@
 
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/RendererScene.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 
 #include <algorithm>

@@ -1,8 +1,8 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/CubemapArray.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/TextureRecorder.h"

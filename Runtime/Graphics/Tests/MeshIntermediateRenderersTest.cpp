@@ -3,8 +3,8 @@
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 

@@ -1,6 +1,6 @@
 #include "Runtime/Graphics/Texture2D.h"
 
-#include "Runtime/Graphics/TextureCreateRequest.h"
+#include "Runtime/GfxDevice/TextureCreateRequest.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"

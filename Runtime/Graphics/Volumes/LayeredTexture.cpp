@@ -3,8 +3,8 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Files/AsyncTextureLoad.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Runtime/Graphics/SharedTextureData.h"
 #include "Runtime/Logging/LogEntry.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/SharedTextureData.h"
 #include "Runtime/Graphics/TransferColorSpaceAndFormat.h"
 #include "Runtime/Graphics/Volumes/LayeredTexture.h"

@@ -2,7 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/TransferColorSpaceAndFormat.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"

@@ -1,7 +1,7 @@
 #include "Runtime/Lighting/Culling/LightScissor.h"
 
-#include "Runtime/Camera/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 
 #include <algorithm>

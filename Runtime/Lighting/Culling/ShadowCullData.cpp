@@ -1,8 +1,8 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 
 #include "Runtime/Camera/Camera.h"
-#include "Runtime/Camera/StereoGlobalsState.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 

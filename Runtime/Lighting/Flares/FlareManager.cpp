@@ -7,7 +7,7 @@
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"

@@ -2,7 +2,7 @@
 
 #include "Runtime/Camera/Batches/NodePasses.h"
 #include "Runtime/Camera/TemporaryTargetMap.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/Lighting/Culling/ActiveLight.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Shadows/ShadowCascades.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 /// Finds out whether all programs of a shader have a constant buffer laid out alike. Each tells what it has:
 ///

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 #include <cstdint>
 #include <span>

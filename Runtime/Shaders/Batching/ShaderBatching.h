@@ -1,10 +1,10 @@
 #pragma once
 
 #include "Runtime/Core/String.h"
-#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/Shaders/Batching/InstancingMetadata.h"
 #include "Runtime/Shaders/Batching/PerDrawLayout.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 class Shader;
 

@@ -2,9 +2,9 @@
 
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Shaders/Compute/ComputeConstants.h"
 #include "Runtime/Shaders/Keywords/LocalKeywordSpace.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 struct GlobalShaderProperties;
 

@@ -1,10 +1,10 @@
 #include "Runtime/Shaders/Materials/QuarnPropertySheet.h"
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Serialize/SerializeOrderedMap.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Runtime/Shaders/SerializeFastPropertyName.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 namespace
 {

@@ -1,9 +1,9 @@
 #pragma once
 
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Vector2f.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 
 #include <map>
 

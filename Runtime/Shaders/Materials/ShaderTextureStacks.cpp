@@ -1,7 +1,7 @@
 #include "Runtime/Shaders/Materials/ShaderTextureStacks.h"
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <map>

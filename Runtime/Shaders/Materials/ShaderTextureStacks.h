@@ -2,9 +2,9 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Math/Vector4f.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 
 class ShaderPropertySheet;
 struct SerializedProperty;

@@ -3,9 +3,9 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Shaders/Compute/ComputeConstants.h"
 #include "Runtime/Shaders/RayTracing/RayTracingShaderData.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 /// Programs that follow rays through a scene. No device of this engine can do that: see GraphicsCaps::m_HasRayTracing.
 /// Until there is one, values and resources are refused without a word, and Dispatch does nothing. On one that can, a

@@ -2,9 +2,9 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 // A ray tracing shader as files have it: for each graphics interface its compiled functions, and what these read and
 // write. Fields are called as in the files.

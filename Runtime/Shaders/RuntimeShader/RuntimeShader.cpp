@@ -1,11 +1,11 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <algorithm>
 #include <cstring>

@@ -1,9 +1,9 @@
 #include "Runtime/Shaders/RuntimeShader/ShaderDeviceWorkQueue.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
-#include "Runtime/Shaders/PropertyValueRef.h"
 #include "Runtime/Shaders/RuntimeShader/ShaderState.h"
 
 static ProfilerMarker s_Flush("ApplyDeferredShaderLoadActions", kProfilerLoading);

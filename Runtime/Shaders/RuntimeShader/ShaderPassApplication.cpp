@@ -3,12 +3,12 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/GrabPass.h"
 #include "Runtime/Shaders/Programs/ShaderProgram.h"
-#include "Runtime/Shaders/PropertyValueRef.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 

@@ -2,8 +2,8 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Shaders/Programs/ShaderProgram.h"
-#include "Runtime/Shaders/PropertyValueRef.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 
 #include <algorithm>

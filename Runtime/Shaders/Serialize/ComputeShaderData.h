@@ -3,9 +3,9 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/String.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
 
 #include <utility>

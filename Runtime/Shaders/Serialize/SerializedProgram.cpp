@@ -1,6 +1,6 @@
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
 
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 
 /// Inputs of programs are numbered from the fixed ones of old (0 to 12) over 16 that take any channel to those for
 /// skinning.

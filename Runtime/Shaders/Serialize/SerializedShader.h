@@ -2,9 +2,9 @@
 
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/Hash128.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/Shaders/Serialize/SerializedProgram.h"
 #include "Runtime/Shaders/ShaderPassType.h"
 #include "Runtime/Shaders/ShaderTags.h"

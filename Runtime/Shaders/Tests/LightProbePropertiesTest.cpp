@@ -1,6 +1,6 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>

@@ -2,10 +2,10 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Sprites/PixelSnapSpacing.h"
 #include "Runtime/Sprites/Rendering/SpriteAnimationBinding.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"

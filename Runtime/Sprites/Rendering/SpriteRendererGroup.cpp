@@ -4,10 +4,10 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
 

@@ -3,8 +3,8 @@
 #include "Draws.metal.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/MetalDevice.h"
 
 #include <gmock/gmock.h>

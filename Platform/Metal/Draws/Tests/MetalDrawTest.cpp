@@ -1,5 +1,5 @@
 #include "MetalDrawFixture.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Tests/Support/CapturedLog.h"
 
 using testing::ElementsAre;

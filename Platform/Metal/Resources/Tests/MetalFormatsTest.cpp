@@ -3,7 +3,7 @@
 #include "Host/Gpu/Memory/PixelCodec.h"
 #include "Platform/Metal/MetalCaps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 #include "Tests/Support/MetalDevice.h"
 
 #include <gtest/gtest.h>

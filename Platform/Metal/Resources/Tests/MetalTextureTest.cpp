@@ -1,8 +1,8 @@
 #include "Platform/Metal/Resources/MetalTextureCopies.h"
 #include "Platform/Metal/Resources/MetalTextureTable.h"
-#include "Runtime/Graphics/MipChain.h"
-#include "Runtime/Graphics/TextureCreateRequest.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
+#include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/TextureCreateRequest.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/MetalDevice.h"
 

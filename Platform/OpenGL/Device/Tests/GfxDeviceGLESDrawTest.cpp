@@ -1,6 +1,6 @@
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Tests/Support/OffscreenDevice.h"
 
 #include <gtest/gtest.h>

@@ -1,6 +1,6 @@
 #include "Platform/OpenGL/State/Tests/OffscreenGL.h"
 #include "Platform/OpenGL/State/VertexAttributesGLES.h"
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>

@@ -2,9 +2,9 @@
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/MipChain.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <array>

@@ -2,8 +2,8 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/TextureSamplerDesc.h"
 
 #include <array>
 #include <gtest/gtest.h>

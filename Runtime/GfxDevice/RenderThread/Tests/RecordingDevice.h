@@ -1,13 +1,13 @@
 #pragma once
 
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Runtime/GfxDevice/RenderThread/GfxDeviceClientPool.h"
-#include "Runtime/Graphics/DynamicVBO.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>

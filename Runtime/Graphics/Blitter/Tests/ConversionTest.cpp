@@ -1,7 +1,7 @@
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ConversionChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>

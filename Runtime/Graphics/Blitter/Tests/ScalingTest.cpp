@@ -1,5 +1,5 @@
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
-#include "Runtime/Graphics/MipChain.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>

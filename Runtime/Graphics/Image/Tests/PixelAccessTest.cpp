@@ -1,5 +1,5 @@
 #include "Runtime/Graphics/Image/PixelAccess.h"
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>

@@ -3,7 +3,7 @@
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gtest/gtest.h>

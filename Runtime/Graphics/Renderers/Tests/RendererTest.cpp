@@ -4,9 +4,9 @@
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderers/Tests/TestRenderer.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 

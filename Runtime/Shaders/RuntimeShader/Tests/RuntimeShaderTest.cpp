@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
 #include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
 #include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
@@ -8,7 +9,6 @@
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
 

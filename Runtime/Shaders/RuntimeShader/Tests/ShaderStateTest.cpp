@@ -1,7 +1,7 @@
 #include "Runtime/Shaders/RuntimeShader/ShaderState.h"
 
 #include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/Shaders/PropertyValueRef.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Shaders/RuntimeShader/Tests/ShaderTestDevice.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 

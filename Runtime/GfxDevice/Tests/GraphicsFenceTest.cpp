@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/GraphicsFence.h"
+#include "Runtime/GfxDevice/GraphicsFence.h"
 
 #include "Tests/Support/TextureRecorder.h"
 

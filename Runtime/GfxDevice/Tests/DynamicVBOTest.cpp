@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"

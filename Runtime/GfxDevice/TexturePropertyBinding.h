@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/TextureDimension.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 /// A texture as the value of a shader property.
 struct TexturePropertyBinding

@@ -1,9 +1,9 @@
-#include "Runtime/Camera/StereoGlobalsState.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
-#include "Runtime/Shaders/FastPropertyName.h"
 
 #include <algorithm>
 #include <cstddef>

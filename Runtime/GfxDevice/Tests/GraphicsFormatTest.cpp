@@ -1,5 +1,5 @@
-#include "Runtime/Graphics/MipChain.h"
-#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 
 #include <gtest/gtest.h>
 

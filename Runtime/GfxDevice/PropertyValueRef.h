@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
 struct BuiltinShaderParams;
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 /// The older formats, in which texture files tell theirs. Each stands for two of the GraphicsFormats, one with the sRGB
 /// curve and one without.

@@ -1,4 +1,4 @@
-#include "Runtime/Camera/StereoGlobalsState.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Tests/Support/CapturedLog.h"
 

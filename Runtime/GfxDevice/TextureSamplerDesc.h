@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/TextureDimension.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 
 enum TextureFilterMode : int32_t
 {

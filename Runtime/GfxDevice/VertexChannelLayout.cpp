@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/VertexChannelLayout.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 
 #include <algorithm>
 

@@ -2,9 +2,9 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/Graphics/SharedTextureData.h"
-#include "Runtime/Graphics/TextureDimension.h"
 
 #include <memory>
 

@@ -2,10 +2,10 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/GfxDevice/TexturePropertyBinding.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Vector2f.h"
-#include "Runtime/Shaders/TexturePropertyBinding.h"
 
 #include <span>
 

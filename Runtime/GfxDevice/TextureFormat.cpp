@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/TextureFormat.h"
+#include "Runtime/GfxDevice/TextureFormat.h"
 
 #include "Runtime/Logging/Console.h"
 

@@ -1,4 +1,4 @@
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 
 #include <gtest/gtest.h>

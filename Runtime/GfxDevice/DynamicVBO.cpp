@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/DynamicVBO.h"
+#include "Runtime/GfxDevice/DynamicVBO.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"

@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"

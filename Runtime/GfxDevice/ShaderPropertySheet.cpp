@@ -1,4 +1,4 @@
-#include "Runtime/Shaders/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"

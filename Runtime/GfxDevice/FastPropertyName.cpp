@@ -1,4 +1,4 @@
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CRC32.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/GraphicsFormat.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 
 /// The formats that scripts give render textures. Some stand for whatever the device has: see
 /// GetGraphicsFormatForRenderTextureFormat.

@@ -1,4 +1,4 @@
-#include "Runtime/Shaders/PropertyValueRef.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 
 #include "Runtime/GfxDevice/BuiltinShaderParamNames.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"

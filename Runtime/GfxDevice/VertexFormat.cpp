@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/VertexFormat.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"

@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/MipChain.h"
+#include "Runtime/GfxDevice/MipChain.h"
 
 #include <algorithm>
 
