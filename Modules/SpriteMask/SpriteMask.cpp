@@ -2,8 +2,8 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/TagManager.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -47,10 +47,9 @@ REGISTER_NATIVE_CLASS(SpriteMask, "SpriteMask", {.initialize = &SpriteMask::Init
 
 void SpriteMask::InitializeClass()
 {
-    GetRendererUpdateManager().RegisterType(kRendererSpriteMask, {.update = &UpdateRendererTransforms<SpriteMask>});
-    const auto defer = [](RenderNodeQueuePrepareContext& context)
-    { context.ForEachInRun([&](const SceneNode&) { context.Defer(); }); };
-    RenderNodeCallbacks::Register(kRendererSpriteMask, {&BuildNodes, defer, kEndCount});
+    RegisterRendererType(kRendererSpriteMask, {.update = &UpdateRendererTransforms<SpriteMask>,
+                                               .buildOnMainThread = &BuildNodes,
+                                               .nodesPerRenderer = kEndCount});
 }
 
 // --- Life ---

@@ -1,8 +1,8 @@
 // How sprite shapes are drawn.
 
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
@@ -16,9 +16,9 @@
 void SpriteShapeRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
-    GetRendererUpdateManager().RegisterType(kRendererSpriteShape,
-                                            {.update = &UpdateRendererTransforms<SpriteShapeRenderer, kMirrored>});
-    RenderNodeCallbacks::Register(kRendererSpriteShape, {&BuildNodes<false>, &BuildNodes<true>});
+    RegisterRendererType(kRendererSpriteShape, {.update = &UpdateRendererTransforms<SpriteShapeRenderer, kMirrored>,
+                                                .buildOnMainThread = &BuildNodes<false>,
+                                                .buildOnJob = &BuildNodes<true>});
 }
 
 // --- New geometry ---

@@ -52,6 +52,7 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
 {
     constexpr int32_t kLastOpaqueQueue = 2500;
+    const Vector4f depthRow = m_WorldToCamera.GetRow(2);
     for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
     {
         const RenderNode& node = m_RenderNodes.GetNode(nodeIndex);
@@ -61,7 +62,10 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
         const SortingGroupRecord* groupRecord =
             group < m_Scene->sortingGroups.size() ? &m_Scene->sortingGroups[group] : nullptr;
         const AABB& bounds = groupRecord ? groupRecord->bounds : node.worldBounds;
-        const SortDistance distance = CalculateSortDistance(bounds.m_Center, 0);
+        const float sortDistance =
+            GetSortDistance(m_TransparencySortMode, bounds.m_Center, groupRecord ? 0 : node.sortBias, m_WorldToCamera,
+                            m_CameraPosition, m_TransparencySortAxis);
+        const float viewDepth = -(Dot(depthRow.GetXYZ(), bounds.m_Center) + depthRow.w);
         for (uint32_t slot = 0; slot < node.materialCount; ++slot)
         {
             const RenderNodeMaterial& material = node.materials[slot];
@@ -85,8 +89,8 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.materialIndex = uint16_t(slot << 1);
             object.nodeIndex = nodeIndex;
             object.rendererPriority = node.rendererPriority;
-            object.sortDistance = distance.distance;
-            object.viewDepth = -distance.viewZ;
+            object.sortDistance = sortDistance;
+            object.viewDepth = viewDepth;
             object.sortingKey = groupRecord ? groupRecord->sortingKey : node.sortingKey;
             object.sortingGroupWord = node.sortingGroup;
 
@@ -99,26 +103,5 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
                 object.batchKey |= node.propertiesKey >> 1 & kPropertiesMask;
             (queue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects).push_back(object);
         }
-    }
-}
-
-RenderLoopContext::SortDistance RenderLoopContext::CalculateSortDistance(const Vector3f& center, float bias) const
-{
-    const Vector4f depthRow = m_WorldToCamera.GetRow(2);
-    const float z = Dot(depthRow.GetXYZ(), center) + depthRow.w;
-    switch (m_TransparencySortMode)
-    {
-    case kSortOrthographic:
-        return {z - bias, z};
-    case kSortCustomAxis:
-        return {-(Dot(center, m_TransparencySortAxis) + bias), z};
-    default:
-    {
-        const float square = SqrMagnitude(center - m_CameraPosition);
-        if (bias == 0)
-            return {-square, z};
-        const float distance = std::sqrt(square) + bias;
-        return {-(distance * std::abs(distance)), z};
-    }
     }
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Camera/SortDistance.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/GfxDevice/SharedObject.h"
@@ -13,14 +14,6 @@ class Shader;
 class SharedRendererScene;
 class TemporaryTargetMap;
 struct ReplacementShader;
-
-enum TransparencySortMode : int32_t
-{
-    kSortDefault = 0, ///< by the camera's projection
-    kSortPerspective = 1,
-    kSortOrthographic = 2,
-    kSortCustomAxis = 3
-};
 
 /// One material of a visible renderer: what the built-in loops sort and draw.
 struct RenderObjectData
@@ -60,13 +53,6 @@ public:
 
     /// The camera's place, and how transparent objects are sorted.
     void SetupCameraData(bool usesReplacementShader);
-
-    struct SortDistance
-    {
-        float distance; ///< greater for what is nearer
-        float viewZ;    ///< in the camera's space
-    };
-    SortDistance CalculateSortDistance(const Vector3f& center, float bias) const;
 
     /// Fills both lists from the visible renderers: an object for each of their materials.
     void CollectObjects(const ReplacementShader& replacement);

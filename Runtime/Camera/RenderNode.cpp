@@ -36,6 +36,7 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     draw = nullptr;
     drawBatch = nullptr;
     cleanup = nullptr;
+    sortBias = 0;
     capabilities = 0;
     geometryFlags = 0;
     rendererID = 0;

@@ -10,7 +10,7 @@ inline void UpdateAllRenderers()
 {
     if (ParticleSystemInterface* particles = GetParticleSystemInterface())
         particles->PrepareRenderers();
-    GetRendererUpdateManager().InvokePerFrameCallbacks(GetRendererScene());
+    GetRendererUpdateManager().BeginFrame(GetRendererScene());
     GetRendererUpdateManager().UpdateAll(GetRendererScene());
     GetLightManager().UpdateChangedTransforms();
 }

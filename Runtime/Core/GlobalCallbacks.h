@@ -4,10 +4,8 @@
 #include "Runtime/Logging/LogType.h"
 
 class AwakeFromLoadQueue;
-class BaseRenderer;
 class Camera;
 struct ActiveLight;
-struct CullingViewInfo;
 struct CullResults;
 template <class T>
 class dynamic_array;
@@ -52,8 +50,6 @@ struct GlobalCallbacks
     CallbackArray<Camera&> cameraWillRender;           ///< it has been culled
     CallbackArray<Camera&> cameraWillRenderStandalone; ///< because a script asked for it; before it is culled
 
-    /// Renderers of a type are about to be drawn, by their RendererType: who makes their geometry does so now.
-    CallbackArray<BaseRenderer* const*, size_t, const CullingViewInfo&> rendererTypeWillRender[16];
     CallbackArray<CullResults&> sceneCullingFinished; ///< what is visible is known; lights may still be missing
     /// Lights that are no components: the cull, where to add them, and the LightType that is asked for.
     CallbackArray<CullResults&, dynamic_array<ActiveLight>&, int32_t> addCustomActiveLights;

@@ -92,11 +92,11 @@ bool GeometryJobFence::IsPending() const
 void GeometryJobTasks::ScheduleJobs(GfxDevice& device, JobFunction function, const GeometryJobEntry& entry)
 {
     GeometryJobRecord& record = Schedule(device, entry.fence);
-    *entry.userData = {Map(device, entry.vertices), Map(device, entry.indices), uint32_t(entry.vertices.size),
-                       uint32_t(entry.indices.size)};
+    *entry.userData = {Map(device, entry.vertices), Map(device, entry.indices), entry.vertices.size,
+                       entry.indices.size};
     record.vertices = entry.userData->vertices ? entry.vertices : GeometryJobTarget();
     record.indices = entry.userData->indices ? entry.indices : GeometryJobTarget();
-    ScheduleJob(record.jobs, function, entry.userData);
+    ScheduleJobDepends(record.jobs, function, entry.userData, entry.dependsOn);
 }
 
 void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDesc& desc,
@@ -122,8 +122,11 @@ void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDe
     GeometryJobRecord& record = Schedule(device, desc.fence);
     const auto map = [&](const GeometryBufferReference& buffer, uint32_t size, GeometryJobTarget& mapped) -> uint8_t*
     {
-        if (buffer.writePointer) // somebody else ends the write
+        if (buffer.writePointer)
+        {
+            mapped = {buffer.buffer, 0, size};
             return static_cast<uint8_t*>(buffer.writePointer);
+        }
         const DynamicVBO::Range range = DynamicVBO::Resolve(device, buffer);
         const bool hasRoom = size <= range.end - range.begin;
         const GeometryJobTarget target = {hasRoom ? range.buffer : nullptr, range.begin, size};
@@ -140,6 +143,8 @@ void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDe
             share.indices = indexMemory && share.indexCount > 0 ? indexMemory + indexBegin : nullptr;
         });
     ScheduleJobForEach(record.jobs, desc.function, desc.userData, desc.count, desc.cleanup);
+    if (desc.scheduled)
+        desc.scheduled(record.jobs);
 }
 
 void GeometryJobTasks::PutFence(GfxDevice& device, const GeometryJobFence& fence)

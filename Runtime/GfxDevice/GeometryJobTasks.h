@@ -34,8 +34,8 @@ GeometryJobFence CreateGeometryJobFence();
 struct GeometryJobTarget
 {
     GfxBuffer* buffer = nullptr; ///< null: none
-    size_t offset = 0;
-    size_t size = 0;
+    uint32_t offset = 0;
+    uint32_t size = 0;
 };
 
 /// What a job's own data begins with, so that it learns where to write. The pointers may be null: then there is nothing
@@ -53,6 +53,7 @@ struct GeometryJobEntry
 {
     GeometryJobFence fence;
     GeometryJobOutput* userData;
+    JobFence dependsOn; ///< the job begins when this one is done
     GeometryJobTarget vertices;
     GeometryJobTarget indices;
 };
@@ -71,6 +72,9 @@ struct GeometryJobShare
 
 /// Jobs that fill two buffers together. The function is called with the user data and the number of each job, the
 /// cleanup once after all of them.
+///
+/// Who changes what the jobs read must wait for them, and learns their fence from `scheduled`. It is called on the
+/// thread that owns the device: behind a render thread only some time after the jobs were asked for.
 struct GeometryJobDesc
 {
     GeometryJobFence fence;
@@ -79,6 +83,7 @@ struct GeometryJobDesc
     void* userData;
     GeometryJobShare* shares;
     uint32_t count;
+    void (*scheduled)(const JobFence& jobs) = nullptr;
 };
 
 /// The device's side, on the thread that owns it.

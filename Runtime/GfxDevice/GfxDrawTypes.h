@@ -36,7 +36,7 @@ struct GeometryBufferReference
     bool isResolved = false;
     uint32_t kind = 0; ///< kGfxBufferVertex or kGfxBufferIndex
     void* mapping = nullptr;
-    void* writePointer = nullptr; ///< when somebody else writes to the buffer already
+    void* writePointer = nullptr; ///< of a buffer that is mapped already: the geometry jobs' end unmaps it
 };
 
 /// A texture and a sampler in the places where a program looks for them. -1 leaves one out.

@@ -1,14 +1,12 @@
 #include "Runtime/Graphics/BatchRendering.h"
 
-#include "Runtime/Allocator/BatchAllocator.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Camera/XRRenderInterface.h"
-#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/InstancedDraws.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -29,9 +27,6 @@ constexpr uint32_t kMostMeshIndices = 31999;
 constexpr uint32_t kMostDynamicVertices = 65535;
 constexpr uint32_t kMostDynamicIndices = 32000;
 constexpr uint32_t kMostStaticIndices = 0x60000;
-// Of a job.
-constexpr uint32_t kMostJobItems = 64;
-constexpr uint32_t kLeastJobVertices = 4000;
 
 /// An item of the batch, with what is asked for again and again.
 struct Part
@@ -153,30 +148,33 @@ uint32_t GetBatchedIndexCount(const SubMesh& subMesh, bool isFirst)
     return subMesh.indexCount;
 }
 
-/// Everything that the jobs of a batch need, in one block of memory.
-struct DynamicBatch
+struct MovedMesh
 {
-    struct Item
-    {
-        Matrix4x4f worldMatrix;
-        const SharedMeshData* geometry;
-        SubMesh subMesh;
-    };
-    struct Job
-    {
-        uint32_t firstItem;
-        uint32_t itemCount;
-        uint32_t firstVertex;
-    };
-
-    VertexChannelLayout format; // of the moved vertices
-    uint32_t stride;
-    GeometryJobShare* shares;
-    Job* jobs;
-    Item* items;
+    Matrix4x4f worldMatrix;
+    const SharedMeshData* geometry;
+    SubMesh subMesh;
 };
 
-uint32_t CopyIndices(const DynamicBatch::Item& item, uint16_t* destination, uint32_t newFirst)
+/// Of the moved vertices: one stream with the channels that the pass reads and the meshes have.
+struct MovedFormat
+{
+    MovedFormat(const VertexChannelLayout& source, uint32_t channelMask)
+    {
+        for (uint32_t i = 0; i < kShaderChannelCount; ++i)
+        {
+            const ChannelInfo& channel = source.channels[i];
+            if (!(channelMask >> i & 1) || !channel.IsPresent())
+                continue;
+            layout.channels[i] = {0, uint8_t(stride), channel.format, channel.dimension};
+            stride += channel.GetSize();
+        }
+    }
+
+    VertexChannelLayout layout;
+    uint32_t stride = 0;
+};
+
+uint32_t CopyIndices(const MovedMesh& item, uint16_t* destination, uint32_t newFirst)
 {
     const SubMesh& subMesh = item.subMesh;
     const auto* source = reinterpret_cast<const uint16_t*>(item.geometry->indices.data() + subMesh.firstIndexByte);
@@ -190,13 +188,13 @@ uint32_t CopyIndices(const DynamicBatch::Item& item, uint16_t* destination, uint
     return uint32_t(destination - begin);
 }
 
-void MoveVertices(const DynamicBatch& batch, const DynamicBatch::Item& item, uint8_t* destination)
+void MoveVertices(const MovedFormat& format, const MovedMesh& item, uint8_t* destination)
 {
     const SharedMeshData& geometry = *item.geometry;
     const int count = int(item.subMesh.vertexCount);
     for (uint32_t i = 0; i < kShaderChannelCount; ++i)
     {
-        const ChannelInfo& to = batch.format.channels[i];
+        const ChannelInfo& to = format.layout.channels[i];
         if (!to.IsPresent())
             continue;
         const uint32_t sourceStride = geometry.vertices.GetStreamOfChannel(i).stride;
@@ -206,146 +204,62 @@ void MoveVertices(const DynamicBatch& batch, const DynamicBatch::Item& item, uin
         const auto* sourceVectors = reinterpret_cast<const Vector3f*>(source);
         auto* targetVectors = reinterpret_cast<Vector3f*>(target);
         if (i == kChannelPosition)
-            TransformPoints3x4Strided(item.worldMatrix, sourceVectors, sourceStride, targetVectors, batch.stride,
+            TransformPoints3x4Strided(item.worldMatrix, sourceVectors, sourceStride, targetVectors, format.stride,
                                       count);
         else if (i == kChannelNormal)
         {
             Matrix4x4f normalMatrix; // stays upright on surfaces that are scaled unevenly
             Matrix4x4f::Invert3DAffine(item.worldMatrix, normalMatrix);
             normalMatrix.Transpose();
-            TransformVectorsStrided(normalMatrix, sourceVectors, sourceStride, targetVectors, batch.stride, count);
+            TransformVectorsStrided(normalMatrix, sourceVectors, sourceStride, targetVectors, format.stride, count);
         }
         else
         {
             const uint32_t size = to.GetSize();
             for (int vertex = 0; vertex < count; ++vertex)
-                memcpy(target + size_t(vertex) * batch.stride, source + size_t(vertex) * sourceStride, size);
+                memcpy(target + size_t(vertex) * format.stride, source + size_t(vertex) * sourceStride, size);
             if (i == kChannelTangent) // the fourth component is no part of the direction
-                TransformVectorsStrided(item.worldMatrix, sourceVectors, sourceStride, targetVectors, batch.stride,
+                TransformVectorsStrided(item.worldMatrix, sourceVectors, sourceStride, targetVectors, format.stride,
                                         count);
         }
     }
 }
 
-void ProcessGeometryJob(void* userData, uint32_t index)
+void MoveMeshes(const MovedFormat& format, const MovedMesh* meshes, const GeometryBatchPart& part)
 {
     const ProfilerMarker::AutoSample sample(s_ProcessGeometryJob);
-    const DynamicBatch& batch = *static_cast<DynamicBatch*>(userData);
-    const DynamicBatch::Job& job = batch.jobs[index];
-    auto* vertices = static_cast<uint8_t*>(batch.shares[index].vertices);
-    auto* indices = static_cast<uint16_t*>(batch.shares[index].indices);
-    if (!vertices || !indices)
-        return;
-    // Strips of different jobs are drawn apart, each from its own first vertex on.
-    const bool isStrip = batch.items[job.firstItem].subMesh.topology == kPrimitiveTriangleStrip;
-    uint32_t newFirst = isStrip ? 0 : job.firstVertex;
-    for (uint32_t i = job.firstItem; i < job.firstItem + job.itemCount; ++i)
+    auto* vertices = static_cast<uint8_t*>(part.vertices);
+    uint16_t* indices = part.indices;
+    uint32_t newFirst = part.firstVertex;
+    for (uint32_t i = part.firstItem; i < part.endItem; ++i)
     {
-        const DynamicBatch::Item& item = batch.items[i];
-        indices += CopyIndices(item, indices, newFirst);
-        MoveVertices(batch, item, vertices);
-        vertices += size_t(item.subMesh.vertexCount) * batch.stride;
-        newFirst += item.subMesh.vertexCount;
+        const MovedMesh& mesh = meshes[i];
+        indices += CopyIndices(mesh, indices, newFirst);
+        MoveVertices(format, mesh, vertices);
+        vertices += size_t(mesh.subMesh.vertexCount) * format.stride;
+        newFirst += mesh.subMesh.vertexCount;
     }
-}
-
-/// One stream with the channels that the pass reads and the meshes have.
-void BuildBatchFormat(const VertexChannelLayout& source, uint32_t channels, DynamicBatch& batch)
-{
-    batch.format = {};
-    batch.stride = 0;
-    for (uint32_t i = 0; i < kShaderChannelCount; ++i)
-    {
-        const ChannelInfo& channel = source.channels[i];
-        if (!(channels >> i & 1) || !channel.IsPresent())
-            continue;
-        batch.format.channels[i] = {0, uint8_t(batch.stride), channel.format, channel.dimension};
-        batch.stride += channel.GetSize();
-    }
-}
-
-/// Divides the parts among the jobs. Returns how many jobs there are.
-uint32_t FillJobs(const dynamic_array<Part>& parts, DynamicBatch& batch)
-{
-    const uint32_t workers = uint32_t(std::max(GetJobQueueWorkerCount(), 1));
-    const uint32_t mostVertices = std::max(kLeastJobVertices, kMostDynamicIndices / workers);
-    uint32_t jobCount = 0;
-    uint32_t firstVertex = 0;
-    for (uint32_t i = 0; i < parts.size(); ++i)
-    {
-        const SubMesh& subMesh = *parts[i].subMesh;
-        batch.items[i] = {parts[i].node->worldMatrix, parts[i].mesh->geometry, subMesh};
-        const auto isFull = [&](const DynamicBatch::Job& job, const GeometryJobShare& share)
-        {
-            return job.itemCount == kMostJobItems || share.vertexCount >= mostVertices ||
-                   share.indexCount + GetBatchedIndexCount(subMesh, false) > kMostMeshIndices;
-        };
-        const bool isFirst = jobCount == 0 || isFull(batch.jobs[jobCount - 1], batch.shares[jobCount - 1]);
-        if (isFirst)
-        {
-            batch.jobs[jobCount] = {i, 0, firstVertex};
-            batch.shares[jobCount++] = {nullptr, nullptr, 0, 0, batch.stride, sizeof(uint16_t)};
-        }
-        ++batch.jobs[jobCount - 1].itemCount;
-        batch.shares[jobCount - 1].vertexCount += subMesh.vertexCount;
-        batch.shares[jobCount - 1].indexCount += GetBatchedIndexCount(subMesh, isFirst);
-        firstVertex += subMesh.vertexCount;
-    }
-    return jobCount;
 }
 
 void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint32_t channels)
 {
     const ProfilerMarker::AutoSample sample(s_DrawDynamic);
-    DynamicBatch* batch;
-    BatchAllocator memory;
-    const int32_t root = memory.Add(&batch, 1);
-    memory.AddInside<GeometryJobShare>(root, offsetof(DynamicBatch, shares), parts.size());
-    memory.AddInside<DynamicBatch::Job>(root, offsetof(DynamicBatch, jobs), parts.size());
-    memory.AddInside<DynamicBatch::Item>(root, offsetof(DynamicBatch, items), parts.size());
-    memory.Commit(kMemTempJobAlloc);
-    BuildBatchFormat(parts[0].mesh->geometry->vertices.GetChannels(), channels, *batch);
-    const uint32_t jobCount = FillJobs(parts, *batch);
-    for (const Part& part : parts)
-        part.mesh->geometry->AddRef();
-
-    // Lists are drawn as one, strips by their jobs.
-    const GfxPrimitiveType topology = parts[0].subMesh->topology;
-    const bool isStrip = topology == kPrimitiveTriangleStrip;
-    dynamic_array<DrawBuffersRange> ranges(kMemTempAlloc);
-    uint32_t vertexCount = 0;
-    uint32_t indexCount = 0;
-    for (uint32_t i = 0; i < jobCount; ++i)
-    {
-        if (isStrip || i == 0)
-        {
-            DrawBuffersRange& range = ranges.emplace_back();
-            range.topology = topology == kPrimitiveQuads ? kPrimitiveTriangles : topology;
-            range.firstIndexByte = indexCount * sizeof(uint16_t);
-            range.baseVertex = vertexCount;
-        }
-        ranges.back().vertexCount += batch->shares[i].vertexCount;
-        ranges.back().indexCount += batch->shares[i].indexCount;
-        vertexCount += batch->shares[i].vertexCount;
-        indexCount += batch->shares[i].indexCount;
-    }
-
-    const GeometryBufferReference vertices = {nullptr, false, kGfxBufferVertex};
-    const GeometryBufferReference indices = {nullptr, false, kGfxBufferIndex};
-    const uint32_t stride = batch->stride;
+    const MovedFormat format(parts[0].mesh->geometry->vertices.GetChannels(), channels);
     bool usesDefaultStream;
     VertexDeclaration* declaration =
-        device.GetVertexDeclaration(BuildChannelLayout(batch->format, channels, 1, usesDefaultStream), 1);
-    device.AllocateTransientGeometry(kGfxBufferVertex, vertexCount, stride);
-    device.AllocateTransientGeometry(kGfxBufferIndex, indexCount, sizeof(uint16_t));
-    GeometryJobFence fence = CreateGeometryJobFence();
-    const auto freeBatch = [](void* userData) { FreeWithLabel(userData, kMemTempJobAlloc); };
-    device.ScheduleGeometryJobsWithFence({fence, &ProcessGeometryJob, freeBatch, batch, batch->shares, jobCount},
-                                         vertices, indices);
+        device.GetVertexDeclaration(BuildChannelLayout(format.layout, channels, 1, usesDefaultStream), 1);
+    const GfxPrimitiveType topology = parts[0].subMesh->topology;
+    GeometryBatch<MovedMesh, MovedFormat> batch(topology == kPrimitiveQuads ? kPrimitiveTriangles : topology,
+                                                format.stride, uint32_t(parts.size()), format);
+    for (const Part& part : parts)
+    {
+        part.mesh->geometry->AddRef();
+        batch.Add({part.node->worldMatrix, part.mesh->geometry, *part.subMesh}, part.subMesh->vertexCount,
+                  GetBatchedIndexCount(*part.subMesh, batch.IsPartFull()));
+    }
+    batch.Schedule(device, &MoveMeshes);
     device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
-    device.PutGeometryJobFence(fence);
-    device.DrawVertexStreams(indices, sizeof(uint16_t), vertices, stride, ranges.data(), ranges.size(), declaration,
-                             usesDefaultStream ? 0 : -1);
+    batch.Draw(device, declaration, usesDefaultStream);
     for (const Part& part : parts)
         device.ReleaseSharedMeshData(part.mesh->geometry);
 }

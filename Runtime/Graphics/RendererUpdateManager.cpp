@@ -30,22 +30,21 @@ RendererUpdateManager::~RendererUpdateManager()
         TransformChangeDispatch::Get().UnregisterSystem(type.system);
 }
 
-void RendererUpdateManager::RegisterType(RendererType type, const TypeCallbacks& callbacks)
+void RendererUpdateManager::WatchTransforms(RendererType type)
 {
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
     Type& entry = m_Types[type];
-    entry.callbacks = callbacks;
-    if (entry.system < 0)
+    if (!entry.IsWatching())
         entry.system = dispatch.RegisterSystem(GetRendererTypeName(type), kInterestGlobalTRS | kInterestRendererUpdate);
-    entry.systemMask = callbacks.interestMask | 1ULL << entry.system;
+    entry.systemMask = GetRendererTypeRecord(type).interestMask | 1ULL << entry.system;
     m_AllRenderersMask = dispatch.GetSystemMaskForInterests(kInterestRendererUpdate);
 }
 
-void RendererUpdateManager::InvokePerFrameCallbacks(RendererScene& scene)
+void RendererUpdateManager::BeginFrame(RendererScene& scene)
 {
-    for (const Type& type : m_Types)
-        if (type.perFrame)
-            type.perFrame(scene, m_FrameCount);
+    for (uint32_t type = 0; type < kRendererTypeCount; ++type)
+        if (const auto beginFrame = GetRendererTypeRecord(RendererType(type)).beginFrame)
+            beginFrame(scene, m_FrameCount);
 }
 
 static TransformAccess GetTransform(const Renderer& renderer)
@@ -56,7 +55,7 @@ static TransformAccess GetTransform(const Renderer& renderer)
 void RendererUpdateManager::AddRenderer(Renderer& renderer)
 {
     const Type& type = m_Types[renderer.GetRendererType()];
-    if (!type.callbacks.update)
+    if (!type.IsWatching())
         return;
     TransformChangeDispatch::Get().SetSystemInterested(GetTransform(renderer), type.system, true);
     DirtyRenderer(renderer);
@@ -65,7 +64,7 @@ void RendererUpdateManager::AddRenderer(Renderer& renderer)
 void RendererUpdateManager::RemoveRenderer(Renderer& renderer)
 {
     const Type& type = m_Types[renderer.GetRendererType()];
-    if (type.callbacks.update)
+    if (type.IsWatching())
         TransformChangeDispatch::Get().SetSystemInterested(GetTransform(renderer), type.system, false);
 }
 
@@ -82,21 +81,21 @@ void RendererUpdateManager::DirtyRenderer(Renderer& renderer)
 
 // --- Updating ---
 
-RendererUpdateRecord* RendererUpdateManager::CreateRecord(const Type& type, Renderer* renderer,
+RendererUpdateRecord* RendererUpdateManager::CreateRecord(RendererType type, Renderer* renderer,
                                                           RendererScene& scene) const
 {
-    RendererUpdateRecord* record = type.callbacks.createRecord ? type.callbacks.createRecord(renderer)
-                                                               : NewWithLabel<RendererUpdateRecord>(kMemTempJobAlloc);
+    const auto create = GetRendererTypeRecord(type).createUpdateRecord;
+    RendererUpdateRecord* record = create ? create(renderer) : NewWithLabel<RendererUpdateRecord>(kMemTempJobAlloc);
     record->sceneBounds = !renderer || renderer->IsInScene() ? scene.GetBoundsArray() : nullptr;
     record->frameCount = m_FrameCount;
-    record->system = 1ULL << type.system;
+    record->system = 1ULL << m_Types[type].system;
     return record;
 }
 
-static void Apply(const RendererUpdateManager::TypeCallbacks& callbacks, RendererUpdateRecord* record, JobFence& fence)
+static void Apply(RendererType type, RendererUpdateRecord* record, JobFence& fence)
 {
-    if (callbacks.apply)
-        return callbacks.apply(record, fence);
+    if (const auto apply = GetRendererTypeRecord(type).applyUpdate)
+        return apply(record, fence);
     SyncFence(fence);
     DeleteWithLabel(record, kMemTempJobAlloc);
 }
@@ -113,20 +112,21 @@ void RendererUpdateManager::UpdateAll(RendererScene& scene)
 {
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
     TransformChangeRequestList batch;
-    const TypeCallbacks* callbacks[kRendererTypeCount];
-    for (const Type& type : m_Types)
+    RendererType types[kRendererTypeCount];
+    for (uint32_t i = 0; i < kRendererTypeCount; ++i)
     {
-        if (!type.callbacks.update || !dispatch.HasChanges(type.systemMask))
+        const auto type = RendererType(i);
+        if (!m_Types[type].IsWatching() || !dispatch.HasChanges(m_Types[type].systemMask))
             continue;
-        callbacks[batch.requests.size()] = &type.callbacks;
-        dispatch.AddChangeRequest(batch, type.systemMask, type.callbacks.update, nullptr,
+        types[batch.requests.size()] = type;
+        dispatch.AddChangeRequest(batch, m_Types[type].systemMask, GetRendererTypeRecord(type).update, nullptr,
                                   CreateRecord(type, nullptr, scene));
     }
     if (batch.requests.empty())
         return;
     dispatch.ProcessChangesMultiple(batch);
     for (size_t i = 0; i < batch.requests.size(); ++i)
-        Apply(*callbacks[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData), batch.requests[i].fence);
+        Apply(types[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData), batch.requests[i].fence);
     SyncFence(batch.fence);
 }
 
@@ -134,30 +134,31 @@ void RendererUpdateManager::UpdateType(RendererType type, RendererScene& scene)
 {
     const Type& entry = m_Types[type];
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
-    if (!entry.callbacks.update || !dispatch.HasChanges(entry.systemMask))
+    if (!entry.IsWatching() || !dispatch.HasChanges(entry.systemMask))
         return;
-    RendererUpdateRecord* record = CreateRecord(entry, nullptr, scene);
-    JobFence fence = dispatch.ProcessChanges(entry.systemMask, entry.callbacks.update, nullptr, record);
-    Apply(entry.callbacks, record, fence);
+    RendererUpdateRecord* record = CreateRecord(type, nullptr, scene);
+    JobFence fence = dispatch.ProcessChanges(entry.systemMask, GetRendererTypeRecord(type).update, nullptr, record);
+    Apply(type, record, fence);
 }
 
 void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& scene)
 {
-    const Type& type = m_Types[renderer.GetRendererType()];
-    if (!type.callbacks.update || !renderer.GetGameObjectPtr())
+    const RendererType type = renderer.GetRendererType();
+    const Type& entry = m_Types[type];
+    if (!entry.IsWatching() || !renderer.GetGameObjectPtr())
         return;
     const auto [hierarchy, index] = GetTransform(renderer);
     uint64_t& changedMask = hierarchy->changedMask[index];
-    const uint64_t changed = changedMask & type.systemMask;
-    const uint64_t system = 1ULL << type.system;
+    const uint64_t changed = changedMask & entry.systemMask;
+    const uint64_t system = 1ULL << entry.system;
     if ((hierarchy->interestedMask[index] & system) && changed == 0)
         return;
-    changedMask &= ~type.systemMask; // the hierarchy stays queued: others in it may have changed
+    changedMask &= ~entry.systemMask; // the hierarchy stays queued: others in it may have changed
     const TransformChangeRecord change = {hierarchy, index, changed | system};
     RendererUpdateRecord* record = CreateRecord(type, &renderer, scene);
-    type.callbacks.update(record, 0, &change, 1);
+    GetRendererTypeRecord(type).update(record, 0, &change, 1);
     JobFence fence;
-    Apply(type.callbacks, record, fence);
+    Apply(type, record, fence);
 }
 
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,

@@ -1,10 +1,6 @@
 #pragma once
 
-#include "Runtime/Graphics/Renderers/BaseRenderer.h"
-#include "Runtime/Transform/TransformChangeDispatch.h"
-
-class Renderer;
-class RendererScene;
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 
 /// What an update works with. Types that need more derive theirs from it.
 struct RendererUpdateRecord
@@ -14,37 +10,22 @@ struct RendererUpdateRecord
     uint64_t system;     ///< the type's bit among the changes of a transform
 };
 
-/// Keeps the matrices and bounds of renderers in step with their transforms. Each type of renderer says how, when its
-/// class is initialised:
-///
-///     GetRendererUpdateManager().RegisterType(kRendererLine, {.update = &UpdateTransforms});
+/// Keeps the matrices and bounds of renderers in step with their transforms. Each type of renderer says how: see
+/// RendererTypeRecord::update.
 ///
 /// Whatever reads many renderers asks for UpdateAll first; single ones are asked one by one. Main thread only; the
 /// updates run on job threads, at most one at a time for each renderer.
 class RendererUpdateManager
 {
 public:
-    struct TypeCallbacks
-    {
-        /// Gets the record as user data. Writes the renderers of the changed transforms, and their bounds in the scene.
-        TransformChangeCallback update = nullptr;
-        /// Before an update: null makes a plain record. `renderer` is null when there may be any number of them. The
-        /// manager fills in what all records have.
-        RendererUpdateRecord* (*createRecord)(Renderer* renderer) = nullptr;
-        /// On the main thread, after `update` was scheduled. Waits for the fence, and frees the record.
-        void (*apply)(RendererUpdateRecord* record, JobFence& fence) = nullptr;
-        uint64_t interestMask = 0; ///< changes of other systems that count for the type as well
-    };
-
     RendererUpdateManager() = default;
     RendererUpdateManager(const RendererUpdateManager&) = delete;
     ~RendererUpdateManager();
 
-    void RegisterType(RendererType type, const TypeCallbacks& callbacks);
-    /// Called before the renderers of each frame are updated.
-    using PerFrameCallback = void (*)(RendererScene& scene, uint32_t frameCount);
-    void SetPerFrameCallback(RendererType type, PerFrameCallback callback) { m_Types[type].perFrame = callback; }
-    void InvokePerFrameCallbacks(RendererScene& scene);
+    /// For RegisterRendererType.
+    void WatchTransforms(RendererType type);
+    /// Before the renderers of each frame are updated.
+    void BeginFrame(RendererScene& scene);
 
     // When it enters or leaves the scene.
     void AddRenderer(Renderer& renderer);
@@ -69,13 +50,13 @@ public:
 private:
     struct Type
     {
-        TypeCallbacks callbacks; // without `update`: not registered
-        PerFrameCallback perFrame = nullptr;
+        bool IsWatching() const { return system >= 0; }
+
         TransformChangeSystemHandle system = -1;
         uint64_t systemMask = 0; // of all changes that count
     };
 
-    RendererUpdateRecord* CreateRecord(const Type& type, Renderer* renderer, RendererScene& scene) const;
+    RendererUpdateRecord* CreateRecord(RendererType type, Renderer* renderer, RendererScene& scene) const;
 
     Type m_Types[kRendererTypeCount];
     uint64_t m_AllRenderersMask = 0;

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/MotionVectors.h"
+#include "Runtime/Camera/SortDistance.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -114,26 +115,17 @@ auto PreparedRendererList::GetPlace(const RenderNode& node) const -> Place
     const uint32_t group = node.sortingGroup >> 12;
     const bool isInGroup = (m_Drawing.sorting.criteria & kSortBackToFront) && group < m_Scene->sortingGroups.size();
     const SortingGroupRecord* const record = isInGroup ? &m_Scene->sortingGroups[group] : nullptr;
-    return {GetDistance(record ? record->bounds.m_Center : node.worldBounds.m_Center),
-            record ? record->sortingKey : node.sortingKey};
+    if (record)
+        return {GetDistance(record->bounds.m_Center, 0), record->sortingKey};
+    return {GetDistance(node.worldBounds.m_Center, node.sortBias), node.sortingKey};
 }
 
 /// Smaller ones are farther away.
-float PreparedRendererList::GetDistance(const Vector3f& place) const
+float PreparedRendererList::GetDistance(const Vector3f& place, float bias) const
 {
     const RendererSortSettings& sorting = m_Drawing.sorting;
-    switch (sorting.distanceMetric)
-    {
-    case RendererSortSettings::kOrthographic:
-    {
-        const Vector4f depthRow = sorting.worldToCamera.GetRow(2);
-        return Dot(depthRow.GetXYZ(), place) + depthRow.w;
-    }
-    case RendererSortSettings::kAlongAxis:
-        return -Dot(place, sorting.axis);
-    default:
-        return -SqrMagnitude(place - sorting.cameraPosition);
-    }
+    const auto mode = TransparencySortMode(int32_t(sorting.distanceMetric) + kSortPerspective);
+    return GetSortDistance(mode, place, bias, sorting.worldToCamera, sorting.cameraPosition, sorting.axis);
 }
 
 static const SubShader& GetActiveSubShader(const Shader& shader)
@@ -251,7 +243,7 @@ auto PreparedRendererList::GetPlace(const BatchDrawCommand& command, const Batch
         const uint64_t first = uint32_t(command.sortingPosition);
         const bool isThere = output.sortingPositions && first + 3 <= output.sortingFloatCount;
         const float* const position = output.sortingPositions + first;
-        distance = isThere ? GetDistance({position[0], position[1], position[2]}) : 0;
+        distance = isThere ? GetDistance({position[0], position[1], position[2]}, 0) : 0;
     }
     return {std::isnan(distance) ? INFINITY : distance, kDefaultKey};
 }

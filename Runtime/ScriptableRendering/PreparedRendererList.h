@@ -69,7 +69,7 @@ private:
     void FindPasses(const SharedMaterialData& material, bool hasOwnMotion, dynamic_array<int32_t>& passes) const;
     Place GetPlace(const RenderNode& node) const;
     Place GetPlace(const BatchDrawCommand& command, const BatchCullingOutput& output) const;
-    float GetDistance(const Vector3f& place) const;
+    float GetDistance(const Vector3f& place, float bias) const;
     DrawOrderKey GetOrder(const Item& item, uint32_t position, const Place& place, int32_t queue) const;
 
     const RenderStateOverride* FindStates(const Item& item) const;

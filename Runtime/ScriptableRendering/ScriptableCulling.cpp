@@ -4,6 +4,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -80,6 +81,10 @@ std::unique_ptr<ScriptableCullResults> ScriptableCullResults::Cull(const Scripta
     view.portalStates = GetRendererScene().GetPortalStates();
     if (!camera->CullView(results->m_Cull, parameters.shadowDistance))
         return nullptr;
+    results->m_Cull.SyncSceneReaders();
+    InvokeRendererTypeWillRender(results->m_Cull.visibleRenderersByType,
+                                 CullingViewInfo::FromCamera(*camera, camera->GetWorldToCameraMatrix()));
+    UpdateAllRenderers();
     results->m_Lock.emplace(GetRendererScene(), parameters.cameraID);
 
     results->m_Scene = &results->m_Cull.GetOrCreateSharedRendererScene();

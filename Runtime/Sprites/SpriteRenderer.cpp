@@ -43,8 +43,7 @@ void SpriteRenderer::Transfer(TransferFunction& transfer)
     TransferEnum(transfer, m_SpriteSortPoint, "m_SpriteSortPoint", kMetaReference);
 }
 IMPLEMENT_OBJECT_TRANSFER(SpriteRenderer)
-REGISTER_NATIVE_CLASS(SpriteRenderer, "Core",
-                      {.initialize = &SpriteRenderer::InitializeClass, .cleanup = &SpriteRenderer::CleanupClass})
+REGISTER_NATIVE_CLASS(SpriteRenderer, "Core", {.initialize = &SpriteRenderer::InitializeClass})
 
 // --- Life ---
 

@@ -94,7 +94,6 @@ public:
     void DeactivateDeformableBuffer();
 
     static void InitializeClass();
-    static void CleanupClass();
 
 private:
     ~SpriteRenderer() override;

@@ -2,9 +2,8 @@
 
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 #include "Runtime/Camera/Culling/CullResults.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
-#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -24,19 +23,13 @@ static ProfilerMarker s_Render("TilemapRenderer.Render", kProfilerRender);
 void TilemapRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // tiles are seen from both sides
-    GetRendererUpdateManager().RegisterType(kRendererTilemap,
-                                            {.update = &UpdateRendererTransforms<TilemapRenderer, kMirrored>});
-    RenderNodeCallbacks::Register(
-        kRendererTilemap,
-        {.buildOnMainThread = &BuildNodes<false>, .buildOnJob = &BuildNodes<true>, .countNodes = &CountNodes});
-    GlobalCallbacks::Get().rendererTypeWillRender[kRendererTilemap].Register(&OnVisible);
+    RegisterRendererType(kRendererTilemap, {.update = &UpdateRendererTransforms<TilemapRenderer, kMirrored>,
+                                            .willRender = &OnVisible,
+                                            .buildOnMainThread = &BuildNodes<false>,
+                                            .buildOnJob = &BuildNodes<true>,
+                                            .countNodes = &CountNodes});
     GetMessageHandler().Register<TilemapRenderer, &TilemapRenderer::TilemapChanged>(kOnTilemapChanged);
     RegisterTileMessage<TilemapRenderer, &TilemapRenderer::TileChanged>(kOnTilemapTileChanged);
-}
-
-void TilemapRenderer::CleanupClass()
-{
-    GlobalCallbacks::Get().rendererTypeWillRender[kRendererTilemap].Unregister(&OnVisible);
 }
 
 // --- Chunks ---

@@ -13,8 +13,7 @@
 
 #include <cmath>
 
-REGISTER_NATIVE_CLASS(TilemapRenderer, "Tilemap",
-                      {.initialize = &TilemapRenderer::InitializeClass, .cleanup = &TilemapRenderer::CleanupClass})
+REGISTER_NATIVE_CLASS(TilemapRenderer, "Tilemap", {.initialize = &TilemapRenderer::InitializeClass})
 
 template <class TransferFunction>
 void TilemapRenderer::Transfer(TransferFunction& transfer)

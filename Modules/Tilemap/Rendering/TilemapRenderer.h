@@ -45,7 +45,6 @@ public:
 
     TilemapRenderer(MemLabelId label, ObjectCreationMode mode);
     static void InitializeClass();
-    static void CleanupClass();
 
     void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;

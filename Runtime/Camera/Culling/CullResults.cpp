@@ -4,9 +4,9 @@
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
-#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
@@ -165,6 +165,5 @@ void InvokeRendererTypeWillRender(const dynamic_array<BaseRenderer*>* renderers,
 {
     for (uint32_t type = 0; type < kRendererTypeCount; ++type)
         if (!renderers[type].empty())
-            GlobalCallbacks::Get().rendererTypeWillRender[type].Invoke(renderers[type].data(), renderers[type].size(),
-                                                                       view);
+            GetRendererTypeRecord(RendererType(type)).willRender(renderers[type].data(), renderers[type].size(), view);
 }

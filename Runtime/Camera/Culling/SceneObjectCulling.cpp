@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Camera/Culling/SceneNodeFilters.h"
-#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -253,7 +253,7 @@ void PrepareSceneNodes(CullResults& cull)
     preparation->cull = &cull;
     preparation->jobCount = uint32_t(CalculateJobBlockCount(nodeCount, 500));
     for (uint32_t type = 0; type < kRendererTypeCount; ++type)
-        preparation->isTypePrepared[type] = GlobalCallbacks::Get().rendererTypeWillRender[type].GetCount() > 0;
+        preparation->isTypePrepared[type] = GetRendererTypeRecord(RendererType(type)).willRender != nullptr;
     ScheduleJobForEachDepends(cull.prepareSceneNodesFence, &FindNodesToPrepare, preparation, preparation->jobCount,
                               cull.sceneObjectCullingFence, &CombineNodesToPrepare);
 }

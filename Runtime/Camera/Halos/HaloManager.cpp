@@ -1,14 +1,13 @@
 #include "Runtime/Camera/Halos/HaloManager.h"
 
-#include "Runtime/Allocator/BatchAllocator.h"
 #include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -46,7 +45,6 @@ void HaloManager::RemoveHalo(const Component& owner)
 
 namespace
 {
-constexpr uint32_t kHalosPerJob = 64;
 constexpr uint32_t kVerticesPerHalo = 21;
 
 struct Vertex
@@ -65,12 +63,8 @@ struct VisibleHalo
     float size;
 };
 
-/// What the geometry jobs read, in one block.
-struct HaloBatch
+struct HaloView
 {
-    VisibleHalo* halos;
-    GeometryJobShare* shares; ///< of each job
-    uint32_t count;
     Vector3f cameraPosition;
     bool isInWorld; ///< else the vertices are as the camera sees them
 };
@@ -89,15 +83,15 @@ ColorRGBA32 GetFadedColor(const VisibleHalo& halo)
     return GetActiveColorSpace() == kLinearColorSpace ? ColorRGBA32(GammaToLinearSpace(ColorRGBAf(color))) : color;
 }
 
-void WriteHalo(const HaloBatch& batch, const VisibleHalo& halo, Vertex* out)
+void WriteHalo(const HaloView& view, const VisibleHalo& halo, Vertex* out)
 {
     constexpr Vector2f kRim[] = {{-1, 0}, {-1, -1}, {0, -1}, {1, -1}, {1, 0}, {1, 1}, {0, 1}, {-1, 1}, {-1, 0}};
     constexpr float kBulge = 0.333F; // the middle comes towards the camera
     Vector3f middle = halo.viewPosition, right = Vector3f::kXAxis, up = Vector3f::kYAxis, towards = Vector3f::kZAxis;
-    if (batch.isInWorld)
+    if (view.isInWorld)
     {
         middle = halo.position;
-        towards = NormalizeSafe(batch.cameraPosition - middle, Vector3f::kZAxis);
+        towards = NormalizeSafe(view.cameraPosition - middle, Vector3f::kZAxis);
         right = NormalizeSafe(Cross(Vector3f::kYAxis, towards), Vector3f::kXAxis);
         up = Cross(towards, right);
     }
@@ -114,13 +108,11 @@ void WriteHalo(const HaloBatch& batch, const VisibleHalo& halo, Vertex* out)
     *out++ = center;
 }
 
-void WriteHalosJob(void* userData, uint32_t job)
+void WriteHalos(const HaloView& view, const VisibleHalo* halos, const GeometryBatchPart& part)
 {
-    const auto& batch = *static_cast<const HaloBatch*>(userData);
-    auto* vertices = static_cast<Vertex*>(batch.shares[job].vertices);
-    const uint32_t end = std::min((job + 1) * kHalosPerJob, batch.count);
-    for (uint32_t i = job * kHalosPerJob; vertices && i < end; ++i, vertices += kVerticesPerHalo)
-        WriteHalo(batch, batch.halos[i], vertices);
+    auto* vertices = static_cast<Vertex*>(part.vertices);
+    for (uint32_t i = part.firstItem; i < part.endItem; ++i, vertices += kVerticesPerHalo)
+        WriteHalo(view, halos[i], vertices);
 }
 } // namespace
 
@@ -145,43 +137,24 @@ void HaloManager::RenderHalos(const Matrix4x4f& worldToCamera)
     if (visible.empty())
         return;
 
-    const auto count = uint32_t(visible.size());
-    const uint32_t jobCount = (count + kHalosPerJob - 1) / kHalosPerJob;
-    HaloBatch* batch = nullptr;
-    BatchAllocator memory;
-    const int32_t root = memory.Add(&batch, 1);
-    memory.AddInside(root, offsetof(HaloBatch, halos), count, visible.data(), count);
-    memory.AddInside<GeometryJobShare>(root, offsetof(HaloBatch, shares), jobCount);
-    memory.Commit(kMemTempJobAlloc);
-    batch->count = count;
-    batch->cameraPosition = camera->GetPosition();
-    const bool isInWorld = batch->isInWorld = camera->GetStereoEnabled();
-    for (uint32_t job = 0; job < jobCount; ++job)
-    {
-        batch->shares[job].vertexCount = std::min(count - job * kHalosPerJob, kHalosPerJob) * kVerticesPerHalo;
-        batch->shares[job].vertexStride = sizeof(Vertex);
-    }
-
     GfxDevice& device = *GetGfxDevice();
-    const GeometryBufferReference vertices = {nullptr, false, kGfxBufferVertex};
-    device.AllocateTransientGeometry(kGfxBufferVertex, count * kVerticesPerHalo, sizeof(Vertex));
-    GeometryJobFence fence = CreateGeometryJobFence();
-    const auto freeBatch = [](void* userData) { FreeWithLabel(userData, kMemTempJobAlloc); };
-    device.ScheduleGeometryJobsWithFence({fence, &WriteHalosJob, freeBatch, batch, batch->shares, jobCount}, vertices,
-                                         {});
+    const bool isInWorld = camera->GetStereoEnabled();
+    GeometryBatch<VisibleHalo, HaloView> batch(kPrimitiveTriangleStrip, sizeof(Vertex), uint32_t(visible.size()),
+                                               {camera->GetPosition(), isInWorld});
+    for (const VisibleHalo& halo : visible)
+        batch.Add(halo, kVerticesPerHalo, 0);
+    batch.Schedule(device, &WriteHalos);
 
     const Matrix4x4f view = device.GetViewMatrix(), world = device.GetWorldMatrix();
     if (!isInWorld)
         device.SetViewMatrix(Matrix4x4f::identity);
     device.SetWorldMatrix(Matrix4x4f::identity);
     const uint32_t channels = material->SetPass(0);
-    device.PutGeometryJobFence(fence);
     if (channels != Material::kCannotBeSet)
     {
         bool usesDefaultStream;
         VertexDeclaration* declaration = s_Format->GetVertexDeclaration(device, channels, usesDefaultStream);
-        const DrawBuffersRange range = {.topology = kPrimitiveTriangleStrip, .vertexCount = count * kVerticesPerHalo};
-        device.DrawVertexStreams({}, 0, vertices, sizeof(Vertex), &range, 1, declaration, usesDefaultStream ? 0 : -1);
+        batch.Draw(device, declaration, usesDefaultStream);
     }
     if (!isInWorld)
         device.SetViewMatrix(view);

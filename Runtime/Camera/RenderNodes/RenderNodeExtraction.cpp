@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Graphics/BatchRendererGroup/BatchRendererCulling.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Lighting/Projectors/ProjectorNodes.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
@@ -13,8 +14,6 @@ static ProfilerMarker s_PrepareRenderNodes("RenderLoop.PrepareRenderNodes", kPro
 static ProfilerMarker s_AddProjectorNodes("RenderLoop.PrepareRenderNodes.AddProjectorNodes", kProfilerRender);
 
 // --- The types ---
-
-RenderNodeCallbacks RenderNodeCallbacks::s_Callbacks[kRendererTypeCount];
 
 static void DeferToMainThread(RenderNodeQueuePrepareContext& context)
 {
@@ -32,17 +31,6 @@ static void AskEachRenderer(RenderNodeQueuePrepareContext& context)
             if (node != BaseRenderer::kNoNode)
                 context.outputIndex = uint32_t(node) + 1;
         });
-}
-
-RenderNodeCallbacks RenderNodeCallbacks::Get(RendererType type)
-{
-    RenderNodeCallbacks callbacks = s_Callbacks[type];
-    if (!callbacks.buildOnMainThread)
-    {
-        callbacks.buildOnMainThread = &AskEachRenderer;
-        callbacks.buildOnJob = &DeferToMainThread;
-    }
-    return callbacks;
 }
 
 uint32_t RenderNodeQueuePrepareContext::GetLODFade(const SceneNode& sceneNode) const
@@ -74,9 +62,12 @@ static void ExecuteRenderQueueJob(void* userData, uint32_t index)
     const ProfilerMarker::AutoSample sample(s_PrepareRenderNodes);
     auto& extraction = *static_cast<RenderQueueExtractionContext*>(userData);
     RenderNodeQueuePrepareContext& context = extraction.jobs[index];
-    RenderNodeCallbacks::Builder builders[kRendererTypeCount];
+    RendererTypeRecord::NodeBuilder builders[kRendererTypeCount];
     for (uint32_t type = 0; type < kRendererTypeCount; ++type)
-        builders[type] = RenderNodeCallbacks::Get(RendererType(type)).buildOnJob;
+    {
+        const auto builder = GetRendererTypeRecord(RendererType(type)).buildOnJob;
+        builders[type] = builder ? builder : &DeferToMainThread;
+    }
 
     const ObjectRegistryLock lock(ObjectRegistryLock::kRead);
     const uint64_t first = extraction.blocks[index].first;
@@ -174,7 +165,7 @@ RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue,
         context.outputIndex = extraction->jobCount > 0 ? uint32_t(extraction->blocks[job].first) : 0;
     }
     for (uint32_t type = 0; type < kRendererTypeCount; ++type)
-        if (const auto begin = RenderNodeCallbacks::Get(RendererType(type)).begin)
+        if (const auto begin = GetRendererTypeRecord(RendererType(type)).beginExtraction)
             extraction->typeValues[type] = begin(*extraction);
 
     JobFence ready;
@@ -188,7 +179,7 @@ RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue,
     return extraction;
 }
 
-/// Calls the function with each context that has deferred renderers, and with the callbacks of their types.
+/// Calls the function with each context that has deferred renderers, and with the records of their types.
 template <class Function>
 static void ForEachDeferred(RenderQueueExtractionContext& extraction, Function function)
 {
@@ -198,7 +189,7 @@ static void ForEachDeferred(RenderQueueExtractionContext& extraction, Function f
             EnterList(context, listIndex);
             context.position = position;
             context.endPosition = position + 1;
-            function(context, RenderNodeCallbacks::Get(context.GetSceneNode().renderer->GetRendererType()));
+            function(context, GetRendererTypeRecord(context.GetSceneNode().renderer->GetRendererType()));
         }
 }
 
@@ -207,19 +198,19 @@ static uint32_t BuildDeferredNodes(RenderQueueExtractionContext& extraction, uin
 {
     size_t moreNodes = 0; // than there are renderers
     ForEachDeferred(extraction,
-                    [&](const RenderNodeQueuePrepareContext& context, const RenderNodeCallbacks& callbacks)
+                    [&](const RenderNodeQueuePrepareContext& context, const RendererTypeRecord& type)
                     {
-                        moreNodes += callbacks.countNodes ? callbacks.countNodes(*context.GetSceneNode().renderer)
-                                                          : callbacks.nodesPerRenderer;
+                        moreNodes +=
+                            type.countNodes ? type.countNodes(*context.GetSceneNode().renderer) : type.nodesPerRenderer;
                         --moreNodes;
                     });
     RenderNode* const nodes = RenderNodeExtraction::ReserveMore(extraction.queue, moreNodes);
     ForEachDeferred(extraction,
-                    [&](RenderNodeQueuePrepareContext& context, const RenderNodeCallbacks& callbacks)
+                    [&](RenderNodeQueuePrepareContext& context, const RendererTypeRecord& type)
                     {
                         context.nodes = nodes;
                         context.outputIndex = nodeCount;
-                        callbacks.buildOnMainThread(context);
+                        (type.buildOnMainThread ? type.buildOnMainThread : &AskEachRenderer)(context);
                         nodeCount = context.outputIndex;
                     });
     return nodeCount;
@@ -256,7 +247,7 @@ bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatch
     RenderNodeExtraction::Reserve(queue, queue.GetNodeCount());
 
     for (uint32_t type = 0; type < kRendererTypeCount; ++type)
-        if (const auto end = RenderNodeCallbacks::Get(RendererType(type)).end)
+        if (const auto end = GetRendererTypeRecord(RendererType(type)).endExtraction)
             end(extraction->typeValues[type]);
     const bool isNew = queue.GetNodeCount() != extraction->baseNodeCount;
     DeleteWithLabel(extraction, kMemTempJobAlloc);

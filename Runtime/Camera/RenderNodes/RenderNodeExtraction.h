@@ -2,8 +2,8 @@
 
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/LightProbeContext.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/Jobs/JobBlocks.h"
 
 class JobBatchDispatcher;

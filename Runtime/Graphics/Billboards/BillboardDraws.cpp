@@ -2,9 +2,9 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
-#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
@@ -103,64 +103,35 @@ void DrawBillboardNode(const RenderNodeQueue& queue, const RenderItem& item, uin
     vbo.DrawChunk(declaration, usesDefaultStream);
 }
 
-/// Billboards with the same data, whose jobs write them.
-struct BillboardBatch
+/// All have the same data.
+void WriteBillboards(const SharedObjectRef<const BillboardData>& common, const Billboard* billboards,
+                     const GeometryBatchPart& part)
 {
-    static constexpr size_t kPerJob = 512;
-
-    static void Write(void* userData, uint32_t job)
+    const ProfilerMarker::AutoSample sample(s_BatchJob);
+    const BillboardData& data = *common.Get();
+    auto* vertices = static_cast<Vertex*>(part.vertices);
+    uint16_t* indices = part.indices;
+    for (uint32_t i = part.firstItem; i < part.endItem; ++i)
     {
-        const ProfilerMarker::AutoSample sample(s_BatchJob);
-        const auto& batch = *static_cast<const BillboardBatch*>(userData);
-        const BillboardData& data = *batch.data.Get();
-        auto* vertices = static_cast<Vertex*>(batch.shares[job].vertices);
-        auto* indices = static_cast<uint16_t*>(batch.shares[job].indices);
-        const size_t end = std::min((job + 1) * kPerJob, batch.billboards.size());
-        for (size_t i = job * kPerJob; vertices && indices && i < end; ++i)
-        {
-            WriteBillboard(batch.billboards[i], uint32_t(i * data.vertices.size()), vertices, indices);
-            vertices += data.vertices.size();
-            indices += data.indices.size();
-        }
+        WriteBillboard(billboards[i], uint32_t(i * data.vertices.size()), vertices, indices);
+        vertices += data.vertices.size();
+        indices += data.indices.size();
     }
-    static void Finish(void* userData) { DeleteWithLabel(static_cast<BillboardBatch*>(userData), kMemTempJobAlloc); }
-
-    SharedObjectRef<const BillboardData> data;
-    dynamic_array<Billboard> billboards{kMemTempJobAlloc};
-    dynamic_array<GeometryJobShare> shares{kMemTempJobAlloc};
-};
+}
 
 void DrawBatch(GfxDevice& device, const Billboard* billboards, size_t count, uint32_t channels)
 {
+    constexpr uint32_t kPerJob = 512;
     const BillboardData& data = *billboards->data;
-    const auto vertexCount = uint32_t(data.vertices.size());
-    const auto indexCount = uint32_t(data.indices.size());
-    auto* batch = NewWithLabel<BillboardBatch>(kMemTempJobAlloc);
-    batch->data = SharedObjectRef<const BillboardData>(&data);
-    batch->billboards.assign(billboards, billboards + count);
-    for (size_t i = 0; i < count; i += BillboardBatch::kPerJob)
-    {
-        const auto inJob = uint32_t(std::min(count - i, BillboardBatch::kPerJob));
-        batch->shares.push_back(
-            {nullptr, nullptr, inJob * vertexCount, inJob * indexCount, sizeof(Vertex), sizeof(uint16_t)});
-    }
-
-    const GeometryBufferReference vertices = {nullptr, false, kGfxBufferVertex};
-    const GeometryBufferReference indices = {nullptr, false, kGfxBufferIndex};
-    const DrawBuffersRange range = {.indexCount = uint32_t(count) * indexCount,
-                                    .vertexCount = uint32_t(count) * vertexCount};
-    device.AllocateTransientGeometry(kGfxBufferVertex, range.vertexCount, sizeof(Vertex));
-    device.AllocateTransientGeometry(kGfxBufferIndex, range.indexCount, sizeof(uint16_t));
-    GeometryJobFence fence = CreateGeometryJobFence();
-    device.ScheduleGeometryJobsWithFence({fence, &BillboardBatch::Write, &BillboardBatch::Finish, batch,
-                                          batch->shares.data(), uint32_t(batch->shares.size())},
-                                         vertices, indices);
+    GeometryBatch<Billboard, SharedObjectRef<const BillboardData>> batch(
+        kPrimitiveTriangles, sizeof(Vertex), uint32_t(count), SharedObjectRef<const BillboardData>(&data), kPerJob);
+    for (size_t i = 0; i < count; ++i)
+        batch.Add(billboards[i], uint32_t(data.vertices.size()), uint32_t(data.indices.size()));
+    batch.Schedule(device, &WriteBillboards);
     SetProperties(device, data);
-    device.PutGeometryJobFence(fence);
     bool usesDefaultStream;
     VertexDeclaration* declaration = s_Format->GetVertexDeclaration(device, channels, usesDefaultStream);
-    device.DrawVertexStreams(indices, sizeof(uint16_t), vertices, sizeof(Vertex), &range, 1, declaration,
-                             usesDefaultStream ? 0 : -1);
+    batch.Draw(device, declaration, usesDefaultStream);
 }
 
 void DrawBillboardNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)

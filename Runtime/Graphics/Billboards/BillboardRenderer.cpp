@@ -24,7 +24,7 @@ REGISTER_NATIVE_CLASS(BillboardRenderer, "Core", {.initialize = &BillboardRender
 
 void BillboardRenderer::InitializeClass()
 {
-    GetRendererUpdateManager().RegisterType(kRendererBillboard, {.update = &UpdateTransforms});
+    RegisterRendererType(kRendererBillboard, {.update = &UpdateTransforms});
 }
 
 BillboardRenderer::BillboardRenderer(MemLabelId label, ObjectCreationMode mode)

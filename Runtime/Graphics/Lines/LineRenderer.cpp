@@ -28,19 +28,12 @@ void LineRenderer::Transfer(TransferFunction& transfer)
         m_ApplyActiveColorSpace = false;
 }
 IMPLEMENT_OBJECT_TRANSFER(LineRenderer)
-REGISTER_NATIVE_CLASS(LineRenderer, "Core",
-                      {.initialize = &LineRenderer::InitializeClass, .cleanup = &LineRenderer::CleanupClass})
+REGISTER_NATIVE_CLASS(LineRenderer, "Core", {.initialize = &LineRenderer::InitializeClass})
 
 void LineRenderer::InitializeClass()
 {
     RegisterAllowNameConversion("LineRenderer", "m_WorldSpace", "m_UseWorldSpace");
-    GetRendererUpdateManager().RegisterType(kRendererLine, {.update = &UpdateJob});
-    RegisterCallbacks(kRendererLine);
-}
-
-void LineRenderer::CleanupClass()
-{
-    UnregisterCallbacks(kRendererLine);
+    RegisterRendererType(kRendererLine, {.update = &UpdateJob, .willRender = &ScheduleGeometryJobs});
 }
 
 LineRenderer::LineRenderer(MemLabelId label, ObjectCreationMode mode)

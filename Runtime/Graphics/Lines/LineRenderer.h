@@ -45,7 +45,6 @@ public:
     void SetLoop(bool loop);
 
     static void InitializeClass();
-    static void CleanupClass();
 
 protected:
     ~LineRenderer() override;

@@ -4,7 +4,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
-#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
@@ -247,16 +246,6 @@ void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t 
     for (StripRenderer* renderer : scheduled)
         renderer->m_Buffers = SharedObjectRef<LineStripBuffers>(made);
     made->Release();
-}
-
-void StripRenderer::RegisterCallbacks(RendererType type)
-{
-    GlobalCallbacks::Get().rendererTypeWillRender[type].Register(&ScheduleGeometryJobs);
-}
-
-void StripRenderer::UnregisterCallbacks(RendererType type)
-{
-    GlobalCallbacks::Get().rendererTypeWillRender[type].Unregister(&ScheduleGeometryJobs);
 }
 
 void StripRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)

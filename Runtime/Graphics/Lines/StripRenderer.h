@@ -74,8 +74,8 @@ protected:
     /// Where strips that don't face the camera are looked at from.
     virtual Vector3f GetOrigin(const Matrix4x4f& localToWorld) = 0;
 
-    static void RegisterCallbacks(RendererType type);
-    static void UnregisterCallbacks(RendererType type);
+    /// For RendererTypeRecord::willRender.
+    static void ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info);
 
     bool m_ApplyActiveColorSpace = true;
     SpriteMaskInteraction m_MaskInteraction = kSpriteIgnoresMasks;
@@ -87,7 +87,6 @@ private:
     struct Job;
     struct Jobs;
 
-    static void ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info);
     void FillStrip(LineStrip& strip, const Points& points, const View& view, const Matrix4x4f& pointMatrix);
     void UpdateMaskProperty();
 

@@ -48,14 +48,13 @@ REGISTER_NATIVE_CLASS(TrailRenderer, "Core",
 void TrailRenderer::InitializeClass()
 {
     s_MoveSystem = TransformChangeDispatch::Get().RegisterSystem("gTrailRendererAddPointSystem", kInterestGlobalTRS);
-    GetRendererUpdateManager().RegisterType(kRendererTrail,
-                                            {.update = &UpdateJob, .interestMask = 1ULL << s_MoveSystem});
-    RegisterCallbacks(kRendererTrail);
+    RegisterRendererType(
+        kRendererTrail,
+        {.update = &UpdateJob, .interestMask = 1ULL << s_MoveSystem, .willRender = &ScheduleGeometryJobs});
 }
 
 void TrailRenderer::CleanupClass()
 {
-    UnregisterCallbacks(kRendererTrail);
     TransformChangeDispatch::Get().UnregisterSystem(s_MoveSystem);
 }
 

@@ -2,8 +2,8 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/BatchRendering.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -84,12 +84,12 @@ void MeshRenderer::InitializeClass()
     GetMessageHandler().Register<MeshRenderer, &MeshRenderer::OnDidModifyMesh>(kOnDidModifyMesh);
     GetMessageHandler().Register<MeshRenderer, &MeshRenderer::OnDidModifyMesh>(kOnDidModifyMeshBounds);
     GetMessageHandler().Register<MeshRenderer, &MeshRenderer::OnDidModifyMeshDelete>(kOnDidModifyMeshDelete);
-    RenderNodeCallbacks::Register(kRendererMesh, {&BuildNodes<false>, &BuildNodes<true>});
-    GetRendererUpdateManager().RegisterType(kRendererMesh,
-                                            {.update = &UpdateTransformsJob,
-                                             .createRecord = [](Renderer*) -> RendererUpdateRecord*
-                                             { return NewWithLabel<MeshRendererUpdate>(kMemTempJobAlloc); },
-                                             .apply = &FinalizeUpdate});
+    RegisterRendererType(kRendererMesh, {.update = &UpdateTransformsJob,
+                                         .createUpdateRecord = [](Renderer*) -> RendererUpdateRecord*
+                                         { return NewWithLabel<MeshRendererUpdate>(kMemTempJobAlloc); },
+                                         .applyUpdate = &FinalizeUpdate,
+                                         .buildOnMainThread = &BuildNodes<false>,
+                                         .buildOnJob = &BuildNodes<true>});
 }
 
 // --- Life ---

@@ -3,9 +3,9 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
@@ -60,8 +60,8 @@ BaseRenderer::~BaseRenderer()
 
 void BaseRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)
 {
-    auto& callbacks = GlobalCallbacks::Get().rendererTypeWillRender[GetRendererType()];
-    if (skip || callbacks.GetCount() == 0)
+    const auto willRender = GetRendererTypeRecord(GetRendererType()).willRender;
+    if (skip || !willRender)
         return;
     GfxDevice& device = *GetGfxDevice();
     const Matrix4x4f& viewMatrix = view ? *view : device.GetViewMatrix();
@@ -71,7 +71,7 @@ void BaseRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* 
             ? CullingViewInfo::FromCamera(*camera, viewMatrix)
             : CullingViewInfo::FromDeviceMatrices(viewMatrix, projection ? *projection : device.GetProjectionMatrix());
     BaseRenderer* self = this;
-    callbacks.Invoke(&self, 1, info);
+    willRender(&self, 1, info);
 }
 
 bool BaseRenderer::SetLightmapIndex(int32_t index, LightmapKind kind)

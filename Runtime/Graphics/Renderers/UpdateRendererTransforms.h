@@ -6,7 +6,7 @@
 
 /// The update of renderers that just follow their transform, each with nothing but its own place:
 ///
-///     GetRendererUpdateManager().RegisterType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer>});
+///     RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer>});
 ///
 /// `kIgnoredTypeBits`: what they don't want to know of the transform's type.
 template <class T, uint8_t kIgnoredTypeBits = 0>

@@ -1,7 +1,7 @@
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 
 #include "Runtime/Camera/Culling/CullResults.h"
-#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Lighting/Culling/ShadowCasterCulling.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Math/Ray.h"
@@ -173,7 +173,7 @@ bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const 
         {
             BaseRenderer* renderer = view.parameters->sceneNodeLists[list].nodes[casters[list].indices[i]].renderer;
             const RendererType type = renderer->GetRendererType();
-            if (GlobalCallbacks::Get().rendererTypeWillRender[type].GetCount() > 0)
+            if (GetRendererTypeRecord(type).willRender)
                 renderers[type].push_back(renderer);
         }
     }

@@ -1,15 +1,13 @@
-#include "Runtime/Allocator/BatchAllocator.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
-#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/BatchRendering.h"
 #include "Runtime/Graphics/BatchVertices.h"
+#include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
@@ -28,9 +26,6 @@ ProfilerMarker s_RenderMultiple("SpriteRenderer.RenderMultiple", kProfilerRender
 // Of one draw.
 constexpr uint32_t kMostVertices = 65535;
 constexpr uint32_t kMostIndices = 31999;
-// Of one of its jobs.
-constexpr uint32_t kMostJobItems = 64;
-constexpr uint32_t kLeastJobIndices = 4000;
 
 /// Those that the pass reads, and among colours and texture coordinates also what lies between them, so that they can
 /// be copied as one block. A texture coordinate that is missing is read from the one before it.
@@ -124,48 +119,28 @@ bool HaveSameLayout(const SpriteDraw& first, const SpriteDraw& next, uint32_t ch
     return first.maskInteraction == next.maskInteraction;
 }
 
-/// Everything that the jobs of a batch need, in one block of memory.
-struct SpriteBatch
+struct BatchedSprite
 {
-    struct Item
-    {
-        SpriteDraw draw;
-        Matrix4x4f worldMatrix;
-        ColorRGBA32 color;
-        const void* deformedVertices; ///< in the same block, or null
-    };
-    struct Job
-    {
-        uint32_t firstItem;
-        uint32_t endItem;
-        uint32_t firstVertex;
-    };
-
-    SpriteVertexLayout layout;
-    GeometryJobShare* shares;
-    Job* jobs;
-    Item* items;
-    uint8_t* deformed;
+    SpriteDraw draw;
+    Matrix4x4f worldMatrix;
+    ColorRGBA32 color;
+    const void* deformedVertices; ///< among the data of the batch, or null
 };
 
-void FillSpriteBatchJob(void* userData, uint32_t index)
+void WriteSprites(const SpriteVertexLayout& layout, const BatchedSprite* sprites, const GeometryBatchPart& part)
 {
-    const SpriteBatch& batch = *static_cast<SpriteBatch*>(userData);
-    const SpriteBatch::Job& job = batch.jobs[index];
-    auto* vertices = static_cast<uint8_t*>(batch.shares[index].vertices);
-    auto* indices = static_cast<uint16_t*>(batch.shares[index].indices);
-    if (!vertices || !indices)
-        return;
-    uint32_t firstVertex = job.firstVertex;
-    for (uint32_t i = job.firstItem; i < job.endItem; ++i)
+    auto* vertices = static_cast<uint8_t*>(part.vertices);
+    uint16_t* indices = part.indices;
+    uint32_t firstVertex = part.firstVertex;
+    for (uint32_t i = part.firstItem; i < part.endItem; ++i)
     {
-        const SpriteBatch::Item& item = batch.items[i];
-        const SharedMeshData& mesh = *item.draw.geometry;
+        const BatchedSprite& sprite = sprites[i];
+        const SharedMeshData& mesh = *sprite.draw.geometry;
         const auto* source = reinterpret_cast<const uint16_t*>(mesh.indices.data());
         indices += CopyIndicesWithVertexOffset(indices, source, uint32_t(mesh.GetIndexCount()), 0, firstVertex, false);
-        WriteVertices(vertices, item.draw, item.deformedVertices, item.worldMatrix, batch.layout, item.color);
+        WriteVertices(vertices, sprite.draw, sprite.deformedVertices, sprite.worldMatrix, layout, sprite.color);
         const uint32_t count = mesh.vertices.GetVertexCount();
-        vertices += size_t(count) * batch.layout.stride;
+        vertices += size_t(count) * layout.stride;
         firstVertex += count;
     }
 }
@@ -185,63 +160,24 @@ void DrawSpriteBatch(GfxDevice& device, const RenderNodeQueue& queue, const Rend
     for (uint32_t i = 0; i < count; ++i)
         deformedSize += getDeformedSize(GetDraw(queue, items[i]));
 
-    SpriteBatch* batch;
-    BatchAllocator memory;
-    const int32_t root = memory.Add(&batch, 1);
-    memory.AddInside<GeometryJobShare>(root, offsetof(SpriteBatch, shares), count);
-    memory.AddInside<SpriteBatch::Job>(root, offsetof(SpriteBatch, jobs), count);
-    memory.AddInside<SpriteBatch::Item>(root, offsetof(SpriteBatch, items), count);
-    memory.AddInside<uint8_t>(root, offsetof(SpriteBatch, deformed), deformedSize);
-    memory.Commit(kMemTempJobAlloc);
-    batch->layout = SpriteVertexLayout(device, GetDraw(queue, items[0]).geometry->vertices, channels);
-
-    const uint32_t workers = uint32_t(std::max(GetJobQueueWorkerCount(), 1));
-    const uint32_t mostJobIndices = std::max(kMostIndices / workers, kLeastJobIndices);
-    uint8_t* deformed = batch->deformed;
-    uint32_t jobCount = 0, vertexCount = 0, indexCount = 0;
+    const SpriteVertexLayout layout(device, GetDraw(queue, items[0]).geometry->vertices, channels);
+    GeometryBatch<BatchedSprite, SpriteVertexLayout> batch(kPrimitiveTriangles, layout.stride, count, layout, 64,
+                                                           deformedSize);
+    uint8_t* deformed = batch.GetData();
     for (uint32_t i = 0; i < count; ++i)
     {
-        const RenderNode& node = queue.GetNode(items[i].node);
         const SpriteDraw& draw = GetDraw(queue, items[i]);
         if (isFirstWithGeometry(i))
             draw.geometry->AddRef();
-        SpriteBatch::Item& item = batch->items[i];
-        item = {draw, node.worldMatrix, ToActiveColorSpaceRGBA32(draw.color), nullptr};
-        if (const size_t size = getDeformedSize(draw))
-        {
-            item.deformedVertices = memcpy(deformed, draw.deformedVertices, size);
-            deformed += size;
-        }
-        if (jobCount == 0 || batch->shares[jobCount - 1].indexCount >= mostJobIndices ||
-            i - batch->jobs[jobCount - 1].firstItem == kMostJobItems)
-        {
-            batch->jobs[jobCount] = {i, i, vertexCount};
-            batch->shares[jobCount++] = {nullptr, nullptr, 0, 0, batch->layout.stride, sizeof(uint16_t)};
-        }
-        batch->jobs[jobCount - 1].endItem = i + 1;
-        GeometryJobShare& share = batch->shares[jobCount - 1];
-        share.vertexCount += draw.geometry->vertices.GetVertexCount();
-        share.indexCount += uint32_t(draw.geometry->GetIndexCount());
-        vertexCount += draw.geometry->vertices.GetVertexCount();
-        indexCount += uint32_t(draw.geometry->GetIndexCount());
+        const size_t size = getDeformedSize(draw);
+        const void* const vertices = size > 0 ? memcpy(deformed, draw.deformedVertices, size) : nullptr;
+        deformed += size;
+        batch.Add({draw, queue.GetNode(items[i].node).worldMatrix, ToActiveColorSpaceRGBA32(draw.color), vertices},
+                  draw.geometry->vertices.GetVertexCount(), uint32_t(draw.geometry->GetIndexCount()));
     }
-
-    const GeometryBufferReference vertices = {nullptr, false, kGfxBufferVertex};
-    const GeometryBufferReference indices = {nullptr, false, kGfxBufferIndex};
-    const SpriteVertexLayout layout = batch->layout; // the jobs may be done, and the batch gone, before the draw
-    DrawBuffersRange range;
-    range.indexCount = indexCount;
-    range.vertexCount = vertexCount;
-    device.AllocateTransientGeometry(kGfxBufferVertex, vertexCount, layout.stride);
-    device.AllocateTransientGeometry(kGfxBufferIndex, indexCount, sizeof(uint16_t));
-    GeometryJobFence fence = CreateGeometryJobFence();
-    const auto freeBatch = [](void* userData) { FreeWithLabel(userData, kMemTempJobAlloc); };
-    device.ScheduleGeometryJobsWithFence({fence, &FillSpriteBatchJob, freeBatch, batch, batch->shares, jobCount},
-                                         vertices, indices);
+    batch.Schedule(device, &WriteSprites);
     device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
-    device.PutGeometryJobFence(fence);
-    device.DrawVertexStreams(indices, sizeof(uint16_t), vertices, layout.stride, &range, 1, layout.declaration,
-                             layout.usesDefaultStream ? 0 : -1);
+    batch.Draw(device, layout.declaration, layout.usesDefaultStream);
     for (uint32_t i = 0; i < count; ++i)
         if (isFirstWithGeometry(i))
             device.ReleaseSharedMeshData(GetDraw(queue, items[i]).geometry);

@@ -1,7 +1,6 @@
 // How sprite renderers become render nodes.
 
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
-#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -21,16 +20,11 @@ static ProfilerMarker s_PrepareNode("SpriteRenderer.PrepareNode", kProfilerRende
 void SpriteRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
-    GetRendererUpdateManager().RegisterType(kRendererSprite,
-                                            {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>});
-    RenderNodeCallbacks::Register(kRendererSprite, {&BuildNodes<false>, &BuildNodes<true>});
-    GlobalCallbacks::Get().rendererTypeWillRender[kRendererSprite].Register(&OnVisible);
+    RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>,
+                                           .willRender = &OnVisible,
+                                           .buildOnMainThread = &BuildNodes<false>,
+                                           .buildOnJob = &BuildNodes<true>});
     RegisterSpriteAnimationBinding();
-}
-
-void SpriteRenderer::CleanupClass()
-{
-    GlobalCallbacks::Get().rendererTypeWillRender[kRendererSprite].Unregister(&OnVisible);
 }
 
 // --- Nodes ---

@@ -1,12 +1,13 @@
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
-#include "Runtime/Camera/RenderNodes/RenderNodeCallbacks.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
@@ -98,8 +99,9 @@ LazyStaticObject<IntermediateRenderers> s_Renderers(kMemRenderer, "Rendering", "
 const InitializeCleanupRecord s_Record(
     [](void*)
     {
-        RenderNodeCallbacks::Register(kRendererSpriteGroup, {&SpriteRendererGroupRenderer::BuildNodes<false>,
-                                                             &SpriteRendererGroupRenderer::BuildNodes<true>});
+        RegisterRendererType(kRendererSpriteGroup,
+                             {.buildOnMainThread = &SpriteRendererGroupRenderer::BuildNodes<false>,
+                              .buildOnJob = &SpriteRendererGroupRenderer::BuildNodes<true>});
     },
     nullptr);
 } // namespace

@@ -2,7 +2,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SceneObjectCulling.h"
 #include "Runtime/Camera/RendererScene.h"
-#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Renderers/Tests/TestRenderer.h"
 
 #include <algorithm>
@@ -179,14 +179,16 @@ TEST_F(SceneCullingTest, WhoPreparesATypeGetsItsVisibleRenderers)
         EXPECT_NEAR(view.nearPlane, 0.5F, 1e-5F);
         EXPECT_NEAR(view.farPlane, 200, 0.1F);
     };
-    auto& callbacks = GlobalCallbacks::Get().rendererTypeWillRender[kRendererVFX];
+    const RendererTypeRecord record = GetRendererTypeRecord(kRendererVFX);
+    RendererTypeRecord preparingRecord = record;
+    preparingRecord.willRender = prepare;
     AddAt("a", 0);
     AddAt("far", 12);
     AddAt("b", 2);
     for (const bool isPrepared : {false, true})
     {
         if (isPrepared)
-            callbacks.Register(prepare);
+            RegisterRendererType(kRendererVFX, preparingRecord);
         CullResults cull;
         SetView(cull);
         SceneCulling(cull);
@@ -196,5 +198,5 @@ TEST_F(SceneCullingTest, WhoPreparesATypeGetsItsVisibleRenderers)
                                      CullingViewInfo::FromDeviceMatrices(Matrix4x4f::identity, projection));
         EXPECT_EQ(s_Count, isPrepared ? 2U : 0U);
     }
-    callbacks.Unregister(prepare);
+    RegisterRendererType(kRendererVFX, record);
 }

@@ -1,5 +1,6 @@
-#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ObjectSystem.h"
 
@@ -72,14 +73,14 @@ struct RenderNodeExtractionTest : testing::Test, JobThreads, ObjectSystem
 {
     RenderNodeExtractionTest()
     {
-        RenderManager::Initialize(); // knows the projectors
+        RenderManager::Initialize();                                     // knows the projectors
         for (const RendererType type : {kRendererSprite, kRendererLine}) // others are asked one by one
-            RenderNodeCallbacks::Register(type, {&BuildNodes<false>, &BuildNodes<true>});
+            RegisterRendererType(type, {.buildOnMainThread = &BuildNodes<false>, .buildOnJob = &BuildNodes<true>});
     }
     ~RenderNodeExtractionTest() override
     {
         for (const RendererType type : {kRendererSprite, kRendererLine})
-            RenderNodeCallbacks::Register(type, {});
+            RegisterRendererType(type, {});
         RenderManager::Cleanup();
     }
 

@@ -50,14 +50,18 @@ void SkinnedMeshRenderer::InitializeClass()
     GetMessageHandler().Register<SkinnedMeshRenderer, &SkinnedMeshRenderer::OnDidModifyMeshDelete>(
         kOnDidModifyMeshDelete);
     RegisterAllowNameConversion("SkinnedMeshRenderer", "m_LodMesh", "m_Mesh");
-    SkinnedMeshRendererManager::Initialize(
-        {.update = &UpdateJob, .createRecord = &CreateUpdateRecord, .apply = &FinalizeUpdate});
+    RegisterRendererType(kRendererSkinnedMesh, {.update = &UpdateJob,
+                                                .createUpdateRecord = &CreateUpdateRecord,
+                                                .applyUpdate = &FinalizeUpdate,
+                                                .beginFrame = &SkinnedMeshRendererManager::BeginFrame});
+    SkinnedMeshRendererManager::Initialize();
     RegisterBlendShapeAnimationBinding();
 }
 
 void SkinnedMeshRenderer::CleanupClass()
 {
     SkinnedMeshRendererManager::Cleanup();
+    RegisterRendererType(kRendererSkinnedMesh, {});
 }
 
 // --- Life ---

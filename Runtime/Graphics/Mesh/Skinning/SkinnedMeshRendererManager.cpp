@@ -12,11 +12,9 @@
 
 SkinnedMeshRendererManager* SkinnedMeshRendererManager::s_Instance;
 
-void SkinnedMeshRendererManager::Initialize(RendererUpdateManager::TypeCallbacks callbacks)
+void SkinnedMeshRendererManager::Initialize()
 {
     s_Instance = NewWithLabel<SkinnedMeshRendererManager>(kMemRenderer);
-    GetRendererUpdateManager().RegisterType(kRendererSkinnedMesh, callbacks);
-    GetRendererUpdateManager().SetPerFrameCallback(kRendererSkinnedMesh, &OncePerFrameUpdate);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes,
                       []
                       {
@@ -46,7 +44,7 @@ uint32_t GetVisibleSkinnedMeshRendererCount()
     return SkinnedMeshRendererManager::s_VisibleCount.load(std::memory_order_relaxed);
 }
 
-void SkinnedMeshRendererManager::OncePerFrameUpdate(RendererScene&, uint32_t)
+void SkinnedMeshRendererManager::BeginFrame(RendererScene&, uint32_t)
 {
     for (SkinnedMeshRenderer* renderer : Get().m_Renderers)
         if (renderer->FollowsOthers())

@@ -13,7 +13,7 @@ class SkinnedMeshRendererManager
 {
 public:
     /// As long as the class SkinnedMeshRenderer is set up.
-    static void Initialize(RendererUpdateManager::TypeCallbacks callbacks);
+    static void Initialize();
     static void Cleanup();
     static SkinnedMeshRendererManager& Get() { return *s_Instance; }
 
@@ -27,9 +27,10 @@ public:
     float GetMinBlendShapeWeight() const { return m_MinBlendShapeWeight; }
     float GetMaxBlendShapeWeight() const { return m_MaxBlendShapeWeight; }
 
-private:
-    static void OncePerFrameUpdate(RendererScene& scene, uint32_t frameCount);
+    /// For RendererTypeRecord::beginFrame.
+    static void BeginFrame(RendererScene& scene, uint32_t frameCount);
 
+private:
     friend uint32_t GetVisibleSkinnedMeshRendererCount();
 
     static SkinnedMeshRendererManager* s_Instance;

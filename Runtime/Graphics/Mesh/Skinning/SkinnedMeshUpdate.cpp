@@ -225,7 +225,7 @@ void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t 
         renderer->m_VerticesFence = CreateGeometryJobFence();
         renderer->m_NeedsSkinning = false;
         GfxBuffer* buffer = renderer->m_Vertices->vertexBuffers[0];
-        jobs.push_back({renderer->m_VerticesFence, info, {buffer, 0, buffer->GetDesc().size}, {}});
+        jobs.push_back({renderer->m_VerticesFence, info, {}, {buffer, 0, uint32_t(buffer->GetDesc().size)}, {}});
     }
     if (!jobs.empty())
         GetGfxDevice()->ScheduleGeometryJobs(&DeformSkinnedMeshJob, jobs.data(), uint32_t(jobs.size()));

@@ -37,7 +37,7 @@ public:
         Note("-");
     }
 
-    static void InitializeClass() { GetRendererUpdateManager().RegisterType(kRendererVFX, {.update = &Update}); }
+    static void InitializeClass() { RegisterRendererType(kRendererVFX, {.update = &Update}); }
 
     static inline std::string s_Trace;
     static inline uint32_t s_UpdateCount;

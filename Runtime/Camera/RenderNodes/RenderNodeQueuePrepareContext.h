@@ -7,6 +7,7 @@
 struct RenderQueueExtractionContext;
 
 /// Where one job, or the main thread, is with its share of the visible renderers, and where it writes their nodes.
+/// Types of renderers that build many nodes at a time get it: see RendererTypeRecord::buildOnJob.
 struct RenderNodeQueuePrepareContext
 {
     using bitwise_movable = RenderNodeQueuePrepareContext;
@@ -54,30 +55,4 @@ struct RenderNodeQueuePrepareContext
     PageAllocatorBlock memory;
     dynamic_array<Deferred> deferred{kMemTempJobAlloc};
     const RenderQueueExtractionContext* owner;
-};
-
-/// How a type of renderer becomes nodes, many at a time. Without an entry each is asked by itself, on the main thread:
-/// see BaseRenderer::AddAsRenderNode.
-///
-///     RenderNodeCallbacks::Register(kRendererMesh, {&BuildNodes<false>, &BuildNodes<true>});
-struct RenderNodeCallbacks
-{
-    /// Consumes the run that begins at the context's position: see RenderNodeQueuePrepareContext::ForEachInRun.
-    using Builder = void (*)(RenderNodeQueuePrepareContext& context);
-
-    Builder buildOnMainThread = nullptr;
-    Builder buildOnJob = nullptr;  ///< jobs hold the object registry; what needs the main thread they defer
-    uint32_t nodesPerRenderer = 1; ///< at most. Only the main thread makes more than one.
-    uint32_t (*countNodes)(const BaseRenderer& renderer) = nullptr; ///< the same, if they differ in that
-    // Around each extraction, on the main thread. `end` gets what `begin` has returned.
-    void* (*begin)(RenderQueueExtractionContext& extraction) = nullptr;
-    void (*end)(void* value) = nullptr;
-
-    /// While classes are initialised.
-    static void Register(RendererType type, const RenderNodeCallbacks& callbacks) { s_Callbacks[type] = callbacks; }
-    /// With the defaults in place of what is missing.
-    static RenderNodeCallbacks Get(RendererType type);
-
-private:
-    static RenderNodeCallbacks s_Callbacks[kRendererTypeCount];
 };

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Runtime/Math/Matrix4x4f.h"
+
+#include <cmath>
+
+enum TransparencySortMode : int32_t
+{
+    kSortDefault = 0, ///< by the camera's projection
+    kSortPerspective = 1,
+    kSortOrthographic = 2,
+    kSortCustomAxis = 3
+};
+
+/// What transparent things are sorted by, greater for what is nearer. `bias` lets a renderer count as farther away than
+/// it is: see RenderNode::sortBias. `axis` matters to kSortCustomAxis alone.
+inline float GetSortDistance(TransparencySortMode mode, const Vector3f& center, float bias,
+                             const Matrix4x4f& worldToCamera, const Vector3f& cameraPosition, const Vector3f& axis)
+{
+    switch (mode)
+    {
+    case kSortOrthographic:
+    {
+        const Vector4f depthRow = worldToCamera.GetRow(2);
+        return Dot(depthRow.GetXYZ(), center) + depthRow.w - bias;
+    }
+    case kSortCustomAxis:
+        return -(Dot(center, axis) + bias);
+    default:
+    {
+        const float square = SqrMagnitude(center - cameraPosition);
+        if (bias == 0)
+            return -square;
+        const float distance = std::sqrt(square) + bias;
+        return -(distance * std::abs(distance)); // a bias may bring it before the camera
+    }
+    }
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Runtime/Graphics/Renderers/BaseRenderer.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+
+class Renderer;
+class RendererScene;
+struct CullingViewInfo;
+struct RenderNodeQueuePrepareContext;
+struct RendererUpdateRecord;
+struct RenderQueueExtractionContext;
+
+/// All that the engine asks of a type of renderer as a whole. The type tells it when its class is initialised:
+///
+///     RegisterRendererType(kRendererLine, {.update = &UpdateTransforms, .willRender = &ScheduleGeometryJobs});
+///
+/// What is left out isn't needed. Many renderers at a time are given to each function.
+struct RendererTypeRecord
+{
+    // --- Following their transforms. Without `update` they don't: see RendererUpdateManager ---
+
+    /// On job threads, with the record as user data. Writes the renderers of the changed transforms, and their bounds
+    /// in the scene: see UpdateRendererTransforms.
+    TransformChangeCallback update = nullptr;
+    /// Before an update: null makes a plain record. `renderer` is null when there may be any number of them. The
+    /// manager fills in what all records have.
+    RendererUpdateRecord* (*createUpdateRecord)(Renderer* renderer) = nullptr;
+    /// On the main thread, after `update` was scheduled. Waits for the fence, and frees the record.
+    void (*applyUpdate)(RendererUpdateRecord* record, JobFence& fence) = nullptr;
+    uint64_t interestMask = 0; ///< changes of other systems that count for the type as well
+    /// Before the renderers of each frame are updated.
+    void (*beginFrame)(RendererScene& scene, uint32_t frameCount) = nullptr;
+
+    // --- Making their geometry ---
+
+    /// Those that a view will show, on the main thread, after culling and before their nodes are built. Each camera
+    /// asks anew, and so does each light with shadows.
+    void (*willRender)(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view) = nullptr;
+
+    // --- Becoming render nodes ---
+
+    /// Consumes the run that begins at the context's position: see RenderNodeQueuePrepareContext::ForEachInRun.
+    using NodeBuilder = void (*)(RenderNodeQueuePrepareContext& context);
+
+    NodeBuilder buildOnMainThread = nullptr; ///< null: BaseRenderer::AddAsRenderNode is called for each
+    /// Jobs hold the object registry; what needs the main thread they defer. Null: everything.
+    NodeBuilder buildOnJob = nullptr;
+    uint32_t nodesPerRenderer = 1; ///< at most. Only the main thread makes more than one.
+    uint32_t (*countNodes)(const BaseRenderer& renderer) = nullptr; ///< the same, if they differ in that
+    // Around each extraction, on the main thread. `endExtraction` gets what `beginExtraction` has returned.
+    void* (*beginExtraction)(RenderQueueExtractionContext& extraction) = nullptr;
+    void (*endExtraction)(void* value) = nullptr;
+};
+
+/// In the place of what was known of the type. Main thread, while nothing is drawn.
+void RegisterRendererType(RendererType type, const RendererTypeRecord& record);
+const RendererTypeRecord& GetRendererTypeRecord(RendererType type);
