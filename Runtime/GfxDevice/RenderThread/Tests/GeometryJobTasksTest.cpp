@@ -22,9 +22,10 @@ TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
 
         for (int frame = 0; frame < 3; ++frame)
         {
-            WriteJob job = {{}, 'w'};
+            WriteJob job = {{}, '?'};
             GeometryJobFence fence = CreateGeometryJobFence();
-            const GeometryJobEntry entry = {fence, &job, {buffer, 8, 5}, {}};
+            JobFence letterIsKnown = CreateManualJobFence();
+            const GeometryJobEntry entry = {fence, &job, letterIsKnown, {buffer, 8, 5}, {}};
             device.ScheduleGeometryJobs(
                 [](void* userData)
                 {
@@ -33,6 +34,8 @@ TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
                     memset(write.vertices, write.letter, write.vertexSize);
                 },
                 &entry, 1);
+            job.letter = 'w';
+            CompleteManualJobFence(letterIsKnown);
             GeometryJobFence copy = fence;
             device.PutGeometryJobFence(fence);
             device.PutGeometryJobFence(copy); // does nothing more
@@ -64,6 +67,19 @@ TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
             EXPECT_FALSE(jobs.fence.IsPending());
             const auto* written = static_cast<const char*>(shared.shares[0].vertices);
             EXPECT_EQ(std::string(written, 80), std::string(36, 'a') + std::string(12, '\0') + std::string(32, 'b'));
+
+            // Mapped by somebody else; who changes what the jobs read learns their fence
+            static JobFence s_Jobs;
+            char mapped[80] = {};
+            jobs.fence = CreateGeometryJobFence();
+            jobs.cleanup = nullptr;
+            jobs.scheduled = [](const JobFence& fence) { s_Jobs = fence; };
+            device.ScheduleGeometryJobsWithFence(jobs, {buffer, true, kGfxBufferVertex, nullptr, mapped}, {});
+            EXPECT_EQ(system.Finish(), "");
+            SyncFence(s_Jobs);
+            EXPECT_EQ(mapped[0], 'a');
+            device.PutGeometryJobFence(jobs.fence);
+            EXPECT_TRUE(system.Finish().starts_with("EndBufferWrite "));
         }
         device.DeleteBuffer(buffer);
     }
