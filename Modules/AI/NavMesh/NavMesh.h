@@ -180,6 +180,8 @@ struct OffMeshConnection
     uint32_t m_Next = kNavMeshNone;
     int32_t m_SurfaceId = 0;
     bool m_IsLive = false; ///< or a free slot
+
+    bool IsWide() const { return m_Width > 0 && SqrMagnitude(m_Axis) > __FLT_EPSILON__; }
 };
 
 /// Gets polygons in batches of up to 32.
@@ -247,6 +249,13 @@ public:
     /// Of a polygon or connection, kNavMeshNone for neither. The next one is its `m_Next`.
     uint32_t GetFirstLink(NavMeshPolyRef ref) const;
     const NavMeshPolyLink& GetLink(uint32_t index) const { return m_Links[index]; }
+    /// The first one of a list that leads there, or kNavMeshNone.
+    uint32_t FindLink(uint32_t firstLink, NavMeshPolyRef ref) const
+    {
+        while (firstLink != kNavMeshNone && m_Links[firstLink].m_Ref != ref)
+            firstLink = m_Links[firstLink].m_Next;
+        return firstLink;
+    }
 
     // --- Polygons whose bounds overlap a box. Areas and types don't matter. ---
 

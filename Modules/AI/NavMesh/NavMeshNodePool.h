@@ -17,6 +17,9 @@ constexpr uint32_t kNodeOpen = 1u << 30;
 constexpr uint32_t kNodeClosed = 1u << 31;
 constexpr uint32_t kNodeParentMask = kNodeOpen - 1;
 
+/// How many nodes the small pools have.
+constexpr int32_t kTinyPoolSize = 64;
+
 /// The nodes of one search, found by their polygon. There is room for so many, and no more: at most 65535.
 class NavMeshNodePool
 {

@@ -86,6 +86,19 @@ static_assert(sizeof(NavMeshBVNode) == 16);
 /// Where the sections of a tile lie.
 struct NavMeshTileLayout
 {
+    const NavMeshPolyDetail& GetDetail(const NavMeshPoly& poly) const { return m_DetailMeshes[&poly - m_Polys]; }
+    /// The corners of a polygon's n-th triangle.
+    void GetDetailTriangle(const NavMeshPoly& poly, int n, Vector3f (&corners)[3]) const
+    {
+        const NavMeshPolyDetail& detail = GetDetail(poly);
+        for (int i = 0; i < 3; ++i)
+        {
+            const uint16_t index = m_DetailTris[detail.m_TriBase + n].m_Verts[i];
+            corners[i] = index < poly.m_VertCount ? m_Verts[poly.m_Verts[index]]
+                                                  : m_DetailVerts[detail.m_VertBase + index - poly.m_VertCount];
+        }
+    }
+
     const NavMeshTileHeader* m_Header = nullptr;
     const Vector3f* m_Verts = nullptr;
     const NavMeshPoly* m_Polys = nullptr;

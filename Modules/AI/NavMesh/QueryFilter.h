@@ -12,11 +12,8 @@ struct QueryFilter
     }
 
     /// What no cost may be counts as the nearest one: with costs below 0, a search would never end.
-    float GetAreaCost(uint32_t area) const
-    {
-        const float cost = m_AreaCost[area];
-        return cost > 0 ? cost < __FLT_MAX__ ? cost : __FLT_MAX__ : 0;
-    }
+    static float LimitCost(float cost) { return cost > 0 ? cost < __FLT_MAX__ ? cost : __FLT_MAX__ : 0; }
+    float GetAreaCost(uint32_t area) const { return LimitCost(m_AreaCost[area]); }
     bool Passes(uint32_t polyFlags) const { return polyFlags & m_AreaMask; }
 
     float m_AreaCost[32];

@@ -23,7 +23,7 @@ Field BuildSettings(std::string name, float climb)
 }
 } // namespace
 
-struct NavMeshTile::Box
+struct GroundTile::Box
 {
     void Add(const std::array<float, 3>& point)
     {
@@ -79,7 +79,7 @@ StoredObject NavMeshData()
             .version = 2};
 }
 
-std::string NavMeshTile::Bytes(ByteOrder order) const
+std::string GroundTile::Bytes(ByteOrder order) const
 {
     ByteWriter tile(order);
     const auto floats = [&](const std::array<float, 3>& vector)
@@ -182,7 +182,7 @@ std::string NavMeshTile::Bytes(ByteOrder order) const
     return tile.Bytes();
 }
 
-void NavMeshTile::WriteTree(ByteWriter& tile, size_t first, size_t last) const
+void GroundTile::WriteTree(ByteWriter& tile, size_t first, size_t last) const
 {
     Box box{max, min};
     for (size_t i = first; i < last; ++i)
@@ -199,7 +199,7 @@ void NavMeshTile::WriteTree(ByteWriter& tile, size_t first, size_t last) const
     WriteTree(tile, (first + last) / 2, last);
 }
 
-void NavMeshTile::WriteNode(ByteWriter& tile, const Box& box, int32_t index) const
+void GroundTile::WriteNode(ByteWriter& tile, const Box& box, int32_t index) const
 {
     for (int i = 0; i < 3; ++i)
         tile.U16(uint16_t(std::floor((box.min[i] - min[i]) / cellSize)));
@@ -208,10 +208,10 @@ void NavMeshTile::WriteNode(ByteWriter& tile, const Box& box, int32_t index) con
     tile.U32(index);
 }
 
-NavMeshTile FloorTile(int32_t x, int32_t y, int32_t size, const std::vector<std::string>& plan, float height)
+GroundTile FloorTile(int32_t x, int32_t y, int32_t size, const std::vector<std::string>& plan, float height)
 {
     const float left = x * size, front = y * size;
-    NavMeshTile tile{.x = x, .y = y, .min = {left, height, front}, .max = {left + size, height, front + size}};
+    GroundTile tile{.x = x, .y = y, .min = {left, height, front}, .max = {left + size, height, front + size}};
     for (int32_t row = 0; row <= size; ++row)
         for (int32_t column = 0; column <= size; ++column)
             tile.vertices.push_back({left + column, height, front + row});

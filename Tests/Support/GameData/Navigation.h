@@ -13,13 +13,13 @@ StoredObject NavMeshData();
 
 /// A tile of a navigation mesh, from its ground alone:
 ///
-///     NavMeshTile tile{.max = {8, 0, 8}, .vertices = {{0, 0, 0}, {0, 0, 8}, {8, 0, 8}, {8, 0, 0}}};
+///     GroundTile tile{.max = {8, 0, 8}, .vertices = {{0, 0, 0}, {0, 0, 8}, {8, 0, 8}, {8, 0, 0}}};
 ///     tile.polygons = {{{0, 1, 2, 3}}};
 ///     std::string bytes = tile.Bytes();
 ///
 /// Polygons have up to six corners, clockwise as seen from above. Edges that two polygons share join them, those along
 /// the tile's border lead to the next tile, and all others are walls.
-struct NavMeshTile
+struct GroundTile
 {
     struct Polygon
     {
@@ -50,6 +50,6 @@ private:
 
 /// A flat floor of `size` metres from the tile's lowest corner on, cut into squares of one metre. Squares whose letter
 /// in `plan` is '#' are left out; a digit is an area. Rows run along x, the first one at the highest z.
-NavMeshTile FloorTile(int32_t x, int32_t y, int32_t size, const std::vector<std::string>& plan = {}, float height = 0);
+GroundTile FloorTile(int32_t x, int32_t y, int32_t size, const std::vector<std::string>& plan = {}, float height = 0);
 
 } // namespace GameData

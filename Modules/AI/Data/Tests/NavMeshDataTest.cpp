@@ -37,7 +37,7 @@ TEST_F(NavMeshDataTest, IsStoredAsFilesHaveIt)
 TEST_F(NavMeshDataTest, ReadsOldLayoutsAndTheOtherByteOrder)
 {
     GameData::StoredObject old = GameData::NavMeshData();
-    const GameData::NavMeshTile tile = GameData::FloorTile(1, 2, 3);
+    const GameData::GroundTile tile = GameData::FloorTile(1, 2, 3);
     old["m_NavMeshTiles"].Append()["m_MeshData"] = tile.Bytes(GameData::ByteOrder::Big);
     old["m_NavMeshTiles"].Append()["m_MeshData"] = "short";
     GameData::Field& heightmaps = old["m_Heightmaps"];

@@ -1,0 +1,124 @@
+#include "Modules/AI/NavMesh/NavMeshNodePool.h"
+
+#include <algorithm>
+
+NavMeshNodePool::NavMeshNodePool(int32_t maxNodes, int32_t hashSize, MemLabelId label)
+    : m_MaxNodes(maxNodes), m_HashSize(hashSize), m_Label(label)
+{
+    // One block: the nodes, then both lists.
+    const uint64_t size = maxNodes * (sizeof(NavMeshNode) + sizeof(uint16_t)) + hashSize * sizeof(uint16_t);
+    m_Nodes = static_cast<NavMeshNode*>(CallocateWithLabel(1, size, 16, label, kMemoryFailureExpected));
+    m_NextInBucket = reinterpret_cast<uint16_t*>(m_Nodes + maxNodes);
+    m_First = m_NextInBucket + maxNodes;
+    if (m_Nodes)
+        Clear();
+}
+
+NavMeshNodePool::~NavMeshNodePool()
+{
+    FreeWithLabel(m_Nodes, m_Label);
+}
+
+void NavMeshNodePool::Clear()
+{
+    std::fill_n(m_First, m_HashSize, kNone);
+    m_NodeCount = 0;
+}
+
+/// Thomas Wang's hash of 64 bits.
+uint32_t NavMeshNodePool::GetBucket(NavMeshPolyRef ref) const
+{
+    uint64_t hash = (ref << 18) + ~ref;
+    hash ^= hash >> 31;
+    hash *= 21;
+    hash ^= hash >> 11;
+    hash *= 65;
+    hash ^= hash >> 22;
+    return hash & uint32_t(m_HashSize - 1);
+}
+
+NavMeshNode* NavMeshNodePool::FindNode(NavMeshPolyRef ref)
+{
+    for (uint16_t i = m_First[GetBucket(ref)]; i != kNone; i = m_NextInBucket[i])
+        if (m_Nodes[i].m_Ref == ref)
+            return &m_Nodes[i];
+    return nullptr;
+}
+
+NavMeshNode* NavMeshNodePool::GetNode(NavMeshPolyRef ref)
+{
+    uint16_t& first = m_First[GetBucket(ref)];
+    for (uint16_t i = first; i != kNone; i = m_NextInBucket[i])
+        if (m_Nodes[i].m_Ref == ref)
+            return &m_Nodes[i];
+    if (m_NodeCount >= m_MaxNodes)
+        return nullptr;
+    const uint16_t index = m_NodeCount++;
+    m_NextInBucket[index] = first;
+    first = index;
+    NavMeshNode& node = m_Nodes[index];
+    node.m_Cost = node.m_Total = 0;
+    node.m_ParentAndState = 0;
+    node.m_Ref = ref;
+    return &node;
+}
+
+NavMeshNode* NavMeshNodePool::ReverseParents(NavMeshNode* last, int32_t& count)
+{
+    NavMeshNode* next = nullptr;
+    count = 0;
+    for (NavMeshNode* node = last; node; ++count)
+    {
+        NavMeshNode* const parent = GetParent(*node);
+        SetParent(*node, next);
+        next = node;
+        node = parent;
+    }
+    return next;
+}
+
+NavMeshNodeQueue::NavMeshNodeQueue(int32_t capacity)
+    : m_Heap(static_cast<NavMeshNode**>(
+          AllocateWithLabel(capacity * sizeof(NavMeshNode*), 16, kMemAI, kMemoryFailureExpected)))
+{
+}
+
+NavMeshNodeQueue::~NavMeshNodeQueue()
+{
+    FreeWithLabel(m_Heap, kMemAI);
+}
+
+void NavMeshNodeQueue::MoveUp(int32_t index, NavMeshNode* node)
+{
+    while (index > 0)
+    {
+        const int32_t parent = (index - 1) / 2;
+        if (!(m_Heap[parent]->m_Total > node->m_Total))
+            break;
+        m_Heap[index] = m_Heap[parent];
+        index = parent;
+    }
+    m_Heap[index] = node;
+}
+
+NavMeshNode* NavMeshNodeQueue::Pop()
+{
+    NavMeshNode* const result = m_Heap[0];
+    NavMeshNode* const last = m_Heap[--m_Size];
+    // The gap sinks to the end, and the last one rises from there: it seldom gets far.
+    int32_t gap = 0;
+    for (int32_t child = 1; child < m_Size; child = 2 * gap + 1)
+    {
+        if (child + 1 < m_Size && m_Heap[child]->m_Total > m_Heap[child + 1]->m_Total)
+            ++child;
+        m_Heap[gap] = m_Heap[child];
+        gap = child;
+    }
+    MoveUp(gap, last);
+    return result;
+}
+
+void NavMeshNodeQueue::Modify(NavMeshNode* node)
+{
+    MoveUp(std::find(m_Heap, m_Heap + m_Size, node) - m_Heap, node);
+}

@@ -1,0 +1,334 @@
+#include "Modules/AI/NavMesh/NavMeshQuery.h"
+
+#include "Modules/AI/NavMesh/NavMeshNodePool.h"
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
+// Paths, rays and walls stand in Modules/AI/Queries/.
+
+namespace
+{
+constexpr float kPerByte = 0.003921569F; // 1 / 255
+constexpr float kOnEdgeDistanceSqr = __FLT_EPSILON__;
+
+/// Of an edge of a detail triangle. The edge before corner i.
+struct TriangleEdge
+{
+    const Vector3f &start, &end;
+    bool isOutline;
+};
+/// The last edge comes first.
+template <class Function>
+void ForEachDetailEdge(const NavMeshTile& tile, const NavMeshPoly& poly, const Function& function)
+{
+    const NavMeshPolyDetail& detail = tile.GetDetail(poly);
+    for (int n = 0; n < detail.m_TriCount; ++n)
+    {
+        Vector3f corners[3];
+        tile.GetDetailTriangle(poly, n, corners);
+        const uint16_t flags = tile.m_DetailTris[detail.m_TriBase + n].m_EdgeFlags;
+        for (int i = 0, j = 2; i < 3; j = i++)
+            function(TriangleEdge{corners[j], corners[i], (flags >> (2 * j) & 3) != 0});
+    }
+}
+
+/// FLT_MAX without triangles.
+float GetHeight(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position)
+{
+    float height = __FLT_MAX__;
+    for (int n = 0; n < tile.GetDetail(poly).m_TriCount; ++n)
+    {
+        Vector3f corners[3];
+        tile.GetDetailTriangle(poly, n, corners);
+        if (ClosestHeightOnTriangle(position, corners[0], corners[1], corners[2], height))
+            return height;
+    }
+    // Just beside all of them.
+    float nearest = __FLT_MAX__;
+    ForEachDetailEdge(tile, poly,
+                      [&](const TriangleEdge& edge)
+                      {
+                          float t;
+                          const float distance = DistancePointSegmentSqr2D(position, edge.start, edge.end, t);
+                          if (distance < nearest)
+                          {
+                              nearest = distance;
+                              height = edge.start.y + (edge.end.y - edge.start.y) * t;
+                          }
+                      });
+    return height;
+}
+
+/// Between the ends of a connection, as near to each as the position is.
+float GetWayFromStart(const Vector3f& position, const Vector3f& start, const Vector3f& end)
+{
+    const float fromStart = Magnitude(position - start), fromEnd = Magnitude(position - end);
+    const float sum = fromStart + fromEnd;
+    return sum > 0 ? fromStart / sum : 0;
+}
+
+struct NearestPolyCallback : PolyQueryCallback
+{
+    struct Candidate
+    {
+        NavMeshPolyRef ref = 0;
+        float distance = __FLT_MAX__;
+        Vector3f point; // in the tile's space
+
+        void Offer(NavMeshPolyRef newRef, float newDistance, const Vector3f& newPoint)
+        {
+            if (newDistance < distance)
+                *this = {newRef, newDistance, newPoint};
+        }
+    };
+
+    NearestPolyCallback(const NavMeshQuery& query, const Vector3f& center, const QueryFilter& filter)
+        : m_Query(query), m_Center(center), m_Filter(filter)
+    {
+    }
+
+    void Process(const NavMeshTile& tile, const NavMeshPolyRef* refs, const NavMeshPoly* const* polys,
+                 int count) override
+    {
+        const Vector3f center = tile.ToLocal(m_Center);
+        for (int i = 0; i < count; ++i)
+        {
+            if (!m_Filter.Passes(polys[i]->m_Flags))
+                continue;
+            Vector3f point;
+            if (m_Query.ClosestPointOnPolyInTile(tile, *polys[i], center, point))
+                m_Containing.Offer(refs[i], (point.y - center.y) * (point.y - center.y), point);
+            else
+                m_Outside.Offer(refs[i], SqrMagnitude(point - center), point);
+        }
+    }
+
+    const NavMeshQuery& m_Query;
+    const Vector3f m_Center;
+    const QueryFilter& m_Filter;
+    Candidate m_Containing, m_Outside;
+};
+
+struct CollectPolysCallback : PolyQueryCallback
+{
+    CollectPolysCallback(const QueryFilter& filter, NavMeshPolyRef* refs, int32_t maxRefs)
+        : m_Filter(filter), m_Refs(refs), m_MaxRefs(maxRefs)
+    {
+    }
+
+    void Process(const NavMeshTile&, const NavMeshPolyRef* refs, const NavMeshPoly* const* polys, int count) override
+    {
+        for (int i = 0; i < count && m_Count < m_MaxRefs; ++i)
+            if (m_Filter.Passes(polys[i]->m_Flags))
+                m_Refs[m_Count++] = refs[i];
+    }
+
+    const QueryFilter& m_Filter;
+    NavMeshPolyRef* const m_Refs;
+    const int32_t m_MaxRefs;
+    int32_t m_Count = 0;
+};
+} // namespace
+
+NavMeshQuery::~NavMeshQuery()
+{
+    Release();
+}
+
+void NavMeshQuery::Release()
+{
+    if (m_NavMesh)
+        erase(m_NavMesh->m_Queries, this);
+    m_NavMesh = nullptr;
+    ClearSearch();
+    DeleteWithLabel(m_TinyNodePool, kMemAI);
+    DeleteWithLabel(m_NodePool, kMemAI);
+    DeleteWithLabel(m_OpenList, kMemAI);
+    m_TinyNodePool = m_NodePool = nullptr;
+    m_OpenList = nullptr;
+}
+
+NavMeshStatus NavMeshQuery::Init(NavMesh* navMesh, int32_t maxNodes)
+{
+    Release();
+    m_NavMesh = navMesh;
+    if (m_NavMesh)
+        m_NavMesh->m_Queries.push_back(this);
+    m_Filter = QueryFilter();
+
+    m_TinyNodePool = NewWithLabel<NavMeshNodePool>(kMemAI, kTinyPoolSize, kTinyPoolSize / 2);
+    if (!m_TinyNodePool->IsValid())
+        return kNavMeshFailure | kNavMeshOutOfMemory;
+    if (maxNodes <= 0)
+        return kNavMeshSuccess;
+    int32_t hashSize = 1;
+    while (hashSize < maxNodes / 4)
+        hashSize *= 2;
+    m_NodePool = NewWithLabel<NavMeshNodePool>(kMemAI, maxNodes, hashSize);
+    m_OpenList = NewWithLabel<NavMeshNodeQueue>(kMemAI, maxNodes + 1);
+    return m_NodePool->IsValid() && m_OpenList->IsValid() ? kNavMeshSuccess : kNavMeshFailure | kNavMeshOutOfMemory;
+}
+
+NavMeshStatus NavMeshQuery::ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& closest) const
+{
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    if (!IsOffMeshRef(ref))
+    {
+        if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(ref, tile, poly)))
+            return kNavMeshFailure | kNavMeshInvalidParam;
+        ClosestPointOnPolyInTile(*tile, *poly, tile->ToLocal(position), closest);
+        closest = tile->ToWorld(closest);
+        return kNavMeshSuccess;
+    }
+
+    const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref);
+    if (!connection)
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    const OffMeshConnectionEnd(&ends)[2] = connection->m_Ends;
+    if (!ends[0].m_ConnectedPoly || !ends[1].m_ConnectedPoly)
+        return kNavMeshFailure;
+    if (!connection->IsWide())
+    {
+        const Vector3f &start = ends[0].m_SegmentStart, &end = ends[1].m_SegmentStart;
+        closest = SqrMagnitude(start - position) < SqrMagnitude(end - position) ? start : end;
+        return kNavMeshSuccess;
+    }
+    dynamic_array<Vector3f> segments(kMemTempAlloc);
+    for (uint32_t i = connection->m_FirstLink; i != kNavMeshNone; i = m_NavMesh->GetLink(i).m_Next)
+    {
+        const NavMeshPolyLink& link = m_NavMesh->GetLink(i);
+        const OffMeshConnectionEnd& end = ends[link.m_Edge];
+        segments.push_back(Lerp(end.m_SegmentStart, end.m_SegmentEnd, link.m_BMin * kPerByte));
+        segments.push_back(Lerp(end.m_SegmentStart, end.m_SegmentEnd, link.m_BMax * kPerByte));
+    }
+    closest = Vector3f::kInfinity;
+    ClosestPointOnSegmentList(segments, position, closest);
+    return kNavMeshSuccess;
+}
+
+bool NavMeshQuery::ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
+                                            Vector3f& closest) const
+{
+    bool isInside = false;
+    float nearest = __FLT_MAX__;
+    Vector3f onEdge = position;
+    for (int i = 0, j = poly.m_VertCount - 1; i < poly.m_VertCount; j = i++)
+    {
+        const Vector3f &from = tile.m_Verts[poly.m_Verts[j]], &to = tile.m_Verts[poly.m_Verts[i]];
+        if ((to.z > position.z) != (from.z > position.z) &&
+            position.x < (from.x - to.x) * (position.z - to.z) / (from.z - to.z) + to.x)
+            isInside = !isInside;
+        float t;
+        const float distance = DistancePointSegmentSqr2D(position, from, to, t);
+        if (distance < nearest)
+        {
+            nearest = distance;
+            onEdge = Lerp(from, to, t);
+        }
+    }
+    if (isInside || nearest < kOnEdgeDistanceSqr)
+    {
+        closest = isInside ? position : onEdge;
+        closest.y = GetHeight(tile, poly, closest);
+        return true;
+    }
+
+    closest = onEdge;
+    nearest = __FLT_MAX__;
+    ForEachDetailEdge(tile, poly,
+                      [&](const TriangleEdge& edge)
+                      {
+                          float t;
+                          const float distance =
+                              edge.isOutline ? DistancePointSegmentSqr(position, edge.start, edge.end, t) : __FLT_MAX__;
+                          if (distance < nearest)
+                          {
+                              nearest = distance;
+                              closest = Lerp(edge.start, edge.end, t);
+                          }
+                      });
+    return false;
+}
+
+NavMeshStatus NavMeshQuery::GetPolyHeight(NavMeshPolyRef ref, const Vector3f& position, float& height) const
+{
+    if (const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref))
+    {
+        const Vector3f &start = connection->m_Ends[0].m_SegmentStart, &end = connection->m_Ends[1].m_SegmentStart;
+        const float t = GetWayFromStart(position, start, end);
+        height = start.y * (1 - t) + end.y * t;
+        return kNavMeshSuccess;
+    }
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(ref, tile, poly)))
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    height = GetHeight(*tile, *poly, position);
+    return kNavMeshSuccess;
+}
+
+NavMeshStatus NavMeshQuery::ProjectToPoly(NavMeshPolyRef ref, const Vector3f& position, Vector3f& projected) const
+{
+    projected = position;
+    if (const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref))
+    {
+        const auto middle = [](const OffMeshConnectionEnd& end)
+        { return (end.m_SegmentStart + end.m_SegmentEnd) * 0.5F; };
+        const Vector3f start = middle(connection->m_Ends[0]), end = middle(connection->m_Ends[1]);
+        const float t = GetWayFromStart(position, start, end);
+        projected = start * (1 - t) + end * t;
+        return kNavMeshSuccess;
+    }
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(ref, tile, poly)))
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    Vector3f local = tile->ToLocal(position);
+    local.y = GetHeight(*tile, *poly, local);
+    projected = tile->ToWorld(local);
+    return kNavMeshSuccess;
+}
+
+NavMeshStatus NavMeshQuery::GetPolyUpAxis(NavMeshPolyRef ref, Vector3f& up) const
+{
+    if (const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref))
+    {
+        up = connection->m_Up;
+        return kNavMeshSuccess;
+    }
+    const NavMeshTile* tile = m_NavMesh->GetTileByRef(ref);
+    if (!tile)
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    up = tile->DirectionToWorld(Vector3f::kYAxis);
+    return kNavMeshSuccess;
+}
+
+NavMeshPolyRef NavMeshQuery::FindNearestPoly(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
+                                             bool preferContaining, Vector3f& nearest) const
+{
+    NearestPolyCallback found(*this, center, filter);
+    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center, extents, found);
+
+    const MinMaxAABB box(center - extents, center + extents);
+    const auto accept = [&](const NearestPolyCallback::Candidate& candidate)
+    {
+        const NavMeshTile* tile = m_NavMesh->GetTileByRef(candidate.ref);
+        const Vector3f point = tile ? tile->ToWorld(candidate.point) : Vector3f::kZero;
+        const bool isInBox = tile && box.Contains(point);
+        if (isInBox)
+            nearest = point;
+        return isInBox;
+    };
+    const NavMeshPolyRef outside = accept(found.m_Outside) ? found.m_Outside.ref : 0;
+    if (!preferContaining && outside && found.m_Containing.distance >= found.m_Outside.distance)
+        return outside;
+    return accept(found.m_Containing) ? found.m_Containing.ref : outside;
+}
+
+int32_t NavMeshQuery::QueryPolygons(const Vector3f& center, const Vector3f& extents, const QueryFilter& filter,
+                                    NavMeshPolyRef* refs, int32_t maxRefs) const
+{
+    CollectPolysCallback found(filter, refs, maxRefs);
+    m_NavMesh->QueryPolygons(filter.m_AgentTypeId, center, extents, found);
+    return found.m_Count;
+}

@@ -1,0 +1,141 @@
+#include "Modules/AI/NavMesh/NavMeshNodePool.h"
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Tests/Support/NavMeshFloor.h"
+
+#include <random>
+
+using GameData::FloorTile;
+using GameData::GroundTile;
+
+TEST(NavMeshQueryTest, TellsPolygonsAboveEachOtherApart)
+{
+    // A hill under a bridge.
+    NavMeshFloor floor(4);
+    floor.Add(GroundTile{
+        .min = {0, 0, 0},
+        .max = {4, 3, 4},
+        .vertices = {{0, 0, 0}, {0, 0, 4}, {4, 0, 4}, {4, 0, 0}, {0, 3, 1}, {0, 3, 3}, {4, 3, 3}, {4, 3, 1}},
+        .polygons = {{.vertices = {0, 1, 2, 3}, .detail = {{2, 1, 2}}}, {.vertices = {4, 5, 6, 7}, .area = 3}}});
+    const NavMeshQuery& query = floor.query;
+    const auto find = [&](const Vector3f& center, const Vector3f& extents, bool preferContaining, uint32_t areas = ~0u)
+    {
+        QueryFilter filter;
+        filter.m_AreaMask = areas;
+        Vector3f nearest = Vector3f::kZero;
+        const NavMeshPolyRef ref = query.FindNearestPoly(center, extents, filter, preferContaining, nearest);
+        return std::make_pair(ref ? int(DecodePolyIndex(ref)) : -1, nearest);
+    };
+    const Vector3f reach(2, 4, 2);
+    EXPECT_EQ(find({2, 0.9F, 2}, reach, true), std::make_pair(0, Vector3f(2, 1, 2)));
+    EXPECT_EQ(find({2, 2.4F, 2}, reach, true), std::make_pair(1, Vector3f(2, 3, 2)));
+    EXPECT_EQ(find({2, 2.4F, 2}, reach, true, 1), std::make_pair(0, Vector3f(2, 1, 2)));
+    // Beside the bridge: it is nearer, but the hill lies below.
+    EXPECT_EQ(find({2, 2.9F, 0.5F}, reach, true), std::make_pair(0, Vector3f(2, 0.25F, 0.5F)));
+    EXPECT_EQ(find({2, 2.9F, 0.5F}, reach, false), std::make_pair(1, Vector3f(2, 3, 1)));
+    EXPECT_EQ(find({2, 2.9F, 0.5F}, {1, 0.05F, 0.1F}, false).first, -1) << "out of reach";
+    EXPECT_EQ(find({-1, 0, 2}, reach, false), std::make_pair(0, Vector3f(0, 0, 2)));
+
+    const NavMeshPolyRef hill = floor.FindPoly({2, 1, 2});
+    float height = 0;
+    EXPECT_EQ(query.GetPolyHeight(hill, {-3, 9, 2}, height), kNavMeshSuccess);
+    EXPECT_EQ(height, 0) << "beside it, that of the nearest edge";
+    EXPECT_EQ(query.GetPolyHeight(hill | 5, {2, 0, 2}, height), kNavMeshFailure | kNavMeshInvalidParam);
+}
+
+TEST(NavMeshQueryTest, SurfacesMayBeTurned)
+{
+    const Vector3f position(100, -20, 30);
+    const Quaternionf rotation = EulerToQuaternion({0.5F, 2, -0.3F});
+    NavMeshFloor flat(4), turned(4, position, rotation);
+    const GroundTile tile{.min = {0, 0, 0},
+                          .max = {4, 1, 4},
+                          .vertices = {{0, 0, 0}, {0, 1, 4}, {4, 0, 4}, {4, 0, 0}, {2, 0, 0}},
+                          .polygons = {{{0, 1, 4}}, {.vertices = {4, 1, 2, 3}, .detail = {{2.5F, 1, 2}}}}};
+    flat.Add(tile);
+    turned.Add(tile);
+    const auto toWorld = [&](const Vector3f& point) { return RotateVectorByQuat(rotation, point) + position; };
+
+    std::mt19937 random(7);
+    std::uniform_real_distribution<float> coordinate(-1, 5);
+    for (int i = 0; i < 200; ++i)
+    {
+        const Vector3f point(coordinate(random), coordinate(random), coordinate(random)), reach(20, 20, 20);
+        Vector3f a, b;
+        const NavMeshPolyRef ref = flat.query.FindNearestPoly(point, reach, {}, true, a);
+        EXPECT_EQ(DecodePolyIndex(turned.query.FindNearestPoly(toWorld(point), reach, {}, true, b)),
+                  DecodePolyIndex(ref));
+        EXPECT_TRUE(CompareApproximately(toWorld(a), b, 0.001F));
+        flat.query.ProjectToPoly(ref, point, a);
+        turned.query.ProjectToPoly(ref, toWorld(point), b);
+        EXPECT_TRUE(CompareApproximately(toWorld(a), b, 0.001F));
+    }
+    Vector3f up;
+    turned.query.GetPolyUpAxis(turned.query.FindNearestPoly(position, Vector3f::kOne, {}, true, up), up);
+    EXPECT_TRUE(CompareApproximately(up, RotateVectorByQuat(rotation, Vector3f::kYAxis)));
+}
+
+TEST(NavMeshQueryTest, NodePoolsHoldNoMoreThanTheyHaveRoomFor)
+{
+    NavMeshNodePool pool(64, 32);
+    for (NavMeshPolyRef ref = 1; ref <= 64; ++ref)
+        ASSERT_NE(pool.GetNode(ref), nullptr);
+    EXPECT_EQ(pool.GetNode(65), nullptr);
+    EXPECT_EQ(pool.GetNode(64)->m_Ref, 64);
+
+    NavMeshNodeQueue queue(64);
+    std::mt19937 random(3);
+    for (NavMeshPolyRef ref = 1; ref <= 64; ++ref)
+    {
+        pool.FindNode(ref)->m_Total = random() % 100;
+        queue.Push(pool.FindNode(ref));
+    }
+    pool.FindNode(50)->m_Total = -1;
+    queue.Modify(pool.FindNode(50));
+    EXPECT_EQ(queue.Pop()->m_Ref, 50);
+    for (float last = 0; !queue.IsEmpty();)
+    {
+        const float total = queue.Pop()->m_Total;
+        EXPECT_GE(total, last);
+        last = total;
+    }
+}
+
+TEST(NavigationGeometryTest, FindsCrossingsAndHeights)
+{
+    const Vector3f square[] = {{0, 0, 0}, {0, 0, 2}, {2, 0, 2}, {2, 0, 0}};
+    float tmin, tmax;
+    int in, out;
+    EXPECT_TRUE(IntersectSegmentPoly2D({-1, 0, 1}, {3, 0, 1}, square, 4, tmin, tmax, in, out));
+    EXPECT_EQ(std::make_pair(tmin, tmax), std::make_pair(0.25F, 0.75F));
+    EXPECT_EQ(std::make_pair(in, out), std::make_pair(0, 2));
+    EXPECT_TRUE(IntersectSegmentPoly2D({1, 0, 1}, {1.5F, 0, 1}, square, 4, tmin, tmax, in, out));
+    EXPECT_EQ(std::make_pair(in, out), std::make_pair(-1, -1));
+    EXPECT_FALSE(IntersectSegmentPoly2D({-1, 0, 3}, {3, 0, 3}, square, 4, tmin, tmax, in, out));
+
+    EXPECT_TRUE(IntersectSegmentTriangle2D({0.5F, 0.5F}, {4.5F, 0.5F}, {0, 0}, {2, 0}, {0, 2}, tmin, tmax));
+    EXPECT_EQ(std::make_pair(tmin, tmax), std::make_pair(0.0F, 0.25F));
+    EXPECT_FALSE(IntersectSegmentTriangle2D({0.5F, 3}, {4.5F, 3}, {0, 0}, {2, 0}, {0, 2}, tmin, tmax));
+
+    float height = -1;
+    EXPECT_TRUE(ClosestHeightOnTriangle({0.5F, 0, -0.00005F}, {0, 0, 0}, {1, 1, 0}, {0, 0, 1}, height));
+    EXPECT_NEAR(height, 0.5F, 0.001F);
+    EXPECT_FALSE(ClosestHeightOnTriangle({0.5F, 0, -0.001F}, {0, 0, 0}, {1, 1, 0}, {0, 0, 1}, height));
+    EXPECT_FALSE(ClosestHeightOnTriangle({0, 0, 0}, {0, 0, 0}, {1, 1, 0}, {2, 2, 0}, height));
+
+    Vector3f closest = Vector3f::kZero;
+    ClosestPointOnSegmentList({{1, 0, -1}, {1, 0, 1}, {-1, 0, -1}, {-1, 0, 1}}, Vector3f::kZero, closest);
+    EXPECT_EQ(closest, Vector3f(-1, 0, 0));
+    EXPECT_TRUE(IsAxisPermutationMatrix({{0, 0, 1}, {0, -2, 0}, {1, 0, 0}}));
+    EXPECT_FALSE(IsAxisPermutationMatrix({{0, 0, 1}, {0, 0, 2}, {1, 0, 0}}));
+
+    const dynamic_array<NavMeshPolyRef> path = {1, 2, 3, 4}, merged = {8, 9, 3, 4};
+    dynamic_array<NavMeshPolyRef> forward = path, backward = path, none = path;
+    const NavMeshPolyRef to[] = {8, 9, 3}, from[] = {3, 9, 8};
+    EXPECT_TRUE(MergePathStart(forward, to, 3));
+    EXPECT_EQ(forward, merged);
+    EXPECT_TRUE(MergePathStartReversed(backward, from, 3));
+    EXPECT_EQ(backward, merged);
+    EXPECT_FALSE(MergePathStart(none, to, 2));
+    EXPECT_EQ(none, path);
+}

@@ -1,0 +1,109 @@
+#include "Modules/AI/NavMesh/NavMeshNodePool.h"
+#include "Modules/AI/NavMesh/NavMeshQuery.h"
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
+/// Points on an edge are inside.
+static bool IsInside(const Vector3f& point, const Vector3f* vertices, int count)
+{
+    for (int i = 0, j = count - 1; i < count; j = i++)
+        if (!((point.z - vertices[j].z) * (vertices[i].x - vertices[j].x) <=
+              (point.x - vertices[j].x) * (vertices[i].z - vertices[j].z)))
+            return false;
+    return true;
+}
+
+NavMeshStatus NavMeshQuery::MoveLocation(NavMeshPolyRef startRef, const Vector3f& startPos, const Vector3f& endPos,
+                                         const QueryFilter& filter, Vector3f& result, NavMeshPolyRef* visited,
+                                         int32_t& visitedCount, int32_t maxVisited, NavMeshNodePool* pool) const
+{
+    visitedCount = 0;
+    if (!m_NavMesh->IsValidPolyRef(startRef))
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    if (!filter.Passes(m_NavMesh->GetPolyFlags(startRef)))
+        return kNavMeshFailure;
+    const NavMeshTile* const startTile = m_NavMesh->GetTileByRef(startRef);
+    const auto toLocal = [&](const Vector3f& point) { return startTile ? startTile->ToLocal(point) : point; };
+    const Vector3f start = toLocal(startPos), end = toLocal(endPos);
+
+    if (!pool)
+        pool = m_TinyNodePool;
+    pool->Clear();
+    NavMeshNode* first = pool->GetNode(startRef);
+    first->m_ParentAndState = kNodeClosed;
+    constexpr uint32_t kMaxWaiting = 48;
+    NavMeshNode* queue[kMaxWaiting] = {first}; // a ring
+
+    // Only what lies around the straight way is looked at.
+    const Vector3f center = (start + end) * 0.5F;
+    const float radius = Magnitude(end - start) * 0.5F + 0.001F;
+    Vector3f bestPosition = start;
+    float bestDistance = __FLT_MAX__;
+    NavMeshNode* bestNode = nullptr;
+    for (uint32_t head = 0, tail = 1; head < tail;)
+    {
+        NavMeshNode& current = *queue[head++ % kMaxWaiting];
+        constexpr int kNeighborsPerEdge = 4;
+        Vector3f vertices[kNavMeshVertsPerPoly];
+        NavMeshPolyRef neighbors[kNavMeshVertsPerPoly * kNeighborsPerEdge];
+        const int count = m_NavMesh->GetPolyGeometry(current.m_Ref, vertices, neighbors, kNeighborsPerEdge);
+        if (count == 0)
+            continue;
+        if (IsInside(end, vertices, count))
+        {
+            bestNode = &current;
+            bestPosition = end;
+            break;
+        }
+        for (int i = 0, j = count - 1; i < count; j = i++)
+        {
+            bool leadsOn = false;
+            float t;
+            const NavMeshPolyRef* const edgeNeighbors = neighbors + j * kNeighborsPerEdge;
+            for (int k = 0; k < kNeighborsPerEdge && edgeNeighbors[k]; ++k)
+            {
+                const NavMeshPolyRef ref = edgeNeighbors[k];
+                NavMeshNode* node = pool->GetNode(ref);
+                if (!node || (node->m_ParentAndState & kNodeClosed) || !filter.Passes(m_NavMesh->GetPolyFlags(ref)))
+                    continue;
+                Vector3f left = vertices[j], right = vertices[i];
+                if (!AreInSameTile(ref, current.m_Ref))
+                {
+                    if (!NavMeshSucceeded(GetPortalPoints(current.m_Ref, ref, left, right)))
+                        continue;
+                    left = toLocal(left);
+                    right = toLocal(right);
+                }
+                if (DistancePointSegmentSqr2D(center, left, right, t) > radius * radius)
+                    continue;
+                leadsOn = true;
+                if (tail - head >= kMaxWaiting)
+                    continue;
+                node->m_ParentAndState = kNodeClosed;
+                pool->SetParent(*node, &current);
+                queue[tail++ % kMaxWaiting] = node;
+            }
+            if (leadsOn)
+                continue;
+            const float distance = DistancePointSegmentSqr2D(end, vertices[j], vertices[i], t);
+            if (distance < bestDistance)
+            {
+                bestDistance = distance;
+                bestPosition = Lerp(vertices[j], vertices[i], t);
+                bestNode = &current;
+            }
+        }
+    }
+
+    NavMeshStatus status = kNavMeshSuccess;
+    if (bestNode)
+    {
+        int32_t length;
+        for (NavMeshNode* node = pool->ReverseParents(bestNode, length); node && visitedCount < maxVisited;
+             node = pool->GetParent(*node))
+            visited[visitedCount++] = node->m_Ref;
+        if (visitedCount >= maxVisited)
+            status |= kNavMeshBufferTooSmall;
+    }
+    result = startTile ? startTile->ToWorld(bestPosition) : bestPosition;
+    return status;
+}

@@ -1,0 +1,155 @@
+#include "Modules/AI/NavMesh/NavMeshQuery.h"
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
+#include <cmath>
+
+/// What FindCorners fills.
+struct NavMeshQuery::CornerList
+{
+    void Add(const Vector3f& position, uint8_t flag, NavMeshPolyRef poly)
+    {
+        positions[count] = position;
+        flags[count] = flag;
+        polys[count++] = poly;
+    }
+    bool IsFull() const { return count >= capacity; }
+
+    Vector3f* positions;
+    uint8_t* flags;
+    NavMeshPolyRef* polys;
+    int32_t capacity;
+    int32_t count = 0;
+};
+
+namespace
+{
+/// Above 0 when b lies clockwise of a, as seen from above.
+float Cross2D(const Vector3f& a, const Vector3f& b)
+{
+    return a.z * b.x - a.x * b.z;
+}
+
+/// From the apex to a point, without the noise of a straight line.
+Vector3f FromApex(const Vector3f& apex, const Vector3f& point)
+{
+    Vector3f offset = point - apex;
+    for (int i = 0; i < 3; ++i)
+        if (std::abs(offset[i]) <= 0.0001F)
+            offset[i] = 0;
+    return offset;
+}
+
+/// The point of the portal nearest to the line from `from` to `to`.
+Vector3f GetCrossing(const Vector3f& left, const Vector3f& right, const Vector3f& from, const Vector3f& to)
+{
+    const Vector3f u = right - left, v = to - from, w = left - from;
+    const float uu = Dot(u, u), uv = Dot(u, v), vv = Dot(v, v), uw = Dot(u, w), vw = Dot(v, w);
+    const float den = uu * vv - uv * uv;
+    if (den == 0)
+        return (left + right) * 0.5F;
+    const float s = std::clamp((uv * vw - vv * uw) / den, 0.0F, 1.0F);
+    return left * (1 - s) + right * s;
+}
+} // namespace
+
+/// Adds where the line from the last corner to the target enters and leaves off-mesh connections, then the target.
+/// False when there is no room for more.
+bool NavMeshQuery::AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
+                                       bool includeLastPair, CornerList& corners) const
+{
+    if (corners.IsFull())
+        return false;
+    for (int32_t i = first; i < (includeLastPair ? last : last - 1); ++i)
+    {
+        Vector3f left, right;
+        if (IsOffMeshRef(path[i]) == IsOffMeshRef(path[i + 1]) ||
+            !NavMeshSucceeded(GetPortalPoints(path[i], path[i + 1], left, right)))
+            continue;
+        const Vector3f& from = corners.count > 0 ? corners.positions[corners.count - 1] : target;
+        corners.Add(GetCrossing(left, right, from, target), IsOffMeshRef(path[i + 1]) ? kCornerOffMeshConnection : 0,
+                    path[i + 1]);
+        if (corners.IsFull())
+            return false;
+    }
+    corners.Add(target, IsOffMeshRef(path[last]) ? kCornerOffMeshConnection : 0, path[last]);
+    return true;
+}
+
+NavMeshStatus NavMeshQuery::FindCorners(const Vector3f& start, const Vector3f& end, const NavMeshPolyRef* path,
+                                        int32_t pathSize, Vector3f* corners, uint8_t* flags, NavMeshPolyRef* polys,
+                                        int32_t& cornerCount, int32_t maxCorners) const
+{
+    if (pathSize < 1 || !m_NavMesh->IsValidPolyRef(path[0]))
+    {
+        cornerCount = 0;
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    }
+    CornerList list{corners, flags, polys, maxCorners};
+    const auto finish = [&](NavMeshStatus details)
+    {
+        cornerCount = list.count;
+        return kNavMeshSuccess | details;
+    };
+    if (list.IsFull())
+        return finish(kNavMeshBufferTooSmall);
+    list.Add(start, kCornerStart, path[0]);
+
+    // A funnel from the apex through the portals. Where it closes, the path turns, and a new one begins. All of it is
+    // in the space of the tile that the apex lies in.
+    const auto toLocal = [&](NavMeshPolyRef ref, const Vector3f& point)
+    {
+        const NavMeshTile* tile = m_NavMesh->GetTileByRef(ref);
+        return tile ? tile->ToLocal(point) : point;
+    };
+    const auto toWorld = [&](NavMeshPolyRef ref, const Vector3f& point)
+    {
+        const NavMeshTile* tile = m_NavMesh->GetTileByRef(ref);
+        return tile ? tile->ToWorld(point) : point;
+    };
+    int32_t apexIndex = 0, leftIndex = -1, rightIndex = -1;
+    Vector3f apex = toLocal(path[0], start), funnelLeft = Vector3f::kZero, funnelRight = Vector3f::kZero;
+    for (int32_t i = 1; pathSize > 1 && i <= pathSize; ++i)
+    {
+        Vector3f left = end, right = end;
+        if (i < pathSize && !NavMeshSucceeded(GetPortalPoints(path[i - 1], path[i], left, right)))
+            return kNavMeshFailure | kNavMeshInvalidParam;
+        left = toLocal(path[apexIndex], left);
+        right = toLocal(path[apexIndex], right);
+        float t;
+        if (i == 1 && DistancePointSegmentSqr2D(apex, left, right, t) < 4.0000004e-6F)
+            continue; // we stand in it
+
+        Vector3f l = FromApex(apex, left), r = FromApex(apex, right);
+        if (Cross2D(l, r) < 0)
+            std::swap(l, r);
+        const bool turnsLeft = Cross2D(funnelLeft, r) < 0;
+        if (turnsLeft || Cross2D(funnelRight, l) > 0)
+        {
+            const int32_t index = turnsLeft ? leftIndex : rightIndex;
+            const Vector3f corner = toWorld(path[apexIndex], apex + (turnsLeft ? funnelLeft : funnelRight));
+            if (!AppendPortalCorners(apexIndex, index, path, corner, false, list))
+                return finish(kNavMeshBufferTooSmall);
+            apex = toLocal(path[index], corner);
+            apexIndex = i = index;
+            funnelLeft = funnelRight = Vector3f::kZero;
+            continue;
+        }
+        if (Cross2D(funnelLeft, l) >= 0)
+        {
+            funnelLeft = l;
+            leftIndex = i;
+        }
+        if (Cross2D(funnelRight, r) <= 0)
+        {
+            funnelRight = r;
+            rightIndex = i;
+        }
+    }
+
+    if (corners[list.count - 1] == end)
+        --list.count;
+    if (!AppendPortalCorners(apexIndex, pathSize - 1, path, end, true, list))
+        return finish(kNavMeshBufferTooSmall);
+    flags[list.count - 1] = kCornerEnd;
+    return finish(0);
+}

@@ -1,0 +1,282 @@
+#include "Modules/AI/NavMesh/NavMeshNodePool.h"
+#include "Modules/AI/NavMesh/NavMeshQuery.h"
+
+#include <algorithm>
+
+// From polygon to polygon, the most promising first: the way so far, and the straight distance that is left, a little
+// shortened so that it never counts too much.
+
+namespace
+{
+constexpr float kHeuristicScale = 0.999F;
+constexpr float kPerByte = 0.003921569F; // 1 / 255
+
+void Narrow(const NavMeshPolyLink& link, Vector3f& left, Vector3f& right)
+{
+    const Vector3f from = left, to = right;
+    left = Lerp(from, to, link.m_BMin * kPerByte);
+    right = Lerp(from, to, std::min(link.m_BMax * kPerByte, 1.0F));
+}
+} // namespace
+
+void NavMeshQuery::ClearSearch()
+{
+    m_FindPathStatus = 0;
+    m_BestNode = m_PathHead = nullptr;
+    m_BestHeuristic = 0;
+    m_StartRef = m_EndRef = 0;
+    m_StartPos = m_EndPos = Vector3f::kZero;
+    m_FindPathFilter = nullptr;
+}
+
+NavMeshStatus NavMeshQuery::BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
+                                          const Vector3f& endPos, int32_t agentTypeId, uint32_t areaMask,
+                                          const float* areaCosts)
+{
+    if (!m_NavMesh)
+        return kNavMeshFailure;
+    m_Filter.m_AgentTypeId = agentTypeId;
+    m_Filter.m_AreaMask = areaMask;
+    if (areaCosts)
+        std::copy_n(areaCosts, 32, m_Filter.m_AreaCost);
+    return BeginFindPath(start, end, startPos, endPos, &m_Filter);
+}
+
+NavMeshStatus NavMeshQuery::BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef end, const Vector3f& startPos,
+                                          const Vector3f& endPos, const QueryFilter* filter)
+{
+    m_FindPathStatus = kNavMeshFailure;
+    m_BestNode = m_PathHead = nullptr;
+    m_BestHeuristic = 0;
+    m_StartRef = start;
+    m_EndRef = end;
+    m_StartPos = startPos;
+    m_EndPos = endPos;
+    m_FindPathFilter = filter;
+    if (!m_NavMesh->IsValidPolyRef(start) || !m_NavMesh->IsValidPolyRef(end))
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    if (!filter->Passes(m_NavMesh->GetPolyFlags(start)))
+        return kNavMeshFailure;
+    if (start == end)
+        return m_FindPathStatus = kNavMeshSuccess;
+    if (!m_NodePool)
+        return kNavMeshFailure;
+
+    m_NodePool->Clear();
+    m_OpenList->Clear();
+    Vector3f closest = startPos;
+    ClosestPointOnPoly(start, endPos, closest);
+    m_BestHeuristic = Magnitude(endPos - closest) * kHeuristicScale;
+    m_BestNode = m_NodePool->GetNode(start);
+    m_BestNode->m_Pos = startPos;
+    m_BestNode->m_Total = m_BestHeuristic;
+    m_BestNode->m_ParentAndState = kNodeOpen;
+    m_OpenList->Push(m_BestNode);
+    return m_FindPathStatus = kNavMeshInProgress;
+}
+
+NavMeshStatus NavMeshQuery::UpdateFindPath(int32_t maxIterations, int32_t* doneIterations)
+{
+    int32_t ignored;
+    int32_t& done = doneIterations ? *doneIterations : ignored;
+    done = 0;
+    if (!(m_FindPathStatus & kNavMeshInProgress))
+        return m_FindPathStatus;
+    // Tiles may have gone since the last step.
+    if (!m_NavMesh->IsValidPolyRef(m_StartRef) || !m_NavMesh->IsValidPolyRef(m_EndRef))
+        return m_FindPathStatus = kNavMeshFailure;
+
+    while (done < maxIterations && !m_OpenList->IsEmpty())
+    {
+        NavMeshNode& best = *m_OpenList->Pop();
+        ++done;
+        best.m_ParentAndState = (best.m_ParentAndState & kNodeParentMask) | kNodeClosed;
+        if (best.m_Ref == m_EndRef)
+        {
+            m_BestNode = &best;
+            return m_FindPathStatus = kNavMeshSuccess | (m_FindPathStatus & kNavMeshDetails);
+        }
+        const NavMeshNode* parent = m_NodePool->GetParent(best);
+        if (!m_NavMesh->IsValidPolyRef(best.m_Ref) || (parent && !m_NavMesh->IsValidPolyRef(parent->m_Ref)))
+            return m_FindPathStatus = kNavMeshFailure;
+        for (uint32_t i = m_NavMesh->GetFirstLink(best.m_Ref); i != kNavMeshNone; i = m_NavMesh->GetLink(i).m_Next)
+            ExpandNeighbour(m_NavMesh->GetLink(i), parent ? parent->m_Ref : 0, best);
+    }
+    if (m_OpenList->IsEmpty())
+        m_FindPathStatus = kNavMeshSuccess | (m_FindPathStatus & kNavMeshDetails);
+    return m_FindPathStatus;
+}
+
+float NavMeshQuery::GetPolyCost(NavMeshPolyRef ref) const
+{
+    const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(ref);
+    if (connection && connection->m_CostModifier != -1)
+        return QueryFilter::LimitCost(connection->m_CostModifier);
+    uint8_t area;
+    m_NavMesh->GetPolyFlagsAndArea(ref, nullptr, &area);
+    return m_FindPathFilter->GetAreaCost(area);
+}
+
+void NavMeshQuery::ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best)
+{
+    const NavMeshPolyRef ref = link.m_Ref;
+    if (ref == 0 || ref == parentRef || !m_FindPathFilter->Passes(m_NavMesh->GetPolyFlags(ref)))
+        return;
+    NavMeshNode* node = m_NodePool->GetNode(ref);
+    if (!node)
+    {
+        m_FindPathStatus |= kNavMeshOutOfNodes;
+        return;
+    }
+    if (!(node->m_ParentAndState & (kNodeOpen | kNodeClosed)))
+    {
+        // Across the edge where the way meets it, but not at its ends.
+        Vector3f left, right;
+        if (!NavMeshSucceeded(GetPortalPoints(best.m_Ref, ref, left, right)))
+            return;
+        const Vector3f edge = right - left;
+        const float length = SqrMagnitude(edge);
+        node->m_Pos = left;
+        if (length > 0.0001F)
+            node->m_Pos += edge * std::clamp(Dot(best.m_Pos - left, edge) / length, 0.05F, 0.95F);
+    }
+
+    float cost = best.m_Cost + Magnitude(node->m_Pos - best.m_Pos) * GetPolyCost(best.m_Ref);
+    float heuristic = 0;
+    if (ref == m_EndRef)
+    {
+        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(ref);
+    }
+    else
+    {
+        Vector3f closest;
+        if (!NavMeshSucceeded(ClosestPointOnPoly(ref, m_EndPos, closest)))
+            return;
+        heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
+    }
+    if (m_BestHeuristic > heuristic)
+    {
+        m_BestHeuristic = heuristic;
+        m_BestNode = node;
+    }
+
+    const float total = cost + heuristic;
+    const uint32_t state = node->m_ParentAndState & (kNodeOpen | kNodeClosed);
+    if (state && !(total < node->m_Total)) // also where it is no number
+        return;
+    node->m_Cost = cost;
+    node->m_Total = total;
+    node->m_ParentAndState = kNodeOpen;
+    m_NodePool->SetParent(*node, &best);
+    if (state & kNodeOpen)
+        m_OpenList->Modify(node);
+    else
+        m_OpenList->Push(node);
+}
+
+NavMeshStatus NavMeshQuery::EndFindPath(int32_t& pathSize)
+{
+    if (m_BestNode && m_BestNode->m_Ref != m_EndRef && !(m_FindPathStatus & kNavMeshFailure))
+        m_FindPathStatus |= kNavMeshPartialResult;
+    return FinishPath(m_BestNode, pathSize);
+}
+
+NavMeshStatus NavMeshQuery::EndFindPathWithExisting(const NavMeshPolyRef* existing, int32_t existingSize,
+                                                    int32_t& pathSize)
+{
+    NavMeshNode* last = nullptr;
+    if (existingSize > 0 && m_NodePool && m_StartRef != m_EndRef && !(m_FindPathStatus & kNavMeshFailure))
+        for (int32_t i = existingSize - 1; i >= 0 && !last; --i)
+        {
+            last = m_NodePool->FindNode(existing[i]);
+            if (last && !m_NodePool->GetParent(*last))
+                last = nullptr;
+        }
+    pathSize = 0;
+    return existingSize > 0 ? FinishPath(last, pathSize) : kNavMeshFailure;
+}
+
+NavMeshStatus NavMeshQuery::FinishPath(NavMeshNode* last, int32_t& pathSize)
+{
+    pathSize = 0;
+    if (m_FindPathStatus == 0 || m_FindPathStatus & kNavMeshFailure)
+    {
+        ClearSearch();
+        return kNavMeshFailure;
+    }
+    const NavMeshStatus details = m_FindPathStatus & kNavMeshDetails;
+    if (m_StartRef == m_EndRef)
+    {
+        pathSize = 1;
+        return kNavMeshSuccess | details;
+    }
+    if (!last)
+        return kNavMeshFailure;
+    m_PathHead = m_NodePool->ReverseParents(last, pathSize);
+    return kNavMeshSuccess | details;
+}
+
+NavMeshStatus NavMeshQuery::GetPathResult(NavMeshPolyRef* path, int32_t& pathSize, int32_t maxPathSize)
+{
+    pathSize = 0;
+    if (m_FindPathStatus == 0 || m_FindPathStatus & kNavMeshFailure)
+    {
+        ClearSearch();
+        return kNavMeshFailure;
+    }
+    if (m_StartRef == m_EndRef)
+    {
+        if (maxPathSize > 0)
+            path[pathSize++] = m_StartRef;
+        else
+            m_FindPathStatus |= kNavMeshBufferTooSmall;
+    }
+    else
+    {
+        if (!m_PathHead)
+            return kNavMeshFailure;
+        for (const NavMeshNode* node = m_PathHead; node && pathSize < maxPathSize; node = m_NodePool->GetParent(*node))
+            path[pathSize++] = node->m_Ref;
+        if (pathSize >= maxPathSize)
+            m_FindPathStatus |= kNavMeshBufferTooSmall;
+    }
+    const NavMeshStatus details = m_FindPathStatus & kNavMeshDetails;
+    ClearSearch();
+    return kNavMeshSuccess | details;
+}
+
+NavMeshStatus NavMeshQuery::GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left,
+                                            Vector3f& right) const
+{
+    if (IsOffMeshRef(from) || IsOffMeshRef(to))
+    {
+        const uint32_t index = m_NavMesh->FindLink(m_NavMesh->GetFirstLink(from), to);
+        const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(IsOffMeshRef(from) ? from : to);
+        if (index == kNavMeshNone || !connection)
+            return kNavMeshFailure;
+        const NavMeshPolyLink& link = m_NavMesh->GetLink(index);
+        const OffMeshConnectionEnd& end = connection->m_Ends[link.m_Edge];
+        left = end.m_SegmentStart;
+        right = end.m_SegmentEnd;
+        if (link.m_BMin != 0 || link.m_BMax != 255)
+            Narrow(link, left, right);
+        return kNavMeshSuccess;
+    }
+
+    const NavMeshTile *tile, *toTile;
+    const NavMeshPoly *poly, *toPoly;
+    const bool areValid = NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(from, tile, poly)) &&
+                          NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(to, toTile, toPoly));
+    const uint32_t index =
+        areValid ? m_NavMesh->FindLink(tile->m_PolyFirstLink[poly - tile->m_Polys], to) : kNavMeshNone;
+    if (index == kNavMeshNone)
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    const NavMeshPolyLink& link = m_NavMesh->GetLink(index);
+    left = tile->m_Verts[poly->m_Verts[link.m_Edge]];
+    right = tile->m_Verts[poly->m_Verts[(link.m_Edge + 1) % poly->m_VertCount]];
+    if (link.m_Side != kSideInternal && (link.m_BMin != 0 || link.m_BMax != 255))
+        Narrow(link, left, right);
+    left = tile->ToWorld(left);
+    right = tile->ToWorld(right);
+    return kNavMeshSuccess;
+}

@@ -1,0 +1,127 @@
+#include "Modules/AI/NavMesh/NavMeshQuery.h"
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
+#include <cmath>
+
+namespace
+{
+/// Whether its corners span anything.
+bool IsUsable(const NavMeshTile& tile, const NavMeshPoly& poly)
+{
+    if (poly.m_VertCount < 3)
+        return false;
+    const auto edge = [&](int i)
+    { return tile.m_Verts[poly.m_Verts[(i + 1) % poly.m_VertCount]] - tile.m_Verts[poly.m_Verts[i]]; };
+    const Vector3f first = edge(0);
+    for (int i = 1; i < poly.m_VertCount - 1; ++i)
+    {
+        const Vector3f other = edge(i);
+        if (std::abs(other.x * first.z - other.z * first.x) > 1e-6F)
+            return true;
+    }
+    return false;
+}
+
+/// Whether a link that covers only a part of an edge does so where the ray crosses it.
+bool LeadsThrough(const NavMeshPolyLink& link, const Vector3f& a, const Vector3f& b, const Vector3f& crossing)
+{
+    if (link.m_Side == kSideInternal || (link.m_BMin == 0 && link.m_BMax == 255))
+        return true;
+    constexpr float kPerByte = 0.003921569F; // 1 / 255
+    const int axis = link.m_Side == kSidePlusX || link.m_Side == kSideMinusX ? 2 : 0;
+    const float from = a[axis] + (b[axis] - a[axis]) * (link.m_BMin * kPerByte);
+    const float to = a[axis] + (b[axis] - a[axis]) * (link.m_BMax * kPerByte);
+    return std::min(from, to) <= crossing[axis] && crossing[axis] <= std::max(from, to);
+}
+} // namespace
+
+/// The reference, or 0.
+NavMeshPolyRef NavMeshQuery::GetUsablePoly(NavMeshPolyRef ref) const
+{
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    return !IsOffMeshRef(ref) && NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(ref, tile, poly)) &&
+                   IsUsable(*tile, *poly)
+               ? ref
+               : 0;
+}
+
+NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& startPos, const Vector3f& endPos,
+                                    const QueryFilter& filter, NavMeshRaycastHit& hit, NavMeshPolyRef* polys,
+                                    int32_t* polyCount, int32_t maxPolys) const
+{
+    hit = NavMeshRaycastHit();
+    int32_t ignored;
+    int32_t& count = polyCount ? *polyCount : ignored;
+    count = 0;
+    const NavMeshTile* const startTile = m_NavMesh->GetTileByRef(startRef);
+    if (!startTile)
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    const Vector3f start = startTile->ToLocal(startPos), end = startTile->ToLocal(endPos);
+    const bool isStartUsable = GetUsablePoly(startRef) != 0;
+
+    NavMeshStatus status = kNavMeshSuccess;
+    NavMeshPolyRef current = startRef, previous = startRef, checkpoint = 0;
+    float cost = 0;
+    constexpr int kMaxVisits = 65536; // whatever rounding and damaged tiles do
+    for (int visits = 0; visits < kMaxVisits; ++visits)
+    {
+        hit.m_LastPoly = previous;
+        hit.m_HitPoly = current;
+        const NavMeshTile* tile;
+        const NavMeshPoly* poly;
+        if (IsOffMeshRef(current) || !NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(current, tile, poly)) ||
+            poly->m_VertCount == 0)
+            break;
+        Vector3f vertices[kNavMeshVertsPerPoly];
+        for (int i = 0; i < poly->m_VertCount; ++i)
+            vertices[i] = tile->m_Verts[poly->m_Verts[i]];
+
+        float tmin, tmax;
+        int entry, exit;
+        const bool crosses = IntersectSegmentPoly2D(start, end, vertices, poly->m_VertCount, tmin, tmax, entry, exit);
+        const bool startsBeside = current == startRef && tmax <= 0;
+        if (exit != -1 && !crosses && !startsBeside)
+            break;
+        if (tmax > hit.m_T)
+        {
+            cost += (tmax - hit.m_T) * filter.m_AreaCost[poly->m_Area];
+            hit.m_T = tmax;
+        }
+        if (count < maxPolys)
+            polys[count++] = current;
+        else
+            status |= kNavMeshBufferTooSmall;
+        hit.m_LastPoly = current;
+        if (exit == -1)
+        {
+            hit.m_T = 1;
+            break;
+        }
+
+        const Vector3f &a = vertices[exit], &b = vertices[(exit + 1) % poly->m_VertCount];
+        const Vector3f crossing = Lerp(start, end, tmax);
+        NavMeshPolyRef next = 0;
+        for (uint32_t i = m_NavMesh->GetFirstLink(current); i != kNavMeshNone && !next;
+             i = m_NavMesh->GetLink(i).m_Next)
+        {
+            const NavMeshPolyLink& link = m_NavMesh->GetLink(i);
+            if (link.m_Edge == exit && !IsOffMeshRef(link.m_Ref) && LeadsThrough(link, a, b, crossing))
+                next = GetUsablePoly(link.m_Ref);
+        }
+        if (visits % 5 == 0)
+            checkpoint = current; // rounding could lead in a circle
+        if (!next || !filter.Passes(m_NavMesh->GetPolyFlags(next)) || !isStartUsable || next == checkpoint)
+        {
+            hit.m_HitPoly = next;
+            const Vector3f normal(b.z - a.z, 0, a.x - b.x);
+            if (const float length = SqrMagnitude(normal); length > 0)
+                hit.m_Normal = startTile->DirectionToWorld(normal / std::sqrt(length));
+            break;
+        }
+        previous = current;
+        current = next;
+    }
+    hit.m_PathCost = Magnitude(endPos - startPos) * cost;
+    return status;
+}
