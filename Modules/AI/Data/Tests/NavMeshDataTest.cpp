@@ -30,8 +30,15 @@ NavMeshTileData Tile(uint8_t content)
 TEST_F(NavMeshDataTest, IsStoredAsFilesHaveIt)
 {
     ExpectStoredAs(data, GameData::NavMeshData());
+
+    GameData::StoredObject project = GameData::DefaultNavMeshProjectSettings();
     settings.Reset();
-    ExpectStoredAs(settings, GameData::DefaultNavMeshProjectSettings());
+    EXPECT_EQ(DescribeLayout(settings), DescribeLayout(project));
+    EXPECT_EQ(WriteStored(settings), StoredBytes(project));
+    FillWithDistinctValues(project);
+    project["m_Settings"][0]["agentTypeID"] = 0; // always
+    ReadStored(settings, project);
+    EXPECT_EQ(WriteStored(settings), StoredBytes(project));
 }
 
 TEST_F(NavMeshDataTest, ReadsOldLayoutsAndTheOtherByteOrder)
@@ -40,9 +47,9 @@ TEST_F(NavMeshDataTest, ReadsOldLayoutsAndTheOtherByteOrder)
     const GameData::GroundTile tile = GameData::FloorTile(1, 2, 3);
     old["m_NavMeshTiles"].Append()["m_MeshData"] = tile.Bytes(GameData::ByteOrder::Big);
     old["m_NavMeshTiles"].Append()["m_MeshData"] = "short";
-    GameData::Field& heightmaps = old["m_Heightmaps"];
-    heightmaps.children[0] = GameData::Struct("data", "HeightmapData", {GameData::Vector3("position", {1, 2, 3})});
-    heightmaps.Append();
+    const GameData::Field heightmap =
+        GameData::Struct("data", "HeightmapData", {GameData::Vector3("position", {1, 2, 3})});
+    old["m_Heightmaps"] = GameData::Sequence("m_Heightmaps", "vector", heightmap, {heightmap});
     old["m_NavMeshBuildSettings"].children.push_back(Int("accuratePlacement", 1));
     old["m_NavMeshBuildSettings"].version = 2;
     old.fields.push_back(GameData::Struct("m_NavMeshParams", "NavMeshParams",
@@ -137,7 +144,7 @@ TEST_F(NavMeshDataTest, ProjectSettingsKnowAreasAndTypesOfAgents)
 TEST_F(NavMeshDataTest, ProjectSettingsMendWhatDataLack)
 {
     GameData::StoredObject stored = GameData::DefaultNavMeshProjectSettings();
-    stored["areas"].elements.resize(3);
+    stored["areas"]["Array"].elements.resize(3);
     stored["areas"][0]["name"] = "Default";
     stored["m_Settings"][0]["agentTypeID"] = 5;
     stored["m_SettingNames"].Clear();
