@@ -130,6 +130,7 @@ void SetLimits(GraphicsCaps& caps, const Gpu::Device& device, int32_t version)
     caps.m_MaxRenderTargets = caps.m_MaxRandomWriteTargets = 8;
     const uint32_t bufferInputs[] = {31, 31, hasTessellation ? 31U : 0, hasTessellation ? 31U : 0, 0, 31};
     std::copy(std::begin(bufferInputs), std::end(bufferInputs), caps.m_MaxComputeBufferInputs);
+    caps.m_MaxComputeSharedMemory = 32768;
     caps.m_MaxComputeWorkGroupSize = 1024;
     caps.m_MaxComputeWorkGroupSizeX = caps.m_MaxComputeWorkGroupSizeY = caps.m_MaxComputeWorkGroupSizeZ = 1024;
     caps.m_ComputeSubGroupSize = caps.m_Metal.isAmdGpu ? 64 : 32;

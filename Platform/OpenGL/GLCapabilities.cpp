@@ -365,6 +365,7 @@ void Detector::DetectCompute()
         inputs[4] = hasGeometry ? GetAtMost(GL_MAX_GEOMETRY_SHADER_STORAGE_BLOCKS, storage) : 0;
         inputs[5] = GetAtMost(GL_MAX_COMPUTE_SHADER_STORAGE_BLOCKS, std::min(storage, kMaxComputeInputs));
 
+        caps.m_MaxComputeSharedMemory = uint32_t(Get(GL_MAX_COMPUTE_SHARED_MEMORY_SIZE));
         caps.m_MaxComputeWorkGroupSize = uint32_t(Get(GL_MAX_COMPUTE_WORK_GROUP_INVOCATIONS));
         uint32_t* const sizes[] = {&caps.m_MaxComputeWorkGroupSizeX, &caps.m_MaxComputeWorkGroupSizeY,
                                    &caps.m_MaxComputeWorkGroupSizeZ};
@@ -584,6 +585,7 @@ void Detector::DetectBuffers()
     gl.hasMapBufferRange = IsAtLeastES3() || HasUnclamped(kGL_EXT_map_buffer_range, kGL_ARB_map_buffer_range);
     gl.hasFlushMappedRange = gl.hasMapBufferRange;
     caps.m_HasAppendBuffers = gl.hasMapBufferRange;
+    caps.m_HasPreMappedBuffers = gl.hasMapBufferRange;
     gl.hasES2Compatibility = isES || IsCore(kGfxLevelCore41) || HasUnclamped(kGL_ARB_ES2_compatibility);
     gl.hasES3Compatibility = isDesktop && Has(kGL_ARB_ES3_compatibility);
     gl.hasES31Compatibility = isDesktop && Has(kGL_ARB_ES3_1_compatibility);

@@ -206,6 +206,11 @@ public:
     bool SetActiveDisplay(uint32_t display);
     JobFence ScheduleRenderJob(JobFunction function, void* userData, const JobFence& dependsOn);
     void RegisterFrameCallback(DeviceCallback callback) { m_FrameCallbacks.push_back(callback); }
+    /// The render thread may still have a call before it.
+    void UnregisterFrameCallback(DeviceCallback callback)
+    {
+        erase_if(m_FrameCallbacks, [&](DeviceCallback registered) { return registered == callback; });
+    }
     void RegisterRenderJobsDoneCallback(DeviceCallback callback) { m_RenderJobsDoneCallbacks.push_back(callback); }
 
     /// What draws are told about such vertices. Each of the four caches keeps the layouts of its own callers:

@@ -163,6 +163,7 @@ struct GraphicsCaps
     uint32_t m_MaxComputeWorkGroupSizeY = 0;
     uint32_t m_MaxComputeWorkGroupSizeZ = 0;
     uint32_t m_ComputeSubGroupSize = 1;
+    uint32_t m_MaxComputeSharedMemory = 0; ///< of a group, in bytes
     uint32_t m_MinConstantBufferOffsetAlignment = 0;
     int32_t m_MaxVSyncCount = 4;        ///< 0 while the window cannot be seen: the application keeps it up to date
     int32_t m_MaxAsyncPSOJobCount = -1; ///< pipelines that are built at once. Negative: not known
@@ -206,7 +207,8 @@ struct GraphicsCaps
     bool m_IsTileBasedGPU = false;
     float m_InfiniteProjectionEpsilonScale = 1.0F; ///< how far before the end of the depth range the sky lies
     bool m_Has32BitIndexBuffer = true;
-    bool m_HasAppendBuffers = false; ///< buffers can be written behind what is still being read
+    bool m_HasAppendBuffers = false;    ///< buffers can be written behind what is still being read
+    bool m_HasPreMappedBuffers = false; ///< jobs may write into buffers that were mapped at the end of the last frame
     bool m_HasHardwareQuadTopology = false;
     bool m_HasShadows = true;
     bool m_HasRawShadowDepthSampling = true;

@@ -501,6 +501,10 @@ TEST(GfxDeviceClientTest, WaitsForTheRenderThread)
     device.InvokeFrameCallbacks();
     device.FinishRendering();
     EXPECT_EQ(s_Phases, 2);
+    device.UnregisterFrameCallback(callback);
+    device.InvokeFrameCallbacks();
+    device.FinishRendering();
+    EXPECT_EQ(s_Phases, 2);
 
     system.client->StopRenderThread();
     system.client->StopRenderThread();
