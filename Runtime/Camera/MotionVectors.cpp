@@ -191,7 +191,7 @@ void MovingObjects::Render()
     RunDeviceJobs<Job>(uint32_t(m_Draws.size()), kLeastPerJob, *this);
 }
 
-RenderTexture* LendTexture(bool hasOwnDepth)
+RenderTexture* GetTempTexture(bool hasOwnDepth)
 {
     RenderTextureDesc desc;
     desc.width = desc.height = -1;
@@ -234,7 +234,7 @@ void RenderMotionVectors(RenderLoopContext& context)
     // Samples can't be shared with a texture that has one for each pixel.
     RenderTexture* const target = camera.GetCurrentTargetTexture();
     const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1;
-    RenderTexture* const texture = LendTexture(hasOwnDepth);
+    RenderTexture* const texture = GetTempTexture(hasOwnDepth);
     if (!texture)
         return;
     const RenderSurfaceHandle color = texture->GetColorSurface();

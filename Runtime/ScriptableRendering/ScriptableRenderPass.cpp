@@ -80,7 +80,7 @@ auto ScriptableRenderPass::FindSurface(const RenderTargetIdentifier& target, boo
 }
 
 /// Given back when the pass ends.
-RenderTexture* ScriptableRenderPass::LendTexture(GraphicsFormat format)
+RenderTexture* ScriptableRenderPass::GetTempTexture(GraphicsFormat format)
 {
     RenderTextureDesc desc;
     desc.width = m_Size.width;
@@ -147,7 +147,7 @@ bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<
         out.depthSlice = kAllDepthSlices;
         out.loadAction = source.loadAction == kGfxLoad ? uint32_t(kGfxLoadDontCare) : source.loadAction;
         out.storeAction = kGfxStoreDontCare;
-        if (const RenderTexture* texture = LendTexture(source.format))
+        if (const RenderTexture* texture = GetTempTexture(source.format))
             found.surface = isDepth ? texture->GetDepthSurface() : texture->GetColorSurface();
     }
     out.surface = found.surface;
@@ -193,7 +193,7 @@ void ScriptableRenderPass::ReplaceBackBuffer(RenderPassSetup& setup)
         RenderPassAttachment& attachment = setup.attachments[i];
         if (!IsBackBuffer(attachment))
             continue;
-        RenderTexture* const texture = LendTexture(m_Attachments[i].format);
+        RenderTexture* const texture = GetTempTexture(m_Attachments[i].format);
         if (!texture)
             continue;
         const bool isDepth = int32_t(i) == m_DepthAttachment;

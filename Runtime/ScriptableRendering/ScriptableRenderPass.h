@@ -60,7 +60,7 @@ private:
                            RenderPassAttachment& out);
     static Surface FindSurface(const RenderTargetIdentifier& target, bool isDepth,
                                const dynamic_array<TemporaryRenderTexture>& borrowed);
-    RenderTexture* LendTexture(GraphicsFormat format);
+    RenderTexture* GetTempTexture(GraphicsFormat format);
     void ReplaceBackBuffer(RenderPassSetup& setup);
     void ReleaseTextures();
 

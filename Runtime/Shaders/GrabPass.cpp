@@ -60,7 +60,7 @@ RenderTextureDesc GetGrabTextureDesc(Camera& camera)
     return desc;
 }
 
-RenderTexture* BorrowGrabTexture(Camera& camera)
+RenderTexture* GetTempGrabTexture(Camera& camera)
 {
     RenderTexture* texture = RenderBufferManager::Get()->GetTempBufferFromDesc(GetGrabTextureDesc(camera));
     if (!texture)
@@ -78,14 +78,14 @@ RenderTexture* GetGrabTexture(Camera& camera, FastPropertyName name, bool& outIs
     if (name == s_GrabTexture)
     {
         RenderBufferManager::Get()->ReleaseTempBuffer(s_DefaultTexture);
-        return s_DefaultTexture = BorrowGrabTexture(camera);
+        return s_DefaultTexture = GetTempGrabTexture(camera);
     }
     const auto found = std::find_if(s_NamedTextures.begin(), s_NamedTextures.end(),
                                     [name](const NamedTexture& named) { return named.name == name; });
     outIsGrabbed = found != s_NamedTextures.end();
     if (outIsGrabbed)
         return found->texture;
-    RenderTexture* texture = BorrowGrabTexture(camera);
+    RenderTexture* texture = GetTempGrabTexture(camera);
     if (texture)
         s_NamedTextures.push_back({name, texture});
     return texture;

@@ -53,7 +53,7 @@ bool ComputeEnvironmentCubemap(uint32_t resolution, float* texels)
 
 // Without waiting
 
-static RenderTexture* BorrowCube(uint32_t resolution)
+static RenderTexture* GetTempCube(uint32_t resolution)
 {
     const bool canDrawFloats = GetGraphicsCaps().IsFormatSupported(kFormatRGBA16_SFloat, kUsageRender);
     RenderTextureDesc desc;
@@ -82,7 +82,7 @@ static bool DrawSky(Material& sky, RenderTexture& cube)
 bool EnvironmentReadback::Start(const Hash128& environment, uint32_t resolution)
 {
     Material* const sky = GetRenderSettings().GetSkyboxMaterial();
-    RenderTexture* const cube = sky ? BorrowCube(resolution) : nullptr;
+    RenderTexture* const cube = sky ? GetTempCube(resolution) : nullptr;
     if (!cube)
         return false;
     m_Format = cube->GetColorFormat();

@@ -75,7 +75,7 @@ public:
     RenderTexture* GetSource() const { return m_Source; }
 
     /// Null when it cannot be had. `wanting` is the filter that wants it to be like that.
-    RenderTexture* BorrowLikeSource(const ImageFilter& wanting, bool keepsFormat)
+    RenderTexture* GetTempLikeSource(const ImageFilter& wanting, bool keepsFormat)
     {
         const RenderTextureDesc screen = GetScreenDesc();
         RenderTextureDesc desc = m_Source ? m_Source->GetDescriptor() : screen;
@@ -86,7 +86,7 @@ public:
         return Borrow(desc);
     }
     /// As large as the camera's image is on the screen.
-    RenderTexture* BorrowScreen()
+    RenderTexture* GetTempScreen()
     {
         RenderTextureDesc desc = GetScreenDesc();
         if (GetAllSlices(m_Source) != 0)
@@ -158,7 +158,7 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
     const dynamic_array<ImageFilter> filters(present, kMemTempAlloc); // scripts may change the list meanwhile
     EffectChain chain(source);
     if (filters[0].queue == ImageFilter::kAfterScaling && (source != destination || filters.size() > 1))
-        if (RenderTexture* screen = chain.BorrowScreen())
+        if (RenderTexture* screen = chain.GetTempScreen())
         {
             CopyImage(source, screen);
             chain.Continue(screen);
@@ -167,7 +167,7 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
     {
         if (filters[i].transformsToLDR)
             chain.TurnToLDR();
-        RenderTexture* next = chain.BorrowLikeSource(filters[i + 1], false);
+        RenderTexture* next = chain.GetTempLikeSource(filters[i + 1], false);
         chain.Run(filters[i], present, next);
         chain.Continue(next);
     }
@@ -178,7 +178,7 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
         return;
     }
     // Nobody can read what he draws into.
-    RenderTexture* last = chain.BorrowLikeSource(filters.back(), true);
+    RenderTexture* last = chain.GetTempLikeSource(filters.back(), true);
     chain.Run(filters.back(), present, last);
     chain.Continue(last);
     CopyImage(last, destination);

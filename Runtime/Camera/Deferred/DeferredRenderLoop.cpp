@@ -52,8 +52,8 @@ public:
     void Run(dynamic_array<RenderObjectData>& rest);
 
 private:
-    bool LendTargets();
-    RenderTexture* LendTexture(uint32_t type, GraphicsFormat format, const char* name);
+    bool GetTempTargets();
+    RenderTexture* GetTempTexture(uint32_t type, GraphicsFormat format, const char* name);
     void RenderGBuffer(GBufferPass& gBuffer);
     void RenderReflections();
     void RenderReflection(const Vector4f& boxMin, const Vector4f& boxMax, const Vector4f& position, float blendDistance,
@@ -102,7 +102,7 @@ DeferredRender::DeferredRender(RenderLoopContext& context, const CullResults& cu
 
 // --- Targets ---
 
-RenderTexture* DeferredRender::LendTexture(uint32_t type, GraphicsFormat format, const char* name)
+RenderTexture* DeferredRender::GetTempTexture(uint32_t type, GraphicsFormat format, const char* name)
 {
     RenderTextureDesc desc;
     desc.width = desc.height = -1;
@@ -118,7 +118,7 @@ RenderTexture* DeferredRender::LendTexture(uint32_t type, GraphicsFormat format,
     return texture;
 }
 
-bool DeferredRender::LendTargets()
+bool DeferredRender::GetTempTargets()
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     const GraphicsFormat color = caps.GetDefaultGraphicsFormat(kDefaultFormatLDR);
@@ -129,7 +129,8 @@ bool DeferredRender::LendTargets()
     for (uint32_t i = 0; i < kTargetCount; ++i)
     {
         const bool isCameraTarget = i == kTargetCount - 1 && m_Stack.hdr;
-        m_Targets[i] = isCameraTarget ? m_Target : LendTexture(kBuiltinRTGBuffer0 + i, formats[i], "Deferred GBuffer");
+        m_Targets[i] =
+            isCameraTarget ? m_Target : GetTempTexture(kBuiltinRTGBuffer0 + i, formats[i], "Deferred GBuffer");
     }
     return std::all_of(m_Targets, std::end(m_Targets), [](const RenderTexture* texture) { return texture != nullptr; });
 }
@@ -214,7 +215,7 @@ void DeferredRender::RenderReflection(const Vector4f& boxMin, const Vector4f& bo
 
 void DeferredRender::RenderReflections()
 {
-    RenderTexture* const reflections = LendTexture(
+    RenderTexture* const reflections = GetTempTexture(
         kBuiltinRTReflections, GetCameraTargetGraphicsFormat(m_Stack.hdr, true, true), "Deferred Reflections");
     if (!reflections)
         return;
@@ -309,9 +310,9 @@ void DeferredRender::CombineDepthNormals()
     if (!s_DepthNormalsMaterial)
         if (Shader* const shader = FindBuiltinShaderOrLog("Hidden/Internal-CombineDepthNormals"))
             s_DepthNormalsMaterial = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
-    RenderTexture* const texture = s_DepthNormalsMaterial
-                                       ? LendTexture(kBuiltinRTDepthNormals, kFormatRGBA8_UNorm, "Camera DepthNormals")
-                                       : nullptr;
+    RenderTexture* const texture =
+        s_DepthNormalsMaterial ? GetTempTexture(kBuiltinRTDepthNormals, kFormatRGBA8_UNorm, "Camera DepthNormals")
+                               : nullptr;
     if (!texture)
         return;
     Graphics::Blit(nullptr, texture, *s_DepthNormalsMaterial, {.pass = 0});
@@ -326,7 +327,7 @@ void DeferredRender::Run(dynamic_array<RenderObjectData>& rest)
         m_Camera.Clear();
         rest = m_Context.m_OpaqueObjects;
     };
-    if (!m_Target || !LendTargets())
+    if (!m_Target || !GetTempTargets())
         return leaveAll();
     auto* const gBuffer = NewWithLabel<GBufferPass>(kMemTempJobAlloc, m_Context);
     gBuffer->Prepare(m_Cull, m_Layers, m_Reflecting, rest);

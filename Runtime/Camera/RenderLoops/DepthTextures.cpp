@@ -37,7 +37,7 @@ struct CameraTexture
 };
 
 /// As large as the camera's picture, with nothing in it. Null when the device can't have it.
-RenderTexture* LendTexture(const Camera& camera, const CameraTexture& kind, bool isScaled)
+RenderTexture* GetTempTexture(const Camera& camera, const CameraTexture& kind, bool isScaled)
 {
     RenderTextureDesc desc = camera.GetPictureDesc();
     desc.colorFormat = kind.colorFormat;
@@ -63,7 +63,7 @@ static void UpdateTexture(Camera& camera, RenderTexture*& texture, const CameraT
     const DeviceSample sample(device, kind.marker);
     RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(texture, nullptr));
     const RenderTexture* const target = camera.GetCurrentTargetTexture();
-    texture = LendTexture(camera, kind, target ? target->GetUseDynamicScale() : camera.GetAllowDynamicResolution());
+    texture = GetTempTexture(camera, kind, target ? target->GetUseDynamicScale() : camera.GetAllowDynamicResolution());
     if (!texture)
         return;
     camera.SetupRender(shaderContext, 0);

@@ -65,7 +65,7 @@ private:
 
     /// Only when the parts are known.
     void AddTerrains();
-    RenderTexture* LendTexture() const;
+    RenderTexture* GetTempTexture() const;
     void SetLightConstants(BuiltinShaderParams& constants) const;
     void DrawPart(uint32_t part, GlobalShaderProperties& shaderContext);
 

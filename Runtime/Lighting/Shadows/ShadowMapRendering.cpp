@@ -81,7 +81,7 @@ struct ShadowCasterJob final : SharedObject
 
 // The map
 
-RenderTexture* ShadowMap::LendTexture() const
+RenderTexture* ShadowMap::GetTempTexture() const
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     const bool isPoint = m_Light->m_Type == kLightPoint;
@@ -210,7 +210,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
 {
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_RenderShadowMap);
-    RenderTexture* const texture = LendTexture();
+    RenderTexture* const texture = GetTempTexture();
     SyncFence(m_Prepared);
     if (!texture)
         return nullptr;
