@@ -76,6 +76,9 @@ std::unique_ptr<ScriptableCullResults> ScriptableCullResults::Cull(const Scripta
     view.areShadowsEnabled = view.computesShadowCasterBounds = has(kScriptableCullShadowCasters);
     view.renderingPath = kRenderPathForward; // every object needs its lights
     view.maximumVisibleLights = parameters.maximumVisibleLights;
+    view.shadowNearPlaneOffset = parameters.shadowNearPlaneOffset;
+    results->m_HasConservativeSphere = parameters.usesConservativeSphere;
+    results->m_SphereIterations = parameters.sphereIterations;
     view.occlusionJobCount = uint32_t(std::max(parameters.occlusionJobCount, 1));
     view.occlusionData = has(kScriptableCullOccluded) ? GetRendererScene().GetOcclusionData() : nullptr;
     view.portalStates = GetRendererScene().GetPortalStates();

@@ -150,6 +150,8 @@ private:
     const ShadowedLight* FindShadows(int32_t light, LightType type) const;
 
     int32_t m_CameraID = 0;
+    bool m_HasConservativeSphere = false; ///< see CascadeFit
+    int32_t m_SphereIterations = 0;
     CullResults m_Cull;
     std::optional<RendererSceneLock> m_Lock; ///< casters are known by their nodes until they are drawn
     SharedRendererScene* m_Scene = nullptr;  ///< the cull's

@@ -99,8 +99,12 @@ bool ScriptableCullResults::GetDirectionalShadowMatrices(int32_t lightIndex, con
     ShadowSplit split;
     ShadowProjection projection;
     if (!shadowed->casterBounds.IsEmpty())
-        FitCascade(view, light.localToWorld, shadowed->casterBounds, layout, cascade.index, true,
-                   cascade.nearPlaneOffset, split, projection);
+        FitCascade(view, light.localToWorld, shadowed->casterBounds, layout, cascade.index,
+                   {.isStable = true,
+                    .nearPlaneOffset = cascade.nearPlaneOffset,
+                    .hasConservativeSphere = m_HasConservativeSphere,
+                    .sphereIterations = m_SphereIterations},
+                   split, projection);
     if (shadowed->casterBounds.IsEmpty() || !split.isEnabled)
     {
         constexpr float kNear = 0.1F, kFar = 10;

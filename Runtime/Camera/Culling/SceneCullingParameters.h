@@ -69,6 +69,7 @@ struct SceneCullingParameters
     uint32_t occlusionQueryOptions = 0; ///< handed to the occlusion module as it is
     uint32_t occlusionJobCount = 6;
     int32_t maximumVisibleLights = -1; ///< -1: no limit
+    float shadowNearPlaneOffset = 0;   ///< shadows begin that much before the near plane
     int32_t viewType = 0;
 
     /// May throw nodes out of the list. Null for none.

@@ -76,7 +76,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.farPlane = camera.m_FarClip;
     out.projectionNear = camera.GetProjectionNear();
     out.projectionFar = camera.GetProjectionFar();
-    out.nearOffset = 0;
+    out.nearOffset = parameters.shadowNearPlaneOffset;
     out.shadowDistance = shadowDistance;
 
     camera.CalculateFarPlaneCullingPlanes(out.viewPlanes, out.cullingMatrix, out.baseFarDistance, false, out.farPlane);

@@ -57,7 +57,7 @@ static float GetTexelOffset(const Vector3f& axis, const Vector3f& point, float t
 }
 
 void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, const MinMaxAABB& receivers,
-                const CascadeLayout& layout, int cascade, bool isStable, float nearPlaneOffset, ShadowSplit& outSplit,
+                const CascadeLayout& layout, int cascade, const CascadeFit& fit, ShadowSplit& outSplit,
                 ShadowProjection& out)
 {
     constexpr float kNothing = 1e-5F;
@@ -69,8 +69,9 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
                     layout.tileWidth, layout.tileHeight};
 
     const float depth = view.farPlane - view.nearPlane;
-    const float scale = isStable ? GetStableDepthScale(view) : 1;
-    const float shadowed = (view.shadowDistance - view.nearPlane) * scale / depth; // of the view's depth
+    const float scale = fit.isStable && !fit.hasConservativeSphere ? GetStableDepthScale(view) : 1;
+    const float shadowStart = view.nearPlane - view.nearOffset;
+    const float shadowed = (view.shadowDistance - shadowStart) * scale / (view.farPlane - shadowStart); // of the depth
     if (!(shadowed > kNothing))
         return;
     const float from = layout.fractions[cascade] * shadowed, to = layout.fractions[cascade + 1] * shadowed;
@@ -80,12 +81,13 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     Matrix4x4f worldToLight;
     Matrix4x4f::Invert3DAffine(lightToWorld, worldToLight);
     MinMaxAABB box; // as the light sees it
-    if (isStable)
+    if (fit.isStable)
     {
         Matrix4x4f clipToView;
         Matrix4x4f::Invert(view.projectionMatrix, clipToView);
-        const Sphere sphere =
-            CalculateFrustumSliceSphere(InterpolateFrustumSlice(ExtractFrustumCorners(clipToView), from, to));
+        const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(clipToView), from, to);
+        const Sphere sphere = fit.hasConservativeSphere ? CalculateCornersSphere(corners, fit.sphereIterations)
+                                                        : CalculateFrustumSliceSphere(corners);
         outSplit.zFar = std::min(view.shadowDistance, std::abs(sphere.center.z) + sphere.radius);
         outSplit.sphere = {view.cameraToWorld.MultiplyPoint3(sphere.center), sphere.radius};
         const Vector3f center = worldToLight.MultiplyPoint3(outSplit.sphere.center);
@@ -118,6 +120,6 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     cameraToWorld.SetPositionAndBasis(center - forward * (1.2F * halfDepth), right, up, -forward);
     Matrix4x4f::Invert3DAffine(cameraToWorld, out.view);
     out.projection.SetOrtho(-size.x / 2, size.x / 2, -size.y / 2, size.y / 2,
-                            0.1F * halfDepth - 10 * std::max(nearPlaneOffset, 0.0F), 2.3F * halfDepth);
+                            0.1F * halfDepth - 10 * std::max(fit.nearPlaneOffset, 0.0F), 2.3F * halfDepth);
     outSplit.isEnabled = true;
 }

@@ -32,9 +32,20 @@ struct CascadeLayout
     float distances[kMaximumCascades + 1];
 };
 
-/// Looks at one part of the view from the light. `receivers` are what shadows fall on. Stable cascades hold a sphere,
-/// and move in whole texels: their edges don't crawl when the camera turns. Others fit as closely as they can. The
-/// split is disabled when it has nothing to show.
+/// How a cascade encloses its part of the view.
+struct CascadeFit
+{
+    /// Stable cascades hold a sphere, and move in whole texels: their edges don't crawl when the camera turns. Others
+    /// fit as closely as they can.
+    bool isStable;
+    float nearPlaneOffset; ///< what stands that much nearer to the light throws its shadow, too
+    /// The sphere of stable ones holds the corners of any frustum, also of one that isn't symmetrical.
+    bool hasConservativeSphere = false;
+    int32_t sphereIterations = 0; ///< of that sphere: the more, the smaller
+};
+
+/// Looks at one part of the view from the light. `receivers` are what shadows fall on. The split is disabled when it
+/// has nothing to show.
 void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, const MinMaxAABB& receivers,
-                const CascadeLayout& layout, int cascade, bool isStable, float nearPlaneOffset, ShadowSplit& outSplit,
+                const CascadeLayout& layout, int cascade, const CascadeFit& fit, ShadowSplit& outSplit,
                 ShadowProjection& out);

@@ -179,8 +179,8 @@ void ShadowMap::FitDirectionalLight(dynamic_array<AABB>& casters)
     std::copy(std::begin(layout.distances), std::end(layout.distances), m_SplitDistances);
     m_PartCount = m_CascadeCount;
     for (int i = 0; i < m_PartCount; ++i)
-        FitCascade(m_View, m_Light->localToWorld, m_Receivers, layout, i, m_IsStable, m_NearPlaneOffset, m_Splits[i],
-                   m_Parts[i]);
+        FitCascade(m_View, m_Light->localToWorld, m_Receivers, layout, i,
+                   {.isStable = m_IsStable, .nearPlaneOffset = m_NearPlaneOffset}, m_Splits[i], m_Parts[i]);
     ComputeCasterCascadeMasks(m_PartsOfNodes.data(), casters, {m_Splits, size_t(m_PartCount)}, m_Light->localToWorld,
                               m_IsStable, m_View);
 }

@@ -207,6 +207,19 @@ TEST_F(ScriptedPipelineTest, CullResultsTellOfLights)
     EXPECT_TRUE(results->GetDirectionalShadowMatrices(kSun, {0, 2, {0.3F, 0, 0}, 256, 0}, matrices));
     EXPECT_FALSE(results->GetDirectionalShadowMatrices(kSun, {0, 5, {}, 256, 0}, matrices));
 
+    // Scripts choose how the parts of a shadow map enclose what is seen.
+    const auto getRadius = [&](float nearPlaneOffset, int32_t iterations)
+    {
+        ScriptableCullingParameters changed = parameters;
+        changed.shadowNearPlaneOffset = nearPlaneOffset;
+        changed.usesConservativeSphere = iterations != 0;
+        changed.sphereIterations = iterations;
+        EXPECT_TRUE(context.Cull(changed)->GetDirectionalShadowMatrices(kSun, {0, 2, {0.3F, 0, 0}, 256, 0}, matrices));
+        return matrices.split.cullingSphere.w;
+    };
+    EXPECT_LT(getRadius(0, 64), getRadius(0, 1));
+    EXPECT_GT(getRadius(2, 0), getRadius(0, 0));
+
     // Scripts may give lights other numbers, and leave some out.
     const int32_t before = results->GetLightIndexCount();
     ASSERT_GE(before, 2);
