@@ -213,7 +213,7 @@ void Light::Recompute()
 
 ColorRGBAf Light::GetShownColor() const
 {
-    const Vector4f& light = m_Data->renderRecord.color;
+    const Vector4f& light = m_Data->shaderColor;
     if (GetActiveColorSpace() != kLinearColorSpace)
         return ColorRGBAf(light.x, light.y, light.z, light.w);
     return ColorRGBAf(LinearToGammaSpace(light.x), LinearToGammaSpace(light.y), LinearToGammaSpace(light.z), light.w);

@@ -66,27 +66,19 @@ static ColorRGBAf GetFinalColor(const LightState& light)
             linear.a * filter.a * intensity};
 }
 
-static void FillRenderRecord(const LightState& light, LightRenderRecord& record)
+static Vector4f GetShaderColor(const ColorRGBAf& color)
 {
-    constexpr float kFalloff = 25;
-    const bool isDirectional = light.m_Type == kLightDirectional;
-    const Vector3f direction = light.localToWorld.GetAxis(2);
-    record.type = LightType(light.m_Type);
-    if (uint32_t(light.m_Type) > kLightDisc)
-        LogErrorObject(light.ownerID, "Unsupported light type");
-    record.position = isDirectional ? Vector4f(direction, 0) : Vector4f(light.GetPosition(), 1);
-    record.color = {light.finalColor.r, light.finalColor.g, light.finalColor.b, light.finalColor.a};
-    if (GetActiveColorSpace() != kLinearColorSpace)
-        for (int i = 0; i < 3; ++i)
-            record.color[i] = LinearToGammaSpace(record.color[i]);
-    record.range = light.GetRange();
-    record.attenuation = isDirectional ? 0 : kFalloff / (record.range * record.range);
-    record.spotAngle = light.m_Type == kLightSpot ? light.m_SpotAngle : -1;
+    if (GetActiveColorSpace() == kLinearColorSpace)
+        return {color.r, color.g, color.b, color.a};
+    return {LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), color.a};
 }
 
 void LightState::Recompute()
 {
+    if (uint32_t(m_Type) > kLightDisc)
+        LogErrorObject(ownerID, "Unsupported light type");
     finalColor = GetFinalColor(*this);
+    shaderColor = GetShaderColor(finalColor);
     const float halfAngle = m_SpotAngle * std::numbers::pi_v<float> / 360;
     spotCotangent = std::cos(halfAngle) / std::sin(halfAngle);
     spotSecant = 1 / std::cos(halfAngle);
@@ -94,7 +86,6 @@ void LightState::Recompute()
         areaRange = m_Range + m_AreaSize.x * 0.5F;
     else if (m_Type == kLightRectangle)
         areaRange = m_Range + std::hypot(m_AreaSize.x, m_AreaSize.y) * 0.5F;
-    FillRenderRecord(*this, renderRecord);
 }
 
 static int32_t GetBakeType(const LightState& light)

@@ -83,17 +83,6 @@ struct ShadowSettings
     Matrix4x4f m_CullingMatrixOverride = Matrix4x4f::identity;
 };
 
-/// A light as shaders have it.
-struct LightRenderRecord
-{
-    Vector4f position = Vector4f(0, 0, 0, 1); ///< w 0: a direction
-    Vector4f color = Vector4f(1, 1, 1, 1);
-    float range = 0;
-    float attenuation = 0;
-    float spotAngle = 0;
-    LightType type = kLightPoint;
-};
-
 /// Every setting of a light, and what follows from them.
 struct LightState
 {
@@ -140,8 +129,8 @@ struct LightState
     bool hasCookie = false;
     TextureBindingInfo cookieBinding;
     ColorRGBAf finalColor = ColorRGBAf(1, 1, 1, 1); ///< linear, with the intensity
+    Vector4f shaderColor = Vector4f(1, 1, 1, 1);    ///< the same in the project's colour space
     float areaRange = 10;
-    LightRenderRecord renderRecord;
     Matrix4x4f localToWorld = Matrix4x4f::identity; ///< without scale
     Matrix4x4f worldToLocal = Matrix4x4f::identity;
 

@@ -3,8 +3,6 @@
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Math/ColorSpace.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
@@ -29,14 +27,6 @@ FastPropertyName s_LightTexture("_LightTexture0");
 float Square(float value)
 {
     return value * value;
-}
-
-Vector4f GetColor(const SharedLightData& light)
-{
-    const ColorRGBAf& color = light.finalColor;
-    if (GetActiveColorSpace() == kLinearColorSpace)
-        return {color.r, color.g, color.b, color.a};
-    return {LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), color.a};
 }
 
 Vector3f GetDirection(const SharedLightData& light)
@@ -319,7 +309,7 @@ static void SetLightTexture(const SharedLightData& light, TextureID spotCookie, 
 void SetupForwardLight(const SharedLightData& light, float intensity, const LightShaderContext& context)
 {
     context.constants.SetVector(kShaderVecWorldSpaceLightPos0, GetShaderPosition(light));
-    context.constants.SetVector(kShaderVecLightColor0, GetColor(light) * intensity);
+    context.constants.SetVector(kShaderVecLightColor0, light.shaderColor * intensity);
     Matrix4x4f matrix;
     if (CalculateLightMatrix(light, matrix))
         context.constants.SetMatrix(kShaderMatWorldToLight, matrix);
@@ -355,7 +345,7 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
             share *= 1 - lighting.lastPixelLightFade; // the rest has a pass
         else if (i == count - 1)
             share *= lighting.lastVertexLightFade;
-        colors[i] = GetColor(light) * share;
+        colors[i] = light.shaderColor * share;
     }
     context.constants.SetVector(kShaderVec4LightPosX0, x);
     context.constants.SetVector(kShaderVec4LightPosY0, y);
@@ -392,7 +382,7 @@ void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_arra
         const bool isDirectional = light.m_Type == kLightDirectional;
         const float range = Square(light.GetRange());
         const float falloff = isDirectional ? 0 : kFalloff / range;
-        set(kShaderVecVertexLightColor0, i, GetColor(light) * (each.light->fade * each.occlusion));
+        set(kShaderVecVertexLightColor0, i, light.shaderColor * (each.light->fade * each.occlusion));
         set(kShaderVecLightPosition0, i,
             isDirectional ? Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0)
                           : Vector4f(context.view.MultiplyPoint3(light.GetPosition()), 1));

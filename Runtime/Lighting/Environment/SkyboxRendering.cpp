@@ -113,7 +113,7 @@ void SetupSun(GfxDevice& device, const Camera& camera)
     const Vector3f forward = sun ? sun->GetData().localToWorld.GetAxis(2) : Vector3f::kZAxis;
     constants.SetVector(kShaderVecWorldSpaceLightPos0, Vector4f(-forward, 0));
     constants.SetVector(kShaderVecLightColor0,
-                        sun && !IsCapturingReflections() ? sun->GetData().renderRecord.color : Vector4f(0, 0, 0, 0));
+                        sun && !IsCapturingReflections() ? sun->GetData().shaderColor : Vector4f(0, 0, 0, 0));
 }
 
 SubShader& GetSubShader(const Material& material)

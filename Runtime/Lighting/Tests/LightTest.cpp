@@ -96,9 +96,7 @@ TEST_F(LightTest, FollowsItsGameObject)
     transform.SetRotation(EulerToQuaternion(Vector3f(std::numbers::pi_v<float> / 2, 0, 0)));
     light.EnsureTransformUpToDate();
     EXPECT_EQ(light.GetData().GetPosition(), Vector3f(1, 2, 3));
-    const Vector4f direction = light.GetData().renderRecord.position;
-    EXPECT_NEAR(direction.y, -1, 0.0001F);
-    EXPECT_EQ(direction.w, 0);
+    EXPECT_NEAR(light.GetData().localToWorld.GetAxis(2).y, -1, 0.0001F);
 }
 
 TEST_F(LightTest, ManagerTellsWhoShines)
