@@ -1,6 +1,6 @@
 #include "Runtime/Camera/MotionVectors.h"
 
-#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
@@ -12,8 +12,6 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
-#include "Runtime/Player/Settings/BuildSettings.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -127,18 +125,10 @@ void MovingObjects::Collect()
                      [](const Draw& a, const Draw& b) { return std::less<>()(a.pass.pass, b.pass.pass); });
 }
 
-struct MovingObjects::Job final : SharedObject
+struct MovingObjects::Job final : NodePassJob
 {
-    Job(uint32_t firstDraw, uint32_t endDraw)
-        : SharedObject(kMemTempJobAlloc), first(firstDraw), end(endDraw), properties(kMemTempJobAlloc)
-    {
-        properties.CopyFrom(GetGlobalShaderProperties());
-    }
-    static void Run(SharedObject* jobObject, SharedObject* objectsObject);
-
-    const uint32_t first;
-    const uint32_t end;
-    GlobalShaderProperties properties;
+    using NodePassJob::NodePassJob;
+    static void Run(SharedObject* job, SharedObject* objects);
 };
 
 void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObject)
@@ -152,22 +142,15 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
     const RenderNodeQueue& nodes = moving.m_Context->m_RenderNodes;
     GfxDevice& device = *GetGfxDevice();
     ShaderPropertySheet& sheet = job.properties.sheet;
-    sheet.SetFloat(s_DepthBias, GetBuildSettings().enableDynamicBatching ? -0.001F : 0);
+    sheet.SetFloat(s_DepthBias, IsDynamicBatchingEnabled() ? -0.001F : 0);
     sheet.SetMatrix(s_PreviousVP, moving.m_Camera.previous);
     sheet.SetMatrix(s_PresentVP, moving.m_Camera.present);
-    BatchRenderer batches(device, nodes, false);
-    ObjectConstants constants(batches, job.properties);
+    NodePassDrawer drawer(device, nodes, job.properties, false);
     for (uint32_t i = job.first; i < job.end; ++i)
     {
         const Draw& draw = moving.m_Draws[i];
         const RenderObjectData& object = moving.m_Context->m_OpaqueObjects[draw.object];
         const RenderNode& node = nodes.GetNode(object.nodeIndex);
-        batches.Flush();
-        constants.SetLODFade(node);
-        constants.SetPassState(node);
-        sheet.SetMatrix(s_PreviousMatrix, draw.previousMatrix);
-        sheet.SetFloat(s_HasLastPosition, node.flags.hasPreviousVertices);
-        sheet.SetFloat(s_ForceNoMotion, node.flags.motionVectorMode == kMotionVectorsForceNone);
         MaterialPass pass = {};
         const bool isBuiltin = draw.pass.pass == moving.m_BuiltinPass.pass;
         pass.material = isBuiltin ? moving.m_BuiltinMaterial.Get() : node.materials[object.GetMaterialIndex()].data;
@@ -176,12 +159,14 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
         pass.subShader = draw.pass.shader->GetRuntimeShader()->GetActiveSubShaderIndex();
         pass.passIndex = draw.pass.index;
         pass.item = {object.nodeIndex, object.subMeshIndex};
-        pass.isForOneItem = true;
-        if (batches.ApplyPass(pass, job.properties))
-            batches.Add(pass.item);
+        drawer.DrawAlone(pass,
+                         [&]
+                         {
+                             sheet.SetMatrix(s_PreviousMatrix, draw.previousMatrix);
+                             sheet.SetFloat(s_HasLastPosition, node.flags.hasPreviousVertices);
+                             sheet.SetFloat(s_ForceNoMotion, node.flags.motionVectorMode == kMotionVectorsForceNone);
+                         });
     }
-    batches.Flush();
-    device.SetOddNegativeScale(false);
 }
 
 void MovingObjects::Render()

@@ -1,16 +1,12 @@
-#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/ScriptableRendering/PreparedRendererList.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 
@@ -77,26 +73,11 @@ void SetMotion(const RenderNode& node, uint32_t frame, BatchRenderer& batches)
     batches.SetConstant(kShaderMatMatrixPreviousMI, inverse);
     batches.SetConstant(kShaderVecMotionVectorsParams, motion.params);
 }
-
-/// What must be equal for items to be drawn without applying the pass again.
-struct PassState
-{
-    bool operator==(const PassState&) const = default;
-
-    const SharedMaterialData* material = nullptr;
-    const ShaderPass* pass = nullptr;
-    uint32_t lightmaps = 0;
-    bool isMirrored = false;
-    bool isCrossFading = false;
-};
 } // namespace
 
-struct PreparedRendererList::Job final : SharedObject
+struct PreparedRendererList::Job final : NodePassJob
 {
-    Job(uint32_t firstItem, uint32_t endItem) : SharedObject(kMemTempJobAlloc), first(firstItem), end(endItem)
-    {
-        properties.CopyFrom(GetGlobalShaderProperties());
-    }
+    using NodePassJob::NodePassJob;
 
     static void Run(SharedObject* job, SharedObject* list)
     {
@@ -105,10 +86,6 @@ struct PreparedRendererList::Job final : SharedObject
     void Draw(const PreparedRendererList& list);
     void DrawItems(const PreparedRendererList& list, uint32_t begin, uint32_t end);
     uint32_t DrawBatches(const PreparedRendererList& list, uint32_t begin);
-
-    const uint32_t first;
-    const uint32_t end;
-    GlobalShaderProperties properties{kMemTempJobAlloc};
 };
 
 void PreparedRendererList::Job::Draw(const PreparedRendererList& list)
@@ -175,22 +152,20 @@ void PreparedRendererList::Job::DrawItems(const PreparedRendererList& list, uint
     const LightmapState& lightmaps = *scene.lightmaps;
     const Matrix4x4f worldToCamera = device.GetViewMatrix();
     const LightShaderContext lights = {device.GetBuiltinParams(), properties, worldToCamera};
-    BatchRenderer batches(device, scene.renderNodes, list.m_Drawing.flags & RendererDrawingSettings::kDynamicBatching,
-                          list.m_Frame);
-    ObjectConstants constants(batches, properties);
+    NodePassDrawer drawer(device, scene.renderNodes, properties,
+                          list.m_Drawing.flags & RendererDrawingSettings::kDynamicBatching, list.m_Frame);
+    BatchRenderer& batches = drawer.GetBatches();
+    ObjectConstants& constants = drawer.GetConstants();
     ObjectLights objectLights(scene, list.m_Drawing);
     ObjectProbeIndices probeIndices(batches, scene);
 
     const auto wants = [&](uint32_t data) { return (list.m_Drawing.perObjectData & data) != 0; };
-    PassState lastState;
     for (uint32_t i = begin; i < itemsEnd; ++i)
     {
         const Item& item = list.m_Items[i];
         if (item.groupCommand >= 0)
             continue;
         const RenderNode& node = scene.renderNodes.GetNode(item.node);
-        const RenderItem renderItem = {item.node, item.subMesh};
-        constants.SetLODFade(node);
         constants.SetRenderingLayer(node.renderingLayerMask);
         constants.SetRendererBounds(node.worldBounds);
         if (wants(kPerObjectLightData | kPerObjectLightIndices) && objectLights.Update(node, item.node))
@@ -207,34 +182,21 @@ void PreparedRendererList::Job::DrawItems(const PreparedRendererList& list, uint
                                             ? scene.lightProbes.GetInterpolatedProbeOcclusion(node.lightProbe)
                                             : Vector4f(1, 1, 1, 1));
         if (wants(kPerObjectReflectionProbes))
-            constants.SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
-                                                                scene.reflectionProbesOfNodes.Get(item.node), node,
-                                                                true));
+            constants.SetReflectionProbes(scene, item.node);
         else if (wants(kPerObjectReflectionProbeData))
             probeIndices.Set(item.node);
         if (wants(kPerObjectMotionVectors))
             SetMotion(node, list.m_Frame, batches);
 
-        PassState state;
-        state.material = item.material;
-        state.pass = item.pass;
-        state.lightmaps = uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap];
-        state.isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
-        state.isCrossFading = node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
-        if (!(state == lastState) || !batches.CanFollow(renderItem))
-        {
-            batches.Flush();
-            lastState = state;
-            constants.SetPassState(node);
-            if (wants(kPerObjectLightmaps))
-                SetupLightmaps(lightmaps, node.lightmapIndex, lights);
-            if (wants(kPerObjectShadowMask))
-                SetupShadowMaskTexture(lightmaps, node.lightmapIndex, lights);
-            batches.ApplyPass(list.GetPass(item), properties);
-        }
-        batches.Add(renderItem);
+        drawer.Draw(list.GetPass(item), {.lightmaps = GetLightmapKey(node)},
+                    [&]
+                    {
+                        if (wants(kPerObjectLightmaps))
+                            SetupLightmaps(lightmaps, node.lightmapIndex, lights);
+                        if (wants(kPerObjectShadowMask))
+                            SetupShadowMaskTexture(lightmaps, node.lightmapIndex, lights);
+                    });
     }
-    batches.Flush();
 }
 
 const RenderStateOverride* PreparedRendererList::FindStates(const Item& item) const

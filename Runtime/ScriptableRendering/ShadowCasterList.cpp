@@ -1,5 +1,6 @@
 #include "Runtime/ScriptableRendering/ShadowCasterList.h"
 
+#include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
@@ -115,7 +116,6 @@ struct ShadowCasterList::Job final : SharedObject
             job.DrawBatches(device, list);
         job.DrawPasses(device, list);
         device.SetForceCullMode(kCullUnknown);
-        device.SetOddNegativeScale(false);
     }
 
     /// What it draws is no longer among the passes.
@@ -145,11 +145,11 @@ struct ShadowCasterList::Job final : SharedObject
         if (passes.empty())
             return;
         const DeviceSample sample(device, s_Draw);
-        NodePassDrawer drawer(device, list.m_Nodes, properties);
+        NodePassDrawer drawer(device, list.m_Nodes, properties, IsDynamicBatchingEnabled());
         for (const NodePass& pass : passes)
         {
             const bool isTwoSided = IsTwoSided(list.m_Nodes.GetNode(pass.node));
-            drawer.Draw(pass, uint32_t(isTwoSided),
+            drawer.Draw(pass.GetMaterialPass(), {.value = isTwoSided},
                         [&] { device.SetForceCullMode(isTwoSided ? kCullOff : kCullUnknown); });
         }
     }

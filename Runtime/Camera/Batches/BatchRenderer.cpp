@@ -2,10 +2,16 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/LOD/LODDataArray.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
+
+bool IsDynamicBatchingEnabled()
+{
+    return GetBuildSettings().enableDynamicBatching;
+}
 
 BatchRenderer::BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching,
                              uint32_t previousMatrixFrame)

@@ -20,6 +20,9 @@ struct MaterialPass
     GrabPassRecordMap* grabRecords = nullptr;
 };
 
+/// Whether the project lets the engine draw the meshes of several nodes as one.
+bool IsDynamicBatchingEnabled();
+
 /// Draws render nodes with as few calls as possible. A pass is applied once; the nodes that follow it are collected
 /// until something changes that the shader reads:
 ///

@@ -1,11 +1,10 @@
 #include "Runtime/Camera/Batches/ObjectConstants.h"
 
+#include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/DefaultLightProbe.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
-#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 #include <bit>
@@ -110,6 +109,13 @@ void ObjectConstants::SetProbeOcclusion(const Vector4f& occlusion)
     constexpr float kUnseen = 1e-10F;
     if (SqrMagnitude(occlusion - m_ProbeOcclusion) > kUnseen)
         m_Batches.SetConstant(kShaderVecProbesOcclusion, m_ProbeOcclusion = occlusion);
+}
+
+void ObjectConstants::SetReflectionProbes(const SharedRendererScene& scene, uint32_t node)
+{
+    SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
+                                              scene.reflectionProbesOfNodes.Get(node), scene.renderNodes.GetNode(node),
+                                              true));
 }
 
 void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes)

@@ -4,9 +4,12 @@
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/ProbeVolumeContext.h"
 #include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeBlending.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 
+class SharedRendererScene;
 struct ProbeVolumeConstants;
 
 /// What shaders know of the object that they draw, beside its place: light from probes, lightmaps, how far it has
@@ -32,7 +35,8 @@ public:
     void SetNoLightProbe();
     /// How much of each baked light gets there.
     void SetProbeOcclusion(const Vector4f& occlusion);
-    void SetReflectionProbes(const ReflectionProbeBlendData& probes);
+    /// Those of a node of the scene.
+    void SetReflectionProbes(const SharedRendererScene& scene, uint32_t node);
     /// `volume` numbers one of them; RenderNode::kNoProbe is none.
     void SetProbeVolume(const ProbeVolumeContext& volumes, uint16_t volume, LightProbeMode probeMode);
     void SetLightmaps(const RenderNode& node);
@@ -46,6 +50,7 @@ public:
     void SetRendererBounds(const AABB& bounds);
 
 private:
+    void SetReflectionProbes(const ReflectionProbeBlendData& probes);
     void SetProbeVolume(const ProbeVolumeConstants& volume);
 
     BatchRenderer& m_Batches;
@@ -62,6 +67,13 @@ private:
     uint32_t m_RenderingLayer = 0;
     AABB m_RendererBounds;
 };
+
+/// Equal for nodes for which SetPassState does the same.
+inline uint32_t GetPassStateKey(const RenderNode& node)
+{
+    const bool isCrossFading = node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
+    return uint32_t(isCrossFading) << 1 | uint32_t((node.transformType & kTransformTypeNegativeScale) != 0);
+}
 
 // The same for those who write the constants elsewhere.
 

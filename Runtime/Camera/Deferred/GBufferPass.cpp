@@ -1,19 +1,14 @@
 #include "Runtime/Camera/Deferred/GBufferPass.h"
 
-#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
-#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
-#include "Runtime/Player/Settings/BuildSettings.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
-#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 
@@ -101,19 +96,10 @@ void GBufferPass::AddDraws(uint32_t index, const DeferredLayers& layers)
 
 // --- Drawing ---
 
-/// Draws some of the passes, with properties of its own.
-struct GBufferJob final : SharedObject
+struct GBufferJob final : NodePassJob
 {
-    GBufferJob(uint32_t firstDraw, uint32_t endDraw)
-        : SharedObject(kMemTempJobAlloc), first(firstDraw), end(endDraw), properties(kMemTempJobAlloc)
-    {
-        properties.CopyFrom(GetGlobalShaderProperties());
-    }
+    using NodePassJob::NodePassJob;
     static void Run(SharedObject* job, SharedObject* pass);
-
-    const uint32_t first;
-    const uint32_t end;
-    GlobalShaderProperties properties;
 };
 
 static const DeviceStencilState* CreateWritingStencil(GfxDevice& device)
@@ -133,30 +119,20 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
     const RenderNodeQueue& nodes = gBuffer.m_Context->m_RenderNodes;
     const SharedRendererScene& scene = *gBuffer.m_Context->m_Scene;
     GfxDevice& device = *GetGfxDevice();
-    const DeviceStencilState* const stencil = CreateWritingStencil(device);
+    RenderStateOverride stencil;
+    stencil.mask = RenderStateOverride::kStencil;
+    stencil.states.stencil = CreateWritingStencil(device);
+    job.properties.setsStencilState = true;
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, gBuffer.m_Context->m_WorldToCamera};
     SetupNoLight(lights);
-    BatchRenderer batches(device, nodes, GetBuildSettings().enableDynamicBatching);
-    ObjectConstants constants(batches, job.properties);
+    NodePassDrawer drawer(device, nodes, job.properties, IsDynamicBatchingEnabled());
+    ObjectConstants& constants = drawer.GetConstants();
     dynamic_array<ForwardLight> noLights(kMemTempAlloc);
-
-    struct State
-    {
-        bool operator==(const State&) const = default;
-
-        const SharedMaterialData* material = nullptr;
-        const ShaderPass* pass = nullptr;
-        uint32_t lightmaps = 0;
-        uint32_t stencil = 0;
-        bool isMirrored = false;
-        bool isCrossFading = false;
-    } last;
     for (uint32_t i = job.first; i < job.end; ++i)
     {
         const GBufferDraw& draw = gBuffer.m_Draws[i];
         const RenderObjectData& object = gBuffer.m_Objects[draw.object];
         const RenderNode& node = nodes.GetNode(object.nodeIndex);
-        const RenderItem item = {object.nodeIndex, object.subMeshIndex};
 
         ForwardLightSettings settings;
         settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
@@ -166,40 +142,26 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
             BuildForwardLighting(settings, node, {}, scene.activeLights, scene.lightProbes,
                                  node.GetProperties(object.subMeshIndex), noLights);
         constants.SetLightmaps(node);
-        constants.SetLODFade(node);
         constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
         constants.SetProbeVolume(scene.probeVolumes, node.proxyVolume, lighting.probeMode);
         if (!gBuffer.m_ReflectsLater)
-            constants.SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
-                                                                scene.reflectionProbesOfNodes.Get(object.nodeIndex),
-                                                                node, true));
+            constants.SetReflectionProbes(scene, object.nodeIndex);
 
-        const State state = {node.materials[object.GetMaterialIndex()].data,
-                             draw.pass,
-                             uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap],
-                             draw.stencil,
-                             (node.transformType & kTransformTypeNegativeScale) != 0,
-                             node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse};
-        if (!(state == last) || !batches.CanFollow(item))
-        {
-            batches.Flush();
-            last = state;
-            constants.SetPassState(node);
-            SetupLightmaps(*scene.lightmaps, node.lightmapIndex, lights);
-            MaterialPass pass = {};
-            pass.material = state.material;
-            pass.shader = const_cast<Shader*>(object.shader);
-            pass.pass = draw.pass;
-            pass.subShader = object.shader->GetRuntimeShader()->GetSubShaderForPath(kPathGroupDeferred);
-            pass.passIndex = draw.passIndex;
-            pass.item = item;
-            batches.ApplyPass(pass, job.properties);
-            device.SetStencilState(stencil, int32_t(draw.stencil));
-        }
-        batches.Add(item);
+        MaterialPass pass = {};
+        pass.material = node.materials[object.GetMaterialIndex()].data;
+        pass.shader = const_cast<Shader*>(object.shader);
+        pass.pass = draw.pass;
+        pass.subShader = object.shader->GetRuntimeShader()->GetSubShaderForPath(kPathGroupDeferred);
+        pass.passIndex = draw.passIndex;
+        pass.item = {object.nodeIndex, object.subMeshIndex};
+        pass.stateOverride = &stencil;
+        drawer.Draw(pass, {.lightmaps = GetLightmapKey(node), .value = draw.stencil},
+                    [&]
+                    {
+                        stencil.stencilRef = draw.stencil;
+                        SetupLightmaps(*scene.lightmaps, node.lightmapIndex, lights);
+                    });
     }
-    batches.Flush();
-    device.SetOddNegativeScale(false);
 }
 
 void GBufferPass::Render()

@@ -1,46 +1,15 @@
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
 
-#include "Runtime/Camera/Batches/ObjectConstants.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Graphics/LOD/LODDataArray.h"
 #include "Runtime/Lighting/Culling/LightScissor.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Lighting/Projectors/ProjectorNodes.h"
-#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
-#include "Runtime/Transform/TransformHierarchy.h"
 
 static ProfilerMarker s_RenderLoopJob("RenderForward.RenderLoopJob", kProfilerRender);
 
 namespace
 {
-/// What must be equal for passes to be drawn without applying the shader's pass again.
-struct PassState
-{
-    bool operator==(const PassState&) const = default;
-
-    const SharedMaterialData* material = nullptr;
-    const ShaderPass* pass = nullptr;
-    uint32_t lightmaps = 0;
-    uint32_t subShader = 0;
-    bool isMirrored = false;
-    bool receivesShadows = false;
-    bool isCrossFading = false;
-};
-
-PassState GetState(const ForwardPass& pass, const RenderObjectData& object, const RenderNode& node)
-{
-    PassState state;
-    state.material = node.materials[object.GetMaterialIndex()].data;
-    state.pass = pass.pass;
-    state.lightmaps = uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap];
-    state.subShader = object.subShaderIndex;
-    state.isMirrored = (node.transformType & kTransformTypeNegativeScale) != 0;
-    state.isCrossFading = node.lodFadeMode == kLODFadeDetailed || node.lodFadeMode == kLODFadeCoarse;
-    return state;
-}
-
 /// The projectors that this job draws, by their render queues: each before the first pass of its queue or a later one.
 /// Their nodes follow those of the renderers.
 class ProjectorCursor
@@ -79,124 +48,162 @@ bool IsLit(ShaderLightMode mode)
 }
 } // namespace
 
+/// Sets what a loop's passes are drawn with, and draws them.
+class ForwardDrawJob::Drawer
+{
+public:
+    Drawer(ForwardRenderLoop& loop, GlobalShaderProperties& properties);
+
+    void Draw(const ForwardPass& pass);
+    void Flush() { m_Drawer.Flush(); }
+
+private:
+    void SetConstants(const ForwardPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting);
+    void SetLights(const ForwardPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting);
+    void AddLights(const MaterialPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting,
+                   bool receivesShadows);
+
+    ForwardRenderLoop& m_Loop;
+    const RenderLoopContext& m_Context;
+    const SharedRendererScene& m_Scene;
+    GfxDevice& m_Device;
+    const LightShaderContext m_Lights;
+    NodePassDrawer m_Drawer;
+    ObjectConstants& m_Constants;
+    const ForwardObjectLighting* m_LastLighting = nullptr;
+};
+
+ForwardDrawJob::Drawer::Drawer(ForwardRenderLoop& loop, GlobalShaderProperties& properties)
+    : m_Loop(loop)
+    , m_Context(*loop.m_Context)
+    , m_Scene(*m_Context.m_Scene)
+    , m_Device(*GetGfxDevice())
+    , m_Lights{m_Device.GetBuiltinParams(), properties, m_Context.m_WorldToCamera, m_Context.m_SpotCookie}
+    , m_Drawer(m_Device, m_Context.m_RenderNodes, properties,
+               loop.m_Options.batchesDynamically && IsDynamicBatchingEnabled())
+    , m_Constants(m_Drawer.GetConstants())
+{
+}
+
+void ForwardDrawJob::Drawer::SetConstants(const ForwardPass& pass, const RenderNode& node,
+                                          const ForwardObjectLighting& lighting)
+{
+    const ShaderLightMode mode = pass.pass->GetLightMode();
+    m_Constants.SetLightmaps(node);
+    m_Constants.SetReflectionProbes(m_Scene, pass.node);
+    if (mode == kLightModeForwardBase)
+        m_Constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
+    else
+        m_Constants.SetNoLightProbe();
+    if (mode != kLightModeForwardAdd)
+        m_Constants.SetProbeVolume(m_Scene.probeVolumes, node.proxyVolume, lighting.probeMode);
+}
+
+void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
+{
+    const RenderObjectData& object = m_Loop.m_Objects[pass.object];
+    const RenderNode& node = m_Context.m_RenderNodes.GetNode(pass.node);
+    const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.object];
+    const ShaderLightMode mode = pass.pass->GetLightMode();
+    const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
+    SetConstants(pass, node, lighting);
+
+    MaterialPass materialPass = {};
+    materialPass.material = node.materials[object.GetMaterialIndex()].data;
+    materialPass.shader = const_cast<Shader*>(object.shader);
+    materialPass.pass = pass.pass;
+    materialPass.subShader = object.subShaderIndex;
+    materialPass.passIndex = pass.index;
+    materialPass.item = {pass.node, object.subMeshIndex};
+    materialPass.isOneOfSeveral = pass.isOneOfSeveral;
+    materialPass.grabRecords = &m_Loop.m_GrabTextures;
+    if (mode == kLightModeForwardAdd)
+        return AddLights(materialPass, node, lighting, receivesShadows);
+
+    if (IsLit(mode) && !(m_LastLighting && lighting.IsSame(*m_LastLighting, m_Loop.m_Lights)))
+    {
+        m_Drawer.Flush();
+        m_LastLighting = &lighting;
+    }
+    m_Drawer.Draw(materialPass, {.lightmaps = GetLightmapKey(node), .value = receivesShadows},
+                  [&] { SetLights(pass, node, lighting); });
+}
+
+/// For all passes that are drawn together.
+void ForwardDrawJob::Drawer::SetLights(const ForwardPass& pass, const RenderNode& node,
+                                       const ForwardObjectLighting& lighting)
+{
+    const LightmapState& lightmaps = *m_Scene.lightmaps;
+    const ShaderLightMode mode = pass.pass->GetLightMode();
+    const ActiveLight* shadowed = nullptr;
+    if (mode == kLightModeForwardBase)
+    {
+        SetupForwardBaseLights(lighting, m_Loop.m_Lights, m_Lights);
+        SetupLightShadowMask(lighting.mainLight ? lighting.mainLight->lightData.Get() : nullptr,
+                             m_Loop.m_HasPlainShadowMasks, lightmaps, node.lightmapIndex, m_Lights);
+        shadowed = m_Loop.m_ReceivesShadows[pass.object] ? lighting.mainLight : nullptr;
+    }
+    else if (mode == kLightModeVertex || mode == kLightModeVertexLM)
+        SetupVertexLights(lighting, m_Loop.m_Lights, m_Lights);
+    else
+        SetupNoLight(m_Lights);
+    m_Loop.m_Shadows.Apply(shadowed, m_Lights);
+    SetupLightmaps(lightmaps, node.lightmapIndex, m_Lights);
+    if (mode == kLightModeVertexLM)
+        m_Constants.SetLightmapMatrix(node);
+}
+
+/// Draws the pass for each light, which adds to what is there.
+void ForwardDrawJob::Drawer::AddLights(const MaterialPass& pass, const RenderNode& node,
+                                       const ForwardObjectLighting& lighting, bool receivesShadows)
+{
+    LightScissor scissor(m_Device, m_Context.m_RenderRect);
+    for (uint32_t i = 0; i < lighting.pixelLightCount; ++i)
+    {
+        const ForwardLight& light = m_Loop.m_Lights[lighting.firstLight + i];
+        const SharedLightData& data = *light.light->lightData;
+        const float fade = i == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
+        const bool hasShadows = data.m_Shadows.m_Type != kShadowNone;
+        m_Drawer.DrawAlone(pass,
+                           [&]
+                           {
+                               scissor.Set(*light.light);
+                               m_Constants.SetProbeVolume(m_Scene.probeVolumes,
+                                                          hasShadows ? node.proxyVolume : RenderNode::kNoProbe,
+                                                          lighting.probeMode);
+                               SetupForwardLight(data, light.occlusion * fade, m_Lights);
+                               SetupLightShadowMask(&data, m_Loop.m_HasPlainShadowMasks, *m_Scene.lightmaps,
+                                                    node.lightmapIndex, m_Lights);
+                               m_Loop.m_Shadows.Apply(receivesShadows ? light.light : nullptr, m_Lights);
+                           });
+    }
+}
+
 void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
 {
+    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 4999;
     const ProfilerMarker::AutoSample sample(s_RenderLoopJob);
     auto& job = static_cast<ForwardDrawJob&>(*jobObject);
     auto& loop = static_cast<ForwardRenderLoop&>(*loopObject);
-    const RenderNodeQueue& nodes = loop.m_Context->m_RenderNodes;
-    GfxDevice& device = *GetGfxDevice();
-    const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, loop.m_Context->m_WorldToCamera,
-                                       loop.m_Context->m_SpotCookie};
-    const SharedRendererScene& scene = *loop.m_Context->m_Scene;
-    const LightmapState& lightmaps = *scene.lightmaps;
-    BatchRenderer batches(device, nodes, loop.m_Options.batchesDynamically && GetBuildSettings().enableDynamicBatching);
-    ObjectConstants constants(batches, job.properties);
-
-    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 4999;
-    ProjectorCursor projectors(nodes, job.properties);
+    Drawer drawer(loop, job.properties);
+    ProjectorCursor projectors(loop.m_Context->m_RenderNodes, job.properties);
     if (!loop.m_Options.isOpaque)
         projectors.Skip(kLastOpaqueQueue);
-    for (uint32_t i = 0; i < job.firstPass && !projectors.IsAtEnd(); ++i)
+    for (uint32_t i = 0; i < job.first && !projectors.IsAtEnd(); ++i)
         projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
 
-    PassState lastState;
-    const ForwardObjectLighting* lastLighting = nullptr;
-    for (uint32_t i = job.firstPass; i < job.endPass; ++i)
+    for (uint32_t i = job.first; i < job.end; ++i)
     {
         const ForwardPass& pass = loop.m_Passes[i];
-        const RenderObjectData& object = loop.m_Objects[pass.object];
-        const RenderNode& node = nodes.GetNode(pass.node);
-        const ForwardObjectLighting& lighting = loop.m_Lighting[pass.object];
-        const ShaderLightMode mode = pass.pass->GetLightMode();
-        const RenderItem item = {pass.node, object.subMeshIndex};
-
-        if (projectors.HasNext(object.renderQueue))
+        const int32_t queue = loop.m_Objects[pass.object].renderQueue;
+        if (projectors.HasNext(queue))
         {
-            batches.Flush();
-            projectors.Draw(object.renderQueue);
-            lastState = PassState();
+            drawer.Flush();
+            projectors.Draw(queue);
         }
-        constants.SetLightmaps(node);
-        constants.SetLODFade(node);
-        constants.SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
-                                                            scene.reflectionProbesOfNodes.Get(pass.node), node, true));
-        if (mode == kLightModeForwardBase)
-            constants.SetLightProbe(lighting.probe, lighting.probeMode != kLightProbesLightmapped);
-        else
-            constants.SetNoLightProbe();
-
-        if (mode != kLightModeForwardAdd)
-            constants.SetProbeVolume(scene.probeVolumes, node.proxyVolume, lighting.probeMode);
-
-        MaterialPass materialPass = {};
-        materialPass.material = node.materials[object.GetMaterialIndex()].data;
-        materialPass.shader = const_cast<Shader*>(object.shader);
-        materialPass.pass = pass.pass;
-        materialPass.subShader = object.subShaderIndex;
-        materialPass.passIndex = pass.index;
-        materialPass.item = item;
-        materialPass.isForOneItem = mode == kLightModeForwardAdd;
-        materialPass.isOneOfSeveral = pass.isOneOfSeveral;
-        materialPass.grabRecords = &loop.m_GrabTextures;
-
-        PassState state = GetState(pass, object, node);
-        state.receivesShadows = loop.m_ReceivesShadows[pass.object];
-        if (mode == kLightModeForwardAdd)
-        {
-            // Each light adds to what is there.
-            LightScissor scissor(device, loop.m_Context->m_RenderRect);
-            constants.SetPassState(node);
-            for (uint32_t light = 0; light < lighting.pixelLightCount; ++light)
-            {
-                const ForwardLight& each = loop.m_Lights[lighting.firstLight + light];
-                const float fade = light == lighting.pixelLightCount - 1 ? lighting.lastPixelLightFade : 1;
-                batches.Flush();
-                scissor.Set(*each.light);
-                const bool hasShadows = each.light->lightData->m_Shadows.m_Type != kShadowNone;
-                constants.SetProbeVolume(scene.probeVolumes, hasShadows ? node.proxyVolume : RenderNode::kNoProbe,
-                                         lighting.probeMode);
-                SetupForwardLight(*each.light->lightData, each.occlusion * fade, lights);
-                SetupLightShadowMask(each.light->lightData.Get(), loop.m_HasPlainShadowMasks, lightmaps,
-                                     node.lightmapIndex, lights);
-                loop.m_Shadows.Apply(state.receivesShadows ? each.light : nullptr, lights);
-                if (batches.ApplyPass(materialPass, job.properties))
-                    batches.Add(item);
-            }
-            batches.Flush();
-            lastState = PassState();
-            continue;
-        }
-
-        const bool isSame = state == lastState && batches.CanFollow(item) &&
-                            (!IsLit(mode) || (lastLighting && lighting.IsSame(*lastLighting, loop.m_Lights)));
-        if (!isSame)
-        {
-            batches.Flush();
-            lastState = state;
-            lastLighting = &lighting;
-            constants.SetPassState(node);
-            if (mode == kLightModeForwardBase)
-            {
-                SetupForwardBaseLights(lighting, loop.m_Lights, lights);
-                SetupLightShadowMask(lighting.mainLight ? lighting.mainLight->lightData.Get() : nullptr,
-                                     loop.m_HasPlainShadowMasks, lightmaps, node.lightmapIndex, lights);
-            }
-            else if (mode == kLightModeVertex || mode == kLightModeVertexLM)
-                SetupVertexLights(lighting, loop.m_Lights, lights);
-            else
-                SetupNoLight(lights);
-            loop.m_Shadows.Apply(mode == kLightModeForwardBase && state.receivesShadows ? lighting.mainLight : nullptr,
-                                 lights);
-            SetupLightmaps(lightmaps, node.lightmapIndex, lights);
-            if (mode == kLightModeVertexLM)
-                constants.SetLightmapMatrix(node);
-            batches.ApplyPass(materialPass, job.properties);
-        }
-        batches.Add(item);
+        drawer.Draw(pass);
     }
-    batches.Flush();
+    drawer.Flush();
     if (job.isLast)
         projectors.Draw(loop.m_Options.isOpaque ? kLastOpaqueQueue : kLastQueue);
-    device.SetOddNegativeScale(false);
 }

@@ -1,26 +1,20 @@
 #pragma once
 
+#include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 
-/// Draws some of a forward loop's passes, which follow each other, with properties and keywords of its own. Made on the
-/// main thread, run on any that has a device.
-struct ForwardDrawJob final : SharedObject
+/// Draws some of a forward loop's passes. Made on the main thread, run on any that has a device.
+struct ForwardDrawJob final : NodePassJob
 {
-    ForwardDrawJob(uint32_t first, uint32_t end, bool isLastJob)
-        : SharedObject(kMemTempJobAlloc)
-        , firstPass(first)
-        , endPass(end)
-        , isLast(isLastJob)
-        , properties(kMemTempJobAlloc)
+    ForwardDrawJob(uint32_t firstPass, uint32_t endPass, bool isLastJob)
+        : NodePassJob(firstPass, endPass), isLast(isLastJob)
     {
-        properties.CopyFrom(GetGlobalShaderProperties());
     }
 
     static void Run(SharedObject* job, SharedObject* loop);
 
-    const uint32_t firstPass;
-    const uint32_t endPass;
     const bool isLast;
-    GlobalShaderProperties properties;
+
+private:
+    class Drawer;
 };

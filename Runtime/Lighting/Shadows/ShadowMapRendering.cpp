@@ -1,3 +1,4 @@
+#include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
@@ -9,7 +10,6 @@
 #include "Runtime/Lighting/Shadows/ShadowKeywords.h"
 #include "Runtime/Lighting/Shadows/ShadowMap.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <algorithm>
@@ -19,12 +19,11 @@ static ProfilerMarker s_RenderShadowMap("Shadows.RenderShadowMap", kProfilerRend
 static ProfilerMarker s_RenderJob("Shadows.RenderJob", kProfilerRender);
 
 /// Draws some of the casters into one part of the map.
-struct ShadowCasterJob final : SharedObject
+struct ShadowCasterJob final : NodePassJob
 {
-    ShadowCasterJob(uint32_t first, uint32_t end, uint32_t inPart, const GlobalShaderProperties& source)
-        : SharedObject(kMemTempJobAlloc), firstPass(first), endPass(end), part(inPart), properties(kMemTempJobAlloc)
+    ShadowCasterJob(uint32_t firstPass, uint32_t endPass, uint32_t inPart, const GlobalShaderProperties& source)
+        : NodePassJob(firstPass, endPass, source), part(inPart)
     {
-        properties.CopyFrom(source);
     }
 
     static void Run(SharedObject* jobObject, SharedObject* mapObject)
@@ -48,8 +47,8 @@ struct ShadowCasterJob final : SharedObject
         device.SetGlobalDepthBias(1, 1);
         uint32_t count = 0;
         {
-            NodePassDrawer drawer(device, map.m_Nodes, properties);
-            for (uint32_t i = firstPass; i < endPass; ++i)
+            NodePassDrawer drawer(device, map.m_Nodes, properties, IsDynamicBatchingEnabled());
+            for (uint32_t i = first; i < end; ++i)
             {
                 const NodePass& pass = map.m_Passes[i];
                 if ((map.m_PartsOfNodes[pass.node] >> part & 1) == 0)
@@ -59,7 +58,7 @@ struct ShadowCasterJob final : SharedObject
                 const RendererType type = RendererType(node.flags.type);
                 const bool isFlat = type == kRendererTrail || type == kRendererLine || type == kRendererParticleSystem;
                 const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
-                drawer.Draw(pass, uint32_t(isFlat),
+                drawer.Draw(pass.GetMaterialPass(), {.value = uint32_t(isTwoSided) << 1 | uint32_t(isFlat)},
                             [&]
                             {
                                 constants.SetVector(kShaderVecLightShadowBias, isFlat ? flatBias : fullBias);
@@ -71,12 +70,9 @@ struct ShadowCasterJob final : SharedObject
         constants.SetVector(kShaderVecLightShadowBias, fullBias);
         device.SetForceCullMode(kCullUnknown);
         device.SetGlobalDepthBias(0, 0);
-        device.SetOddNegativeScale(false);
     }
 
-    const uint32_t firstPass, endPass;
     const uint32_t part;
-    GlobalShaderProperties properties;
 };
 
 // The map

@@ -1,0 +1,132 @@
+#pragma once
+
+#include "Runtime/Camera/Batches/BatchRenderer.h"
+#include "Runtime/Camera/Batches/ObjectConstants.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+
+/// What a render loop sets for a pass beside what the drawer knows. Where it is another one than the last pass had, the
+/// pass is applied anew.
+struct NodePassState
+{
+    bool operator==(const NodePassState&) const = default;
+
+    uint32_t lightmaps = 0; ///< see GetLightmapKey
+    uint32_t value = 0;     ///< all else that the loop sets, as a number
+};
+
+/// Equal for nodes that have the same lightmaps.
+inline uint32_t GetLightmapKey(const RenderNode& node)
+{
+    return uint32_t(node.lightmapIndex[kStaticLightmap]) << 16 | node.lightmapIndex[kDynamicLightmap];
+}
+
+/// Draws passes of render nodes in their order, equal ones together. Every render loop draws with it:
+///
+///     NodePassDrawer drawer(device, nodes, properties, IsDynamicBatchingEnabled());
+///     for (const Draw& draw : draws)
+///     {
+///         drawer.GetConstants().SetReflectionProbes(scene, draw.pass.item.node); // whatever shaders know of the
+///         object drawer.Draw(draw.pass, {.value = draw.light}, [&] { SetupLight(draw.light); });
+///     }
+///
+/// Belongs to one job.
+class NodePassDrawer
+{
+public:
+    /// `previousMatrixFrame`: for who draws motion, see BatchRenderer.
+    NodePassDrawer(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& properties,
+                   bool allowsDynamicBatching, uint32_t previousMatrixFrame = RendererData::kNeverUpdated);
+    /// Leaves the device as it was before the last object.
+    ~NodePassDrawer();
+
+    BatchRenderer& GetBatches() { return m_Batches; }
+    ObjectConstants& GetConstants() { return m_Constants; }
+
+    /// Where the state, or anything else for which the pass must be applied anew, has changed, `setState` sets it.
+    template <class SetState>
+    void Draw(const MaterialPass& pass, const NodePassState& state, const SetState& setState)
+    {
+        const RenderNode& node = m_Nodes.GetNode(pass.item.node);
+        m_Constants.SetLODFade(node);
+        const PassKey key(pass, node, state);
+        if (!(key == m_Last) || !m_Batches.CanFollow(pass.item))
+        {
+            m_Batches.Flush();
+            m_Last = key;
+            setState();
+            Apply(pass, node);
+        }
+        m_Batches.Add(pass.item);
+    }
+    void Draw(const MaterialPass& pass)
+    {
+        Draw(pass, {}, [] {});
+    }
+    /// For passes of which each has a state of its own. What `setState` sets may end with the call.
+    template <class SetState>
+    void DrawAlone(MaterialPass pass, const SetState& setState)
+    {
+        const RenderNode& node = m_Nodes.GetNode(pass.item.node);
+        Flush();
+        m_Constants.SetLODFade(node);
+        setState();
+        pass.isForOneItem = true;
+        Apply(pass, node);
+        m_Batches.Add(pass.item);
+        m_Batches.Flush();
+    }
+
+    /// Draws what is left: for who draws something else meanwhile, or changes what no state tells of.
+    void Flush()
+    {
+        m_Batches.Flush();
+        m_Last = PassKey();
+    }
+
+private:
+    /// What must be equal for passes to be drawn without applying the shader's pass again.
+    struct PassKey
+    {
+        PassKey() = default;
+        PassKey(const MaterialPass& pass, const RenderNode& node, const NodePassState& loopState)
+            : material(pass.material)
+            , pass(pass.pass)
+            , subShader(pass.subShader)
+            , nodeState(GetPassStateKey(node))
+            , state(loopState)
+        {
+        }
+        bool operator==(const PassKey&) const = default;
+
+        const SharedMaterialData* material = nullptr;
+        const ShaderPass* pass = nullptr;
+        int32_t subShader = 0;
+        uint32_t nodeState = 0;
+        NodePassState state;
+    };
+
+    void Apply(const MaterialPass& pass, const RenderNode& node);
+
+    const RenderNodeQueue& m_Nodes;
+    GlobalShaderProperties& m_Properties;
+    BatchRenderer m_Batches;
+    ObjectConstants m_Constants;
+    PassKey m_Last;
+};
+
+/// Draws some of a loop's passes, which follow each other, with properties and keywords of its own: what RunDeviceJobs
+/// makes.
+struct NodePassJob : SharedObject
+{
+    NodePassJob(uint32_t firstPass, uint32_t endPass,
+                const GlobalShaderProperties& source = GetGlobalShaderProperties())
+        : SharedObject(kMemTempJobAlloc), first(firstPass), end(endPass), properties(kMemTempJobAlloc)
+    {
+        properties.CopyFrom(source);
+    }
+
+    const uint32_t first;
+    const uint32_t end;
+    GlobalShaderProperties properties;
+};
