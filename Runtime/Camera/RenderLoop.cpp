@@ -132,7 +132,8 @@ static void LoadCameraMatricesToDevice(Camera& camera, bool isJittered)
     }
 }
 
-static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& cull, uint32_t renderingPath)
+/// Returns what a deferred camera knows of depth and normals, if it wants to.
+static RenderTexture* RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& cull, uint32_t renderingPath)
 {
     const DeviceSample sample(*GetGfxDevice(), s_OpaqueGeometry);
     if (renderingPath != kRenderPathDeferred)
@@ -142,20 +143,21 @@ static void RenderOpaqueGeometry(RenderLoopContext& context, const CullResults& 
                               .cull = &cull,
                               .clearsTarget = true,
                               .isVertexLit = renderingPath == kRenderPathVertexLit});
-        return;
+        return nullptr;
     }
-    dynamic_array<RenderObjectData> rest = RenderDeferred(context, cull);
-    if (rest.empty())
-        return;
+    DeferredRenderResult deferred = RenderDeferred(context, cull);
+    if (deferred.rest.empty())
+        return deferred.depthNormals;
     // The whole image gets its fog later.
     RenderSettings& settings = GetRenderSettings();
     const bool hasFog = settings.GetUseFog();
     settings.SetUseFog(false);
     RunForwardRenderLoop(
-        context, rest,
+        context, deferred.rest,
         {.isOpaque = true, .cull = &cull, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
+    RenderForwardObjectsIntoDepth(context, deferred.rest, deferred.depthNormals, true);
     settings.SetUseFog(hasFog);
-    CopyDepthOfDeferredCamera(context.m_Camera);
+    return deferred.depthNormals;
 }
 
 void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
@@ -171,7 +173,7 @@ void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
     context->SetupCameraData(cull.replacementShader != nullptr);
     context->CollectObjects({cull.replacementShader, cull.replacementTag});
 
-    RenderOpaqueGeometry(*context, cull, renderingPath);
+    RenderTexture* const depthNormals = RenderOpaqueGeometry(*context, cull, renderingPath);
     camera.RenderSkybox();
     {
         const DeviceSample sample(device, s_MotionVectors);
@@ -186,6 +188,8 @@ void RenderLoop::Run(uint32_t renderingPath, const CullResults& cull)
         const DeviceSample sample(device, s_TransparentGeometry);
         RunForwardRenderLoop(*context, context->m_TransparentObjects,
                              {.isOpaque = false, .isVertexLit = renderingPath == kRenderPathVertexLit});
+        if (depthNormals)
+            RenderForwardObjectsIntoDepth(*context, context->m_TransparentObjects, depthNormals, false);
     }
     LoadCameraMatricesToDevice(camera, true);
     device.SetWireframe(isWireframe);

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Deferred/DeferredRenderLoop.h"
 
+#include "Runtime/Camera/Batches/NodePasses.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/Camera.h"
@@ -16,6 +17,7 @@
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ReplacementShader.h"
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
@@ -29,6 +31,8 @@ ProfilerMarker s_ReflectionsToEmissive("RenderDeferred.ReflectionsToEmissive", k
 ProfilerMarker s_Lighting("RenderDeferred.Lighting", kProfilerRender);
 ProfilerMarker s_FinalPass("RenderDeferred.FinalPass", kProfilerRender);
 ProfilerMarker s_CombineDepthNormals("RenderDeferred.CombineDepthNormals", kProfilerRender);
+ProfilerMarker s_ForwardDepth("RenderDeferred.ForwardObjectsIntoDepth", kProfilerRender);
+ProfilerMarker s_ForwardDepthNormals("RenderDeferred.ForwardObjectsIntoDepthNormals", kProfilerRender);
 
 // They live as long as the project's shaders are used.
 PPtr<Material> s_ShadingMaterial, s_ReflectionsMaterial, s_DepthNormalsMaterial;
@@ -49,7 +53,7 @@ class DeferredRender
 public:
     DeferredRender(RenderLoopContext& context, const CullResults& cull, Material& shading);
 
-    void Run(dynamic_array<RenderObjectData>& rest);
+    DeferredRenderResult Run();
 
 private:
     bool GetTempTargets();
@@ -61,7 +65,7 @@ private:
     void RenderLights(const ForwardShadows& shadows);
     void RenderLight(const ActiveLight& light);
     void RenderFinalPass();
-    void CombineDepthNormals();
+    RenderTexture* CombineDepthNormals();
 
     /// Draws over a part of the image, where the stencil is like this. Shaders get the way to each corner.
     void DrawQuad(Material& material, int32_t pass, const Rectf& rect, uint32_t stencilMask, uint32_t stencil);
@@ -304,7 +308,7 @@ void DeferredRender::RenderFinalPass()
     m_Camera.ExecuteCommandBuffers(kAfterFinalPass);
 }
 
-void DeferredRender::CombineDepthNormals()
+RenderTexture* DeferredRender::CombineDepthNormals()
 {
     const DeviceSample sample(m_Device, s_CombineDepthNormals);
     if (!s_DepthNormalsMaterial)
@@ -314,23 +318,49 @@ void DeferredRender::CombineDepthNormals()
         s_DepthNormalsMaterial ? GetTempTexture(kBuiltinRTDepthNormals, kFormatRGBA8_UNorm, "Camera DepthNormals")
                                : nullptr;
     if (!texture)
-        return;
+        return nullptr;
     Graphics::Blit(nullptr, texture, *s_DepthNormalsMaterial, {.pass = 0});
     for (const char* name : {"_CameraDepthNormalsTexture", "_LastCameraDepthNormalsTexture"})
         m_Properties.sheet.SetTexture(FastPropertyName(name), texture);
+    return texture;
 }
 
-void DeferredRender::Run(dynamic_array<RenderObjectData>& rest)
+/// Lets shaders read the depth of what has been drawn so far. The camera's own depth texture has only what throws
+/// shadows, and not as the G-buffer's passes place it.
+static void CopyDepthOfDeferredCamera(const Camera& camera)
 {
-    const auto leaveAll = [&]
+    const RenderTexture* const target = camera.GetCurrentTargetTexture();
+    const GraphicsFormat format = target ? target->GetDescriptor().depthStencilFormat : kFormatNone;
+    if (format == kFormatNone || !GetGraphicsCaps().m_HasDepthTextures)
+        return;
+    RenderTextureDesc desc;
+    desc.width = desc.height = -1;
+    desc.colorFormat = kFormatNone;
+    desc.depthStencilFormat = format;
+    desc.flags &= ~uint32_t(kRTFlagAutoGenerateMips);
+    RenderTexture* const copy =
+        GetRenderManager().GetCurrentStackState()->GetBuiltinTemporaryRT(kBuiltinRTDepthCopy, desc);
+    if (!copy)
+        return;
+    copy->SetName("Deferred Depth");
+    copy->SetFilterMode(kTexFilterPoint);
+    copy->Create();
+    GetGfxDevice()->ResolveDepthSurface(target->GetDepthSurface(), copy->GetDepthSurface());
+    for (const char* name : {"_CameraDepthTexture", "_LastCameraDepthTexture"})
+        GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName(name), copy);
+}
+
+DeferredRenderResult DeferredRender::Run()
+{
+    DeferredRenderResult result;
+    if (!m_Target || !GetTempTargets())
     {
         m_Camera.Clear();
-        rest = m_Context.m_OpaqueObjects;
-    };
-    if (!m_Target || !GetTempTargets())
-        return leaveAll();
+        result.rest = m_Context.m_OpaqueObjects;
+        return result;
+    }
     auto* const gBuffer = NewWithLabel<GBufferPass>(kMemTempJobAlloc, m_Context);
-    gBuffer->Prepare(m_Cull, m_Layers, m_Reflecting, rest);
+    gBuffer->Prepare(m_Cull, m_Layers, m_Reflecting, result.rest);
     ForwardShadows shadows(m_Context);
     if (!gBuffer->GetShadowReceivers().IsEmpty())
         for (const ActiveLight& light : m_Cull.activeLights.lights)
@@ -360,41 +390,43 @@ void DeferredRender::Run(dynamic_array<RenderObjectData>& rest)
     m_Properties.setsStencilState = setsStencilState;
     m_Device.SetStencilState(m_Device.CreateStencilState({}), 0);
     if (m_Camera.m_DepthTextureMode & kDepthTextureDepthNormals)
-        CombineDepthNormals();
+        result.depthNormals = CombineDepthNormals();
     SetTarget(*m_Target);
     if (m_Camera.m_ClearStencilAfterLightingPass)
         m_Device.Clear(kGfxClearStencil, ColorRGBAf::kClear, 1, 0);
     m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
+    return result;
 }
 
-void CopyDepthOfDeferredCamera(const Camera& camera)
+DeferredRenderResult RenderDeferred(RenderLoopContext& context, const CullResults& cull)
 {
-    const RenderTexture* const target = camera.GetCurrentTargetTexture();
-    const GraphicsFormat format = target ? target->GetDescriptor().depthStencilFormat : kFormatNone;
-    if (format == kFormatNone || !GetGraphicsCaps().m_HasDepthTextures)
-        return;
-    RenderTextureDesc desc;
-    desc.width = desc.height = -1;
-    desc.colorFormat = kFormatNone;
-    desc.depthStencilFormat = format;
-    desc.flags &= ~uint32_t(kRTFlagAutoGenerateMips);
-    RenderTexture* const copy =
-        GetRenderManager().GetCurrentStackState()->GetBuiltinTemporaryRT(kBuiltinRTDepthCopy, desc);
-    if (!copy)
-        return;
-    copy->SetName("Deferred Depth");
-    copy->SetFilterMode(kTexFilterPoint);
-    copy->Create();
-    GetGfxDevice()->ResolveDepthSurface(target->GetDepthSurface(), copy->GetDepthSurface());
-    for (const char* name : {"_CameraDepthTexture", "_LastCameraDepthTexture"})
-        GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName(name), copy);
-}
-
-dynamic_array<RenderObjectData> RenderDeferred(RenderLoopContext& context, const CullResults& cull)
-{
-    dynamic_array<RenderObjectData> rest(kMemTempAlloc);
     // Without the shader a deferred camera shows nothing of what is opaque.
-    if (Material* const shading = GetMaterial(GetGraphicsSettings().m_Deferred, s_ShadingMaterial, 2))
-        DeferredRender(context, cull, *shading).Run(rest);
-    return rest;
+    Material* const shading = GetMaterial(GetGraphicsSettings().m_Deferred, s_ShadingMaterial, 2);
+    return shading ? DeferredRender(context, cull, *shading).Run() : DeferredRenderResult();
+}
+
+void RenderForwardObjectsIntoDepth(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+                                   RenderTexture* depthNormals, bool changesDepth)
+{
+    if (objects.empty())
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    Camera& camera = context.m_Camera;
+    if (changesDepth)
+    {
+        const DeviceSample sample(device, s_ForwardDepth);
+        CopyDepthOfDeferredCamera(camera);
+    }
+    const BuiltinShaderSettings& settings = GetGraphicsSettings().m_DepthNormals;
+    const Shader* const shader = settings.m_Shader;
+    if (!depthNormals || settings.m_Mode == 0 || !shader)
+        return;
+    const DeviceSample sample(device, s_ForwardDepthNormals);
+    const RenderSurfaceHandle color = depthNormals->GetColorSurface();
+    RenderTexture::SetRenderTargets(1, &color, camera.GetCurrentTargetTexture()->GetDepthSurface(), depthNormals, 0, -1,
+                                    0, 0);
+    GlobalShaderProperties& properties = GetGlobalShaderProperties();
+    DrawObjectsAgain(*context.m_Scene, objects, {shader, GetShaderTagID("RenderType")}, context.m_WorldToCamera,
+                     properties);
+    camera.SetupRender(properties, kRenderFlagSetRenderTarget);
 }

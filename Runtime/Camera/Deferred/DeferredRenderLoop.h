@@ -2,14 +2,20 @@
 
 #include "Runtime/Camera/RenderLoopContext.h"
 
-class Camera;
+class RenderTexture;
 struct CullResults;
 
-/// Draws opaque objects by what their surfaces are like, and lights them all together afterwards: every further light
-/// costs as much as it has pixels, however many objects there are. Gives what must be drawn by the forward loop
-/// instead, by which fog comes on top of it. Main thread; render jobs do the drawing.
-dynamic_array<RenderObjectData> RenderDeferred(RenderLoopContext& context, const CullResults& cull);
+struct DeferredRenderResult
+{
+    dynamic_array<RenderObjectData> rest{kMemTempAlloc}; ///< must be drawn by the forward loop
+    RenderTexture* depthNormals = nullptr;               ///< for shaders that ask; null: the camera wants none
+};
 
-/// Lets shaders read the depth of what has been drawn so far. The camera's own depth texture has only what throws
-/// shadows, and not as the G-buffer's passes place it.
-void CopyDepthOfDeferredCamera(const Camera& camera);
+/// Draws opaque objects by what their surfaces are like, and lights them all together afterwards: every further light
+/// costs as much as it has pixels, however many objects there are. Fog comes on top of it. Main thread; render jobs do
+/// the drawing.
+DeferredRenderResult RenderDeferred(RenderLoopContext& context, const CullResults& cull);
+
+/// Lets shaders read depth and normals of what the forward loop has drawn since. `changesDepth`: also the depth alone.
+void RenderForwardObjectsIntoDepth(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+                                   RenderTexture* depthNormals, bool changesDepth);
