@@ -187,9 +187,9 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
 void SetFormats(GraphicsCaps& caps)
 {
     const MetalCaps& metal = caps.m_Metal;
-    caps.m_ReadPixels69 = metal.isAppleGpu;
+    caps.m_ReadsB5G6B5Pixels = metal.isAppleGpu;
     if (metal.systemVersionLevel >= 3)
-        caps.m_ExtraUsageFormats.push_back(kFormatR8_UInt);
+        caps.m_StencilSamplingFormats.push_back(kFormatR8_UInt);
     FillMetalFormatUsage(caps);
     caps.InitDefaultFormats();
     GraphicsFormat(&colors)[2] = caps.m_DefaultLDRFormats;

@@ -289,15 +289,15 @@ void FormatUsages::BuildCompressed()
 /// The usages that follow from others.
 void CompleteFormatUsages(GraphicsCaps& caps)
 {
-    caps.m_ReadPixels69 = caps.m_IsGLES;
+    caps.m_ReadsB5G6B5Pixels = caps.m_IsGLES;
     for (int i = 0; i < kGraphicsFormatCount; ++i)
     {
         const GraphicsFormat format = GraphicsFormat(i);
         uint32_t& usages = caps.m_FormatCaps[i];
         if (usages & kSample)
-            usages |= If(CapsFormatHasUsage6(format), 1 << kUsageGetPixels) |
-                      If(CapsFormatHasUsage7(format), 1 << kUsageSetPixels) |
-                      If(CapsFormatHasUsage8(format), 1 << kUsageSetPixels32);
+            usages |= If(CapsFormatHasGetPixels(format), 1 << kUsageGetPixels) |
+                      If(CapsFormatHasSetPixels(format), 1 << kUsageSetPixels) |
+                      If(CapsFormatHasSetPixels32(format), 1 << kUsageSetPixels32);
         if (usages & kDraw)
             usages |= If(CapsFormatHasReadPixels(caps, format), 1 << kUsageReadPixels);
     }

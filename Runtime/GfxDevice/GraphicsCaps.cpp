@@ -81,8 +81,9 @@ bool GraphicsCaps::HasUsage(GraphicsFormat format, FormatUsage usage) const
 {
     if (!IsValidGraphicsFormat(format) || !HasUsageBit(format, usage))
         return false;
-    constexpr uint32_t kNeedsRender = 0xFC30;
-    constexpr uint32_t kNeedsSample = 0x7;
+    constexpr uint32_t kNeedsRender = 1 << kUsageRender | 1 << kUsageBlend | 1 << kUsageLoadStore | 1 << kUsageMSAA2x |
+                                      1 << kUsageMSAA4x | 1 << kUsageMSAA8x | 1 << kUsageMSAA16x | 1 << kUsageMSAA32x;
+    constexpr uint32_t kNeedsSample = 1 << kUsageSample | 1 << kUsageLinear | 1 << kUsageSparse;
     if (kNeedsRender >> usage & 1)
         return HasUsageBit(format, kUsageRender);
     if (kNeedsSample >> usage & 1)
@@ -152,11 +153,37 @@ GraphicsFormat GetGraphicsFormatForRenderTextureFormat(RenderTextureFormat forma
 {
     constexpr struct
     {
-        uint8_t linear, sRGB;
-    } kFormats[kRenderTextureFormatCount + 1] = {
-        {8, 4},   {142, 0}, {48, 0}, {143, 0}, {69, 0}, {67, 0}, {71, 0},  {0, 0},   {75, 0}, {0, 0},
-        {24, 0},  {52, 0},  {50, 0}, {46, 0},  {49, 0}, {45, 0}, {5, 0},   {44, 0},  {42, 0}, {41, 0},
-        {59, 57}, {144, 0}, {74, 0}, {22, 0},  {32, 0}, {6, 0},  {86, 85}, {84, 83}, {21, 0}, {0, 0}};
+        uint8_t linear, sRGB; // the latter may be none
+    } kFormats[kRenderTextureFormatCount + 1] = {{kFormatRGBA8_UNorm, kFormatRGBA8_SRGB},
+                                                 {kFormatDepthAuto, kFormatNone},
+                                                 {kFormatRGBA16_SFloat, kFormatNone},
+                                                 {kFormatShadowAuto, kFormatNone},
+                                                 {kFormatB5G6B5_UNorm, kFormatNone},
+                                                 {kFormatBGRA4_UNorm, kFormatNone},
+                                                 {kFormatBGR5A1_UNorm, kFormatNone},
+                                                 {kFormatNone, kFormatNone},
+                                                 {kFormatRGB10A2_UNorm, kFormatNone},
+                                                 {kFormatNone, kFormatNone},
+                                                 {kFormatRGBA16_UNorm, kFormatNone},
+                                                 {kFormatRGBA32_SFloat, kFormatNone},
+                                                 {kFormatRG32_SFloat, kFormatNone},
+                                                 {kFormatRG16_SFloat, kFormatNone},
+                                                 {kFormatR32_SFloat, kFormatNone},
+                                                 {kFormatR16_SFloat, kFormatNone},
+                                                 {kFormatR8_UNorm, kFormatNone},
+                                                 {kFormatRGBA32_SInt, kFormatNone},
+                                                 {kFormatRG32_SInt, kFormatNone},
+                                                 {kFormatR32_SInt, kFormatNone},
+                                                 {kFormatBGRA8_UNorm, kFormatBGRA8_SRGB},
+                                                 {kFormatVideoAuto, kFormatNone},
+                                                 {kFormatRG11B10_UFloat, kFormatNone},
+                                                 {kFormatRG16_UNorm, kFormatNone},
+                                                 {kFormatRGBA16_UInt, kFormatNone},
+                                                 {kFormatRG8_UNorm, kFormatNone},
+                                                 {kFormatBGRA10XR_UNorm, kFormatBGRA10XR_SRGB},
+                                                 {kFormatBGR10XR_UNorm, kFormatBGR10XR_SRGB},
+                                                 {kFormatR16_UNorm, kFormatNone},
+                                                 {kFormatNone, kFormatNone}};
     if (format == kRenderTextureFormatDefaultHDR)
         return GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatHDR);
     if (format == kRenderTextureFormatDefault)
@@ -208,7 +235,7 @@ GraphicsFormat GetUncompressedFallbackFormat(GraphicsFormat format)
 int GetShaderLevelFromCaps(uint64_t shaderCaps)
 {
     const auto hasAll = [=](uint64_t mask) { return (shaderCaps & mask) == mask; };
-    const auto has = [=](int bit) { return (shaderCaps >> bit & 1) != 0; };
+    constexpr uint64_t kWholeLevel50 = 1 << 18; // a device that has it has all
     constexpr int kLevels[] = {20, 25, 30, 35, 40, 45, 46, 50};
 
     // What a whole level asks for.
@@ -221,19 +248,19 @@ int GetShaderLevelFromCaps(uint64_t shaderCaps)
         level = 5;
     if (hasAll(0x131FEB))
         level = 6;
-    if (hasAll(0x13DFEB) || (has(14) && has(17)) || has(18))
+    if (hasAll(0x13DFEB) || (hasAll(kShaderCapsCompute) && hasAll(kShaderCapsTessellation)) || hasAll(kWholeLevel50))
         return kLevels[7];
 
     // Single capabilities that only higher levels have.
-    if (level <= 1 && has(3))
+    if (level <= 1 && hasAll(kShaderCapsMRT4))
         level = 2;
-    if (level <= 2 && (has(10) || has(11)))
+    if (level <= 2 && (hasAll(kShaderCaps2DArray) || hasAll(kShaderCapsInstancing)))
         level = 3;
-    if (level <= 3 && has(12))
+    if (level <= 3 && hasAll(kShaderCapsGeometry))
         level = 4;
-    if (level <= 4 && (has(14) || has(20)))
+    if (level <= 4 && (hasAll(kShaderCapsCompute) || hasAll(kShaderCapsMSAATexture)))
         level = 5;
-    if (level <= 5 && has(17))
+    if (level <= 5 && hasAll(kShaderCapsTessellation))
         level = 6;
     return kLevels[level == -1 ? 2 : level];
 }
@@ -274,39 +301,51 @@ void GraphicsCaps::UpdateDefaultLDRFormat()
 
 namespace
 {
-bool IsOneOf(GraphicsFormat format, std::initializer_list<int> formats)
+bool IsOneOf(GraphicsFormat format, std::initializer_list<GraphicsFormat> formats)
 {
     return std::find(formats.begin(), formats.end(), format) != formats.end();
 }
 } // namespace
 
-bool CapsFormatHasUsage6(GraphicsFormat format)
+bool CapsFormatHasGetPixels(GraphicsFormat format)
 {
-    return IsBCFormat(format) || CapsFormatHasUsage7(format);
+    return IsBCFormat(format) || CapsFormatHasSetPixels(format);
 }
 
 /// The formats of images that the processor works on.
-bool CapsFormatHasUsage7(GraphicsFormat format)
+bool CapsFormatHasSetPixels(GraphicsFormat format)
 {
-    return IsOneOf(GetLinearFormat(format), {5,  6,  7,  8,  21, 22, 23, 24, 37, 41, 45, 46, 48, 49,
-                                             50, 51, 52, 54, 58, 59, 66, 67, 69, 73, 88, 89, 141});
+    return IsOneOf(GetLinearFormat(format),
+                   {kFormatR8_UNorm,      kFormatRG8_UNorm,     kFormatRGB8_UNorm,   kFormatRGBA8_UNorm,
+                    kFormatR16_UNorm,     kFormatRG16_UNorm,    kFormatRGB16_UNorm,  kFormatRGBA16_UNorm,
+                    kFormatR32_UInt,      kFormatR32_SInt,      kFormatR16_SFloat,   kFormatRG16_SFloat,
+                    kFormatRGBA16_SFloat, kFormatR32_SFloat,    kFormatRG32_SFloat,  kFormatRGB32_SFloat,
+                    kFormatRGBA32_SFloat, kFormatAlpha8_UNorm,  kFormatBGR8_UNorm,   kFormatBGRA8_UNorm,
+                    kFormatRGBA4_UNorm,   kFormatBGRA4_UNorm,   kFormatB5G6B5_UNorm, kFormatRGB9E5_UFloat,
+                    kFormatARGB8_UNorm,   kFormatARGB32_SFloat, kFormatYUV});
 }
 
-bool CapsFormatHasUsage8(GraphicsFormat format)
+bool CapsFormatHasSetPixels32(GraphicsFormat format)
 {
-    return IsOneOf(format, {1, 3, 4, 5, 7, 8, 54, 56, 57, 58, 59, 87, 88});
+    return IsOneOf(format, {kFormatR8_SRGB, kFormatRGB8_SRGB, kFormatRGBA8_SRGB, kFormatR8_UNorm, kFormatRGB8_UNorm,
+                            kFormatRGBA8_UNorm, kFormatAlpha8_UNorm, kFormatBGR8_SRGB, kFormatBGRA8_SRGB,
+                            kFormatBGR8_UNorm, kFormatBGRA8_UNorm, kFormatARGB8_SRGB, kFormatARGB8_UNorm});
 }
 
 bool CapsFormatHasReadPixels(const GraphicsCaps& caps, GraphicsFormat format)
 {
-    return (format >= 1 && format <= 8) || (format >= 21 && format <= 24) || (format >= 48 && format <= 52) ||
-           IsOneOf(format, {45, 46, 54, 74, 87, 88, 89}) || (format == kFormatB5G6B5_UNorm && caps.m_ReadPixels69);
+    return (format >= kFormatR8_SRGB && format <= kFormatRGBA8_UNorm) ||
+           (format >= kFormatR16_UNorm && format <= kFormatRGBA16_UNorm) ||
+           (format >= kFormatRGBA16_SFloat && format <= kFormatRGBA32_SFloat) ||
+           IsOneOf(format, {kFormatR16_SFloat, kFormatRG16_SFloat, kFormatAlpha8_UNorm, kFormatRG11B10_UFloat,
+                            kFormatARGB8_SRGB, kFormatARGB8_UNorm, kFormatARGB32_SFloat}) ||
+           (format == kFormatB5G6B5_UNorm && caps.m_ReadsB5G6B5Pixels);
 }
 
-bool CapsFormatIsExtraUsage(const GraphicsCaps& caps, GraphicsFormat format)
+bool CapsFormatHasStencilSampling(const GraphicsCaps& caps, GraphicsFormat format)
 {
-    return std::find(caps.m_ExtraUsageFormats.begin(), caps.m_ExtraUsageFormats.end(), uint32_t(format)) !=
-           caps.m_ExtraUsageFormats.end();
+    return std::find(caps.m_StencilSamplingFormats.begin(), caps.m_StencilSamplingFormats.end(), uint32_t(format)) !=
+           caps.m_StencilSamplingFormats.end();
 }
 
 // The whole

@@ -28,7 +28,7 @@ enum FormatUsage : int32_t
     kUsageMSAA8x = 13,
     kUsageMSAA16x = 14,
     kUsageMSAA32x = 15,
-    kUsageExtra = 16
+    kUsageStencilSampling = 16
 };
 
 /// Of textures whose sizes are no powers of two.
@@ -264,8 +264,8 @@ struct GraphicsCaps
     GraphicsFormat m_DefaultLDRFormats[2] = {}; ///< by colour space
     GraphicsFormat m_DefaultChannel16Format =
         kFormatR16_UNorm; ///< of a single channel with 16 bits, or what comes near
-    dynamic_array<uint32_t> m_ExtraUsageFormats;
-    bool m_ReadPixels69 = false; ///< whether BGR565 can be read back
+    dynamic_array<uint32_t> m_StencilSamplingFormats;
+    bool m_ReadsB5G6B5Pixels = false; ///< whether BGR565 can be read back
 
 private:
     template <class Test>
@@ -294,11 +294,11 @@ GraphicsFormat GetUncompressedFallbackFormat(GraphicsFormat format);
 int GetShaderLevelFromCaps(uint64_t shaderCaps);
 
 // The rest of the usages, which devices ask for each format that they can sample or draw into.
-bool CapsFormatHasUsage6(GraphicsFormat format);
-bool CapsFormatHasUsage7(GraphicsFormat format);
-bool CapsFormatHasUsage8(GraphicsFormat format);
+bool CapsFormatHasGetPixels(GraphicsFormat format);
+bool CapsFormatHasSetPixels(GraphicsFormat format);
+bool CapsFormatHasSetPixels32(GraphicsFormat format);
 bool CapsFormatHasReadPixels(const GraphicsCaps& caps, GraphicsFormat format);
-bool CapsFormatIsExtraUsage(const GraphicsCaps& caps, GraphicsFormat format);
+bool CapsFormatHasStencilSampling(const GraphicsCaps& caps, GraphicsFormat format);
 
 /// Why the device is not good enough for this game. Empty when it is.
 core::string CheckGraphicsRequirements(const GraphicsCaps& caps);

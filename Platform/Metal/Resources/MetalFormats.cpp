@@ -483,11 +483,11 @@ void FillMetalFormatUsage(GraphicsCaps& caps)
             mask = 0;
         if (mask & 1 << kUsageRender)
             mask |= uint32_t(CapsFormatHasReadPixels(caps, format)) << kUsageReadPixels |
-                    uint32_t(CapsFormatIsExtraUsage(caps, format)) << kUsageExtra;
+                    uint32_t(CapsFormatHasStencilSampling(caps, format)) << kUsageStencilSampling;
         if (mask & 1 << kUsageSample)
-            mask |= uint32_t(CapsFormatHasUsage6(format)) << kUsageGetPixels |
-                    uint32_t(CapsFormatHasUsage7(format)) << kUsageSetPixels |
-                    uint32_t(CapsFormatHasUsage8(format)) << kUsageSetPixels32 |
+            mask |= uint32_t(CapsFormatHasGetPixels(format)) << kUsageGetPixels |
+                    uint32_t(CapsFormatHasSetPixels(format)) << kUsageSetPixels |
+                    uint32_t(CapsFormatHasSetPixels32(format)) << kUsageSetPixels32 |
                     uint32_t(caps.m_SparseTextureSupport != 0 && format != kFormatYUV) << kUsageSparse;
     }
 }

@@ -240,7 +240,7 @@ core::string CheckFormats(const RenderTextureDesc& desc, GraphicsFormat color, G
         return "failed: depth/stencil format unsupported - " + Describe(desc.depthStencilFormat) +
                ". There is no compatible format on this platform or this fallback to a compatible format is disabled "
                "in the import inspector.";
-    if (desc.stencilFormat != kFormatNone && !IsSupported(desc.stencilFormat, kUsageExtra))
+    if (desc.stencilFormat != kFormatNone && !IsSupported(desc.stencilFormat, kUsageStencilSampling))
         return "failed: stencil texture format unsupported - " + Describe(desc.stencilFormat) + ".";
     if (hasRandomWrites && color != kFormatNone && !IsSupported(GetLinearFormat(color), kUsageLoadStore))
         return "failed: format unsupported for random writes - " + Describe(color) + ".";
