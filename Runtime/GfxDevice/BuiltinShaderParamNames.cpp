@@ -9,59 +9,12 @@
 
 namespace
 {
-// clang-format off
-constexpr const char* kPerDrawMatrixNames[] = {
-    "quarn_ObjectToWorld", "quarn_WorldToObject", "quarn_MatrixV", "quarn_MatrixInvV", "glstate_matrix_projection",
-    "quarn_MatrixVP",
-};
-constexpr const char* kVectorNames[] = {
-    "quarn_LightColor0", "quarn_LightColor1", "quarn_LightColor2", "quarn_LightColor3", "quarn_LightColor4",
-    "quarn_LightColor5", "quarn_LightColor6", "quarn_LightColor7", "quarn_LightPosition0", "quarn_LightPosition1",
-    "quarn_LightPosition2", "quarn_LightPosition3", "quarn_LightPosition4", "quarn_LightPosition5",
-    "quarn_LightPosition6", "quarn_LightPosition7", "quarn_SpotDirection0", "quarn_SpotDirection1",
-    "quarn_SpotDirection2", "quarn_SpotDirection3", "quarn_SpotDirection4", "quarn_SpotDirection5",
-    "quarn_SpotDirection6", "quarn_SpotDirection7", "quarn_LightAtten0", "quarn_LightAtten1", "quarn_LightAtten2",
-    "quarn_LightAtten3", "quarn_LightAtten4", "quarn_LightAtten5", "quarn_LightAtten6", "quarn_LightAtten7",
-    "quarn_VertexLightParams", "glstate_lightmodel_ambient", "_WorldSpaceLightPos0", "_LightColor0",
-    "_WorldSpaceCameraPos", "quarn_WorldTransformParams", "_ProjectionParams", "_ScreenParams", "_ZBufferParams",
-    "quarn_OrthoParams", "_LightPositionRange", "_LightProjectionParams", "quarn_Ambient", "quarn_LightmapFade",
-    "quarn_OcclusionMaskSelector", "quarn_ProbesOcclusion", "_ShadowOffsets0", "_ShadowOffsets1", "_ShadowOffsets2",
-    "_ShadowOffsets3", "_LightShadowData", "quarn_LightShadowBias", "_LightSplitsNear", "_LightSplitsFar",
-    "quarn_ShadowSplitSpheres0", "quarn_ShadowSplitSpheres1", "quarn_ShadowSplitSpheres2",
-    "quarn_ShadowSplitSpheres3", "quarn_ShadowSplitSqRadii", "quarn_ShadowCascadeScales",
-    "quarn_ShadowFadeCenterAndType", "quarn_ShadowColor", "quarn_LODFade", "quarn_RenderingLayer", "quarn_LightmapST",
-    "quarn_DynamicLightmapST", "quarn_SHAr", "quarn_SHAg", "quarn_SHAb", "quarn_SHBr", "quarn_SHBg", "quarn_SHBb",
-    "quarn_SHC", "_Time", "_LastTime", "_SinTime", "_CosTime", "_PiTime", "quarn_DeltaTime", "quarn_4LightPosX0",
-    "quarn_4LightPosY0", "quarn_4LightPosZ0", "quarn_4LightAtten0", "quarn_FogStart", "quarn_FogEnd",
-    "quarn_FogDensity", "quarn_FogColor", "quarn_FogParams", "quarn_CameraWorldClipPlanes0",
-    "quarn_CameraWorldClipPlanes1", "quarn_CameraWorldClipPlanes2", "quarn_CameraWorldClipPlanes3",
-    "quarn_CameraWorldClipPlanes4", "quarn_CameraWorldClipPlanes5", "quarn_AmbientSky", "quarn_AmbientEquator",
-    "quarn_AmbientGround", "quarn_IndirectSpecColor", "quarn_SpecCube0_HDR", "quarn_SpecCube0_BoxMax",
-    "quarn_SpecCube0_BoxMin", "quarn_SpecCube0_ProbePosition", "quarn_SpecCube1_HDR", "quarn_SpecCube1_BoxMax",
-    "quarn_SpecCube1_BoxMin", "quarn_SpecCube1_ProbePosition", "quarn_BillboardNormal", "quarn_BillboardTangent",
-    "quarn_BillboardCameraParams", "quarn_ProbeVolumeMin", "quarn_ProbeVolumeSizeInv", "quarn_ProbeVolumeParams",
-    "quarn_StereoEyeIndex", "quarn_LightData", "quarn_LightIndices0", "quarn_LightIndices1",
-    "quarn_ReflectionProbeData", "quarn_MotionVectorsParams", "quarn_HalfStereoSeparation",
-    "quarn_RendererBounds_Min", "quarn_RendererBounds_Max",
-};
-constexpr const char* kMatrixNames[] = {
-    "glstate_matrix_projection", "quarn_MatrixV", "quarn_MatrixInvV", "quarn_MatrixVP", "quarn_WorldToCamera",
-    "quarn_CameraToWorld", "quarn_WorldToShadow0", "quarn_WorldToShadow1", "quarn_WorldToShadow2",
-    "quarn_WorldToShadow3", "quarn_LightmapMatrix", "quarn_Projector", "quarn_ProjectorDistance",
-    "quarn_ProjectorClip", "quarn_GUIClipTextureMatrix", "quarn_WorldToLight", "quarn_CameraProjection",
-    "quarn_CameraInvProjection", "quarn_ProbeVolumeWorldToObject", "quarn_MatrixPreviousM", "quarn_MatrixPreviousMI",
-};
-constexpr const char* kTexEnvNames[] = {
-    "white", "black", "red", "gray", "grey", "linearGray", "linearGrey", "grayscaleRamp", "greyscaleRamp", "bump",
-    "blackCube", "lightmap", "quarn_Lightmap", "quarn_LightmapInd", "quarn_ShadowMask", "quarn_DynamicLightmap",
-    "quarn_DynamicDirectionality", "quarn_DynamicNormal", "quarn_DitherMask", "_DitherMaskLOD", "_DitherMaskLOD2D",
-    "quarn_RandomRotation16", "quarn_NHxRoughness", "quarn_SpecCube0", "quarn_SpecCube1", "quarn_ProbeVolumeSH",
-};
-// clang-format on
-static_assert(std::size(kPerDrawMatrixNames) == kShaderPerDrawMatrixCount);
-static_assert(std::size(kVectorNames) == kShaderVecCount);
-static_assert(std::size(kMatrixNames) == kShaderMatCount);
-static_assert(std::size(kTexEnvNames) == kShaderTexEnvCount);
+#define PARAM_NAME(index, name) name,
+constexpr const char* kPerDrawMatrixNames[] = {BUILTIN_PER_DRAW_MATRICES(PARAM_NAME)};
+constexpr const char* kVectorNames[] = {BUILTIN_SHADER_VECTORS(PARAM_NAME)};
+constexpr const char* kMatrixNames[] = {BUILTIN_SHADER_MATRICES(PARAM_NAME)};
+constexpr const char* kTexEnvNames[] = {BUILTIN_SHADER_TEX_ENVS(PARAM_NAME)};
+#undef PARAM_NAME
 
 struct NameEntry
 {
