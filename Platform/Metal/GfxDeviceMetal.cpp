@@ -21,6 +21,7 @@
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/FrameVersionedList.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/Modules/XRDeviceInfoInterface.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
@@ -41,7 +42,8 @@ GfxDeviceMetal* GetMainMetalDevice()
 
 // --- Life ---
 
-GfxThreadableDevice* CreateMetalGfxDevice()
+/// Null on a machine without Metal. Fills in GetGraphicsCaps() as well.
+static GfxThreadableDevice* CreateMetalGfxDevice(GfxDeviceType)
 {
     ResolveLateBoundMetalSymbols();
     if (!GetMetalDevice())
@@ -49,6 +51,8 @@ GfxThreadableDevice* CreateMetalGfxDevice()
     InitializeMetalCaps(GetGraphicsCaps());
     return NewWithLabel<GfxDeviceMetal>(kMemGfxDevice, kMemGfxDevice);
 }
+
+static const GfxDeviceBackEnd s_BackEnd({kGfxDeviceMetal}, &CreateMetalGfxDevice);
 
 GfxDeviceMetal::GfxDeviceMetal(MemLabelId label)
     : GfxDeviceMetalBase(label)

@@ -495,6 +495,11 @@ protected:
 
     bool SetActiveDisplayImpl(uint32_t display) override;
 
+    // Programs/GpuProgramMetal.cpp
+
+    GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                     GpuProgramCreationRecord& output) override;
+
 private:
     void EnsureOffscreenBackbuffer();
     void SubmitForCapture();
@@ -550,9 +555,6 @@ private:
 GfxDeviceMetal* GetMainMetalDevice();
 /// The calling thread's: a worker device on jobs that draw, else the main one.
 GfxDeviceMetalBase* GetCurrentMetalDevice();
-
-/// Null on a machine without Metal. Fills in GetGraphicsCaps() as well.
-GfxThreadableDevice* CreateMetalGfxDevice();
 
 /// The surfaces of a display's window. Without one these stay as they are.
 void GetMetalDisplayRenderingBuffers(int32_t display, RenderSurfaceBase*& color, RenderSurfaceBase*& depth);

@@ -136,7 +136,3 @@ inline GpuProgramMetal* GetMetalProgram(GpuProgram* program)
 {
     return program && program->GetKind() != GpuProgram::kUnknownKind ? static_cast<GpuProgramMetal*>(program) : nullptr;
 }
-
-/// From the shader's data. A program that cannot be compiled says so by IsSupported.
-GpuProgram* CreateGpuProgramMetal(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                  GpuProgramCreationRecord& output);

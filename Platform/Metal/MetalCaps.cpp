@@ -119,7 +119,7 @@ void SetNames(GraphicsCaps& caps, const Gpu::Device& device)
 
 void SetLimits(GraphicsCaps& caps, const Gpu::Device& device, int32_t version)
 {
-    const bool hasTessellation = caps.m_Metal.supportsTessellation;
+    const bool hasTessellation = GetMetalCaps().supportsTessellation;
     caps.m_MaxAnisoLevel = 16;
     caps.m_MaxTextureUnits = 64;
     caps.m_MaxConstantBufferSize = 65536;
@@ -133,14 +133,14 @@ void SetLimits(GraphicsCaps& caps, const Gpu::Device& device, int32_t version)
     caps.m_MaxComputeSharedMemory = 32768;
     caps.m_MaxComputeWorkGroupSize = 1024;
     caps.m_MaxComputeWorkGroupSizeX = caps.m_MaxComputeWorkGroupSizeY = caps.m_MaxComputeWorkGroupSizeZ = 1024;
-    caps.m_ComputeSubGroupSize = caps.m_Metal.isAmdGpu ? 64 : 32;
+    caps.m_ComputeSubGroupSize = GetMetalCaps().isAmdGpu ? 64 : 32;
     constexpr uint32_t kDimensions[] = {15, 10, 8, 8, 10, 10, 8, 8, 10, 10, 15, 15};
     std::copy(std::begin(kDimensions), std::end(kDimensions), caps.m_VertexFormatDimensions);
 }
 
 void SetFeatures(GraphicsCaps& caps, int32_t version)
 {
-    const MetalCaps& metal = caps.m_Metal;
+    const MetalCaps& metal = GetMetalCaps();
     caps.m_MaxVSyncCount = 1;
     caps.m_UVStartsAtBottom = false;
     caps.m_UsesReversedZBuffer = true;
@@ -186,7 +186,7 @@ void SetFeatures(GraphicsCaps& caps, int32_t version)
 
 void SetFormats(GraphicsCaps& caps)
 {
-    const MetalCaps& metal = caps.m_Metal;
+    const MetalCaps& metal = GetMetalCaps();
     caps.m_ReadsB5G6B5Pixels = metal.isAppleGpu;
     if (metal.systemVersionLevel >= 3)
         caps.m_StencilSamplingFormats.push_back(kFormatR8_UInt);
@@ -195,6 +195,7 @@ void SetFormats(GraphicsCaps& caps)
     GraphicsFormat(&colors)[2] = caps.m_DefaultLDRFormats;
     colors[0] = kFormatBGRA8_UNorm;
     colors[1] = kFormatBGRA8_SRGB;
+    caps.m_HasWideColor = metal.allowsWideColor;
     if (metal.prefersWideColor)
     {
         colors[0] = metal.isAppleGpu ? kFormatBGR10XR_UNorm : kFormatRGBA16_SFloat;
@@ -204,9 +205,10 @@ void SetFormats(GraphicsCaps& caps)
 }
 } // namespace
 
-const MetalCaps& GetMetalCaps()
+MetalCaps& GetMetalCaps()
 {
-    return GetGraphicsCaps().m_Metal;
+    static MetalCaps s_Caps;
+    return s_Caps;
 }
 
 void InitializeMetalCaps(GraphicsCaps& caps)
@@ -214,8 +216,8 @@ void InitializeMetalCaps(GraphicsCaps& caps)
     const Gpu::Device& device = *GetMetalDevice();
     const int32_t version = GetOperatingSystemVersionNumber();
     PrintfConsole("Initializing Metal device caps: %s\n", device.GetName().c_str());
-    caps.m_Metal = DetectMetalCaps(device);
-    caps.m_ShaderCaps = GetShaderCaps(caps.m_Metal);
+    GetMetalCaps() = DetectMetalCaps(device);
+    caps.m_ShaderCaps = GetShaderCaps(GetMetalCaps());
     SetNames(caps, device);
     SetLimits(caps, device, version);
     SetFeatures(caps, version);

@@ -9,8 +9,7 @@ constexpr uint32_t kMetalSystem10_14 = 5;
 constexpr uint32_t kMetalSystem10_15 = 6;
 constexpr uint32_t kMetalSystem11 = 7;
 
-/// What only the Metal device wants to know of the graphics card and the system. It is a part of GraphicsCaps, and
-/// filled in with it.
+/// What only the Metal device wants to know of the graphics card and the system. It is filled in with GraphicsCaps.
 struct MetalCaps
 {
     // Render passes
@@ -53,8 +52,8 @@ struct MetalCaps
     uint32_t maxTessellationFactor = 0;
 };
 
-/// Of GetGraphicsCaps().
-const MetalCaps& GetMetalCaps();
+/// The one of the process.
+MetalCaps& GetMetalCaps();
 
 /// Asks the device that GetMetalDevice() has chosen.
 void InitializeMetalCaps(GraphicsCaps& caps);

@@ -5,9 +5,9 @@
 #include "Platform/Metal/MetalSurface.h"
 #include "Platform/Metal/MetalSymbols.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
+#include "Platform/macOS/HDROutputSettings.h"
 #include "Platform/macOS/SystemInfo.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/GfxDevice/HDROutputSettings.h"
 #include "Runtime/Logging/Console.h"
 
 #include <algorithm>

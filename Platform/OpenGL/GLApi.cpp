@@ -38,7 +38,7 @@ void GLApi::Initialize(uint32_t& level)
     m_ContextTag = GetCurrentCGLContextOrInvalid();
     s_Api = this;
     GraphicsCaps& caps = GetGraphicsCaps();
-    caps.m_OpenGL.level = level;
+    GetGLCaps().level = level;
 
     LoadGLQueryFunctions(*this);
     dynamic_array<std::string_view> extensions;

@@ -61,7 +61,7 @@ class Detector
 {
 public:
     Detector(const GLFunctions& functions, GraphicsCaps& capabilities)
-        : api(functions), caps(capabilities), gl(capabilities.m_OpenGL)
+        : api(functions), caps(capabilities), gl(GetGLCaps())
     {
     }
 
@@ -162,7 +162,8 @@ void Detector::Identify(uint32_t& requestedLevel)
         gl.minorVersion = Get(GL_MINOR_VERSION);
     }
     ClampLevel(requestedLevel);
-    level = gl.level = requestedLevel;
+    level = gl.level = caps.m_OpenGLLevel = requestedLevel;
+    caps.m_OpenGLVersion = uint32_t(gl.majorVersion * 10 + gl.minorVersion);
     isES = IsESLevel(level);
     isDesktop = IsCoreLevel(level);
     caps.m_ShaderCaps = GetGLContextLevelDesc(level).shaderCaps;
@@ -623,7 +624,7 @@ void Detector::DetectUniformBuffers()
     SetShaderCap(kShaderCapsInstancing, gl.hasUniformBuffers && canInstance);
     constexpr uint32_t kAdrenoBatch = 128, kPowerVRBatch = 64, kDefaultBatch = 2, kUnlimited = 0xFFFFFFFF;
     const uint32_t batch = gl.isAdreno ? kAdrenoBatch : gl.isPowerVR ? kPowerVRBatch : 0;
-    gl.maxFlexibleArrayBatchSize = batch ? batch : kUnlimited;
+    caps.m_MaxFlexibleArrayBatchSize = gl.maxFlexibleArrayBatchSize = batch ? batch : kUnlimited;
     gl.defaultFlexibleArrayBatchSize = batch ? batch : kDefaultBatch;
 }
 

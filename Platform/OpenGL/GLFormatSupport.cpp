@@ -34,7 +34,7 @@ constexpr uint32_t If(bool condition, uint32_t usages)
 class FormatUsages
 {
 public:
-    explicit FormatUsages(const GraphicsCaps& caps) : m_Caps(caps), m_GL(caps.m_OpenGL) {}
+    explicit FormatUsages(const GraphicsCaps& caps) : m_Caps(caps), m_GL(GetGLCaps()) {}
 
     void Build();
     uint32_t usages[kGraphicsFormatCount] = {};
@@ -353,8 +353,8 @@ void DetectGLMultisampleSupport(const GLFunctions& gl, const GLTranslationTables
         GLint samples;
         uint32_t usage;
     } kUsages[] = {{2, kUsageMSAA2x}, {4, kUsageMSAA4x}, {8, kUsageMSAA8x}, {16, kUsageMSAA16x}, {32, kUsageMSAA32x}};
-    const GLint most = GLint(caps.m_OpenGL.maxAASamples);
-    const bool canAsk = caps.m_OpenGL.level != kGfxLevelES2 && gl.glGetInternalformativ;
+    const GLint most = GLint(GetGLCaps().maxAASamples);
+    const bool canAsk = GetGLCaps().level != kGfxLevelES2 && gl.glGetInternalformativ;
     if (most < 2)
         return;
     for (int i = 0; i < kGraphicsFormatCount; ++i)

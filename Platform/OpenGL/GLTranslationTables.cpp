@@ -165,7 +165,7 @@ constexpr struct
 
 void GLTranslationTables::InitFormats(const GraphicsCaps& caps, uint32_t level)
 {
-    const GraphicsCapsGLES& gl = caps.m_OpenGL;
+    const GraphicsCapsGLES& gl = GetGLCaps();
     const bool isES2 = level == kGfxLevelES2;
     for (const FormatRow& row : kFormats)
         m_Formats[row.format] = {row.internalFormat, row.pixels, row.type, gl.hasTextureStorage};
@@ -290,7 +290,7 @@ void GLTranslationTables::InitGLTranslationTables(const GraphicsCaps& caps, uint
                                             {GL_INT, integer}};
     std::copy(std::begin(vertexFormats), std::end(vertexFormats), m_VertexFormats);
 
-    const GraphicsCapsGLES& gl = caps.m_OpenGL;
+    const GraphicsCapsGLES& gl = GetGLCaps();
     constexpr GLenum kLabels[] = {GL_BUFFER,  GL_SHADER,  GL_PROGRAM,      GL_VERTEX_ARRAY, GL_QUERY,
                                   GL_SAMPLER, GL_TEXTURE, GL_RENDERBUFFER, GL_FRAMEBUFFER};
     constexpr GLenum kLabelsEXT[] = {GL_BUFFER_OBJECT_EXT, GL_SHADER_OBJECT_EXT, GL_PROGRAM_OBJECT_EXT,

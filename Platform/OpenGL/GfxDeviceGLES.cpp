@@ -21,7 +21,8 @@
 
 // --- Life ---
 
-GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
+/// Null when the machine has no such context. Fills in GetGraphicsCaps() as well.
+static GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
 {
     uint32_t level = type == kGfxDeviceOpenGLCore  ? kGfxLevelCore45
                      : type == kGfxDeviceOpenGLES3 ? kGfxLevelES32
@@ -38,6 +39,9 @@ GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
     DeleteWithLabel(device, kMemGfxDevice);
     return nullptr;
 }
+
+static const GfxDeviceBackEnd s_BackEnd({kGfxDeviceOpenGLES2, kGfxDeviceOpenGLES3, kGfxDeviceOpenGLCore},
+                                        &CreateGLESGfxDevice);
 
 GfxDeviceGLES::GfxDeviceGLES(MemLabelId label) : GfxThreadableDevice(label) {}
 

@@ -284,6 +284,8 @@ protected:
     void UploadTextureSubData2DImpl(TextureID texture, const void* data, size_t size, int mip, int x, int y, int width,
                                     int height, GraphicsFormat format, uint32_t flags) override;
     bool SetActiveDisplayImpl(uint32_t display) override;
+    GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                     GpuProgramCreationRecord& output) override;
 
 private:
     void LogCreation(uint32_t level) const;
@@ -319,9 +321,6 @@ private:
     uint32_t m_InstancingKey = 0;   ///< how many instances the program's arrays must hold: one of its variants
     bool m_WorldMatrixDirty = true; ///< since the current program was told
 };
-
-/// For OpenGL ES 2, ES 3 or Core. Null when the machine has no such context. Fills in GetGraphicsCaps() as well.
-GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type);
 
 /// All stages of a shader, linked for this device.
 GpuProgram* CreateGpuProgramGLES(const dynamic_array<uint8_t>& source, GpuProgramCreationRecord& output);

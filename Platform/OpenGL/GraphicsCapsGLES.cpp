@@ -1,12 +1,11 @@
 #include "Platform/OpenGL/GraphicsCapsGLES.h"
 
-#include "Runtime/GfxDevice/GraphicsCaps.h"
-
 #include <iterator>
 
 GraphicsCapsGLES& GetGLCaps()
 {
-    return GetGraphicsCaps().m_OpenGL;
+    static GraphicsCapsGLES s_Caps;
+    return s_Caps;
 }
 
 const GLContextLevelDesc& GetGLContextLevelDesc(uint32_t level)

@@ -1,40 +1,6 @@
 #pragma once
 
-#include <cstdint>
-
-/// What an OpenGL context offers: its version, and for ES a common set of extensions.
-enum GfxDeviceLevelGL : uint32_t
-{
-    kGfxLevelNone,
-    kGfxLevelES2,
-    kGfxLevelES3,
-    kGfxLevelES31,
-    kGfxLevelES31AEP,
-    kGfxLevelES32,
-    kGfxLevelCore32,
-    kGfxLevelCore33,
-    kGfxLevelCore40,
-    kGfxLevelCore41,
-    kGfxLevelCore42,
-    kGfxLevelCore43,
-    kGfxLevelCore44,
-    kGfxLevelCore45,
-    kGfxLevelCount
-};
-
-constexpr bool IsESLevel(uint32_t level)
-{
-    return level >= kGfxLevelES2 && level <= kGfxLevelES32;
-}
-constexpr bool IsCoreLevel(uint32_t level)
-{
-    return level >= kGfxLevelCore32 && level <= kGfxLevelCore45;
-}
-/// The levels with compute shaders, and all that came with them.
-constexpr bool IsComputeLevel(uint32_t level)
-{
-    return (level >= kGfxLevelES31 && level <= kGfxLevelES32) || (level >= kGfxLevelCore43 && level <= kGfxLevelCore45);
-}
+#include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 
 struct GLContextLevelDesc
 {
@@ -47,8 +13,8 @@ struct GLContextLevelDesc
 /// Not for kGfxLevelNone.
 const GLContextLevelDesc& GetGLContextLevelDesc(uint32_t level);
 
-/// What the OpenGL device can do beyond the common capabilities: the block GraphicsCaps::m_OpenGL. DetectGLCapabilities
-/// fills it in while the device is made; all code of the device reads it, through GetGLCaps():
+/// What the OpenGL device can do beyond the common capabilities. DetectGLCapabilities fills it in while the device is
+/// made; all code of the device reads it, through GetGLCaps():
 ///
 ///     if (GetGLCaps().hasTextureStorage)
 ///
@@ -180,5 +146,5 @@ struct GraphicsCapsGLES
     int32_t minorVersion = 0;
 };
 
-/// Of the process's GraphicsCaps.
+/// The one of the process.
 GraphicsCapsGLES& GetGLCaps();

@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Platform/macOS/HDROutputSettings.h"
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/GfxDevice/HDROutputSettings.h"
 #include "Runtime/Math/Rectf.h"
 
 #include <cstdint>

@@ -1,7 +1,5 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 
-#include "Platform/Metal/GfxDeviceMetal.h"
-#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Camera/XRRenderInterface.h"
@@ -286,7 +284,6 @@ void GfxDevice::CopyBuiltinParamsFrom(GfxDevice& other)
 GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                         GpuProgramCreationRecord& output)
 {
-    constexpr uint32_t kLastOpenGLType = 8, kMetalVertexType = 23;
     const auto isOneOf = [programType](std::initializer_list<uint32_t> types)
     { return std::find(types.begin(), types.end(), programType) != types.end(); };
     if (!isOneOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 31}))
@@ -298,13 +295,7 @@ GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_arra
     }
     if (ShouldSkipGpuProgramType(programType, m_Renderer, GetGraphicsCaps()))
         return nullptr;
-    GpuProgram* program = nullptr;
-    if (programType <= kLastOpenGLType)
-        program = CreateGpuProgramGLES(code, output);
-    else if (programType == kMetalVertexType && code.empty())
-        program = NewWithLabel<GpuProgram>(kMemGfxDevice); // a stage that is there, and does nothing
-    else
-        program = CreateGpuProgramMetal(programType, code, output);
+    GpuProgram* const program = CreateGpuProgramImpl(programType, code, output);
     if (program)
         program->SetVertexInputs(output.vertexInputs);
     return program;

@@ -839,6 +839,12 @@ protected:
     virtual void NextSubPassImpl();
     virtual void EndRenderPassImpl();
     virtual bool SetActiveDisplayImpl(uint32_t display) { return false; }
+    /// Of one of the device's own types.
+    virtual GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                             GpuProgramCreationRecord& output)
+    {
+        return nullptr;
+    }
 
     void RegisterBufferStats(const GfxBuffer& buffer);
     void UnregisterBufferStats(const GfxBuffer& buffer);

@@ -5,6 +5,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -377,17 +378,15 @@ core::string CheckGraphicsRequirements(const GraphicsCaps& caps)
     const bool isES = renderer == kGfxDeviceOpenGLES2 || renderer == kGfxDeviceOpenGLES3;
     if (!isES && renderer != kGfxDeviceOpenGLCore)
         return core::string();
-    constexpr int kLeastVersions[] = {0, 20, 30, 31, 31, 32}; // of ES, by level
-    const uint32_t level = caps.m_OpenGL.level;
-    const int32_t major = caps.m_OpenGL.majorVersion;
-    const int32_t minor = caps.m_OpenGL.minorVersion;
-    const int least = isES ? kLeastVersions[level < std::size(kLeastVersions) ? level : 0] : 32;
-    const int version = major * 10 + minor;
+    constexpr uint32_t kLeastVersions[] = {0, 20, 30, 31, 31, 32}; // of ES, by level
+    const uint32_t level = caps.m_OpenGLLevel;
+    const uint32_t least = isES ? kLeastVersions[level < std::size(kLeastVersions) ? level : 0] : 32;
+    const uint32_t version = caps.m_OpenGLVersion;
     if (version >= least)
         return core::string();
-    if (isES && level == 2 && version == 0)
+    if (isES && level == kGfxLevelES3 && version == 0)
         return core::Format("Your GPU (%s) or driver doesn't support OpenGL ES 3", gpu);
     const char* const api = isES ? "OpenGL ES" : "OpenGL";
     return core::Format("%s %i.%i is required. Your GPU (%s) or %s drivers only supports OpenGL %i.%i", api, least / 10,
-                        least % 10, gpu, api, major, minor);
+                        least % 10, gpu, api, version / 10, version % 10);
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "Platform/Metal/MetalCaps.h"
-#include "Platform/OpenGL/GraphicsCapsGLES.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/GfxDevice/GfxBuffer.h"
@@ -142,8 +140,9 @@ struct GraphicsCaps
     bool m_UsesReversedZBuffer = false; ///< near things have the greater depth
     bool m_IsGLES = false;
 
-    GraphicsCapsGLES m_OpenGL; ///< of an OpenGL device
-    MetalCaps m_Metal;         ///< of a Metal device
+    // Of an OpenGL device
+    uint32_t m_OpenGLLevel = 0;   ///< a GfxDeviceLevelGL
+    uint32_t m_OpenGLVersion = 0; ///< 45 for 4.5
 
     // Limits
     uint32_t m_MaxTextureUnits = 8;
@@ -157,6 +156,7 @@ struct GraphicsCaps
     int32_t m_MaxAnisoLevel = 0;
     uint32_t m_MaxRenderTargets = 1;
     uint32_t m_MaxRandomWriteTargets = 0;
+    uint32_t m_MaxFlexibleArrayBatchSize = 0;  ///< instances a draw, in programs whose arrays have no fixed size
     uint32_t m_MaxComputeBufferInputs[6] = {}; ///< of the vertex, fragment, domain, hull, geometry and compute stage
     uint32_t m_MaxComputeWorkGroupSize = 0;
     uint32_t m_MaxComputeWorkGroupSizeX = 0;
@@ -203,6 +203,7 @@ struct GraphicsCaps
     bool m_TiesSRGBWriteToTargets = false;   ///< no sRGB curve is written into targets that have none
     bool m_DisablesSRGBWriteInBlits = false;
     bool m_HasScreenSpaceCascadedShadows = true;
+    bool m_HasWideColor = false; ///< windows may show more than the colours of sRGB
     bool m_HasStereoBackBuffers = false;
     bool m_IsTileBasedGPU = false;
     float m_InfiniteProjectionEpsilonScale = 1.0F; ///< how far before the end of the depth range the sky lies

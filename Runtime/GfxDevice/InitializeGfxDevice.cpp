@@ -1,8 +1,6 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 
 #include "Host/SystemInformation.h"
-#include "Platform/Metal/GfxDeviceMetal.h"
-#include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/macOS/ChosenRenderer.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
@@ -241,23 +239,22 @@ void ApplyGraphicsJobsSyncOption(GfxDevice& device)
 }
 } // namespace
 
+static constinit GfxDeviceBackEnd::CreateFunction s_CreateFunctions[kGfxDeviceTypeCount] = {};
+
+GfxDeviceBackEnd::GfxDeviceBackEnd(std::initializer_list<GfxDeviceType> types, CreateFunction create)
+{
+    for (const GfxDeviceType type : types)
+        s_CreateFunctions[type] = create;
+}
+
 GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type)
 {
     const ProfilerMarker::AutoSample sample(s_CreateRealGfxDevice);
     SetRealGfxDeviceThread(CurrentThread::GetID());
-    switch (type)
-    {
-    case kGfxDeviceNull:
+    if (type == kGfxDeviceNull)
         return CreateNullGfxDevice();
-    case kGfxDeviceOpenGLES2:
-    case kGfxDeviceOpenGLES3:
-    case kGfxDeviceOpenGLCore:
-        return CreateGLESGfxDevice(type);
-    case kGfxDeviceMetal:
-        return CreateMetalGfxDevice();
-    default:
-        return nullptr;
-    }
+    const GfxDeviceBackEnd::CreateFunction create = type < kGfxDeviceTypeCount ? s_CreateFunctions[type] : nullptr;
+    return create ? create(type) : nullptr;
 }
 
 GfxDevice* InitializeGfxDevice()

@@ -3,6 +3,8 @@
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/Threads/CurrentThread.h"
 
+#include <initializer_list>
+
 class GfxDevice;
 class GfxThreadableDevice;
 
@@ -49,6 +51,17 @@ enum GraphicsResources : uint32_t
 };
 /// After a device has lost its memory: has these made again.
 void ReloadGraphicsResources(uint32_t resources);
+
+/// A way to draw that the engine is built with. Its folder adds it, and nobody else knows it by name:
+///
+///     static const GfxDeviceBackEnd s_BackEnd({kGfxDeviceMetal}, &CreateMetalGfxDevice);
+///
+/// The function answers null on a machine that lacks what the device needs.
+struct GfxDeviceBackEnd
+{
+    using CreateFunction = GfxThreadableDevice* (*)(GfxDeviceType type);
+    GfxDeviceBackEnd(std::initializer_list<GfxDeviceType> types, CreateFunction create);
+};
 
 /// Null when there is no device of this type.
 GfxThreadableDevice* CreateRealGfxDevice(GfxDeviceType type);

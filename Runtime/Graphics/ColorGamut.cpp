@@ -19,7 +19,7 @@ static bool IsOnWideGamutScreen()
 bool IsColorGamutSupported(ColorGamut gamut)
 {
     return gamut == kColorGamutSRGB ||
-           (gamut == kColorGamutP3 && GetGraphicsCaps().m_Metal.allowsWideColor && IsOnWideGamutScreen());
+           (gamut == kColorGamutP3 && GetGraphicsCaps().m_HasWideColor && IsOnWideGamutScreen());
 }
 
 ColorGamut ComputeActiveColorGamut()

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/GPUInstancing.h"
 
 #include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
@@ -10,7 +11,7 @@
 bool IsGPUInstancingEnabled()
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
-    const bool isOldOpenGL = IsCoreLevel(caps.m_OpenGL.level) && caps.m_OpenGL.level < kGfxLevelCore41;
+    const bool isOldOpenGL = IsCoreLevel(caps.m_OpenGLLevel) && caps.m_OpenGLLevel < kGfxLevelCore41;
     return caps.HasShaderCapabilities(kShaderCapsInstancing) && !isOldOpenGL;
 }
 
@@ -28,7 +29,7 @@ InstancingCapabilities GetInstancingCapabilities()
     result.isAllocatedInSteps = result.hasVariableSize && isOpenGL;
     result.hasExactSizes = !isOpenGL;
     if (result.isAllocatedInSteps)
-        result.maxInstanceCount = caps.m_OpenGL.maxFlexibleArrayBatchSize;
+        result.maxInstanceCount = caps.m_MaxFlexibleArrayBatchSize;
     return result;
 }
 

@@ -61,7 +61,7 @@ ComputeProgramMetal* ComputeProgramMetal::Create(const void* code, size_t size, 
     const char* const shownName = name ? name : "";
     KernelHeader header;
     core::string_ref source = ReadKernel({static_cast<const char*>(code), size}, header);
-    if (header.flags & kKernelUsesSamplePosition && !caps.m_Metal.supportsProgrammableSamplePositions)
+    if (header.flags & kKernelUsesSamplePosition && !GetMetalCaps().supportsProgrammableSamplePositions)
         LogWarning("Compute program '%s' uses GetSamplePosition, but GPU does not support programmable samples "
                    "position.The result might be different from the real sample position.",
                    shownName);

@@ -1,5 +1,7 @@
 #include "Platform/Metal/GpuProgramMetal.h"
 
+#include "Platform/Metal/GfxDeviceMetal.h"
+#include "Platform/Metal/MetalCaps.h"
 #include "Platform/Metal/Programs/CounterBufferUpgrade.h"
 #include "Platform/Metal/Programs/MetalLibrary.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
@@ -53,11 +55,12 @@ std::string WriteRemapList(uint32_t entries)
 }
 } // namespace
 
-GpuProgram* CreateGpuProgramMetal(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                  GpuProgramCreationRecord& output)
+/// A program that cannot be compiled says so by IsSupported.
+GpuProgram* GfxDeviceMetal::CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                                 GpuProgramCreationRecord& output)
 {
     if (code.empty())
-        return NewWithLabel<GpuProgram>(kMemGfxDevice);
+        return NewWithLabel<GpuProgram>(kMemGfxDevice); // a stage that is there, and does nothing
     auto* const program = NewWithLabel<GpuProgramMetal>(
         kMemGfxDevice, programType == kVertexProgramType ? kShaderVertex : kShaderFragment);
     program->Load(code, output);
@@ -111,7 +114,7 @@ void GpuProgramMetal::Load(const dynamic_array<uint8_t>& code, GpuProgramCreatio
     }
     m_EntryName = bytes.substr(m_Header.nameOffset, nameEnd - m_Header.nameOffset);
     m_Failed = !CreateFromSource(bytes.substr(m_Header.sourceOffset), record);
-    if (HasFlag(kProgramFlagUsesSamplePosition) && !GetGraphicsCaps().m_Metal.supportsProgrammableSamplePositions)
+    if (HasFlag(kProgramFlagUsesSamplePosition) && !GetMetalCaps().supportsProgrammableSamplePositions)
         SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__,
                         "%s '%s' uses GetSamplePosition, but GPU does not support programmable samples position.The "
                         "result might be different from the real sample position.",
@@ -194,7 +197,7 @@ Gpu::Ref<Gpu::Function> GpuProgramMetal::CreateFunctionVariant(RemapKey key)
     if (!function)
         return {};
     m_Functions.emplace(key, function);
-    const bool isTessellated = m_Kind == kShaderVertex && GetGraphicsCaps().m_Metal.supportsTessellation &&
+    const bool isTessellated = m_Kind == kShaderVertex && GetMetalCaps().supportsTessellation &&
                                function->GetPatchType() != Gpu::PatchType::None;
     return isTessellated && !FindTessellationKernels(*library, *function) ? nullptr : function;
 }

@@ -1,5 +1,6 @@
 #include "Platform/Metal/Programs/MetalLibrary.h"
 
+#include "Platform/Metal/MetalCaps.h"
 #include "Platform/macOS/SystemInfo.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
@@ -18,7 +19,7 @@ Gpu::Ref<Gpu::Library> CompileMetalLibrary(std::string_view source, MetalLibrary
         .isFastMathEnabled = source.find("QUARN_DISABLE_FASTMATH") == source.npos,
         .preservesInvariance = GetOperatingSystemVersionNumber() >= kBigSur,
         .preprocessorMacros = {{"QUARN_SUPPORT_INDIRECT_BUFFERS", caps.m_HasIndirectArgumentsBuffer},
-                               {"QUARN_SUPPORT_LOD_QUERY", caps.m_Metal.supportsLODQuery},
+                               {"QUARN_SUPPORT_LOD_QUERY", GetMetalCaps().supportsLODQuery},
                                {"MSL_PRE_HULL_VERTEX_SHADER", kind == MetalLibraryKind::PrePatchVertex},
                                {"MSL_HULL_SHADER", kind == MetalLibraryKind::Patch}}};
     std::optional<Gpu::Error> error;

@@ -463,7 +463,7 @@ void FillMetalFormatUsage(GraphicsCaps& caps)
             caps.m_FormatCaps[row.format] = usages[row.uses];
     };
     fill(kFormats);
-    const MetalCaps& metal = caps.m_Metal;
+    const MetalCaps& metal = GetMetalCaps();
     if (metal.isAppleGpu)
     {
         fill(kAppleFormats);

@@ -51,11 +51,11 @@ TEST(MetalCaps, FollowCardAndSystem)
         SCOPED_TRACE(test.card.name);
         machine.operatingSystemVersion = test.system;
         const GraphicsCaps caps = Detect(test.card);
-        EXPECT_EQ(caps.m_Metal.systemVersionLevel, test.level);
-        EXPECT_EQ(caps.m_Metal.supportsHeaps, test.hasHeaps);
+        EXPECT_EQ(GetMetalCaps().systemVersionLevel, test.level);
+        EXPECT_EQ(GetMetalCaps().supportsHeaps, test.hasHeaps);
         EXPECT_EQ(caps.HasShaderCapabilities(kShaderCapsTessellation), test.hasTessellation);
         EXPECT_EQ(caps.m_MaxComputeBufferInputs[3], test.hasTessellation ? 31 : 0);
-        EXPECT_EQ(caps.m_Metal.isOldMacFamily1Gpu, test.isOld);
+        EXPECT_EQ(GetMetalCaps().isOldMacFamily1Gpu, test.isOld);
         EXPECT_EQ(caps.m_HasNativeRenderPass, test.hasNativePasses);
         EXPECT_EQ(caps.m_Has32BitIndexBuffer, test.has32BitIndices);
         EXPECT_EQ(caps.m_SparseTextureSupport, test.sparse);

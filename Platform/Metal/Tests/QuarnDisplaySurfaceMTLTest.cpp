@@ -3,7 +3,7 @@
 #include "Platform/Metal/DisplayLinkPacing.h"
 #include "Platform/Metal/MetalFrames.h"
 #include "Platform/Metal/MetalSurface.h"
-#include "Runtime/GfxDevice/HDROutputSettings.h"
+#include "Platform/macOS/HDROutputSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/FakeSystemInformation.h"

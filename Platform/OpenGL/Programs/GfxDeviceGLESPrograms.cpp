@@ -13,6 +13,12 @@ GpuProgram* CreateGpuProgramGLES(const dynamic_array<uint8_t>& source, GpuProgra
     return NewWithLabel<GlslGpuProgramGLES>(kMemGfxDevice, device, text.substr(0, text.find('\0')), output);
 }
 
+GpuProgram* GfxDeviceGLES::CreateGpuProgramImpl(uint32_t, const dynamic_array<uint8_t>& code,
+                                                GpuProgramCreationRecord& output)
+{
+    return CreateGpuProgramGLES(code, output);
+}
+
 void GfxDeviceGLES::SetShadersThreadable(GpuProgram* const (&programs)[kShaderTypeCount],
                                          const GpuProgramParameters* const (&params)[kShaderTypeCount],
                                          const uint8_t* const (&data)[kShaderTypeCount])

@@ -73,6 +73,7 @@ private:
 
 struct GLCapabilitiesTest : testing::Test
 {
+    GLCapabilitiesTest() { GetGLCaps() = {}; }
     ~GLCapabilitiesTest() override { InitCommandLineFlags(0, nullptr); }
     void Start(const char* option)
     {
@@ -102,7 +103,7 @@ TEST_F(GLCapabilitiesTest, LowersTheLevelToTheContexts)
         driver.numbers[GL_MAJOR_VERSION] = test.major;
         driver.numbers[GL_MINOR_VERSION] = test.minor;
         EXPECT_EQ(driver.Detect(test.wanted, caps), test.level) << test.major << '.' << test.minor;
-        EXPECT_EQ(caps.m_OpenGL.programKindCount, test.kinds) << "at level " << test.level;
+        EXPECT_EQ(GetGLCaps().programKindCount, test.kinds) << "at level " << test.level;
         EXPECT_EQ(caps.HasShaderCapabilities(kShaderCapsCompute), IsComputeLevel(test.level));
     }
 }
@@ -111,13 +112,13 @@ TEST_F(GLCapabilitiesTest, KnowsExtensionsAndWhatOptionsLeaveOfThem)
 {
     driver.extensions = {"GL_ARB_texture_view", "GL_ARB_copy_image", "GL_ARB_copy_image_not_this", "GL_KHR_debug"};
     driver.Detect(9, caps);
-    EXPECT_TRUE(caps.m_OpenGL.hasTextureView && caps.m_CopyTextureSupport == 31);
+    EXPECT_TRUE(GetGLCaps().hasTextureView && caps.m_CopyTextureSupport == 31);
     EXPECT_TRUE(HasGLExtension(kGL_KHR_debug) && !HasGLExtension(kGL_ARB_copy_buffer));
     EXPECT_TRUE(caps.IsFormatSupported(kFormatBC1_UNorm, kUsageSample));
 
     Start("-force-clamped");
     driver.Detect(9, caps);
-    EXPECT_FALSE(caps.m_OpenGL.hasTextureView || caps.m_CopyTextureSupport);
+    EXPECT_FALSE(GetGLCaps().hasTextureView || caps.m_CopyTextureSupport);
     EXPECT_TRUE(caps.IsFormatSupported(kFormatBC1_UNorm, kUsageSample)) << "all desktops have them";
     driver.numbers[GL_MAJOR_VERSION] = 3;
     driver.extensions = {"GL_EXT_texture_compression_s3tc"};
@@ -138,26 +139,26 @@ TEST_F(GLCapabilitiesTest, WorksAroundWhatSomeMachinesGetWrong)
         driver.Detect(9, caps);
         EXPECT_EQ(log.GetText(), "MSAA support is disabled on High Sierra for this GPU\n");
     }
-    EXPECT_TRUE(!caps.m_HasMultiSampledRenderTextures && caps.m_OpenGL.maxAASamples == 1);
+    EXPECT_TRUE(!caps.m_HasMultiSampledRenderTextures && GetGLCaps().maxAASamples == 1);
     machine.operatingSystemVersion = {10, 12, 6};
     driver.Detect(9, caps);
-    EXPECT_TRUE(caps.m_HasMultiSampledRenderTextures && caps.m_OpenGL.maxAASamples == 8);
+    EXPECT_TRUE(caps.m_HasMultiSampledRenderTextures && GetGLCaps().maxAASamples == 8);
     EXPECT_TRUE(caps.IsFormatSupported(kFormatRGBA8_UNorm, kUsageMSAA4x)) << "as the driver says of the format";
     EXPECT_FALSE(caps.IsFormatSupported(kFormatRGBA8_UNorm, kUsageMSAA8x));
 
     driver.strings[GL_RENDERER] = "ATI Radeon HD 4670";
     driver.Detect(9, caps);
-    EXPECT_FALSE(caps.m_OpenGL.hasTextureSwizzle);
+    EXPECT_FALSE(GetGLCaps().hasTextureSwizzle);
     driver.strings[GL_RENDERER] = "Apple M1";
     driver.Detect(9, caps);
-    EXPECT_TRUE(caps.m_OpenGL.isPowerVR && caps.m_OpenGL.maxFlexibleArrayBatchSize == 64);
+    EXPECT_TRUE(GetGLCaps().isPowerVR && GetGLCaps().maxFlexibleArrayBatchSize == 64);
 
     // Phones
     driver.numbers[GL_MAJOR_VERSION] = 2;
     driver.strings[GL_RENDERER] = "Mali-400 MP";
     driver.strings[GL_VERSION] = "OpenGL ES 2.0 build 7";
     driver.Detect(1, caps);
-    EXPECT_TRUE(caps.m_OpenGL.isLegacyES2 && caps.m_ActiveTier == 0 && caps.m_OpenGL.driverGLESVersion == 2);
+    EXPECT_TRUE(GetGLCaps().isLegacyES2 && caps.m_ActiveTier == 0 && GetGLCaps().driverGLESVersion == 2);
     EXPECT_EQ(caps.m_DriverLibraryString, "build 7");
     EXPECT_EQ(caps.m_FixedVersionString, "OpenGL ES 2.0 build 7");
     driver.numbers[GL_MAJOR_VERSION] = 3;
@@ -165,7 +166,7 @@ TEST_F(GLCapabilitiesTest, WorksAroundWhatSomeMachinesGetWrong)
     driver.strings[GL_RENDERER] = "PowerVR Rogue";
     driver.strings[GL_VERSION] = "OpenGL ES 3.2 build 1.14@6";
     driver.Detect(5, caps);
-    EXPECT_TRUE(caps.m_OpenGL.hasPowerVRBuild13To17 && caps.m_OpenGL.clearsDontCare);
+    EXPECT_TRUE(GetGLCaps().hasPowerVRBuild13To17 && GetGLCaps().clearsDontCare);
 }
 
 TEST_F(GLCapabilitiesTest, TranslatesForOldContextsInTheirOwnWords)

@@ -1,11 +1,11 @@
 #include "Runtime/Camera/Blits/Blit.h"
 
+#include "Platform/macOS/HDROutputSettings.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/GfxDevice/HDROutputSettings.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"

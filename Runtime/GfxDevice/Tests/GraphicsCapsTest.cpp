@@ -74,25 +74,26 @@ TEST_F(GraphicsCapsTest, TellsWhyADeviceIsNotGoodEnough)
     {
         GfxDeviceType renderer;
         uint32_t level;
-        int32_t major, minor;
+        uint32_t version;
         const char* reason;
     } cases[] = {
-        {kGfxDeviceNull, 0, 0, 0, ""},
-        {kGfxDeviceMetal, 0, 0, 0, ""},
-        {kGfxDeviceOpenGLCore, 6, 3, 2, ""},
-        {kGfxDeviceOpenGLCore, 6, 3, 1,
+        {kGfxDeviceNull, 0, 0, ""},
+        {kGfxDeviceMetal, 0, 0, ""},
+        {kGfxDeviceOpenGLCore, 6, 32, ""},
+        {kGfxDeviceOpenGLCore, 6, 31,
          "OpenGL 3.2 is required. Your GPU (GPU) or OpenGL drivers only supports OpenGL 3.1"},
-        {kGfxDeviceOpenGLES2, 1, 2, 0, ""},
-        {kGfxDeviceOpenGLES3, 2, 0, 0, "Your GPU (GPU) or driver doesn't support OpenGL ES 3"},
-        {kGfxDeviceOpenGLES3, 4, 3, 0,
+        {kGfxDeviceOpenGLES2, 1, 20, ""},
+        {kGfxDeviceOpenGLES3, 2, 0, "Your GPU (GPU) or driver doesn't support OpenGL ES 3"},
+        {kGfxDeviceOpenGLES3, 4, 30,
          "OpenGL ES 3.1 is required. Your GPU (GPU) or OpenGL ES drivers only supports OpenGL 3.0"},
     };
     m_Caps.m_RendererString = "GPU";
-    for (const auto& [renderer, level, major, minor, reason] : cases)
+    for (const auto& [renderer, level, version, reason] : cases)
     {
         Device device(renderer);
         SetGfxDevice(&device);
-        m_Caps.m_OpenGL = {.level = level, .majorVersion = major, .minorVersion = minor};
+        m_Caps.m_OpenGLLevel = level;
+        m_Caps.m_OpenGLVersion = version;
         EXPECT_EQ(CheckGraphicsRequirements(m_Caps), reason);
         SetGfxDevice(nullptr);
     }

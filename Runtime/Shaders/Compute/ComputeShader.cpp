@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GfxDeviceLevelGL.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -50,7 +51,7 @@ const ComputeShaderPlatformVariant* ComputeShader::FindPlatformVariant(GfxDevice
     const bool isOpenGL =
         renderer == kGfxDeviceOpenGLCore || renderer == kGfxDeviceOpenGLES2 || renderer == kGfxDeviceOpenGLES3;
     if (isPresentDevice && isOpenGL)
-        level = int32_t(GetGraphicsCaps().m_OpenGL.level);
+        level = int32_t(GetGraphicsCaps().m_OpenGLLevel);
 
     const ComputeShaderPlatformVariant* found = nullptr;
     for (const ComputeShaderPlatformVariant& variant : m_Variants)

@@ -218,7 +218,7 @@ TEST_F(MetalCommandsTest, SamplesAreStoredAndResolvedAsTheEngineAndTheCardWant)
     using enum Gpu::StoreAction;
     RenderSurfaceMetal& color = MakeSurface("Samples", true, {.width = 8, .height = 4, .samples = 4});
     RenderSurfaceMetal& depth = MakeSurface("Depths", false, {.width = 8, .height = 4, .samples = 4});
-    MetalCaps& caps = GetGraphicsCaps().m_Metal;
+    MetalCaps& caps = GetMetalCaps();
     const auto choose = [&](RenderSurfaceMetal& surface, bool isResolved)
     {
         Gpu::RenderPassAttachment target = {.texture = surface.texture};

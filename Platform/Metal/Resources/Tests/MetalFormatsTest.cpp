@@ -16,10 +16,10 @@ namespace
 class MetalFormatsTest : public testing::Test
 {
 protected:
-    ~MetalFormatsTest() override { GetGraphicsCaps().m_Metal = {}; }
+    ~MetalFormatsTest() override { GetMetalCaps() = {}; }
 
     MetalCaps& m_Caps =
-        GetGraphicsCaps().m_Metal = {.appleGPUFamily = 7, .systemVersionLevel = kMetalSystem11, .isAppleGpu = true};
+        GetMetalCaps() = {.appleGPUFamily = 7, .systemVersionLevel = kMetalSystem11, .isAppleGpu = true};
     const MetalCaps m_Apple = m_Caps;
     const MetalCaps m_Other = {.macGPUFamily = 2, .systemVersionLevel = kMetalSystem11};
     const MetalCaps m_OlderSystem = {.appleGPUFamily = 7, .systemVersionLevel = kMetalSystem10_15, .isAppleGpu = true};

@@ -23,7 +23,7 @@ struct InstancingLayoutTest : testing::Test
         GraphicsCaps& caps = GetGraphicsCaps() = GraphicsCaps();
         caps.m_ShaderCaps |= kShaderCapsInstancing;
         caps.m_MaxConstantBufferSize = 65536;
-        caps.m_OpenGL.maxFlexibleArrayBatchSize = 0xFFFFFFFF;
+        caps.m_MaxFlexibleArrayBatchSize = 0xFFFFFFFF;
     }
     ~InstancingLayoutTest() override { GetGraphicsCaps() = GraphicsCaps(); }
 
@@ -120,7 +120,7 @@ TEST_F(InstancingLayoutTest, BuffersGrowWithTheInstances)
                EXPECT_EQ(layout.GetBuffer(0, 100).dataSize, 6400u);
                EXPECT_EQ(layout.GetBuffer(0, 97).boundSize, 8192u);
            });
-    GetGraphicsCaps().m_OpenGL.maxFlexibleArrayBatchSize = 70;
+    GetGraphicsCaps().m_MaxFlexibleArrayBatchSize = 70;
     LookOn(kGfxDeviceOpenGLCore,
            [](const InstancingLayout& layout)
            {

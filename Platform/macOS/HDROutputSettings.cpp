@@ -1,4 +1,4 @@
-#include "Runtime/GfxDevice/HDROutputSettings.h"
+#include "Platform/macOS/HDROutputSettings.h"
 
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
