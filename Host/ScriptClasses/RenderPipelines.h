@@ -130,6 +130,7 @@ struct FilteringSettings
     int16_t lastSortingLayer = 32767;
 };
 
+#pragma pack(push, 4)
 struct ShadowDrawingSettings
 {
     CullingResults cullingResults;
@@ -139,6 +140,7 @@ struct ShadowDrawingSettings
     uint32_t casterFilter = 0;
     uint32_t m_Reserved = 0;
 };
+#pragma pack(pop)
 
 /// How a pipeline draws. Nothing is drawn before Submit.
 struct ScriptableRenderContext
