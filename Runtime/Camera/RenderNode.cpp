@@ -37,6 +37,7 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     drawBatch = nullptr;
     cleanup = nullptr;
     sortBias = 0;
+    order = 0;
     capabilities = 0;
     geometryFlags = 0;
     rendererID = 0;

@@ -151,6 +151,7 @@ struct RenderNode : RendererData
     DrawBatchFunction drawBatch = nullptr; ///< null: each item is drawn by itself
     CleanupFunction cleanup = nullptr;
     float sortBias = 0;         ///< how much farther it counts when transparent things are sorted
+    uint16_t order = 0;         ///< among those that are equally far away: the batches of a canvas have one
     uint32_t capabilities = 0;  ///< Capabilities
     uint32_t geometryFlags = 0; ///< of lines and trails, whose vertices jobs make: 12 or 10, and 1 if they can be lit
     int32_t rendererID = 0;     ///< instance ID; 0: no component

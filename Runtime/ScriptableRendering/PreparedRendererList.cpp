@@ -324,6 +324,7 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     {
         key.AppendFloat(place.distance);
         key.Append(std::min(node.sortingGroup, kNoGroup), 32);
+        key.Append(node.order, 16);
         key.Append(item.slot, 16);
     }
     if (criteria & kSortQuantizedFrontToBack)
@@ -346,6 +347,8 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
         key.Append(node.meshID, 32);
         key.Append(item.subMesh, 16);
     }
+    if ((criteria & (kSortByCanvasOrder | kSortBackToFront)) == kSortByCanvasOrder)
+        key.AppendReversed(node.order, 16);
     key.Append(item.node, 32);
     key.Append(position, 4);
     return key;

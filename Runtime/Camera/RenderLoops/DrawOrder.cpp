@@ -52,6 +52,7 @@ DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
         key.Append(draw.passIndex, 8);
         key.AppendReversed(draw.object.instancingKey, 32);
         key.AppendFloat(-draw.object.sortDistance);
+        key.AppendReversed(draw.node.order, 16);
     }
     key.Append(draw.objectIndex, 32);
     return key;
@@ -67,6 +68,7 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     AppendQueue(draw.object, key);
     key.AppendFloat(draw.object.sortDistance);
     key.Append(std::min(draw.object.sortingGroupWord, kNoGroup), 32);
+    key.Append(draw.node.order, 16);
     key.Append(isAlone && !draw.isFirstPass, 1);
     if (isAlone && isStatic)
     {

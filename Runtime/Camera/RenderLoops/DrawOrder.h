@@ -43,7 +43,7 @@ public:
     bool operator<(const DrawOrderKey& other) const { return m_Words < other.m_Words; }
 
 private:
-    std::array<uint64_t, 5> m_Words = {};
+    std::array<uint64_t, 6> m_Words = {};
     uint32_t m_BitCount = 0;
 };
 
