@@ -62,13 +62,16 @@ TEST(NavMeshCarveShapeTest, HullsHoldWhatIsTooNearToAnObstacle)
                                        : std::max(std::sqrt(local.x * local.x + local.z * local.z) - round, 0.0F);
             const Vector3f point = shape.m_Center + offset - tileCenter;
             const bool isInside = IsInside(hull, point);
+            const float reach = 1.45F * kRadius + 0.09F * round, height = 1.09F * top + 0.09F * round;
             if (distance < 0.9F * kRadius && offset.y < 0.99F * top && offset.y > -top - kHeight * 0.99F)
+            {
                 EXPECT_TRUE(isInside) << i << ' ' << distance << ' ' << offset.y;
-            if (distance > 1.45F * kRadius + 0.09F * round || offset.y > 1.09F * top + 0.09F * round ||
-                offset.y < -1.09F * top - 0.09F * round - kHeight)
+            }
+            if (distance > reach || offset.y > height || offset.y < -height - kHeight)
+            {
                 EXPECT_FALSE(isInside) << i << ' ' << distance << ' ' << offset.y;
-            if (isInside)
-                EXPECT_TRUE(hull.bounds.Contains(point));
+            }
+            EXPECT_TRUE(!isInside || hull.bounds.Contains(point));
         }
     }
     // Nothing is as thin as a needle; a thin wall is as wide as an agent.
