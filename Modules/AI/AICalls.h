@@ -8,6 +8,7 @@
 // What scripts can call of the module, beside the classes that serve them.
 
 void BindNavMeshDataCalls();
+void BindNavMeshQueryCalls();
 
 /// Leaves the bytes behind the last field alone: a script's struct may use them.
 inline void CopyToScript(NavMeshBuildSettings& result, const NavMeshBuildSettings& settings)

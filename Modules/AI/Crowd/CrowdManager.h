@@ -99,7 +99,7 @@ struct CrowdAgent
     int32_t m_NeighbourCount = 0;
     CornerBuffer m_Corners;
     Vector3f m_Position = Vector3f::kZero;
-    Vector3f m_Displacement = Vector3f::kZero; ///< away from what it touches
+    Vector3f m_Displacement = Vector3f::kZero; ///< away from others: first as a velocity, then as a way
     Vector3f m_DesiredVelocity = Vector3f::kZero;
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_NewVelocity = Vector3f::kZero;    ///< past others
@@ -278,8 +278,6 @@ private:
     void ReleaseLink(CrowdAgent& agent);
     void TriggerOffMeshLinks(float deltaTime);
     void MoveOverOffMeshLinks(float deltaTime);
-
-    void ResolveCollisions();
 
     NavMeshQuery m_WorkerQueries[kMaxBatches]; // one for each batch of agents
     int32_t m_FirstFreeAgent = 0;              // the capacity: none

@@ -136,8 +136,18 @@ void CollectBoxSlabPoints(dynamic_array<Vector2f>& points, const Vector3f (&corn
 {
     points.clear();
     points.reserve(12);
+    // Corners at the very edge of the slab belong to it, unless the whole box lies beyond: it may stand on the floor
+    // and be just as high as the agent.
+    float lowest = corners[0].y, highest = corners[0].y;
     for (const Vector3f& corner : corners)
-        if (minY < corner.y && corner.y < maxY)
+    {
+        lowest = std::min(lowest, corner.y);
+        highest = std::max(highest, corner.y);
+    }
+    if (lowest >= maxY || highest <= minY)
+        return;
+    for (const Vector3f& corner : corners)
+        if (minY <= corner.y && corner.y <= maxY)
             points.emplace_back(corner.x, corner.z);
 
     constexpr uint8_t kEdges[12][2] = {{0, 1}, {1, 3}, {3, 2}, {2, 0}, {4, 5}, {5, 7},

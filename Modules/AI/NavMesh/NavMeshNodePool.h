@@ -19,8 +19,9 @@ constexpr uint32_t kNodeParentMask = kNodeOpen - 1;
 
 /// How many nodes the small pools have.
 constexpr int32_t kTinyPoolSize = 64;
+constexpr int32_t kMaxPoolSize = 65535; ///< nodes are linked by 16 bits
 
-/// The nodes of one search, found by their polygon. There is room for so many, and no more: at most 65535.
+/// The nodes of one search, found by their polygon. There is room for so many, and no more.
 class NavMeshNodePool
 {
 public:

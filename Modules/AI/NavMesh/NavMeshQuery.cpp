@@ -150,9 +150,10 @@ void NavMeshQuery::Release()
 NavMeshStatus NavMeshQuery::Init(NavMesh* navMesh, int32_t maxNodes)
 {
     Release();
+    if (!navMesh)
+        return kNavMeshFailure;
     m_NavMesh = navMesh;
-    if (m_NavMesh)
-        m_NavMesh->m_Queries.push_back(this);
+    m_NavMesh->m_Queries.push_back(this);
     m_Filter = QueryFilter();
 
     m_TinyNodePool = NewWithLabel<NavMeshNodePool>(kMemAI, kTinyPoolSize, kTinyPoolSize / 2);
@@ -160,6 +161,7 @@ NavMeshStatus NavMeshQuery::Init(NavMesh* navMesh, int32_t maxNodes)
         return kNavMeshFailure | kNavMeshOutOfMemory;
     if (maxNodes <= 0)
         return kNavMeshSuccess;
+    maxNodes = std::min(maxNodes, kMaxPoolSize);
     int32_t hashSize = 1;
     while (hashSize < maxNodes / 4)
         hashSize *= 2;

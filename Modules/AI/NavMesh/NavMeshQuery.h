@@ -42,7 +42,7 @@ public:
     NavMeshQuery(const NavMeshQuery&) = delete;
     ~NavMeshQuery();
 
-    /// Once for each mesh, on the main thread. With 0 nodes there are no path searches.
+    /// Once for each mesh, on the main thread. With 0 nodes there are no path searches. Null: for no mesh.
     NavMeshStatus Init(NavMesh* navMesh, int32_t maxNodes);
     NavMesh* GetNavMesh() const { return m_NavMesh; }
 

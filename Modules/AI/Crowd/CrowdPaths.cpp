@@ -1,0 +1,445 @@
+#include "Modules/AI/Crowd/CrowdPaths.h"
+
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
+#include <algorithm>
+
+namespace
+{
+bool IsBlocked(NavMeshPolyRef poly, const NavMesh& navMesh, const QueryFilter& filter)
+{
+    return !filter.Passes(navMesh.GetPolyFlags(poly));
+}
+
+Vector3f GetMiddle(NavMeshPolyRef poly, const NavMesh& navMesh)
+{
+    Vector3f vertices[kNavMeshVertsPerPoly], sum = Vector3f::kZero;
+    const int count = navMesh.GetPolyGeometry(poly, vertices, nullptr, 0);
+    for (int i = 0; i < count; ++i)
+        sum += vertices[i];
+    return navMesh.GetTileByRef(poly)->ToWorld(sum / float(count));
+}
+
+NavMeshPolyRef FindNearest(const Vector3f& position, const CrowdAgent& agent, const QueryFilter& filter,
+                           const NavMeshQuery& query, Vector3f& nearest)
+{
+    return query.FindNearestPoly(position, Vector3f(20, 15, 20) * agent.m_Params.m_Radius, filter, false, nearest);
+}
+
+/// Finds a way around the first blocked polygon, up to where the path is free again. False when there is none; true
+/// also when it is too early to tell.
+bool RepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, NavMeshPolyRef startRef,
+                    const Vector3f& startPos, size_t blocked)
+{
+    const NavMesh& navMesh = *query.GetNavMesh();
+    PathCorridor& corridor = agent.m_Corridor;
+    const dynamic_array<NavMeshPolyRef>& path = corridor.m_Path;
+    const bool isFullCheck = corridor.m_Flags & kCorridorFullCheck;
+    corridor.m_Flags &= kCorridorPartial;
+
+    constexpr size_t kWindow = 21, kNearby = 2;
+    const size_t windowEnd = std::min(blocked + kWindow, path.size());
+    size_t rejoin = blocked + 1;
+    while (rejoin < windowEnd && (IsOffMeshRef(path[rejoin]) || IsBlocked(path[rejoin], navMesh, filter)))
+        ++rejoin;
+
+    NavMeshPolyRef endRef;
+    Vector3f endPos, target = corridor.m_Target;
+    if (rejoin < windowEnd)
+    {
+        endRef = path[rejoin];
+        endPos = rejoin + 1 < path.size() ? GetMiddle(endRef, navMesh) : target;
+    }
+    else
+    {
+        endRef = blocked + kWindow < path.size() ? 0 : FindNearest(target, agent, filter, query, endPos);
+        if (!endRef)
+            return blocked >= kNearby && !isFullCheck;
+        target = endPos;
+        rejoin = path.size() - 1;
+    }
+
+    constexpr int32_t kMaxIterations = 128, kMaxPolys = 128;
+    NavMeshPolyRef detour[kMaxPolys];
+    int32_t count;
+    query.BeginFindPath(startRef, endRef, startPos, endPos, &filter);
+    query.UpdateFindPath(kMaxIterations);
+    const NavMeshStatus status = query.EndFindPath(count);
+    if (!NavMeshSucceeded(status) || status & kNavMeshPartialResult ||
+        !NavMeshSucceeded(query.GetPathResult(detour, count, kMaxPolys)))
+        return false;
+
+    dynamic_array<NavMeshPolyRef> repaired(kMemTempAlloc);
+    repaired.assign(detour, detour + count);
+    repaired.insert(repaired.end(), path.begin() + rejoin + 1, path.end());
+    constexpr size_t kShort = 8;
+    if (repaired.size() < kShort && agent.Does(kCrowdAutoRepath) && repaired.back() != path.back())
+        agent.Set(kCrowdAgentRepathRequested);
+    corridor.SetPath(repaired.data(), repaired.size(), target, corridor.m_Flags & kCorridorPartial, query);
+    return true;
+}
+} // namespace
+
+float GetRemainingDistance(const Vector3f& position, const CornerBuffer& corners, const PathCorridor& corridor)
+{
+    if (corners.count == 0)
+        return Magnitude(corridor.m_Target - position);
+    if (!(corners.LastFlags() & kCornerEnd))
+        return __builtin_inff();
+    float distance = Magnitude(corners.points[0] - position);
+    for (int32_t i = 1; i < corners.count; ++i)
+        distance += Magnitude(corners.points[i] - corners.points[i - 1]);
+    return distance;
+}
+
+bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+{
+    const NavMesh& navMesh = *query.GetNavMesh();
+    PathCorridor& corridor = agent.m_Corridor;
+    const Vector3f startPos = agent.m_Position;
+    NavMeshPolyRef poly = corridor.GetFirstPoly();
+    Vector3f point = startPos;
+    bool isWhole = true;
+    if (IsBlocked(poly, navMesh, filter))
+    {
+        // The ground has gone from below it.
+        Vector3f nearest;
+        if (const NavMeshPolyRef found = FindNearest(startPos, agent, filter, query, nearest))
+        {
+            poly = found;
+            agent.m_Position = point = nearest;
+        }
+        else
+            isWhole = false;
+    }
+    if (isWhole && agent.m_State == kCrowdAgentIdle)
+    {
+        corridor.Reset(poly, point, navMesh);
+        return true;
+    }
+    if (isWhole)
+    {
+        constexpr size_t kChecked = 8;
+        const size_t size = corridor.m_Path.size();
+        const size_t checked = corridor.m_Flags & kCorridorFullCheck ? size : std::min(size, kChecked);
+        size_t blocked = 0;
+        while (blocked < checked && !IsBlocked(corridor.m_Path[blocked], navMesh, filter))
+            ++blocked;
+        if (blocked == checked || RepairCorridor(agent, filter, query, poly, startPos, blocked))
+            return true;
+    }
+
+    corridor.Reset(poly, point, navMesh);
+    agent.m_Boundary.Clear();
+    agent.m_Corners.count = 0;
+    agent.m_NeighbourCount = 0;
+    agent.Set(kCrowdAgentPathRequestPending, false);
+    agent.Set(kCrowdAgentRepathRequested);
+    agent.m_TargetRef = 0;
+    agent.m_State = kCrowdAgentIdle;
+    agent.m_RemainingDistance = -1;
+    agent.m_DesiredVelocity = Vector3f::kZero;
+    return false;
+}
+
+bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
+{
+    const PathCorridor& corridor = agent.m_Corridor;
+    if (!agent.Has(kCrowdAgentHasDestination) || !agent.Does(kCrowdAutoRepath))
+        return false;
+    if (!(corridor.m_Flags & kCorridorValid))
+        return true;
+    // It has come as near as it got, and there are new ways.
+    const float radius = agent.m_Params.m_Radius;
+    return corridor.m_Flags & kCorridorPartial && corridor.IsStale(navMesh) && agent.m_Corners.count > 0 &&
+           agent.m_Corners.flags[0] & kCornerEnd &&
+           SqrMagnitude(agent.m_Corners.points[0] - agent.m_Position) < radius * radius;
+}
+
+/// Takes the polygons that a ray to the point crosses, if nothing is in its way.
+static void WalkStraight(CrowdAgent& agent, const Vector3f& point, const QueryFilter& filter, const NavMeshQuery& query)
+{
+    constexpr int32_t kMaxCrossed = 32;
+    NavMeshPolyRef crossed[kMaxCrossed];
+    int32_t count;
+    NavMeshRaycastHit hit;
+    query.Raycast(agent.m_Corridor.GetFirstPoly(), agent.m_Position, point, filter, hit, crossed, &count, kMaxCrossed);
+    if (count >= 2 && hit.m_T > 0.99F)
+        MergePathStart(agent.m_Corridor.m_Path, crossed, count);
+}
+
+void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+{
+    PathCorridor& corridor = agent.m_Corridor;
+    CornerBuffer& corners = agent.m_Corners;
+    if (!NavMeshSucceeded(corridor.FindCorners(corners, query)))
+    {
+        corridor.m_Flags |= kCorridorFullCheck;
+        if (ValidateAndRepairCorridor(agent, filter, query))
+        {
+            corridor.FindCorners(corners, query);
+            corridor.m_Flags &= ~kCorridorFullCheck;
+        }
+    }
+    agent.m_RemainingDistance = GetRemainingDistance(agent.m_Position, corners, corridor);
+
+    constexpr float kNearSqr = 0.0001F;
+    const auto isAway = [&](const Vector3f& corner) { return SqrMagnitude(corner - agent.m_Position) >= kNearSqr; };
+    if (corners.count == 1 && isAway(corners.points[0]))
+        WalkStraight(agent, corners.points[0], filter, query);
+    if (corners.count < 2 || !isAway(corners.points[1]))
+        return;
+    // Straight to the second corner, if that costs less than around the first.
+    const auto getCost = [&](NavMeshPolyRef poly, const Vector3f& from, const Vector3f& to)
+    {
+        NavMeshRaycastHit hit;
+        query.Raycast(poly, from, to, filter, hit);
+        return hit.m_PathCost;
+    };
+    const Vector3f &first = corners.points[0], &second = corners.points[1];
+    const float straight = getCost(corridor.GetFirstPoly(), agent.m_Position, second);
+    if (straight >= 1 &&
+        straight < getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
+        WalkStraight(agent, second, filter, query);
+}
+
+void CrowdManager::StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point)
+{
+    if (GetNavMesh())
+        agent.m_Corridor.Reset(poly, point, *GetNavMesh());
+    else
+        agent.m_Corridor = PathCorridor();
+    agent.m_Corridor.m_Flags = 0;
+    agent.m_Corners.count = 0;
+    agent.m_State = kCrowdAgentIdle;
+    agent.m_RemainingDistance = -1;
+}
+
+bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& position)
+{
+    CrowdAgent* found = GetAgentForChange(handle);
+    if (!found)
+        return false;
+    CrowdAgent& agent = *found;
+    agent.m_RequestedTarget = position;
+    agent.Set(kCrowdAgentHasDestination);
+    Vector3f point;
+    const NavMeshPolyRef poly = FindNearestPoly(position, agent.m_Params.m_Radius, GetFilter(agent), point);
+    if (!poly)
+    {
+        agent.m_TargetRef = 0;
+        return false;
+    }
+    if (!agent.IsOnLink())
+        agent.m_State = kCrowdAgentMoving;
+
+    if (agent.m_PathRequestState == kPathRequestSearching)
+    {
+        if (poly == agent.m_TargetRef)
+        {
+            agent.m_PendingTarget = point; // the path that is being searched ends there
+            return true;
+        }
+        EndPathRequest(agent);
+    }
+    else if (agent.m_PathRequestState == kPathRequestNone && !agent.m_Corridor.IsStale(*GetNavMesh()) &&
+             agent.m_Corridor.GetLastPoly() == poly)
+    {
+        agent.m_Corridor.m_Target = point;
+        agent.m_Corridor.m_Flags = kCorridorValid;
+        agent.m_RemainingDistance = -1;
+        return true;
+    }
+    if (agent.m_PathRequestState == kPathRequestNone)
+        m_PathRequests.push_back(GetIndex(agent));
+    agent.m_PathRequestState = kPathRequestQueued;
+    agent.Set(kCrowdAgentPathRequestPending);
+    agent.m_TargetRef = poly;
+    agent.m_PendingTarget = point;
+    return true;
+}
+
+void CrowdManager::EndPathRequest(CrowdAgent& agent)
+{
+    if (agent.m_PathRequestState == kPathRequestNone)
+        return;
+    if (agent.m_PathRequestState == kPathRequestSearching)
+    {
+        m_PathQueue.Cancel();
+        m_CurrentPathRequest = 0;
+    }
+    agent.m_PathRequestState = kPathRequestNone;
+    agent.Set(kCrowdAgentPathRequestPending, false);
+    erase(m_PathRequests, int32_t(GetIndex(agent)));
+}
+
+void CrowdManager::UpdatePathfinding()
+{
+    int32_t budget = m_PathfindingIterationsPerFrame;
+    while (!m_PathRequests.empty())
+    {
+        CrowdAgent& agent = m_Agents[m_PathRequests[0]];
+        PathCorridor& corridor = agent.m_Corridor;
+        if (agent.m_PathRequestState == kPathRequestQueued && agent.Has(kCrowdAgentPathRequestPending))
+        {
+            const QueryFilter& filter = GetFilter(agent);
+            agent.m_TargetRef =
+                FindNearestPoly(agent.m_RequestedTarget, agent.m_Params.m_Radius, filter, agent.m_PendingTarget);
+            m_CurrentPathRequest = agent.m_TargetRef && corridor.GetFirstPoly()
+                                       ? m_PathQueue.Request(corridor.GetFirstPoly(), agent.m_TargetRef,
+                                                             corridor.m_Position, agent.m_PendingTarget, filter)
+                                       : 0;
+            if (m_CurrentPathRequest)
+            {
+                // It waits where it is.
+                agent.m_PathRequestState = kPathRequestSearching;
+                const NavMeshPolyRef first = corridor.GetFirstPoly();
+                corridor.SetPath(&first, 1, corridor.m_Position, false, m_NavMeshQuery);
+            }
+        }
+        if (agent.m_PathRequestState == kPathRequestSearching && agent.Has(kCrowdAgentPathRequestPending))
+        {
+            budget -= m_PathQueue.Update(budget);
+            const bool isOurs = m_PathQueue.GetRequestId() == m_CurrentPathRequest;
+            if (isOurs && m_PathQueue.GetStatus() & kNavMeshInProgress)
+                return; // on with it in the next frame
+            if (isOurs && NavMeshSucceeded(m_PathQueue.GetStatus()))
+                TakePath(agent);
+            else
+                corridor.m_Flags &= ~kCorridorValid;
+        }
+        EndPathRequest(agent);
+        if (budget <= 0)
+            return;
+    }
+}
+
+/// The search has found it. Meanwhile others may have pushed the agent to another polygon: the way there comes first.
+void CrowdManager::TakePath(CrowdAgent& agent)
+{
+    PathCorridor& corridor = agent.m_Corridor;
+    Vector3f end;
+    const NavMeshStatus status =
+        m_PathQueue.GetResult(m_CurrentPathRequest, m_PathBuffer, end, corridor.m_NavMeshVersion);
+    if (!NavMeshSucceeded(status) || m_PathBuffer.empty() || corridor.GetLastPoly() != m_PathBuffer[0])
+        return;
+    const NavMeshPolyRef last = m_PathBuffer.back();
+    if (last == agent.m_TargetRef)
+        end = agent.m_PendingTarget;
+    else if (!NavMeshSucceeded(m_NavMeshQuery.ClosestPointOnPoly(last, end, end)))
+        return;
+    m_PathBuffer.insert(m_PathBuffer.begin(), corridor.m_Path.begin(), corridor.m_Path.end() - 1);
+    corridor.SetPath(m_PathBuffer.data(), m_PathBuffer.size(), end, status & kNavMeshPartialResult, m_NavMeshQuery);
+}
+
+void CrowdManager::UpdateTopologyOptimization(float deltaTime)
+{
+    constexpr float kInterval = 0.5F;
+    CrowdAgent* next = nullptr;
+    float longest = kInterval;
+    for (const int32_t index : m_ActiveAgents)
+    {
+        CrowdAgent& agent = m_Agents[index];
+        if (agent.m_State != kCrowdAgentMoving || agent.m_Corridor.m_Path.size() < 3)
+            continue;
+        agent.m_TopologyOptimizationTime += deltaTime;
+        if (agent.m_TopologyOptimizationTime > longest)
+        {
+            longest = agent.m_TopologyOptimizationTime;
+            next = &agent;
+        }
+    }
+    if (!next)
+        return;
+    next->m_Corridor.OptimizePathTopology(m_NavMeshQuery, GetFilter(*next));
+    next->m_TopologyOptimizationTime = 0;
+}
+
+void CrowdManager::SetAgentPath(CrowdHandle handle, const Vector3f& start, const Vector3f& end,
+                                const NavMeshPolyRef* polys, int32_t count, bool isPartial)
+{
+    CrowdAgent* found = GetAgentForChange(handle);
+    if (!found || !GetNavMesh())
+        return;
+    CrowdAgent& agent = *found;
+    const QueryFilter& filter = GetFilter(agent);
+    if (agent.IsOnLink())
+    {
+        ReleaseLink(agent);
+        Vector3f point = agent.m_Position;
+        const NavMeshPolyRef poly = FindNearestPoly(agent.m_Position, agent.m_Params.m_Radius, filter, point);
+        StandStill(agent, poly, point);
+    }
+
+    PathCorridor& corridor = agent.m_Corridor;
+    const NavMeshPolyRef current = corridor.GetFirstPoly();
+    const NavMeshPolyRef* const last = polys + count;
+    const NavMeshPolyRef* const first = current ? std::find(polys, last, current) : polys;
+    const auto isBlocked = [&](NavMeshPolyRef poly) { return IsBlocked(poly, *GetNavMesh(), filter); };
+    bool isAccepted = false;
+    if (count <= 0)
+        ;
+    else if (first != last)
+    {
+        isAccepted = std::none_of(first, last, isBlocked);
+        if (isAccepted)
+            corridor.SetPath(first, last - first, end, isPartial, m_NavMeshQuery);
+    }
+    else
+    {
+        // It stands beside the path: perhaps it can step over.
+        corridor.Reset(polys[0], start, *GetNavMesh());
+        corridor.SetPath(polys, count, end, isPartial, m_NavMeshQuery);
+        corridor.MovePosition(agent.m_Position, m_NavMeshQuery, filter);
+        isAccepted = corridor.GetFirstPoly() == current;
+    }
+    if (!isAccepted)
+    {
+        StandStill(agent, current, agent.m_Position);
+        return;
+    }
+    corridor.FindCorners(agent.m_Corners, m_NavMeshQuery);
+    agent.m_State = kCrowdAgentMoving;
+    agent.m_RemainingDistance = -1;
+    agent.m_RequestedTarget = agent.m_PendingTarget = end;
+}
+
+void CrowdManager::ResetAgentPath(CrowdHandle handle)
+{
+    CrowdAgent* agent = GetAgentForChange(handle);
+    if (!agent)
+        return;
+    ReleaseLink(*agent);
+    StandStill(*agent, agent->m_Corridor.GetFirstPoly(), agent->m_Position);
+    agent->m_Corridor.m_Flags = agent->m_Corridor.GetFirstPoly() ? kCorridorValid : 0;
+    agent->m_DesiredVelocity = Vector3f::kZero;
+    agent->m_Flags &=
+        ~(kCrowdAgentPathRequestPending | kCrowdAgentStopped | kCrowdAgentHasDestination | kCrowdAgentRepathRequested);
+    agent->m_TargetRef = 0;
+    agent->m_RequestedTarget = agent->m_Position;
+}
+
+bool CrowdManager::AgentHasPath(CrowdHandle handle) const
+{
+    const CrowdAgent* agent = GetAgent(handle);
+    return agent && (agent->m_Corners.count > 0 || agent->m_Corridor.m_Path.size() >= 2 || agent->IsOnLink());
+}
+
+bool CrowdManager::IsAgentPathStale(CrowdHandle handle) const
+{
+    const CrowdAgent* agent = GetAgent(handle);
+    return agent && GetNavMesh() && agent->m_Corridor.IsStale(*GetNavMesh());
+}
+
+float CrowdManager::GetAgentRemainingDistance(CrowdHandle handle) const
+{
+    const CrowdAgent* agent = GetAgent(handle);
+    if (!agent)
+        return 0;
+    if (agent->m_RemainingDistance >= 0)
+        return agent->m_RemainingDistance;
+    CornerBuffer corners;
+    if (agent->IsOnLink() || !GetNavMesh() || !NavMeshSucceeded(agent->m_Corridor.FindCorners(corners, m_NavMeshQuery)))
+        return __builtin_inff();
+    return GetRemainingDistance(agent->m_Position, corners, agent->m_Corridor);
+}

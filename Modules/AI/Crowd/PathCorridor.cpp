@@ -1,0 +1,83 @@
+#include "Modules/AI/Crowd/PathCorridor.h"
+
+#include "Modules/AI/NavMesh/NavigationGeometry.h"
+
+/// As seen from above the ground, which may be a wall.
+static float GetFlatDistanceSqr(const Vector3f& a, const Vector3f& b, const NavMeshTile* tile)
+{
+    const Vector3f offset = tile ? RotateVectorByQuat(Conjugate(tile->m_Rotation), a - b) : a - b;
+    return offset.x * offset.x + offset.z * offset.z;
+}
+
+void PathCorridor::Reset(NavMeshPolyRef poly, const Vector3f& point, const NavMesh& navMesh)
+{
+    m_Path.assign(1, poly);
+    if (poly != 0)
+        m_Position = m_Target = point;
+    m_Flags = poly != 0 ? kCorridorValid : 0;
+    m_NavMeshVersion = navMesh.GetOffMeshConnectionVersion();
+}
+
+void PathCorridor::SetPath(const NavMeshPolyRef* path, int32_t count, const Vector3f& target, bool isPartial,
+                           const NavMeshQuery& query)
+{
+    m_Path.assign(path, path + count);
+    m_Flags = isPartial ? kCorridorValid | kCorridorPartial : kCorridorValid;
+    query.ProjectToPoly(GetLastPoly(), target, m_Target);
+}
+
+void PathCorridor::MovePosition(const Vector3f& position, const NavMeshQuery& query, const QueryFilter& filter)
+{
+    if (GetFlatDistanceSqr(position, m_Position, query.GetNavMesh()->GetTileByRef(GetFirstPoly())) == 0)
+        return;
+    constexpr int32_t kMaxVisited = 16;
+    NavMeshPolyRef visited[kMaxVisited];
+    int32_t count;
+    Vector3f result;
+    if (!NavMeshSucceeded(
+            query.MoveLocation(GetFirstPoly(), m_Position, position, filter, result, visited, count, kMaxVisited)))
+        return;
+    MergePathStartReversed(m_Path, visited, count);
+    query.ProjectToPoly(GetFirstPoly(), result, m_Position);
+}
+
+NavMeshStatus PathCorridor::FindCorners(CornerBuffer& corners, const NavMeshQuery& query) const
+{
+    CornerBuffer found;
+    const NavMeshStatus status = query.FindCorners(m_Position, m_Target, m_Path.data(), m_Path.size(), found.points,
+                                                   found.flags, found.polys, found.count, kMaxCorners);
+    corners.count = 0;
+    if (!NavMeshSucceeded(status) || found.count == 0)
+        return status;
+
+    constexpr float kReachedSqr = 0.0001F;
+    int32_t first = 0;
+    const NavMeshTile* const tile = query.GetNavMesh()->GetTileByRef(GetFirstPoly());
+    const auto isReached = [&](int32_t i)
+    {
+        return !(found.flags[i] & kCornerOffMeshConnection) &&
+               GetFlatDistanceSqr(found.points[i], m_Position, tile) <= kReachedSqr;
+    };
+    while (first < found.count && isReached(first))
+        ++first;
+    for (int32_t i = first; i < found.count && !(corners.LastFlags() & kCornerOffMeshConnection); ++i)
+    {
+        corners.points[corners.count] = found.points[i];
+        corners.flags[corners.count] = found.flags[i];
+        corners.polys[corners.count++] = found.polys[i];
+    }
+    return kNavMeshSuccess;
+}
+
+bool PathCorridor::OptimizePathTopology(NavMeshQuery& query, const QueryFilter& filter)
+{
+    if (m_Path.size() < 3)
+        return false;
+    constexpr int32_t kMaxIterations = 8, kMaxPolys = 8;
+    NavMeshPolyRef path[kMaxPolys];
+    int32_t count = 0;
+    query.BeginFindPath(m_Path[0], m_Path.back(), m_Position, m_Target, &filter);
+    query.UpdateFindPath(kMaxIterations);
+    return NavMeshSucceeded(query.EndFindPathWithExisting(m_Path.data(), m_Path.size(), count)) &&
+           NavMeshSucceeded(query.GetPathResult(path, count, kMaxPolys)) && MergePathStart(m_Path, path, count);
+}

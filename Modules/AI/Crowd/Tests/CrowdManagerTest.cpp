@@ -1,0 +1,286 @@
+#include "Modules/AI/Crowd/CrowdManager.h"
+#include "Tests/Support/NavMeshFloor.h"
+
+using GameData::FloorTile;
+
+namespace
+{
+constexpr float kFrame = 0.02F;
+
+struct CrowdManagerTest : testing::Test
+{
+    void Begin(const std::vector<std::string>& plan)
+    {
+        tile = floor.Add(FloorTile(0, 0, 16, plan));
+        crowd.Init(4);
+        ASSERT_TRUE(crowd.SetNavMesh(&floor.navMesh, nullptr, 4096));
+    }
+    void Begin() { Begin({}); }
+
+    CrowdHandle Add(const Vector3f& position, CrowdAgentParams params = {})
+    {
+        return crowd.AddAgent(position, ~0u, 0, params);
+    }
+    const CrowdAgent& Get(CrowdHandle handle) { return *crowd.GetAgent(handle); }
+
+    /// Until the agent has no way left. Answers how long that took, or a minute.
+    float WalkToEnd(CrowdHandle handle)
+    {
+        float time = 0;
+        do
+        {
+            crowd.Update(kFrame);
+            time += kFrame;
+        } while (time < 60 && (crowd.GetAgentRemainingDistance(handle) > 0.001F || Get(handle).m_PathRequestState));
+        return time;
+    }
+
+    NavMeshFloor floor{16};
+    NavMeshPolyRef tile = 0;
+    CrowdManager crowd;
+};
+
+// A wall, open at one end.
+const std::vector<std::string> kWall = {"0000000000000000", "0000000#00000000", "0000000#00000000", "0000000#00000000",
+                                        "0000000#00000000", "0000000#00000000", "0000000#00000000", "0000000#00000000",
+                                        "0000000#00000000", "0000000#00000000", "0000000#00000000", "0000000#00000000",
+                                        "0000000#00000000", "0000000#00000000", "0000000#00000000", "0000000#00000000"};
+} // namespace
+
+TEST_F(CrowdManagerTest, AgentsWalkAroundWallsAndStopAtTheEnd)
+{
+    Begin(kWall);
+    const Vector3f target(9.5F, 0, 3.5F);
+    const CrowdHandle agent = Add({4.5F, 0.3F, 3.5F});
+    EXPECT_EQ(Get(agent).m_Position, Vector3f(4.5F, 0, 3.5F));
+    EXPECT_TRUE(crowd.SetAgentDestination(agent, target + Vector3f(0, 0.5F, 0)));
+    EXPECT_EQ(crowd.GetAgentDestination(agent), target);
+    const float time = WalkToEnd(agent);
+    EXPECT_NEAR(time, (2 * Magnitude(Vector3f(2.5F, 0, 11.5F)) + 1) / 3.5F, 1.5F);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, target, 0.01F));
+    EXPECT_EQ(Get(agent).m_Velocity, Vector3f::kZero);
+
+    // Short of the end, as it was told.
+    CrowdAgentParams params;
+    params.m_StoppingDistance = 0.8F;
+    crowd.UpdateAgentParameters(agent, params);
+    crowd.SetAgentDestination(agent, {12.5F, 0, 3.5F});
+    for (int i = 0; i < 200; ++i)
+        crowd.Update(kFrame);
+    EXPECT_NEAR(crowd.GetAgentRemainingDistance(agent), 0.4F, 0.4F);
+    EXPECT_GT(crowd.GetAgentRemainingDistance(agent), 0.05F);
+
+    // Stopped on its way, it waits, and goes on.
+    crowd.SetAgentDestination(agent, {15, 0, 14});
+    for (int i = 0; i < 50; ++i)
+        crowd.Update(kFrame);
+    crowd.SetAgentStopped(agent, true);
+    for (int i = 0; i < 50; ++i)
+        crowd.Update(kFrame);
+    const Vector3f position = Get(agent).m_Position;
+    crowd.Update(kFrame);
+    EXPECT_EQ(Get(agent).m_Position, position);
+    crowd.SetAgentStopped(agent, false);
+    crowd.Update(kFrame);
+    crowd.Update(kFrame);
+    EXPECT_NE(Get(agent).m_Position, position);
+}
+
+TEST_F(CrowdManagerTest, TheLastDestinationCounts)
+{
+    Begin(kWall);
+    const CrowdHandle agent = Add({4.5F, 0, 3.5F});
+    const Vector3f first(1.5F, 0, 1.5F), second(6.5F, 0, 8.5F);
+    // Forgotten before its turn, and asked again.
+    crowd.SetAgentDestination(agent, first);
+    crowd.ResetAgentPath(agent);
+    EXPECT_FALSE(crowd.AgentHasPath(agent));
+    EXPECT_TRUE(crowd.SetAgentDestination(agent, second));
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, second, 0.01F));
+
+    // While the search is on, another point of the same polygon, and then another polygon.
+    crowd.SetPathfindingIterationsPerFrame(5);
+    const Vector3f far(15.25F, 0, 0.25F), farther(15.75F, 0, 0.75F);
+    crowd.SetAgentDestination(agent, far);
+    crowd.Update(kFrame);
+    EXPECT_EQ(Get(agent).m_PathRequestState, kPathRequestSearching);
+    EXPECT_TRUE(crowd.SetAgentDestination(agent, farther));
+    EXPECT_EQ(crowd.GetAgentDestination(agent), farther);
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, farther, 0.01F));
+    crowd.SetAgentDestination(agent, first);
+    crowd.Update(kFrame);
+    crowd.SetAgentDestination(agent, far);
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, far, 0.01F));
+
+    // Ask for nothing that is there, or that is no place at all.
+    EXPECT_FALSE(crowd.SetAgentDestination(agent, {500, 0, 0}));
+    EXPECT_FALSE(crowd.SetAgentDestination(agent, {__builtin_nanf(""), 0, 0}));
+}
+
+TEST_F(CrowdManagerTest, PathsAreWholeAgainWhenTheTargetIsNear)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    const CrowdHandle agent = Add({4.5F, 0, 3.5F});
+    crowd.SetAgentDestination(agent, {9.5F, 0, 3.5F});
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, {7, 0, 3.5F}, 0.6F)) << "the near bank";
+    EXPECT_TRUE(Get(agent).m_Corridor.m_Flags & kCorridorPartial);
+    crowd.SetAgentDestination(agent, Get(agent).m_Position - Vector3f(0.2F, 0, 0));
+    EXPECT_EQ(Get(agent).m_Corridor.m_Flags, kCorridorValid);
+
+    // A bridge, while it is on its way.
+    crowd.SetAgentDestination(agent, {1.5F, 0, 3.5F});
+    WalkToEnd(agent);
+    crowd.SetAgentDestination(agent, {9.5F, 0, 3.5F});
+    for (int i = 0; i < 20; ++i)
+        crowd.Update(kFrame);
+    EXPECT_TRUE(Get(agent).m_Corridor.m_Flags & kCorridorPartial);
+    floor.navMesh.AddOffMeshConnection({.start = {6.5F, 0, 8.5F}, .end = {8.5F, 0, 8.5F}, .flags = 1}, 0.5F, 0.4F);
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, {9.5F, 0, 3.5F}, 0.01F));
+}
+
+TEST_F(CrowdManagerTest, OneAfterTheOtherJumps)
+{
+    std::vector<std::string> river = kWall;
+    river[0][7] = '#';
+    Begin(river);
+    const NavMeshPolyRef jump = floor.navMesh.AddOffMeshConnection(
+        {.start = {6.5F, 0, 3.5F}, .end = {8.5F, 0, 3.5F}, .bidirectional = true, .flags = 1}, 0.5F, 0.4F);
+    const CrowdHandle agents[] = {Add({4.5F, 0, 3}), Add({4.5F, 0, 4.5F})};
+    for (const CrowdHandle agent : agents)
+        crowd.SetAgentDestination(agent, {12.5F, 0, 3.5F});
+    bool hasWaited = false;
+    int jumps = 0;
+    for (int i = 0; i < 400; ++i)
+    {
+        const bool wasOccupied = crowd.IsOffMeshLinkOccupied(jump);
+        crowd.Update(kFrame);
+        jumps += !wasOccupied && crowd.IsOffMeshLinkOccupied(jump);
+        const int jumping = Get(agents[0]).IsOnLink() + Get(agents[1]).IsOnLink();
+        EXPECT_LE(jumping, 1);
+        for (const CrowdHandle agent : agents)
+            hasWaited = hasWaited || (jumping && Get(agent).m_State == kCrowdAgentWaitingForOffMeshLink);
+    }
+    EXPECT_TRUE(hasWaited);
+    EXPECT_EQ(jumps, 2);
+    for (const CrowdHandle agent : agents)
+        EXPECT_GT(Get(agent).m_Position.x, 11);
+
+    // By hand: it stays until somebody lands it.
+    CrowdAgentParams params;
+    params.m_UpdateFlags &= ~kCrowdAutoTraverseOffMeshLink;
+    crowd.UpdateAgentParameters(agents[0], params);
+    crowd.SetAgentDestination(agents[0], {4.5F, 0, 3.5F});
+    for (int i = 0; i < 300; ++i)
+        crowd.Update(kFrame);
+    EXPECT_TRUE(Get(agents[0]).IsOnLink());
+    crowd.MoveAgent(agents[0], {7.5F, 2, 3.5F});
+    EXPECT_EQ(Get(agents[0]).m_Position, Vector3f(7.5F, 2, 3.5F));
+    crowd.CompleteAgentOffMeshLink(agents[0]);
+    EXPECT_EQ(Get(agents[0]).m_Position, Vector3f(6.5F, 0, 3.5F));
+    EXPECT_FALSE(crowd.IsOffMeshLinkOccupied(jump));
+    WalkToEnd(agents[0]);
+    EXPECT_TRUE(CompareApproximately(Get(agents[0]).m_Position, {4.5F, 0, 3.5F}, 0.01F));
+}
+
+TEST_F(CrowdManagerTest, WaysThatCloseAreWalkedAround)
+{
+    std::vector<std::string> twoGates = kWall;
+    twoGates[12][7] = '3';
+    Begin(twoGates);
+    const Vector3f target(9.5F, 0, 3.5F);
+    const CrowdHandle agent = Add({3.5F, 0, 3.5F});
+    crowd.SetAgentDestination(agent, target);
+    for (int i = 0; i < 30; ++i)
+        crowd.Update(kFrame);
+    EXPECT_LT(crowd.GetAgentRemainingDistance(agent), 8);
+    crowd.UpdateAgentFilter(agent, ~8u, 0);
+    EXPECT_TRUE(crowd.IsAgentPathStale(agent));
+    for (int i = 0; i < 3; ++i)
+        crowd.Update(kFrame);
+    EXPECT_GT(crowd.GetAgentRemainingDistance(agent), 20);
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, target, 0.01F));
+
+    // A cost for all replaces its own, and makes its path stale.
+    crowd.SetAgentAreaCost(agent, 2, 7);
+    crowd.SetAgentDestination(agent, {1.5F, 0, 1.5F});
+    for (int i = 0; i < 5; ++i)
+        crowd.Update(kFrame);
+    EXPECT_FALSE(crowd.IsAgentPathStale(agent));
+    crowd.SetAreaCost(2, 5);
+    EXPECT_TRUE(crowd.IsAgentPathStale(agent));
+    EXPECT_EQ(crowd.GetAgentFilter(agent)->m_AreaCost[2], 5);
+    crowd.SetAreaCost(40, 5);
+}
+
+TEST_F(CrowdManagerTest, PathsOfOthersMustLeadOverTheAgent)
+{
+    Begin();
+    const CrowdHandle agent = Add({0.5F, 0, 0.5F});
+    const Vector3f start(0.5F, 0, 0.5F), end(5.5F, 0, 0.5F);
+    const std::vector<NavMeshPolyRef> path = floor.FindPath(start, end);
+    crowd.SetAgentPath(agent, start, end, path.data(), path.size(), false);
+    EXPECT_TRUE(crowd.AgentHasPath(agent));
+    EXPECT_NEAR(crowd.GetAgentRemainingDistance(agent), 5, 0.001F);
+    EXPECT_EQ(crowd.GetAgentSteeringTarget(agent), end);
+    WalkToEnd(agent);
+    EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, end, 0.01F));
+    crowd.MoveAgent(agent, {5.5F, 0, 9.5F});
+    crowd.SetAgentPath(agent, start, end, path.data(), path.size(), false);
+    EXPECT_FALSE(crowd.AgentHasPath(agent));
+    crowd.SetAgentPath(agent, start, end, nullptr, 0, false);
+    EXPECT_EQ(Get(agent).m_State, kCrowdAgentIdle);
+}
+
+TEST_F(CrowdManagerTest, HandlesOutliveTheirAgents)
+{
+    Begin();
+    const CrowdHandle first = Add({1, 0, 1});
+    crowd.SetAgentDestination(first, {9, 0, 9});
+    crowd.Update(kFrame);
+    crowd.RemoveAgent(first);
+    const CrowdHandle second = Add({2, 0, 2});
+    EXPECT_EQ(DecodeCrowdIndex(first), DecodeCrowdIndex(second));
+    EXPECT_EQ(crowd.GetAgent(first), nullptr);
+    EXPECT_FALSE(crowd.SetAgentDestination(first, {9, 0, 9}));
+    EXPECT_EQ(crowd.GetAgentUpAxis(first), Vector3f::kYAxis);
+    const CrowdHandle obstacle = crowd.AddObstacle();
+    EXPECT_EQ(crowd.GetAgent(obstacle), nullptr);
+    crowd.RemoveObstacle(obstacle);
+    crowd.RemoveObstacle(obstacle);
+    EXPECT_NE(crowd.AddObstacle(), obstacle);
+    for (int i = 0; i < 20; ++i)
+        EXPECT_NE(Add({3, 0, 3}), 0);
+    EXPECT_EQ(Add({600, 0, 0}), 0) << "no ground";
+    crowd.Update(kFrame);
+    EXPECT_EQ(crowd.GetActiveAgentCount(), 21);
+}
+
+TEST_F(CrowdManagerTest, NothingWorksWithoutAMesh)
+{
+    crowd.Init(4);
+    {
+        NavMeshFloor other(4);
+        other.Add(FloorTile(0, 0, 4));
+        crowd.SetNavMesh(&other.navMesh, nullptr, 4096);
+        const CrowdHandle agent = Add({1, 0, 1});
+        crowd.SetAgentDestination(agent, {3, 0, 3});
+        crowd.Update(kFrame);
+    }
+    const CrowdHandle agent = EncodeCrowdHandle(kCrowdHandleAgent, 0, 1);
+    EXPECT_NE(crowd.GetAgent(agent), nullptr);
+    EXPECT_FALSE(crowd.SetAgentDestination(agent, {2, 0, 2}));
+    crowd.MoveAgent(agent, {2, 0, 2});
+    crowd.Update(kFrame);
+    crowd.UpdateAgentFilter(agent, 1, 5);
+    crowd.ResetAgentPath(agent);
+    EXPECT_EQ(Add({1, 0, 1}), 0);
+    crowd.RemoveAgent(agent);
+}

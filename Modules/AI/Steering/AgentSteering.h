@@ -1,0 +1,33 @@
+#pragma once
+
+#include "Modules/AI/Steering/ObstacleAvoidanceQuery.h"
+#include "Modules/AI/Steering/ProximityGrid.h"
+
+/// What all agents see in one update. Nobody changes it while jobs run, but for their own agents.
+struct CrowdUpdateContext
+{
+    const dynamic_array<CrowdAgent>& agents;
+    const dynamic_array<CrowdObstacle>& obstacles;
+    const ObstacleAvoidanceParams* avoidanceParams; // for each type
+    const ProximityGrid& grid;
+    const NavMesh& navMesh;
+    float predictionTime;
+    float deltaTime;
+};
+
+// The steps of an update, for one agent each.
+
+/// Whom it may meet soon.
+void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context);
+/// The walls around it, unless it knows them still, or is about to arrive.
+void UpdateBoundary(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query,
+                    const CrowdUpdateContext& context);
+/// Sets `m_Displacement`: away from neighbours that are too near. Looks at them before anybody moves.
+void CollectSeparation(CrowdAgent& agent, const CrowdUpdateContext& context);
+/// Where it would like to go, how fast, and that it slows down before the end.
+void Steer(CrowdAgent& agent, const CrowdUpdateContext& context);
+/// Where it goes instead, past its neighbours and walls. Looks at those as they were before anybody moved.
+void AvoidObstacles(CrowdAgent& agent, ObstacleAvoidanceQuery& query, const CrowdUpdateContext& context);
+void Integrate(CrowdAgent& agent, const CrowdUpdateContext& context);
+/// Sets `m_Displacement`: out of whatever it overlaps.
+void CollectCollisions(CrowdAgent& agent, const CrowdUpdateContext& context);

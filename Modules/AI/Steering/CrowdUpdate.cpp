@@ -1,0 +1,192 @@
+#include "Modules/AI/Crowd/CrowdPaths.h"
+#include "Modules/AI/Steering/AgentSteering.h"
+#include "Modules/AI/World/HeightMeshQuery.h"
+#include "Runtime/Jobs/JobSystem.h"
+
+#include <algorithm>
+
+/// What the jobs of one update share. The active agents are cut into batches; each batch has a query of its own.
+struct CrowdJobData
+{
+    CrowdManager& crowd;
+    CrowdUpdateContext context;
+    const HeightMeshQuery* heightMeshQuery = nullptr;
+    int32_t batchCount = 0;
+    int32_t firstAgents[CrowdManager::kMaxBatches + 1] = {}; // in the list of the active ones
+
+    CrowdJobData(CrowdManager& crowd, float deltaTime)
+        : crowd(crowd)
+        , context{crowd.m_Agents,
+                  crowd.m_Obstacles,
+                  crowd.m_ObstacleAvoidanceParams,
+                  *crowd.m_ProximityGrid,
+                  *crowd.GetNavMesh(),
+                  crowd.m_AvoidancePredictionTime,
+                  deltaTime}
+        , heightMeshQuery(crowd.m_HeightMeshQuery)
+    {
+        const int32_t count = crowd.m_ActiveAgents.size(), workers = GetJobQueueWorkerCount();
+        constexpr int32_t kMinAgents = 10;
+        batchCount = workers > 0
+                         ? std::min({4 * workers + 4, CrowdManager::kMaxBatches, (count + kMinAgents - 1) / kMinAgents})
+                         : 1;
+        for (int32_t i = 0; i < batchCount; ++i)
+            firstAgents[i + 1] = firstAgents[i] + (count - firstAgents[i]) / (batchCount - i);
+    }
+
+    /// Runs the function for each active agent, in jobs, and waits for them.
+    template <class Function>
+    void ForEachAgent(const Function& function)
+    {
+        struct Job
+        {
+            CrowdJobData& data;
+            const Function& function;
+        } job{*this, function};
+        JobFence fence;
+        ScheduleJobForEach(
+            fence,
+            [](void* userData, uint32_t batch)
+            {
+                const Job& job = *static_cast<Job*>(userData);
+                CrowdManager& crowd = job.data.crowd;
+                for (int32_t i = job.data.firstAgents[batch]; i < job.data.firstAgents[batch + 1]; ++i)
+                {
+                    const int32_t index = crowd.m_ActiveAgents[i];
+                    job.function(crowd.m_Agents[index], crowd.m_AgentFilters[index], crowd.m_WorkerQueries[batch]);
+                }
+            },
+            &job, batchCount);
+        SyncFence(fence);
+    }
+};
+
+static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgent>& agents,
+                              const dynamic_array<int32_t>& activeAgents, const dynamic_array<CrowdObstacle>& obstacles,
+                              const dynamic_array<int32_t>& activeObstacles, float time)
+{
+    // function(handle, position, half the size, the way until the end of the prediction)
+    const auto forEach = [&](const auto& function)
+    {
+        for (const int32_t i : activeAgents)
+            function(EncodeCrowdHandle(kCrowdHandleAgent, i, agents[i].m_Salt), agents[i].m_Position,
+                     Vector3f(agents[i].m_Params.m_Radius, 0, agents[i].m_Params.m_Radius),
+                     agents[i].m_Velocity * time);
+        for (const int32_t i : activeObstacles)
+            function(EncodeCrowdHandle(kCrowdHandleObstacle, i, obstacles[i].m_Salt), obstacles[i].m_Position,
+                     obstacles[i].m_Extents, obstacles[i].m_Velocity * time);
+    };
+    float width = 0, depth = 0;
+    forEach(
+        [&](CrowdHandle, const Vector3f&, const Vector3f& size, const Vector3f& way)
+        {
+            width += 2 * size.x + __builtin_fabsf(way.x);
+            depth += 2 * size.z + __builtin_fabsf(way.z);
+        });
+    const float count = activeAgents.size() + activeObstacles.size();
+    grid.Prepare(width / count, depth / count);
+    forEach(
+        [&](CrowdHandle handle, const Vector3f& position, const Vector3f& size, const Vector3f& way)
+        {
+            const Vector3f min = Min(position, position + way) - size, max = Max(position, position + way) + size;
+            grid.Insert(handle, Vector2f(min.x, min.z), Vector2f(max.x, max.z));
+        });
+}
+
+void CrowdManager::Update(float deltaTime)
+{
+    m_ActiveAgents.clear();
+    m_OccupiedOffMeshLinks.clear();
+    for (const CrowdAgent& agent : m_Agents)
+        if (agent.Has(kCrowdAgentActive))
+        {
+            m_ActiveAgents.push_back(GetIndex(agent));
+            if (const NavMeshPolyRef link = GetLink(agent).m_LinkRef)
+                m_OccupiedOffMeshLinks.push_back(link);
+        }
+    if (m_ActiveAgents.empty() || !GetNavMesh())
+        return;
+    m_ActiveObstacles.clear();
+    for (const CrowdObstacle& obstacle : m_Obstacles)
+        if (obstacle.m_Shape != kCrowdObstacleNone)
+            m_ActiveObstacles.push_back(&obstacle - m_Obstacles.data());
+    CrowdJobData data(*this, deltaTime);
+    const CrowdUpdateContext& context = data.context;
+
+    data.ForEachAgent(
+        [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+        {
+            if (agent.IsOnLink())
+                return;
+            ValidateAndRepairCorridor(agent, filter, query);
+            if (NeedsRepath(agent, context.navMesh))
+                agent.Set(kCrowdAgentRepathRequested);
+        });
+    for (const int32_t i : m_ActiveAgents)
+        if (CrowdAgent& agent = m_Agents[i]; agent.Has(kCrowdAgentRepathRequested))
+        {
+            SetAgentDestination(EncodeCrowdHandle(kCrowdHandleAgent, i, agent.m_Salt), agent.m_RequestedTarget);
+            agent.Set(kCrowdAgentRepathRequested, false);
+        }
+    UpdatePathfinding();
+    UpdateTopologyOptimization(deltaTime);
+
+    FillProximityGrid(*m_ProximityGrid, m_Agents, m_ActiveAgents, m_Obstacles, m_ActiveObstacles,
+                      m_AvoidancePredictionTime);
+    data.ForEachAgent(
+        [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+        {
+            CollectNeighbours(agent, context);
+            CollectSeparation(agent, context);
+            UpdateBoundary(agent, filter, query, context);
+        });
+    data.ForEachAgent(
+        [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+        {
+            if (agent.m_State == kCrowdAgentMoving)
+                UpdateCorners(agent, filter, query);
+            Steer(agent, context);
+        });
+    data.ForEachAgent(
+        [&](CrowdAgent& agent, const QueryFilter&, NavMeshQuery&)
+        {
+            ObstacleAvoidanceQuery avoidance;
+            AvoidObstacles(agent, avoidance, context);
+        });
+    data.ForEachAgent([&](CrowdAgent& agent, const QueryFilter&, NavMeshQuery&) { Integrate(agent, context); });
+
+    constexpr int kCollisionSteps = 4;
+    for (int step = 0; step < kCollisionSteps; ++step)
+    {
+        for (const int32_t i : m_ActiveAgents)
+            if (!m_Agents[i].IsOnLink())
+                CollectCollisions(m_Agents[i], context);
+        for (const int32_t i : m_ActiveAgents)
+            if (!m_Agents[i].IsOnLink())
+                m_Agents[i].m_Position += m_Agents[i].m_Displacement;
+    }
+
+    data.ForEachAgent(
+        [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+        {
+            PathCorridor& corridor = agent.m_Corridor;
+            if (agent.IsOnLink())
+            {
+                agent.m_RemainingDistance = __builtin_inff();
+                return;
+            }
+            corridor.MovePosition(agent.m_Position, query, filter);
+            agent.m_Position = corridor.m_Position;
+            if (agent.m_State == kCrowdAgentIdle)
+                corridor.Reset(corridor.GetFirstPoly(), agent.m_Position, context.navMesh);
+            corridor.FindCorners(agent.m_Corners, query);
+            agent.m_RemainingDistance = GetRemainingDistance(agent.m_Position, agent.m_Corners, corridor);
+            if (data.heightMeshQuery && !data.heightMeshQuery->IsEmpty())
+                data.heightMeshQuery->GetHeight(agent.m_Position,
+                                                context.navMesh.GetPolySurfaceId(corridor.GetFirstPoly()));
+        });
+    TriggerOffMeshLinks(deltaTime);
+    MoveOverOffMeshLinks(deltaTime);
+    data.ForEachAgent([&](CrowdAgent& agent, const QueryFilter&, NavMeshQuery&)
+                      { agent.m_ActualVelocity = (agent.m_Position - agent.m_ActualVelocity) / deltaTime; });
+}
