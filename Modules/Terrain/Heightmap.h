@@ -125,7 +125,8 @@ public:
         StrideIterator<Vector3f> normals;
         StrideIterator<Vector2f> uvs; ///< across the whole terrain
     };
-    /// Normals look at the terrains around the renderer's, if there is one.
+    /// Normals look at the terrains around the renderer's, if there is one. The patch may be of a time when the grid
+    /// was larger.
     void FillPatchVertices(const PatchVertices& vertices, const PatchPlace& patch,
                            const TerrainRenderer* context) const;
 

@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Heightmap.h"
 #include "Modules/Terrain/TerrainData.h"
+#include "Modules/Terrain/TerrainRenderer.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <algorithm>
@@ -135,10 +136,28 @@ void Heightmap::SetHeights(const RectInt& samples, const float* heights, bool de
 
 // --- Across borders ---
 
+/// Both terrains have the samples on the border.
 float Heightmap::GetHeightWithNeighbors(int32_t x, int32_t z, const TerrainRenderer* context) const
 {
-    // Provisional: there are no renderers yet that know their neighbours.
-    return GetHeight(x, z);
+    const Heightmap* heightmap = this;
+    const auto enter = [&](const TerrainRenderer* neighbor)
+    {
+        const TerrainData* data = neighbor ? neighbor->GetTerrainData() : nullptr;
+        if (!data)
+            return false;
+        context = neighbor;
+        heightmap = &data->GetHeightmap();
+        return true;
+    };
+    if (x < 0 && context && enter(context->GetNeighbors().left))
+        x += heightmap->m_Resolution - 1;
+    if (const int32_t size = heightmap->m_Resolution; x >= size && context && enter(context->GetNeighbors().right))
+        x -= size - 1;
+    if (z < 0 && context && enter(context->GetNeighbors().bottom))
+        z += heightmap->m_Resolution - 1;
+    if (const int32_t size = heightmap->m_Resolution; z >= size && context && enter(context->GetNeighbors().top))
+        z -= size - 1;
+    return heightmap->GetHeight(x, z) + (context ? context->GetPosition().y : 0);
 }
 
 Vector3f Heightmap::ComputeSampleNormalWithNeighbors(int32_t x, int32_t z, const TerrainRenderer* context) const
@@ -151,15 +170,14 @@ void Heightmap::FillPatchVertices(const PatchVertices& vertices, const PatchPlac
                                   const TerrainRenderer* context) const
 {
     const int32_t step = 1 << patch.level;
-    const float toUV = 1.0F / float(m_Resolution - 1), toHeight = m_Scale.y * kSampleHeight;
+    const float toUV = 1.0F / float(m_Resolution - 1);
     size_t vertex = 0;
     for (int32_t row = 0; row < PatchTree::kSamples; ++row)
         for (int32_t column = 0; column < PatchTree::kSamples; ++column, ++vertex)
         {
             const int32_t x = (patch.x * PatchTree::kCells + column) * step;
             const int32_t z = (patch.y * PatchTree::kCells + row) * step;
-            vertices.positions[vertex] = {float(x) * m_Scale.x, m_Heights[GetSampleIndex(x, z)] * toHeight,
-                                          float(z) * m_Scale.z};
+            vertices.positions[vertex] = {float(x) * m_Scale.x, GetHeight(x, z), float(z) * m_Scale.z};
             vertices.normals[vertex] = ComputeSampleNormalWithNeighbors(x, z, context);
             vertices.uvs[vertex] = {float(x) * toUV, float(z) * toUV};
         }

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+
+#include <span>
+
+class Heightmap;
+
+/// The edges of a patch, as bits. A set one has all its vertices; else the patch beyond is twice as large, and every
+/// second vertex is left out so that no crack shows.
+enum PatchEdge : uint32_t
+{
+    kPatchEdgeColumn0 = 1,
+    kPatchEdgeColumn16 = 2,
+    kPatchEdgeRow16 = 4,
+    kPatchEdgeRow0 = 8,
+    kAllPatchEdges = 15
+};
+
+/// Triangles out of the 17 by 17 vertices of any patch. There are 16 such lists, which live as long as the process. For
+/// the main thread; others may read them.
+std::span<const uint16_t> GetPatchIndices(uint32_t edges);
+
+/// Those of a patch of the finest level, but for holes. Without any solid cell, the list stays as it is.
+void BuildPatchIndicesWithHoles(int32_t x, int32_t y, const Heightmap& heightmap, dynamic_array<uint16_t>& indices);

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "Modules/Terrain/TerrainPatchGeometry.h"
+#include "Modules/Terrain/TerrainRenderer.h"
+#include "Runtime/Graphics/IntermediateRenderer.h"
+
+/// A patch to the shader, which reads it as "_TerrainPatchInstanceData".
+struct TerrainPatchInstance
+{
+    float x; ///< of its first sample, divided by the step
+    float y;
+    float step; ///< from sample to sample
+    float level;
+};
+
+/// Visible patches of a terrain that are drawn together. Whoever draws them holds a reference.
+struct TerrainPatchBatch final : SharedObject
+{
+    TerrainPatchBatch() : SharedObject(kMemTempJobAlloc) {}
+
+    dynamic_array<TerrainPatchInstance> instances{kMemTempJobAlloc}; ///< by their edges
+    uint32_t counts[kAllPatchEdges + 1] = {};                        ///< so many for each PatchEdge mask
+    AABB worldBounds = AABB::kZero;
+};
+
+/// Draws many patches of a terrain with few calls, each with all its materials. It belongs to the cull that it is made
+/// for, and makes nodes out of what that has found.
+class QuadTreeBatchedNodeRenderer final : public IntermediateRenderer
+{
+public:
+    /// Each material draws all patches. The parameters' own doesn't count.
+    QuadTreeBatchedNodeRenderer(TerrainRenderer& terrain, TerrainPatchGeometry& geometry, const Heightmap& heightmap,
+                                const RenderParams& params, std::span<const PPtr<Material>> materials);
+    ~QuadTreeBatchedNodeRenderer() override;
+
+    int32_t GetMaterialCount() const override { return int32_t(m_Materials.size()); }
+    int32_t GetMaterial(int32_t index) const override { return m_Materials[size_t(index)].GetInstanceID(); }
+
+    /// By itself it draws nothing.
+    int32_t AddAsRenderNode(RenderNodeQueue&, const AddRenderNodeArgs&) override { return kNoNode; }
+    /// There must be some instance.
+    void AddBatch(TerrainPatchBatch& batch, RenderNodeQueue& queue, const AddRenderNodeArgs& args);
+
+private:
+    const SharedObjectRef<TerrainPatchGeometry> m_Geometry;
+    const dynamic_array<PPtr<Material>> m_Materials;
+    const Vector4f m_HeightmapRecipSize; ///< one by the number of samples, and by that of cells, twice each
+    const Vector4f m_HeightmapScale;
+    const int32_t m_ProbeAnchor;
+};

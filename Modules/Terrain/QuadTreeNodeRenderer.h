@@ -1,0 +1,23 @@
+#pragma once
+
+#include "Modules/Terrain/TerrainRenderer.h"
+#include "Runtime/Graphics/IntermediateRenderer.h"
+
+/// Draws one patch of a terrain with one material, in this frame. For AddIntermediateRenderer.
+class QuadTreeNodeRenderer final : public IntermediateRenderer
+{
+public:
+    /// The parameters say all but where it is.
+    QuadTreeNodeRenderer(TerrainRenderer& terrain, QuadTreeNode& patch, const RenderParams& params);
+    ~QuadTreeNodeRenderer() override;
+
+    static void* operator new(size_t size);
+    static void operator delete(void* memory);
+
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
+
+private:
+    const SharedObjectRef<TerrainRenderer> m_Terrain;
+    QuadTreeNode& m_Patch;
+    const int32_t m_ProbeAnchor;
+};
