@@ -83,7 +83,8 @@ struct DetailDatabase
     void AwakeFromLoad() {}
     void AwakeFromLoadThreaded() {}
     void MainThreadCleanup() {}
-    void CheckConsistency() {}
+    /// Patches that don't fit become empty, and details without a prototype go.
+    void CheckConsistency();
 
     TerrainData& m_Owner;
     TreeDatabase& m_TreeDatabase; ///< stored here

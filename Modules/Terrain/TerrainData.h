@@ -37,6 +37,7 @@ public:
     const Heightmap& GetHeightmap() const { return m_Heightmap; }
     SplatDatabase& GetSplatDatabase() { return m_SplatDatabase; }
     DetailDatabase& GetDetailDatabase() { return m_DetailDatabase; }
+    const DetailDatabase& GetDetailDatabase() const { return m_DetailDatabase; }
     TreeDatabase& GetTreeDatabase() { return m_TreeDatabase; }
     const TreeDatabase& GetTreeDatabase() const { return m_TreeDatabase; }
 

@@ -8,7 +8,8 @@
 
 class Texture2D;
 
-/// A material that terrains are painted with: grass, sand, rock. Several terrains may share one.
+/// A material that terrains are painted with: grass, sand, rock. Several terrains may share one, and look each frame
+/// whether it has changed.
 class TerrainLayer : public NamedObject
 {
     DECLARE_NATIVE_CLASS(TerrainLayer, NamedObject, 1953259897)
@@ -16,6 +17,9 @@ class TerrainLayer : public NamedObject
 
 public:
     using NamedObject::NamedObject;
+
+    /// Of all but the name, so that equal layers are known. With `includesTextureState`, textures must also look alike.
+    uint32_t ComputeContentHash(bool includesTextureState) const;
 
     PPtr<Texture2D> m_DiffuseTexture;
     PPtr<Texture2D> m_NormalMapTexture;
@@ -32,3 +36,6 @@ public:
     Vector4f m_MaskMapRemapMin = {0, 0, 0, 0};
     Vector4f m_MaskMapRemapMax = {1, 1, 1, 1};
 };
+
+/// For scripts.
+void BindTerrainLayerCalls();

@@ -3,6 +3,9 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Shaders/ShaderPropertySheet.h"
+
+#include <xxhash.h>
 
 REGISTER_NATIVE_CLASS(TerrainLayer, "Terrain")
 
@@ -25,3 +28,26 @@ void TerrainLayer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_MaskMapRemapMax, "m_MaskMapRemapMax");
 }
 IMPLEMENT_OBJECT_TRANSFER(TerrainLayer)
+
+uint32_t TerrainLayer::ComputeContentHash(bool includesTextureState) const
+{
+    uint32_t hash = 0x8F37154B;
+    const auto add = [&hash](const auto& value) { hash = XXH32(&value, sizeof(value), hash); };
+    add(m_DiffuseTexture);
+    add(m_NormalMapTexture);
+    add(m_MaskMapTexture);
+    add(m_TileSize);
+    add(m_TileOffset);
+    add(m_Specular);
+    add(m_Metallic);
+    add(m_Smoothness);
+    add(m_NormalScale);
+    add(m_DiffuseRemapMin);
+    add(m_DiffuseRemapMax);
+    add(m_MaskMapRemapMin);
+    add(m_MaskMapRemapMax);
+    if (includesTextureState)
+        for (const Texture2D* texture : {m_DiffuseTexture, m_NormalMapTexture, m_MaskMapTexture})
+            add(ComputeTextureValueHash(texture));
+    return hash;
+}
