@@ -106,12 +106,13 @@ endfunction()
 # "Colored.shader" all Metal texts are known to the layer.
 function(engine_shaders)
   engine_name_of_folder(name)
+  file(GLOB included CONFIGURE_DEPENDS *.glsl)
   foreach(text ${ARGN})
     set(twin ${CMAKE_CURRENT_BINARY_DIR}/${text})
     set(source ${CMAKE_CURRENT_SOURCE_DIR}/${text})
     if(text MATCHES "\\.(shader|compute)$")
       add_custom_command(OUTPUT ${twin}.metal COMMAND WriteMetalTexts ${source} ${twin}.metal
-        DEPENDS WriteMetalTexts ${source} VERBATIM)
+        DEPENDS WriteMetalTexts ${source} ${included} VERBATIM)
       set(source ${twin}.metal)
     endif()
     add_custom_command(OUTPUT ${twin}.cpp ${twin}.h COMMAND WriteShaderTwin ${source} ${twin}

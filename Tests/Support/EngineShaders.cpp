@@ -9,9 +9,14 @@
 
 #include <string>
 
+GameData::ShaderDescription ReadEngineShader(const std::string& file)
+{
+    return GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/Resources/Shaders/" + file + ".shader");
+}
+
 Shader& AddEngineShader(const char* file)
 {
-    return AddShaderFile(std::string("Resources/Shaders/") + file + ".shader");
+    return AddShader(ReadEngineShader(file));
 }
 
 Shader& AddShaderFile(const std::string& path)

@@ -461,20 +461,21 @@ StoredObject Shader(const ShaderDescription& shader)
     };
     Field subShaders = Vector("m_SubShaders", std::vector<std::vector<ShaderPass>>{shader.passes}, describeSubShader);
 
-    const auto pairs = [](std::string name, std::string type, const char* first, const char* second)
-    {
-        return Sequence(std::move(name), "vector",
-                        Struct("data", std::move(type), {String(first, ""), String(second, "")}), {});
-    };
     Field parsedForm =
         Struct("m_ParsedForm", "SerializedShader",
                {Struct("m_PropInfo", "SerializedProperties", {Vector("m_Props", shader.properties, &Property)}),
                 std::move(subShaders), Strings("m_KeywordNames", keywords),
                 Bytes("m_KeywordFlags", std::string(keywords.size(), 0)), String("m_Name", shader.name),
                 String("m_CustomEditorName", ""), String("m_FallbackName", shader.fallback),
-                pairs("m_Dependencies", "SerializedShaderDependency", "from", "to"),
-                pairs("m_CustomEditorForRenderPipelines", "SerializedCustomEditorForRenderPipeline", "customEditorName",
-                      "renderPipelineType"),
+                Vector("m_Dependencies", shader.dependencies,
+                       [](const std::array<std::string, 2>& dependency) {
+                           return Struct("data", "SerializedShaderDependency",
+                                         {String("from", dependency[0]), String("to", dependency[1])});
+                       }),
+                Sequence("m_CustomEditorForRenderPipelines", "vector",
+                         Struct("data", "SerializedCustomEditorForRenderPipeline",
+                                {String("customEditorName", ""), String("renderPipelineType", "")}),
+                         {}),
                 Bool("m_DisableNoSubshadersMessage", false).Align()});
 
     std::vector<uint32_t> platforms, offsets, compressedLengths, lengths;

@@ -63,6 +63,7 @@ struct ShaderDescription
     std::map<std::string, std::string> tags = {};
     std::vector<ShaderPass> passes = {};
     std::string fallback = {};
+    std::vector<std::array<std::string, 2>> dependencies = {}; // what for, and another shader
 };
 
 StoredObject Shader(const ShaderDescription& shader);

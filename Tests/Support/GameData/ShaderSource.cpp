@@ -23,14 +23,17 @@ struct Section
     std::map<std::string, std::string> stages; // by their names in capitals
 };
 
+/// With the texts that it includes.
 std::string ReadText(const std::filesystem::path& path)
 {
+    constexpr std::string_view kInclude = "#pragma include ";
     std::ifstream file(path);
     if (!file)
         throw std::runtime_error("no shader at " + path.string());
-    std::ostringstream text;
-    text << file.rdbuf();
-    return text.str();
+    std::string text;
+    for (std::string line; std::getline(file, line);)
+        text += line.starts_with(kInclude) ? ReadText(path.parent_path() / line.substr(kInclude.size())) : line + "\n";
+    return text;
 }
 
 ShaderProperty ReadProperty(std::istringstream& words)
@@ -122,6 +125,11 @@ ShaderDescription ReadShaderSource(const std::string& text)
             std::getline(words >> std::ws, shader.name);
         else if (directive == "fallback")
             std::getline(words >> std::ws, shader.fallback);
+        else if (directive == "dependency")
+        {
+            auto& [role, name] = shader.dependencies.emplace_back();
+            std::getline(words >> role >> std::ws, name);
+        }
         else if (directive == "property")
             shader.properties.push_back(ReadProperty(words));
         else if (directive == "pass")

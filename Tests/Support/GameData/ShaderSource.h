@@ -13,6 +13,7 @@ namespace GameData
 ///     #pragma property _MainTex texture white
 ///     #pragma property _Color color 1 1 1 1
 ///     #pragma tag QUEUE Transparent
+///     #pragma dependency BaseMapShader Terrain/FarAway
 ///     #pragma grab _Behind
 ///     #pragma pass
 ///     #pragma tag LIGHTMODE ForwardBase
@@ -32,7 +33,9 @@ namespace GameData
 ShaderDescription ReadShaderSource(const std::string& text);
 
 /// With texts for Metal, too, made of the GLSL, which sees METAL defined for them. The build must know them: see
-/// engine_shaders() in cmake/Engine.cmake.
+/// engine_shaders() in cmake/Engine.cmake. Another text beside it may come in the place of a line:
+///
+///     #pragma include TerrainVertex.glsl
 ShaderDescription ReadShaderFile(const std::filesystem::path& path);
 
 } // namespace GameData
