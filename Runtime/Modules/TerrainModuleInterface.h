@@ -4,7 +4,10 @@
 #include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Plane.h"
 #include "Runtime/Modules/ModuleInterfaces.h"
+
+#include <span>
 
 class CustomCullingOutput;
 class GameObject;
@@ -12,13 +15,14 @@ class Material;
 class Mesh;
 class Object;
 class RenderNodeQueue;
+class SharedMeshData;
 class TerrainCulling;
 struct IndexList;
+struct IndexSlice;
 struct LightmapIndexShift;
 struct SceneCullingParameters;
 struct SceneNodeList;
 struct ShadowCullData;
-struct ShadowProjection;
 
 /// How the ground of a terrain is drawn for global illumination: see MetaPass.h.
 struct TerrainMetaPass
@@ -47,8 +51,12 @@ public:
     virtual void Cull(TerrainCulling& culling, const ShadowCullData* shadows, IndexList& visible,
                       dynamic_array<CustomCullingOutput*>& outputs) = 0;
 
-    /// What throws shadows into one part of a light's shadow map.
-    virtual void AddShadowCasters(TerrainCulling& culling, const ShadowProjection& part, RenderNodeQueue& nodes) {}
+    /// What throws a light's shadows inside the planes. `casters` are of the first list; those of the others have nodes
+    /// already.
+    virtual void AddShadowCasters(TerrainCulling& culling, const IndexSlice& casters, std::span<const Plane> planes,
+                                  RenderNodeQueue& nodes)
+    {
+    }
 
     /// As seen from the terrain's corner.
     virtual AABB GetBounds(const Object& terrain) const { return AABB::kZero; }
@@ -64,6 +72,31 @@ public:
 
     /// Whether the terrain's trees are in the layers of their prefabs, and not in its own.
     virtual bool PreservesTreePrototypeLayers(const GameObject& terrain) const { return false; }
+
+    // --- For those who walk on them ---
+
+    /// Components, from the one that came first on.
+    virtual void GetActiveTerrains(dynamic_array<Object*>& terrains) const {}
+    /// Null when it has none.
+    virtual Object* GetTerrainData(const Object& terrain) const { return nullptr; }
+    virtual Vector3f GetTerrainPosition(const Object& terrain) const { return Vector3f::kZero; }
+    virtual AABB GetTerrainWorldBounds(const Object& terrain) const { return AABB::kZero; }
+
+    // Of data that stands at a place. False when it is no terrain's.
+
+    /// In the world. False also where the terrain isn't.
+    virtual bool SampleHeight(Object* terrainData, const Vector3f& terrainPosition, const Vector3f& point,
+                              float& height) const
+    {
+        return false;
+    }
+    /// Adds its surface inside the box, which is the world's, as the bounds of the pieces' sub-meshes are. Vertices are
+    /// as seen from the terrain's corner. The references are the caller's.
+    virtual bool ExtractTerrainMeshes(Object* terrainData, const Vector3f& terrainPosition, const AABB& worldBox,
+                                      dynamic_array<SharedMeshData*>& meshes) const
+    {
+        return false;
+    }
 
 protected:
     ~TerrainModuleInterface() = default;

@@ -10,6 +10,7 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/ScriptableRendering/Batches/GroupCommands.h"
 #include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -53,7 +54,10 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
     RenderQueueExtractionContext* extraction = BeginRenderQueueExtraction(
         list->m_Nodes, {light->casterLists, cull.parameters.sceneNodeLists, cull.lodData, light->batchRendererGroups},
         0, dispatcher);
-    if (!EndRenderQueueExtraction(extraction, dispatcher) && !hasGroups)
+    EndRenderQueueExtraction(extraction, dispatcher);
+    if (TerrainModuleInterface* const terrains = GetTerrainModuleInterface(); terrains && cull.terrainCulling)
+        terrains->AddShadowCasters(*cull.terrainCulling, light->casterLists[kTerrainNodes], {}, list->m_Nodes);
+    if (list->m_Nodes.GetNodeCount() == 0 && !hasGroups)
         return {};
     ScheduleJob(
         list->m_Prepared, [](void* self) { static_cast<ShadowCasterList*>(self)->CollectPasses(); }, list);

@@ -97,17 +97,23 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
         map->m_Nodes,
         {shadowed.casterLists, cull.parameters.sceneNodeLists, cull.lodData, shadowed.batchRendererGroups}, 0,
         dispatcher);
-    if (!extraction || !EndRenderQueueExtraction(extraction, dispatcher))
+    if (!EndRenderQueueExtraction(extraction, dispatcher) && map->m_TerrainCasters.size == 0)
         return {};
     ScheduleJob(
         map->m_Prepared, [](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map);
     return result;
 }
 
+static IndexSlice GetTerrainCasters(const ShadowedLight& light)
+{
+    return light.casterLists.size() > kTerrainNodes ? IndexSlice(light.casterLists[kTerrainNodes]) : IndexSlice();
+}
+
 ShadowMap::ShadowMap(const ActiveLight& light, const CullResults& cull, const MinMaxAABB& receivers)
     : SharedObject(kMemTempJobAlloc)
     , m_Light(light.lightData)
     , m_Terrains(cull.terrainCulling)
+    , m_TerrainCasters(GetTerrainCasters(cull.shadowedLights[light.shadowIndex]))
     , m_View(*cull.shadowCullData)
     , m_Replacement{cull.replacementShader, cull.replacementTag}
     , m_Receivers(receivers)

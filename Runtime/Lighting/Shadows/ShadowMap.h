@@ -71,6 +71,7 @@ private:
 
     const SharedObjectRef<const SharedLightData> m_Light;
     TerrainCulling* const m_Terrains;
+    const IndexSlice m_TerrainCasters;
     ShadowCullData m_View;
     const ReplacementShader m_Replacement;
     const MinMaxAABB m_Receivers;

@@ -192,7 +192,12 @@ void ShadowMap::AddTerrains()
     for (int part = 0; part < m_PartCount; ++part)
     {
         if (m_Light->m_Type == kLightPoint || m_Splits[part].isEnabled)
-            terrains->AddShadowCasters(*m_Terrains, m_Parts[part], m_Nodes);
+        {
+            Plane planes[6];
+            ExtractProjectionPlanes(m_Parts[part].projection * m_Parts[part].view, planes);
+            planes[4] = planes[5]; // what stands before the near one throws shadows, too
+            terrains->AddShadowCasters(*m_Terrains, m_TerrainCasters, planes, m_Nodes);
+        }
         m_PartsOfNodes.resize(m_Nodes.GetNodeCount(), uint8_t(1 << part));
     }
     if (m_Nodes.GetNodeCount() == count)

@@ -248,7 +248,7 @@ struct FakeTerrain final : TerrainModuleInterface
     SceneNodeList GetTerrainNodes(TerrainCulling&) override { return {}; }
     void AddNodeLists(TerrainCulling&, dynamic_array<SceneNodeList>&) override {}
     void Cull(TerrainCulling&, const ShadowCullData*, IndexList&, dynamic_array<CustomCullingOutput*>&) override {}
-    void AddShadowCasters(TerrainCulling&, const ShadowProjection&, RenderNodeQueue& nodes) override
+    void AddShadowCasters(TerrainCulling&, const IndexSlice&, std::span<const Plane>, RenderNodeQueue& nodes) override
     {
         PageAllocatorBlock memory(nodes.GetPages());
         for (Renderer* patch : patches)
