@@ -1,6 +1,8 @@
 #pragma once
 
+#include "Host/ScriptClasses/Materials.h"
 #include "Host/ScriptClasses/Physics.h"
+#include "Host/ScriptClasses/Renderers.h"
 
 namespace QuarnEngine
 {
@@ -9,6 +11,375 @@ namespace QuarnEngine
 struct TerrainData : Object
 {
     TerrainData() {}
+};
+
+/// A material that terrains are painted with.
+struct TerrainLayer : Object
+{
+    TerrainLayer() { CallEngine<"QuarnEngine.TerrainLayer::Internal_Create">(this); }
+
+    Texture2D* GetDiffuseTexture()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_diffuseTexture", Texture2D*>(this);
+    }
+    void SetDiffuseTexture(Texture2D* value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_diffuseTexture">(this, value);
+    }
+    Texture2D* GetNormalMapTexture()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_normalMapTexture", Texture2D*>(this);
+    }
+    void SetNormalMapTexture(Texture2D* value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_normalMapTexture">(this, value);
+    }
+    Texture2D* GetMaskMapTexture()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_maskMapTexture", Texture2D*>(this);
+    }
+    void SetMaskMapTexture(Texture2D* value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_maskMapTexture">(this, value);
+    }
+    Vector2 GetTileSize() { return CallEngine<"QuarnEngine.TerrainLayer::get_tileSize_Injected", Vector2>(this); }
+    void SetTileSize(const Vector2& value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_tileSize_Injected">(this, value);
+    }
+    Vector2 GetTileOffset() { return CallEngine<"QuarnEngine.TerrainLayer::get_tileOffset_Injected", Vector2>(this); }
+    void SetTileOffset(const Vector2& value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_tileOffset_Injected">(this, value);
+    }
+    Color GetSpecular() { return CallEngine<"QuarnEngine.TerrainLayer::get_specular_Injected", Color>(this); }
+    void SetSpecular(const Color& value) { CallEngine<"QuarnEngine.TerrainLayer::set_specular_Injected">(this, value); }
+    float GetMetallic() { return CallEngine<"QuarnEngine.TerrainLayer::get_metallic", float>(this); }
+    void SetMetallic(float value) { CallEngine<"QuarnEngine.TerrainLayer::set_metallic">(this, value); }
+    float GetSmoothness() { return CallEngine<"QuarnEngine.TerrainLayer::get_smoothness", float>(this); }
+    void SetSmoothness(float value) { CallEngine<"QuarnEngine.TerrainLayer::set_smoothness">(this, value); }
+    float GetNormalScale() { return CallEngine<"QuarnEngine.TerrainLayer::get_normalScale", float>(this); }
+    void SetNormalScale(float value) { CallEngine<"QuarnEngine.TerrainLayer::set_normalScale">(this, value); }
+    Vector4 GetDiffuseRemapMin()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_diffuseRemapMin_Injected", Vector4>(this);
+    }
+    void SetDiffuseRemapMin(const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_diffuseRemapMin_Injected">(this, value);
+    }
+    Vector4 GetDiffuseRemapMax()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_diffuseRemapMax_Injected", Vector4>(this);
+    }
+    void SetDiffuseRemapMax(const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_diffuseRemapMax_Injected">(this, value);
+    }
+    Vector4 GetMaskMapRemapMin()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_maskMapRemapMin_Injected", Vector4>(this);
+    }
+    void SetMaskMapRemapMin(const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_maskMapRemapMin_Injected">(this, value);
+    }
+    Vector4 GetMaskMapRemapMax()
+    {
+        return CallEngine<"QuarnEngine.TerrainLayer::get_maskMapRemapMax_Injected", Vector4>(this);
+    }
+    void SetMaskMapRemapMax(const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.TerrainLayer::set_maskMapRemapMax_Injected">(this, value);
+    }
+};
+
+/// A tree of a terrain. Place and height go from 0 to 1, over the terrain.
+struct TreeInstance
+{
+    Vector3 position;
+    float widthScale = 1, heightScale = 1, rotation = 0;
+    Color32 color = {255, 255, 255, 255}, lightmapColor = {255, 255, 255, 255};
+    int32_t prototypeIndex = 0;
+    float temporaryDistance = 0;
+};
+
+/// Shows the ground of its data, and what stands on it, from the game object's place on.
+///
+///     Terrain* terrain = GetComponent<Terrain>();
+///     float height = terrain->SampleHeight(GetTransform()->GetPosition());
+struct Terrain : Behaviour
+{
+    Terrain() {}
+
+    // --- The ground ---
+
+    TerrainData* GetTerrainData() { return CallEngine<"QuarnEngine.Terrain::get_terrainData", TerrainData*>(this); }
+    void SetTerrainData(TerrainData* value) { CallEngine<"QuarnEngine.Terrain::set_terrainData">(this, value); }
+    /// Over the terrain's own place.
+    float SampleHeight(const Vector3& place)
+    {
+        return CallEngine<"QuarnEngine.Terrain::SampleHeight_Injected", float>(this, place);
+    }
+    Vector3 GetPosition() { return CallEngine<"QuarnEngine.Terrain::GetPosition_Injected", Vector3>(this); }
+    void AddTreeInstance(const TreeInstance& tree)
+    {
+        CallEngine<"QuarnEngine.Terrain::AddTreeInstance_Injected">(this, tree);
+    }
+    /// Of one kind, or with -1 of all.
+    void RemoveTrees(const Vector2& place, float radius, int32_t kind = -1)
+    {
+        CallEngine<"QuarnEngine.Terrain::RemoveTrees_Injected">(this, place, radius, kind);
+    }
+    void Flush() { CallEngine<"QuarnEngine.Terrain::Flush">(this); }
+
+    // --- Terrains beside it ---
+
+    void SetNeighbors(Terrain* left, Terrain* top, Terrain* right, Terrain* bottom)
+    {
+        CallEngine<"QuarnEngine.Terrain::SetNeighbors">(this, left, top, right, bottom);
+    }
+    Terrain* GetLeftNeighbor() { return CallEngine<"QuarnEngine.Terrain::get_leftNeighbor", Terrain*>(this); }
+    Terrain* GetRightNeighbor() { return CallEngine<"QuarnEngine.Terrain::get_rightNeighbor", Terrain*>(this); }
+    Terrain* GetTopNeighbor() { return CallEngine<"QuarnEngine.Terrain::get_topNeighbor", Terrain*>(this); }
+    Terrain* GetBottomNeighbor() { return CallEngine<"QuarnEngine.Terrain::get_bottomNeighbor", Terrain*>(this); }
+    bool AllowsAutoConnect() { return CallEngine<"QuarnEngine.Terrain::get_allowAutoConnect", bool>(this); }
+    void SetAllowAutoConnect(bool value) { CallEngine<"QuarnEngine.Terrain::set_allowAutoConnect">(this, value); }
+    int32_t GetGroupingID() { return CallEngine<"QuarnEngine.Terrain::get_groupingID", int32_t>(this); }
+    void SetGroupingID(int32_t value) { CallEngine<"QuarnEngine.Terrain::set_groupingID">(this, value); }
+
+    // --- How it is drawn. The quality level may give other distances than were set. ---
+
+    float GetTreeDistance() { return CallEngine<"QuarnEngine.Terrain::get_treeDistance", float>(this); }
+    void SetTreeDistance(float value) { CallEngine<"QuarnEngine.Terrain::set_treeDistance">(this, value); }
+    float GetTreeBillboardDistance()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_treeBillboardDistance", float>(this);
+    }
+    void SetTreeBillboardDistance(float value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_treeBillboardDistance">(this, value);
+    }
+    float GetTreeCrossFadeLength() { return CallEngine<"QuarnEngine.Terrain::get_treeCrossFadeLength", float>(this); }
+    void SetTreeCrossFadeLength(float value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_treeCrossFadeLength">(this, value);
+    }
+    int32_t GetTreeMaximumFullLODCount()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_treeMaximumFullLODCount", int32_t>(this);
+    }
+    void SetTreeMaximumFullLODCount(int32_t value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_treeMaximumFullLODCount">(this, value);
+    }
+    float GetDetailObjectDistance() { return CallEngine<"QuarnEngine.Terrain::get_detailObjectDistance", float>(this); }
+    void SetDetailObjectDistance(float value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_detailObjectDistance">(this, value);
+    }
+    float GetDetailObjectDensity() { return CallEngine<"QuarnEngine.Terrain::get_detailObjectDensity", float>(this); }
+    void SetDetailObjectDensity(float value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_detailObjectDensity">(this, value);
+    }
+    float GetHeightmapPixelError() { return CallEngine<"QuarnEngine.Terrain::get_heightmapPixelError", float>(this); }
+    void SetHeightmapPixelError(float value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_heightmapPixelError">(this, value);
+    }
+    int32_t GetHeightmapMaximumLOD()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_heightmapMaximumLOD", int32_t>(this);
+    }
+    void SetHeightmapMaximumLOD(int32_t value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_heightmapMaximumLOD">(this, value);
+    }
+    float GetBasemapDistance() { return CallEngine<"QuarnEngine.Terrain::get_basemapDistance", float>(this); }
+    void SetBasemapDistance(float value) { CallEngine<"QuarnEngine.Terrain::set_basemapDistance">(this, value); }
+    float GetTreeLODBiasMultiplier()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_treeLODBiasMultiplier", float>(this);
+    }
+    void SetTreeLODBiasMultiplier(float value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_treeLODBiasMultiplier">(this, value);
+    }
+    bool GetIgnoreQualitySettings() { return CallEngine<"QuarnEngine.Terrain::get_ignoreQualitySettings", bool>(this); }
+    void SetIgnoreQualitySettings(bool value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_ignoreQualitySettings">(this, value);
+    }
+    bool GetDrawHeightmap() { return CallEngine<"QuarnEngine.Terrain::get_drawHeightmap", bool>(this); }
+    void SetDrawHeightmap(bool value) { CallEngine<"QuarnEngine.Terrain::set_drawHeightmap">(this, value); }
+    bool GetDrawTreesAndFoliage() { return CallEngine<"QuarnEngine.Terrain::get_drawTreesAndFoliage", bool>(this); }
+    void SetDrawTreesAndFoliage(bool value) { CallEngine<"QuarnEngine.Terrain::set_drawTreesAndFoliage">(this, value); }
+    bool GetDrawInstanced() { return CallEngine<"QuarnEngine.Terrain::get_drawInstanced", bool>(this); }
+    void SetDrawInstanced(bool value) { CallEngine<"QuarnEngine.Terrain::set_drawInstanced">(this, value); }
+    bool GetCollectDetailPatches() { return CallEngine<"QuarnEngine.Terrain::get_collectDetailPatches", bool>(this); }
+    void SetCollectDetailPatches(bool value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_collectDetailPatches">(this, value);
+    }
+    bool GetPreserveTreePrototypeLayers()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_preserveTreePrototypeLayers", bool>(this);
+    }
+    void SetPreserveTreePrototypeLayers(bool value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_preserveTreePrototypeLayers">(this, value);
+    }
+    bool GetEnableHeightmapRayTracing()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_enableHeightmapRayTracing", bool>(this);
+    }
+    void SetEnableHeightmapRayTracing(bool value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_enableHeightmapRayTracing">(this, value);
+    }
+    int32_t GetTreeMotionVectorModeOverride()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_treeMotionVectorModeOverride", int32_t>(this);
+    }
+    void SetTreeMotionVectorModeOverride(int32_t value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_treeMotionVectorModeOverride">(this, value);
+    }
+    int32_t GetEditorRenderFlags() { return CallEngine<"QuarnEngine.Terrain::get_editorRenderFlags", int32_t>(this); }
+    void SetEditorRenderFlags(int32_t value) { CallEngine<"QuarnEngine.Terrain::set_editorRenderFlags">(this, value); }
+    uint32_t GetRenderingLayerMask()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_renderingLayerMask", uint32_t>(this);
+    }
+    void SetRenderingLayerMask(uint32_t value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_renderingLayerMask">(this, value);
+    }
+    ShadowCastingMode GetShadowCastingMode()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_shadowCastingMode", ShadowCastingMode>(this);
+    }
+    void SetShadowCastingMode(ShadowCastingMode value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_shadowCastingMode">(this, value);
+    }
+    int32_t GetReflectionProbeUsage()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_reflectionProbeUsage", int32_t>(this);
+    }
+    void SetReflectionProbeUsage(int32_t value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_reflectionProbeUsage">(this, value);
+    }
+    Vector3 GetPatchBoundsMultiplier()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_patchBoundsMultiplier_Injected", Vector3>(this);
+    }
+    void SetPatchBoundsMultiplier(const Vector3& value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_patchBoundsMultiplier_Injected">(this, value);
+    }
+
+    // --- Materials and light ---
+
+    Material* GetMaterialTemplate() { return CallEngine<"QuarnEngine.Terrain::get_materialTemplate", Material*>(this); }
+    void SetMaterialTemplate(Material* value) { CallEngine<"QuarnEngine.Terrain::set_materialTemplate">(this, value); }
+    Texture* GetNormalmapTexture() { return CallEngine<"QuarnEngine.Terrain::get_normalmapTexture", Texture*>(this); }
+    void SetSplatMaterialPropertyBlock(MaterialPropertyBlock* properties)
+    {
+        CallEngine<"QuarnEngine.Terrain::SetSplatMaterialPropertyBlock">(this, properties);
+    }
+    void GetSplatMaterialPropertyBlock(MaterialPropertyBlock* properties)
+    {
+        CallEngine<"QuarnEngine.Terrain::Internal_GetSplatMaterialPropertyBlock">(this, properties);
+    }
+    void GetClosestReflectionProbes(System::List<ReflectionProbeBlendInfo>* result)
+    {
+        CallEngine<"QuarnEngine.Terrain::GetClosestReflectionProbes">(this, result);
+    }
+    int32_t GetLightmapIndex() { return CallEngine<"QuarnEngine.Terrain::get_lightmapIndex", int32_t>(this); }
+    void SetLightmapIndex(int32_t value) { CallEngine<"QuarnEngine.Terrain::set_lightmapIndex">(this, value); }
+    int32_t GetRealtimeLightmapIndex()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_realtimeLightmapIndex", int32_t>(this);
+    }
+    void SetRealtimeLightmapIndex(int32_t value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_realtimeLightmapIndex">(this, value);
+    }
+    Vector4 GetLightmapScaleOffset()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_lightmapScaleOffset_Injected", Vector4>(this);
+    }
+    void SetLightmapScaleOffset(const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_lightmapScaleOffset_Injected">(this, value);
+    }
+    Vector4 GetRealtimeLightmapScaleOffset()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_realtimeLightmapScaleOffset_Injected", Vector4>(this);
+    }
+    void SetRealtimeLightmapScaleOffset(const Vector4& value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_realtimeLightmapScaleOffset_Injected">(this, value);
+    }
+
+    // --- What cameras keep for it while they don't see it ---
+
+    bool GetKeepUnusedRenderingResources()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_keepUnusedRenderingResources", bool>(this);
+    }
+    void SetKeepUnusedRenderingResources(bool value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_keepUnusedRenderingResources">(this, value);
+    }
+    bool GetFreeUnusedRenderingResources()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_freeUnusedRenderingResources", bool>(this);
+    }
+    void SetFreeUnusedRenderingResources(bool value)
+    {
+        CallEngine<"QuarnEngine.Terrain::set_freeUnusedRenderingResources">(this, value);
+    }
+    bool GetKeepUnusedCameraRenderingResources(int32_t camera)
+    {
+        return CallEngine<"QuarnEngine.Terrain::GetKeepUnusedCameraRenderingResources", bool>(this, camera);
+    }
+    void SetKeepUnusedCameraRenderingResources(int32_t camera, bool keeps)
+    {
+        CallEngine<"QuarnEngine.Terrain::SetKeepUnusedCameraRenderingResources">(this, camera, keeps);
+    }
+
+    // --- All terrains ---
+
+    static Terrain* GetActiveTerrain() { return CallEngine<"QuarnEngine.Terrain::get_activeTerrain", Terrain*>(); }
+    static Array<Terrain*>* GetActiveTerrains()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_activeTerrains", Array<Terrain*>*>();
+    }
+    static void GetActiveTerrains(System::List<Terrain*>* terrains)
+    {
+        CallEngine<"QuarnEngine.Terrain::Internal_FillActiveTerrainList">(terrains);
+    }
+    static void SetConnectivityDirty() { CallEngine<"QuarnEngine.Terrain::SetConnectivityDirty">(); }
+    static GameObject* CreateTerrainGameObject(TerrainData* data)
+    {
+        return CallEngine<"QuarnEngine.Terrain::CreateTerrainGameObject", GameObject*>(data);
+    }
+    static int32_t GetHeightmapFormat() { return CallEngine<"QuarnEngine.Terrain::get_heightmapFormat", int32_t>(); }
+    static int32_t GetNormalmapFormat() { return CallEngine<"QuarnEngine.Terrain::get_normalmapFormat", int32_t>(); }
+    static int32_t GetHolesFormat() { return CallEngine<"QuarnEngine.Terrain::get_holesFormat", int32_t>(); }
+    static int32_t GetCompressedHolesFormat()
+    {
+        return CallEngine<"QuarnEngine.Terrain::get_compressedHolesFormat", int32_t>();
+    }
+    /// After a part of the ground has got other colours, from 0 to 1 across the terrain.
+    static void UpdateGIMaterials(int32_t terrain, const Vector4& part)
+    {
+        CallEngine<"QuarnEngine.TerrainExtensions::UpdateGIMaterialsForTerrain_Injected">(terrain, part);
+    }
 };
 
 /// Makes a terrain solid, and its trees.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Shaders/FastPropertyName.h"
+#include "Runtime/GfxDevice/FastPropertyName.h"
 
 class Shader;
 

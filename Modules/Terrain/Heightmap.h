@@ -1,7 +1,7 @@
 #pragma once
 
+#include "Modules/Terrain/OwnedObject.h"
 #include "Modules/Terrain/PatchTree.h"
-#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/StrideIterator.h"
@@ -251,9 +251,9 @@ private:
     dynamic_array<float> m_ErrorOverride{kMemTerrain}; // or empty, as the next one
     dynamic_array<float> m_MinMaxOverride{kMemTerrain};
 
-    PPtr<RenderTexture> m_HeightmapTexture;
-    PPtr<RenderTexture> m_HolesTexture;
-    PPtr<Texture2D> m_CompressedHolesTexture;
+    OwnedObject<RenderTexture> m_HeightmapTexture;
+    OwnedObject<RenderTexture> m_HolesTexture;
+    OwnedObject<Texture2D> m_CompressedHolesTexture;
     bool m_AreHeightsAwaitingReadback = false; // the texture has newer ones
     bool m_AreHolesAwaitingReadback = false;
     bool m_IsHolesTextureCompressed = false;

@@ -3,7 +3,7 @@
 #include "Modules/Terrain/TerrainRenderer.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
-/// Draws one patch of a terrain with one material, in this frame. For AddIntermediateRenderer.
+/// Draws one patch of a terrain with one material, for one cull.
 class QuadTreeNodeRenderer final : public IntermediateRenderer
 {
 public:

@@ -1,13 +1,12 @@
 #pragma once
 
-#include "Runtime/BaseClasses/PPtr.h"
-#include "Runtime/Core/DynamicArray.h"
-#include "Runtime/Math/Vector2f.h"
+#include "Modules/Terrain/SplatMaterials.h"
+#include "Runtime/Math/RectInt.h"
 #include "Runtime/Math/Vector4f.h"
 
+#include <map>
+
 class TerrainData;
-class TerrainLayer;
-class Texture2D;
 
 /// What terrains had instead of layers. Scripts may still ask for them.
 struct SplatPrototype
@@ -24,10 +23,26 @@ struct SplatPrototype
     float smoothness = 0;
 };
 
-/// How the ground of a terrain is painted: the layers, and textures that say how much of each there is. Layer 4 * t + c
-/// has channel c of texture t.
+/// What terrains with the same layers or materials need to work out only once, while one camera is culled.
+struct SplatUpdateCache
+{
+    struct MaterialState
+    {
+        TerrainShaderSet shaders;
+        uint32_t hash;
+    };
+
+    std::map<const TerrainLayer*, uint32_t> layerHashes;
+    std::map<const Material*, MaterialState> materials;
+};
+
+/// How the ground of a terrain is painted: the layers, and textures that say how much of each there is, the alphamaps.
+/// Layer 4 * t + c has channel c of texture t. There are always as many textures as the layers need.
 ///
-/// Provisional: nobody paints it yet.
+///     database.SetTerrainLayers({{grass, rock}});
+///     database.SetAlphamaps({0, 0, 512, 512}, weights);
+///
+/// For each material with which terrains are drawn it keeps the SplatMaterials. Main thread only.
 class SplatDatabase
 {
 public:
@@ -38,14 +53,74 @@ public:
     void Transfer(TransferFunction& transfer);
 
     void AwakeFromLoad();
-    void MainThreadCleanup() {}
+    void MainThreadCleanup() { m_SplatMaterials.clear_dealloc(); }
+
+    // --- Layers ---
 
     const dynamic_array<PPtr<TerrainLayer>>& GetTerrainLayers() const { return m_TerrainLayers; }
+    void SetTerrainLayers(std::span<const PPtr<TerrainLayer>> layers);
+    /// Layers have taken their place: the terrain stays as it is.
+    void SetSplatPrototypes(std::span<const SplatPrototype>) { OnLayersChanged(); }
+
+    // --- Alphamaps. Scripts hear of changes, and may do anything then. ---
+
     const dynamic_array<PPtr<Texture2D>>& GetAlphaTextures() const { return m_AlphaTextures; }
+    /// One that is not there is as if all the ground had the first layer.
+    Texture2D* GetAlphamapTexture(uint32_t index) const;
     int32_t GetAlphamapResolution() const { return m_AlphamapResolution; }
+    /// Everything gets the first layer.
+    void SetAlphamapResolution(int32_t resolution);
     int32_t GetBaseMapResolution() const { return m_BaseMapResolution; }
+    void SetBaseMapResolution(int32_t resolution);
+
+    /// A number for each layer and texel, row after row.
+    void GetAlphamaps(const RectInt& texels, float* weights) const;
+    void SetAlphamaps(const RectInt& texels, const float* weights);
+
+    // Scripts may paint on the textures themselves. What they have painted is in memory after SyncAlphamaps.
+    static constexpr int32_t kAllTextures = -1;
+    void MarkAlphamapDirtyRegion(int32_t texture, const RectInt& texels);
+    void ClearAlphamapDirtyRegion(int32_t texture);
+    void SyncAlphamaps();
+    /// Until then base maps are old.
+    bool IsAwaitingSync() const { return m_DirtyTextures != 0; }
+
+    // --- Materials of terrains: null counts as one ---
+
+    void AddSplatMaterial(const Material* material);
+    void ReleaseSplatMaterial(int32_t materialID);
+    /// Null unless somebody has added it.
+    const SplatMaterials* FindSplatMaterial(int32_t materialID) const;
+    void MarkAllSplatMaterialsDirty();
+    /// Before they are drawn with: takes notice of all changes.
+    void UpdateSplatMaterials(SplatUpdateCache& cache);
 
 private:
+    struct SplatMaterialEntry
+    {
+        PPtr<Material> material;
+        uint32_t materialHash;
+        uint32_t userCount;
+        bool isDirty;
+        std::unique_ptr<SplatMaterials> materials;
+    };
+
+    /// What SplatMaterials read.
+    struct Sources
+    {
+        dynamic_array<TerrainLayer*> layers{kMemTempAlloc};
+        dynamic_array<Texture2D*> alphamaps{kMemTempAlloc};
+        Vector2f terrainSize;
+    };
+    Sources GetSources() const;
+
+    void ValidateAlphamaps();
+    bool SyncAlphamapTextureCount();
+    Texture2D* CreateAlphamapTexture(uint32_t index) const;
+    void OnLayersChanged();
+    void OnAlphamapsPainted(const RectInt& texels);
+    SplatMaterialEntry* FindEntry(int32_t materialID);
+
     TerrainData& m_Owner;
     dynamic_array<PPtr<TerrainLayer>> m_TerrainLayers{kMemTerrain};
     dynamic_array<SplatPrototype> m_Splats{kMemTerrain}; // of old files, until it awakes
@@ -53,4 +128,12 @@ private:
     int32_t m_AlphamapResolution = 512;
     int32_t m_BaseMapResolution = 512;
     bool m_IsClone = false; // the textures are still those of another terrain
+
+    RectInt m_DirtyRegion = {0, 0, 0, 0}; // painted on textures, and not in memory yet
+    uint32_t m_DirtyTextures = 0;         // a bit for each
+
+    dynamic_array<SplatMaterialEntry> m_SplatMaterials{kMemTerrain};
+    uint32_t m_AlphamapsVersion = 0; // one more whenever there are other textures
+    uint32_t m_LastSettingsHash = 0;
+    int32_t m_LastColorSpace = -1;
 };

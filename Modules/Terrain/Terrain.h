@@ -1,12 +1,16 @@
 #pragma once
 
 #include "Modules/Terrain/TerrainData.h"
+#include "Modules/Terrain/TerrainPassMaterials.h"
+#include "Modules/Terrain/TerrainPatchGeometry.h"
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/GameCode/Behaviour.h"
-#include "Runtime/Graphics/Renderers/BaseRenderer.h"
-#include "Runtime/Math/Vector4f.h"
 
-class Material;
+#include <memory>
+#include <set>
+
+class Mesh;
+struct LightmapIndexShift;
 
 /// How a terrain is drawn. The quality level may overrule the distances, the density, the number of trees and the pixel
 /// error: see Terrain::GetTreeDistance and its like.
@@ -49,11 +53,23 @@ struct TerrainSettings
     bool keepUnusedRenderingResources = false;
 };
 
+/// What draws a terrain for one camera. Whoever draws holds references to the parts.
+struct TerrainRendererSet
+{
+    int32_t camera; ///< instance ID
+    int32_t lastUsedFrame;
+    SharedObjectRef<TerrainRenderer> ground;
+};
+
 /// Puts terrain data into a scene. Its corner is where the transform is; rotation and scale don't count.
 ///
 ///     auto* terrain = gameObject.GetComponent<Terrain>();
 ///     terrain->SetTerrainData(data);
 ///     terrain->SampleHeight({100, 0, 20});
+///
+/// While it is active, the TerrainManager has each camera draw it, with renderers of the camera's own: these are made
+/// when a camera first sees the terrain, and go when none has for a while. Changes of the data reach them at the
+/// camera's next look.
 ///
 /// Main thread only.
 class Terrain final : public Behaviour
@@ -68,6 +84,9 @@ public:
     void ResetFromComponents() override { Reset(); }
     void AddToManager() override;
     void RemoveFromManager() override;
+    void MainThreadCleanup() override;
+
+    // --- Settings ---
 
     /// What may be changed without telling anybody.
     TerrainSettings& GetSettings() { return m_Settings; }
@@ -83,6 +102,17 @@ public:
     float GetTreeCrossFadeLength() const;
     int32_t GetTreeMaximumFullLODCount() const;
 
+    void SetDetailObjectDensity(float density);
+    void SetTreeLODBiasMultiplier(float multiplier);
+    /// Of all active terrains: those beside each other must look alike.
+    void SetDrawInstanced(bool drawInstanced);
+
+    // Terrains of a group find their neighbours by themselves: see TerrainManager.
+    bool GetAllowAutoConnect() const { return m_AllowAutoConnect; }
+    void SetAllowAutoConnect(bool allow);
+    int32_t GetGroupingID() const { return m_GroupingID; }
+    void SetGroupingID(int32_t group);
+
     // --- The data ---
 
     TerrainData* GetTerrainData() const { return m_TerrainData; }
@@ -94,6 +124,12 @@ public:
     void OnTerrainChanged(uint32_t flags);
     void OnTreeInstanceChanged(int32_t index);
 
+    // Changes of the data. Without any they do nothing.
+    void AddTreeInstance(const TreeInstance& tree);
+    void RemoveTrees(const Vector2f& center, float radius, int32_t prototypeIndex); ///< see TreeDatabase
+    Vector3f GetPatchBoundsMultiplier() const;
+    void SetPatchBoundsMultiplier(const Vector3f& multiplier);
+
     // --- Where it is ---
 
     Vector3f GetPosition() const;
@@ -102,13 +138,73 @@ public:
     /// Over the terrain's own. 0, with an error in the log, without data.
     float SampleHeight(const Vector3f& worldPosition) const;
 
+    // --- Those beside it. Their ground meets its own without a gap. ---
+
+    struct Neighbors
+    {
+        PPtr<Terrain> left, top, right, bottom; ///< top: along z
+
+        bool operator==(const Neighbors&) const = default;
+    };
+    const Neighbors& GetNeighbors() const { return m_Neighbors; }
+    void SetNeighbors(const Neighbors& neighbors);
+    /// For drawing, without those that have no data, or other heights than so many.
+    TerrainNeighborhood GetNeighborhood(bool forDrawing) const;
+
+    // --- Materials ---
+
+    PPtr<Material> GetMaterialTemplate() const { return m_MaterialTemplate; }
+    void SetMaterialTemplate(PPtr<Material> material);
+    /// Null while the terrain is not active.
+    TerrainPassMaterials* GetPassMaterials() const { return m_PassMaterials.get(); }
+    void RefreshPassMaterials(const TerrainNeighborhood& neighborhood);
+    /// More properties for the ground, beside the material's. Null for none.
+    void SetSplatMaterialPropertyBlock(const ShaderPropertySheet* properties);
+    const ShaderPropertySheet* GetSplatMaterialPropertyBlock() const { return m_SplatProperties.Get(); }
+
+    // --- Lightmaps ---
+
+    int32_t GetLightmapIndex(LightmapKind kind) const; ///< -1: none
+    void SetLightmapIndex(LightmapKind kind, int32_t index);
+    void ShiftLightmapIndices(const LightmapIndexShift& baked, const LightmapIndexShift& realtime);
+    const Vector4f& GetLightmapScaleOffset(LightmapKind kind) const { return m_LightmapTilingOffset[kind]; }
+    void SetLightmapScaleOffset(LightmapKind kind, const Vector4f& scaleOffset);
+    /// Where the terrain is among the inputs of its global illumination.
+    const Vector4f& GetChunkLightmapScaleOffset() const { return m_ChunkDynamicUVST; }
+    const Hash128& GetExplicitProbeSetHash() const { return m_ExplicitProbeSetHash; }
+
+    // --- Renderers, a set for each camera ---
+
+    /// Brings all sets up to date, before any camera's look.
+    void PrepareRendererSets();
+    /// Null without data. Holds until the next call.
+    TerrainRendererSet* GetOrCreateRendererSet(int32_t cameraID);
+    void Flush(); ///< they are made anew
+
+    // Else what a camera has not used for a while goes.
+    bool GetKeepsRenderersFor(int32_t cameraID) const { return m_KeptCameras.count(cameraID) != 0; }
+    void SetKeepsRenderersFor(int32_t cameraID, bool keeps);
+
+    /// A square from (0, 0, 0) to (1, 0, 1), for those who want the terrain flat.
+    Mesh* GetQuadMesh();
+
 private:
     ~Terrain() override = default;
 
     template <class T>
     T GetEffective(uint32_t overrideBit, T qualityValue, T own) const;
     void DetachFromTerrainData();
+    void UpdateMaterialTemplate();
+    void MarkNeighborhoodDirty();
+    void ReleaseUnusedRendererSets();
+    void ApplyPendingChanges();
+    SharedObjectRef<TerrainRenderer> CreateGroundRenderer();
+    void ReloadGround();
+    void RefreshGround();
+    void ApplyLightmaps(TerrainRendererSet& set) const;
+    void ApplyLightmaps();
 
+    // Stored
     PPtr<TerrainData> m_TerrainData;
     TerrainSettings m_Settings;
     PPtr<Material> m_MaterialTemplate;
@@ -119,4 +215,15 @@ private:
     Vector4f m_ChunkDynamicUVST;
     int32_t m_GroupingID = 0;
     bool m_AllowAutoConnect = false;
+
+    Neighbors m_Neighbors;
+    std::unique_ptr<TerrainPassMaterials> m_PassMaterials;
+    int32_t m_SplatMaterialID = 0; // with which the data knows the terrain
+    SharedObjectRef<ShaderPropertySheet> m_SplatProperties;
+    dynamic_array<TerrainRendererSet> m_RendererSets{kMemTerrain};
+    std::set<int32_t> m_KeptCameras;
+    uint32_t m_PendingChanges = 0; // TerrainChangedFlags
+    Vector3f m_RenderedPosition = Vector3f::kZero;
+    SharedObjectRef<TerrainPatchGeometry> m_PatchGeometry;
+    OwnedObject<Mesh> m_QuadMesh;
 };

@@ -90,7 +90,7 @@ void TerrainData::AwakeFromLoad(AwakeFromLoadMode mode)
     m_TreeDatabase.RefreshPrototypes();
 
     // Terrains that were there before their data.
-    for (Terrain* terrain : TerrainManager::GetActiveTerrains())
+    for (Terrain* terrain : TerrainManager::Get().GetActiveTerrains())
     {
         if (terrain->GetTerrainDataID() != GetInstanceID())
             continue;
@@ -135,17 +135,21 @@ void TerrainData::SetPatchBoundsMultiplier(const Vector3f& multiplier)
 
 // --- Users ---
 
-void TerrainData::AddUser(Terrain& terrain)
+bool TerrainData::AddUser(Terrain& terrain)
 {
-    if (std::find(m_Users.begin(), m_Users.end(), &terrain) == m_Users.end())
-        m_Users.push_back(&terrain);
+    if (std::find(m_Users.begin(), m_Users.end(), &terrain) != m_Users.end())
+        return false;
+    m_Users.push_back(&terrain);
+    return true;
 }
 
-void TerrainData::RemoveUser(Terrain& terrain)
+bool TerrainData::RemoveUser(Terrain& terrain)
 {
     Terrain** user = std::find(m_Users.begin(), m_Users.end(), &terrain);
-    if (user != m_Users.end())
-        m_Users.erase(user);
+    if (user == m_Users.end())
+        return false;
+    m_Users.erase(user);
+    return true;
 }
 
 /// Of those that use the data now, as long as they still do. Scripts may run in between.

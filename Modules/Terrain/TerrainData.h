@@ -51,8 +51,9 @@ public:
     // --- Who uses the data: active terrains, in the order in which they came ---
 
     const dynamic_array<Terrain*>& GetUsers() const { return m_Users; }
-    void AddUser(Terrain& terrain); ///< harmless for one that is there
-    void RemoveUser(Terrain& terrain);
+    // False: it was one already, or none.
+    bool AddUser(Terrain& terrain);
+    bool RemoveUser(Terrain& terrain);
 
     // Scripts run in all that follows, and may destroy the data.
 

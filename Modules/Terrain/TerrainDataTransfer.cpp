@@ -68,7 +68,8 @@ void SplatDatabase::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_AlphaTextures, "m_AlphaTextures");
     transfer.Transfer(m_AlphamapResolution, "m_AlphamapResolution");
     transfer.Transfer(m_BaseMapResolution, "m_BaseMapResolution");
-    m_IsClone = transfer.HasFlag(kTransferWithoutCallbacks);
+    if constexpr (TransferFunction::kIsReading || TransferFunction::kIsRemapping)
+        m_IsClone = transfer.HasFlag(kTransferWithoutCallbacks);
 }
 
 // --- What grows there ---

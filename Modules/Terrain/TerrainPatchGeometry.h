@@ -18,11 +18,9 @@ public:
     /// 17 by 17, row after row: two floats with the column and the row.
     GfxBuffer* GetVertexBuffer();
     GfxBuffer* GetIndexBuffer(uint32_t edges); ///< PatchEdge bits
-    /// They are made anew when somebody asks.
-    void Release();
 
 private:
-    ~TerrainPatchGeometry() override { Release(); }
+    ~TerrainPatchGeometry() override;
 
     const VertexFormat* m_VertexFormat = nullptr;
     GfxBuffer* m_VertexBuffer = nullptr;

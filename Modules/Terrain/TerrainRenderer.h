@@ -2,11 +2,13 @@
 
 #include "Modules/Terrain/Heightmap.h"
 #include "Modules/Terrain/PatchIndices.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"
 #include "Runtime/Math/Vector4f.h"
 
 class GfxBuffer;
+class IntermediateRenderers;
 class Material;
 class Mesh;
 class PatchBatchLists;
@@ -54,7 +56,7 @@ struct PatchMaterials
 
 struct PatchRenderSettings
 {
-    int32_t camera; ///< instance ID
+    IntermediateRenderers& renderers; ///< gets one for each patch and material
     uint32_t layer;
     ShadowCastingMode shadowCastingMode;
     uint32_t renderingLayerMask;
@@ -91,6 +93,7 @@ public:
 
     uint16_t lightmapIndex[kLightmapKindCount] = {RendererData::kNoLightmap, RendererData::kNoLightmap};
     Vector4f lightmapScaleOffset[kLightmapKindCount] = {{1, 1, 0, 0}, {1, 1, 0, 0}};
+    bool isStaticShadowCaster = false;
     SharedObjectRef<ShaderPropertySheet> properties; ///< may be none
 
     // --- Which patches are drawn ---
@@ -114,7 +117,7 @@ public:
 
     // --- Drawing them ---
 
-    /// Adds a renderer for each patch and material to the camera, or else fills the lists, if they are in use.
+    /// Adds renderers, or else fills the lists, if they are in use.
     void RenderPatches(const PatchRenderSettings& settings, PatchBatchLists& batches);
     /// Before a patch is drawn.
     void PreparePatchBuffers(QuadTreeNode& patch);

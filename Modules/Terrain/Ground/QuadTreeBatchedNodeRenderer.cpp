@@ -13,6 +13,10 @@
 #include <algorithm>
 
 static ProfilerMarker s_Render("QuadTreeBatchNode.Render", kProfilerRender);
+static FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
+static FastPropertyName s_RecipSize("_TerrainHeightmapRecipSize");
+static FastPropertyName s_Scale("_TerrainHeightmapScale");
+static FastPropertyName s_InstanceData("_TerrainPatchInstanceData");
 
 namespace
 {
@@ -36,7 +40,6 @@ Matrix4x4f GetPlace(const TerrainRenderer& terrain)
 /// From which of the chunk's instances on.
 void SetBaseInstance(GfxDevice& device, uint32_t base)
 {
-    static const FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
     ShaderPropertySheet sheet(kMemTempAlloc);
     sheet.SetFloat(s_BaseInstance, float(base) + 0.5F);
     device.SetShaderPropertiesCopied(sheet);
@@ -66,8 +69,6 @@ void DrawChunk(GfxDevice& device, const DrawData& draw, uint32_t channels, uint3
 
 void DrawPatches(const RenderNode& node, const RenderItem& item, const InstancingLayout& layout, uint32_t channels)
 {
-    static const FastPropertyName s_RecipSize("_TerrainHeightmapRecipSize"), s_Scale("_TerrainHeightmapScale"),
-        s_InstanceData("_TerrainPatchInstanceData");
     const ProfilerMarker::AutoSample sample(s_Render);
     GfxDevice& device = *GetGfxDevice();
     const auto& draw = *static_cast<const DrawData*>(node.drawData);
@@ -77,6 +78,7 @@ void DrawPatches(const RenderNode& node, const RenderItem& item, const Instancin
     sheet.SetVector(s_RecipSize, draw.heightmapRecipSize);
     sheet.SetVector(s_Scale, draw.heightmapScale);
     device.SetShaderPropertiesCopied(sheet);
+    device.SetWorldMatrixAndType(node.worldMatrix, node.transformType, &node);
     device.SetOddNegativeScale(false);
     DrawInstancedChunks(
         device, layout, uint32_t(instances.size()),
@@ -109,6 +111,7 @@ QuadTreeBatchedNodeRenderer::QuadTreeBatchedNodeRenderer(TerrainRenderer& terrai
         m_Data.lightmapIndex[kind] = terrain.lightmapIndex[kind];
         m_Data.lightmapScaleOffset[kind] = terrain.lightmapScaleOffset[kind];
     }
+    m_Data.flags.isStaticShadowCaster = terrain.isStaticShadowCaster;
     SetSharedProperties(terrain.properties.Get());
     ReflectionProbeAnchorManager::AddAnchor(m_ProbeAnchor);
 }

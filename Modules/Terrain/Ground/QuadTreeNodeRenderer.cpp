@@ -4,9 +4,9 @@
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/MemoryPool.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 namespace
 {
@@ -56,6 +56,7 @@ QuadTreeNodeRenderer::QuadTreeNodeRenderer(TerrainRenderer& terrain, QuadTreeNod
         m_Data.lightmapIndex[kind] = terrain.lightmapIndex[kind];
         m_Data.lightmapScaleOffset[kind] = terrain.lightmapScaleOffset[kind];
     }
+    m_Data.flags.isStaticShadowCaster = terrain.isStaticShadowCaster;
     SetSharedProperties(terrain.properties.Get());
     ReflectionProbeAnchorManager::AddAnchor(m_ProbeAnchor);
 }

@@ -3,8 +3,8 @@
 #include "Modules/Terrain/PatchTree.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <utility>
@@ -51,9 +51,9 @@ GfxBuffer* TerrainPatchGeometry::GetIndexBuffer(uint32_t edges)
     return buffer;
 }
 
-void TerrainPatchGeometry::Release()
+TerrainPatchGeometry::~TerrainPatchGeometry()
 {
-    RenderBufferManager::ReleaseGraphicsBufferDeferred(std::exchange(m_VertexBuffer, nullptr));
-    for (GfxBuffer*& buffer : m_IndexBuffers)
-        RenderBufferManager::ReleaseGraphicsBufferDeferred(std::exchange(buffer, nullptr));
+    RenderBufferManager::ReleaseGraphicsBufferDeferred(m_VertexBuffer);
+    for (GfxBuffer* buffer : m_IndexBuffers)
+        RenderBufferManager::ReleaseGraphicsBufferDeferred(buffer);
 }

@@ -1,4 +1,6 @@
+#include "Modules/Terrain/CreateTerrainTexture.h"
 #include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/KeepActiveRenderTexture.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
@@ -20,40 +22,6 @@ ProfilerMarker s_ReadbackHeightmap("Terrain.ReadbackHeightmap", kProfilerOther);
 ProfilerMarker s_UpdateHolesTexture("Terrain.UpdateHolesTexture", kProfilerOther);
 ProfilerMarker s_UpdateCompressedHolesTexture("Terrain.UpdateCompressedHolesTexture", kProfilerOther);
 
-constexpr uint32_t kHiddenAndLasting = 125;
-
-/// What is drawn into stays the same.
-class KeepActiveRenderTexture
-{
-public:
-    KeepActiveRenderTexture() = default;
-    KeepActiveRenderTexture(const KeepActiveRenderTexture&) = delete;
-    ~KeepActiveRenderTexture() { Activate(m_Texture); }
-
-    static void Activate(RenderTexture* texture)
-    {
-        if (RenderTexture::GetActive() != texture)
-            RenderTexture::SetActive(texture, 0, -1, 0, 0);
-    }
-
-private:
-    const PPtr<RenderTexture> m_Texture = RenderTexture::GetActive(); // which scripts may destroy meanwhile
-};
-
-RenderTexture* CreateTarget(const char* name, int32_t size, GraphicsFormat format)
-{
-    auto* texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
-    RenderTextureDesc desc;
-    desc.width = desc.height = size;
-    desc.colorFormat = format;
-    desc.depthStencilFormat = kFormatNone;
-    texture->SetRenderTextureDesc(desc);
-    texture->SetName(name);
-    texture->SetAnisoLevel(0);
-    texture->Create();
-    return texture;
-}
-
 /// `write` fills a row of texels.
 template <class WriteRow>
 Texture2D* CreateFilledTexture(const char* name, int32_t size, GraphicsFormat format, WriteRow write)
@@ -67,13 +35,6 @@ Texture2D* CreateFilledTexture(const char* name, int32_t size, GraphicsFormat fo
         for (int32_t row = 0; row < size; ++row)
             write(image.GetRowPtr(row), row);
     return texture;
-}
-
-template <class T>
-void Destroy(PPtr<T>& texture)
-{
-    DeleteObjectInternal(Object::FindLoaded(texture.GetInstanceID()));
-    texture = {};
 }
 
 bool IsUsable(const RenderTexture* texture, int32_t size)
@@ -166,8 +127,9 @@ RenderTexture* Heightmap::GetHeightmapTexture()
     if (m_Resolution == 0)
         return nullptr;
     const GraphicsFormat format = GetHeightmapFormat();
-    texture = CreateTarget("TerrainHeightMap", m_Resolution, format);
-    m_HeightmapTexture = texture;
+    texture = CreateTerrainTexture("TerrainHeightMap", m_Resolution, format);
+    texture->SetAnisoLevel(0);
+    m_HeightmapTexture = OwnedObject(texture);
     if (Material* copy = GetBlitMaterial(kBlitMaterialCopy))
         Upload(*CreateFilledTexture("TerrainHeightMap", m_Resolution, format,
                                     [&](uint8_t* texels, int32_t row) {
@@ -254,14 +216,15 @@ RenderTexture* Heightmap::GetHolesTexture()
     if (IsUsable(texture, size))
         return texture;
     ProfilerMarker::AutoSample sample(s_UpdateHolesTexture);
-    Destroy(m_HolesTexture);
+    m_HolesTexture.Reset();
     Material* copy = nullptr;
     if (size < 1 || (!m_Holes.empty() && !(copy = GetBlitMaterial(kBlitMaterialCopy))))
         return nullptr;
     const GraphicsFormat format = GetHolesFormat();
-    texture = CreateTarget("TerrainHolesMap", size, format);
+    texture = CreateTerrainTexture("TerrainHolesMap", size, format);
+    texture->SetAnisoLevel(0);
     texture->SetFilterMode(kTexFilterPoint);
-    m_HolesTexture = texture;
+    m_HolesTexture = OwnedObject(texture);
     if (copy)
     {
         Upload(*CreateHolesImage(size, format), *texture, *copy);
@@ -272,7 +235,7 @@ RenderTexture* Heightmap::GetHolesTexture()
         KeepActiveRenderTexture::Activate(texture);
         GetGfxDevice()->Clear(kGfxClearColor, {1, 1, 1, 1}, 1, 0);
     }
-    Destroy(m_CompressedHolesTexture);
+    m_CompressedHolesTexture.Reset();
     m_IsHolesTextureCompressed = false;
     return texture;
 }
@@ -286,15 +249,15 @@ Texture2D* Heightmap::GetCompressedHolesTexture()
     if (size < 1 || (texture && texture->GetDataWidth() == size && texture->GetDataHeight() == size))
         return texture;
     ProfilerMarker::AutoSample sample(s_UpdateCompressedHolesTexture);
-    Destroy(m_CompressedHolesTexture);
+    m_CompressedHolesTexture.Reset();
     if (m_AreHolesAwaitingReadback) // the other texture goes, and with it what was painted there
         ReadPendingHoles(GetPatchesWithStaleHoles().area);
     texture = CreateHolesImage(size, GetHolesFormat());
     texture->SetFilterMode(kTexFilterPoint);
     texture->Apply(false);
     texture->Compress(true);
-    m_CompressedHolesTexture = texture;
-    Destroy(m_HolesTexture);
+    m_CompressedHolesTexture = OwnedObject(texture);
+    m_HolesTexture.Reset();
     m_IsHolesTextureCompressed = true;
     return texture;
 }
@@ -309,7 +272,7 @@ void Heightmap::SetHolesTextureCompression(bool enable)
         return;
     }
     m_IsHolesTextureCompressed = false;
-    Destroy(m_CompressedHolesTexture);
+    m_CompressedHolesTexture.Reset();
 }
 
 void Heightmap::RequestCompressedHoles(bool report)
@@ -319,7 +282,7 @@ void Heightmap::RequestCompressedHoles(bool report)
         if (m_AreHolesAwaitingReadback) // the texture goes, and with it what was painted there
             ReadPendingHoles(GetPatchesWithStaleHoles().area);
         m_IsHolesTextureCompressed = true;
-        Destroy(m_HolesTexture);
+        m_HolesTexture.Reset();
     }
     else if (report)
     {
@@ -357,14 +320,14 @@ void Heightmap::ReadbackHolesRegion(const RectInt& cells)
 
 void Heightmap::DestroyHeightmapTexture()
 {
-    Destroy(m_HeightmapTexture);
+    m_HeightmapTexture.Reset();
     m_AreHeightsAwaitingReadback = false;
 }
 
 void Heightmap::DestroyHolesTextures()
 {
-    Destroy(m_HolesTexture);
-    Destroy(m_CompressedHolesTexture);
+    m_HolesTexture.Reset();
+    m_CompressedHolesTexture.Reset();
     m_AreHolesAwaitingReadback = false;
 }
 

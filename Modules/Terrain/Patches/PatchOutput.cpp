@@ -86,7 +86,7 @@ void TerrainRenderer::EmitPatch(QuadTreeNode& patch, const PatchRenderSettings& 
     const auto add = [&](const PPtr<Material>& material)
     {
         params.material = material.GetInstanceID();
-        AddIntermediateRenderer(new QuadTreeNodeRenderer(*this, patch, params), settings.camera);
+        settings.renderers.Add(new QuadTreeNodeRenderer(*this, patch, params));
         params.shadowCastingMode = kShadowCastingOff; // the others only add to the first
     };
     if (isFarAway)

@@ -3,10 +3,10 @@
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
-#include "Runtime/Graphics/VertexFormat.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <cmath>
 #include <utility>

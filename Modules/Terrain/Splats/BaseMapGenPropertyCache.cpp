@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/LazyStaticObject.h"
-#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderTags.h"
@@ -60,9 +60,9 @@ uint32_t BaseMapGenPropertyCache::EnsureLayerCount(const Shader* shader)
         const auto wanted = uint32_t(std::clamp<long>(strtol(text.c_str(), nullptr, 10), 0, kMost));
         count = std::max((wanted + 3) / 4 * 4, kLeast);
         if (count != wanted)
-            LogWarningObject(shader->GetInstanceID(),
-                             "BaseMapGen shader '%s': Invalid SplatCount value '%s'. Use '%d' instead.",
-                             shader->GetName(), text.c_str(), int32_t(count));
+            LogStringOnce(core::Format("BaseMapGen shader '%s': Invalid SplatCount value '%s'. Use '%d' instead.",
+                                       shader->GetName(), text.c_str(), int32_t(count)),
+                          kWarning, shader->GetInstanceID());
     }
     while (layers.size() < count)
         layers.emplace_back(uint32_t(layers.size()));

@@ -1,9 +1,9 @@
 #include "Modules/Terrain/TerrainLayer.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
-#include "Runtime/Shaders/ShaderPropertySheet.h"
 
 #include <xxhash.h>
 

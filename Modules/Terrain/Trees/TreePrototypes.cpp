@@ -146,10 +146,13 @@ static void DestroyMaterial(PPtr<Material>& material)
     material = {};
 }
 
+static FastPropertyName s_Color("_Color");
+static FastPropertyName s_Cutoff("_Cutoff");
+static FastPropertyName s_HalfOverCutoff("_HalfOverCutoff");
+static FastPropertyName s_BendTree("_TerrainEngineBendTree");
+
 static PreparedTreePrototype::MaterialSlot CopyTreeMaterial(const Material& material)
 {
-    static const FastPropertyName s_Color("_Color"), s_Cutoff("_Cutoff"), s_HalfOverCutoff("_HalfOverCutoff"),
-        s_BendTree("_TerrainEngineBendTree");
     PreparedTreePrototype::MaterialSlot slot;
     if (material.HasProperty(s_Color))
         slot.color = material.GetColor(s_Color);

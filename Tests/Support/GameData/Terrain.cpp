@@ -8,7 +8,7 @@ namespace GameData
 
 namespace
 {
-constexpr uint32_t kHidden = 1, kNotInJSON = 0x80000;
+constexpr uint32_t kHidden = 1, kNotInJSON = 0x80000, kSetting = 0x800000;
 
 Field Details()
 {
@@ -58,6 +58,60 @@ Field Heightmap()
 }
 } // namespace
 
+StoredObject Terrain()
+{
+    const auto tiling = [](const char* name) { return Vector4(name, {1, 1, 0, 0}, kSetting | kHidden); };
+    return {.classID = 218,
+            .className = "Terrain",
+            .fields = {Reference("m_TerrainData", "TerrainData", {}),
+                       Float("m_TreeDistance", 5000),
+                       Float("m_TreeBillboardDistance", 50),
+                       Float("m_TreeCrossFadeLength", 5),
+                       Int("m_TreeMaximumFullLODCount", 50),
+                       Float("m_DetailObjectDistance", 80),
+                       Float("m_DetailObjectDensity", 1),
+                       Float("m_HeightmapPixelError", 5),
+                       Float("m_SplatMapDistance", 1000),
+                       Int("m_HeightmapMaximumLOD", 0),
+                       Int("m_ShadowCastingMode", 2),
+                       Bool("m_DrawHeightmap", true),
+                       Bool("m_DrawInstanced", false),
+                       Bool("m_DrawTreesAndFoliage", true),
+                       Bool("m_StaticShadowCaster", false, kSetting).Align(),
+                       Bool("m_IgnoreQualitySettings", false).Align(),
+                       Int("m_ReflectionProbeUsage", 1),
+                       Reference("m_MaterialTemplate", "Material", {}),
+                       UInt16("m_LightmapIndex", 65535, kSetting | kHidden),
+                       UInt16("m_LightmapIndexDynamic", 65535, kSetting | kHidden),
+                       tiling("m_LightmapTilingOffset"),
+                       tiling("m_LightmapTilingOffsetDynamic"),
+                       Hash("m_ExplicitProbeSetHash", {}, kSetting | kHidden),
+                       Bool("m_BakeLightProbesForTrees", true),
+                       Bool("m_PreserveTreePrototypeLayers", false).Align(),
+                       tiling("m_DynamicUVST"),
+                       tiling("m_ChunkDynamicUVST").Align(),
+                       Int("m_GroupingID", 0),
+                       UInt("m_RenderingLayerMask", 1),
+                       Bool("m_AllowAutoConnect", false),
+                       Bool("m_EnableHeightmapRayTracing", true, kSetting),
+                       Bool("m_EnableTreesAndDetailsRayTracing", false, kSetting).Align(),
+                       Int("m_TreeMotionVectorModeOverride", 3)},
+            .version = 6};
+}
+
+StoredObject TerrainLayer()
+{
+    return {.classID = 1953259897,
+            .className = "TerrainLayer",
+            .fields = {String("m_Name", "", 0x80001), Reference("m_DiffuseTexture", "Texture2D", {}),
+                       Reference("m_NormalMapTexture", "Texture2D", {}), Reference("m_MaskMapTexture", "Texture2D", {}),
+                       Vector2("m_TileSize", {2, 2}), Vector2("m_TileOffset", {0, 0}),
+                       Color("m_Specular", {0, 0, 0, 0}), Float("m_Metallic", 0), Float("m_Smoothness", 0),
+                       Float("m_NormalScale", 1), Vector4("m_DiffuseRemapMin", {0, 0, 0, 0}),
+                       Vector4("m_DiffuseRemapMax", {1, 1, 1, 1}), Vector4("m_MaskMapRemapMin", {0, 0, 0, 0}),
+                       Vector4("m_MaskMapRemapMax", {1, 1, 1, 1})}};
+}
+
 StoredObject TerrainData()
 {
     return {.classID = 156,
@@ -70,6 +124,18 @@ StoredObject TerrainData()
                               kHidden)
                            .Version(2),
                        Details(), Heightmap(), References("m_PreloadShaders", "Shader", {}, kHidden)}};
+}
+
+ShaderDescription TerrainAddPassShader(ShaderDescription first)
+{
+    first.name = "Hidden/TerrainEngine/Splatmap/Standard-AddPass";
+    first.dependencies.clear();
+    std::erase_if(first.passes, [](const ShaderPass& pass) { return pass.name == "Shadow"; });
+    for (ShaderPass& pass : first.passes)
+        for (const auto& [state, value] :
+             {std::pair("srcBlend", 1), {"destBlend", 1}, {"destBlendAlpha", 1}, {"zWrite", 0}})
+            pass.state[state] = {float(value)};
+    return first;
 }
 
 } // namespace GameData

@@ -1,11 +1,20 @@
 #pragma once
 
-#include "Tests/Support/GameData/SerializedFile.h"
+#include "Tests/Support/GameData/Shader.h"
 
 namespace GameData
 {
 
+// Terrains as the engine stores them, with the values of new objects.
+
+/// For AddBehaviour(). "m_TerrainData" has the ground.
+StoredObject Terrain();
 /// The data of a terrain without a grain of sand: an asset.
 StoredObject TerrainData();
+/// What ground looks like, also an asset.
+StoredObject TerrainLayer();
+
+/// Adds further layers to what the ground's first shader has drawn, and is made of that.
+ShaderDescription TerrainAddPassShader(ShaderDescription first);
 
 } // namespace GameData

@@ -1,16 +1,12 @@
 #include "Modules/Terrain/Terrain.h"
-
 #include "Modules/Terrain/TerrainManager.h"
-#include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
-#include "Runtime/Transform/Transform.h"
 
-REGISTER_NATIVE_CLASS(Terrain, "Terrain")
+#include <algorithm>
 
 // --- How it is stored ---
 
@@ -84,76 +80,6 @@ void Terrain::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(Terrain)
 
-// --- Life ---
-
-Terrain::Terrain(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true)
-{
-    Terrain::Reset();
-}
-
-void Terrain::Reset()
-{
-    constexpr Vector4f kWhole(1, 1, 0, 0);
-    m_Settings = {};
-    m_Settings.renderingLayerMask = RendererData().renderingLayerMask; // as renderers have it
-    for (int32_t kind = 0; kind < kLightmapKindCount; ++kind)
-    {
-        m_LightmapIndex[kind] = RendererData::kNoLightmap;
-        m_LightmapTilingOffset[kind] = kWhole;
-    }
-    m_DynamicUVST = m_ChunkDynamicUVST = kWhole;
-    m_GroupingID = 0;
-    m_AllowAutoConnect = false;
-}
-
-void Terrain::AddToManager()
-{
-    TerrainManager::AddTerrain(*this);
-    if (TerrainData* data = m_TerrainData)
-        AttachToTerrainData(*data);
-}
-
-void Terrain::RemoveFromManager()
-{
-    TerrainManager::RemoveTerrain(*this);
-    DetachFromTerrainData();
-}
-
-// --- The data ---
-
-void Terrain::SetTerrainData(PPtr<TerrainData> data)
-{
-    if (m_TerrainData == data)
-        return;
-    if (IsAddedToManager())
-        DetachFromTerrainData();
-    m_TerrainData = data;
-    TerrainData* loaded = IsAddedToManager() ? GetTerrainData() : nullptr;
-    if (loaded)
-        AttachToTerrainData(*loaded);
-}
-
-void Terrain::AttachToTerrainData(TerrainData& data)
-{
-    data.AddUser(*this);
-}
-
-void Terrain::DetachFromTerrainData()
-{
-    if (auto* data = static_cast<TerrainData*>(Object::FindLoaded(m_TerrainData.GetInstanceID())))
-        data->RemoveUser(*this);
-}
-
-void Terrain::OnTerrainChanged(uint32_t flags)
-{
-    // Provisional: there are no renderers yet that could be out of date.
-}
-
-void Terrain::OnTreeInstanceChanged(int32_t index)
-{
-    // Provisional: as above.
-}
-
 // --- The quality level ---
 
 template <class T>
@@ -198,33 +124,47 @@ int32_t Terrain::GetTreeMaximumFullLODCount() const
     return GetEffective(0x80, GetQualitySettings().GetCurrent().terrainMaxTrees, m_Settings.treeMaximumFullLODCount);
 }
 
-// --- Where it is ---
+// --- Changes that others must hear of ---
 
-Vector3f Terrain::GetPosition() const
+void Terrain::SetDetailObjectDensity(float density)
 {
-    return GetGameObject().GetTransform()->GetPosition();
+    // Renderers see the difference when a camera looks next.
+    m_Settings.detailObjectDensity = density > 0 ? std::min(density, 1.0F) : 0;
 }
 
-AABB Terrain::GetLocalBounds() const
+void Terrain::SetTreeLODBiasMultiplier(float multiplier)
 {
-    const TerrainData* data = m_TerrainData;
-    return data ? data->GetHeightmap().GetBounds() : AABB::kZero;
-}
-
-AABB Terrain::GetWorldBounds() const
-{
-    const AABB bounds = GetLocalBounds();
-    return {bounds.GetCenter() + GetPosition(), bounds.GetExtent()};
-}
-
-float Terrain::SampleHeight(const Vector3f& worldPosition) const
-{
-    const TerrainData* data = m_TerrainData;
-    if (!data)
+    if (!(multiplier > 0))
     {
-        LogErrorObject(GetInstanceID(), "Terrain has no valid TerrainData!");
-        return 0;
+        LogWarningObject(GetInstanceID(), "treeLODBiasMultiplier must be greater than 0. Clamp to 0.001.");
+        multiplier = 0.001F;
     }
-    const Vector3f place = worldPosition - GetPosition(), size = data->GetHeightmap().GetSize();
-    return data->GetHeightmap().GetInterpolatedHeight(place.x / size.x, place.z / size.z);
+    m_Settings.treeLODBiasMultiplier = multiplier;
+}
+
+void Terrain::SetDrawInstanced(bool drawInstanced)
+{
+    TerrainData* const data = m_TerrainData;
+    if (!data || drawInstanced == m_Settings.drawInstanced)
+        return;
+    m_Settings.drawInstanced = drawInstanced;
+    for (Terrain* terrain : TerrainManager::Get().GetActiveTerrains())
+    {
+        terrain->m_Settings.drawInstanced = drawInstanced;
+        terrain->RefreshPassMaterials(terrain->GetNeighborhood(true));
+    }
+    ReportObjectChanged(data);
+    data->NotifyUsers(kHeightsChangedLodDeferred);
+}
+
+void Terrain::SetAllowAutoConnect(bool allow)
+{
+    if (std::exchange(m_AllowAutoConnect, allow) != allow)
+        TerrainManager::Get().SetConnectivityDirty();
+}
+
+void Terrain::SetGroupingID(int32_t group)
+{
+    if (std::exchange(m_GroupingID, group) != group)
+        TerrainManager::Get().SetConnectivityDirty();
 }

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Graphics/RenderTexture.h"
+
+/// What is drawn into before is drawn into again afterwards.
+class KeepActiveRenderTexture
+{
+public:
+    KeepActiveRenderTexture() = default;
+    KeepActiveRenderTexture(const KeepActiveRenderTexture&) = delete;
+    ~KeepActiveRenderTexture() { Activate(m_Texture); }
+
+    static void Activate(RenderTexture* texture)
+    {
+        if (RenderTexture::GetActive() != texture)
+            RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    }
+
+private:
+    const PPtr<RenderTexture> m_Texture = RenderTexture::GetActive(); // which scripts may destroy meanwhile
+};

@@ -1,0 +1,4 @@
+#pragma once
+
+/// Those of the whole module, for scripts.
+void BindTerrainCalls();

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "Modules/Terrain/PatchBatches.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+
+class CustomCullingOutput;
+class Terrain;
+struct IndexSlice;
+struct Plane;
+struct SceneCullingParameters;
+
+/// What one cull sees of the terrains, until it has been drawn.
+///
+/// Patches that are drawn one by one are renderers, which the cull looks at as at all others. Those that are drawn
+/// together have nodes as well, of which the terrain then makes batches. Main thread only.
+class TerrainCulling
+{
+public:
+    /// Of active terrains. Chooses their patches.
+    TerrainCulling(const SceneCullingParameters& parameters, const dynamic_array<Terrain*>& terrains);
+    TerrainCulling(const TerrainCulling&) = delete;
+    ~TerrainCulling();
+
+    bool IsEmpty() const { return m_Terrains.empty(); }
+
+    /// Patches that are drawn together.
+    SceneNodeList GetPatchNodes() const { return {m_PatchBounds.data(), m_PatchNodes.data(), m_PatchNodes.size()}; }
+    /// All else.
+    SceneNodeList GetRendererNodes() const { return m_Renderers.GetNodes(); }
+
+    /// Null when nothing is visible.
+    CustomCullingOutput* CreateOutput(const IndexSlice& visiblePatches) const;
+    void AddShadowCasters(const IndexSlice& patches, std::span<const Plane> planes, RenderNodeQueue& nodes) const;
+
+private:
+    struct SeenTerrain
+    {
+        Terrain* terrain; // while patches are chosen
+        SharedObjectRef<TerrainRenderer> ground;
+        bool drawsGround;
+        std::unique_ptr<PatchBatchLists> batches;
+    };
+
+    void AddTerrain(Terrain& terrain, const SceneCullingParameters& parameters);
+    void ConnectNeighbors();
+    void RenderGround(SeenTerrain& seen, const SceneCullingParameters& parameters);
+    void ListPatchNodes();
+    /// Calls the function with the renderer and a batch for all that are drawn together.
+    template <class IsWanted, class Found>
+    void ForEachBatch(const IndexSlice& patches, IsWanted isWanted, Found found) const;
+
+    dynamic_array<SeenTerrain> m_Terrains{kMemTempJobAlloc};
+    IntermediateRenderers m_Renderers;
+    dynamic_array<SceneNode> m_PatchNodes{kMemTempJobAlloc};
+    dynamic_array<AABB> m_PatchBounds{kMemTempJobAlloc};
+};

@@ -1,0 +1,120 @@
+#include "Modules/Terrain/Tests/TerrainScene.h"
+
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+struct TerrainRenderingTest : testing::Test, TerrainScene
+{
+    TerrainRenderingTest() : TerrainScene(320, 200) {}
+
+    /// Hills that go on across borders.
+    static TerrainData& MakeHills(float firstX)
+    {
+        TerrainData& data =
+            MakeGround(129, {128, 30, 128},
+                       [firstX](float x, float z)
+                       { return 0.5F + 0.25F * std::sin((x + firstX) * 0.11F) + 0.2F * std::cos(z * 0.13F); });
+        const PPtr<TerrainLayer> grass = MakeLayer({0.4F, 0.6F, 0.2F, 1}, 8);
+        data.GetSplatDatabase().SetTerrainLayers({&grass, 1});
+        return data;
+    }
+    /// Where there is no ground.
+    int CountGaps()
+    {
+        RenderFrame();
+        window.Activate();
+        Texture2D& picture = *Texture2D::Create();
+        picture.InitTextureFromGraphicsFormat(window.width, window.height, kFormatRGBA8_UNorm);
+        picture.ReadPixels(0, 0, 0, window.width, window.height, 0, 0, false, false);
+        std::vector<ColorRGBA32> pixels(size_t(window.width) * size_t(window.height));
+        picture.GetPixels32(0, pixels.data(), pixels.size());
+        DeleteObjectInternal(&picture);
+        return int(std::ranges::count(pixels, ColorRGBA32(255, 0, 255, 255)));
+    }
+};
+
+TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
+{
+    TerrainData& data = MakeHills(0);
+    Terrain& terrain = AddTerrain(data);
+    dynamic_array<PPtr<TerrainLayer>> layers;
+    for (const ColorRGBAf color :
+         {ColorRGBAf(0.3F, 0.7F, 0.2F, 1), ColorRGBAf(0.6F, 0.6F, 0.6F, 1), ColorRGBAf(0.9F, 0.8F, 0.5F, 1),
+          ColorRGBAf(0.2F, 0.3F, 0.8F, 1), ColorRGBAf(0.9F, 0.2F, 0.1F, 1)})
+        layers.push_back(MakeLayer(color, 8));
+    SplatDatabase& splats = data.GetSplatDatabase();
+    splats.SetTerrainLayers({layers.data(), layers.size()});
+    splats.SetAlphamapResolution(32);
+    std::vector<float> weights;
+    for (int z = 0; z < 32; ++z)
+        for (int x = 0; x < 32; ++x)
+            for (int layer = 0; layer < 5; ++layer)
+                weights.push_back(layer == x * 5 / 32 ? 1 : 0);
+    splats.SetAlphamaps({0, 0, 32, 32}, weights.data());
+
+    Look({64, 60, -20}, {0.7F, 0, 0});
+    for (const bool isInstanced : {false, true})
+    {
+        terrain.SetDrawInstanced(isInstanced);
+        terrain.GetSettings().splatMapDistance = 1000;
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Layers"));
+        terrain.GetSettings().splatMapDistance = 0; // all of it is far away
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("BaseMap"));
+    }
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)
+{
+    Terrain& left = AddTerrain(MakeHills(0));
+    Terrain& right = AddTerrain(MakeHills(128), {128, 0, 0});
+    left.SetNeighbors({.right = &right});
+    right.SetNeighbors({.left = &left});
+    for (const bool isInstanced : {false, true})
+    {
+        left.SetDrawInstanced(isInstanced);
+        for (int i = 0; i < 20; ++i)
+        {
+            Look({60 + 7 * float(i), 40, 55 + float(i)}, {1.5F, float(i), 0});
+            EXPECT_EQ(CountGaps(), 0) << i;
+        }
+        Look({128, 45, 20}, {0.8F, 0, 0});
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Border"));
+    }
+
+    const auto holes = std::make_unique<bool[]>(14 * 8);
+    left.GetTerrainData()->GetHeightmap().SetHoles({114, 36, 14, 8}, holes.get(), false);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Hole"));
+    right.SetDrawInstanced(false);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Hole"));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TerrainRenderingTest, HillsThrowShadows)
+{
+    GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(300);
+    sun.SetShadows(kShadowHard);
+    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0.25F, 0.8F, 0}));
+    Terrain& terrain = AddTerrain(MakeHills(0));
+    Look({64, 70, -10}, {0.7F, 0, 0});
+    for (const bool isInstanced : {false, true})
+    {
+        terrain.SetDrawInstanced(isInstanced);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Shadows"));
+    }
+    EXPECT_EQ(log.TakeText(), "");
+}
+} // namespace

@@ -1,0 +1,53 @@
+#include "Modules/Terrain/Tests/TerrainScene.h"
+
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/StoredObjects.h"
+
+namespace
+{
+struct TerrainTest : testing::Test, TerrainScene
+{
+    TerrainTest() : TerrainScene(32, 32) {}
+
+    static TerrainData& MakeSlope()
+    {
+        return MakeGround(33, {32, 10, 32}, [](float x, float) { return x / 32; });
+    }
+};
+
+TEST_F(TerrainTest, IsStoredAsFilesHaveIt)
+{
+    ExpectStoredAs(*MakeObject<Terrain>(), GameData::AsBehaviour(GameData::Terrain()));
+    ExpectStoredAs(*MakeObject<TerrainLayer>(), GameData::TerrainLayer());
+}
+
+TEST_F(TerrainTest, OldFilesHaveTheirHeightsTheOtherWayRound)
+{
+    GameData::StoredObject old = GameData::TerrainData();
+    GameData::Field& map = old["m_Heightmap"];
+    map.version = 2;
+    map["m_Resolution"].name = "m_Width";
+    map["m_Width"] = 17;
+    std::vector<int32_t> heights;
+    for (int32_t x = 0; x < 17; ++x)
+        for (int32_t z = 0; z < 17; ++z)
+            heights.push_back(100 * x + z);
+    map["m_Heights"] = heights;
+    TerrainData& data = *MakeObject<TerrainData>();
+    ReadStoredWithTypeTree(data, old);
+    data.CheckConsistency();
+    EXPECT_EQ(data.GetHeightmap().GetResolution(), 17);
+    EXPECT_EQ(data.GetHeightmap().GetSamples()[5 * 17 + 3], 305);
+    EXPECT_NEAR(data.GetHeightmap().GetBounds().GetExtent().y * 2 * Heightmap::kMaxHeight, 1616, 0.1F);
+}
+
+TEST_F(TerrainTest, ScriptsUseThem)
+{
+    AddTerrain(MakeSlope(), {100, 20, 0}).GetGameObject().SetName("West");
+    Add<Terrain>({132, 20, 0}, Vector3f::kZero).GetGameObject().SetName("East");
+    RunScript("Game.Terrains", "CheckTerrains");
+    EXPECT_EQ(log.TakeText(), "Lightmap index must be less than 65535\n"
+                              "treeLODBiasMultiplier must be greater than 0. Clamp to 0.001.\n"
+                              "Terrain has no valid TerrainData!\n");
+}
+} // namespace

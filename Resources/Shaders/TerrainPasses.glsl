@@ -1,0 +1,120 @@
+// How the ground is drawn: in the light of the sun and of all that is around, then in that of each lamp. It throws
+// shadows.
+#pragma tag RENDERTYPE Opaque
+#pragma keywords _ INSTANCING_ON
+#pragma keywords _ _ALPHATEST_ON
+uniform vec4 _WorldSpaceLightPos0, _ProjectionParams;
+#pragma pass Sun
+#pragma tag LIGHTMODE ForwardBase
+#pragma keywords _ SHADOWS_SCREEN
+#pragma vertex
+#pragma include TerrainVertex.glsl
+out vec3 normal, inImage;
+out vec2 uv;
+void main()
+{
+    normal = getNormal();
+    uv = getUV();
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(getPosition(), 1));
+    // From 0 to 1, once z has divided it. Some images are drawn upside down.
+    inImage = vec3((vec2(gl_Position.x, gl_Position.y * _ProjectionParams.x) + gl_Position.w) * 0.5, gl_Position.w);
+}
+#pragma fragment
+#pragma include TerrainSurface.glsl
+uniform vec4 _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+#ifdef SHADOWS_SCREEN
+uniform sampler2D _ShadowMapTexture; // of the whole image
+#endif
+in vec3 normal, inImage;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    cutHoles(uv);
+    vec4 n = vec4(normalize(normal), 1);
+    vec3 around = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
+    around = max(1.055 * pow(around, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
+    float sun = max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+#ifdef SHADOWS_SCREEN
+    sun *= texture(_ShadowMapTexture, inImage.xy / inImage.z).r;
+#endif
+    color = vec4(getSurface(uv) * (around + _LightColor0.rgb * sun), 1);
+}
+#pragma pass Lamp
+#pragma tag LIGHTMODE ForwardAdd
+#pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
+#pragma keywords POINT SPOT
+#pragma vertex
+#pragma include TerrainVertex.glsl
+out vec3 place, normal;
+out vec2 uv;
+void main()
+{
+    normal = getNormal();
+    uv = getUV();
+    place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+}
+#pragma fragment
+#pragma include TerrainSurface.glsl
+uniform sampler2D _LightTexture0, _LightTextureB0;
+uniform vec4 _LightColor0;
+uniform mat4 quarn_WorldToLight;
+in vec3 place, normal;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    cutHoles(uv);
+    vec4 inLight = quarn_WorldToLight * vec4(place, 1);
+#ifdef POINT
+    float falloff = texture(_LightTexture0, vec2(dot(inLight.xyz, inLight.xyz))).r;
+#else
+    float falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
+    falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
+#endif
+    vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place);
+    color = vec4(getSurface(uv) * _LightColor0.rgb * (falloff * max(dot(normalize(normal), toLight), 0.0)), 0);
+}
+#pragma pass Shadow
+#pragma tag LIGHTMODE ShadowCaster
+#pragma vertex
+#pragma include TerrainVertex.glsl
+uniform vec4 quarn_LightShadowBias;
+out vec2 uv;
+void main()
+{
+    uv = getUV();
+    // Surfaces sink a little, where the light only grazes them: else they would throw shadows on themselves.
+    vec3 place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
+    if (quarn_LightShadowBias.z != 0.0) // else there may be no light at all
+    {
+        vec3 normal = normalize(getNormal());
+        vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
+        float cosine = dot(normal, toLight);
+        place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
+    }
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+    // What is before the map's near plane still throws a shadow.
+#ifdef METAL
+    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, 1.0);
+    gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
+#else
+    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
+    gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
+#endif
+}
+#pragma fragment
+#ifdef _ALPHATEST_ON
+uniform sampler2D _TerrainHolesTexture;
+#endif
+in vec2 uv;
+out vec4 color;
+void main()
+{
+#ifdef _ALPHATEST_ON
+    if (texture(_TerrainHolesTexture, uv).r < 0.5)
+        discard;
+#endif
+    color = vec4(0);
+}

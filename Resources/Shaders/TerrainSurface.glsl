@@ -1,0 +1,29 @@
+// The ground's colour, of its layers or of the base map. There is none in holes.
+#ifdef _ALPHATEST_ON
+uniform sampler2D _TerrainHolesTexture;
+#endif
+void cutHoles(vec2 uv)
+{
+#ifdef _ALPHATEST_ON
+    if (texture(_TerrainHolesTexture, uv).r < 0.5)
+        discard;
+#endif
+}
+#ifdef TERRAIN_LAYERS
+uniform sampler2D _Control, _Splat0, _Splat1, _Splat2, _Splat3;
+uniform vec4 _Control_TexelSize, _Splat0_ST, _Splat1_ST, _Splat2_ST, _Splat3_ST;
+uniform vec4 _DiffuseRemapScale0, _DiffuseRemapScale1, _DiffuseRemapScale2, _DiffuseRemapScale3;
+vec3 getSurface(vec2 uv)
+{
+    // The outermost texels lie on the border.
+    vec4 weights = texture(_Control, (uv * (_Control_TexelSize.zw - 1.0) + 0.5) * _Control_TexelSize.xy);
+    return texture(_Splat0, uv * _Splat0_ST.xy + _Splat0_ST.zw).rgb * _DiffuseRemapScale0.rgb * weights.r +
+           texture(_Splat1, uv * _Splat1_ST.xy + _Splat1_ST.zw).rgb * _DiffuseRemapScale1.rgb * weights.g +
+           texture(_Splat2, uv * _Splat2_ST.xy + _Splat2_ST.zw).rgb * _DiffuseRemapScale2.rgb * weights.b +
+           texture(_Splat3, uv * _Splat3_ST.xy + _Splat3_ST.zw).rgb * _DiffuseRemapScale3.rgb * weights.a;
+}
+#else
+uniform sampler2D _MainTex;
+uniform vec4 _MainTex_ST;
+vec3 getSurface(vec2 uv) { return texture(_MainTex, uv * _MainTex_ST.xy + _MainTex_ST.zw).rgb; }
+#endif
