@@ -10,6 +10,7 @@
 #include "Host/ScriptClasses/Joints.h"
 #include "Host/ScriptClasses/Joints2D.h"
 #include "Host/ScriptClasses/Meshes.h"
+#include "Host/ScriptClasses/Navigation.h"
 #include "Host/ScriptClasses/Physics.h"
 #include "Host/ScriptClasses/Physics2D.h"
 #include "Host/ScriptClasses/PhysicsCommands.h"
@@ -22,6 +23,8 @@
 #include "Host/ScriptClasses/Tilemaps.h"
 #include "Host/ScriptClasses/Values.h"
 #include "Host/ScriptClasses/Vehicles.h"
+#include "Modules/AI/Data/NavMeshBuildSettings.h"
+#include "Modules/AI/NavMesh/NavMeshHit.h"
 #include "Modules/Animation/Clips/AnimatorInfo.h"
 #include "Modules/Animation/Human/MuscleHandle.h"
 #include "Modules/Animation/Playables/AnimatorControllerPlayable.h"
@@ -180,6 +183,8 @@ TEST(SharedStructsTest, BothSidesHaveTheSameSizes)
         SHARED(RenderBuffer, ScriptingRenderBuffer),
         SHARED(Rendering::RenderTargetIdentifier, RenderTargetIdentifier),
         SHARED(BoundingSphere, Sphere),
+        SHARED(AI::NavMeshBuildSettings, NavMeshBuildSettings),
+        SHARED(AI::NavMeshHit, NavMeshHit),
 #undef SHARED
     };
     for (const auto& shared : structs)

@@ -207,6 +207,8 @@ void CrowdManager::UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int3
     if (!agent)
         return;
     QueryFilter& filter = GetFilter(*agent);
+    const bool hasOtherAreas = filter.m_AreaMask != areaMask;
+    filter.m_AreaMask = areaMask;
     if (filter.m_AgentTypeId != agentTypeId)
     {
         filter.m_AgentTypeId = agentTypeId;
@@ -214,9 +216,8 @@ void CrowdManager::UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int3
         const NavMeshPolyRef poly = FindNearestPoly(agent->m_Position, agent->m_Params.m_Radius, filter, point);
         StandStill(*agent, poly, point);
     }
-    else if (filter.m_AreaMask != areaMask)
+    else if (hasOtherAreas)
     {
-        filter.m_AreaMask = areaMask;
         MarkPathStale(*agent);
     }
 }

@@ -5,9 +5,10 @@
 /// What a search knows of one polygon.
 struct NavMeshNode
 {
-    Vector3f m_Pos; ///< where the way enters the polygon
-    float m_Cost;   ///< from the start to there
-    float m_Total;  ///< and on to the end, at least
+    Vector3f m_Pos;    ///< where the way enters the polygon
+    float m_Cost;      ///< from the start to there
+    float m_Total;     ///< and on to the end, at least
+    float m_Heuristic; ///< from the polygon to the end
     uint32_t m_ParentAndState;
     NavMeshPolyRef m_Ref;
 };

@@ -120,8 +120,10 @@ private:
     void Release();
     void ClearSearch();
     float GetPolyCost(NavMeshPolyRef ref) const;
-    void ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best);
+    bool PlaceNode(NavMeshNode& node, const NavMeshPolyLink& link, const NavMeshNode& best);
+    void ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best, float bestPolyCost);
     NavMeshStatus FinishPath(NavMeshNode* last, int32_t& pathSize);
+    bool GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyLink& link, Vector3f& left, Vector3f& right) const;
     bool AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
                              bool includeLastPair, CornerList& corners) const;
     NavMeshPolyRef GetUsablePoly(NavMeshPolyRef ref) const;
@@ -135,7 +137,6 @@ private:
     float m_BestHeuristic = 0;
     NavMeshPolyRef m_StartRef = 0;
     NavMeshPolyRef m_EndRef = 0;
-    Vector3f m_StartPos = Vector3f::kZero;
     Vector3f m_EndPos = Vector3f::kZero;
     const QueryFilter* m_FindPathFilter = nullptr;
     QueryFilter m_Filter;

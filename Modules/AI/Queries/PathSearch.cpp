@@ -25,7 +25,7 @@ void NavMeshQuery::ClearSearch()
     m_BestNode = m_PathHead = nullptr;
     m_BestHeuristic = 0;
     m_StartRef = m_EndRef = 0;
-    m_StartPos = m_EndPos = Vector3f::kZero;
+    m_EndPos = Vector3f::kZero;
     m_FindPathFilter = nullptr;
 }
 
@@ -50,7 +50,6 @@ NavMeshStatus NavMeshQuery::BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef e
     m_BestHeuristic = 0;
     m_StartRef = start;
     m_EndRef = end;
-    m_StartPos = startPos;
     m_EndPos = endPos;
     m_FindPathFilter = filter;
     if (!m_NavMesh->IsValidPolyRef(start) || !m_NavMesh->IsValidPolyRef(end))
@@ -99,8 +98,9 @@ NavMeshStatus NavMeshQuery::UpdateFindPath(int32_t maxIterations, int32_t* doneI
         const NavMeshNode* parent = m_NodePool->GetParent(best);
         if (!m_NavMesh->IsValidPolyRef(best.m_Ref) || (parent && !m_NavMesh->IsValidPolyRef(parent->m_Ref)))
             return m_FindPathStatus = kNavMeshFailure;
+        const float polyCost = GetPolyCost(best.m_Ref);
         for (uint32_t i = m_NavMesh->GetFirstLink(best.m_Ref); i != kNavMeshNone; i = m_NavMesh->GetLink(i).m_Next)
-            ExpandNeighbour(m_NavMesh->GetLink(i), parent ? parent->m_Ref : 0, best);
+            ExpandNeighbour(m_NavMesh->GetLink(i), parent ? parent->m_Ref : 0, best, polyCost);
     }
     if (m_OpenList->IsEmpty())
         m_FindPathStatus = kNavMeshSuccess | (m_FindPathStatus & kNavMeshDetails);
@@ -117,51 +117,54 @@ float NavMeshQuery::GetPolyCost(NavMeshPolyRef ref) const
     return m_FindPathFilter->GetAreaCost(area);
 }
 
-void NavMeshQuery::ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best)
+/// The way there crosses the edge between the two where it meets it, but not at its ends. That stays so, whatever other
+/// way turns out to be shorter.
+bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshPolyLink& link, const NavMeshNode& best)
+{
+    Vector3f left, right, closest = m_EndPos;
+    if (!GetPortalPointsOfLink(best.m_Ref, link, left, right) ||
+        (link.m_Ref != m_EndRef && !NavMeshSucceeded(ClosestPointOnPoly(link.m_Ref, m_EndPos, closest))))
+        return false;
+    const Vector3f edge = right - left;
+    const float length = SqrMagnitude(edge);
+    node.m_Pos = left;
+    if (length > 0.0001F)
+        node.m_Pos += edge * std::clamp(Dot(best.m_Pos - left, edge) / length, 0.05F, 0.95F);
+    node.m_Heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
+    if (m_BestHeuristic > node.m_Heuristic)
+    {
+        m_BestHeuristic = node.m_Heuristic;
+        m_BestNode = &node;
+    }
+    return true;
+}
+
+void NavMeshQuery::ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best,
+                                   float bestPolyCost)
 {
     const NavMeshPolyRef ref = link.m_Ref;
-    if (ref == 0 || ref == parentRef || !m_FindPathFilter->Passes(m_NavMesh->GetPolyFlags(ref)))
+    if (ref == 0 || ref == parentRef)
         return;
-    NavMeshNode* node = m_NodePool->GetNode(ref);
+    NavMeshNode* node = m_NodePool->FindNode(ref);
     if (!node)
     {
-        m_FindPathStatus |= kNavMeshOutOfNodes;
-        return;
-    }
-    if (!(node->m_ParentAndState & (kNodeOpen | kNodeClosed)))
-    {
-        // Across the edge where the way meets it, but not at its ends.
-        Vector3f left, right;
-        if (!NavMeshSucceeded(GetPortalPoints(best.m_Ref, ref, left, right)))
+        if (!m_FindPathFilter->Passes(m_NavMesh->GetPolyFlags(ref)))
             return;
-        const Vector3f edge = right - left;
-        const float length = SqrMagnitude(edge);
-        node->m_Pos = left;
-        if (length > 0.0001F)
-            node->m_Pos += edge * std::clamp(Dot(best.m_Pos - left, edge) / length, 0.05F, 0.95F);
-    }
-
-    float cost = best.m_Cost + Magnitude(node->m_Pos - best.m_Pos) * GetPolyCost(best.m_Ref);
-    float heuristic = 0;
-    if (ref == m_EndRef)
-    {
-        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(ref);
-    }
-    else
-    {
-        Vector3f closest;
-        if (!NavMeshSucceeded(ClosestPointOnPoly(ref, m_EndPos, closest)))
+        node = m_NodePool->GetNode(ref);
+        if (!node)
+        {
+            m_FindPathStatus |= kNavMeshOutOfNodes;
             return;
-        heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
+        }
     }
-    if (m_BestHeuristic > heuristic)
-    {
-        m_BestHeuristic = heuristic;
-        m_BestNode = node;
-    }
-
-    const float total = cost + heuristic;
     const uint32_t state = node->m_ParentAndState & (kNodeOpen | kNodeClosed);
+    if (!state && !PlaceNode(*node, link, best))
+        return;
+
+    float cost = best.m_Cost + Magnitude(node->m_Pos - best.m_Pos) * bestPolyCost;
+    if (ref == m_EndRef)
+        cost += Magnitude(m_EndPos - node->m_Pos) * GetPolyCost(ref);
+    const float total = cost + node->m_Heuristic;
     if (state && !(total < node->m_Total)) // also where it is no number
         return;
     node->m_Cost = cost;
@@ -248,35 +251,36 @@ NavMeshStatus NavMeshQuery::GetPathResult(NavMeshPolyRef* path, int32_t& pathSiz
 NavMeshStatus NavMeshQuery::GetPortalPoints(NavMeshPolyRef from, NavMeshPolyRef to, Vector3f& left,
                                             Vector3f& right) const
 {
-    if (IsOffMeshRef(from) || IsOffMeshRef(to))
+    const uint32_t link = m_NavMesh->FindLink(m_NavMesh->GetFirstLink(from), to);
+    if (link != kNavMeshNone && GetPortalPointsOfLink(from, m_NavMesh->GetLink(link), left, right))
+        return kNavMeshSuccess;
+    return IsOffMeshRef(from) || IsOffMeshRef(to) ? kNavMeshFailure : kNavMeshFailure | kNavMeshInvalidParam;
+}
+
+bool NavMeshQuery::GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyLink& link, Vector3f& left,
+                                         Vector3f& right) const
+{
+    if (IsOffMeshRef(from) || IsOffMeshRef(link.m_Ref))
     {
-        const uint32_t index = m_NavMesh->FindLink(m_NavMesh->GetFirstLink(from), to);
-        const OffMeshConnection* connection = m_NavMesh->GetOffMeshConnectionByRef(IsOffMeshRef(from) ? from : to);
-        if (index == kNavMeshNone || !connection)
-            return kNavMeshFailure;
-        const NavMeshPolyLink& link = m_NavMesh->GetLink(index);
-        const OffMeshConnectionEnd& end = connection->m_Ends[link.m_Edge];
-        left = end.m_SegmentStart;
-        right = end.m_SegmentEnd;
+        const OffMeshConnection* connection =
+            m_NavMesh->GetOffMeshConnectionByRef(IsOffMeshRef(from) ? from : link.m_Ref);
+        if (!connection)
+            return false;
+        left = connection->m_Ends[link.m_Edge].m_SegmentStart;
+        right = connection->m_Ends[link.m_Edge].m_SegmentEnd;
         if (link.m_BMin != 0 || link.m_BMax != 255)
             Narrow(link, left, right);
-        return kNavMeshSuccess;
+        return true;
     }
-
-    const NavMeshTile *tile, *toTile;
-    const NavMeshPoly *poly, *toPoly;
-    const bool areValid = NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(from, tile, poly)) &&
-                          NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(to, toTile, toPoly));
-    const uint32_t index =
-        areValid ? m_NavMesh->FindLink(tile->m_PolyFirstLink[poly - tile->m_Polys], to) : kNavMeshNone;
-    if (index == kNavMeshNone)
-        return kNavMeshFailure | kNavMeshInvalidParam;
-    const NavMeshPolyLink& link = m_NavMesh->GetLink(index);
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(from, tile, poly)))
+        return false;
     left = tile->m_Verts[poly->m_Verts[link.m_Edge]];
     right = tile->m_Verts[poly->m_Verts[(link.m_Edge + 1) % poly->m_VertCount]];
     if (link.m_Side != kSideInternal && (link.m_BMin != 0 || link.m_BMax != 255))
         Narrow(link, left, right);
     left = tile->ToWorld(left);
     right = tile->ToWorld(right);
-    return kNavMeshSuccess;
+    return true;
 }

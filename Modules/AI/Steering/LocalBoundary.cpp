@@ -11,7 +11,6 @@ void LocalBoundary::Update(NavMeshPolyRef poly, const Vector3f& position, NavMes
         return;
     m_Center = position;
     m_PolyRef = poly;
-    m_Range = range;
 
     constexpr int32_t kMaxPolys = 16, kMaxEdges = 18;
     NavMeshPolyRef polys[kMaxPolys], neighbors[kMaxEdges];

@@ -22,7 +22,6 @@ struct LocalBoundary
 
     Vector3f m_Center{__FLT_MAX__, __FLT_MAX__, __FLT_MAX__};
     NavMeshPolyRef m_PolyRef = 0;
-    float m_Range = 0;
     int32_t m_SegmentCount = 0;
     Segment m_Segments[kMaxSegments];
 

@@ -55,7 +55,9 @@ void ProximityGrid::Insert(CrowdHandle handle, const Vector2f& min, const Vector
         for (int32_t x = cells.minX; x <= cells.maxX && m_ItemCount < maxItems; ++x)
         {
             int32_t& first = m_Buckets[GetBucket(x, y)];
-            m_Items[m_ItemCount] = {handle, first, x, y};
+            m_Items[m_ItemCount] = {handle, first, x, y,
+                                    (x == cells.minX ? kMinX : 0u) | (x == cells.maxX ? kMaxX : 0u) |
+                                        (y == cells.minY ? kMinY : 0u) | (y == cells.maxY ? kMaxY : 0u)};
             first = m_ItemCount++;
         }
 }
@@ -69,38 +71,30 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, Crow
     if (cells.minX > cells.maxX || cells.minY > cells.maxY)
         return 0;
 
+    const int32_t middleX = (cells.minX + cells.maxX) / 2, middleY = (cells.minY + cells.maxY) / 2;
     int32_t count = 0;
-    const auto collect = [&](int32_t x, int32_t y)
-    {
-        for (int32_t i = m_Buckets[GetBucket(x, y)]; i != -1 && count < maxHandles; i = m_Items[i].next)
-            if (m_Items[i].x == x && m_Items[i].y == y &&
-                std::find(handles, handles + count, m_Items[i].handle) == handles + count)
-                handles[count++] = m_Items[i].handle;
-    };
-
-    // More cells than items: something is very fast, or far away. Then the items themselves are the shorter way.
-    const int64_t width = int64_t(cells.maxX) - cells.minX + 1, depth = int64_t(cells.maxY) - cells.minY + 1;
-    const int64_t side = std::max(width, depth) | 1;
-    if (side > 64 && side * side > m_ItemCount)
-    {
-        for (int32_t i = 0; i < m_ItemCount && count < maxHandles; ++i)
-        {
-            const Item& item = m_Items[i];
-            if (item.x >= cells.minX && item.x <= cells.maxX && item.y >= cells.minY && item.y <= cells.maxY &&
-                std::find(handles, handles + count, item.handle) == handles + count)
-                handles[count++] = item.handle;
-        }
-        return count;
-    }
 
     // In a spiral, from the middle outwards.
-    const int32_t middleX = (cells.minX + cells.maxX) / 2, middleY = (cells.minY + cells.maxY) / 2;
+    constexpr int32_t kMaxSide = 65;
+    const int64_t width = int64_t(cells.maxX) - cells.minX + 1, depth = int64_t(cells.maxY) - cells.minY + 1;
+    const int32_t side = int32_t(std::min<int64_t>(std::max(width, depth), kMaxSide)) | 1;
     int32_t dx = 0, dy = 0, stepX = 0, stepY = -1;
-    for (int64_t i = 0; i < side * side && count < maxHandles; ++i)
+    for (int32_t i = 0; i < side * side; ++i)
     {
         const int32_t x = middleX + dx, y = middleY + dy;
         if (x >= cells.minX && x <= cells.maxX && y >= cells.minY && y <= cells.maxY)
-            collect(x, y);
+        {
+            const uint32_t ends = GetNearEnds(dx, dy);
+            for (int32_t n = m_Buckets[GetBucket(x, y)]; n != -1; n = m_Items[n].next)
+            {
+                const Item& item = m_Items[n];
+                if (item.x != x || item.y != y || (item.ends & ends) != ends)
+                    continue;
+                if (count == maxHandles)
+                    return count;
+                handles[count++] = item.handle;
+            }
+        }
         if (dx == dy || (dx < 0 && dx == -dy) || (dx > 0 && dx == 1 - dy))
         {
             const int32_t previous = stepX;
@@ -110,5 +104,18 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, Crow
         dx += stepX;
         dy += stepY;
     }
+
+    // Farther out there are more cells than items.
+    if (std::max(width, depth) > kMaxSide)
+        for (int32_t n = 0; n < m_ItemCount && count < maxHandles; ++n)
+        {
+            const Item& item = m_Items[n];
+            const int32_t x = item.x - middleX, y = item.y - middleY;
+            const bool wasVisited = std::max(std::abs(x), std::abs(y)) <= kMaxSide / 2;
+            const uint32_t ends = GetNearEnds(x, y);
+            if (!wasVisited && item.x >= cells.minX && item.x <= cells.maxX && item.y >= cells.minY &&
+                item.y <= cells.maxY && (item.ends & ends) == ends)
+                handles[count++] = item.handle;
+        }
     return count;
 }

@@ -34,10 +34,18 @@ private:
         CrowdHandle handle;
         int32_t next; // in the same bucket; -1: none
         int32_t x, y;
+        uint32_t ends; // where what it stands for ends, of all the cells that it covers
     };
+    static constexpr uint32_t kMinX = 1, kMaxX = 2, kMinY = 4, kMaxY = 8;
 
     Cells GetCells(const Vector2f& min, const Vector2f& max) const;
     uint32_t GetBucket(int32_t x, int32_t y) const;
+    /// What covers several cells is found in the one that is nearest to the middle, and in no other. There it has these
+    /// ends.
+    static uint32_t GetNearEnds(int32_t dx, int32_t dy)
+    {
+        return (dx < 0 ? kMaxX : dx > 0 ? kMinX : 0u) | (dy < 0 ? kMaxY : dy > 0 ? kMinY : 0u);
+    }
 
     int32_t m_ItemCount = 0;
     dynamic_array<Item> m_Items{kMemAI};
