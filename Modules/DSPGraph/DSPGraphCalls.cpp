@@ -10,6 +10,9 @@
 
 #include <algorithm>
 
+template <>
+constexpr bool kIsHeldByAddress<DSPNode> = true;
+
 namespace
 {
 // --- Handles that scripts pass ---

@@ -39,7 +39,7 @@ DisplayInfo FromManaged(const ManagedDisplayInfo& managed)
             managed.refreshRate, managed.workArea, ScriptingStringToCppString(managed.name)};
 }
 
-void GetDisplayLayout(ScriptingObjectPtr list)
+void GetDisplayLayout(Required<ScriptingObjectPtr, "displayLayout"> list)
 {
     const dynamic_array<DisplayInfo> displays = BuildDisplayInfoList();
     const ScriptingArrayPtr items = ResizeScriptingList(list, uint32_t(displays.size()));

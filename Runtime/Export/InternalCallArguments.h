@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Export/ScriptingArrays.h"
+#include "Runtime/Mono/ScriptingException.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 #include <algorithm>
@@ -78,6 +79,24 @@ int32_t CopyToScriptingArray(ScriptingArrayPtr array, const Given* given, size_t
     else
         std::copy_n(given, count, GetScriptingArrayElements<T>(array));
     return int32_t(count);
+}
+
+/// Appends the engine's objects behind an array. When one is missing, the call raises a NullReferenceException and should
+/// do nothing.
+template <class T>
+bool GetAllObjects(std::span<const ScriptingObjectPtr> wrappers, dynamic_array<T*>& objects,
+                   ScriptingExceptionPtr* exception)
+{
+    for (const ScriptingObjectPtr wrapper : wrappers)
+    {
+        objects.push_back(static_cast<T*>(GetCachedPtrFromScriptingWrapper(wrapper)));
+        if (!objects.back())
+        {
+            *exception = CreateNullReferenceExceptionFormat("(null)");
+            return false;
+        }
+    }
+    return true;
 }
 
 /// The caller's array for what the call finds. Null: an ArgumentNullException. T is a struct, a number, or a class of

@@ -11,6 +11,8 @@
 template <class T>
 class AnimationCurveTpl;
 class Gradient;
+class SharedMeshData;
+class TransformAccessArray;
 template <class T>
 class PPtr;
 
@@ -69,6 +71,16 @@ private:
     const CoreInternalCalls* m_Next;
 };
 
+/// True for what scripts hold by its bare address, and therefore pass as they do plain structs.
+template <class T>
+inline constexpr bool kIsHeldByAddress = false;
+template <class T>
+inline constexpr bool kIsHeldByAddress<const T> = kIsHeldByAddress<T>;
+template <>
+inline constexpr bool kIsHeldByAddress<SharedMeshData> = true;
+template <>
+inline constexpr bool kIsHeldByAddress<TransformAccessArray> = true;
+
 namespace InternalCallDetail
 {
 template <class T, class... Others>
@@ -115,6 +127,8 @@ template <class T>
 struct Argument<T&>
 {
     static_assert(!CopiedToScripts<T>, "scripts hold these in objects: take Held or Required");
+    static_assert(std::is_trivially_destructible_v<T> || kIsHeldByAddress<T>,
+                  "scripts have no such variable: take what converts it");
 
     using Managed = T*;
     static ScriptingExceptionPtr Check(const T* variable)
@@ -307,6 +321,12 @@ inline constexpr bool kIsStruct<dynamic_array<T>> = false;
 template <class T>
 concept Struct = kIsStruct<std::remove_cvref_t<T>>;
 
+/// A struct passed by reference, as those are that stand for a part of an object.
+template <class... A>
+inline constexpr bool kIsFirstStruct = false;
+template <class First, class... A>
+inline constexpr bool kIsFirstStruct<First&, A...> = Struct<First> && !ObjectClass<First>;
+
 /// Checks and converts the arguments, calls the function, and raises what went wrong when nothing is left to let go.
 /// `take` gets the call, for its result.
 template <class Function, bool kCanFail, class... A, class Take>
@@ -395,7 +415,7 @@ template <class Function, class Result, class... A>
 struct EntryOf<Function, Result (*)(A...)> : EntryFor<Function, Result, void(), A...>
 {
     static_assert(OnlyFirstIsReceiver<A...>(), "only the receiver is a reference: take a Required");
-    static constexpr bool kReturnsStruct = Struct<Result>;
+    static constexpr bool kPassesStruct = Struct<Result> || kIsFirstStruct<A...>;
 };
 
 template <auto kFunction>
@@ -436,7 +456,8 @@ void BindInternalCall(const char* name)
     scripting_add_internal_call(name, &InternalCallDetail::EntryOfNamed<kFunction>::Run);
 }
 
-/// "get_range" and, unless scripts only read it, "set_range"; those of structs end in "_Injected". Lambdas do, too:
+/// "get_range" and, unless scripts only read it, "set_range". Where the value or the receiver is a struct, both end in
+/// "_Injected". Lambdas do, too:
 ///
 ///     BindProperty<[](Light& self) { return self.GetShadows().type; }>("QuarnEngine.Light", "shadows");
 template <auto kGet, auto... kSet>
@@ -444,6 +465,6 @@ void BindProperty(const char* className, const char* property)
 {
     using namespace InternalCallDetail;
     using Get = EntryOfNamed<kGet>;
-    AddPropertyCall<Get>(className, "::get_", property, Get::kReturnsStruct);
-    (AddPropertyCall<EntryOfNamed<kSet>>(className, "::set_", property, Get::kReturnsStruct), ...);
+    AddPropertyCall<Get>(className, "::get_", property, Get::kPassesStruct);
+    (AddPropertyCall<EntryOfNamed<kSet>>(className, "::set_", property, Get::kPassesStruct), ...);
 }

@@ -388,8 +388,12 @@ void BindMeshCalls()
     BindInternalCall<&OptimizeIndexBuffers>(MESH "::OptimizeIndexBuffersImpl");
     BindInternalCall<&OptimizeReorderVertexBuffer>(MESH "::OptimizeReorderVertexBufferImpl");
     BindInternalCall("QuarnEngine.StaticBatchingHelper::CombineMeshes",
-                     [](const dynamic_array<GameObject*>& gameObjects, GameObject* root)
-                     { CombineStaticBatches(gameObjects, root); });
+                     [](std::span<const ScriptingObjectPtr> wrappers, GameObject* root, ScriptingExceptionPtr* exception)
+                     {
+                         dynamic_array<GameObject*> gameObjects(kMemTempAlloc);
+                         if (GetAllObjects(wrappers, gameObjects, exception))
+                             CombineStaticBatches(gameObjects, root);
+                     });
 }
 
 void BindSubMeshCalls()

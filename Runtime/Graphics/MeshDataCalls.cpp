@@ -198,15 +198,8 @@ using MeshWrappers = Required<std::span<const ScriptingObjectPtr>, "meshes">;
 bool GetMeshes(std::span<const ScriptingObjectPtr> wrappers, int32_t count, dynamic_array<Mesh*>& meshes,
                ScriptingExceptionPtr* exception)
 {
-    for (const ScriptingObjectPtr wrapper : wrappers)
-    {
-        meshes.push_back(static_cast<Mesh*>(GetCachedPtrFromScriptingWrapper(wrapper)));
-        if (!meshes.back())
-        {
-            *exception = CreateNullReferenceExceptionFormat("(null)");
-            return false;
-        }
-    }
+    if (!GetAllObjects(wrappers, meshes, exception))
+        return false;
     meshes.resize(std::min(meshes.size(), size_t(std::max(count, 0))));
     return true;
 }

@@ -50,16 +50,14 @@ void SetSceneName(int32_t handle, const core::string& name, ScriptingExceptionPt
             scene->GetPath().c_str());
 }
 
-void GetRootGameObjects(int32_t handle, ScriptingObjectPtr list)
+void GetRootGameObjects(int32_t handle, ListResults<GameObject, ""> list)
 {
     dynamic_array<GameObject*> found(kMemTempAlloc);
     if (const RuntimeScene* scene = FindScene(handle))
         for (const Transform& root : scene->GetRoots())
             if (root.GetGameObjectPtr())
                 found.push_back(root.GetGameObjectPtr());
-    const ScriptingArrayPtr items = ResizeScriptingList(list, uint32_t(found.size()));
-    for (uint32_t i = 0; i < found.size(); ++i)
-        SetScriptingArrayElement(items, i, GetOrCreateScriptingWrapper(found[i]));
+    list.Fill(found);
 }
 
 template <class Answer>

@@ -345,7 +345,7 @@ ProfilerRecorder::Value GetSample(RecorderHandle& recorder, int32_t index, Scrip
     return *exception ? ProfilerRecorder::Value() : recorder->GetSample(uint64_t(index));
 }
 
-int32_t CopySamplesToList(RecorderHandle& recorder, ScriptingObjectPtr list, bool reset)
+int32_t CopySamplesToList(RecorderHandle& recorder, Required<ScriptingObjectPtr> list, bool reset)
 {
     const uint64_t count = recorder ? recorder->GetCount() : 0;
     const ScriptingArrayPtr samples = ResizeScriptingList(list, uint32_t(count));

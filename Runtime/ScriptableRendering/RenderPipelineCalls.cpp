@@ -26,7 +26,7 @@ struct ContextHandle
     ScriptableRenderContext* context;
 };
 using Context = const ContextHandle&;
-using CameraArgument = Required<Camera, "camera">;
+using CameraArgument = Required<Camera>;
 
 struct CullingResultsHandle
 {

@@ -43,6 +43,13 @@ void BindTestCalls()
                      });
     BindInternalCall("Game.Engine::GetNumbers", [] { return dynamic_array<int32_t>{4, 5}; });
     BindInternalCall("Game.Engine::Use_Injected", [](const Handle& handle) { return handle.id; });
+    BindProperty<[](const Handle& handle) { return handle.id; }>("Game.Engine", "id");
+    BindInternalCall("Game.Engine::CountObjects",
+                     [](std::span<const ScriptingObjectPtr> wrappers, ScriptingExceptionPtr* exception)
+                     {
+                         dynamic_array<GameObject*> objects(kMemTempAlloc);
+                         return GetAllObjects(wrappers, objects, exception) ? int32_t(objects.size()) : 0;
+                     });
     BindInternalCall("Game.Engine::IsNull_Injected", [](const Handle* handle) { return handle->id == 0; });
 
     BindInternalCall("Game.Engine::Find",

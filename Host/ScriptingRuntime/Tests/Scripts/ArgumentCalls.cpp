@@ -78,6 +78,14 @@ void CheckMissingArguments()
     Expect(GetMissing([] { CallEngine<"Game.Engine::Use_Injected", int32_t>(Vector2Int{0, 0}); }) == "no handle");
     Expect(CallEngine<"Game.Engine::Use_Injected", int32_t>(Vector2Int{7, 0}) == 7);
     Expect(CallEngine<"Game.Engine::IsNull_Injected", bool>(Vector2Int{0, 0}));
+    Expect(CallEngine<"Game.Engine::get_id_Injected", int32_t>(Vector2Int{7, 0}) == 7);
+
+    auto* objects = Array<GameObject*>::New(2);
+    const auto count = [&] { Expect(CallEngine<"Game.Engine::CountObjects", int32_t>(objects) == 2); };
+    (*objects)[0] = (*objects)[1] = object;
+    Expect(GetMissing(count) == "nothing");
+    (*objects)[1] = nullptr;
+    Expect(GetMissing(count) == "NullReferenceException");
 }
 
 void CheckResults()
