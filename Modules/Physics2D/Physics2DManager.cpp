@@ -123,10 +123,15 @@ PhysicsSceneWorld* Physics2DManager::GetPhysicsScene(uint32_t handle) const
     return found != m_Scenes.end() && (*found)->GetHandle() == handle ? found->get() : nullptr;
 }
 
-PhysicsSceneWorld* Physics2DManager::GetPhysicsSceneForGameObject(const GameObject& gameObject) const
+uint32_t Physics2DManager::GetPhysicsSceneOfGameObject(const GameObject& gameObject) const
 {
     const RuntimeScene* scene = gameObject.GetTransform()->GetScene();
-    return GetPhysicsScene(scene ? scene->GetPhysicsScene2D() : m_DefaultScene);
+    return scene ? scene->GetPhysicsScene2D() : m_DefaultScene;
+}
+
+PhysicsSceneWorld* Physics2DManager::GetPhysicsSceneForGameObject(const GameObject& gameObject) const
+{
+    return GetPhysicsScene(GetPhysicsSceneOfGameObject(gameObject));
 }
 
 uint32_t Physics2DManager::GetPhysicsSceneHandleForScene(int32_t sceneHandle)
@@ -254,6 +259,22 @@ void Physics2DManager::CollideParticlesWithWorld(uint32_t physicsScene, const fl
 {
     if (const PhysicsSceneWorld* scene = GetPhysicsScene(physicsScene))
         CollideParticles2D(*scene, timeSteps, sweeps, particleCount, settings, collisions, forces);
+}
+
+Vector2f Physics2DManager::GetGravity() const
+{
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    return settings ? settings->GetGravity() : Vector2f(0, 0);
+}
+
+Vector2f Physics2DManager::GetBodyVelocity(const Rigidbody2D& body) const
+{
+    return body.GetVelocity();
+}
+
+bool Physics2DManager::IsKinematic(const Rigidbody2D& body) const
+{
+    return body.GetBodyType() == kKinematicRigidbody;
 }
 
 void Physics2DManager::ApplyColliderForces(std::span<const ParticleForce2D> forces)

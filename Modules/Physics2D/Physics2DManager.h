@@ -67,6 +67,13 @@ public:
     void AddCollider(const Collider2D& collider);
     void RemoveCollider(const Collider2D& collider);
 
+    // --- What other modules ask ---
+
+    void SyncTransformsIfAutomatic() override { AutoSyncTransforms(); }
+    uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject) const override;
+    Vector2f GetGravity() const override;
+    Vector2f GetBodyVelocity(const Rigidbody2D& body) const override;
+    bool IsKinematic(const Rigidbody2D& body) const override;
     ScriptingObjectPtr ConvertCollision2DForScript(const CollisionPair2D& collision) override
     {
         return m_ScriptCollisions.Convert(collision);

@@ -41,6 +41,13 @@ public:
         return nullptr;
     }
 
+    // The same as in PhysicsModuleInterface.
+    virtual void SyncTransformsIfAutomatic() {}
+    virtual uint32_t GetPhysicsSceneOfGameObject(const GameObject& gameObject) const { return GetDefaultPhysicsScene(); }
+    virtual Vector2f GetGravity() const { return {0, 0}; }
+    virtual Vector2f GetBodyVelocity(const Rigidbody2D& body) const { return {0, 0}; }
+    virtual bool IsKinematic(const Rigidbody2D& body) const { return false; }
+
     // Particles, as in PhysicsQueryInterface. They are circles here, and keep their depth.
     virtual void CollideParticlesWithWorld(uint32_t physicsScene, const float (&timeSteps)[4],
                                            std::span<const ParticleSweeps> sweeps, int32_t particleCount,
