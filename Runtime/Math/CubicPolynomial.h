@@ -7,7 +7,12 @@
 /// a·x³ + b·x² + c·x + d: a segment of a polynomial curve, with x = 0 at its start.
 struct CubicPolynomial
 {
-    float Evaluate(float x) const { return ((a * x + b) * x + c) * x + d; }
+    /// At one place, or at four.
+    template <class T>
+    T Evaluate(T x) const
+    {
+        return ((a * x + b) * x + c) * x + d;
+    }
     CubicPolynomial operator*(float s) const { return {a * s, b * s, c * s, d * s}; }
 
     // With F as the result, x·F(x) is the integral from 0, and x²·F(x) the integral of that.

@@ -4,7 +4,7 @@
 #include "Runtime/Math/CubicPolynomial.h"
 
 /// An animation curve over times from 0 to 1 with at most three keys, prepared for many evaluations and for its
-/// integral. Particles have most of their curves in this form, and evaluate four of them at a time by its fields.
+/// integral. Particles have most of their curves in this form.
 ///
 ///     TwoSegmentPolynomialCurve speed;
 ///     if (speed.BuildFromCurve(curve, 1))
@@ -23,9 +23,11 @@ struct TwoSegmentPolynomialCurve
     void Integrate();
     void DoubleIntegrate();
 
+    /// Past 1 the last segment goes on.
     float Evaluate(float t) const
     {
-        return t <= timeValue ? segments[0].Evaluate(t) : segments[1].Evaluate(t - timeValue);
+        return timeValue <= (t < kLastStart ? t : kLastStart) ? segments[1].Evaluate(t - timeValue)
+                                                              : segments[0].Evaluate(t);
     }
     float EvaluateIntegrated(float t) const
     {
@@ -40,6 +42,30 @@ struct TwoSegmentPolynomialCurve
         return segments[0].Evaluate(t0) * t0 * t0 + segments[1].Evaluate(t1) * t1 * t1 + t1 * velocityValue;
     }
 
+    // The same at four times.
+
+    Float4 Evaluate4(Float4 t) const
+    {
+        const Int4 isSecond = (t < kLastStart ? t : Splat(kLastStart)) >= timeValue;
+        const auto select = [&](float CubicPolynomial::*factor)
+        { return isSecond ? Splat(segments[1].*factor) : Splat(segments[0].*factor); };
+        const Float4 x = isSecond ? t - timeValue : t;
+        return ((select(&CubicPolynomial::a) * x + select(&CubicPolynomial::b)) * x + select(&CubicPolynomial::c)) * x +
+               select(&CubicPolynomial::d);
+    }
+    Float4 EvaluateIntegrated4(Float4 t) const
+    {
+        const Float4 t0 = t < timeValue ? t : Splat(timeValue);
+        const Float4 t1 = t - t0;
+        return segments[0].Evaluate(t0) * t0 + segments[1].Evaluate(t1) * t1;
+    }
+    Float4 EvaluateDoubleIntegrated4(Float4 t) const
+    {
+        const Float4 t0 = t < timeValue ? t : Splat(timeValue);
+        const Float4 t1 = t - t0;
+        return segments[0].Evaluate(t0) * t0 * t0 + segments[1].Evaluate(t1) * t1 * t1 + t1 * velocityValue;
+    }
+
     // The least and the greatest value from 0 to 1.
 
     Vector2f FindMinMaxIntegrated() const;
@@ -48,4 +74,7 @@ struct TwoSegmentPolynomialCurve
     CubicPolynomial segments[2];
     float timeValue;     ///< where the second segment begins
     float velocityValue; ///< the integral up to there, after DoubleIntegrate
+
+private:
+    static constexpr float kLastStart = 0.99999F; ///< a second segment that begins later lasts for no time
 };

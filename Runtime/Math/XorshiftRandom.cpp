@@ -35,28 +35,6 @@ Quaternionf WithPositiveW(const Quaternionf& rotation)
 }
 } // namespace
 
-void XorshiftRandom::SetSeed(uint32_t seed)
-{
-    constexpr uint32_t kMultiplier = 1812433253;
-    x = seed;
-    y = x * kMultiplier + 1;
-    z = y * kMultiplier + 1;
-    w = z * kMultiplier + 1;
-}
-
-void InitRandom4Lanes(XorshiftRandom4& out, uint32_t seed)
-{
-    for (uint32_t lane = 0; lane < 4; ++lane)
-    {
-        XorshiftRandom random;
-        random.SetSeed(seed + 367 * lane);
-        out.x[lane] = random.x;
-        out.y[lane] = random.y;
-        out.z[lane] = random.z;
-        out.w[lane] = random.w;
-    }
-}
-
 int32_t XorshiftRandom::RangeInt(int32_t min, int32_t max)
 {
     const uint32_t from = min, to = max;

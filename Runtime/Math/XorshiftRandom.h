@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector3f.h"
@@ -15,13 +16,21 @@
 /// One thread at a time. Scripts save and restore the four words.
 struct XorshiftRandom
 {
+    static constexpr uint32_t kSeedMultiplier = 1812433253;
+
     // The state of seed 0. Each step drops x and makes a new w.
     uint32_t x = 0;
     uint32_t y = 1;
     uint32_t z = 0x6C078966;
     uint32_t w = 0x714ACB3F;
 
-    void SetSeed(uint32_t seed);
+    void SetSeed(uint32_t seed)
+    {
+        x = seed;
+        y = x * kSeedMultiplier + 1;
+        z = y * kSeedMultiplier + 1;
+        w = z * kSeedMultiplier + 1;
+    }
     /// The seed, until the first number is drawn.
     uint32_t GetSeed() const { return x; }
 
@@ -54,12 +63,40 @@ struct XorshiftRandom
 };
 static_assert(sizeof(XorshiftRandom) == 16);
 
-/// Four generators side by side, each with a lane of the four words, for numbers drawn four at a time.
+using UInt4 = uint32_t __attribute__((vector_size(16)));
+
+/// Four generators side by side, for numbers drawn four at a time.
 struct XorshiftRandom4
 {
-    uint32_t x[4], y[4], z[4], w[4];
+    // The state of seed 0.
+    UInt4 x = {};
+    UInt4 y = x + 1;
+    UInt4 z = x + 0x6C078966;
+    UInt4 w = x + 0x714ACB3F;
+
+    /// Each gets the seed of a XorshiftRandom.
+    void SetSeeds(UInt4 seeds)
+    {
+        x = seeds;
+        y = x * XorshiftRandom::kSeedMultiplier + 1;
+        z = y * XorshiftRandom::kSeedMultiplier + 1;
+        w = z * XorshiftRandom::kSeedMultiplier + 1;
+    }
+    /// Different numbers for each of them.
+    void SetSeed(uint32_t seed) { SetSeeds(seed + UInt4{0, 367, 734, 1101}); }
+
+    UInt4 Next()
+    {
+        const UInt4 t = x ^ (x << 11);
+        x = y;
+        y = z;
+        z = w;
+        return w = w ^ (w >> 19) ^ t ^ (t >> 8);
+    }
+
+    /// From 0 to 1, both included.
+    Float4 GetFloats() { return __builtin_convertvector(Int4(Next() & 0x7FFFFF), Float4) * (1.0F / 0x7FFFFF); }
 };
-void InitRandom4Lanes(XorshiftRandom4& out, uint32_t seed);
 
 /// The generator behind the scripts' random numbers. Starts differently in each run. Whoever draws on another thread
 /// than the main one must see to it that nobody else does.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/Animation/Data/OffsetPtr.h"
+#include "Runtime/Math/Float4Functions.h"
 #include "Runtime/Serialize/TransferFlags.h"
 #include "Runtime/Transform/LocalTransform.h"
 
@@ -152,36 +153,6 @@ inline xform RelativeTo(const xform& parent, const xform& x)
     const Float4 inverseScale = TransformMath::InvertScale(parent.s);
     return {QuatRotate(inverseRotation, x.t - parent.t) * inverseScale, QuatMul(inverseRotation, x.q),
             inverseScale * x.s};
-}
-
-namespace AnimationMath
-{
-/// The nearest whole numbers, the even one of two.
-inline Float4 Round(Float4 v)
-{
-    const Float4 magic = Splat(0x1.8p23F);
-    return Abs(v) < Splat(0x1p22F) ? (v + magic) - magic : v;
-}
-/// The sine of so many turns, for a quarter turn at most in both directions.
-inline Float4 SineOfTurns(Float4 turns)
-{
-    const Float4 s2 = turns * turns;
-    const Float4 s4 = s2 * s2;
-    return turns * (6.283185F - 41.34166F * s2 + (81.60182F - 76.56862F * s2) * s4 + 39.657032F * (s4 * s4));
-}
-} // namespace AnimationMath
-
-// Quick, and good to some 2e-6. In radians.
-
-inline Float4 FastCosine(Float4 angle)
-{
-    const Float4 turns = angle * 0.15915494F;
-    return AnimationMath::SineOfTurns(0.25F - Abs(turns - AnimationMath::Round(turns)));
-}
-inline Float4 FastSine(Float4 angle)
-{
-    const Float4 turns = angle * 0.15915494F - 0.25F;
-    return AnimationMath::SineOfTurns(0.25F - Abs(turns - AnimationMath::Round(turns)));
 }
 
 /// The shortest rotation that turns one direction into the other. Between opposite ones, half a turn about some axis

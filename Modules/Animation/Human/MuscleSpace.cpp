@@ -24,7 +24,7 @@ static Float4 Arctangent(Float4 v)
 static Float4 TangentWithinQuarterTurn(Float4 angle)
 {
     const Float4 turns = angle * (1 / kTurn);
-    return AnimationMath::SineOfTurns(turns) / AnimationMath::SineOfTurns(0.25F - Abs(turns));
+    return SineOfTurns(turns) / SineOfTurns(0.25F - Abs(turns));
 }
 
 /// How far the joint goes towards where the value points. 0: not at all; below 0: there is no limit.
@@ -80,7 +80,7 @@ Float4 JointFromDoF(const Axes& axes, Float4 dof)
     const Float4 angles = limit > Float4{} ? dof * limit : limit < Float4{} ? dof : Float4{};
     // Within one turn, and short of the half turn, where the tangent ends.
     constexpr float kLargest = 1.5707954F;
-    Float4 half = (angles - kTurn * AnimationMath::Round(angles * (1 / kTurn))) * 0.5F;
+    Float4 half = (angles - kTurn * RoundToEven(angles * (1 / kTurn))) * 0.5F;
     half = half > kLargest ? Splat(kLargest) : half < -kLargest ? Splat(-kLargest) : half;
     Float4 tangents = FlipSigns(TangentWithinQuarterTurn(half), axes);
 

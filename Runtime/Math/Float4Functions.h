@@ -1,0 +1,51 @@
+#pragma once
+
+#include "Runtime/Math/Float4.h"
+
+#include <smmintrin.h>
+
+// Functions of four numbers at a time. The same on every machine, but for those that say they are estimates.
+
+/// The nearest whole numbers, the even one of two.
+inline Float4 RoundToEven(Float4 v)
+{
+    return _mm_round_ps(v, _MM_FROUND_TO_NEAREST_INT | _MM_FROUND_NO_EXC);
+}
+inline Float4 Floor(Float4 v)
+{
+    return _mm_floor_ps(v);
+}
+inline Float4 SquareRoot(Float4 v)
+{
+    return _mm_sqrt_ps(v);
+}
+/// The second one where the first is no number.
+inline Float4 Min(Float4 a, Float4 b)
+{
+    return a < b ? a : b;
+}
+inline Float4 Max(Float4 a, Float4 b)
+{
+    return a > b ? a : b;
+}
+
+/// The sine of so many turns, for a quarter turn at most in both directions.
+inline Float4 SineOfTurns(Float4 turns)
+{
+    const Float4 s2 = turns * turns;
+    const Float4 s4 = s2 * s2;
+    return turns * (6.283185F - 41.34166F * s2 + (81.60182F - 76.56862F * s2) * s4 + 39.657032F * (s4 * s4));
+}
+
+// Quick, and good to some 2e-6. In radians.
+
+inline Float4 FastCosine(Float4 angle)
+{
+    const Float4 turns = angle * 0.15915494F;
+    return SineOfTurns(0.25F - Abs(turns - RoundToEven(turns)));
+}
+inline Float4 FastSine(Float4 angle)
+{
+    const Float4 turns = angle * 0.15915494F - 0.25F;
+    return SineOfTurns(0.25F - Abs(turns - RoundToEven(turns)));
+}
