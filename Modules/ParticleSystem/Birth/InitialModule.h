@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Modules/ParticleSystem/MinMaxGradient.h"
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/Math/XorshiftRandom.h"
+
+/// Whose settings tell how things fall.
+enum class ParticleGravitySource : int32_t
+{
+    k3D,
+    k2D
+};
+
+/// What one emission imposes on its particles: those of sub-emitters take after the particle from which they come.
+struct EmissionOverrides
+{
+    ColorRGBA32 colorMultiplier{255, 255, 255};
+    Vector3f sizeMultiplier = Vector3f::kOne;
+    Vector3f rotationOffset = Vector3f::kZero;
+    Vector3f axisOfRotation{0, 0, 1};
+    float lifetimeMultiplier = 1;
+    float emissionTime = __builtin_inff(); ///< at which curves are evaluated, from 0 to 1. Infinite: their own
+    uint32_t parentRandomSeed = 0;
+};
+
+/// What particles are born with. Always on.
+class InitialModule final : public ParticleSystemModule
+{
+public:
+    static constexpr SettingRange<float> kLifetimeRange = {0.0001f, __builtin_inff()};
+    static constexpr SettingRange<float> kSpeedRange = {-100000, 100000}; ///< of the gravity modifier, too
+    static constexpr SettingRange<float> kSizeRange = {0, 100000};
+    static constexpr SettingRange<float> kRotationRange = {-1745.3292f, 1745.3292f}; ///< 100,000 degrees
+
+    static const char* GetTypeString() { return "InitialModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    InitialModule() { Reset(); }
+
+    void Reset() override;
+    void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
+
+    /// That of the physics; none when the modifier is 0.
+    Vector3f GetGravity() const;
+
+    MinMaxCurve startLifetime; ///< in seconds. May be infinite.
+    MinMaxCurve startSpeed;
+    MinMaxGradient startColor;
+    MinMaxCurve startSize; ///< that along x, with size3D
+    MinMaxCurve startSizeY;
+    MinMaxCurve startSizeZ;
+    MinMaxCurve startRotationX; ///< in radians
+    MinMaxCurve startRotationY;
+    MinMaxCurve startRotation; ///< about z
+    MinMaxCurve gravityModifier;
+    float randomizeRotationDirection; ///< the part of the particles that turn the other way
+    ParticleGravitySource gravitySource;
+    int32_t maxNumParticles;
+    Vector3f customEmitterVelocity;
+    bool size3D;
+    bool rotation3D;
+
+    // While the system runs
+    XorshiftRandom4 random;
+    EmissionOverrides emissionOverrides;
+
+    float legacyInheritVelocity; ///< what old files had in place of the InheritVelocityModule
+};

@@ -1,0 +1,59 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+
+class ParticleSystem;
+
+enum class SubEmitterType : int32_t
+{
+    kBirth, ///< and as long as the particle lives
+    kCollision,
+    kDeath,
+    kTrigger,
+    kManual
+};
+constexpr int kSubEmitterTypeCount = 5;
+
+/// What new particles take from the one from which they come.
+enum SubEmitterProperties : uint32_t
+{
+    kInheritNothing = 0,
+    kInheritColor = 1,
+    kInheritSize = 2,
+    kInheritRotation = 4,
+    kInheritLifetime = 8,
+    kInheritDuration = 16
+};
+
+struct SubEmitterData
+{
+    static const char* GetTypeString() { return "SubEmitterData"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    PPtr<ParticleSystem> emitter;
+    SubEmitterType type = SubEmitterType::kBirth;
+    uint32_t properties = kInheritNothing;
+    float emitProbability = 1;
+};
+
+/// Has other systems emit where something happens to a particle. Scripts know it as SubEmittersModule.
+class SubModule final : public ParticleSystemModule
+{
+public:
+    static const char* GetTypeString() { return "SubModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    SubModule() { Reset(); }
+
+    void Reset() override;
+
+    dynamic_array<SubEmitterData> subEmitters{kMemParticles};
+
+private:
+    template <class TransferFunction>
+    void ReadOldLayout(TransferFunction& transfer);
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/BaseClasses/BitField.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+
+class ParticleSystemForceField;
+
+/// Lets particles feel the force fields and the wind of the scene.
+class ExternalForcesModule final : public ParticleSystemModule
+{
+public:
+    /// Which of them.
+    enum class Filter : int32_t
+    {
+        kLayerMask,
+        kList, ///< no wind, either
+        kLayerMaskAndList
+    };
+
+    static const char* GetTypeString() { return "ExternalForcesModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    ExternalForcesModule() { Reset(); }
+
+    void Reset() override;
+
+    MinMaxCurve multiplierCurve; ///< over a particle's life
+    Filter influenceFilter;
+    BitField influenceMask;
+    dynamic_array<PPtr<ParticleSystemForceField>> influenceList{kMemParticles};
+};

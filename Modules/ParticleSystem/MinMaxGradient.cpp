@@ -1,0 +1,146 @@
+#include "Modules/ParticleSystem/MinMaxGradient.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+using UInt16x8 = uint16_t __attribute__((vector_size(16)));
+using Int16x8 = int16_t __attribute__((vector_size(16)));
+using UInt8x8 = uint8_t __attribute__((vector_size(8)));
+
+/// Two of four colours, a channel in each lane.
+UInt16x8 LoadTwo(const ColorRGBA32* colors)
+{
+    UInt8x8 channels;
+    memcpy(&channels, colors, sizeof(channels));
+    return __builtin_convertvector(channels, UInt16x8);
+}
+void StoreTwo(ColorRGBA32* colors, UInt16x8 channels)
+{
+    const UInt8x8 bytes = __builtin_convertvector(channels, UInt8x8);
+    memcpy(colors, &bytes, sizeof(bytes));
+}
+
+/// `colors` go towards the others, in steps of 1/256.
+void Blend4(ColorRGBA32 (&colors)[4], const ColorRGBA32 (&others)[4], Float4 randoms)
+{
+    const Int4 weights = __builtin_convertvector(randoms * 255.0f, Int4);
+    for (int i = 0; i < 4; i += 2)
+    {
+        const Int16x8 from = Int16x8(LoadTwo(colors + i)), to = Int16x8(LoadTwo(others + i));
+        const auto a = int16_t(weights[i]), b = int16_t(weights[i + 1]);
+        // Only the low bytes count: what overflows does not matter.
+        const UInt16x8 steps = UInt16x8(Int16x8{a, a, a, a, b, b, b, b}) * UInt16x8(to - from) + 128;
+        StoreTwo(colors + i, UInt16x8(from) + (steps >> 8));
+    }
+}
+
+void ToBytes(const ColorRGBAx4& colors, ColorRGBA32 (&out)[4])
+{
+    for (int i = 0; i < 4; ++i)
+        out[i] = ColorRGBA32(ColorRGBAf(colors.r[i], colors.g[i], colors.b[i], colors.a[i]));
+}
+
+void EvaluatePacked4(const PackedGradient& packed, Gradient::Mode mode, Float4 times, ColorRGBA32 (&out)[4])
+{
+    switch (mode)
+    {
+    case Gradient::kBlend:
+        return packed.EvaluateBlend4(times, out);
+    case Gradient::kFixed:
+        return packed.EvaluateFixed4(times, out);
+    default:
+        return packed.EvaluatePerceptual4(times, out);
+    }
+}
+} // namespace
+
+void MinMaxGradient::Reset(Mode mode)
+{
+    minColor = maxColor = ColorRGBAf::kWhite;
+    if (m_Max)
+        *m_Max = {};
+    if (m_Min)
+        *m_Min = {};
+    SetMode(mode);
+}
+
+void MinMaxGradient::SetMode(Mode mode)
+{
+    m_Mode = mode;
+    if (HasMaxGradient())
+        m_Max.GetOrCreate();
+    if (m_Mode == kTwoGradients)
+        m_Min.GetOrCreate();
+}
+
+void MinMaxGradient::Evaluate4(Float4 times, Float4 randoms, ColorRGBA32 (&out)[4]) const
+{
+    switch (m_Mode)
+    {
+    case kGradient:
+        return ToBytes(m_Max->Evaluate4(times), out);
+    case kTwoColors:
+    {
+        const auto blend = [&](float ColorRGBAf::*channel)
+        { return minColor.*channel + (maxColor.*channel - minColor.*channel) * randoms; };
+        return ToBytes({blend(&ColorRGBAf::r), blend(&ColorRGBAf::g), blend(&ColorRGBAf::b), blend(&ColorRGBAf::a)},
+                       out);
+    }
+    case kTwoGradients:
+    {
+        ColorRGBA32 max[4];
+        ToBytes(m_Max->Evaluate4(times), max);
+        ToBytes(m_Min->Evaluate4(times), out);
+        return Blend4(out, max, randoms);
+    }
+    case kRandomColor:
+        return ToBytes(m_Max->Evaluate4(randoms), out);
+    default:
+        std::fill(out, out + 4, ColorRGBA32(maxColor));
+    }
+}
+
+ColorRGBA32 MinMaxGradient::Evaluate(float time, float random) const
+{
+    ColorRGBA32 colors[4];
+    Evaluate4(Splat(time), Splat(random), colors);
+    return colors[0];
+}
+
+MinMaxGradientEvaluator::MinMaxGradientEvaluator(const MinMaxGradient& gradient) : m_Gradient(gradient)
+{
+    const MinMaxGradient::Mode mode = gradient.GetMode();
+    if (mode == MinMaxGradient::kGradient || mode == MinMaxGradient::kTwoGradients)
+        m_Max.Build(gradient.GetMaxGradient());
+    if (mode == MinMaxGradient::kTwoGradients)
+        m_Min.Build(gradient.GetMinGradient());
+}
+
+void MinMaxGradientEvaluator::operator()(Float4 times, Float4 randoms, ColorRGBA32 (&out)[4]) const
+{
+    switch (m_Gradient.GetMode())
+    {
+    case MinMaxGradient::kGradient:
+        return EvaluatePacked4(m_Max, m_Gradient.GetMaxGradient().GetMode(), times, out);
+    case MinMaxGradient::kTwoGradients:
+    {
+        ColorRGBA32 max[4];
+        EvaluatePacked4(m_Max, m_Gradient.GetMaxGradient().GetMode(), times, max);
+        EvaluatePacked4(m_Min, m_Gradient.GetMinGradient().GetMode(), times, out);
+        return Blend4(out, max, randoms);
+    }
+    default:
+        return m_Gradient.Evaluate4(times, randoms, out);
+    }
+}
+
+void MultiplyColors4(const ColorRGBA32 (&colors)[4], ColorRGBA32* inOut)
+{
+    for (int i = 0; i < 4; i += 2)
+    {
+        const UInt16x8 product = LoadTwo(colors + i) * LoadTwo(inOut + i) + 128;
+        StoreTwo(inOut + i, (product + (product >> 8)) >> 8);
+    }
+}

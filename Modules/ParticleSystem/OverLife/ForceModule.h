@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/XorshiftRandom.h"
+
+/// A force on all particles, over their life.
+class ForceModule final : public ParticleSystemModule
+{
+public:
+    static const char* GetTypeString() { return "ForceModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    ForceModule() { Reset(); }
+
+    void Reset() override;
+    /// How far the force takes particles within a lifetime.
+    MinMaxAABB CalculateBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
+    void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
+
+    MinMaxCurve x;
+    MinMaxCurve y;
+    MinMaxCurve z;
+    bool inWorldSpace; ///< else in the emitter's
+    bool randomizePerFrame;
+
+    // While the system runs
+    XorshiftRandom4 random;
+};

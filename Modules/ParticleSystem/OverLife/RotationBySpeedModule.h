@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+
+/// Particles turn as fast as their speed says. In radians a second.
+class RotationBySpeedModule final : public ParticleSystemModule
+{
+public:
+    static const char* GetTypeString() { return "RotationBySpeedModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    RotationBySpeedModule() { Reset(); }
+
+    void Reset() override;
+
+    MinMaxCurve x; ///< with separateAxes alone, as is y
+    MinMaxCurve y;
+    MinMaxCurve curve; ///< about z; all three over the range of speeds
+    Vector2f range;
+    bool separateAxes;
+};

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Runtime/Math/Vector3f.h"
+
+/// A particle hit something. In world space; scripts get all but the last field.
+struct ParticleCollisionEvent
+{
+    Vector3f intersection;
+    Vector3f normal;
+    Vector3f velocity; ///< before the collision
+    int32_t colliderInstanceID;
+    int32_t componentInstanceID; ///< who gets the message
+};
+static_assert(sizeof(ParticleCollisionEvent) == 44);

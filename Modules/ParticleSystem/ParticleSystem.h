@@ -1,0 +1,128 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleBuffer.h"
+#include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
+#include "Modules/ParticleSystem/ParticleSystemModules.h"
+#include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
+#include "Runtime/GameCode/Component.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Jobs/JobFence.h"
+
+class ParticleSystemRenderer;
+class ParticleSystemUpdateContext;
+struct TransformAccess;
+
+/// What the renderer's geometry jobs read. They have references of their own, and may end after the component.
+class ParticleSystemData final : public SharedObject
+{
+public:
+    explicit ParticleSystemData(MemLabelId label) : SharedObject(label) {}
+
+    ParticleBuffer particles;
+    ParticleSystemModules modules;
+};
+
+/// Emits particles, moves them, and lets them die. The ParticleSystemRenderer beside it draws them.
+///
+///     system.Play(true);
+///     ...
+///     system.SyncJobs(false);                   // the update of this frame may still be running
+///     const size_t count = system.GetParticles().GetCount();
+///
+/// Once a frame all systems that have something to do get a job, which runs beside the scripts. During that time the
+/// particles, the state and the modules belong to the job: whoever wants to read or change them on the main thread
+/// calls SyncJobs first. What is said here of arguments and results holds after that.
+class ParticleSystem final : public Component
+{
+    DECLARE_NATIVE_CLASS(ParticleSystem, Component, 198)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    ParticleSystem(MemLabelId label, ObjectCreationMode mode);
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    /// Default settings, and the renderer if there is none. The particles stay.
+    void ResetFromComponents() override;
+    void Deactivate(DeactivateOperation operation) override;
+
+    ParticleSystemMainSettings& GetMainSettings() { return m_MainSettings; }
+    ParticleSystemRuntimeState& GetState() { return m_State; }
+    ParticleBuffer& GetParticles() { return m_Data->particles; }
+    ParticleSystemModules& GetModules() { return m_Data->modules; }
+    SharedObjectRef<ParticleSystemData> ShareData() const { return SharedObjectRef<ParticleSystemData>(m_Data); }
+    ParticleSystemRenderer* FindRenderer() const;
+
+    // --- Jobs ---
+
+    /// Ends the system's job, and tells scripts what has happened in it: they may do anything then, except destroy
+    /// systems at once. `waitForRendering`: for those who write particles, which the last frame's geometry jobs may
+    /// read.
+    void SyncJobs(bool waitForRendering);
+    /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
+    void PrepareChange(bool waitForRendering = false);
+
+    // --- Where the emitter is ---
+
+    /// Whose transform that is.
+    enum class TransformSource
+    {
+        kOwn,
+        kShape, ///< the object that has the mesh or the sprite
+        kCustomSpace
+    };
+    TransformSource GetTransformSource() const;
+    /// From the transforms as they are by now.
+    void UpdateEmitterTransforms();
+    /// The same when only the system's own transform has moved. Any thread.
+    void UpdateEmitterTransforms(const TransformAccess& own);
+    /// Looks for the body that carries the emitter, and measures it.
+    void UpdateEmitterBodyVelocity();
+    void ForgetBody() { m_State.bodyKind = ParticleSystemBodyKind::kUnknown; }
+
+    // --- What the particles need ---
+
+    /// Has the buffer hold what the settings ask for.
+    void EnsureParticleAttributes();
+    /// The box that everything fits in that particles draw. In their space.
+    void UpdateBounds();
+    /// The same within an update, with what is known of the renderer.
+    void UpdateBoundsInJob();
+    void RefreshRendererInfo();
+
+    // --- Playing ---
+
+    /// Prewarmed systems begin as if they had been running, if they may.
+    void Play(bool allowPrewarm);
+    /// This system alone. Emission goes on.
+    void Clear();
+    /// Nothing will come any more: it has stopped, or would have by now if somebody had looked.
+    bool IsFinished() const;
+    /// It plays, waits, or has particles.
+    bool IsAlive() const;
+    /// Of its own accord.
+    bool IsEmitting() const;
+    AABB GetWorldBounds() const;
+    /// Whether what was missed can be made up for without doing it step by step.
+    bool ComputeProceduralSupported() const;
+    /// Makes each start different, or all alike, as the settings say. For its sub-emitters, too.
+    void ResetSeeds();
+
+private:
+    ~ParticleSystem() override;
+
+    bool HasEndedWhileCulled() const;
+    void ResetOwnSeeds();
+    void EnsureRenderer();
+    MinMaxAABB CalculateParticleBounds() const;
+    MinMaxAABB EstimateBounds() const;
+    float GetSizeMargin() const;
+    template <class TransferFunction>
+    void ReadOldLayout(TransferFunction& transfer);
+    void UpdateEmitterTransforms(TransformSource source, const TransformAccess& own, const TransformAccess& other);
+
+    ParticleSystemData* m_Data;
+    ParticleSystemMainSettings m_MainSettings;
+    ParticleSystemRuntimeState m_State;
+};

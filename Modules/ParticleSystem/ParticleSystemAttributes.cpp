@@ -1,0 +1,57 @@
+#include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+
+void ParticleSystem::EnsureParticleAttributes()
+{
+    ParticleBuffer& particles = m_Data->particles;
+    const ParticleSystemModules& modules = m_Data->modules;
+    const ParticleSystemRenderer* const renderer = FindRenderer();
+
+    const bool needsRotation3D = m_State.keepRotation3D || modules.initial.rotation3D ||
+                                 (modules.shape.enabled && modules.shape.alignToDirection) ||
+                                 (modules.rotation.enabled && modules.rotation.separateAxes) ||
+                                 (modules.rotationBySpeed.enabled && modules.rotationBySpeed.separateAxes);
+    const bool needsSize3D = m_State.keepSize3D || modules.initial.size3D ||
+                             (modules.size.enabled && modules.size.separateAxes) ||
+                             (modules.sizeBySpeed.enabled && modules.sizeBySpeed.separateAxes);
+    if (needsRotation3D)
+        particles.EnableRotation3D();
+    else
+        particles.rotation3D = false;
+    if (needsSize3D)
+        particles.EnableSize3D();
+    else
+        particles.size3D = false;
+
+    if (renderer && renderer->GetSettings().renderMode == ParticleRenderMode::kMesh)
+        particles.EnableAxisOfRotation();
+    if (modules.rotation.enabled || modules.rotationBySpeed.enabled)
+        particles.EnableAngularVelocity();
+
+    const bool noiseChangesSize = modules.noise.enabled && modules.noise.sizeAmount.GetScalar() > 0;
+    if (modules.size.enabled || modules.sizeBySpeed.enabled || noiseChangesSize)
+        particles.EnableCurrentSize();
+    if (modules.noise.enabled && renderer && renderer->WantsNoiseGroupA())
+        particles.EnableNoiseGroupA();
+    if (noiseChangesSize || (modules.noise.enabled && renderer && renderer->WantsNoiseGroupB()))
+        particles.EnableNoiseGroupB();
+
+    const InheritVelocityModule& inherit = modules.inheritVelocity;
+    if (inherit.enabled && inherit.mode == InheritVelocityModule::Mode::kInitial && inherit.curve.HasCurves())
+        particles.EnableEmitterVelocityAtBirth();
+    const MinMaxCurve& speed = modules.velocity.speedModifier;
+    if (modules.velocity.enabled && !(speed.GetMode() == MinMaxCurve::kConstant && speed.GetScalar() == 1))
+        particles.EnableSpeedModifier();
+
+    if (modules.trail.HasTrailPerParticle())
+        particles.EnableTrails();
+    else
+        particles.hasTrails = false;
+    if (modules.trail.enabled && modules.trail.splitSubEmitterRibbons)
+        particles.EnableTrailSeed();
+    if (modules.lights.enabled)
+        particles.EnableLightFlags();
+    for (int i = 0; i < CustomDataModule::kStreams; ++i)
+        if (modules.customData.enabled && modules.customData.streams[i].mode != CustomDataModule::Mode::kDisabled)
+            particles.EnableCustomData(i);
+}

@@ -1,0 +1,213 @@
+#include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+#include "Runtime/Lighting/SharedLightData.h"
+#include "Runtime/Math/Float4Functions.h"
+
+#include <algorithm>
+#include <cmath>
+
+void ParticleSystem::RefreshRendererInfo()
+{
+    const ParticleSystemRenderer* const renderer = FindRenderer();
+    m_State.renderer = {};
+    if (!renderer)
+        return;
+    const ParticleRendererSettings& settings = renderer->GetSettings();
+    m_State.renderer = {.exists = true,
+                        .stretches = settings.renderMode == ParticleRenderMode::kStretch,
+                        .drawsMeshes = settings.renderMode == ParticleRenderMode::kMesh,
+                        .velocityScale = settings.velocityScale,
+                        .lengthScale = settings.lengthScale,
+                        .pivot = settings.pivot,
+                        .meshBounds = renderer->GetMeshBounds()};
+}
+
+void ParticleSystem::UpdateBounds()
+{
+    RefreshRendererInfo();
+    UpdateBoundsInJob();
+}
+
+void ParticleSystem::UpdateBoundsInJob()
+{
+    ParticleBuffer& particles = m_Data->particles;
+    particles.PadToFour();
+    if (m_State.proceduralSupported && !m_State.modifiedAtRuntime)
+        m_State.bounds = EstimateBounds();
+    else if (particles.GetCount())
+        m_State.bounds = CalculateParticleBounds();
+    else
+    {
+        const Vector3f emitter = m_MainSettings.IsInWorldSpace() ? m_State.localToWorld.GetPosition() : Vector3f::kZero;
+        const Vector3f extent = Vector3f::kOne * 0.00001f;
+        m_State.bounds = {emitter - extent, emitter + extent};
+        return;
+    }
+    const Vector3f margin = Vector3f::kOne * GetSizeMargin();
+    m_State.bounds.m_Min = m_State.bounds.m_Min - margin;
+    m_State.bounds.m_Max = m_State.bounds.m_Max + margin;
+}
+
+namespace
+{
+/// Four particles at a time, an axis in each member.
+struct Box4
+{
+    void Add(Float4 x, Float4 y, Float4 z)
+    {
+        const Float4 point[3] = {x, y, z};
+        for (int i = 0; i < 3; ++i)
+        {
+            min[i] = Min(point[i], min[i]);
+            max[i] = Max(point[i], max[i]);
+        }
+    }
+    MinMaxAABB Get() const
+    {
+        MinMaxAABB box;
+        for (int i = 0; i < 3; ++i)
+            for (int lane = 0; lane < 4; ++lane)
+            {
+                box.m_Min[i] = std::min(box.m_Min[i], min[i][lane]);
+                box.m_Max[i] = std::max(box.m_Max[i], max[i][lane]);
+            }
+        return box;
+    }
+
+    Float4 min[3] = {Splat(INFINITY), Splat(INFINITY), Splat(INFINITY)};
+    Float4 max[3] = {Splat(-INFINITY), Splat(-INFINITY), Splat(-INFINITY)};
+};
+
+float GetHighest(const MinMaxCurve& curve)
+{
+    return curve.GetValueRange().y;
+}
+} // namespace
+
+MinMaxAABB ParticleSystem::CalculateParticleBounds() const
+{
+    const ParticleBuffer& particles = m_Data->particles;
+    const ParticleRendererInfo& renderer = m_State.renderer;
+    Box4 box;
+    for (size_t i = 0; i < particles.GetCount(); i += 4)
+    {
+        const auto load = [i](const dynamic_array<float>& array) { return LoadFloat4(&array[i]); };
+        const Float4 x = load(particles.position.x), y = load(particles.position.y), z = load(particles.position.z);
+        box.Add(x, y, z);
+        if (!renderer.stretches)
+            continue;
+        const Float4 vx = load(particles.velocity.x) + load(particles.animatedVelocity.x);
+        const Float4 vy = load(particles.velocity.y) + load(particles.animatedVelocity.y);
+        const Float4 vz = load(particles.velocity.z) + load(particles.animatedVelocity.z);
+        const Float4 squared = vx * vx + vy * vy + vz * vz;
+        const Float4 length = renderer.lengthScale * load(particles.startSize.x) * ReciprocalSquareRoot(squared);
+        const Float4 tail = renderer.velocityScale + (squared > 1e-30f ? length : Splat(0));
+        box.Add(x - vx * tail, y - vy * tail, z - vz * tail);
+    }
+    MinMaxAABB bounds = box.Get();
+
+    const TrailModule& trail = m_Data->modules.trail;
+    if (!trail.HasTrailPerParticle() || !particles.hasTrails)
+        return bounds;
+    const bool isMoved = trail.worldSpace && !m_MainSettings.IsInWorldSpace();
+    for (size_t i = 0; i < std::min(particles.GetCount(), particles.trails.GetSlotCount()); ++i)
+        if (particles.trails.Get(i).count)
+        {
+            const Vector3f& oldest = particles.trails.GetPoint(i, 0).position;
+            bounds.Encapsulate(isMoved ? m_State.worldToLocal.MultiplyPoint3(oldest) : oldest);
+        }
+    return bounds;
+}
+
+/// From the settings alone: where particles can come, whenever it is.
+MinMaxAABB ParticleSystem::EstimateBounds() const
+{
+    const ParticleSystemModules& modules = m_Data->modules;
+    const InitialModule& initial = modules.initial;
+    const float lifetime = GetHighest(initial.startLifetime);
+    const Vector2f speeds = initial.startSpeed.GetValueRange();
+    const Vector2f distances = {lifetime * speeds.x, lifetime * speeds.y};
+    MinMaxAABB box({0, 0, std::min({0.0f, distances.x, distances.y})},
+                   {0, 0, std::max({0.0f, distances.x, distances.y})});
+    if (modules.shape.enabled)
+        box = modules.shape.CalculateBounds(m_State.shapeScale, distances);
+
+    const auto widen = [&box](const MinMaxAABB& ways)
+    {
+        box.m_Min = Min(box.m_Min, box.m_Min + ways.m_Min);
+        box.m_Max = Max(box.m_Max, box.m_Max + ways.m_Max);
+    };
+    Vector3f fall = initial.GetGravity() * (lifetime * lifetime * 0.5f * initial.gravityModifier.GetScalar());
+    if (!m_MainSettings.IsInWorldSpace())
+        fall = m_State.worldToLocal.MultiplyVector3(fall);
+    widen({fall, fall});
+    if (modules.velocity.enabled)
+        widen(modules.velocity.CalculateDisplacementBounds(lifetime, m_State.worldToLocal));
+    if (modules.force.enabled)
+        widen(modules.force.CalculateBounds(lifetime, m_State.worldToLocal));
+
+    if (m_State.renderer.stretches)
+    {
+        float tail = std::abs(m_State.renderer.velocityScale) * speeds.y;
+        if (speeds.y > 0.000001f)
+            tail += GetHighest(initial.size3D ? initial.startSizeY : initial.startSize) *
+                    std::abs(m_State.renderer.lengthScale);
+        box.m_Min = box.m_Min - Vector3f::kOne * tail;
+        box.m_Max = box.m_Max + Vector3f::kOne * tail;
+    }
+    return box;
+}
+
+/// What a particle may need around its centre.
+float ParticleSystem::GetSizeMargin() const
+{
+    const ParticleSystemModules& modules = m_Data->modules;
+    const ParticleRendererInfo& renderer = m_State.renderer;
+    const bool size3D = m_Data->particles.size3D;
+
+    Vector3f meshExtent = Vector3f::kOne;
+    if (!renderer.meshBounds.IsEmpty())
+        meshExtent = Max(-renderer.meshBounds.m_Min, renderer.meshBounds.m_Max) * 2;
+    if (!size3D)
+        meshExtent.x = std::max({meshExtent.x, meshExtent.y, meshExtent.z});
+
+    const MinMaxCurve* const startSizes[] = {&modules.initial.startSize, &modules.initial.startSizeY,
+                                             &modules.initial.startSizeZ};
+    const MinMaxCurve* const overLife[] = {&modules.size.curve, &modules.size.y, &modules.size.z};
+    const MinMaxCurve* const bySpeed[] = {&modules.sizeBySpeed.curve, &modules.sizeBySpeed.y, &modules.sizeBySpeed.z};
+    float size = m_State.maxParticleSize;
+    for (int i = 0; i < (size3D ? 3 : 1); ++i)
+    {
+        float axis = GetHighest(*startSizes[i]);
+        if (modules.size.enabled)
+            axis *= GetHighest(*overLife[modules.size.separateAxes ? i : 0]);
+        if (modules.sizeBySpeed.enabled)
+            axis *= GetHighest(*bySpeed[modules.sizeBySpeed.separateAxes ? i : 0]);
+        if (renderer.drawsMeshes)
+            axis *= meshExtent[i];
+        size = std::max(size, axis);
+    }
+    const Vector3f pivot = renderer.pivot;
+    const float pivotMargin = std::max({std::abs(pivot.x), std::abs(pivot.y), std::abs(pivot.z)}) * size;
+
+    if (modules.lights.enabled)
+    {
+        const SharedLightData* const light = modules.lights.templateLight.Get();
+        size *= std::max(1.0f, (light ? light->GetRange() : 1) * modules.lights.rangeCurve.GetScalar());
+    }
+    size *= 0.71f; // half the diagonal
+    if (m_MainSettings.simulationSpace != ParticleSystemSimulationSpace::kLocal)
+    {
+        const Vector3f scale = m_State.emitterScale;
+        size *= std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
+    }
+    const dynamic_array<ParticleSpriteInfo>& sprites = modules.uv.spriteRenderInfo;
+    if (modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites && sprites.size() > 1)
+    {
+        float largest = 1;
+        for (const ParticleSpriteInfo& sprite : sprites)
+            largest = std::max({largest, sprite.sizeScale.x, sprite.sizeScale.y});
+        size *= largest;
+    }
+    return pivotMargin + size;
+}

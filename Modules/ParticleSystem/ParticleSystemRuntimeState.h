@@ -1,0 +1,123 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Matrix3x3f.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/Quaternionf.h"
+#include "Runtime/Math/XorshiftRandom.h"
+
+/// Where an emission stands between two steps, and how the particles of the last one lie in it.
+struct ParticleSystemEmissionState
+{
+    float particleSpacing = 0;   ///< the part of the step between two particles that came by rate
+    float toEmitAccumulator = 0; ///< the fraction of a particle that is due
+    float burstFraction = 0;     ///< how long before the end of the step the last burst came, from 0 to 1
+    XorshiftRandom random;
+};
+
+/// Particles that are to be made later, all at once: see ParticleSystem::EmitProcedural.
+struct ParticleEmissionBatch
+{
+    float time;       ///< on the clock of the system
+    float age;        ///< of all of them
+    float firstIndex; ///< and, for the first `spacedCount`, this and their number,
+    float spacing;    ///< times this
+    uint32_t count;
+    uint64_t spacedCount;
+};
+
+enum class ParticleSystemPlayState : uint32_t
+{
+    kStopped,
+    kPlaying,
+    kPaused
+};
+
+/// Which kind of body carries the emitter.
+enum class ParticleSystemBodyKind : uint32_t
+{
+    kUnknown, ///< nobody has looked yet
+    k3D,
+    k2D,
+    kNone
+};
+
+/// What an update wants to know of the renderer. Copied before it: jobs don't look for components.
+struct ParticleRendererInfo
+{
+    bool exists = false;
+    bool stretches = false; ///< particles along their way
+    bool drawsMeshes = false;
+    float velocityScale = 0;
+    float lengthScale = 0;
+    Vector3f pivot = Vector3f::kZero;
+    MinMaxAABB meshBounds;
+};
+
+/// What changes while a particle system runs, besides its particles. Nothing of it is stored. During an update it
+/// belongs to the job.
+struct ParticleSystemRuntimeState
+{
+    // --- Time ---
+
+    float time = 0; ///< within the loop
+    uint32_t loopCount = 0;
+    float pendingTime = 0; ///< has passed, but was not simulated yet
+    float startDelayRemaining = 0;
+    double stopTime = 0; ///< when emission ended, and
+    double cullTime = 0; ///< when the system was culled, both in real time
+
+    ParticleSystemPlayState playState = ParticleSystemPlayState::kStopped;
+    bool needsRestart = true;  ///< the next Play begins anew
+    bool stopEmitting = false; ///< it ends with its last particle
+    bool justStarted = true;   ///< no update since Play
+    bool culled = false;       ///< out of sight, and at rest
+    bool isSubEmitter = false; ///< driven by another system in this frame
+    bool transformRefresh = false;
+
+    /// Whether what was missed can be made up for at once, and whether scripts have changed something since the start,
+    /// which prevents it.
+    bool proceduralSupported = true;
+    bool modifiedAtRuntime = false;
+
+    // Scripts have asked for them.
+    bool keepRotation3D = false;
+    bool keepSize3D = false;
+
+    // --- Place: see ParticleSystem::UpdateEmitterTransforms ---
+
+    Matrix4x4f localToWorld = Matrix4x4f::identity;        ///< of the simulation space
+    Matrix4x4f worldToLocal = Matrix4x4f::identity;        ///< its inverse
+    Matrix4x4f emitterToSimulation = Matrix4x4f::identity; ///< in world space: to the world
+    Quaternionf emitterRotation = Quaternionf::kIdentity;  ///< in the world
+    Matrix3x3f emitterLocalRotation = Matrix3x3f::identity;
+    Vector3f shapeScale = Vector3f::kOne;   ///< of the emission shape
+    Vector3f emitterScale = Vector3f::kOne; ///< that the emitter's matrix has in it
+    bool rendererAlignmentIsOne = false;    ///< particles are turned as the world is, whatever the emitter does
+
+    Vector3f previousEmitterPosition = Vector3f::kZero;
+    Vector3f emitterVelocity = Vector3f::kZero;
+
+    ParticleSystemBodyKind bodyKind = ParticleSystemBodyKind::kUnknown;
+    int32_t bodyInstanceID = 0;
+    bool hasPreviousBodyPosition = false; ///< the following three are known
+    Vector3f previousBodyPosition = Vector3f::kZero;
+    Vector3f bodyPosition = Vector3f::kZero;
+    Vector3f bodyVelocity = Vector3f::kZero;
+
+    // --- Particles ---
+
+    ParticleRendererInfo renderer;
+    MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< in the simulation space, with room for their size
+    float maxParticleSize = 0;                           ///< of those whose size scripts have set
+    uint32_t ringIndex = 0;                              ///< the slot that a new particle takes next
+
+    ParticleSystemEmissionState emission;
+    dynamic_array<ParticleEmissionBatch> proceduralEmissions{kMemParticles};
+
+    // World collisions ask for as many particles in each step as the budget allows, beginning where they ended before.
+    uint64_t collisionQueryBudget = 0;
+    uint64_t collisionQueryCursor = 0;
+    dynamic_array<uint64_t> pendingCollisionQueries{kMemParticles}; ///< to be released at the next update
+};

@@ -1,0 +1,55 @@
+#include "Modules/ParticleSystem/ParticleTrails.h"
+
+#include <algorithm>
+
+void ParticleTrails::Resize(size_t slots, uint32_t ringLength)
+{
+    slots = std::max(slots, m_Trails.size());
+    if (slots == m_Trails.size() && ringLength == m_RingLength)
+        return;
+    dynamic_array<ParticleTrailPoint> points(kMemParticles);
+    points.resize_uninitialized(slots * ringLength);
+    for (size_t slot = 0; slot < m_Trails.size(); ++slot)
+    {
+        ParticleTrail& trail = m_Trails[slot];
+        const uint32_t kept = std::min(trail.count, ringLength);
+        for (uint32_t i = 0; i < kept; ++i)
+            points[slot * ringLength + i] = GetPoint(slot, trail.count - kept + i);
+        trail.start = 0;
+        trail.count = kept;
+    }
+    m_Points = std::move(points);
+    m_Trails.resize(slots);
+    m_RingLength = ringLength;
+}
+
+void ParticleTrails::AddPoint(size_t slot, const ParticleTrailPoint& point, float distance)
+{
+    ParticleTrail& trail = m_Trails[slot];
+    m_Points[slot * m_RingLength + (trail.start + trail.count) % m_RingLength] = point;
+    ++trail.count;
+    trail.length += distance;
+}
+
+void ParticleTrails::RemoveOldest(size_t slot)
+{
+    ParticleTrail& trail = m_Trails[slot];
+    trail.start = (trail.start + 1) % m_RingLength;
+    if (--trail.count == 0)
+        trail.length = 0;
+}
+
+void ParticleTrails::ClearAll()
+{
+    std::fill(m_Trails.begin(), m_Trails.end(), ParticleTrail());
+}
+
+void ParticleTrails::Copy(size_t to, size_t from)
+{
+    const ParticleTrail& trail = m_Trails[to] = m_Trails[from];
+    for (uint32_t i = 0; i < trail.count; ++i)
+    {
+        const uint32_t place = (trail.start + i) % m_RingLength;
+        m_Points[to * m_RingLength + place] = m_Points[from * m_RingLength + place];
+    }
+}

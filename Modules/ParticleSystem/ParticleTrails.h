@@ -1,0 +1,55 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Vector3f.h"
+
+/// Where a particle once was, and when: seconds on the clock of the TrailModule.
+struct ParticleTrailPoint
+{
+    Vector3f position;
+    float time;
+};
+
+/// The points that one particle left behind it, in a ring.
+struct ParticleTrail
+{
+    uint32_t start = 0; ///< of the oldest one
+    uint32_t count = 0;
+    float length = 0; ///< of the way since the trail was last empty
+};
+
+/// The trails of all particles of a system, one for each slot of its ParticleBuffer. All rings have the same size.
+///
+///     for (uint32_t k = 0; k < trails.Get(slot).count; ++k)
+///         Draw(trails.GetPoint(slot, k)); // the oldest one first
+class ParticleTrails
+{
+public:
+    static constexpr uint32_t kSmallestRing = 4;
+
+    /// Rings of another size, or more of them. What fits is kept.
+    void Resize(size_t slots, uint32_t ringLength);
+    /// More slots alone.
+    void Reserve(size_t slots) { Resize(slots, m_RingLength); }
+
+    size_t GetSlotCount() const { return m_Trails.size(); }
+    uint32_t GetRingLength() const { return m_RingLength; }
+    const ParticleTrail& Get(size_t slot) const { return m_Trails[slot]; }
+    const ParticleTrailPoint& GetPoint(size_t slot, uint32_t index) const
+    {
+        return m_Points[slot * m_RingLength + (m_Trails[slot].start + index) % m_RingLength];
+    }
+    const ParticleTrailPoint& GetNewest(size_t slot) const { return GetPoint(slot, m_Trails[slot].count - 1); }
+
+    /// There must be room.
+    void AddPoint(size_t slot, const ParticleTrailPoint& point, float distance);
+    void RemoveOldest(size_t slot);
+    void Clear(size_t slot) { m_Trails[slot] = {}; }
+    void ClearAll();
+    void Copy(size_t to, size_t from);
+
+private:
+    dynamic_array<ParticleTrail> m_Trails{kMemParticles};
+    dynamic_array<ParticleTrailPoint> m_Points{kMemParticles};
+    uint32_t m_RingLength = kSmallestRing;
+};

@@ -1,0 +1,47 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+
+/// Many particles at one moment of the loop, once or again and again.
+struct ParticleSystemEmissionBurst
+{
+    static constexpr SettingRange<float> kIntervalRange = kPositive;
+
+    static const char* GetTypeString() { return "ParticleSystemEmissionBurst"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    float time = 0;
+    MinMaxCurve countCurve{30};
+    int32_t cycleCount = 1; ///< 0: without end
+    float repeatInterval = 0.01f;
+    float probability = 1;
+};
+
+/// How many particles a system emits, and when.
+class EmissionModule final : public ParticleSystemModule
+{
+public:
+    static constexpr int32_t kMaxBursts = 8;
+    static constexpr SettingRange<float> kRateRange = {0, 10000000};
+
+    static const char* GetTypeString() { return "EmissionModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    EmissionModule() { Reset(); }
+
+    void Reset() override;
+    void CheckConsistency(float duration);
+
+    MinMaxCurve rateOverTime;     ///< a second
+    MinMaxCurve rateOverDistance; ///< for each unit that the emitter moves
+    int32_t burstCount;
+    ParticleSystemEmissionBurst bursts[kMaxBursts];
+
+private:
+    template <class TransferFunction>
+    void TransferBursts(TransferFunction& transfer);
+    template <class TransferFunction>
+    void ReadOldLayout(TransferFunction& transfer);
+};

@@ -1,0 +1,87 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
+
+/// How one sprite is drawn: a part of the texture.
+struct ParticleSpriteInfo
+{
+    float uvRect[4] = {}; ///< from the lower left corner to the upper right one
+    Vector2f pivotOffset = {0, 0};
+    Vector2f sizeScale = {1, 1}; ///< as parts of the first sprite's width
+};
+static_assert(sizeof(ParticleSpriteInfo) == 32);
+
+/// Particles show one picture after another: the tiles of their texture, or a list of sprites. Scripts know it as
+/// TextureSheetAnimationModule.
+class UVModule final : public ParticleSystemModule
+{
+public:
+    enum class Mode : int32_t
+    {
+        kGrid,
+        kSprites
+    };
+    enum class TimeMode : int32_t
+    {
+        kLifetime,
+        kSpeed,
+        kFPS
+    };
+    enum class AnimationType : int32_t
+    {
+        kWholeSheet,
+        kSingleRow
+    };
+    enum class RowMode : int32_t
+    {
+        kCustom,
+        kRandom,
+        kMeshIndex
+    };
+
+    struct SpriteData
+    {
+        static const char* GetTypeString() { return "SpriteData"; }
+        template <class TransferFunction>
+        void Transfer(TransferFunction& transfer)
+        {
+            transfer.Transfer(sprite, "sprite");
+        }
+
+        PPtr<Object> sprite;
+    };
+
+    static constexpr SettingRange<float> kFrameRange = {0, 0.9999f};
+    static constexpr SettingRange<float> kRateRange = {0.0001f, 100000}; ///< of frames a second, and of cycles
+    static constexpr SettingRange<int32_t> kTileRange = {1, INT32_MAX};
+
+    static const char* GetTypeString() { return "UVModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    UVModule() { Reset(); }
+
+    void Reset() override;
+    void CheckConsistency();
+
+    Mode mode;
+    TimeMode timeMode;
+    float fps;
+    MinMaxCurve frameOverTime; ///< as a part of all frames, as is the next one
+    MinMaxCurve startFrame;
+    Vector2f speedRange; ///< from the first frame to the last, by speed
+    int32_t tilesX;
+    int32_t tilesY;
+    AnimationType animationType;
+    int32_t rowIndex;
+    float cycles;
+    int32_t uvChannelMask;
+    RowMode rowMode;
+    Vector2f flip; ///< from old files: the renderer takes it over
+    dynamic_array<SpriteData> sprites{kMemParticles};
+
+    /// Of the sprites that can be drawn, in their order. For geometry jobs.
+    dynamic_array<ParticleSpriteInfo> spriteRenderInfo{kMemParticles};
+};

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/MinMaxAABB.h"
+
+/// Moves particles on ways of their own: straight on, round a centre, away from it. Over their life.
+class VelocityModule final : public ParticleSystemModule
+{
+public:
+    static const char* GetTypeString() { return "VelocityModule"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    VelocityModule() { Reset(); }
+
+    void Reset() override;
+
+    /// How far the straight part takes particles within a lifetime.
+    MinMaxAABB CalculateDisplacementBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
+
+    MinMaxCurve x; ///< in units a second
+    MinMaxCurve y;
+    MinMaxCurve z;
+    MinMaxCurve orbitalX; ///< about the axes, in radians a second
+    MinMaxCurve orbitalY;
+    MinMaxCurve orbitalZ;
+    MinMaxCurve orbitalOffsetX; ///< of the centre
+    MinMaxCurve orbitalOffsetY;
+    MinMaxCurve orbitalOffsetZ;
+    MinMaxCurve radial; ///< away from the centre, in units a second
+    MinMaxCurve speedModifier;
+    bool inWorldSpace; ///< the straight part; else in the emitter's
+};
