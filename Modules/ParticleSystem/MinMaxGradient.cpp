@@ -75,31 +75,39 @@ void MinMaxGradient::SetMode(Mode mode)
         m_Min.GetOrCreate();
 }
 
-void MinMaxGradient::Evaluate4(Float4 times, Float4 randoms, ColorRGBA32 (&out)[4]) const
+ColorRGBAx4 MinMaxGradient::EvaluateFloat4(Float4 times, Float4 randoms) const
 {
+    const auto splat = [](const ColorRGBAf& color) {
+        return ColorRGBAx4{Splat(color.r), Splat(color.g), Splat(color.b), Splat(color.a)};
+    };
+    const auto blend = [&](const ColorRGBAx4& min, const ColorRGBAx4& max)
+    {
+        return ColorRGBAx4{min.r + (max.r - min.r) * randoms, min.g + (max.g - min.g) * randoms,
+                           min.b + (max.b - min.b) * randoms, min.a + (max.a - min.a) * randoms};
+    };
     switch (m_Mode)
     {
     case kGradient:
-        return ToBytes(m_Max->Evaluate4(times), out);
+        return m_Max->Evaluate4(times);
     case kTwoColors:
-    {
-        const auto blend = [&](float ColorRGBAf::*channel)
-        { return minColor.*channel + (maxColor.*channel - minColor.*channel) * randoms; };
-        return ToBytes({blend(&ColorRGBAf::r), blend(&ColorRGBAf::g), blend(&ColorRGBAf::b), blend(&ColorRGBAf::a)},
-                       out);
-    }
+        return blend(splat(minColor), splat(maxColor));
     case kTwoGradients:
-    {
-        ColorRGBA32 max[4];
-        ToBytes(m_Max->Evaluate4(times), max);
-        ToBytes(m_Min->Evaluate4(times), out);
-        return Blend4(out, max, randoms);
-    }
+        return blend(m_Min->Evaluate4(times), m_Max->Evaluate4(times));
     case kRandomColor:
-        return ToBytes(m_Max->Evaluate4(randoms), out);
+        return m_Max->Evaluate4(randoms);
     default:
-        std::fill(out, out + 4, ColorRGBA32(maxColor));
+        return splat(maxColor);
     }
+}
+
+void MinMaxGradient::Evaluate4(Float4 times, Float4 randoms, ColorRGBA32 (&out)[4]) const
+{
+    if (m_Mode != kTwoGradients)
+        return ToBytes(EvaluateFloat4(times, randoms), out);
+    ColorRGBA32 max[4];
+    ToBytes(m_Max->Evaluate4(times), max);
+    ToBytes(m_Min->Evaluate4(times), out);
+    Blend4(out, max, randoms);
 }
 
 ColorRGBA32 MinMaxGradient::Evaluate(float time, float random) const
@@ -143,4 +151,10 @@ void MultiplyColors4(const ColorRGBA32 (&colors)[4], ColorRGBA32* inOut)
         const UInt16x8 product = LoadTwo(colors + i) * LoadTwo(inOut + i) + 128;
         StoreTwo(inOut + i, (product + (product >> 8)) >> 8);
     }
+}
+
+ColorRGBA32 MultiplyRoughly(ColorRGBA32 a, ColorRGBA32 b)
+{
+    const auto multiply = [](uint8_t x, uint8_t y) { return uint8_t((x + 1) * y >> 8); };
+    return {multiply(a.r, b.r), multiply(a.g, b.g), multiply(a.b, b.b), multiply(a.a, b.a)};
 }

@@ -39,6 +39,7 @@ public:
 
     ColorRGBA32 Evaluate(float time, float random) const;
     void Evaluate4(Float4 times, Float4 randoms, ColorRGBA32 (&out)[4]) const;
+    ColorRGBAx4 EvaluateFloat4(Float4 times, Float4 randoms) const;
 
     // Scripts get copies of the gradients.
 
@@ -77,7 +78,8 @@ private:
     PackedGradient m_Min;
 };
 
-/// Multiplies channel by channel, with 255 as 1.
+/// Multiplies channel by channel, with 255 as 1. For single colours a quicker way will do, which may miss by 1.
+ColorRGBA32 MultiplyRoughly(ColorRGBA32 a, ColorRGBA32 b);
 void MultiplyColors4(const ColorRGBA32 (&colors)[4], ColorRGBA32* inOut);
 
 template <class TransferFunction>

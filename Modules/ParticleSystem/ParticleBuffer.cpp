@@ -47,6 +47,16 @@ void ParticleBuffer::CopyParticle(size_t to, size_t from)
         trails.Copy(to, from);
 }
 
+void ParticleBuffer::ResetHistory(size_t index)
+{
+    if (hasLightFlags)
+        lightFlags.Set(index, false);
+    if (hasTriggerInside)
+        triggerInside.Set(index, false);
+    if (hasTrails)
+        trails.Clear(index);
+}
+
 // --- Kinds of values that are not always there ---
 
 template <class Array, class Value>

@@ -51,6 +51,8 @@ public:
     /// What the last group reads of particles that don't exist becomes a copy of the last one.
     void PadToFour();
     void CopyParticle(size_t to, size_t from);
+    /// What the slot knows of the particle that was in it: its trail, its light, whether it was in a trigger.
+    void ResetHistory(size_t index);
 
     void EnableAxisOfRotation();
     void EnableAngularVelocity();

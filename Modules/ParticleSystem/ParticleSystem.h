@@ -62,6 +62,8 @@ public:
     void SyncJobs(bool waitForRendering);
     /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
+    /// What was missed can no longer be made up for at once: it would come out otherwise.
+    void MarkScriptModified();
 
     // --- Where the emitter is ---
 

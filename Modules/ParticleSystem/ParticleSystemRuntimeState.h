@@ -27,6 +27,13 @@ struct ParticleEmissionBatch
     uint64_t spacedCount;
 };
 
+/// Of four of them, from the k-th on.
+inline Float4 GetBatchAges(const ParticleEmissionBatch& batch, uint32_t k)
+{
+    const Float4 numbers = Splat(float(k)) + Float4{0, 1, 2, 3};
+    return batch.age + (numbers < float(batch.spacedCount) ? (batch.firstIndex + numbers) * batch.spacing : Splat(0));
+}
+
 enum class ParticleSystemPlayState : uint32_t
 {
     kStopped,

@@ -1,4 +1,8 @@
 #include "Modules/ParticleSystem/Birth/InitialModule.h"
+#include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
+#include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 
@@ -32,4 +36,46 @@ Vector3f InitialModule::GetGravity() const
     static std::atomic<bool> s_WasTold;
     const PhysicsModuleInterface* const physics = GetPhysicsModuleInterface();
     return physics ? physics->GetGravity() : GetDefaultGravity("Physics Module", s_WasTold);
+}
+
+void InitialModule::ApplyGravity(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps,
+                                 bool clearAngularVelocity) const
+{
+    constexpr uint32_t kRandomOffset = 0xE2B7C3C3;
+    constexpr float kLeastSquared = 9.99999905e-09f;
+
+    Vector3f gravity = GetGravity();
+    const bool isRandom = gravityModifier.HasTwoValues();
+    const bool isFelt = isRandom || Dot(gravity, gravity) > kLeastSquared;
+    if (!settings.IsInWorldSpace())
+        gravity = state.worldToLocal.MultiplyVector3(gravity);
+    const Float4 time = Splat(state.time / settings.lengthInSec);
+    MinMaxCurveEvaluator modifier(gravityModifier);
+    const Vector3x4 change = Vector3x4(gravity) * steps;
+    const Vector3x4 sameChange = isRandom ? change : change * modifier(time, Splat(1));
+    for (size_t i = first; i < end && isFelt; i += 4)
+    {
+        const Vector3x4 velocity = Load4(particles.velocity, i);
+        if (isRandom)
+            Store4(particles.velocity, i,
+                   velocity + change * modifier(time, GetParticleRandom(particles, i, kRandomOffset)));
+        else
+            Store4(particles.velocity, i, velocity + sameChange);
+    }
+
+    const Vector3x4 zero(Vector3f::kZero);
+    for (size_t i = first; i < end; i += 4)
+        Store4(particles.animatedVelocity, i, zero);
+    if (!particles.hasAngularVelocity || !clearAngularVelocity)
+        return;
+    for (size_t i = first; i < end; i += 4)
+    {
+        Store4(particles.angularVelocity.z, i, zero.z);
+        if (particles.rotation3D)
+        {
+            Store4(particles.angularVelocity.x, i, zero.x);
+            Store4(particles.angularVelocity.y, i, zero.y);
+        }
+    }
 }

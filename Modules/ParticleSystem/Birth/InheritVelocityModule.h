@@ -2,6 +2,10 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+class ParticleBuffer;
+class ParticleSystemMainSettings;
+struct ParticleSystemRuntimeState;
+
 /// Particles in world space get a share of the emitter's velocity.
 class InheritVelocityModule final : public ParticleSystemModule
 {
@@ -21,6 +25,11 @@ public:
     InheritVelocityModule() { Reset(); }
 
     void Reset() override;
+
+    /// For new particles: what they get once and for all.
+    void ApplyAtBirth(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
+    void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                ParticleBuffer& particles, size_t first, size_t end) const;
 
     Mode mode;
     MinMaxCurve curve; ///< the share, over their life

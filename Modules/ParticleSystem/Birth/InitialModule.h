@@ -4,6 +4,16 @@
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
+#include <span>
+
+class Matrix4x4f;
+class ParticleBuffer;
+class ParticleSystemMainSettings;
+struct ParticleEmissionBatch;
+struct ParticleEmissionParameters;
+struct ParticleRecord;
+struct ParticleSystemRuntimeState;
+
 /// Whose settings tell how things fall.
 enum class ParticleGravitySource : int32_t
 {
@@ -41,8 +51,29 @@ public:
     void Reset() override;
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
 
+    // --- New particles ---
+
+    /// For those from `first` on, a multiple of 4. They start where the emitter is, along its z axis, with a speed
+    /// of 1. `times` are those of the loop, from 0 to 1, one for each lane of a group.
+    void StartParticles(ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, Float4 times);
+    /// Makes directions velocities.
+    void ApplyStartSpeed(ParticleBuffer& particles, size_t first, size_t end, Float4 times) const;
+    /// For those that should have come before, and are some time old. Returns the index behind the last one: dead ones
+    /// are left out.
+    size_t StartParticleBatch(ParticleBuffer& particles, const Matrix4x4f& emitter, const Vector3f& emitterVelocity,
+                              const ParticleEmissionBatch& batch, float duration, size_t first);
+    /// Adds what a script has left open. The records have room for a multiple of 4.
+    void FillEmitRecords(const ParticleBuffer& particles, const Matrix4x4f& emitter, float time,
+                         const ParticleEmissionParameters& parameters, std::span<ParticleRecord> records);
+
+    // --- Gravity ---
+
     /// That of the physics; none when the modifier is 0.
     Vector3f GetGravity() const;
+    /// Also forgets what modules have added for the last step. A step for each lane of a group.
+    void ApplyGravity(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                      ParticleBuffer& particles, size_t first, size_t end, Float4 steps,
+                      bool clearAngularVelocity) const;
 
     MinMaxCurve startLifetime; ///< in seconds. May be infinite.
     MinMaxCurve startSpeed;
@@ -66,4 +97,7 @@ public:
     EmissionOverrides emissionOverrides;
 
     float legacyInheritVelocity; ///< what old files had in place of the InheritVelocityModule
+
+private:
+    class Starter;
 };

@@ -2,6 +2,8 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+class ParticleBuffer;
+
 /// The faster the emitter, the shorter (or the longer) its new particles live.
 class LifetimeByEmitterSpeedModule final : public ParticleSystemModule
 {
@@ -15,6 +17,9 @@ public:
     LifetimeByEmitterSpeedModule() { Reset(); }
 
     void Reset() override;
+
+    /// For new particles.
+    void Apply(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
 
     MinMaxCurve curve; ///< a factor, over the range of speeds
     Vector2f range;

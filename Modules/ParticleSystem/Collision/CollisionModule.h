@@ -6,6 +6,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
+class ParticleSystemUpdateContext;
 class Transform;
 
 /// Particles bounce off planes, or off the colliders of the scene.
@@ -41,6 +42,13 @@ public:
     /// All but the planes.
     void Reset() override;
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
+
+    /// Whether it asks the physics. Then nothing there may change until the job has ended.
+    bool ReadsPhysics() const { return enabled && type == Type::kWorld; }
+    /// Looks at the planes, for the jobs of an update.
+    void Prepare(ParticleSystemUpdateContext& context);
+    /// `steps`: for each lane of a group.
+    void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
 
     Type type;
     Mode collisionMode; ///< which colliders

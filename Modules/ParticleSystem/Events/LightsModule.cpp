@@ -43,3 +43,8 @@ void LightsModule::Transfer(TransferFunction& transfer)
     TransferInRange(transfer, maxLights, "maxLights", kAnyCount);
 }
 IMPLEMENT_MODULE_TRANSFER(LightsModule)
+
+// Provisional: particles are dark.
+void LightsModule::SelectParticles(ParticleBuffer&, size_t, size_t) {}
+void LightsModule::UpdateLights(ParticleSystemUpdateContext&) {}
+void LightsModule::RetireLights() {}

@@ -6,6 +6,8 @@
 #include "Runtime/Math/XorshiftRandom.h"
 
 class Light;
+class ParticleBuffer;
+class ParticleSystemUpdateContext;
 class SharedLightData;
 
 /// Gives particles lights.
@@ -28,6 +30,12 @@ public:
 
     /// For the jobs of the next update.
     void AcquireTemplateLight();
+    /// Decides which of the new particles get a light.
+    void SelectParticles(ParticleBuffer& particles, size_t first, size_t count);
+    /// Makes the lights of all particles anew.
+    void UpdateLights(ParticleSystemUpdateContext& context);
+    /// There are no particles left.
+    void RetireLights();
 
     PPtr<Light> light; ///< what they look like
     float ratio;       ///< the part of the particles that have one

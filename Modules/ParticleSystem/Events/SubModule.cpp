@@ -2,6 +2,9 @@
 
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Runtime/GameCode/GameObject.h"
+
+#include <algorithm>
 
 void SubModule::Reset()
 {
@@ -58,3 +61,23 @@ void SubModule::Transfer(TransferFunction& transfer)
         ReadOldLayout(transfer);
 }
 IMPLEMENT_MODULE_TRANSFER(SubModule)
+
+dynamic_array<SubEmitterData> SubModule::CollectSubEmitters() const
+{
+    dynamic_array<SubEmitterData> collected(kMemTempAlloc);
+    for (const SubEmitterData& entry : subEmitters)
+    {
+        const ParticleSystem* const system = enabled ? static_cast<ParticleSystem*>(entry.emitter) : nullptr;
+        if (system && system->GetGameObjectPtr() && system->GetGameObject().IsSelfActive())
+            collected.push_back(entry);
+    }
+    const auto getOrder = [](const SubEmitterData& entry)
+    { return std::pair(entry.type, entry.emitter.GetInstanceID()); };
+    std::stable_sort(collected.begin(), collected.end(),
+                     [&](const SubEmitterData& a, const SubEmitterData& b) { return getOrder(a) < getOrder(b); });
+    const auto* const end =
+        std::unique(collected.begin(), collected.end(),
+                    [&](const SubEmitterData& a, const SubEmitterData& b) { return getOrder(a) == getOrder(b); });
+    collected.resize(size_t(end - collected.begin()));
+    return collected;
+}

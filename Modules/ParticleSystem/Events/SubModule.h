@@ -3,8 +3,10 @@
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Float4.h"
 
 class ParticleSystem;
+class ParticleSystemUpdateContext;
 
 enum class SubEmitterType : int32_t
 {
@@ -50,6 +52,12 @@ public:
     SubModule() { Reset(); }
 
     void Reset() override;
+
+    /// Those whose game objects are switched on, each once for every type; by type, then by instance ID. None while the
+    /// module is off.
+    dynamic_array<SubEmitterData> CollectSubEmitters() const;
+    /// Emits what particles have earned by living. `steps`: for each lane of a group.
+    static void ProcessBirthSubEmitters(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
 
     dynamic_array<SubEmitterData> subEmitters{kMemParticles};
 

@@ -4,7 +4,10 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GameCode/Component.h"
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
+
+class ParticleSystemUpdateContext;
 
 /// Does something to particles that are in colliders, enter or leave them.
 class TriggerModule final : public ParticleSystemModule
@@ -24,6 +27,11 @@ public:
     TriggerModule() { Reset(); }
 
     void Reset() override;
+
+    /// Finds the colliders, for the jobs of an update.
+    void Prepare(ParticleSystemUpdateContext& context);
+    /// `steps`: for each lane of a group. `isStep`: all particles, and not new ones alone.
+    void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep);
 
     Action inside;
     Action outside;

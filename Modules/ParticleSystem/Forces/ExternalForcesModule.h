@@ -4,8 +4,10 @@
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Float4.h"
 
 class ParticleSystemForceField;
+class ParticleSystemUpdateContext;
 
 /// Lets particles feel the force fields and the wind of the scene.
 class ExternalForcesModule final : public ParticleSystemModule
@@ -26,6 +28,11 @@ public:
     ExternalForcesModule() { Reset(); }
 
     void Reset() override;
+
+    /// Finds what is there, for the jobs of an update.
+    void Prepare(ParticleSystemUpdateContext& context);
+    /// `steps`: for each lane of a group.
+    void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps) const;
 
     MinMaxCurve multiplierCurve; ///< over a particle's life
     Filter influenceFilter;

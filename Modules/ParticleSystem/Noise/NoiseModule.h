@@ -1,6 +1,11 @@
 #pragma once
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Runtime/Math/Float4.h"
+
+class ParticleBuffer;
+class ParticleSystemMainSettings;
+struct ParticleSystemRuntimeState;
 
 /// Stirs particles by a field of noise.
 class NoiseModule final : public ParticleSystemModule
@@ -27,6 +32,12 @@ public:
 
     void Reset() override;
     void ResetSeeds(uint32_t) { scrollOffset = 0; }
+
+    /// `steps`: for each lane of a group. `scrolls`: the field moves on.
+    void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                ParticleBuffer& particles, size_t first, size_t end, Float4 steps, bool scrolls);
+    /// Changes the present sizes. `isFirst`: no other module has written them in this step.
+    void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end, bool isFirst) const;
 
     MinMaxCurve strength; ///< of all axes, or with separateAxes of x
     MinMaxCurve strengthY;

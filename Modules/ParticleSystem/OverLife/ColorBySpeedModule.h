@@ -3,6 +3,9 @@
 #include "Modules/ParticleSystem/MinMaxGradient.h"
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+class ParticleBuffer;
+struct ParticleRecord;
+
 /// Particles change their colour with their speed.
 class ColorBySpeedModule final : public ParticleSystemModule
 {
@@ -14,6 +17,10 @@ public:
     ColorBySpeedModule() { Reset(); }
 
     void Reset() override;
+
+    /// Multiplies a colour for each particle. There is room for a multiple of 4.
+    void UpdateColors(const ParticleBuffer& particles, ColorRGBA32* colors) const;
+    ColorRGBA32 EvaluateColor(const ParticleRecord& particle, ColorRGBA32 color) const;
 
     MinMaxGradient gradient; ///< over the range of speeds
     Vector2f range;

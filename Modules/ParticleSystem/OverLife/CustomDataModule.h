@@ -3,6 +3,8 @@
 #include "Modules/ParticleSystem/MinMaxGradient.h"
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+class ParticleBuffer;
+
 /// Two vectors for each particle, which mean what the game's shaders and scripts make of them.
 class CustomDataModule final : public ParticleSystemModule
 {
@@ -25,6 +27,8 @@ public:
     CustomDataModule() { Reset(); }
 
     void Reset() override;
+
+    void UpdateCustomData(ParticleBuffer& particles, size_t first, size_t end) const;
 
     struct Stream
     {

@@ -5,6 +5,10 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
+class ParticleBuffer;
+class ParticleSystemMainSettings;
+struct ParticleSystemRuntimeState;
+
 /// A force on all particles, over their life.
 class ForceModule final : public ParticleSystemModule
 {
@@ -16,6 +20,12 @@ public:
     ForceModule() { Reset(); }
 
     void Reset() override;
+    /// `steps`: for each lane of a group.
+    void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                ParticleBuffer& particles, size_t first, size_t end, Float4 steps);
+    /// What the force has done to all particles since their birth.
+    void UpdateProcedural(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                          ParticleBuffer& particles) const;
     /// How far the force takes particles within a lifetime.
     MinMaxAABB CalculateBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }

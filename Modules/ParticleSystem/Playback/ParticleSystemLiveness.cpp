@@ -76,6 +76,12 @@ bool ParticleSystem::IsFinished() const
            (m_State.playState == ParticleSystemPlayState::kPlaying && m_State.culled && HasEndedWhileCulled());
 }
 
+void ParticleSystem::MarkScriptModified()
+{
+    if (!IsFinished())
+        m_State.modifiedAtRuntime = true;
+}
+
 bool ParticleSystem::IsAlive() const
 {
     if (m_State.culled)

@@ -6,12 +6,16 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
+class Matrix4x4f;
 class Mesh;
 class MeshRenderer;
+class ParticleBuffer;
+class ParticleSystemMainSettings;
 class SkinnedMeshRenderer;
 class Sprite;
 class SpriteRenderer;
 class Texture2D;
+struct ParticleSystemRuntimeState;
 
 enum class ParticleShapeType : int32_t
 {
@@ -64,6 +68,17 @@ public:
     void Reset() override;
 
     void ResetSeeds(uint32_t seed);
+
+    /// Holds on to the mesh, the sprite or the texture from which new particles are taken, until ReleaseSource.
+    void AcquireSource(const ParticleSystemRuntimeState& state);
+    void ReleaseSource();
+    /// The places that move along arcs, edges and meshes.
+    void AdvanceMultiModePhases(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                                float step);
+    /// Places the new particles, from `first` on, a multiple of 4, and turns them. `emitter` leads from the shape to
+    /// the simulation space; `count` are those that came together.
+    void Emit(const ParticleSystemRuntimeState& state, ParticleBuffer& particles, const Matrix4x4f& emitter,
+              size_t first, uint64_t count, bool setsAxisOfRotation);
 
     /// How the shape is turned.
     Quaternionf GetRotation() const;

@@ -2,6 +2,8 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+struct ParticleSystemEmissionState;
+
 /// Many particles at one moment of the loop, once or again and again.
 struct ParticleSystemEmissionBurst
 {
@@ -33,6 +35,17 @@ public:
 
     void Reset() override;
     void CheckConsistency(float duration);
+
+    // How many particles are due. Times are in seconds, within the loop.
+
+    /// All of them, with bursts. Those of the rate alone come as `rateCount`.
+    uint64_t EmitOverTime(ParticleSystemEmissionState& state, uint64_t& rateCount, float from, float to,
+                          float duration) const;
+    uint64_t EmitOverDistance(ParticleSystemEmissionState& state, const Vector3f& velocity, float time, float step,
+                              float duration) const;
+    /// Of one firing. `time` goes from 0 to 1.
+    static uint64_t CalculateBurstCount(ParticleSystemEmissionState& state, const ParticleSystemEmissionBurst& burst,
+                                        float time);
 
     MinMaxCurve rateOverTime;     ///< a second
     MinMaxCurve rateOverDistance; ///< for each unit that the emitter moves

@@ -3,6 +3,9 @@
 #include "Modules/ParticleSystem/MinMaxGradient.h"
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+class ParticleBuffer;
+class ParticleSystemUpdateContext;
+
 /// Particles draw ribbons behind them, or are joined by them.
 class TrailModule final : public ParticleSystemModule
 {
@@ -30,6 +33,11 @@ public:
     TrailModule() { Reset(); }
 
     void Reset() override;
+
+    /// Has particles remember where they are. New ones with a step of 0.
+    void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, float step);
+    /// In seconds, of a point of that particle's trail.
+    float GetPointLifetime(const ParticleBuffer& particles, size_t index) const;
 
     /// Whether particles remember their way.
     bool HasTrailPerParticle() const { return enabled && mode == Mode::kPerParticle; }

@@ -4,6 +4,10 @@
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/MinMaxAABB.h"
 
+class ParticleBuffer;
+class ParticleSystemMainSettings;
+struct ParticleSystemRuntimeState;
+
 /// Moves particles on ways of their own: straight on, round a centre, away from it. Over their life.
 class VelocityModule final : public ParticleSystemModule
 {
@@ -16,6 +20,11 @@ public:
 
     void Reset() override;
 
+    void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                ParticleBuffer& particles, size_t first, size_t end) const;
+    /// Moves all particles by as much as they have moved since their birth.
+    void UpdateProcedural(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                          ParticleBuffer& particles) const;
     /// How far the straight part takes particles within a lifetime.
     MinMaxAABB CalculateDisplacementBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
 

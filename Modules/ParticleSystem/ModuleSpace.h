@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
+#include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
+
+// A module may have its vectors in the world or in the emitter's space, whatever the particles are in.
+
+/// From the module's space into that of the simulation, and back.
+struct ModuleSpaceMatrices
+{
+    Matrix4x4f toSimulation = Matrix4x4f::identity;
+    Matrix4x4f fromSimulation = Matrix4x4f::identity;
+    bool isConverting = false;
+};
+
+inline ModuleSpaceMatrices GetModuleSpaceMatrices(const ParticleSystemMainSettings& settings,
+                                                  const ParticleSystemRuntimeState& state, bool isModuleInWorld)
+{
+    Matrix4x4f localToWorld = state.localToWorld, worldToLocal = state.worldToLocal;
+    bool isInWorld = settings.IsInWorldSpace();
+    if (settings.simulationSpace == ParticleSystemSimulationSpace::kCustom)
+    {
+        isInWorld = true; // or what stands for it
+        localToWorld = state.emitterToSimulation;
+        if (!Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal))
+            return {};
+    }
+    if (isInWorld == isModuleInWorld)
+        return {};
+    return isInWorld ? ModuleSpaceMatrices{localToWorld, worldToLocal, true}
+                     : ModuleSpaceMatrices{worldToLocal, localToWorld, true};
+}
+
+/// What takes a module's forces to the particles. The emitter's scale makes them larger.
+inline Matrix3x3f GetForceSpaceMatrix(const ParticleSystemMainSettings& settings,
+                                      const ParticleSystemRuntimeState& state, bool isModuleInWorld)
+{
+    Matrix3x3f matrix = Matrix3x3f::identity;
+    if (settings.IsInWorldSpace() && !isModuleInWorld)
+        return Matrix3x3f(state.localToWorld);
+    if (isModuleInWorld)
+    {
+        if (!settings.IsInWorldSpace())
+            matrix = Matrix3x3f(state.worldToLocal);
+        matrix.Scale(state.emitterScale);
+    }
+    return matrix;
+}

@@ -1,0 +1,67 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystem.h"
+
+/// What one update of one system works on. The main thread makes it, and has each module add what it will need; then it
+/// belongs to the job.
+///
+///     auto context = ParticleSystemUpdateContext::Create(system, ParticleSystemUpdateContext::kFixedTimeStep, 0.02f);
+///     context->Prepare();
+///     UpdateParticleSystem(*context);
+///
+/// Contexts of sub-emitters hang below that of their system, and are there for no other reason than that: they get
+/// particles, but the update is theirs alone.
+class ParticleSystemUpdateContext final : public SharedObject
+{
+public:
+    enum Flags : uint32_t
+    {
+        kFixedTimeStep = 1,
+        kProcedural = 2,   ///< particles are made at the end, as old as they are by then
+        kNoLargeSteps = 4, ///< however much time there is to be made up for
+        kExplicitDeltaTime = 8
+    };
+    using Ref = SharedObjectRef<ParticleSystemUpdateContext>;
+
+    static Ref Create(ParticleSystem& system, uint32_t flags, float deltaTime);
+
+    /// Has the modules take from other objects what the job will read.
+    void Prepare();
+
+    struct SubEmitter
+    {
+        Ref context;
+        uint32_t properties; ///< SubEmitterProperties
+        float emitProbability;
+    };
+    dynamic_array<SubEmitter>& GetSubEmitters(SubEmitterType type) { return m_SubEmitters[int(type)]; }
+    template <class Function>
+    void ForEachSubEmitter(Function function)
+    {
+        for (dynamic_array<SubEmitter>& entries : m_SubEmitters)
+            for (SubEmitter& entry : entries)
+                function(entry);
+    }
+
+private:
+    SharedObjectRef<ParticleSystemData> m_Data; // the component may end first
+
+public:
+    ParticleSystem& system;
+    const ParticleSystemMainSettings& settings;
+    ParticleSystemRuntimeState& state;
+    ParticleBuffer& particles;
+    ParticleSystemModules& modules;
+    const uint32_t flags;
+    float deltaTime; ///< 0 when the system doesn't play
+
+private:
+    template <class T, class... Arguments>
+    friend T* NewWithLabel(MemLabelId label, Arguments&&... arguments);
+
+    ParticleSystemUpdateContext(ParticleSystem& owner, uint32_t updateFlags, float time);
+    ~ParticleSystemUpdateContext() override;
+
+    bool m_IsPrepared = false;
+    dynamic_array<SubEmitter> m_SubEmitters[kSubEmitterTypeCount];
+};

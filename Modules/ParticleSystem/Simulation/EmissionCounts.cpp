@@ -1,0 +1,96 @@
+#include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
+#include "Modules/ParticleSystem/Simulation/EmissionModule.h"
+
+#include <algorithm>
+#include <cmath>
+#include <span>
+
+namespace
+{
+/// Adds what is due, and returns how many whole particles that makes.
+uint64_t Accumulate(ParticleSystemEmissionState& state, float due)
+{
+    constexpr float kMostAtOnce = 1e9f; // nothing else would fit into memory
+    state.toEmitAccumulator = std::min(state.toEmitAccumulator + due, kMostAtOnce);
+    const auto count = uint64_t(state.toEmitAccumulator);
+    state.toEmitAccumulator -= float(count);
+    state.particleSpacing = due >= 0.0001f ? 1 / due : 1;
+    return count;
+}
+
+uint64_t ToCount(float value)
+{
+    return value > 0 ? uint64_t(std::min(value, 1e9f)) : 0;
+}
+
+/// Whether a repetition lies in the step. The first firing does not count.
+bool IsRepeatedWithin(const ParticleSystemEmissionBurst& burst, float from, float to)
+{
+    if (burst.time >= from || burst.cycleCount == 1)
+        return false;
+    const float cycle = (from - burst.time) / burst.repeatInterval;
+    return (burst.cycleCount == 0 || cycle < float(burst.cycleCount - 1)) &&
+           std::trunc(cycle) < std::trunc((to - burst.time) / burst.repeatInterval);
+}
+} // namespace
+
+uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64_t& rateCount, float from, float to,
+                                      float duration) const
+{
+    from = std::max(from, 0.0f);
+    to = std::max(to, 0.0f);
+    const bool isWrapped = from > to; // the loop began anew within the step
+    const float random = state.random.GetFloat();
+    float due = 0;
+    if (rateOverTime.GetScalar() > 0)
+    {
+        const auto evaluate = [&](float time)
+        { return std::max(rateOverTime.Evaluate(time / duration, random), 0.0f); };
+        if (isWrapped)
+            due = to * evaluate(to) + (duration - from) * evaluate(duration);
+        else
+            due = (to - from) * evaluate(to);
+    }
+
+    uint64_t burstTotal = 0;
+    const auto fire = [&](const ParticleSystemEmissionBurst& burst, float end, float place)
+    {
+        burstTotal += CalculateBurstCount(state, burst, end / duration);
+        state.burstFraction = place < 0 ? 1 : 1 - std::min(place, 1.0f);
+    };
+    const std::span active(bursts, size_t(burstCount));
+    for (const ParticleSystemEmissionBurst& burst : active.first(isWrapped ? active.size() : 0))
+        if (burst.time < to)
+            fire(burst, to, burst.time / to);
+    const float end = isWrapped ? duration + 0.0001f : to;
+    for (const ParticleSystemEmissionBurst& burst : active)
+        if ((burst.time >= from && burst.time < end) || (!isWrapped && IsRepeatedWithin(burst, from, end)))
+            fire(burst, end, (burst.time - from) / (end - from));
+
+    rateCount = Accumulate(state, due);
+    return burstTotal + rateCount;
+}
+
+uint64_t EmissionModule::CalculateBurstCount(ParticleSystemEmissionState& state,
+                                             const ParticleSystemEmissionBurst& burst, float time)
+{
+    if (burst.probability == 0 || (burst.probability < 1 && state.random.GetFloat() >= burst.probability))
+        return 0;
+    const MinMaxCurve& count = burst.countCurve;
+    if (count.GetMode() == MinMaxCurve::kConstant)
+        return ToCount(count.GetScalar());
+    if (count.HasCurves())
+        return ToCount(count.Evaluate(time, state.random.GetFloat()));
+    const uint64_t lowest = ToCount(std::min(count.GetMinScalar(), count.GetScalar()));
+    const uint64_t highest = ToCount(std::max(count.GetMinScalar(), count.GetScalar()));
+    return lowest + state.random.Next() % (highest - lowest + 1);
+}
+
+uint64_t EmissionModule::EmitOverDistance(ParticleSystemEmissionState& state, const Vector3f& velocity, float time,
+                                          float step, float duration) const
+{
+    if (rateOverDistance.GetScalar() == 0)
+        return 0;
+    const float rate = rateOverDistance.Evaluate(time / duration, state.random.GetFloat());
+    return Accumulate(state, Magnitude(velocity) * std::max(rate, 0.0f) * step);
+}

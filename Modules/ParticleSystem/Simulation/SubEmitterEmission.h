@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+
+struct ParticleRecord;
+
+/// When something happens to a particle: by the clock of the sub-emitter, and by the particle's age, from 0 to 1.
+struct SubEmitterEvent
+{
+    float startTime = 0;
+    float endTime = 0;
+    float startAge;
+    float endAge;
+    float duration = 0; ///< of the sub-emitter's curves
+};
+
+/// For one event of one particle: the same numbers each time.
+ParticleSystemEmissionState MakeSubEmitterState(const ParticleSystemUpdateContext& context, size_t particle);
+
+/// Has the system's sub-emitter with this number emit what the event brings.
+void EmitSubEmitterParticles(ParticleSystemUpdateContext& context, SubEmitterType type, size_t entry, size_t particle,
+                             ParticleSystemEmissionState& state, const SubEmitterEvent& event);
+/// The same for all sub-emitters of the type, at one moment.
+void EmitSubEmittersOfType(ParticleSystemUpdateContext& context, SubEmitterType type, size_t particle, float age);
+
+/// Finds the sub-emitters of a system, and what is below them. Main thread.
+void PrepareSubEmitters(ParticleSystemUpdateContext& context);
