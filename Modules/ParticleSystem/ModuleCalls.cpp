@@ -1,5 +1,18 @@
 #include "Modules/ParticleSystem/ModuleCalls.h"
 
+static const ParticleInternalCalls* s_FirstCalls;
+
+ParticleInternalCalls::ParticleInternalCalls(void (*bind)()) : m_Bind(bind), m_Next(s_FirstCalls)
+{
+    s_FirstCalls = this;
+}
+
+void ParticleInternalCalls::BindAll()
+{
+    for (const ParticleInternalCalls* calls = s_FirstCalls; calls; calls = calls->m_Next)
+        calls->m_Bind();
+}
+
 ScriptingExceptionPtr LiveParticleModuleStruct::CheckForScript() const
 {
     return Find() ? nullptr

@@ -7,13 +7,32 @@
 // How scripts reach the modules of particle systems. A script has a struct for each, which holds the system alone. Most
 // properties are fields: a row in a table gives their calls.
 //
-//     constexpr ParticleModuleCalls<NoiseModule> kCalls("NoiseModule");
-//     kCalls.Bind<&NoiseModule::strength, NoiseModule::kCurveRange>("strength"); // and "strengthMultiplier"
-//     kCalls.Bind<&NoiseModule::frequency, NoiseModule::kFrequencyRange>("frequency");
+//     static const ParticleInternalCalls s_Calls(
+//         []
+//         {
+//             constexpr ParticleModuleCalls<NoiseModule> kCalls(PARTICLE_SYSTEM "/NoiseModule");
+//             kCalls.Bind<&NoiseModule::strength, NoiseModule::kCurveRange>("strength"); // and "strengthMultiplier"
+//             kCalls.Bind<&NoiseModule::frequency, NoiseModule::kFrequencyRange>("frequency");
+//         });
 //
 // For all others, BindProperty and BindInternalCall take a ParticleModuleStruct.
 
 #define PARTICLE_SYSTEM "QuarnEngine.ParticleSystem"
+
+/// A source file's share of the module's internal calls.
+class ParticleInternalCalls
+{
+public:
+    explicit ParticleInternalCalls(void (*bind)());
+    ParticleInternalCalls(const ParticleInternalCalls&) = delete;
+
+    /// When the scripting runtime starts.
+    static void BindAll();
+
+private:
+    void (*m_Bind)();
+    const ParticleInternalCalls* m_Next;
+};
 
 /// What a script passes for a module. Reading gives default values when there is no system.
 struct ParticleModuleStruct
@@ -87,8 +106,8 @@ public:
     explicit constexpr ParticleModuleCalls(const char* className) : m_ClassName(className) {}
 
     /// The field is a member, or a function that finds it in the module. The range is a SettingRange, or the last value
-    /// of an enumeration.
-    template <auto kField, auto kRange = AnyValue{}>
+    /// of an enumeration. `kMissing`: what a script reads without a system.
+    template <auto kField, auto kRange = AnyValue{}, int kMissing = 0>
     void Bind(const char* property) const
     {
         using Value = std::remove_reference_t<decltype(std::invoke(kField, std::declval<Module&>()))>;
@@ -97,7 +116,7 @@ public:
         else if constexpr (std::is_same_v<Value, MinMaxGradient>)
             BindGradient<kField>(property);
         else
-            BindValue<Value, kField, kRange>(property);
+            BindValue<Value, kField, kRange, kMissing>(property);
     }
 
 private:
@@ -114,24 +133,25 @@ private:
             return Value(std::clamp(int32_t(value), 0, int32_t(kRange)));
         else
         {
-            if constexpr (std::is_same_v<Value, Vector2f>)
-            {
-                kRange.Limit(value.x);
-                kRange.Limit(value.y);
-            }
+            if constexpr (std::is_same_v<Value, Vector2f> || std::is_same_v<Value, Vector3f>)
+                for (size_t i = 0; i < sizeof(Value) / sizeof(float); ++i)
+                    kRange.Limit(value[i]);
             else
                 kRange.Limit(value);
             return value;
         }
     }
 
-    template <class Value, auto kField, auto kRange>
+    template <class Value, auto kField, auto kRange, int kMissing>
     void BindValue(const char* property) const
     {
         BindProperty<[](const ParticleModuleStruct& module)
                      {
                          ParticleSystem* const system = module.Find();
-                         return system ? Value(GetField<kField>(*system)) : Value();
+                         if constexpr (kMissing != 0)
+                             return system ? Value(GetField<kField>(*system)) : Value(kMissing);
+                         else
+                             return system ? Value(GetField<kField>(*system)) : Value();
                      },
                      [](const LiveParticleModuleStruct& module, PassedValue<Value> value)
                      {

@@ -3,6 +3,8 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector3f.h"
 
+#include <cstddef>
+
 /// One particle by itself, as scripts have it.
 struct ParticleRecord
 {
@@ -38,6 +40,12 @@ struct ParticleRecord
     uint32_t flags;
 };
 static_assert(sizeof(ParticleRecord) == 132);
+
+class ParticleBuffer;
+
+ParticleRecord ReadParticle(const ParticleBuffer& particles, size_t index);
+/// What the buffer has no room for is left out.
+void WriteParticle(ParticleBuffer& particles, size_t index, const ParticleRecord& record);
 
 /// A particle that a script asks for. Values without their switch are the system's affair.
 struct ParticleEmissionParameters

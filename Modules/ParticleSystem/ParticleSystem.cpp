@@ -7,15 +7,10 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
-static void InitializeClass()
-{
-    RegisterAllowNameConversion("ParticleSystem", "speed", "simulationSpeed");
-}
-
-REGISTER_NATIVE_CLASS(ParticleSystem, "ParticleSystem", {.initialize = &InitializeClass})
+REGISTER_NATIVE_CLASS(ParticleSystem, "ParticleSystem",
+                      {.initialize = &ParticleSystem::InitializeClass, .cleanup = &ParticleSystem::CleanupClass})
 
 // --- Stored form ---
 
@@ -41,6 +36,7 @@ void ParticleSystem::Transfer(TransferFunction& transfer)
 {
     const ParticleSystemScalingMode oldScaling = m_MainSettings.scalingMode;
     const ParticleSystemSimulationSpace oldSpace = m_MainSettings.simulationSpace;
+    const ParticleSystemCullingMode oldCulling = m_MainSettings.cullingMode;
     Super::Transfer(transfer);
     transfer.SetVersion(8);
     m_MainSettings.Transfer(transfer);
@@ -54,6 +50,9 @@ void ParticleSystem::Transfer(TransferFunction& transfer)
             m_State.transformRefresh = true;
         if (m_State.playState != ParticleSystemPlayState::kStopped && !IsFinished())
             m_State.modifiedAtRuntime = true;
+        if (m_State.culled && m_MainSettings.cullingMode == ParticleSystemCullingMode::kAlwaysSimulate &&
+            oldCulling != ParticleSystemCullingMode::kAlwaysSimulate)
+            OnBecameVisible();
     }
 }
 IMPLEMENT_OBJECT_TRANSFER(ParticleSystem)
@@ -107,19 +106,23 @@ void ParticleSystem::AwakeFromLoad(AwakeFromLoadMode mode)
     m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;
     if (m_MainSettings.playOnAwake)
         Play(true);
+    else if (ParticleSystemRenderer* const renderer = FindRenderer())
+        renderer->SetRenderable(false);
 }
 
 void ParticleSystem::Deactivate(DeactivateOperation operation)
 {
     SyncJobs(true);
-    m_State.needsRestart = m_State.stopEmitting = true;
+    StopEmitting();
     Clear();
+    ParticleSystemManager::Get().Remove(*this);
     Super::Deactivate(operation);
 }
 
 void ParticleSystem::MainThreadCleanup()
 {
     SyncJobs(true);
+    ParticleSystemManager::Get().Forget(*this);
     Super::MainThreadCleanup();
 }
 
@@ -127,10 +130,6 @@ ParticleSystemRenderer* ParticleSystem::FindRenderer() const
 {
     return GetGameObjectPtr() ? GetGameObject().GetComponent<ParticleSystemRenderer>() : nullptr;
 }
-
-// Provisional: systems have no jobs yet, and don't play.
-void ParticleSystem::SyncJobs(bool) {}
-void ParticleSystem::Play(bool) {}
 
 void ParticleSystem::PrepareChange(bool waitForRendering)
 {

@@ -8,6 +8,8 @@
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/JobFence.h"
 
+#include <optional>
+
 class ParticleSystemRenderer;
 class ParticleSystemUpdateContext;
 struct TransformAccess;
@@ -38,6 +40,9 @@ class ParticleSystem final : public Component
     DECLARE_OBJECT_TRANSFER()
 
 public:
+    static void InitializeClass();
+    static void CleanupClass();
+
     ParticleSystem(MemLabelId label, ObjectCreationMode mode);
 
     void MainThreadCleanup() override;
@@ -60,6 +65,8 @@ public:
     /// systems at once. `waitForRendering`: for those who write particles, which the last frame's geometry jobs may
     /// read.
     void SyncJobs(bool waitForRendering);
+    /// Waits for the job alone. What it has done to bodies counts from here on.
+    void AwaitJob();
     /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
     /// What was missed can no longer be made up for at once: it would come out otherwise.
@@ -95,8 +102,21 @@ public:
 
     // --- Playing ---
 
+    enum SimulateFlags : uint32_t
+    {
+        kSimulateFixedSteps = 1,
+        kSimulateRestart = 2,
+        kSimulateFromScript = 4 ///< start delays count
+    };
+
     /// Prewarmed systems begin as if they had been running, if they may.
     void Play(bool allowPrewarm);
+    /// Takes the system that many seconds further at once, and leaves it paused.
+    void Simulate(uint32_t flags, float time);
+    /// For particles that come from elsewhere: the system itself emits nothing.
+    void EnsurePlayingForEmission();
+    /// What begins next begins anew. Particles live on.
+    void StopEmitting();
     /// This system alone. Emission goes on.
     void Clear();
     /// Nothing will come any more: it has stopped, or would have by now if somebody had looked.
@@ -110,9 +130,45 @@ public:
     bool ComputeProceduralSupported() const;
     /// Makes each start different, or all alike, as the settings say. For its sub-emitters, too.
     void ResetSeeds();
+    /// How long the system must be simulated to be where it would be at that time. Sets its own time accordingly. None
+    /// when it would have ended, or when time is too coarse for that.
+    std::optional<float> CalculateFastForward(float targetTime);
+    /// Once the system and those below it have ended.
+    void PerformStopAction();
+
+    // --- Out of sight ---
+
+    void OnBecameInvisible();
+    void OnBecameVisible();
 
 private:
+    friend class ParticleSystemManager;
+
+    /// What the manager keeps of a system.
+    struct Schedule
+    {
+        int32_t activeIndex = -1;
+        uint32_t markNumber = 0; // when it was last looked at for sub-emitters
+        size_t updateIndex = 0;  // among the updates that are being scheduled
+        bool isJobPending = false;
+        JobFence fence; // of the last job that touches the particles: its own, or that of a system that emits into it
+        CollisionModule::Quality collisionQuality = CollisionModule::Quality::kHigh;
+        int32_t framesToCollision = 0;
+        int32_t collisionBudget = 0;
+    };
+
     ~ParticleSystem() override;
+
+    void ApplyColliderForces();
+    void FinishUpdate();
+    void SendEventMessages();
+    void SendCollisionMessages();
+    void SetTransformInterests(bool interested);
+    void SimulateImmediate(uint32_t contextFlags, float time);
+    void UpdateSubEmitterBounds();
+    size_t EstimateMaxParticles() const;
+    float EvaluateStartDelay() const;
+    float GetMaxSubEmitterLifetime(float parentLifetime, int depth = 0) const;
 
     bool HasEndedWhileCulled() const;
     void ResetOwnSeeds();
@@ -127,4 +183,5 @@ private:
     ParticleSystemData* m_Data;
     ParticleSystemMainSettings m_MainSettings;
     ParticleSystemRuntimeState m_State;
+    Schedule m_Schedule;
 };

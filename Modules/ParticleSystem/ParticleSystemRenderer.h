@@ -82,6 +82,9 @@ public:
     void Reset() override;
     void ResetFromComponents() override;
 
+    /// The system says when there is something to draw, and that it may be somewhere else.
+    void SetRenderable(bool renderable);
+
     const ParticleRendererSettings& GetSettings() const { return m_Settings; }
     /// Around all meshes that are drawn. Empty without any.
     const MinMaxAABB& GetMeshBounds() const { return m_MeshBounds; }

@@ -6,6 +6,7 @@
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/XorshiftRandom.h"
+#include "Runtime/Modules/PhysicsScenes.h"
 
 /// Where an emission stands between two steps, and how the particles of the last one lie in it.
 struct ParticleSystemEmissionState
@@ -126,5 +127,7 @@ struct ParticleSystemRuntimeState
     // World collisions ask for as many particles in each step as the budget allows, beginning where they ended before.
     uint64_t collisionQueryBudget = 0;
     uint64_t collisionQueryCursor = 0;
-    dynamic_array<uint64_t> pendingCollisionQueries{kMemParticles}; ///< to be released at the next update
+    // How collisions push what they hit, once the job has ended.
+    dynamic_array<ParticleForce> colliderForces{kMemParticles};
+    dynamic_array<ParticleForce2D> colliderForces2D{kMemParticles};
 };

@@ -9,8 +9,7 @@
 ///     context->Prepare();
 ///     UpdateParticleSystem(*context);
 ///
-/// Contexts of sub-emitters hang below that of their system, and are there for no other reason than that: they get
-/// particles, but the update is theirs alone.
+/// Below it hang the contexts of its sub-emitters, which get particles from this system.
 class ParticleSystemUpdateContext final : public SharedObject
 {
 public:
@@ -25,8 +24,10 @@ public:
 
     static Ref Create(ParticleSystem& system, uint32_t flags, float deltaTime);
 
-    /// Has the modules take from other objects what the job will read.
+    /// Has the modules take from other objects what the job will read. Main thread.
     void Prepare();
+    /// The same for systems that get particles from others, and have no update of their own.
+    void PrepareEmission();
 
     struct SubEmitter
     {
@@ -53,7 +54,11 @@ public:
     ParticleBuffer& particles;
     ParticleSystemModules& modules;
     const uint32_t flags;
-    float deltaTime; ///< 0 when the system doesn't play
+    float deltaTime;  ///< 0 when the system doesn't play
+    const double now; ///< in real time
+    const float fixedTimeStep;
+    const float longestTimeStep;      ///< of the others
+    int32_t collisionQueryBudget = 0; ///< how many particles may ask the physics in each step
 
 private:
     template <class T, class... Arguments>

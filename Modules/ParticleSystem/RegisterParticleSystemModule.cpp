@@ -1,8 +1,36 @@
+#include "Modules/ParticleSystem/ModuleCalls.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Modules/ParticleSystemInterface.h"
+
+namespace
+{
+class ParticleSystemModuleInterface final : public ParticleSystemInterface
+{
+    void PrepareRenderers() override { ParticleSystemManager::Get().SyncAll(); }
+    void SetRendersCubemap(bool rendersCubemap) override
+    {
+        ParticleSystemManager::Get().SetRendersCubemap(rendersCubemap);
+    }
+};
+
+void InitializeParticleSystemModule()
+{
+    static ParticleSystemModuleInterface module;
+    SetParticleSystemInterface(&module);
+}
+
+void CleanupParticleSystemModule()
+{
+    SetParticleSystemInterface(nullptr);
+}
+} // namespace
 
 void RegisterModule_ParticleSystem()
 {
-    static Module module;
+    static Module module{.registerInternalCalls = &ParticleInternalCalls::BindAll,
+                         .initialize = &InitializeParticleSystemModule,
+                         .cleanup = &CleanupParticleSystemModule};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -49,3 +49,16 @@ inline Float4 FastSine(Float4 angle)
     const Float4 turns = angle * 0.15915494F - 0.25F;
     return SineOfTurns(0.25F - Abs(turns - RoundToEven(turns)));
 }
+/// The angle of (x, y) from the x axis.
+inline Float4 FastArcTangent(Float4 y, Float4 x)
+{
+    const Float4 slope = Abs(y / x);
+    const Float4 t = slope > 1 ? Reciprocal(slope) : slope, u = t * t;
+    const Float4 eighth =
+        t * (0.99999946F +
+             u * (-0.33326459F +
+                  u * (0.19881524F + u * (-0.13487266F + u * (0.083871357F + u * (-0.037013143F + u * 0.0078625083F))))));
+    const Float4 quarter = slope > 1 ? 1.5707964F - eighth : eighth;
+    const Float4 half = Int4(x) < 0 ? 3.1415927F - quarter : quarter; // also for -0
+    return Int4(y) < 0 ? -half : half;
+}

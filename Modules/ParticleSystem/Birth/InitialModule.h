@@ -58,6 +58,7 @@ public:
     void StartParticles(ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, Float4 times);
     /// Makes directions velocities.
     void ApplyStartSpeed(ParticleBuffer& particles, size_t first, size_t end, Float4 times) const;
+    float EvaluateStartSpeed(uint32_t seed, float time) const;
     /// For those that should have come before, and are some time old. Returns the index behind the last one: dead ones
     /// are left out.
     size_t StartParticleBatch(ParticleBuffer& particles, const Matrix4x4f& emitter, const Vector3f& emitterVelocity,

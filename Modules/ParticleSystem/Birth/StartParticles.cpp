@@ -152,13 +152,19 @@ void InitialModule::StartParticles(ParticleBuffer& particles, const Matrix4x4f& 
     }
 }
 
+static constexpr uint32_t kStartSpeedOffset = 0x96AA4DE3;
+
+float InitialModule::EvaluateStartSpeed(uint32_t seed, float time) const
+{
+    return startSpeed.Evaluate(time, ParticleSeedRandom(seed, kStartSpeedOffset));
+}
+
 void InitialModule::ApplyStartSpeed(ParticleBuffer& particles, size_t first, size_t end, Float4 times) const
 {
-    constexpr uint32_t kRandomOffset = 0x96AA4DE3;
     MinMaxCurveEvaluator speed(startSpeed);
     for (size_t i = first; i < end; i += 4)
         Store4(particles.velocity, i,
-               Load4(particles.velocity, i) * speed(times, GetParticleRandom(particles, i, kRandomOffset)));
+               Load4(particles.velocity, i) * speed(times, GetParticleRandom(particles, i, kStartSpeedOffset)));
 }
 
 size_t InitialModule::StartParticleBatch(ParticleBuffer& particles, const Matrix4x4f& emitter,

@@ -33,7 +33,7 @@ void SubModule::ProcessBirthSubEmitters(ParticleSystemUpdateContext& context, si
                 if (!isActive[lane])
                     continue;
                 const size_t particle = i + lane;
-                ParticleSystemEmissionState state = MakeSubEmitterState(context, particle);
+                ParticleSystemEmissionState state = MakeSubEmitterState(context, particles.randomSeed[particle]);
                 if (isAccumulated)
                     state.toEmitAccumulator = particles.emitAccumulator[entry][particle];
                 else

@@ -1,14 +1,43 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 
 #include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 
-REGISTER_NATIVE_CLASS(ParticleSystemRenderer, "ParticleSystem")
+/// Emitters go with their transforms, and so does what they draw. Provisional: bounds that scripts have set don't
+/// count.
+static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+    {
+        const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
+        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
+        auto* const renderer = gameObject.GetComponent<ParticleSystemRenderer>();
+        auto* const system = gameObject.GetComponent<ParticleSystem>();
+        if (!renderer || !system)
+            continue;
+        if (system->GetTransformSource() == ParticleSystem::TransformSource::kOwn)
+            system->UpdateEmitterTransforms(transform);
+        UpdateRendererPlace(*renderer, system->GetState().localToWorld,
+                            uint8_t(transform.hierarchy->GetCombinedTransformType(transform.index)),
+                            system->GetWorldBounds(), *static_cast<RendererUpdateRecord*>(record));
+    }
+}
+
+static void InitializeClass()
+{
+    GetRendererUpdateManager().RegisterType(kRendererParticleSystem, {.update = &UpdateTransforms});
+}
+
+REGISTER_NATIVE_CLASS(ParticleSystemRenderer, "ParticleSystem", {.initialize = &InitializeClass})
 
 /// Streams once had a bit each, or several together.
 static dynamic_array<uint8_t> GetStreamsOfMask(int32_t mask)
@@ -117,4 +146,11 @@ void ParticleSystemRenderer::ResetFromComponents()
     Super::ResetFromComponents();
     m_Settings = {};
     m_MeshBounds = {};
+}
+
+void ParticleSystemRenderer::SetRenderable(bool renderable)
+{
+    if (renderable)
+        GetRendererUpdateManager().DirtyRenderer(*this);
+    Super::SetRenderable(renderable);
 }

@@ -1,8 +1,70 @@
-#include "Modules/ParticleSystem/Shape/ShapeModule.h"
+#include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
+#include "Modules/ParticleSystem/Shape/ShapeEmitter.h"
+#include "Runtime/Graphics/Texture2D.h"
 
-// Provisional: particles start where the emitter is.
+void ShapeModule::AdvanceMultiModePhases(const ParticleSystemMainSettings& settings,
+                                         const ParticleSystemRuntimeState& state, float step)
+{
+    const float time = state.time / settings.lengthInSec;
+    const auto advance = [&](MultiModePhase& phase, const MultiModeParameter& parameter)
+    {
+        phase.previous = phase.current;
+        phase.current += parameter.speed.Evaluate(time, 1) * step;
+    };
+    advance(radiusPhase, radius);
+    advance(arcPhase, arc);
+    advance(meshSpawnPhase, meshSpawn);
+}
 
-void ShapeModule::AcquireSource(const ParticleSystemRuntimeState&) {}
+// Provisional: meshes and sprites have no particles yet. They start where the emitter is.
+
+void ShapeModule::AcquireSource(const ParticleSystemRuntimeState&)
+{
+    if (enabled)
+        textureData.Update(texture);
+}
+
 void ShapeModule::ReleaseSource() {}
-void ShapeModule::AdvanceMultiModePhases(const ParticleSystemMainSettings&, const ParticleSystemRuntimeState&, float) {}
-void ShapeModule::Emit(const ParticleSystemRuntimeState&, ParticleBuffer&, const Matrix4x4f&, size_t, uint64_t, bool) {}
+
+void ShapeModule::Emit(const ParticleSystemRuntimeState& state, const ParticleSystemEmissionState& timing,
+                       ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, uint64_t count,
+                       bool setsAxisOfRotation)
+{
+    ShapeEmitter shape(*this, state, timing, particles, emitter, first, count, setsAxisOfRotation);
+    switch (type)
+    {
+    case ParticleShapeType::kSphere:
+        return shape.EmitSphere(false);
+    case ParticleShapeType::kHemisphere:
+        return shape.EmitSphere(true);
+    case ParticleShapeType::kConeBase:
+        return shape.EmitConeBase();
+    case ParticleShapeType::kConeVolume:
+        return shape.EmitConeVolume();
+    case ParticleShapeType::kBox:
+        return shape.EmitBox();
+    case ParticleShapeType::kBoxShell:
+        return shape.EmitBoxSurface(false);
+    case ParticleShapeType::kBoxEdge:
+        return shape.EmitBoxSurface(true);
+    case ParticleShapeType::kCircle:
+        return shape.EmitCircle();
+    case ParticleShapeType::kEdge:
+        return shape.EmitEdge();
+    case ParticleShapeType::kDonut:
+        return shape.EmitDonut();
+    case ParticleShapeType::kRectangle:
+        return shape.EmitRectangle();
+    case ParticleShapeType::kMesh:
+    case ParticleShapeType::kMeshRenderer:
+    case ParticleShapeType::kSkinnedMeshRenderer:
+    case ParticleShapeType::kSprite:
+    case ParticleShapeType::kSpriteRenderer:
+    case ParticleShapeType::kSphereShell: // only in old files
+    case ParticleShapeType::kHemisphereShell:
+    case ParticleShapeType::kConeShell:
+    case ParticleShapeType::kConeVolumeShell:
+    case ParticleShapeType::kCircleEdge:
+        break;
+    }
+}

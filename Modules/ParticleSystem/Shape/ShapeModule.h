@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Modules/ParticleSystem/Shape/MultiModeParameter.h"
+#include "Modules/ParticleSystem/Shape/ShapeTexture.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Math/XorshiftRandom.h"
@@ -15,6 +16,7 @@ class SkinnedMeshRenderer;
 class Sprite;
 class SpriteRenderer;
 class Texture2D;
+struct ParticleSystemEmissionState;
 struct ParticleSystemRuntimeState;
 
 enum class ParticleShapeType : int32_t
@@ -75,10 +77,11 @@ public:
     /// The places that move along arcs, edges and meshes.
     void AdvanceMultiModePhases(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                                 float step);
-    /// Places the new particles, from `first` on, a multiple of 4, and turns them. `emitter` leads from the shape to
-    /// the simulation space; `count` are those that came together.
-    void Emit(const ParticleSystemRuntimeState& state, ParticleBuffer& particles, const Matrix4x4f& emitter,
-              size_t first, uint64_t count, bool setsAxisOfRotation);
+    /// Places the new particles, from `first` on, a multiple of 4, and turns them. `timing` tells how they lie in the
+    /// step; `emitter` leads from the shape to the simulation space.
+    void Emit(const ParticleSystemRuntimeState& state, const ParticleSystemEmissionState& timing,
+              ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, uint64_t count,
+              bool setsAxisOfRotation);
 
     /// How the shape is turned.
     Quaternionf GetRotation() const;
@@ -138,6 +141,7 @@ public:
     MultiModePhase arcPhase;
     MultiModePhase meshSpawnPhase;
     uint32_t emittedCount; ///< on meshes and sprites
+    ShapeTexture textureData;
 
 private:
     template <class TransferFunction>

@@ -1,17 +1,69 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/XorshiftRandom.h"
+#include "Runtime/Threads/Mutex.h"
 
-/// All particle systems that have something to do. Main thread only.
+#include <span>
+
+class ParticleSystem;
+
+/// All particle systems that have something to do. Once a frame each of them gets a job, which runs while the frame
+/// goes on. Main thread only.
 class ParticleSystemManager
 {
 public:
     static ParticleSystemManager& Get();
 
-    ParticleSystemManager() { GenerateRandomSeed128(&m_SeedRandom); }
+    ParticleSystemManager();
 
     uint32_t DrawSeed() { return m_SeedRandom.Next(); }
 
+    // --- A frame ---
+
+    void BeginUpdateAll();
+    /// Ends all jobs, and takes out systems that have ended.
+    void EndUpdateAll();
+    /// These systems, and their sub-emitters. Without a time it is the frame's.
+    void UpdateAll(std::span<ParticleSystem* const> systems, const float* deltaTime = nullptr);
+    /// Ends all jobs.
+    void SyncAll();
+
+    // --- Who is updated ---
+
+    void Add(ParticleSystem& system);
+    /// Those that have not ended are watched, for their stop action.
+    void Remove(ParticleSystem& system);
+    /// It is being destroyed.
+    void Forget(ParticleSystem& system);
+    std::span<ParticleSystem* const> GetActiveSystems() const { return m_ActiveSystems; }
+
+    /// What is drawn at present are faces of a cube, which are mirrored.
+    void SetRendersCubemap(bool rendersCubemap) { m_RendersCubemap = rendersCubemap; }
+    bool RendersCubemap() const { return m_RendersCubemap; }
+
+    // --- Who still reads particles for the last frame's picture ---
+
+    void SetPendingRenderFence(uint32_t fence) { m_PendingRenderFence = fence; }
+    void AddGeometryFence(const JobFence& fence); ///< any thread
+    void WaitForPreviousRendering();
+
 private:
+    class UpdateScheduler;
+
+    /// Those below it have no updates of their own.
+    void MarkSubEmitters(ParticleSystem& system);
+    void RefreshTransforms();
+    void DistributeCollisionBudget();
+    void UpdateWatchedSystems();
+
+    dynamic_array<ParticleSystem*> m_ActiveSystems{kMemParticles};
+    dynamic_array<ParticleSystem*> m_WatchedSystems{kMemParticles}; ///< have left, but their stop action is due
+    uint32_t m_MarkNumber = 0;
     XorshiftRandom m_SeedRandom;
+    bool m_RendersCubemap = false;
+    uint32_t m_PendingRenderFence = 0;
+    Mutex m_GeometryFenceMutex;
+    dynamic_array<JobFence> m_GeometryFences{kMemParticles};
 };

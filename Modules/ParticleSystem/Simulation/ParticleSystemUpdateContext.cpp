@@ -1,5 +1,8 @@
 #include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
 
+#include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
+#include "Runtime/Player/TimeManager.h"
+
 ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSystem& system, uint32_t flags,
                                                                      float deltaTime)
 {
@@ -7,6 +10,14 @@ ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSys
     Ref reference(context);
     context->Release(); // the one that it began with
     return reference;
+}
+
+/// In time as the system knows it.
+static float GetFixedTimeStep(const ParticleSystemMainSettings& settings)
+{
+    const TimeManager& time = GetTimeManager();
+    const float unscaled = time.GetFixedTime().m_UnscaledDeltaTime;
+    return settings.useUnscaledTime && unscaled > 0 ? unscaled : time.GetFixedDeltaTime();
 }
 
 ParticleSystemUpdateContext::ParticleSystemUpdateContext(ParticleSystem& owner, uint32_t updateFlags, float time)
@@ -19,6 +30,9 @@ ParticleSystemUpdateContext::ParticleSystemUpdateContext(ParticleSystem& owner, 
     , modules(owner.GetModules())
     , flags(updateFlags)
     , deltaTime(time)
+    , now(GetTimeManager().GetRealtimeSinceStartup())
+    , fixedTimeStep(GetFixedTimeStep(settings))
+    , longestTimeStep(GetTimeManager().GetMaximumParticleDeltaTime())
 {
 }
 
@@ -28,20 +42,25 @@ ParticleSystemUpdateContext::~ParticleSystemUpdateContext()
         modules.shape.ReleaseSource(); // nobody emits from it any more
 }
 
-void ParticleSystemUpdateContext::Prepare()
+void ParticleSystemUpdateContext::PrepareEmission()
 {
-    m_IsPrepared = true;
-    system.UpdateEmitterBodyVelocity();
     system.EnsureParticleAttributes();
     system.RefreshRendererInfo();
+    modules.shape.AcquireSource(state);
+    if (modules.lights.enabled)
+        modules.lights.AcquireTemplateLight();
+    m_IsPrepared = true;
+}
+
+void ParticleSystemUpdateContext::Prepare()
+{
+    system.UpdateEmitterBodyVelocity();
+    PrepareEmission();
+    PrepareSubEmitters(*this);
     if (modules.externalForces.enabled)
         modules.externalForces.Prepare(*this);
     if (modules.collision.enabled)
         modules.collision.Prepare(*this);
     if (modules.trigger.enabled)
         modules.trigger.Prepare(*this);
-    if (modules.shape.enabled)
-        modules.shape.AcquireSource(state);
-    if (modules.lights.enabled)
-        modules.lights.AcquireTemplateLight();
 }

@@ -9,19 +9,22 @@ struct SubEmitterEvent
 {
     float startTime = 0;
     float endTime = 0;
-    float startAge;
-    float endAge;
+    float startAge = 1;
+    float endAge = 1;
     float duration = 0; ///< of the sub-emitter's curves
 };
 
 /// For one event of one particle: the same numbers each time.
-ParticleSystemEmissionState MakeSubEmitterState(const ParticleSystemUpdateContext& context, size_t particle);
+ParticleSystemEmissionState MakeSubEmitterState(const ParticleSystemUpdateContext& context, uint32_t particleSeed);
 
 /// Has the system's sub-emitter with this number emit what the event brings.
 void EmitSubEmitterParticles(ParticleSystemUpdateContext& context, SubEmitterType type, size_t entry, size_t particle,
                              ParticleSystemEmissionState& state, const SubEmitterEvent& event);
-/// The same for all sub-emitters of the type, at one moment.
+/// The same for all sub-emitters of the type, when the particle is that old.
 void EmitSubEmittersOfType(ParticleSystemUpdateContext& context, SubEmitterType type, size_t particle, float age);
+/// For a particle that a script has. `context` is that of its system.
+void EmitSubEmitterForRecord(ParticleSystemUpdateContext& context, const ParticleSystemUpdateContext::SubEmitter& entry,
+                             const ParticleRecord& particle, ParticleSystemEmissionState& state, float age);
 
-/// Finds the sub-emitters of a system, and what is below them. Main thread.
+/// Finds the sub-emitters of a system, for its particles alone: what they get emits nothing itself. Main thread.
 void PrepareSubEmitters(ParticleSystemUpdateContext& context);

@@ -1,0 +1,261 @@
+#include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Serialize/AllowNameConversion.h"
+#include "Runtime/Transform/Transform.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+#include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
+
+#include <algorithm>
+#include <cmath>
+
+// --- The class ---
+
+static TransformChangeSystemHandle s_MovedSystems = -1;
+static TransformHierarchySystemHandle s_ChildWatcher = -1;
+static TransformHierarchySystemHandle s_ParentWatcher = -1;
+
+/// All systems of an effect start alike.
+static void SetPlayOnAwake(const Transform& transform, bool playOnAwake)
+{
+    if (auto* const system = transform.GetGameObject().GetComponent<ParticleSystem>())
+        if (std::exchange(system->GetMainSettings().playOnAwake, playOnAwake) != playOnAwake)
+            ReportObjectChanged(system);
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        SetPlayOnAwake(transform.GetChild(i), playOnAwake);
+}
+
+static ParticleSystem* FindSystem(const TransformAccess& access)
+{
+    const Transform* const transform = access.hierarchy->transformPointers[access.index];
+    return transform->GetGameObject().GetComponent<ParticleSystem>();
+}
+
+static void OnChildrenChanged(const TransformAccess* transforms, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+        if (ParticleSystem* const system = FindSystem(transforms[i]))
+            SetPlayOnAwake(*system->GetGameObject().GetTransform(), system->GetMainSettings().playOnAwake);
+}
+
+static void OnParentChanged(const TransformAccess* transforms, uint32_t count)
+{
+    for (uint32_t i = 0; i < count; ++i)
+        if (ParticleSystem* const system = FindSystem(transforms[i]))
+            system->ForgetBody();
+}
+
+static void BeginUpdateAll()
+{
+    ParticleSystemManager::Get().BeginUpdateAll();
+}
+static void EndUpdateAll()
+{
+    ParticleSystemManager::Get().EndUpdateAll();
+}
+static void OnSceneLoaded(RuntimeScene&)
+{
+    BeginUpdateAll();
+    EndUpdateAll();
+}
+
+void ParticleSystem::InitializeClass()
+{
+    RegisterAllowNameConversion("ParticleSystem", "speed", "simulationSpeed");
+    s_MovedSystems = TransformChangeDispatch::Get().RegisterSystem("gParticleSystemTRSInterest", kInterestGlobalTRS);
+    TransformHierarchyChangeDispatch& hierarchies = TransformHierarchyChangeDispatch::Get();
+    s_ChildWatcher = hierarchies.RegisterSystem("gParticleSystemChildHierarchyInterest", kHierarchyChangeChildren,
+                                                &OnChildrenChanged);
+    s_ParentWatcher =
+        hierarchies.RegisterSystem("gParticleSystemParentHierarchyInterest", kHierarchyChangeParent, &OnParentChanged);
+
+    GetMessageHandler().Register<ParticleSystem, &ParticleSystem::ForgetBody>(kRigidbodyAdded);
+    GetMessageHandler().Register<ParticleSystem, &ParticleSystem::ForgetBody>(kRigidbody2DAdded);
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_ParticleSystemBeginUpdateAll, &BeginUpdateAll);
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_ParticleSystemEndUpdateAll, &EndUpdateAll);
+    if (!GlobalCallbacks::Get().sceneLoaded.IsRegistered(&OnSceneLoaded))
+        GlobalCallbacks::Get().sceneLoaded.Register(&OnSceneLoaded);
+}
+
+void ParticleSystem::CleanupClass()
+{
+    GlobalCallbacks::Get().sceneLoaded.Unregister(&OnSceneLoaded);
+    SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_ParticleSystemEndUpdateAll, nullptr);
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_ParticleSystemBeginUpdateAll, nullptr);
+    TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_ParentWatcher);
+    TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_ChildWatcher);
+    TransformChangeDispatch::Get().UnregisterSystem(s_MovedSystems);
+}
+
+void ParticleSystem::SetTransformInterests(bool interested)
+{
+    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    TransformHierarchyChangeDispatch& hierarchies = TransformHierarchyChangeDispatch::Get();
+    if (hierarchies.IsSystemInterested(transform, s_ParentWatcher) == interested)
+        return;
+    TransformChangeDispatch::Get().SetSystemInterested(transform, s_MovedSystems, interested);
+    hierarchies.SetSystemInterested(transform, s_ChildWatcher, interested);
+    hierarchies.SetSystemInterested(transform, s_ParentWatcher, interested);
+}
+
+// --- After a job ---
+
+static ProfilerMarker s_FinishUpdate("ParticleSystem.Update2", kProfilerParticles);
+
+void ParticleSystem::ApplyColliderForces()
+{
+    if (!m_State.colliderForces.empty())
+        GetPhysicsQueryInterface()->ApplyColliderForces({m_State.colliderForces.data(), m_State.colliderForces.size()});
+    if (!m_State.colliderForces2D.empty())
+        GetPhysics2DModuleInterface()->ApplyColliderForces(
+            {m_State.colliderForces2D.data(), m_State.colliderForces2D.size()});
+    m_State.colliderForces.clear();
+    m_State.colliderForces2D.clear();
+}
+
+void ParticleSystem::AwaitJob()
+{
+    SyncFence(m_Schedule.fence);
+    ApplyColliderForces();
+}
+
+void ParticleSystem::SyncJobs(bool waitForRendering)
+{
+    if (m_Schedule.isJobPending)
+    {
+        AwaitJob();
+        m_Schedule.isJobPending = false;
+        const TimeManager& time = GetTimeManager();
+        if ((m_MainSettings.useUnscaledTime ? time.GetActiveTime().m_UnscaledDeltaTime : time.GetDeltaTime()) != 0)
+            FinishUpdate();
+    }
+    if (waitForRendering)
+        ParticleSystemManager::Get().WaitForPreviousRendering();
+}
+
+void ParticleSystem::FinishUpdate()
+{
+    const ProfilerMarker::AutoSample sample(s_FinishUpdate);
+    if (!GetGameObjectPtr())
+        return;
+    SendEventMessages();
+    if (ParticleSystemRenderer* const renderer = FindRenderer())
+    {
+        if (!m_State.culled && !renderer->IsVisibleInScene())
+            OnBecameInvisible();
+        renderer->SetRenderable(true);
+    }
+    if (IsFinished())
+        SetTransformInterests(false);
+    m_State.previousEmitterPosition = m_State.emitterToSimulation.GetPosition();
+}
+
+/// Once for each component that was hit.
+void ParticleSystem::SendCollisionMessages()
+{
+    dynamic_array<int32_t> components(kMemTempAlloc); // scripts may simulate again meanwhile
+    for (const ParticleCollisionEvent& event : m_Data->particles.collisionEvents)
+        if (components.empty() || components.back() != event.componentInstanceID)
+            components.push_back(event.componentInstanceID);
+    for (const int32_t instanceID : components)
+    {
+        auto* const component = dynamic_object_cast<Component>(Object::FindLoaded(instanceID));
+        if (!component || !component->GetGameObjectPtr())
+            continue;
+        GameObject& other = component->GetGameObject();
+        SendMessage(kOnParticleCollision, MessageArgument(&other));
+        other.SendMessage(kOnParticleCollision, MessageArgument(&GetGameObject()));
+    }
+}
+
+void ParticleSystem::SendEventMessages()
+{
+    if (GetGameObject().IsDeactivating())
+        return;
+    const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
+    ParticleBuffer& particles = m_Data->particles;
+    const CollisionModule& collision = m_Data->modules.collision;
+    if (collision.enabled && collision.collisionMessages)
+        SendCollisionMessages();
+    const auto hasEntries = [](const dynamic_array<ParticleTriggerEntry>& events) { return !events.empty(); };
+    if (m_Data->modules.trigger.enabled &&
+        std::any_of(std::begin(particles.triggerEvents), std::end(particles.triggerEvents), hasEntries))
+    {
+        SendMessage(kOnParticleTrigger, {});
+        for (float& age : particles.agePercent) // scripts may have killed some
+            age = std::min(age, ParticleBuffer::kDeadAge);
+    }
+    for (dynamic_array<ParticleTriggerEntry>& events : particles.triggerEvents)
+        events.clear();
+    SetExecutionRestrictions(restrictions);
+}
+
+// --- Out of sight ---
+
+void ParticleSystem::OnBecameInvisible()
+{
+    const ParticleSystemRenderer* const renderer = FindRenderer();
+    if (!renderer || !renderer->IsInScene() || m_State.culled ||
+        m_MainSettings.cullingMode == ParticleSystemCullingMode::kAlwaysSimulate)
+        return;
+    if (m_MainSettings.cullingMode == ParticleSystemCullingMode::kAutomatic &&
+        (!m_MainSettings.looping || !m_State.proceduralSupported || m_State.modifiedAtRuntime))
+        return;
+    m_State.culled = true;
+    m_State.cullTime = GetTimeManager().GetRealtimeSinceStartup();
+    ParticleSystemManager::Get().Remove(*this);
+}
+
+void ParticleSystem::OnBecameVisible()
+{
+    if (!m_State.culled)
+        return;
+    const bool hasEnded = HasEndedWhileCulled();
+    m_State.culled = false;
+    if (m_State.playState != ParticleSystemPlayState::kPlaying)
+        return;
+    if (hasEnded)
+    {
+        StopEmitting();
+        Clear();
+        PerformStopAction();
+        return;
+    }
+    if (m_MainSettings.cullingMode == ParticleSystemCullingMode::kPauseAndCatchup)
+    {
+        const auto catchUp = [this](double time)
+        {
+            const auto missed = float(m_MainSettings.looping ? std::fmod(time, m_MainSettings.lengthInSec) : time);
+            if (missed > 0)
+                Simulate(kSimulateFixedSteps, missed);
+        };
+        double missed = GetTimeManager().GetRealtimeSinceStartup() - m_State.cullTime;
+        if (const double emitting = m_State.stopTime - m_State.cullTime; emitting > 0)
+        {
+            const double stopTime = m_State.stopTime;
+            m_State.stopEmitting = false;
+            catchUp(emitting);
+            m_State.stopEmitting = true;
+            m_State.stopTime = stopTime;
+            missed -= emitting;
+        }
+        catchUp(missed);
+    }
+    const bool neededRestart = m_State.needsRestart, hadStopped = m_State.stopEmitting;
+    const double stopTime = m_State.stopTime;
+    m_State.needsRestart = false;
+    Play(true);
+    m_State.needsRestart = neededRestart;
+    m_State.stopEmitting = hadStopped;
+    m_State.stopTime = stopTime;
+}

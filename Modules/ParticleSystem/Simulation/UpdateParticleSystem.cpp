@@ -1,0 +1,167 @@
+#include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
+
+#include <algorithm>
+#include <cmath>
+
+static Vector3f MeasureEmitterVelocity(const ParticleSystemUpdateContext& context)
+{
+    const ParticleSystemRuntimeState& state = context.state;
+    if (context.settings.emitterVelocityMode == ParticleSystemEmitterVelocityMode::kCustom)
+        return context.modules.initial.customEmitterVelocity;
+    const Vector3f way = state.emitterToSimulation.GetPosition() - state.previousEmitterPosition;
+    if (state.hasPreviousBodyPosition) // and what the emitter has moved on it
+        return state.bodyVelocity + (way - (state.bodyPosition - state.previousBodyPosition)) / context.deltaTime;
+    return way / context.deltaTime;
+}
+
+/// Of the time that has passed, in equal parts that are not too long.
+static float GetStepSize(const ParticleSystemUpdateContext& context, float scaledDeltaTime)
+{
+    if (context.flags & ParticleSystemUpdateContext::kFixedTimeStep)
+        return context.fixedTimeStep;
+    return scaledDeltaTime <= context.longestTimeStep
+               ? scaledDeltaTime
+               : scaledDeltaTime / std::ceil(scaledDeltaTime / context.longestTimeStep);
+}
+
+float GetNextStep(const ParticleSystemUpdateContext& context, float pendingTime, float stepSize, float previous)
+{
+    float step = stepSize;
+    const auto enlarge = [&](float least)
+    { step = previous > least ? previous : std::min(context.settings.lengthInSec, least); };
+    if (!(context.flags & ParticleSystemUpdateContext::kNoLargeSteps))
+    {
+        if (pendingTime > 10)
+            enlarge(1);
+        else if (pendingTime > 5)
+            enlarge(0.2f);
+    }
+    return std::min(step, pendingTime);
+}
+
+/// Within the loop. Counts loops.
+static void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemRuntimeState& state, float step)
+{
+    const float length = settings.lengthInSec;
+    state.time += step;
+    if (!settings.looping)
+        state.time = std::min(state.time, length);
+    else if (state.time >= length)
+    {
+        const float loops = std::floor(state.time / length);
+        state.loopCount += uint32_t(std::min(loops, 4e9f));
+        state.time = std::max(state.time - loops * length, 0.0f);
+        if (state.time >= length)
+            state.time = 0;
+    }
+}
+
+/// What is due in a step that began at that time.
+static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore, float step)
+{
+    ParticleSystemRuntimeState& state = context.state;
+    const float duration = context.settings.lengthInSec;
+    float emitTime = step;
+    if (state.startDelayRemaining > 0)
+    {
+        emitTime = step - state.startDelayRemaining;
+        state.startDelayRemaining = std::max(-emitTime, 0.0f);
+    }
+    if (emitTime <= 0 || !context.modules.emission.enabled)
+        return;
+    const float from = std::min(timeBefore, duration) + (step >= duration ? 0.000001f : 0); // a whole loop, not none
+    uint64_t rateCount = 0;
+    const uint64_t count = context.modules.emission.EmitOverTime(state.emission, rateCount, from, state.time, duration);
+    if (context.flags & ParticleSystemUpdateContext::kProcedural)
+        RecordProceduralEmission(context, rateCount, count, state.time, emitTime);
+    else
+        EmitStep(context, rateCount, count, state.time, emitTime, std::max(0.0f, state.pendingTime / step - 1), 0);
+}
+
+static void EmitOverDistance(ParticleSystemUpdateContext& context, float scaledDeltaTime)
+{
+    ParticleSystemRuntimeState& state = context.state;
+    const EmissionModule& emission = context.modules.emission;
+    if (state.stopEmitting || state.startDelayRemaining > 0 || !emission.enabled ||
+        !(emission.rateOverDistance.GetScalar() > 0))
+        return;
+    const float duration = context.settings.lengthInSec, reached = state.time + state.pendingTime;
+    const float end = context.settings.looping ? std::fmod(reached, duration) : std::min(reached, duration);
+    const uint64_t count =
+        emission.EmitOverDistance(state.emission, state.emitterVelocity, end, scaledDeltaTime, duration);
+    EmitStep(context, count, count, end, scaledDeltaTime, 0, state.pendingTime);
+}
+
+/// A system that plays once emits nothing more in the step that reaches its end.
+static void StopAtEnd(ParticleSystemUpdateContext& context)
+{
+    ParticleSystemRuntimeState& state = context.state;
+    if (context.settings.looping || state.time < context.settings.lengthInSec || state.stopEmitting)
+        return;
+    state.needsRestart = state.stopEmitting = true;
+    state.stopTime = context.now;
+}
+
+static void SimulateSteps(ParticleSystemUpdateContext& context, float stepSize)
+{
+    const bool isFixed = context.flags & ParticleSystemUpdateContext::kFixedTimeStep;
+    const bool isProcedural = context.flags & ParticleSystemUpdateContext::kProcedural;
+    ParticleSystemRuntimeState& state = context.state;
+    ParticleBuffer& particles = context.particles;
+    float step = stepSize;
+    for (float least = isFixed ? stepSize : 0.000001f; state.pendingTime >= least; least = isFixed ? step : least)
+    {
+        step = GetNextStep(context, state.pendingTime, stepSize, step);
+        const float timeBefore = state.time;
+        if (step > state.startDelayRemaining)
+            AdvanceLoopTime(context.settings, state, step - state.startDelayRemaining);
+        StopAtEnd(context);
+
+        if (isProcedural)
+            for (ParticleEmissionBatch& batch : state.proceduralEmissions)
+                batch.age += step;
+        else
+        {
+            const size_t count = particles.GetCount();
+            UpdateVelocityModules(context, 0, count, Splat(step), true);
+            IntegrateParticles(context, 0, step);
+            UpdateEventModules(context, 0, particles.GetCount(), step);
+        }
+        if (!state.stopEmitting)
+            EmitOverTime(context, timeBefore, step);
+
+        const float pendingTime = state.pendingTime - step;
+        if (pendingTime == state.pendingTime) // too much to count down from
+        {
+            state.pendingTime = 0;
+            break;
+        }
+        state.pendingTime = pendingTime;
+        if (!isProcedural && pendingTime >= step && context.modules.externalForces.enabled)
+            context.system.UpdateBoundsInJob(); // which the forces look at
+    }
+    if (!NeedsSizesInEachStep(context.modules))
+        UpdateCurrentSizes(context, 0, particles.GetCount());
+}
+
+void UpdateParticleSystem(ParticleSystemUpdateContext& context)
+{
+    ParticleSystemRuntimeState& state = context.state;
+    state.collisionQueryBudget = (uint64_t(std::max(context.collisionQueryBudget, 0)) + 3) & ~uint64_t(3);
+    if (std::exchange(state.justStarted, false))
+        state.previousEmitterPosition = state.emitterToSimulation.GetPosition();
+    if (context.deltaTime > 0.0001f)
+        state.emitterVelocity = MeasureEmitterVelocity(context);
+    context.particles.collisionEvents.clear();
+
+    const float scaledDeltaTime = context.deltaTime * std::max(context.settings.simulationSpeed, 0.0f);
+    const float stepSize = GetStepSize(context, scaledDeltaTime);
+    if (!(stepSize >= 0.00001f))
+        return;
+    state.pendingTime += scaledDeltaTime;
+    EmitOverDistance(context, scaledDeltaTime);
+    SimulateSteps(context, stepSize);
+    if (context.flags & ParticleSystemUpdateContext::kProcedural)
+        EmitProcedural(context);
+    context.system.UpdateBoundsInJob();
+}

@@ -1,0 +1,162 @@
+#include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Runtime/Graphics/Texture2D.h"
+
+#include <cmath>
+
+namespace
+{
+struct ParticleShapeTest : ParticleFixture
+{
+    static ParticleSystem& MakeShape(ParticleShapeType type)
+    {
+        ParticleSystem& system = MakeSystem();
+        ShapeModule& shape = system.GetModules().shape;
+        shape.Reset();
+        shape.type = type;
+        return system;
+    }
+};
+
+float GetRadius(const Vector3f& p)
+{
+    return std::hypot(p.x, p.y);
+}
+bool IsNear(float a, float b)
+{
+    return std::abs(a - b) < 0.01f;
+}
+} // namespace
+
+TEST_F(ParticleShapeTest, ParticlesStartOnTheirShape)
+{
+    using Type = ParticleShapeType;
+    struct Case
+    {
+        Type type;
+        float thickness;
+        bool (*check)(const Vector3f& place, const Vector3f& direction); // of a shape with a radius of 2
+    };
+    static constexpr auto kIsOnFace = [](const Vector3f& p)
+    { return int(IsNear(std::abs(p.x), 0.5f)) + IsNear(std::abs(p.y), 0.5f) + IsNear(std::abs(p.z), 0.5f); };
+    const Case cases[] = {
+        {Type::kSphere, 1,
+         [](const Vector3f& p, const Vector3f& d) { return Magnitude(p - d * Magnitude(p)) < 0.01f; }},
+        {Type::kSphere, 0, [](const Vector3f& p, const Vector3f&) { return IsNear(Magnitude(p), 2); }},
+        {Type::kHemisphere, 0.5f,
+         [](const Vector3f& p, const Vector3f& d) { return d.z >= 0 && Magnitude(p) > 0.98f && Magnitude(p) < 2.01f; }},
+        {Type::kConeBase, 1,
+         [](const Vector3f& p, const Vector3f& d)
+         { return p.z == 0 && GetRadius(p) <= 2.001f && d.z >= std::cos(25 * 0.01745f) - 0.001f; }},
+        {Type::kConeVolume, 0,
+         [](const Vector3f& p, const Vector3f& d) { return p.z <= 5 && IsNear(GetRadius(p - d * (p.z / d.z)), 2); }},
+        {Type::kBox, 1,
+         [](const Vector3f& p, const Vector3f& d) {
+             return std::max({std::abs(p.x), std::abs(p.y), std::abs(p.z)}) <= 0.501f && d.z > 0.999f;
+         }},
+        {Type::kBoxShell, 1, [](const Vector3f& p, const Vector3f&) { return kIsOnFace(p) >= 1; }},
+        {Type::kBoxEdge, 1, [](const Vector3f& p, const Vector3f&) { return kIsOnFace(p) >= 2; }},
+        {Type::kCircle, 0.5f,
+         [](const Vector3f& p, const Vector3f& d)
+         { return p.z == 0 && GetRadius(p) > 0.99f && IsNear(GetRadius(d), 1); }},
+        {Type::kEdge, 1,
+         [](const Vector3f& p, const Vector3f& d) { return p.y == 0 && std::abs(p.x) <= 2.001f && d.y > 0.999f; }},
+        {Type::kDonut, 0,
+         [](const Vector3f& p, const Vector3f&) { return IsNear(std::hypot(GetRadius(p) - 2, p.z), 0.2f); }},
+        {Type::kRectangle, 1, [](const Vector3f& p, const Vector3f& d) { return p.z == 0 && d.z > 0.999f; }},
+    };
+    for (const Case& c : cases)
+    {
+        ParticleSystem& system = MakeShape(c.type);
+        ShapeModule& shape = system.GetModules().shape;
+        shape.radius.value = 2;
+        shape.radiusThickness = c.thickness;
+        Emit(system, 101);
+        const ParticleBuffer& particles = system.GetParticles();
+        const MinMaxAABB bounds = shape.CalculateBounds(Vector3f::kOne, {0, 0});
+        for (size_t i = 0; i < 101; ++i)
+        {
+            const Vector3f place = particles.position.Get(i), direction = particles.velocity.Get(i) / 5;
+            ASSERT_NEAR(Magnitude(direction), 1, 0.001f);
+            ASSERT_TRUE(c.check(place, direction))
+                << int(c.type) << ": " << place.x << ' ' << place.y << ' ' << place.z;
+            for (int axis = 0; axis < 3; ++axis)
+                ASSERT_TRUE(place[axis] >= bounds.m_Min[axis] - 0.01f && place[axis] <= bounds.m_Max[axis] + 0.01f);
+        }
+    }
+}
+
+TEST_F(ParticleShapeTest, PlacesMoveAlongAnArc)
+{
+    ParticleSystem& system = MakeShape(ParticleShapeType::kCircle);
+    ShapeModule& shape = system.GetModules().shape;
+    shape.radiusThickness = 0;
+    ParticleBuffer& particles = system.GetParticles();
+    const auto getAngle = [&](size_t i) {
+        return std::fmod(std::atan2(particles.position.y[i], particles.position.x[i]) * 57.29578f + 360.5f, 360) - 0.5f;
+    };
+
+    shape.arc.mode = MultiModeParameter::Mode::kEvenSpread;
+    for (const float arc : {360, 180})
+    {
+        system.Clear();
+        shape.arc.value = arc;
+        Emit(system, 4);
+        for (size_t i = 0; i < 4; ++i)
+            EXPECT_NEAR(getAngle(i), arc / (arc == 360 ? 4 : 3) * float(i), 0.1f);
+    }
+
+    // 0.3 turns a second, over a quarter.
+    shape.arc.mode = MultiModeParameter::Mode::kLoop;
+    shape.arc.value = 90;
+    shape.arc.speed.Reset(MinMaxCurve::kConstant, 0.3f);
+    shape.ResetSeeds(1);
+    shape.AdvanceMultiModePhases(system.GetMainSettings(), system.GetState(), 1);
+    shape.AdvanceMultiModePhases(system.GetMainSettings(), system.GetState(), 1);
+    system.Clear();
+    system.GetState().emission.particleSpacing = 0;
+    Emit(system, 1);
+    EXPECT_NEAR(getAngle(0), 36, 0.1f);
+}
+
+TEST_F(ParticleShapeTest, ShapesAreTurnedAndParticlesWithThem)
+{
+    ParticleSystem& system = MakeShape(ParticleShapeType::kRectangle);
+    ShapeModule& shape = system.GetModules().shape;
+    shape.rotation = {0, 90, 0};
+    shape.position = {0, 3, 0};
+    shape.scale = {4, 1, 1};
+    shape.alignToDirection = true;
+    Emit(system, 50);
+    const ParticleBuffer& particles = system.GetParticles();
+    float farthest = 0;
+    for (size_t i = 0; i < 50; ++i)
+    {
+        EXPECT_LT(Magnitude(particles.velocity.Get(i) - Vector3f(5, 0, 0)), 0.001f);
+        EXPECT_NEAR(particles.position.y[i], 3, 0.501f);
+        EXPECT_NEAR(particles.rotation.y[i], 1.5708f, 0.001f);
+        farthest = std::max(farthest, std::abs(particles.position.z[i]));
+    }
+    EXPECT_GT(farthest, 1.5f);
+}
+
+TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
+{
+    // The left half is red, the right one has no alpha.
+    auto* texture = MakeObject<Texture2D>();
+    texture->InitTexture(2, 1, kTextureFormatRGBA32);
+    const ColorRGBA32 pixels[] = {{255, 0, 0, 255}, {0, 255, 0, 0}};
+    texture->SetAllPixels32(0, pixels, 2);
+    ParticleSystem& system = MakeShape(ParticleShapeType::kRectangle);
+    ShapeModule& shape = system.GetModules().shape;
+    shape.texture = PPtr<Texture2D>(texture);
+    shape.textureClipThreshold = 0.5f;
+    Emit(system, 100);
+    const ParticleBuffer& particles = system.GetParticles();
+    EXPECT_GT(particles.GetCount(), 30u);
+    EXPECT_LT(particles.GetCount(), 70u);
+    for (size_t i = 0; i < particles.GetCount(); ++i)
+    {
+        EXPECT_LT(particles.position.x[i], 0);
+        EXPECT_EQ(particles.color[i], 0xFF0000FF);
+    }
+}

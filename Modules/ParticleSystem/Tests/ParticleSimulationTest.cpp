@@ -1,0 +1,296 @@
+#include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+
+#include <algorithm>
+#include <numeric>
+#include <set>
+#include <vector>
+
+namespace
+{
+using ParticleSimulationTest = ParticleFixture;
+
+std::multiset<uint32_t> GetSeeds(const ParticleBuffer& particles)
+{
+    return {particles.randomSeed.begin(), particles.randomSeed.end()};
+}
+
+/// From the nearest to the farthest.
+std::vector<float> GetHeights(const ParticleBuffer& particles)
+{
+    std::vector<float> heights(particles.position.z.begin(), particles.position.z.end());
+    std::sort(heights.begin(), heights.end());
+    return heights;
+}
+} // namespace
+
+TEST_F(ParticleSimulationTest, SameSeedGivesSameParticles)
+{
+    auto& system = Add<ParticleSystem>(MakeGameObject("sparks", Vector3f::kZero));
+    system.GetMainSettings().autoRandomSeed = false;
+    system.GetMainSettings().randomSeed = 1;
+    system.ResetSeeds();
+    Emit(system, 4);
+    const ParticleBuffer& particles = system.GetParticles();
+    ASSERT_EQ(particles.GetCount(), 4u);
+    EXPECT_EQ(particles.randomSeed[0], 0xdbfff5aau);
+    EXPECT_LT(Magnitude(particles.position.Get(0) - Vector3f(0.47593f, -0.00094f, 0)), 0.0001f);
+    EXPECT_LT(Magnitude(particles.velocity.Get(0) - Vector3f(1.08329f, -0.00215f, 4.88124f)), 0.0001f);
+}
+
+TEST_F(ParticleSimulationTest, ParticlesFlyAndDie)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().looping = false;
+    system.GetMainSettings().lengthInSec = 0.05f;
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.11f);
+    SetBurst(system, 3);
+    Restart(system);
+    for (int frame = 1; frame <= 5; ++frame)
+    {
+        RunFrames(1);
+        ASSERT_EQ(system.GetParticles().GetCount(), 3u) << frame;
+        EXPECT_NEAR(system.GetParticles().position.z[2], 5 * 0.02f * frame, 0.0001f);
+        EXPECT_GE(system.GetWorldBounds().m_Center.z + system.GetWorldBounds().m_Extent.z, 0.1f * frame);
+    }
+    EXPECT_TRUE(system.IsAlive() && !system.IsEmitting());
+    RunFrames(1);
+    EXPECT_TRUE(system.IsFinished());
+    EXPECT_TRUE(ParticleSystemManager::Get().GetActiveSystems().empty());
+}
+
+TEST_F(ParticleSimulationTest, ParticlesComeAtTheirRate)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 20);
+    RunFrames(50);
+    ASSERT_EQ(system.GetParticles().GetCount(), 20u);
+    const std::vector<float> heights = GetHeights(system.GetParticles());
+    for (size_t i = 1; i < heights.size(); ++i)
+        EXPECT_NEAR(heights[i] - heights[i - 1], 5 / 20.0f, 0.001f);
+
+    // What moves leaves them behind, one for each tenth of a unit.
+    ParticleSystem& moving = MakeSystem("comet");
+    moving.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+    moving.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+    moving.GetModules().emission.rateOverDistance.Reset(MinMaxCurve::kConstant, 10);
+    RunFrames(1);
+    moving.GetGameObject().GetTransform()->SetPosition({0, 0, 1});
+    RunFrames(1);
+    const std::vector<float> places = GetHeights(moving.GetParticles());
+    ASSERT_EQ(places.size(), 10u);
+    for (size_t i = 0; i < places.size(); ++i)
+        EXPECT_NEAR(places[i], 0.1f * float(i), 0.101f);
+    EXPECT_NEAR(places[9] - places[0], 0.9f, 0.001f);
+}
+
+TEST_F(ParticleSimulationTest, StartDelayTakesPartOfAStep)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.25f);
+    GetTimeManager().SetMaximumParticleDeltaTime(1);
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 0.3f);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
+    Restart(system);
+    RunFrames(1);
+    EXPECT_EQ(system.GetParticles().GetCount(), 0u);
+    RunFrames(1);
+    EXPECT_NEAR(float(system.GetParticles().GetCount()), 20, 1);
+    EXPECT_NEAR(system.GetState().time, 0.2f, 0.001f);
+}
+
+TEST_F(ParticleSimulationTest, LongTimesTakeLargeSteps)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().lengthInSec = 0.5f;
+    const auto context = ParticleSystemUpdateContext::Create(system, 0, 0);
+    EXPECT_EQ(GetNextStep(*context, 12, 0.02f, 0.02f), 0.5f);
+    EXPECT_EQ(GetNextStep(*context, 6, 0.02f, 0.5f), 0.5f);
+    EXPECT_EQ(GetNextStep(*context, 5, 0.02f, 0.5f), 0.02f);
+    EXPECT_EQ(GetNextStep(*context, 0.01f, 0.02f, 0.02f), 0.01f);
+}
+
+TEST_F(ParticleSimulationTest, NobodyIsLostAmongGroupsOfFour)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleBuffer& particles = system.GetParticles();
+    for (size_t old = 0; old < 10; ++old)
+        for (size_t added = 1; added < 30; added += 3)
+        {
+            system.Clear();
+            Emit(system, old);
+            const std::multiset<uint32_t> before = GetSeeds(particles);
+            Emit(system, added);
+            const std::multiset<uint32_t> after = GetSeeds(particles);
+            ASSERT_EQ(after.size(), old + added);
+            EXPECT_TRUE(std::includes(after.begin(), after.end(), before.begin(), before.end()));
+            EXPECT_EQ(std::set<uint32_t>(after.begin(), after.end()).size(), old + added);
+
+            // The dead leave, whoever takes their slots.
+            std::multiset<uint32_t> alive;
+            for (size_t i = 0; i < particles.GetCount(); ++i)
+            {
+                if (particles.randomSeed[i] % 3 == 0)
+                    particles.agePercent[i] = ParticleBuffer::kDeadAge;
+                else
+                    alive.insert(particles.randomSeed[i]);
+            }
+            KillDeadParticles(*ParticleSystemUpdateContext::Create(system, 0, 0), 0);
+            EXPECT_EQ(GetSeeds(particles), alive);
+        }
+}
+
+TEST_F(ParticleSimulationTest, RingBuffersReplaceTheOldest)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetModules().initial.maxNumParticles = 10;
+    system.GetMainSettings().ringBufferMode = ParticleSystemRingBufferMode::kPauseUntilReplaced;
+    ParticleBuffer& particles = system.GetParticles();
+    Emit(system, 10);
+    const std::vector<uint32_t> first(particles.randomSeed.begin(), particles.randomSeed.end());
+    RunFrames(300); // longer than they live
+    ASSERT_EQ(particles.GetCount(), 10u);
+    Emit(system, 2);
+    ASSERT_EQ(particles.GetCount(), 10u);
+    for (size_t i = 0; i < 10; ++i)
+        EXPECT_EQ(particles.randomSeed[i] == first[i], i >= 2);
+
+    // Or they live on behind the ring, and die there.
+    system.GetMainSettings().ringBufferMode = ParticleSystemRingBufferMode::kLoopUntilReplaced;
+    Restart(system);
+    Emit(system, 10);
+    const std::multiset<uint32_t> ring = GetSeeds(particles);
+    Emit(system, 4);
+    EXPECT_EQ(particles.GetCount(), 14u);
+    const std::multiset<uint32_t> all = GetSeeds(particles);
+    EXPECT_TRUE(std::includes(all.begin(), all.end(), ring.begin(), ring.end()));
+    RunFrames(260);
+    EXPECT_EQ(particles.GetCount(), 10u);
+}
+
+TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleSystemMainSettings& settings = system.GetMainSettings();
+    settings.prewarm = true;
+    system.GetModules().initial.gravityModifier.Reset(MinMaxCurve::kConstant, 0.5f);
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 3);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+
+    // At once, or step by step where the short cut does not hold: the same particles in the same places.
+    std::vector<float> heights[2], falls[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        settings.stopAction = i == 0 ? ParticleSystemStopAction::kNone : ParticleSystemStopAction::kCallback;
+        Restart(system);
+        system.SyncJobs(false);
+        EXPECT_EQ(system.GetState().proceduralSupported, i == 0);
+        heights[i] = GetHeights(system.GetParticles());
+        falls[i].assign(system.GetParticles().position.y.begin(), system.GetParticles().position.y.end());
+        std::sort(falls[i].begin(), falls[i].end());
+    }
+    ASSERT_NEAR(float(heights[0].size()), 30, 1);
+    ASSERT_NEAR(float(heights[1].size()), float(heights[0].size()), 1);
+    for (size_t i = 0; i < std::min(heights[0].size(), heights[1].size()); ++i)
+    {
+        EXPECT_NEAR(heights[0][i], heights[1][i], 0.6f);
+        EXPECT_NEAR(falls[0][falls[0].size() - 1 - i], falls[1][falls[1].size() - 1 - i], 1);
+    }
+}
+
+TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
+{
+    // Two rockets share their stars, which leave smoke.
+    ParticleSystem& smoke = MakeSystem("smoke");
+    ParticleSystem& stars = MakeSystem("stars");
+    const auto addSubEmitter = [](ParticleSystem& system, ParticleSystem& child, SubEmitterType type)
+    {
+        SubModule& module = system.GetModules().sub;
+        module.enabled = true;
+        module.subEmitters.push_back({PPtr<ParticleSystem>(&child), type});
+    };
+    SetBurst(stars, 5);
+    smoke.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 50);
+    addSubEmitter(stars, smoke, SubEmitterType::kBirth);
+    ParticleSystem* rockets[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        rockets[i] = &MakeSystem("rocket", {float(i), 0, 0});
+        rockets[i]->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.2f);
+        addSubEmitter(*rockets[i], stars, SubEmitterType::kDeath);
+        SetBurst(*rockets[i], 1);
+        Restart(*rockets[i]);
+    }
+    RunFrames(8);
+    EXPECT_EQ(stars.GetParticles().GetCount(), 0u);
+    RunFrames(7);
+    ASSERT_EQ(stars.GetParticles().GetCount(), 10u);
+    int left = 0;
+    for (size_t i = 0; i < 10; ++i)
+    {
+        left += stars.GetParticles().position.x[i] < 0.5f;
+        EXPECT_GT(stars.GetParticles().position.z[i], 0.9f);
+    }
+    EXPECT_EQ(left, 5);
+    EXPECT_GT(smoke.GetParticles().GetCount(), 10u);
+    EXPECT_FALSE(stars.IsEmitting());
+}
+
+TEST_F(ParticleSimulationTest, SystemsThatLeadBackToThemselvesEnd)
+{
+    ParticleSystem& a = MakeSystem("a");
+    ParticleSystem& b = MakeSystem("b");
+    for (ParticleSystem* system : {&a, &b})
+    {
+        SetBurst(*system, 1);
+        system->GetModules().sub.enabled = true;
+        for (ParticleSystem* other : {&a, &b})
+            system->GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(other), SubEmitterType::kBirth});
+    }
+    RunFrames(5);
+    Emit(a, 1);
+    RunFrames(5);
+    a.Simulate(ParticleSystem::kSimulateFixedSteps, 1);
+}
+
+TEST_F(ParticleSimulationTest, StopActionsWaitForAllParticles)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleSystem& child = MakeSystem("embers");
+    child.GetGameObject().GetTransform()->SetParent(system.GetGameObject().GetTransform());
+    for (ParticleSystem* each : {&system, &child})
+    {
+        each->GetMainSettings().looping = false;
+        each->GetMainSettings().lengthInSec = 0.05f;
+        each->GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, each == &child ? 0.4f : 0.1f);
+        SetBurst(*each, 1);
+        Restart(*each);
+    }
+    system.GetMainSettings().stopAction = ParticleSystemStopAction::kDisable;
+    RunFrames(10);
+    EXPECT_TRUE(system.IsFinished() && system.GetGameObject().IsActive());
+    RunFrames(20);
+    EXPECT_FALSE(system.GetGameObject().IsActive());
+}
+
+TEST_F(ParticleSimulationTest, SystemsShareTheirQuestionsToThePhysics)
+{
+    auto* quality = MakeObject<QualitySettings>();
+    quality->Reset();
+    SetManagerPtrInContext(kQualitySettings, quality);
+    quality->SetParticleRaycastBudget(100);
+    ParticleSystem* systems[3];
+    const size_t counts[] = {50, 10, 80}, budgets[] = {52, 12, 40}; // whole groups of four
+    for (int i = 0; i < 3; ++i)
+    {
+        systems[i] = &MakeSystem();
+        CollisionModule& collision = systems[i]->GetModules().collision;
+        collision.enabled = true;
+        collision.type = CollisionModule::Type::kWorld;
+        collision.quality = CollisionModule::Quality::kMedium;
+        Emit(*systems[i], counts[i]);
+    }
+    RunFrames(1);
+    for (int i = 0; i < 3; ++i)
+        EXPECT_EQ(systems[i]->GetState().collisionQueryBudget, budgets[i]) << i;
+}

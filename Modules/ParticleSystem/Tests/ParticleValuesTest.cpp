@@ -1,0 +1,59 @@
+#include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
+#include "Modules/ParticleSystem/MinMaxGradient.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+TEST(ParticleValuesTest, CurvesAndTheirIntegralsAgree)
+{
+    constexpr SettingRange<float> kRange = {-3, 8};
+    for (const MinMaxCurve::Mode mode :
+         {MinMaxCurve::kConstant, MinMaxCurve::kCurve, MinMaxCurve::kTwoCurves, MinMaxCurve::kTwoConstants})
+    {
+        MinMaxCurve curve;
+        curve.Reset(mode, 10, 0.2f, 0.9f);
+        curve.SetMinScalar(-5);
+        curve.Limit(kRange);
+        EXPECT_EQ(curve.GetScalar(), 8);
+
+        MinMaxCurveEvaluator value(curve);
+        MinMaxCurveEvaluator<kCurveIntegral> integral(curve);
+        MinMaxCurveEvaluator<kCurveDoubleIntegral> doubleIntegral(curve);
+        const Float4 randoms = {0, 0.3f, 0.7f, 1};
+        Float4 sum = {}, doubleSum = {};
+        constexpr int kSteps = 1000;
+        for (int i = 0; i < kSteps; ++i)
+        {
+            const Float4 values = value(Splat((float(i) + 0.5f) / kSteps), randoms);
+            const Vector2f range = curve.GetValueRange();
+            for (int lane = 0; lane < 4; ++lane)
+            {
+                ASSERT_NEAR(values[lane], curve.Evaluate((float(i) + 0.5f) / kSteps, randoms[lane]), 0.0001f);
+                ASSERT_TRUE(values[lane] >= range.x - 0.0001f && values[lane] <= range.y + 0.0001f);
+            }
+            doubleSum += (sum + values / (2 * kSteps)) / kSteps;
+            sum += values / kSteps;
+        }
+        for (int lane = 0; lane < 4; ++lane)
+        {
+            EXPECT_NEAR(integral(Splat(1), randoms)[lane], sum[lane], 0.001f) << mode;
+            EXPECT_NEAR(doubleIntegral(Splat(1), randoms)[lane], doubleSum[lane], 0.001f) << mode;
+        }
+    }
+}
+
+TEST(ParticleValuesTest, GradientsLieBetweenTheirColours)
+{
+    MinMaxGradient gradient;
+    gradient.SetMode(MinMaxGradient::kTwoColors);
+    gradient.minColor = {0, 0, 0, 1};
+    gradient.maxColor = {1, 0.5f, 0, 1};
+    ColorRGBA32 colors[4];
+    gradient.Evaluate4(Splat(0.3f), Float4{0, 0.5f, 1, 1}, colors);
+    EXPECT_EQ(colors[0].r, 0);
+    EXPECT_EQ(colors[1].r, 128);
+    EXPECT_EQ(colors[2].g, 128);
+    const ColorRGBA32 single = gradient.Evaluate(0.3f, 0.5f);
+    EXPECT_TRUE(single == colors[1]);
+}
