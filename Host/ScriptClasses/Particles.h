@@ -77,6 +77,134 @@ struct ParticleSystem : Component
         float improbability = 0;
     };
 
+    /// One particle by itself, in the space of the simulation.
+    struct Particle
+    {
+        Vector3 position;
+        Vector3 velocity;
+        Vector3 animatedVelocity;
+        Vector3 inheritedVelocity;
+        Vector3 axisOfRotation;
+        Vector3 rotation; ///< in radians
+        Vector3 angularVelocity;
+        Vector3 startSize;
+        Color32 startColor;
+        uint32_t randomSeed = 0;
+        uint32_t parentRandomSeed = 0;
+        float remainingLifetime = 0;
+        float startLifetime = 0;
+        int32_t meshIndex = -1;
+        float emitAccumulators[2] = {};
+        uint32_t flags = 0;
+    };
+    static_assert(sizeof(Particle) == 132);
+
+    /// A particle that a script wants. What it doesn't say is up to the system.
+    struct EmitParams
+    {
+        Particle particle;
+        bool hasPosition = false;
+        bool hasVelocity = false;
+        bool hasAxisOfRotation = false;
+        bool hasRotation = false;
+        bool hasAngularVelocity = false;
+        bool hasStartSize = false;
+        bool hasStartColor = false;
+        bool hasRandomSeed = false;
+        bool hasStartLifetime = false;
+        bool hasMeshIndex = false;
+        bool appliesShape = false;
+    };
+
+#define CALL "QuarnEngine.ParticleSystem::"
+    bool IsPlaying()
+    {
+        return CallEngine<CALL "get_isPlaying", bool>(this);
+    }
+    bool IsStopped()
+    {
+        return CallEngine<CALL "get_isStopped", bool>(this);
+    }
+    bool IsPaused()
+    {
+        return CallEngine<CALL "get_isPaused", bool>(this);
+    }
+    bool IsAlive(bool withChildren = true)
+    {
+        return CallEngine<CALL "IsAlive", bool>(this, withChildren);
+    }
+    int32_t GetParticleCount()
+    {
+        return CallEngine<CALL "get_particleCount", int32_t>(this);
+    }
+    float GetTime()
+    {
+        return CallEngine<CALL "get_time", float>(this);
+    }
+    void SetTime(float time)
+    {
+        CallEngine<CALL "set_time">(this, time);
+    }
+    uint32_t GetRandomSeed()
+    {
+        return CallEngine<CALL "get_randomSeed", uint32_t>(this);
+    }
+    void SetRandomSeed(uint32_t seed)
+    {
+        CallEngine<CALL "set_randomSeed">(this, seed);
+    }
+    bool GetUseAutoRandomSeed()
+    {
+        return CallEngine<CALL "get_useAutoRandomSeed", bool>(this);
+    }
+
+    void Play(bool withChildren = true)
+    {
+        CallEngine<CALL "Play">(this, withChildren);
+    }
+    void Pause(bool withChildren = true)
+    {
+        CallEngine<CALL "Pause">(this, withChildren);
+    }
+    /// `clears`: or else its particles live on.
+    void Stop(bool withChildren = true, bool clears = false)
+    {
+        CallEngine<CALL "Stop">(this, withChildren, int32_t(!clears));
+    }
+    void Clear(bool withChildren = true)
+    {
+        CallEngine<CALL "Clear">(this, withChildren);
+    }
+    /// Takes it so many seconds further at once, and pauses it.
+    void Simulate(float time, bool withChildren = true, bool restarts = true, bool hasFixedSteps = true)
+    {
+        CallEngine<CALL "Simulate">(this, time, withChildren, restarts, hasFixedSteps);
+    }
+
+    void Emit(int32_t count)
+    {
+        CallEngine<CALL "Emit_Internal">(this, count);
+    }
+    void Emit(const EmitParams& particle, int32_t count)
+    {
+        CallEngine<CALL "Emit_Injected">(this, particle, count);
+    }
+    /// Returns how many there were.
+    int32_t GetParticles(Array<Particle>* particles, int32_t offset = 0)
+    {
+        return CallEngine<CALL "GetParticles", int32_t>(this, particles, -1, offset);
+    }
+    /// The first ones of the array, in place of all that the system had.
+    void SetParticles(Array<Particle>* particles, int32_t size = -1, int32_t offset = 0)
+    {
+        CallEngine<CALL "SetParticles">(this, particles, size, offset);
+    }
+    float GetCurrentSize(const Particle& particle)
+    {
+        return CallEngine<CALL "GetParticleCurrentSize", float>(this, particle);
+    }
+#undef CALL
+
 #define CALL "QuarnEngine.ParticleSystem/" PARTICLE_MODULE "::"
 #define PARTICLE_SETTING(Type, Name, name)                                                                             \
     Type Get##Name() const                                                                                             \
@@ -90,6 +218,27 @@ struct ParticleSystem : Component
 #define PARTICLE_CURVE(Name, name)                                                                                     \
     PARTICLE_SETTING(MinMaxCurve, Name, name)                                                                          \
     PARTICLE_SETTING(float, Name##Multiplier, name "Multiplier")
+
+#define PARTICLE_MODULE "MainModule"
+    struct MainModule : Module
+    {
+        PARTICLE_SETTING(float, Duration, "duration")
+        PARTICLE_SETTING(bool, Loop, "loop")
+        PARTICLE_CURVE(StartDelay, "startDelay")
+        PARTICLE_CURVE(StartLifetime, "startLifetime")
+        PARTICLE_CURVE(StartSpeed, "startSpeed")
+        PARTICLE_CURVE(StartSize, "startSize")
+        PARTICLE_SETTING(MinMaxGradient, StartColor, "startColor")
+        PARTICLE_CURVE(GravityModifier, "gravityModifier")
+        PARTICLE_SETTING(int32_t, SimulationSpace, "simulationSpace")
+        PARTICLE_SETTING(float, SimulationSpeed, "simulationSpeed")
+        PARTICLE_SETTING(bool, PlayOnAwake, "playOnAwake")
+        PARTICLE_SETTING(int32_t, MaxParticles, "maxParticles")
+        PARTICLE_SETTING(int32_t, StopAction, "stopAction")
+        PARTICLE_SETTING(Vector3, EmitterVelocity, "emitterVelocity")
+        PARTICLE_SETTING(int32_t, EmitterVelocityMode, "emitterVelocityMode")
+    };
+#undef PARTICLE_MODULE
 
 #define PARTICLE_MODULE "EmissionModule"
     struct EmissionModule : Module
@@ -163,6 +312,10 @@ struct ParticleSystem : Component
 #undef PARTICLE_SETTING
 #undef CALL
 
+    MainModule GetMain()
+    {
+        return {this};
+    }
     EmissionModule GetEmission()
     {
         return {this};

@@ -112,11 +112,31 @@ public:
     {
         using Value = std::remove_reference_t<decltype(std::invoke(kField, std::declval<Module&>()))>;
         if constexpr (std::is_same_v<Value, MinMaxCurve>)
-            BindCurve<kField, kRange>(property);
+            BindCurveWithMultiplier<kField, kRange>(property, (core::string(property) + "Multiplier").c_str());
         else if constexpr (std::is_same_v<Value, MinMaxGradient>)
             BindGradient<kField>(property);
         else
             BindValue<Value, kField, kRange, kMissing>(property);
+    }
+
+    /// For curves whose multiplier has a name of its own, or none: null.
+    template <auto kField, auto kRange>
+    void BindCurveWithMultiplier(const char* property, const char* multiplier) const;
+
+    /// Whether vectors are in the world: for scripts that is 1, and anything else the emitter's space.
+    template <auto kInWorldSpace>
+    void BindSpace(const char* property) const
+    {
+        BindProperty<[](const ParticleModuleStruct& module)
+                     {
+                         ParticleSystem* const system = module.Find();
+                         return system ? int32_t(GetField<kInWorldSpace>(*system)) : 0;
+                     },
+                     [](const LiveParticleModuleStruct& module, int32_t space)
+                     {
+                         ChangeParticleSystem(
+                             *module, [&] { GetField<kInWorldSpace>(*module) = space == 1; }, kWaitsForRendering);
+                     }>(m_ClassName, property);
     }
 
 private:
@@ -161,8 +181,6 @@ private:
                      }>(m_ClassName, property);
     }
 
-    template <auto kField, auto kRange>
-    void BindCurve(const char* property) const;
     template <auto kField>
     void BindGradient(const char* property) const;
 
@@ -178,7 +196,8 @@ void CopyDefaultGradientToScript(ScriptingMinMaxGradient& value);
 
 template <class Module, bool kWaitsForRendering>
 template <auto kField, auto kRange>
-void ParticleModuleCalls<Module, kWaitsForRendering>::BindCurve(const char* property) const
+void ParticleModuleCalls<Module, kWaitsForRendering>::BindCurveWithMultiplier(const char* property,
+                                                                              const char* multiplier) const
 {
     static constexpr auto kChange = [](const LiveParticleModuleStruct& module, auto change)
     {
@@ -201,14 +220,15 @@ void ParticleModuleCalls<Module, kWaitsForRendering>::BindCurve(const char* prop
                  [](const LiveParticleModuleStruct& module, const ScriptingMinMaxCurve& value) {
                      kChange(module, [&](MinMaxCurve& curve) { curve.AssignFromScript(value); });
                  }>(m_ClassName, property);
+    if (!multiplier)
+        return;
     BindProperty<[](const ParticleModuleStruct& module)
                  {
                      ParticleSystem* const system = module.Find();
                      return system ? GetField<kField>(*system).GetScalar() : 0.0f;
                  },
-                 [](const LiveParticleModuleStruct& module, float value) {
-                     kChange(module, [&](MinMaxCurve& curve) { curve.SetScalar(value); });
-                 }>(m_ClassName, (core::string(property) + "Multiplier").c_str());
+                 [](const LiveParticleModuleStruct& module, float value)
+                 { kChange(module, [&](MinMaxCurve& curve) { curve.SetScalar(value); }); }>(m_ClassName, multiplier);
 }
 
 template <class Module, bool kWaitsForRendering>

@@ -9,9 +9,12 @@
 #include "Runtime/Jobs/JobFence.h"
 
 #include <optional>
+#include <span>
 
 class ParticleSystemRenderer;
 class ParticleSystemUpdateContext;
+struct ParticleEmissionParameters;
+struct ParticleRecord;
 struct TransformAccess;
 
 /// What the renderer's geometry jobs read. They have references of their own, and may end after the component.
@@ -67,6 +70,11 @@ public:
     void SyncJobs(bool waitForRendering);
     /// Waits for the job alone. What it has done to bodies counts from here on.
     void AwaitJob();
+    /// The last job that works on the particles. Scripts add jobs of their own behind it.
+    const JobFence& GetLastJob() const { return m_Schedule.fence; }
+    void SetLastJob(const JobFence& fence) { m_Schedule.fence = fence; }
+    /// Room for what those want to know of the particles.
+    void* GetScriptJobData() { return m_ScriptJobData; }
     /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
     /// What was missed can no longer be made up for at once: it would come out otherwise.
@@ -136,6 +144,41 @@ public:
     /// Once the system and those below it have ended.
     void PerformStopAction();
 
+    // --- What scripts ask of an effect: this system, those that it emits into, and with `withChildren` all below it
+    // ---
+
+    void SimulateHierarchy(bool withChildren, uint32_t flags, float time);
+    void PlayHierarchy(bool withChildren);
+    void PauseHierarchy(bool withChildren);
+    /// `clears`: or else the particles live on.
+    void StopHierarchy(bool withChildren, bool clears);
+    void ClearHierarchy(bool withChildren);
+    bool IsAliveHierarchy(bool withChildren);
+
+    float EvaluateStartDelay() const;
+    /// Within the loop; further on in later ones.
+    void SetTime(float time);
+    /// Since the start, with the delay.
+    float GetTotalTime() const;
+    /// Of the systems below that hang together with this one, too.
+    void SetPlayOnAwake(bool playOnAwake);
+    /// What may not rest wakes at once.
+    void SetCullingMode(ParticleSystemCullingMode mode);
+
+    // --- Particles from scripts. The caller has waited for rendering, too ---
+
+    /// New ones as the settings say, as if they had come at this moment.
+    void Emit(int32_t count);
+    void EmitWithParameters(const ParticleEmissionParameters& parameters, int32_t count);
+    /// Brings the remaining lifetime within the whole one. Without any nothing happens.
+    void EmitParticle(ParticleRecord& particle);
+    /// In the place of all particles from `first` on. Dead ones go at once. The lifetimes of the records may change.
+    void SetParticles(std::span<ParticleRecord> particles, size_t first);
+    /// As many as there are from `first` on.
+    void GetParticles(std::span<ParticleRecord> particles, size_t first);
+    /// No list stands for all of the system's own.
+    void TriggerSubEmitter(int32_t subEmitter, std::span<const ParticleRecord> particles);
+
     // --- Out of sight ---
 
     void OnBecameInvisible();
@@ -165,9 +208,12 @@ private:
     void SendCollisionMessages();
     void SetTransformInterests(bool interested);
     void SimulateImmediate(uint32_t contextFlags, float time);
+    void Pause();
+    bool IsFull() const;
+    void EnsureRecordAttributes(std::span<const ParticleRecord> particles);
+    void UpdateSizesFromScript(size_t first);
     void UpdateSubEmitterBounds();
     size_t EstimateMaxParticles() const;
-    float EvaluateStartDelay() const;
     float GetMaxSubEmitterLifetime(float parentLifetime, int depth = 0) const;
 
     bool HasEndedWhileCulled() const;
@@ -184,4 +230,5 @@ private:
     ParticleSystemMainSettings m_MainSettings;
     ParticleSystemRuntimeState m_State;
     Schedule m_Schedule;
+    alignas(16) uint8_t m_ScriptJobData[256] = {};
 };

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/ParticleSystem/Forces/ForceSource.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 
 /// What one update of one system works on. The main thread makes it, and has each module add what it will need; then it
@@ -57,7 +58,13 @@ public:
     float deltaTime;  ///< 0 when the system doesn't play
     const double now; ///< in real time
     const float fixedTimeStep;
-    const float longestTimeStep;      ///< of the others
+    const float longestTimeStep;                                    ///< of the others
+    dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles
+    dynamic_array<ParticleCollisionPlane> collisionPlanes{kMemParticles};
+    // What they may be in.
+    dynamic_array<Collider*> triggerColliders{kMemParticles};
+    dynamic_array<Collider2D*> triggerColliders2D{kMemParticles};
+    uint32_t physicsScene = 0;        ///< in which particles collide
     int32_t collisionQueryBudget = 0; ///< how many particles may ask the physics in each step
 
 private:

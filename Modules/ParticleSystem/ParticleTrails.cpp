@@ -53,3 +53,17 @@ void ParticleTrails::Copy(size_t to, size_t from)
         m_Points[to * m_RingLength + place] = m_Points[from * m_RingLength + place];
     }
 }
+
+void ParticleTrails::Assign(dynamic_array<ParticleTrail> trails, dynamic_array<ParticleTrailPoint> points,
+                            uint32_t ringLength)
+{
+    m_RingLength = std::max(ringLength, 1u);
+    points.resize(trails.size() * m_RingLength); // whatever was given
+    for (ParticleTrail& trail : trails)
+    {
+        trail.start %= m_RingLength;
+        trail.count = std::min(trail.count, m_RingLength);
+    }
+    m_Trails = std::move(trails);
+    m_Points = std::move(points);
+}

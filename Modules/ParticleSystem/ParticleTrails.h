@@ -48,6 +48,11 @@ public:
     void ClearAll();
     void Copy(size_t to, size_t from);
 
+    // Whole, for scripts.
+    const dynamic_array<ParticleTrail>& GetTrails() const { return m_Trails; }
+    const dynamic_array<ParticleTrailPoint>& GetPoints() const { return m_Points; }
+    void Assign(dynamic_array<ParticleTrail> trails, dynamic_array<ParticleTrailPoint> points, uint32_t ringLength);
+
 private:
     dynamic_array<ParticleTrail> m_Trails{kMemParticles};
     dynamic_array<ParticleTrailPoint> m_Points{kMemParticles};

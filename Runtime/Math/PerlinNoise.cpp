@@ -4,10 +4,7 @@
 #include <cmath>
 #include <cstdint>
 
-namespace
-{
-// The order in which Ken Perlin's improved noise draws its gradients.
-constexpr uint8_t kPermutation[256] = {
+const uint8_t kNoisePermutation[256] = {
     151, 160, 137, 91,  90,  15,  131, 13,  201, 95,  96,  53,  194, 233, 7,   225, 140, 36,  103, 30,  69,  142,
     8,   99,  37,  240, 21,  10,  23,  190, 6,   148, 247, 120, 234, 75,  0,   26,  197, 62,  94,  252, 219, 203,
     117, 35,  11,  32,  57,  177, 33,  88,  237, 149, 56,  87,  174, 20,  125, 136, 171, 168, 68,  175, 74,  165,
@@ -21,9 +18,11 @@ constexpr uint8_t kPermutation[256] = {
     181, 199, 106, 157, 184, 84,  204, 176, 115, 121, 50,  45,  127, 4,   150, 254, 138, 236, 205, 93,  222, 114,
     67,  29,  24,  72,  243, 141, 128, 195, 78,  66,  215, 61,  156, 180};
 
+namespace
+{
 uint8_t Permute(uint32_t i)
 {
-    return kPermutation[i & 0xFF];
+    return kNoisePermutation[i & 0xFF];
 }
 
 /// A place between two lattice points.

@@ -5,3 +5,6 @@
 float PerlinNoise2D(float x, float y);
 /// The same along the line y = 0.
 float PerlinNoise1D(float x);
+
+/// The order in which the noise draws its gradients: for other forms of it.
+extern const unsigned char kNoisePermutation[256];

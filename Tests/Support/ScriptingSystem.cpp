@@ -41,8 +41,9 @@ TestScripts::TestScripts()
                             "QuarnEngine.StreamingModule.dll",
                             "QuarnEngine.TerrainModule.dll",
                             "QuarnEngine.TerrainPhysicsModule.dll",
+                            "QuarnEngine.ParticleSystemModule.dll",
                             "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

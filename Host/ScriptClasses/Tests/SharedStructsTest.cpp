@@ -11,6 +11,7 @@
 #include "Host/ScriptClasses/Joints2D.h"
 #include "Host/ScriptClasses/Meshes.h"
 #include "Host/ScriptClasses/Navigation.h"
+#include "Host/ScriptClasses/Particles.h"
 #include "Host/ScriptClasses/Physics.h"
 #include "Host/ScriptClasses/Physics2D.h"
 #include "Host/ScriptClasses/PhysicsCommands.h"
@@ -32,6 +33,8 @@
 #include "Modules/Animation/Streams/StreamHandles.h"
 #include "Modules/Audio/AudioConfiguration.h"
 #include "Modules/DSPGraph/DSPHandle.h"
+#include "Modules/ParticleSystem/ModuleCalls.h"
+#include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Articulations/ArticulationJointSettings.h"
 #include "Modules/Physics/Contacts/ContactBuffers.h"
@@ -185,6 +188,10 @@ TEST(SharedStructsTest, BothSidesHaveTheSameSizes)
         SHARED(BoundingSphere, Sphere),
         SHARED(AI::NavMeshBuildSettings, NavMeshBuildSettings),
         SHARED(AI::NavMeshHit, NavMeshHit),
+        SHARED(ParticleSystem::Particle, ParticleRecord),
+        SHARED(ParticleSystem::EmitParams, ParticleEmissionParameters),
+        SHARED(ParticleSystem::MinMaxCurve, ScriptingMinMaxCurve),
+        SHARED(ParticleSystem::MinMaxGradient, ScriptingMinMaxGradient),
 #undef SHARED
     };
     for (const auto& shared : structs)

@@ -74,7 +74,3 @@ void CollisionModule::Transfer(TransferFunction& transfer)
         ReadOldLayout(transfer);
 }
 IMPLEMENT_MODULE_TRANSFER(CollisionModule)
-
-// Provisional: particles go through everything.
-void CollisionModule::Prepare(ParticleSystemUpdateContext&) {}
-void CollisionModule::Update(ParticleSystemUpdateContext&, size_t, size_t, Float4) {}

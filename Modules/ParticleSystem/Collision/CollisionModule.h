@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/ParticleSystem/Collision/ParticleCollisionMemory.h"
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/BaseClasses/PPtr.h"
@@ -73,8 +74,15 @@ public:
 
     // While the system runs
     XorshiftRandom4 random;
+    ParticleCollisionMemory memory;
 
 private:
+    void CollideWithPlanes(const ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
+                           dynamic_array<ParticleCollision>& hits) const;
+    void CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
+                          dynamic_array<ParticleCollision>& hits);
+    void Respond(ParticleSystemUpdateContext& context, Float4 steps, const dynamic_array<ParticleCollision>& hits);
+    bool HasMemory() const { return type == Type::kWorld && quality != Quality::kHigh; }
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 };

@@ -1,6 +1,7 @@
 #include "Modules/ParticleSystem/Events/LightsModule.h"
 
 #include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleBuffer.h"
 #include "Runtime/Lighting/Light.h"
 
 LightsModule::LightsModule()
@@ -44,7 +45,25 @@ void LightsModule::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_MODULE_TRANSFER(LightsModule)
 
+void LightsModule::SelectParticles(ParticleBuffer& particles, size_t first, size_t count)
+{
+    if (!particles.hasLightFlags)
+        return;
+    for (size_t i = first; i < first + count; ++i)
+    {
+        bool isChosen;
+        if (randomDistribution)
+            isChosen = ratio != 0 && ratio >= random.GetFloat();
+        else
+        {
+            ratioAccumulator += ratio;
+            isChosen = ratioAccumulator >= 1;
+            ratioAccumulator -= float(isChosen);
+        }
+        particles.lightFlags.Set(i, isChosen);
+    }
+}
+
 // Provisional: particles are dark.
-void LightsModule::SelectParticles(ParticleBuffer&, size_t, size_t) {}
 void LightsModule::UpdateLights(ParticleSystemUpdateContext&) {}
 void LightsModule::RetireLights() {}

@@ -37,7 +37,3 @@ void TriggerModule::Transfer(TransferFunction& transfer)
         ReadOldLayout(transfer);
 }
 IMPLEMENT_MODULE_TRANSFER(TriggerModule)
-
-// Provisional: particles are in no collider.
-void TriggerModule::Prepare(ParticleSystemUpdateContext&) {}
-void TriggerModule::Update(ParticleSystemUpdateContext&, size_t, size_t, Float4, bool) {}

@@ -42,6 +42,10 @@ public:
     dynamic_array<PPtr<Component>> primitives{kMemParticles};
 
 private:
+    bool NeedsHistory() const { return enter == Action::kCallback || exit != Action::kIgnore; }
+    void TellOfEvents(ParticleSystemUpdateContext& context, size_t first, std::span<const ParticleTriggerSweeps> sweeps,
+                      size_t end) const;
+    void LeaveAll(ParticleSystemUpdateContext& context, size_t end) const;
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
 };

@@ -25,7 +25,3 @@ void ExternalForcesModule::Transfer(TransferFunction& transfer)
         multiplierCurve.Reset(MinMaxCurve::kConstant, TransferOld<float>(transfer, "multiplier", 1));
 }
 IMPLEMENT_MODULE_TRANSFER(ExternalForcesModule)
-
-// Provisional: nobody feels the fields yet.
-void ExternalForcesModule::Prepare(ParticleSystemUpdateContext&) {}
-void ExternalForcesModule::Update(ParticleSystemUpdateContext&, size_t, size_t, Float4) const {}

@@ -34,8 +34,14 @@ public:
     /// `steps`: for each lane of a group.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps) const;
 
+    /// Whether it acts on the system at present.
+    bool IsAffectedBy(const ParticleSystemForceField* field) const;
+
     MinMaxCurve multiplierCurve; ///< over a particle's life
     Filter influenceFilter;
     BitField influenceMask;
     dynamic_array<PPtr<ParticleSystemForceField>> influenceList{kMemParticles};
+
+private:
+    bool HasInLayers(const ParticleSystemForceField& field) const;
 };

@@ -47,10 +47,3 @@ void NoiseModule::Transfer(TransferFunction& transfer)
     transfer.Transfer(sizeAmount, "sizeAmount");
 }
 IMPLEMENT_MODULE_TRANSFER(NoiseModule)
-
-// Provisional: there is no field of noise yet.
-void NoiseModule::Update(const ParticleSystemMainSettings&, const ParticleSystemRuntimeState&, ParticleBuffer&, size_t,
-                         size_t, Float4, bool)
-{
-}
-void NoiseModule::UpdateSizes(ParticleBuffer&, size_t, size_t, bool) const {}

@@ -60,4 +60,9 @@ public:
 
     // While the system runs
     float scrollOffset;
+
+private:
+    struct Range;
+    template <Quality kQuality>
+    void Apply(const Range& range) const;
 };

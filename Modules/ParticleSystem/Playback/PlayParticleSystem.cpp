@@ -4,11 +4,13 @@
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 #include <cmath>
@@ -24,6 +26,29 @@ float ParticleSystem::EvaluateStartDelay() const
     XorshiftRandom random;
     random.SetSeed(m_MainSettings.randomSeed);
     return m_MainSettings.startDelay.Evaluate(0, random.GetFloat());
+}
+
+void ParticleSystem::SetTime(float time)
+{
+    m_State.time = 0;
+    m_State.loopCount = 0;
+    AdvanceLoopTime(m_MainSettings, m_State, time);
+}
+
+float ParticleSystem::GetTotalTime() const
+{
+    return float(m_State.loopCount) * m_MainSettings.lengthInSec + m_State.time +
+           (EvaluateStartDelay() - m_State.startDelayRemaining);
+}
+
+void ParticleSystem::SetPlayOnAwake(bool playOnAwake)
+{
+    m_MainSettings.playOnAwake = playOnAwake;
+    ReportObjectChanged(this);
+    const Transform& transform = *GetGameObject().GetTransform();
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        if (auto* const child = transform.GetChild(i).GetGameObject().GetComponent<ParticleSystem>())
+            child->SetPlayOnAwake(playOnAwake);
 }
 
 /// What is worth having room for.

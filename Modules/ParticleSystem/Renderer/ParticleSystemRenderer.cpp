@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Transform/Transform.h"
@@ -34,7 +35,7 @@ static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord
 
 static void InitializeClass()
 {
-    GetRendererUpdateManager().RegisterType(kRendererParticleSystem, {.update = &UpdateTransforms});
+    RegisterRendererType(kRendererParticleSystem, {.update = &UpdateTransforms});
 }
 
 REGISTER_NATIVE_CLASS(ParticleSystemRenderer, "ParticleSystem", {.initialize = &InitializeClass})

@@ -25,16 +25,6 @@ static TransformChangeSystemHandle s_MovedSystems = -1;
 static TransformHierarchySystemHandle s_ChildWatcher = -1;
 static TransformHierarchySystemHandle s_ParentWatcher = -1;
 
-/// All systems of an effect start alike.
-static void SetPlayOnAwake(const Transform& transform, bool playOnAwake)
-{
-    if (auto* const system = transform.GetGameObject().GetComponent<ParticleSystem>())
-        if (std::exchange(system->GetMainSettings().playOnAwake, playOnAwake) != playOnAwake)
-            ReportObjectChanged(system);
-    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        SetPlayOnAwake(transform.GetChild(i), playOnAwake);
-}
-
 static ParticleSystem* FindSystem(const TransformAccess& access)
 {
     const Transform* const transform = access.hierarchy->transformPointers[access.index];
@@ -45,7 +35,7 @@ static void OnChildrenChanged(const TransformAccess* transforms, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)
         if (ParticleSystem* const system = FindSystem(transforms[i]))
-            SetPlayOnAwake(*system->GetGameObject().GetTransform(), system->GetMainSettings().playOnAwake);
+            system->SetPlayOnAwake(system->GetMainSettings().playOnAwake); // all of an effect start alike
 }
 
 static void OnParentChanged(const TransformAccess* transforms, uint32_t count)
@@ -125,16 +115,16 @@ void ParticleSystem::ApplyColliderForces()
 
 void ParticleSystem::AwaitJob()
 {
-    SyncFence(m_Schedule.fence);
+    if (!m_Schedule.fence.IsEmpty())
+        SyncFence(m_Schedule.fence);
     ApplyColliderForces();
 }
 
 void ParticleSystem::SyncJobs(bool waitForRendering)
 {
-    if (m_Schedule.isJobPending)
+    AwaitJob();
+    if (std::exchange(m_Schedule.isJobPending, false))
     {
-        AwaitJob();
-        m_Schedule.isJobPending = false;
         const TimeManager& time = GetTimeManager();
         if ((m_MainSettings.useUnscaledTime ? time.GetActiveTime().m_UnscaledDeltaTime : time.GetDeltaTime()) != 0)
             FinishUpdate();
@@ -214,6 +204,13 @@ void ParticleSystem::OnBecameInvisible()
     m_State.culled = true;
     m_State.cullTime = GetTimeManager().GetRealtimeSinceStartup();
     ParticleSystemManager::Get().Remove(*this);
+}
+
+void ParticleSystem::SetCullingMode(ParticleSystemCullingMode mode)
+{
+    const ParticleSystemCullingMode before = std::exchange(m_MainSettings.cullingMode, mode);
+    if (mode == ParticleSystemCullingMode::kAlwaysSimulate && before != mode)
+        OnBecameVisible();
 }
 
 void ParticleSystem::OnBecameVisible()

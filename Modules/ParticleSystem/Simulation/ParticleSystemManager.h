@@ -9,6 +9,15 @@
 
 class ParticleSystem;
 
+/// How much memory is kept ready for the geometry of particles.
+struct ParticleGeometryMemory
+{
+    int32_t vertexBufferSize = 32768; ///< in bytes. It grows with what is drawn.
+    int32_t indexBufferSize = 8192;
+    int32_t mostVertexBuffers = 6;
+    int32_t mostIndexBuffers = 6;
+};
+
 /// All particle systems that have something to do. Once a frame each of them gets a job, which runs while the frame
 /// goes on. Main thread only.
 class ParticleSystemManager
@@ -43,6 +52,8 @@ public:
     void SetRendersCubemap(bool rendersCubemap) { m_RendersCubemap = rendersCubemap; }
     bool RendersCubemap() const { return m_RendersCubemap; }
 
+    ParticleGeometryMemory& GetGeometryMemory() { return m_GeometryMemory; }
+
     // --- Who still reads particles for the last frame's picture ---
 
     void SetPendingRenderFence(uint32_t fence) { m_PendingRenderFence = fence; }
@@ -63,6 +74,7 @@ private:
     uint32_t m_MarkNumber = 0;
     XorshiftRandom m_SeedRandom;
     bool m_RendersCubemap = false;
+    ParticleGeometryMemory m_GeometryMemory;
     uint32_t m_PendingRenderFence = 0;
     Mutex m_GeometryFenceMutex;
     dynamic_array<JobFence> m_GeometryFences{kMemParticles};

@@ -48,7 +48,7 @@ void UpdateVelocityModules(ParticleSystemUpdateContext& context, size_t first, s
                            m.rotation.enabled || m.rotationBySpeed.enabled);
     RunModule(s_ExternalForces, m.externalForces, [&] { m.externalForces.Update(context, first, end, steps); });
     RunModule(s_Rotation, m.rotation, [&] { m.rotation.Update(particles, turning, first, end); });
-    RunModule(s_Velocity, m.velocity, [&] { m.velocity.Update(settings, state, particles, first, end); });
+    RunModule(s_Velocity, m.velocity, [&] { m.velocity.Update(settings, state, particles, first, end, steps); });
     RunModule(s_Noise, m.noise, [&] { m.noise.Update(settings, state, particles, first, end, steps, isStep); });
     RunModule(s_InheritVelocity, m.inheritVelocity,
               [&] { m.inheritVelocity.Update(settings, state, particles, first, end); });

@@ -20,6 +20,8 @@ void UpdateCurrentSizes(ParticleSystemUpdateContext& context, size_t first, size
 /// Whether other modules want to know that in each step.
 bool NeedsSizesInEachStep(const ParticleSystemModules& modules);
 
+/// Within the loop. Counts loops.
+void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemRuntimeState& state, float step);
 /// Of the time that is pending, so that nobody waits for ever. `previous`: the last one, or `stepSize`.
 float GetNextStep(const ParticleSystemUpdateContext& context, float pendingTime, float stepSize, float previous);
 

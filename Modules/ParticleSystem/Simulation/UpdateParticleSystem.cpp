@@ -39,8 +39,7 @@ float GetNextStep(const ParticleSystemUpdateContext& context, float pendingTime,
     return std::min(step, pendingTime);
 }
 
-/// Within the loop. Counts loops.
-static void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemRuntimeState& state, float step)
+void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemRuntimeState& state, float step)
 {
     const float length = settings.lengthInSec;
     state.time += step;

@@ -10,6 +10,7 @@ struct ParticleCallsTest : testing::Test, ScriptingSystem
 
 TEST_F(ParticleCallsTest, ScriptsReachTheModules)
 {
-    for (const char* method : {"CheckCurves", "CheckBursts", "CheckOtherModules", "CheckStrayModules"})
+    for (const char* method :
+         {"CheckCurves", "CheckBursts", "CheckOtherModules", "CheckMainModule", "CheckPlayback", "CheckStrayModules"})
         RunScript("Game.ParticleModuleCalls", method);
 }

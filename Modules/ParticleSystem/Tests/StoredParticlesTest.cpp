@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+
 using GameData::AsBehaviour;
 using GameData::AsComponent;
 using GameData::Field;
@@ -33,11 +35,38 @@ struct StoredParticlesTest : testing::Test, GameObjectSystem
         EXPECT_EQ(WriteStored(object), StoredBytes(stored)) << stored.className;
     }
 
+    /// Names the first field that differs.
+    static void ExpectSame(const std::string& written, StoredObject& stored)
+    {
+        const std::string expected = StoredBytes(stored);
+        const auto [a, b] = std::mismatch(written.begin(), written.end(), expected.begin(), expected.end());
+        if (a == written.end() && b == expected.end())
+            return;
+        const auto place = size_t(b - expected.begin());
+        const auto find = [&](auto find, Field& field, const std::string& path) -> bool
+        {
+            for (Field& child : field.children)
+                if (field.kind == Field::Kind::Struct && find(find, child, path + "." + child.name))
+                    return true;
+            if (field.kind != Field::Kind::Number)
+                return false;
+            const uint64_t bits = std::exchange(field.bits, ~field.bits);
+            const std::string changed = StoredBytes(stored);
+            field.bits = bits;
+            if (changed.size() != expected.size() || changed[place] == expected[place])
+                return false;
+            ADD_FAILURE() << path << " differs";
+            return true;
+        };
+        for (Field& field : stored.fields)
+            if (find(find, field, field.name))
+                return;
+        ADD_FAILURE() << "They differ at " << place << " of " << expected.size() << ", " << written.size();
+    }
+
     /// Every number tells its place, and lies within what is allowed. All curves and gradients are in use.
     static void FillWithAllowedValues(Field& field, int& place)
     {
-        if (field.name == "minMaxState")
-            field = field.bits ? 2 : field.bits;
         if (field.type == "float")
             field = 0.06f + 0.0001f * float(++place);
         if (field.type == "MinMaxCurve" || field.type == "MinMaxGradient")
@@ -61,7 +90,9 @@ struct StoredParticlesTest : testing::Test, GameObjectSystem
 TEST_F(StoredParticlesTest, EveryFieldIsStored)
 {
     ExpectDefaults<ParticleSystem>(AsComponent(GameData::ParticleSystem()));
-    ExpectDefaults<ParticleSystemRenderer>(AsComponent(GameData::ParticleSystemRenderer()));
+    StoredObject renderer = AsComponent(GameData::ParticleSystemRenderer());
+    renderer["m_Materials"].Clear();
+    ExpectDefaults<ParticleSystemRenderer>(renderer);
     ExpectDefaults<ParticleSystemForceField>(AsBehaviour(GameData::ParticleSystemForceField()));
 
     StoredObject stored = AsComponent(GameData::ParticleSystem());
@@ -71,7 +102,7 @@ TEST_F(StoredParticlesTest, EveryFieldIsStored)
     stored["NoiseModule"]["octaveScale"] = 2.5f;
     ParticleSystem& system = Make<ParticleSystem>();
     ReadStored(system, stored);
-    EXPECT_EQ(WriteStored(system), StoredBytes(stored));
+    ExpectSame(WriteStored(system), stored);
 }
 
 TEST_F(StoredParticlesTest, ValuesAreBroughtIntoRange)

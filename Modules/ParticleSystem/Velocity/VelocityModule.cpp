@@ -39,13 +39,3 @@ void VelocityModule::Transfer(TransferFunction& transfer)
     transfer.Align();
 }
 IMPLEMENT_MODULE_TRANSFER(VelocityModule)
-
-// Provisional: particles keep the velocity with which they started.
-void VelocityModule::Update(const ParticleSystemMainSettings&, const ParticleSystemRuntimeState&, ParticleBuffer&,
-                            size_t, size_t) const
-{
-}
-void VelocityModule::UpdateProcedural(const ParticleSystemMainSettings&, const ParticleSystemRuntimeState&,
-                                      ParticleBuffer&) const
-{
-}

@@ -20,8 +20,9 @@ public:
 
     void Reset() override;
 
+    /// `steps`: for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
-                ParticleBuffer& particles, size_t first, size_t end) const;
+                ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const;
     /// Moves all particles by as much as they have moved since their birth.
     void UpdateProcedural(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                           ParticleBuffer& particles) const;
@@ -40,4 +41,9 @@ public:
     MinMaxCurve radial; ///< away from the centre, in units a second
     MinMaxCurve speedModifier;
     bool inWorldSpace; ///< the straight part; else in the emitter's
+
+private:
+    void UpdateSpeedModifier(ParticleBuffer& particles, size_t first, size_t end) const;
+    void UpdateOrbits(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
+                      ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const;
 };

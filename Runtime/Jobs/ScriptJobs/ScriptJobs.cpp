@@ -280,10 +280,16 @@ void BuildDeferredScriptJobRanges(void* userData)
 
 JobFence ScheduleScriptJob(const ScriptJobParameters& parameters, ScriptingExceptionPtr* exception)
 {
+    return ScheduleScriptJobWithData(parameters, nullptr, exception);
+}
+
+JobFence ScheduleScriptJobWithData(const ScriptJobParameters& parameters, void* additionalData,
+                                   ScriptingExceptionPtr* exception)
+{
     JobFence fence;
     if (!CheckJob(parameters, exception))
         return fence;
-    ScriptJobData* data = CreateScriptJobData(parameters, nullptr);
+    ScriptJobData* data = CreateScriptJobData(parameters, additionalData);
     if (parameters.mode == ScriptJobParameters::kRunAtOnce)
     {
         WaitForFence(parameters.dependsOn);

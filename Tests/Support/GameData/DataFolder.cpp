@@ -24,6 +24,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.VideoModule.dll", 2},
                  {"QuarnEngine.ClothModule.dll", 2},
                  {"QuarnEngine.SpriteShapeModule.dll", 2},
+                 {"QuarnEngine.ParticleSystemModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),

@@ -2,6 +2,8 @@
 #include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
+#include <cmath>
+
 using namespace QuarnEngine;
 
 namespace
@@ -75,6 +77,53 @@ void CheckOtherModules()
     ExpectThrows<System::IndexOutOfRangeException>([&] { data.SetMode(-1, 0); });
 }
 
+void CheckMainModule()
+{
+    ParticleSystem* const system = MakeSystem();
+    const ParticleSystem::MainModule main = system->GetMain();
+    main.SetDuration(0);
+    main.SetStartLifetimeMultiplier(-3);
+    main.SetStopAction(7);
+    main.SetMaxParticles(-10);
+    Expect(main.GetDuration() == 0.05F && main.GetStartLifetime().constantMax == 0.0001F);
+    Expect(main.GetStopAction() == 3 && main.GetMaxParticles() == 0);
+    main.SetEmitterVelocity({1, 2, 3});
+    Expect(main.GetEmitterVelocityMode() == 2 && main.GetEmitterVelocity() == Vector3{1, 2, 3});
+    system->SetRandomSeed(5);
+    Expect(system->GetRandomSeed() == 5 && !system->GetUseAutoRandomSeed());
+}
+
+void CheckPlayback()
+{
+    ParticleSystem* const system = MakeSystem();
+    Expect(system->IsPlaying());
+    system->Stop(true, true);
+    Expect(system->IsStopped() && !system->IsAlive());
+    system->GetShape().SetEnabled(false);
+    system->GetMain().SetStartLifetime(3);
+    system->Simulate(1);
+    Expect(system->IsPaused() && system->GetParticleCount() > 5 && std::abs(system->GetTime() - 1) < 0.03F);
+    system->Clear();
+
+    system->Emit(3);
+    ParticleSystem::EmitParams wanted;
+    wanted.particle.position = {7, 0, 0};
+    wanted.particle.startSize = {2, 2, 2};
+    wanted.hasPosition = wanted.hasStartSize = true;
+    system->Emit(wanted, 2);
+    auto* particles = Array<ParticleSystem::Particle>::New(10);
+    Expect(system->GetParticles(particles) == 5);
+    ParticleSystem::Particle* const first = particles->begin();
+    Expect(first[4].position == wanted.particle.position && first[4].startLifetime == 3);
+    Expect(system->GetCurrentSize(first[4]) == 2);
+    first[0].remainingLifetime = 0;
+    first[1].remainingLifetime = 100;
+    system->SetParticles(particles, 3);
+    Expect(system->GetParticleCount() == 2 && first[1].remainingLifetime == 3);
+    ExpectThrows<System::ArgumentException>([&] { system->GetParticles(particles, 2); });
+    ExpectThrows<System::ArgumentNullException>([&] { system->GetParticles(nullptr); });
+}
+
 /// Scripts can make modules that belong to no system.
 void CheckStrayModules()
 {
@@ -89,6 +138,8 @@ const auto s_ParticleModuleCalls = Class<void>("Game.ParticleModuleCalls")
                                        .StaticMethod("CheckCurves", &CheckCurves)
                                        .StaticMethod("CheckBursts", &CheckBursts)
                                        .StaticMethod("CheckOtherModules", &CheckOtherModules)
+                                       .StaticMethod("CheckMainModule", &CheckMainModule)
+                                       .StaticMethod("CheckPlayback", &CheckPlayback)
                                        .StaticMethod("CheckStrayModules", &CheckStrayModules);
 
 } // namespace

@@ -1,0 +1,202 @@
+#include "Modules/ParticleSystem/Collision/CollisionModule.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+Vector3f GetVelocity(const ParticleBuffer& particles, size_t i)
+{
+    const Vector3f velocity = particles.velocity.Get(i) + particles.animatedVelocity.Get(i);
+    return particles.hasSpeedModifier ? velocity * particles.speedModifier[i] : velocity;
+}
+
+float GetSize(const ParticleBuffer& particles, size_t i)
+{
+    const ParticleVectors& sizes = particles.GetSizes();
+    return particles.size3D ? std::max({sizes.x[i], sizes.y[i], sizes.z[i]}) : sizes.x[i];
+}
+
+/// Where a particle was before the step, and where it has gone, in world space.
+struct Way
+{
+    Vector3f start;
+    Vector3f end;
+};
+Way GetWay(const ParticleSystemUpdateContext& context, size_t i, Float4 steps)
+{
+    const Vector3f end = context.particles.position.Get(i);
+    const Vector3f start = end - GetVelocity(context.particles, i) * steps[i % 4];
+    if (context.settings.IsInWorldSpace())
+        return {start, end};
+    return {context.state.localToWorld.MultiplyPoint3(start), context.state.localToWorld.MultiplyPoint3(end)};
+}
+
+/// Into the space of the particles.
+void TakeToSimulation(const ParticleSystemUpdateContext& context, ParticleCollision& hit)
+{
+    if (context.settings.IsInWorldSpace())
+        return;
+    hit.position = context.state.worldToLocal.MultiplyPoint3(hit.position);
+    hit.normal = NormalizeSafe(context.state.worldToLocal.MultiplyVector3(hit.normal), Vector3f(0, 0, 1));
+}
+} // namespace
+
+void CollisionModule::Prepare(ParticleSystemUpdateContext& context)
+{
+    if (type == Type::kWorld)
+    {
+        const GameObject& gameObject = context.system.GetGameObject();
+        if (const Physics2DModuleInterface* const physics = GetPhysics2DModuleInterface();
+            physics && collisionMode == Mode::k2D)
+            context.physicsScene = physics->GetPhysicsSceneOfGameObject(gameObject);
+        if (const PhysicsModuleInterface* const physics = GetPhysicsModuleInterface();
+            physics && collisionMode == Mode::k3D)
+            context.physicsScene = physics->GetPhysicsSceneOfGameObject(gameObject);
+        return;
+    }
+    const bool isInWorld = context.settings.IsInWorldSpace();
+    for (const PPtr<Transform>& reference : planes)
+    {
+        const Transform* const transform = reference;
+        if (!transform)
+            continue;
+        Vector3f normal = RotateVectorByQuat(transform->GetRotation(), {0, 1, 0});
+        Vector3f point = transform->GetPosition();
+        if (!isInWorld)
+        {
+            normal = context.state.worldToLocal.MultiplyVector3(normal);
+            point = context.state.worldToLocal.MultiplyPoint3(point);
+        }
+        normal = NormalizeSafe(normal, Vector3f(0, 0, 1));
+        context.collisionPlanes.push_back({{normal, -Dot(normal, point)}, transform->GetInstanceID()});
+    }
+}
+
+void CollisionModule::CollideWithPlanes(const ParticleSystemUpdateContext& context, size_t first, size_t end,
+                                        Float4 steps, dynamic_array<ParticleCollision>& hits) const
+{
+    constexpr float kShortestStep = 0.000001f, kLeastSpeed = 0.00001f, kFlattest = 0.0001f;
+    const ParticleBuffer& particles = context.particles;
+    for (size_t i = first; i < end; ++i)
+    {
+        const Vector3f velocity = GetVelocity(particles, i), position = particles.position.Get(i);
+        const float speed = Magnitude(velocity);
+        if (steps[i % 4] < kShortestStep || !(speed > kLeastSpeed))
+            continue;
+        const float radius = GetSize(particles, i) * radiusScale * 0.5f;
+        for (const ParticleCollisionPlane& plane : context.collisionPlanes)
+        {
+            const Vector3f& normal = plane.plane.normal;
+            const float distance = Dot(normal, position) + plane.plane.distance, approach = Dot(normal, velocity);
+            if (distance > radius || !(std::abs(approach) >= kFlattest * speed))
+                continue;
+            hits.push_back({.particle = int32_t(i),
+                            .start = position,
+                            .direction = velocity,
+                            .normal = normal,
+                            .position = position - velocity * ((distance - radius) / approach),
+                            .colliderID = plane.transformID,
+                            .bodyID = plane.transformID});
+            break;
+        }
+    }
+}
+
+void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
+                                       dynamic_array<ParticleCollision>& hits)
+{
+    constexpr float kVoxelsAhead = 4;
+    PhysicsQueryInterface* const physics = collisionMode == Mode::k3D ? GetPhysicsQueryInterface() : nullptr;
+    Physics2DModuleInterface* const physics2D = collisionMode == Mode::k2D ? GetPhysics2DModuleInterface() : nullptr;
+    if (!physics && !physics2D)
+        return;
+
+    // These ask the physics, the others their memory.
+    ParticleSystemRuntimeState& state = context.state;
+    size_t askFirst = first, askEnd = end;
+    if (HasMemory())
+    {
+        askFirst = state.collisionQueryCursor >= first && state.collisionQueryCursor < end
+                       ? size_t(state.collisionQueryCursor)
+                       : first;
+        askEnd = std::min(end, askFirst + size_t(state.collisionQueryBudget));
+    }
+    state.collisionQueryCursor = askFirst + state.collisionQueryBudget;
+    const uint64_t asked = askEnd - askFirst;
+    state.collisionQueryBudget =
+        (state.collisionQueryBudget - std::min(state.collisionQueryBudget, asked) + 3) & ~uint64_t(3);
+
+    dynamic_array<ParticleSweeps> sweeps((askEnd - askFirst + 3) / 4, kMemTempAlloc);
+    const float ahead = voxelSize * kVoxelsAhead;
+    for (size_t i = 0; i < sweeps.size() * 4; ++i)
+    {
+        const size_t particle = std::min(askFirst + i, askEnd - 1);
+        Way way = GetWay(context, particle, steps);
+        if (HasMemory()) // the same for all that come this way
+            way.end = way.start + NormalizeSafe(way.end - way.start, Vector3f::kZero) * ahead;
+        ParticleSweeps& sweep = sweeps[i / 4];
+        const size_t lane = i % 4;
+        sweep.particles[lane] = int32_t(askFirst + i); // those behind the end are not looked at
+        sweep.startX[lane] = way.start.x, sweep.startY[lane] = way.start.y, sweep.startZ[lane] = way.start.z;
+        sweep.endX[lane] = way.end.x, sweep.endY[lane] = way.end.y, sweep.endZ[lane] = way.end.z;
+        sweep.radius[lane] = GetSize(context.particles, particle) * radiusScale * 0.5f;
+    }
+    const ParticleCollisionSettings settings = {.layerMask = collidesWith.m_Bits,
+                                                .maxColliders = maxCollisionShapes,
+                                                .colliderForce = colliderForce,
+                                                .collidesWithDynamic = quality == Quality::kHigh && collidesWithDynamic,
+                                                .multiplyForceBySize = multiplyColliderForceByParticleSize,
+                                                .multiplyForceBySpeed = multiplyColliderForceByParticleSpeed,
+                                                .multiplyForceByAngle = multiplyColliderForceByCollisionAngle};
+    const float timeSteps[4] = {steps[0], steps[1], steps[2], steps[3]};
+    const std::span<const ParticleSweeps> questions(sweeps.data(), sweeps.size());
+    if (physics && !sweeps.empty())
+        physics->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askEnd), settings, hits,
+                                           state.colliderForces);
+    else if (!sweeps.empty())
+        physics2D->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askEnd), settings,
+                                             hits, state.colliderForces2D);
+    for (ParticleCollision& hit : hits)
+    {
+        TakeToSimulation(context, hit);
+        if (HasMemory())
+            memory.Add(hit, hit.start, hit.direction, voxelSize);
+    }
+    for (size_t i = first; i < end && HasMemory(); ++i)
+    {
+        if (i >= askFirst && i < askEnd)
+            continue;
+        const Way way = GetWay(context, i, steps);
+        const ParticleCollision* const known = memory.Find(way.start, way.end - way.start, voxelSize);
+        if (!known)
+            continue;
+        hits.push_back(*known);
+        hits.back().particle = int32_t(i);
+        hits.back().start = way.start;
+        hits.back().direction = way.end - way.start;
+    }
+}
+
+void CollisionModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps)
+{
+    ParticleBuffer& particles = context.particles;
+    if (first >= end)
+        return;
+    particles.hasPendingCollisionEvents = collisionMessages;
+    if (!collisionMessages)
+        particles.collisionEvents.clear();
+    dynamic_array<ParticleCollision> hits(kMemTempAlloc);
+    if (type == Type::kWorld)
+        CollideWithWorld(context, first, end, steps, hits);
+    else
+        CollideWithPlanes(context, first, end, steps, hits);
+    if (!hits.empty())
+        Respond(context, steps, hits);
+}

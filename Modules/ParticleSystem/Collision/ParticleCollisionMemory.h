@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Math/Plane.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
+
+/// A surface that particles bounce off, in their space.
+struct ParticleCollisionPlane
+{
+    Plane plane;
+    int32_t transformID;
+};
+
+/// What particles have met in the world: others that come the same way take it for granted. Places are in world space.
+class ParticleCollisionMemory
+{
+public:
+    /// Null when nobody has come by.
+    const ParticleCollision* Find(const Vector3f& start, const Vector3f& way, float voxelSize) const;
+    void Add(const ParticleCollision& collision, const Vector3f& start, const Vector3f& way, float voxelSize);
+
+private:
+    core::hash_map<uint64_t, ParticleCollision> m_Collisions{kMemParticles};
+};

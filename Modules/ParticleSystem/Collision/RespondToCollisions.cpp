@@ -1,0 +1,86 @@
+#include "Modules/ParticleSystem/Collision/CollisionModule.h"
+#include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+/// Whether the particle has crossed the surface in this step, of which only the memory tells. Moves the hit to where.
+bool HasCrossed(ParticleCollision& hit, const Vector3f& position, const Vector3f& way)
+{
+    constexpr float kFlattest = 1.1920929e-7f;
+    const Vector3f start = position - way;
+    const float approach = Dot(hit.normal, way);
+    if (!(approach < 0) || -approach < kFlattest)
+        return false;
+    const float time = Dot(hit.normal, hit.position - start) / approach;
+    hit.position = start + way * time;
+    return time >= 0 && time <= 1;
+}
+
+/// What goes on behind a surface comes back from it: `bounce` of it, and along the surface all.
+Vector3f Reflect(const Vector3f& v, const Vector3f& normal, float bounce, float damping)
+{
+    const Vector3f reflected = (v - normal * (2 * Dot(v, normal))) * damping;
+    return reflected - normal * (Dot(normal, reflected) * (1 - bounce));
+}
+} // namespace
+
+void CollisionModule::Respond(ParticleSystemUpdateContext& context, Float4 steps,
+                              const dynamic_array<ParticleCollision>& hits)
+{
+    // Each hit draws its own.
+    struct Loss
+    {
+        Float4 bounce, lifetime, damping;
+    };
+    dynamic_array<Loss> losses((hits.size() + 3) / 4, kMemTempAlloc);
+    MinMaxCurveEvaluator bounceCurve(bounce), lifetimeCurve(energyLossOnCollision), dampenCurve(dampen);
+    for (Loss& loss : losses)
+    {
+        loss.bounce = bounceCurve(Splat(0), random.GetFloats());
+        loss.lifetime = lifetimeCurve(Splat(0), random.GetFloats());
+        loss.damping = 1 - dampenCurve(Splat(0), random.GetFloats());
+    }
+
+    ParticleBuffer& particles = context.particles;
+    const Matrix4x4f& toWorld = context.state.localToWorld;
+    const bool isInWorld = context.settings.IsInWorldSpace();
+    for (size_t j = hits.size(); j-- > 0;)
+    {
+        ParticleCollision hit = hits[j];
+        const auto i = size_t(hit.particle);
+        const Loss& loss = losses[j / 4];
+        const size_t lane = j % 4;
+        const float speedFactor = particles.hasSpeedModifier ? particles.speedModifier[i] : 1;
+        const Vector3f position = particles.position.Get(i), animated = particles.animatedVelocity.Get(i);
+        const Vector3f velocity = (particles.velocity.Get(i) + animated) * speedFactor;
+        if (HasMemory() && !HasCrossed(hit, position, velocity * steps[i % 4]))
+            continue;
+
+        float& age = particles.agePercent[i];
+        const bool wasAlive = age <= 100;
+        age += 100 * loss.lifetime[lane];
+        const float speed = Magnitude(velocity);
+        if (age > 100 || speed < minKillSpeed || speed > maxKillSpeed)
+            age = ParticleBuffer::kDeadAge;
+        particles.position.Set(
+            i, hit.position + Reflect(position - hit.position, hit.normal, loss.bounce[lane], loss.damping[lane]));
+        const Vector3f left = Reflect(velocity, hit.normal, loss.bounce[lane], loss.damping[lane]);
+        particles.velocity.Set(i, (speedFactor != 0 ? left / speedFactor : Vector3f::kZero) - animated);
+        if (!wasAlive)
+            continue;
+        EmitSubEmittersOfType(context, SubEmitterType::kCollision, i, std::clamp(age * 0.01f, 0.0f, 1.0f));
+        if (particles.hasPendingCollisionEvents && hit.colliderID != 0)
+            particles.collisionEvents.push_back({isInWorld ? hit.position : toWorld.MultiplyPoint3(hit.position),
+                                                 isInWorld ? hit.normal : toWorld.MultiplyVector3(hit.normal),
+                                                 isInWorld ? velocity : toWorld.MultiplyVector3(velocity),
+                                                 hit.colliderID, hit.bodyID});
+    }
+    std::stable_sort(particles.collisionEvents.begin(), particles.collisionEvents.end(),
+                     [](const ParticleCollisionEvent& a, const ParticleCollisionEvent& b)
+                     { return a.componentInstanceID < b.componentInstanceID; });
+}

@@ -1,0 +1,146 @@
+#include "Modules/ParticleSystem/ReferenceListCalls.h"
+#include "Runtime/Lighting/Light.h"
+
+namespace
+{
+#define SUB_EMITTERS PARTICLE_SYSTEM "/SubEmittersModule"
+
+void BindTrigger()
+{
+    using M = TriggerModule;
+    constexpr ParticleModuleCalls<M> kCalls(PARTICLE_SYSTEM "/TriggerModule");
+    kCalls.Bind<&M::enabled>("enabled");
+    kCalls.Bind<&M::inside, M::Action::kCallback>("inside");
+    kCalls.Bind<&M::outside, M::Action::kCallback>("outside");
+    kCalls.Bind<&M::enter, M::Action::kCallback>("enter");
+    kCalls.Bind<&M::exit, M::Action::kCallback>("exit");
+    kCalls.Bind<&M::colliderQueryMode, kMeetAllColliders>("colliderQueryMode");
+    kCalls.Bind<&M::radiusScale, kPositive>("radiusScale");
+    BindReferenceList < [](ParticleSystemModules & modules) -> auto&
+    {
+        return modules.trigger.primitives;
+    }
+    > (PARTICLE_SYSTEM "/TriggerModule", "Collider", "colliderCount");
+}
+
+void BindLights()
+{
+    using M = LightsModule;
+    constexpr ParticleModuleCalls<M> kCalls(PARTICLE_SYSTEM "/LightsModule");
+    kCalls.Bind<&M::enabled>("enabled");
+    kCalls.Bind<&M::ratio, kFactorRange>("ratio");
+    kCalls.Bind<&M::randomDistribution>("useRandomDistribution");
+    kCalls.Bind<&M::light>("light");
+    kCalls.Bind<&M::useParticleColor>("useParticleColor");
+    kCalls.Bind<&M::sizeAffectsRange>("sizeAffectsRange");
+    kCalls.Bind<&M::alphaAffectsIntensity>("alphaAffectsIntensity");
+    kCalls.Bind<&M::rangeCurve, kNotNegative>("range");
+    kCalls.Bind<&M::intensityCurve, kNotNegative>("intensity");
+    kCalls.Bind<&M::maxLights, kAnyCount>("maxLights");
+}
+
+// --- Sub-emitters ---
+
+using SubEmitters = dynamic_array<SubEmitterData>;
+
+/// The list, ready to be changed.
+SubEmitters& EditSubEmitters(const LiveParticleModuleStruct& module)
+{
+    module->PrepareChange();
+    return module->GetModules().sub.subEmitters;
+}
+
+/// Null without a system, or with an exception.
+const SubEmitterData* FindSubEmitter(const LiveParticleModuleStruct& module, int32_t index,
+                                     ScriptingExceptionPtr* exception)
+{
+    const SubEmitters& list = module->GetModules().sub.subEmitters;
+    return CheckListIndex(index, list.size(), exception) ? &list[size_t(index)] : nullptr;
+}
+
+/// A null sub-emitter comes before a missing system.
+bool CheckSubEmitter(const ParticleModuleStruct& module, ParticleSystem* subEmitter, ScriptingExceptionPtr* exception)
+{
+    *exception = subEmitter ? LiveParticleModuleStruct(module).CheckForScript()
+                            : CreateNullReferenceExceptionFormat("subEmitter is null");
+    return !*exception;
+}
+
+template <auto kField, auto kRange, class Value>
+void BindSubEmitterField(const char* name)
+{
+    BindInternalCall((core::string(SUB_EMITTERS "::Get") + name + "_Injected").c_str(),
+                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+                     {
+                         const SubEmitterData* const found = FindSubEmitter(module, index, exception);
+                         return found ? Value(found->*kField) : Value();
+                     });
+    BindInternalCall(
+        (core::string(SUB_EMITTERS "::Set") + name + "_Injected").c_str(),
+        [](const LiveParticleModuleStruct& module, int32_t index, Value value, ScriptingExceptionPtr* exception)
+        {
+            if (!FindSubEmitter(module, index, exception))
+                return;
+            kRange.Limit(value);
+            auto& field = EditSubEmitters(module)[size_t(index)].*kField;
+            field = std::remove_reference_t<decltype(field)>(value);
+        });
+}
+
+void BindSubEmitters()
+{
+    constexpr SettingRange<int32_t> kTypes = {0, int32_t(SubEmitterType::kManual)};
+    ParticleModuleCalls<SubModule>(SUB_EMITTERS).Bind<&SubModule::enabled>("enabled");
+    BindSubEmitterField<&SubEmitterData::emitter, AnyValue{}, PPtr<ParticleSystem>>("SubEmitterSystem");
+    BindSubEmitterField<&SubEmitterData::type, kTypes, int32_t>("SubEmitterType");
+    BindSubEmitterField<&SubEmitterData::properties, AnyValue{}, int32_t>("SubEmitterProperties");
+    BindSubEmitterField<&SubEmitterData::emitProbability, kFactorRange, float>("SubEmitterEmitProbability");
+    BindInternalCall(SUB_EMITTERS "::get_subEmittersCount_Injected",
+                     [](const ParticleModuleStruct& module)
+                     {
+                         ParticleSystem* const system = module.Find();
+                         return system ? int32_t(system->GetModules().sub.subEmitters.size()) : 0;
+                     });
+    BindInternalCall(
+        SUB_EMITTERS "::AddSubEmitter_Injected",
+        [](const ParticleModuleStruct& module, ParticleSystem* subEmitter, int32_t type, int32_t properties,
+           float probability, ScriptingExceptionPtr* exception)
+        {
+            if (!CheckSubEmitter(module, subEmitter, exception))
+                return;
+            SubEmitters& list = EditSubEmitters({module});
+            if (list.size() == 1 && !static_cast<ParticleSystem*>(list[0].emitter))
+                list.clear(); // it only kept the place
+            type = std::clamp(type, 0, int32_t(SubEmitterType::kManual));
+            kFactorRange.Limit(probability);
+            list.push_back({PPtr<ParticleSystem>(subEmitter), SubEmitterType(type), uint32_t(properties), probability});
+        });
+    BindInternalCall(SUB_EMITTERS "::RemoveSubEmitter_Injected",
+                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+                     {
+                         if (!FindSubEmitter(module, index, exception))
+                             return;
+                         SubEmitters& list = EditSubEmitters(module);
+                         list.erase(list.begin() + index);
+                     });
+    BindInternalCall(
+        SUB_EMITTERS "::RemoveSubEmitterObject_Injected",
+        [](const ParticleModuleStruct& module, ParticleSystem* subEmitter, ScriptingExceptionPtr* exception)
+        {
+            if (!CheckSubEmitter(module, subEmitter, exception))
+                return;
+            const auto isIt = [subEmitter](const SubEmitterData& entry)
+            { return entry.emitter.GetInstanceID() == subEmitter->GetInstanceID(); };
+            SubEmitters& list = EditSubEmitters({module});
+            list.resize(size_t(std::remove_if(list.begin(), list.end(), isIt) - list.begin()));
+        });
+}
+} // namespace
+
+static const ParticleInternalCalls s_Calls(
+    []
+    {
+        BindTrigger();
+        BindLights();
+        BindSubEmitters();
+    });

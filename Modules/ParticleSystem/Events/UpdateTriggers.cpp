@@ -1,0 +1,164 @@
+#include "Modules/ParticleSystem/Events/TriggerModule.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
+#include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Modules/PhysicsScenes.h"
+
+#include <algorithm>
+
+void TriggerModule::Prepare(ParticleSystemUpdateContext& context)
+{
+    // Physics modules may be missing, and their classes with them.
+    static const NativeTypeRecord* const s_Collider = TypeRegistry::FindTypeByName("Collider");
+    static const NativeTypeRecord* const s_Collider2D = TypeRegistry::FindTypeByName("Collider2D");
+    const auto isA = [](const Component& component, const NativeTypeRecord* type)
+    { return type && component.GetType().IsDerivedFrom(*type); };
+    for (const PPtr<Component>& reference : primitives)
+    {
+        const Component* const primitive = reference;
+        if (!primitive || !primitive->GetGameObjectPtr())
+            continue;
+        const GameObject& gameObject = primitive->GetGameObject();
+        for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        {
+            Component& component = gameObject.GetComponentPtrAtIndex(i);
+            if (isA(component, s_Collider))
+                context.triggerColliders.push_back(reinterpret_cast<Collider*>(&component));
+            else if (isA(component, s_Collider2D))
+                context.triggerColliders2D.push_back(reinterpret_cast<Collider2D*>(&component));
+            else
+                continue;
+            break; // the first one counts
+        }
+    }
+}
+
+static void Kill(ParticleSystemUpdateContext& context, size_t particle)
+{
+    context.particles.agePercent[particle] = ParticleBuffer::kDeadAge;
+}
+
+static void FireSubEmitters(ParticleSystemUpdateContext& context, size_t particle)
+{
+    const float age = std::clamp(context.particles.agePercent[particle] * 0.01f, 0.0f, 1.0f);
+    EmitSubEmittersOfType(context, SubEmitterType::kTrigger, particle, age);
+}
+
+/// There is no collider any more.
+void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) const
+{
+    ParticleBuffer& particles = context.particles;
+    if (!particles.hasTriggerInside)
+        return;
+    for (size_t i = 0; i < end && exit != Action::kIgnore; ++i)
+    {
+        if (!particles.triggerInside[i])
+            continue;
+        if (exit == Action::kKill)
+            Kill(context, i);
+        else
+            particles.triggerEvents[kParticleExit].push_back({uint32_t(i), particles.randomSeed[i], 0});
+    }
+    particles.triggerInside.SetAll(false);
+}
+
+/// What has become of each particle since the last step.
+void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t first,
+                                 std::span<const ParticleTriggerSweeps> sweeps, size_t end) const
+{
+    ParticleBuffer& particles = context.particles;
+    // One condition after the other: scripts get their particles in this order.
+    const auto tell = [&](Action action, int event, auto isMet)
+    {
+        for (size_t i = first; i < end && action == Action::kCallback; ++i)
+        {
+            const ParticleTriggerSweeps& sweep = sweeps[(i - first) / 4];
+            const bool isInside = sweep.isHit[i % 4] & 1;
+            if (!isMet(isInside, particles.hasTriggerInside && particles.triggerInside[i]))
+                continue;
+            particles.triggerEvents[event].push_back({uint32_t(i), particles.randomSeed[i], sweep.colliders[i % 4]});
+            FireSubEmitters(context, i);
+        }
+    };
+    tell(inside, kParticleInside, [](bool is, bool) { return is; });
+    tell(outside, kParticleOutside, [](bool is, bool) { return !is; });
+    tell(enter, kParticleEnter, [](bool is, bool was) { return is && !was; });
+    tell(exit, kParticleExit, [](bool is, bool was) { return !is && was; });
+    for (size_t i = first; i < end && particles.hasTriggerInside; ++i)
+    {
+        const bool isInside = sweeps[(i - first) / 4].isHit[i % 4] & 1;
+        if (exit == Action::kKill && !isInside && particles.triggerInside[i])
+        {
+            Kill(context, i);
+            FireSubEmitters(context, i);
+        }
+        particles.triggerInside.Set(i, isInside);
+    }
+}
+
+void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep)
+{
+    ParticleBuffer& particles = context.particles;
+    if (isStep)
+    {
+        particles.triggerEvents[kParticleInside].clear();
+        particles.triggerEvents[kParticleOutside].clear();
+        particles.SetHasTriggerInside(NeedsHistory());
+    }
+    const Action actions[] = {inside, outside, enter, exit};
+    if (first >= end ||
+        std::all_of(std::begin(actions), std::end(actions), [](Action action) { return action == Action::kIgnore; }))
+        return;
+    if (context.triggerColliders.empty() && context.triggerColliders2D.empty())
+    {
+        if (isStep)
+            LeaveAll(context, end);
+        return;
+    }
+
+    dynamic_array<ParticleTriggerSweeps> sweeps((end - first + 3) / 4, kMemTempAlloc);
+    const bool isInWorld = context.settings.IsInWorldSpace();
+    const Matrix4x4f& toWorld = context.state.localToWorld;
+    const ParticleVectors& sizes = particles.GetSizes();
+    for (size_t i = first; i < first + sweeps.size() * 4; ++i)
+    {
+        const size_t particle = std::min(i, end - 1), lane = i % 4;
+        Vector3f position = particles.position.Get(particle);
+        const Vector3f velocity = particles.velocity.Get(particle) + particles.animatedVelocity.Get(particle);
+        Vector3f start = position - velocity * steps[particle % 4];
+        if (!isInWorld)
+        {
+            start = toWorld.MultiplyPoint3(start);
+            position = toWorld.MultiplyPoint3(position);
+        }
+        const float size =
+            particles.size3D ? std::max({sizes.x[particle], sizes.y[particle], sizes.z[particle]}) : sizes.x[particle];
+        ParticleTriggerSweeps& sweep = sweeps[(i - first) / 4];
+        sweep.particles[lane] = int32_t(i);
+        sweep.startX[lane] = start.x, sweep.startY[lane] = start.y, sweep.startZ[lane] = start.z;
+        sweep.endX[lane] = position.x, sweep.endY[lane] = position.y, sweep.endZ[lane] = position.z;
+        sweep.radius[lane] = size * radiusScale * 0.5f;
+        sweep.isHit[lane] = sweep.colliders[lane] = 0;
+    }
+    const std::span<ParticleTriggerSweeps> questions(sweeps.data(), sweeps.size());
+    if (PhysicsQueryInterface* const physics = GetPhysicsQueryInterface(); physics && !context.triggerColliders.empty())
+        physics->CollideParticlesWithColliders(
+            questions, {context.triggerColliders.data(), context.triggerColliders.size()}, colliderQueryMode);
+    if (Physics2DModuleInterface* const physics = GetPhysics2DModuleInterface();
+        physics && !context.triggerColliders2D.empty())
+        physics->CollideParticlesWithColliders(
+            questions, {context.triggerColliders2D.data(), context.triggerColliders2D.size()}, colliderQueryMode);
+
+    if (isStep)
+        TellOfEvents(context, first, questions, end);
+    const bool killsInside = inside == Action::kKill || enter == Action::kKill;
+    for (size_t i = first; i < end; ++i)
+    {
+        const bool isInside = sweeps[(i - first) / 4].isHit[i % 4] & 1;
+        if (!(isInside ? killsInside : outside == Action::kKill))
+            continue;
+        Kill(context, i);
+        FireSubEmitters(context, i);
+    }
+}

@@ -1,0 +1,74 @@
+#include "Modules/ParticleSystem/Forces/ExternalForcesModule.h"
+#include "Modules/ParticleSystem/ParticleSystemForceField.h"
+#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Volumes/Texture3D.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+
+static bool IsOn(const ParticleSystemForceField* field)
+{
+    return field && field->GetGameObjectPtr() && field->GetGameObject().IsActive() && field->GetEnabled();
+}
+
+bool ExternalForcesModule::HasInLayers(const ParticleSystemForceField& field) const
+{
+    return influenceFilter != Filter::kList && (influenceMask.m_Bits >> (field.GetGameObject().GetLayer() & 31) & 1);
+}
+
+bool ExternalForcesModule::IsAffectedBy(const ParticleSystemForceField* field) const
+{
+    if (!IsOn(field))
+        return false;
+    const auto isIt = [field](const PPtr<ParticleSystemForceField>& entry)
+    { return entry.GetInstanceID() == field->GetInstanceID(); };
+    return HasInLayers(*field) ||
+           (influenceFilter != Filter::kLayerMask && std::any_of(influenceList.begin(), influenceList.end(), isIt));
+}
+
+/// Reads the texture when it is another one than before.
+static void UpdateVectorField(ParticleSystemForceField& field)
+{
+    const int32_t textureID = field.GetParameters().vectorField.GetInstanceID();
+    if (field.GetParameters().vectorFieldPixels.textureID == textureID)
+        return;
+    auto& pixels = field.ChangeParameters().vectorFieldPixels;
+    pixels = {};
+    pixels.textureID = textureID;
+    const Texture3D* const texture = field.GetParameters().vectorField;
+    if (!texture)
+        return;
+    pixels.width = uint32_t(texture->GetDataWidth());
+    pixels.height = uint32_t(texture->GetDataHeight());
+    pixels.depth = uint32_t(texture->GetSliceCount());
+    pixels.colors.resize(size_t(pixels.width) * pixels.height * pixels.depth);
+    if (texture->GetPixels(pixels.colors.data(), pixels.colors.size(), 0) != kTextureAccessOK)
+        pixels.colors.clear();
+}
+
+void ExternalForcesModule::Prepare(ParticleSystemUpdateContext& context)
+{
+    // Provisional: there are no wind zones.
+    const auto add = [&context](ParticleSystemForceField& field)
+    {
+        UpdateVectorField(field);
+        context.forceSources.push_back(
+            {field.GetGameObject().GetTransform()->GetLocalToWorldMatrix(),
+             SharedObjectRef<const ParticleSystemForceFieldParameters>(field.ShareParameters().Get())});
+    };
+    for (ParticleSystemForceField* field : ParticleSystemForceFieldManager::Get().GetFields())
+        if (IsOn(field) && HasInLayers(*field))
+            add(*field);
+    if (influenceFilter == Filter::kLayerMask)
+        return;
+    dynamic_array<ParticleSystemForceField*> added(kMemTempAlloc); // each counts once
+    for (const PPtr<ParticleSystemForceField>& entry : influenceList)
+    {
+        ParticleSystemForceField* const field = entry;
+        if (!IsOn(field) || HasInLayers(*field) || std::find(added.begin(), added.end(), field) != added.end())
+            continue;
+        added.push_back(field);
+        add(*field);
+    }
+}

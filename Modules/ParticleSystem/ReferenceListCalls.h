@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Modules/ParticleSystem/ModuleCalls.h"
+
+/// The calls of a list of objects that scripts may leave holes in: "AddPlane", "RemovePlane", "RemovePlaneObject",
+/// "SetPlane", "GetPlane" and "get_planeCount". `kList` finds it in the system's modules.
+template <auto kList>
+void BindReferenceList(const core::string& module, const char* singular, const char* countProperty)
+{
+    using List = std::remove_reference_t<decltype(kList(std::declval<ParticleSystemModules&>()))>;
+    using Reference = typename std::remove_reference_t<decltype(std::declval<List&>()[0])>;
+    static constexpr auto kChange = [](const LiveParticleModuleStruct& self, auto change)
+    { ChangeParticleSystem(*self, [&] { change(kList(self->GetModules())); }); };
+    const auto getName = [&](const char* verb, const char* ending)
+    { return module + "::" + verb + singular + ending + "_Injected"; };
+
+    BindInternalCall(getName("Add", "").c_str(), [](const LiveParticleModuleStruct& self, Reference object)
+                     { kChange(self, [&](List& list) { list.push_back(object); }); });
+    BindInternalCall(getName("Remove", "").c_str(),
+                     [](const LiveParticleModuleStruct& self, int32_t index)
+                     {
+                         self->PrepareChange();
+                         List& list = kList(self->GetModules());
+                         if (uint32_t(index) >= list.size())
+                             return;
+                         list.erase(list.begin() + index);
+                         self->MarkScriptModified();
+                     });
+    BindInternalCall(getName("Remove", "Object").c_str(),
+                     [](const LiveParticleModuleStruct& self, Reference object)
+                     {
+                         kChange(self,
+                                 [&](List& list)
+                                 {
+                                     const auto isIt = [&](const Reference& entry)
+                                     { return entry.GetInstanceID() == object.GetInstanceID(); };
+                                     list.resize(size_t(std::remove_if(list.begin(), list.end(), isIt) - list.begin()));
+                                 });
+                     });
+    BindInternalCall(
+        getName("Set", "").c_str(),
+        [](const LiveParticleModuleStruct& self, int32_t index, Reference object, ScriptingExceptionPtr* exception)
+        {
+            constexpr int32_t kMostEntries = 1 << 20; // no index may fill the memory
+            const auto place = size_t(std::max(index, 0));
+            if (index >= kMostEntries)
+            {
+                *exception =
+                    CreateIndexOutOfRangeException("index (%d) is out of bounds (0-%d)", index, kMostEntries - 1);
+                return;
+            }
+            kChange(self,
+                    [&](List& list)
+                    {
+                        if (list.size() <= place)
+                            list.resize(place + 1);
+                        list[place] = object;
+                    });
+        });
+    BindInternalCall(getName("Get", "").c_str(),
+                     [](const LiveParticleModuleStruct& self, int32_t index)
+                     {
+                         const List& list = kList(self->GetModules());
+                         return uint32_t(index) < list.size() ? list[size_t(index)] : Reference();
+                     });
+    BindInternalCall((module + "::get_" + countProperty + "_Injected").c_str(),
+                     [](const LiveParticleModuleStruct& self) { return int32_t(kList(self->GetModules()).size()); });
+}
+
+/// For lists without holes.
+inline bool CheckListIndex(int32_t index, size_t size, ScriptingExceptionPtr* exception)
+{
+    if (uint32_t(index) < size)
+        return true;
+    *exception = CreateIndexOutOfRangeException("index (%d) is out of bounds (0-%d)", index, int32_t(size) - 1);
+    return false;
+}

@@ -1,0 +1,90 @@
+#include "Modules/ParticleSystem/ReferenceListCalls.h"
+
+namespace
+{
+#define TEXTURE_SHEET PARTICLE_SYSTEM "/TextureSheetAnimationModule"
+using Sprites = dynamic_array<UVModule::SpriteData>;
+
+Sprites& EditSprites(const LiveParticleModuleStruct& module)
+{
+    module->PrepareChange(true);
+    return module->GetModules().uv.sprites;
+}
+
+void BindSprites()
+{
+    BindInternalCall(TEXTURE_SHEET "::get_spriteCount_Injected",
+                     [](const ParticleModuleStruct& module)
+                     {
+                         ParticleSystem* const system = module.Find();
+                         return system ? int32_t(system->GetModules().uv.sprites.size()) : 0;
+                     });
+    BindInternalCall(TEXTURE_SHEET "::AddSprite_Injected",
+                     [](const ParticleModuleStruct& module, Object* sprite, ScriptingExceptionPtr* exception)
+                     {
+                         *exception = sprite ? LiveParticleModuleStruct(module).CheckForScript()
+                                             : CreateNullReferenceExceptionFormat("sprite is null");
+                         if (*exception)
+                             return;
+                         Sprites& sprites = EditSprites({module});
+                         if (sprites.size() == 1 && sprites[0].sprite.IsNull())
+                             sprites.clear(); // it only kept the place
+                         sprites.push_back({PPtr<Object>(sprite)});
+                     });
+    BindInternalCall(TEXTURE_SHEET "::RemoveSprite_Injected",
+                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+                     {
+                         if (!CheckListIndex(index, module->GetModules().uv.sprites.size(), exception))
+                             return;
+                         Sprites& sprites = EditSprites(module);
+                         sprites.erase(sprites.begin() + index);
+                     });
+    BindInternalCall(
+        TEXTURE_SHEET "::SetSprite_Injected",
+        [](const LiveParticleModuleStruct& module, int32_t index, PPtr<Object> sprite, ScriptingExceptionPtr* exception)
+        {
+            if (CheckListIndex(index, module->GetModules().uv.sprites.size(), exception))
+                EditSprites(module)[size_t(index)].sprite = sprite;
+        });
+    BindInternalCall(TEXTURE_SHEET "::GetSprite_Injected",
+                     [](const LiveParticleModuleStruct& module, int32_t index, ScriptingExceptionPtr* exception)
+                     {
+                         const Sprites& sprites = module->GetModules().uv.sprites;
+                         return CheckListIndex(index, sprites.size(), exception) ? sprites[size_t(index)].sprite
+                                                                                 : PPtr<Object>();
+                     });
+}
+} // namespace
+
+static const ParticleInternalCalls s_Calls(
+    []
+    {
+        using M = UVModule;
+        constexpr ParticleModuleCalls<M, true> kCalls(TEXTURE_SHEET);
+        kCalls.Bind<&M::enabled>("enabled");
+        kCalls.Bind<&M::mode, M::Mode::kSprites>("mode");
+        kCalls.Bind<&M::timeMode, M::TimeMode::kFPS>("timeMode");
+        kCalls.Bind<&M::fps, M::kRateRange>("fps");
+        kCalls.Bind<&M::tilesX, M::kTileRange>("numTilesX");
+        kCalls.Bind<&M::tilesY, M::kTileRange>("numTilesY");
+        kCalls.Bind<&M::animationType, M::AnimationType::kSingleRow>("animation");
+        kCalls.Bind<&M::rowMode, M::RowMode::kMeshIndex, int(M::RowMode::kRandom)>("rowMode");
+        kCalls.Bind<&M::frameOverTime, M::kFrameRange>("frameOverTime");
+        kCalls.Bind<&M::startFrame, M::kFrameRange>("startFrame");
+        kCalls.Bind<&M::rowIndex>("rowIndex");
+        kCalls.Bind<&M::uvChannelMask>("uvChannelMask");
+        kCalls.Bind<&M::speedRange, kNotNegative>("speedRange");
+        BindProperty<[](const ParticleModuleStruct& module)
+                     {
+                         ParticleSystem* const system = module.Find();
+                         return system ? int32_t(system->GetModules().uv.cycles) : 0;
+                     },
+                     [](const LiveParticleModuleStruct& module, int32_t count)
+                     {
+                         float cycles = float(count);
+                         M::kRateRange.Limit(cycles);
+                         ChangeParticleSystem(
+                             *module, [&] { module->GetModules().uv.cycles = cycles; }, true);
+                     }>(TEXTURE_SHEET, "cycleCount");
+        BindSprites();
+    });
