@@ -116,34 +116,6 @@ NavMeshPolyRef NavMesh::GetTileRef(const NavMeshTile* tile) const
     return tile ? EncodeTileRef(tile->m_Salt, tile - &m_Tiles[0]) : 0;
 }
 
-const NavMeshTile* NavMesh::GetTileByRef(NavMeshPolyRef ref) const
-{
-    const uint32_t index = DecodeTileIndex(ref);
-    return ref != 0 && index < m_Tiles.GetCapacity() && m_Tiles[index].m_Salt == DecodeSalt(ref) ? &m_Tiles[index]
-                                                                                                 : nullptr;
-}
-
-NavMeshStatus NavMesh::GetTileAndPolyByRef(NavMeshPolyRef ref, const NavMeshTile*& tile, const NavMeshPoly*& poly) const
-{
-    if (ref == 0)
-        return kNavMeshFailure;
-    const NavMeshTile* found = GetTileByRef(ref);
-    const uint32_t index = DecodePolyIndex(ref);
-    if (!found || !found->IsLive() || index >= uint32_t(found->m_Header->polyCount))
-        return kNavMeshFailure | kNavMeshInvalidParam;
-    tile = found;
-    poly = &found->m_Polys[index];
-    return kNavMeshSuccess;
-}
-
-bool NavMesh::IsValidPolyRef(NavMeshPolyRef ref) const
-{
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    return IsOffMeshRef(ref) ? GetOffMeshConnectionByRef(ref) != nullptr
-                             : NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly));
-}
-
 int32_t NavMesh::GetPolyAgentTypeId(NavMeshPolyRef ref) const
 {
     if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
@@ -157,35 +129,6 @@ int32_t NavMesh::GetPolySurfaceId(NavMeshPolyRef ref) const
 {
     const NavMeshTile* tile = GetTileByRef(ref);
     return tile ? tile->m_SurfaceId : 0;
-}
-
-void NavMesh::GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t* flags, uint8_t* area) const
-{
-    uint32_t foundFlags = 0;
-    uint8_t foundArea = 0;
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
-    {
-        foundFlags = connection->m_Flags;
-        foundArea = connection->m_Area;
-    }
-    else if (NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly)))
-    {
-        foundFlags = poly->m_Flags;
-        foundArea = poly->m_Area;
-    }
-    if (flags)
-        *flags = foundFlags;
-    if (area)
-        *area = foundArea;
-}
-
-uint32_t NavMesh::GetPolyFlags(NavMeshPolyRef ref) const
-{
-    uint32_t flags;
-    GetPolyFlagsAndArea(ref, &flags, nullptr);
-    return flags;
 }
 
 int NavMesh::GetPolyGeometry(NavMeshPolyRef ref, Vector3f* vertices, NavMeshPolyRef* neighbors,
@@ -214,14 +157,4 @@ int NavMesh::GetPolyGeometry(NavMeshPolyRef ref, Vector3f* vertices, NavMeshPoly
             *free = link.m_Ref;
     }
     return count;
-}
-
-uint32_t NavMesh::GetFirstLink(NavMeshPolyRef ref) const
-{
-    if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
-        return connection->m_FirstLink;
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    return NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly)) ? tile->m_PolyFirstLink[poly - tile->m_Polys]
-                                                                  : kNavMeshNone;
 }

@@ -334,3 +334,82 @@ private:
     dynamic_array<JobFence> m_Dependencies;
     dynamic_array<NavMeshQuery*> m_Queries;
 };
+
+// Searches ask these for every polygon that they come across.
+
+inline const NavMeshTile* NavMesh::GetTileByRef(NavMeshPolyRef ref) const
+{
+    const uint32_t index = DecodeTileIndex(ref);
+    return ref != 0 && index < m_Tiles.GetCapacity() && m_Tiles[index].m_Salt == DecodeSalt(ref) ? &m_Tiles[index]
+                                                                                                 : nullptr;
+}
+
+inline NavMeshStatus NavMesh::GetTileAndPolyByRef(NavMeshPolyRef ref, const NavMeshTile*& tile,
+                                                  const NavMeshPoly*& poly) const
+{
+    if (ref == 0)
+        return kNavMeshFailure;
+    const NavMeshTile* found = GetTileByRef(ref);
+    const uint32_t index = DecodePolyIndex(ref);
+    if (!found || !found->IsLive() || index >= uint32_t(found->m_Header->polyCount))
+        return kNavMeshFailure | kNavMeshInvalidParam;
+    tile = found;
+    poly = &found->m_Polys[index];
+    return kNavMeshSuccess;
+}
+
+inline const OffMeshConnection* NavMesh::GetOffMeshConnectionByRef(NavMeshPolyRef ref) const
+{
+    const uint32_t index = DecodePolyIndex(ref);
+    if (!IsOffMeshRef(ref) || index >= m_OffMeshConnections.GetCapacity())
+        return nullptr;
+    const OffMeshConnection& connection = m_OffMeshConnections[index];
+    return connection.m_IsLive && connection.m_Salt == DecodeSalt(ref) ? &connection : nullptr;
+}
+
+inline bool NavMesh::IsValidPolyRef(NavMeshPolyRef ref) const
+{
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    return IsOffMeshRef(ref) ? GetOffMeshConnectionByRef(ref) != nullptr
+                             : NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly));
+}
+
+inline void NavMesh::GetPolyFlagsAndArea(NavMeshPolyRef ref, uint32_t* flags, uint8_t* area) const
+{
+    uint32_t foundFlags = 0;
+    uint8_t foundArea = 0;
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
+    {
+        foundFlags = connection->m_Flags;
+        foundArea = connection->m_Area;
+    }
+    else if (NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly)))
+    {
+        foundFlags = poly->m_Flags;
+        foundArea = poly->m_Area;
+    }
+    if (flags)
+        *flags = foundFlags;
+    if (area)
+        *area = foundArea;
+}
+
+inline uint32_t NavMesh::GetPolyFlags(NavMeshPolyRef ref) const
+{
+    uint32_t flags;
+    GetPolyFlagsAndArea(ref, &flags, nullptr);
+    return flags;
+}
+
+inline uint32_t NavMesh::GetFirstLink(NavMeshPolyRef ref) const
+{
+    if (const OffMeshConnection* connection = GetOffMeshConnectionByRef(ref))
+        return connection->m_FirstLink;
+    const NavMeshTile* tile;
+    const NavMeshPoly* poly;
+    return NavMeshSucceeded(GetTileAndPolyByRef(ref, tile, poly)) ? tile->m_PolyFirstLink[poly - tile->m_Polys]
+                                                                  : kNavMeshNone;
+}

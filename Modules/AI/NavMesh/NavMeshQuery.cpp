@@ -211,32 +211,34 @@ NavMeshStatus NavMeshQuery::ClosestPointOnPoly(NavMeshPolyRef ref, const Vector3
 bool NavMeshQuery::ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMeshPoly& poly, const Vector3f& position,
                                             Vector3f& closest) const
 {
-    bool isInside = false;
-    float nearest = __FLT_MAX__;
-    Vector3f onEdge = position;
+    bool isInside = false, isOnEdge = false;
+    Vector3f onEdge;
     for (int i = 0, j = poly.m_VertCount - 1; i < poly.m_VertCount; j = i++)
     {
         const Vector3f &from = tile.m_Verts[poly.m_Verts[j]], &to = tile.m_Verts[poly.m_Verts[i]];
         if ((to.z > position.z) != (from.z > position.z) &&
             position.x < (from.x - to.x) * (position.z - to.z) / (from.z - to.z) + to.x)
             isInside = !isInside;
+        // Only who stands about on the line of the edge may be on the edge.
+        const float dx = to.x - from.x, dz = to.z - from.z;
+        const float cross = dx * (position.z - from.z) - dz * (position.x - from.x);
         float t;
-        const float distance = DistancePointSegmentSqr2D(position, from, to, t);
-        if (distance < nearest)
+        if (cross * cross <= 2 * kOnEdgeDistanceSqr * (dx * dx + dz * dz) &&
+            DistancePointSegmentSqr2D(position, from, to, t) < kOnEdgeDistanceSqr)
         {
-            nearest = distance;
+            isOnEdge = true;
             onEdge = Lerp(from, to, t);
         }
     }
-    if (isInside || nearest < kOnEdgeDistanceSqr)
+    if (isInside || isOnEdge)
     {
         closest = isInside ? position : onEdge;
         closest.y = GetHeight(tile, poly, closest);
         return true;
     }
 
-    closest = onEdge;
-    nearest = __FLT_MAX__;
+    float nearest = __FLT_MAX__;
+    closest = poly.m_VertCount > 0 ? tile.m_Verts[poly.m_Verts[0]] : position;
     ForEachDetailEdge(tile, poly,
                       [&](const TriangleEdge& edge)
                       {

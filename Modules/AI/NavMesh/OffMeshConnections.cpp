@@ -144,15 +144,6 @@ const OffMeshConnection* NavMesh::GetNextOffMeshConnection(const OffMeshConnecti
     return connection->m_Next != kNavMeshNone ? &m_OffMeshConnections[connection->m_Next] : nullptr;
 }
 
-const OffMeshConnection* NavMesh::GetOffMeshConnectionByRef(NavMeshPolyRef ref) const
-{
-    const uint32_t index = DecodePolyIndex(ref);
-    if (!IsOffMeshRef(ref) || index >= m_OffMeshConnections.GetCapacity())
-        return nullptr;
-    const OffMeshConnection& connection = m_OffMeshConnections[index];
-    return connection.m_IsLive && connection.m_Salt == DecodeSalt(ref) ? &connection : nullptr;
-}
-
 OffMeshConnection* NavMesh::GetLiveOffMeshConnection(NavMeshPolyRef ref)
 {
     return const_cast<OffMeshConnection*>(GetOffMeshConnectionByRef(ref));

@@ -91,6 +91,7 @@ static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgen
             const Vector3f min = Min(position, position + way) - size, max = Max(position, position + way) + size;
             grid.Insert(handle, Vector2f(min.x, min.z), Vector2f(max.x, max.z));
         });
+    grid.Finish();
 }
 
 void CrowdManager::Update(float deltaTime)

@@ -18,10 +18,11 @@ int32_t GetCell(float value)
 ProximityGrid::ProximityGrid(int32_t capacity)
 {
     m_Items.resize(8 * capacity);
+    m_NewItems.resize(8 * capacity);
     size_t bucketCount = 8;
     while (bucketCount < m_Items.size())
         bucketCount *= 2;
-    m_Buckets.resize(bucketCount / 2);
+    m_Buckets.resize(bucketCount / 2 + 1);
     Prepare(1, 1);
 }
 
@@ -29,7 +30,7 @@ void ProximityGrid::Prepare(float cellSizeX, float cellSizeZ)
 {
     m_InvCellSizeX = cellSizeX > 1 ? 1 / cellSizeX : 1;
     m_InvCellSizeZ = cellSizeZ > 1 ? 1 / cellSizeZ : 1;
-    std::fill(m_Buckets.begin(), m_Buckets.end(), -1);
+    std::fill(m_Buckets.begin(), m_Buckets.end(), 0);
     m_ItemCount = 0;
     m_Bounds = {kOutermost, kOutermost, -kOutermost, -kOutermost};
 }
@@ -42,7 +43,7 @@ ProximityGrid::Cells ProximityGrid::GetCells(const Vector2f& min, const Vector2f
 
 uint32_t ProximityGrid::GetBucket(int32_t x, int32_t y) const
 {
-    return (uint32_t(x) * 73856093 ^ uint32_t(y) * 19349663) & (m_Buckets.size() - 1);
+    return (uint32_t(x) * 73856093 ^ uint32_t(y) * 19349663) & (m_Buckets.size() - 2);
 }
 
 void ProximityGrid::Insert(CrowdHandle handle, const Vector2f& min, const Vector2f& max)
@@ -54,12 +55,21 @@ void ProximityGrid::Insert(CrowdHandle handle, const Vector2f& min, const Vector
     for (int32_t y = cells.minY; y <= cells.maxY && m_ItemCount < maxItems; ++y)
         for (int32_t x = cells.minX; x <= cells.maxX && m_ItemCount < maxItems; ++x)
         {
-            int32_t& first = m_Buckets[GetBucket(x, y)];
-            m_Items[m_ItemCount] = {handle, first, x, y,
-                                    (x == cells.minX ? kMinX : 0u) | (x == cells.maxX ? kMaxX : 0u) |
-                                        (y == cells.minY ? kMinY : 0u) | (y == cells.maxY ? kMaxY : 0u)};
-            first = m_ItemCount++;
+            m_NewItems[m_ItemCount++] = {handle, x, y,
+                                         (x == cells.minX ? kMinX : 0u) | (x == cells.maxX ? kMaxX : 0u) |
+                                             (y == cells.minY ? kMinY : 0u) | (y == cells.maxY ? kMaxY : 0u)};
+            ++m_Buckets[GetBucket(x, y) + 1];
         }
+}
+
+void ProximityGrid::Finish()
+{
+    // From how many there are to where each begins, and by filling them to where each ends.
+    int32_t first = 0;
+    for (size_t i = 1; i < m_Buckets.size(); ++i)
+        first += std::exchange(m_Buckets[i], first);
+    for (int32_t i = 0; i < m_ItemCount; ++i)
+        m_Items[m_Buckets[GetBucket(m_NewItems[i].x, m_NewItems[i].y) + 1]++] = m_NewItems[i];
 }
 
 int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, CrowdHandle* handles,
@@ -85,7 +95,8 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, Crow
         if (x >= cells.minX && x <= cells.maxX && y >= cells.minY && y <= cells.maxY)
         {
             const uint32_t ends = GetNearEnds(dx, dy);
-            for (int32_t n = m_Buckets[GetBucket(x, y)]; n != -1; n = m_Items[n].next)
+            const uint32_t bucket = GetBucket(x, y);
+            for (int32_t n = m_Buckets[bucket]; n < m_Buckets[bucket + 1]; ++n)
             {
                 const Item& item = m_Items[n];
                 if (item.x != x || item.y != y || (item.ends & ends) != ends)

@@ -8,6 +8,7 @@
 ///
 ///     grid.Prepare(averageWidth, averageDepth);
 ///     grid.Insert(handle, min, max);
+///     grid.Finish();
 ///     int32_t count = grid.QueryItems(min, max, handles, maxHandles);
 ///
 /// Squares are found by a hash, so that the world may be as wide as it likes. Corners are x and z.
@@ -21,6 +22,7 @@ public:
     void Prepare(float cellSizeX, float cellSizeZ);
     /// Does nothing when it is full: 8 squares for each agent and obstacle.
     void Insert(CrowdHandle handle, const Vector2f& min, const Vector2f& max);
+    void Finish();
     /// Each once, those nearest to the middle first.
     int32_t QueryItems(const Vector2f& min, const Vector2f& max, CrowdHandle* handles, int32_t maxHandles) const;
 
@@ -32,7 +34,6 @@ private:
     struct Item
     {
         CrowdHandle handle;
-        int32_t next; // in the same bucket; -1: none
         int32_t x, y;
         uint32_t ends; // where what it stands for ends, of all the cells that it covers
     };
@@ -48,8 +49,9 @@ private:
     }
 
     int32_t m_ItemCount = 0;
-    dynamic_array<Item> m_Items{kMemAI};
-    dynamic_array<int32_t> m_Buckets{kMemAI}; // the first item of each. As many as a power of two
+    dynamic_array<Item> m_NewItems{kMemAI};
+    dynamic_array<Item> m_Items{kMemAI};      // the same, bucket by bucket
+    dynamic_array<int32_t> m_Buckets{kMemAI}; // where each ends. As many as a power of two, and a 0 in front
     float m_InvCellSizeX = 1;
     float m_InvCellSizeZ = 1;
     Cells m_Bounds;

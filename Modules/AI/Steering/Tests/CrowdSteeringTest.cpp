@@ -177,6 +177,7 @@ TEST(CrowdSteeringTest, GridsFindAllThatIsNear)
             boxes.push_back(makeBox(center));
             grid.Insert(EncodeCrowdHandle(kCrowdHandleAgent, i, 1), boxes[i].min, boxes[i].max);
         }
+        grid.Finish();
         for (int n = 0; n < 100; ++n)
         {
             const Box asked = makeBox(center);
