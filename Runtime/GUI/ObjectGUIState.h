@@ -1,7 +1,12 @@
 #pragma once
 
-/// What the immediate-mode GUI remembers of the controls that a script shows, from one event to the next.
-// Provisional: without that module there is nothing to remember.
+#include "Runtime/GUI/IDList.h"
+
+#include <memory>
+
+/// What the immediate-mode GUI remembers of the controls that a script shows, from one event to the next. Whoever is
+/// using the list keeps it: a script may destroy itself while its controls ask for their IDs.
 struct ObjectGUIState
 {
+    std::shared_ptr<IDList> idList = std::make_shared<IDList>();
 };

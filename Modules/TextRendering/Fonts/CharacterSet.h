@@ -1,0 +1,86 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Rectf.h"
+
+/// What a character is found by. One letter may be there in several sizes and styles.
+struct CharacterKey
+{
+    uint32_t index; ///< the character's code, less the font's offset
+    int32_t size;
+    uint32_t style;
+    float scale;
+
+    bool operator==(const CharacterKey&) const = default;
+};
+
+/// A character as a font has it.
+struct CharacterInfo
+{
+    static constexpr uint32_t kNoIndex = ~0u; ///< its place in the font's list tells
+
+    static const char* GetTypeString() { return "CharacterInfo"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
+    {
+        transfer.SetVersion(2);
+        transfer.Transfer(index, "index");
+        transfer.Transfer(uv, "uv");
+        transfer.Transfer(vert, "vert");
+        transfer.Transfer(advance, "advance");
+        if (!transfer.IsCurrentVersion())
+            advance = vert.width;
+        transfer.Transfer(flipped, "flipped");
+        transfer.Align();
+    }
+
+    CharacterKey GetKey() const { return {index, size, style, scale}; }
+
+    uint32_t index = kNoIndex;
+    Rectf uv = {0.0F, 0.0F, 0.0F, 0.0F};   ///< in the texture
+    Rectf vert = {0.0F, 0.0F, 0.0F, 0.0F}; ///< from the pen, in pixels, y upwards: the height is negative
+    float advance = 0.0F;                  ///< of the pen
+    int32_t size = 0;
+    uint32_t style = 0;
+    float scale = 1.0F;
+    uint32_t lastUsedFrame = 0; ///< as TimeManager counts rendered frames
+    bool flipped = false;       ///< lies on its side in the texture
+};
+
+/// Characters by their keys.
+class CharacterSet
+{
+public:
+    explicit CharacterSet(MemLabelId label) : m_Characters(label) {}
+
+    /// Null when there is none.
+    CharacterInfo* Find(const CharacterKey& key)
+    {
+        // Texts have few letters, over and over.
+        uint32_t& recent = m_Recent[key.index % kRecentCount];
+        if (recent >= m_Characters.size() || m_Characters[recent].GetKey() != key)
+        {
+            const size_t place = FindPlace(key);
+            if (place == m_Characters.size() || m_Characters[place].GetKey() != key)
+                return nullptr;
+            recent = uint32_t(place);
+        }
+        return &m_Characters[recent];
+    }
+    /// One that is there already stays.
+    void Insert(const CharacterInfo& character);
+    void Clear() { m_Characters.clear(); }
+
+    const CharacterInfo* begin() const { return m_Characters.begin(); }
+    const CharacterInfo* end() const { return m_Characters.end(); }
+
+    static bool IsBefore(const CharacterKey& a, const CharacterKey& b);
+
+private:
+    static constexpr uint32_t kRecentCount = 128;
+
+    size_t FindPlace(const CharacterKey& key) const;
+
+    dynamic_array<CharacterInfo> m_Characters;
+    uint32_t m_Recent[kRecentCount] = {}; // where a letter was found last
+};

@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+
+/// The bytes of a font file. Whoever has made a face from them holds them, too: FreeType reads them as long as the face
+/// lives.
+struct FontData : SharedObject
+{
+    explicit FontData(MemLabelId label) : SharedObject(label), bytes(label) {}
+    dynamic_array<char> bytes;
+};
+using FontDataRef = SharedObjectRef<FontData>;

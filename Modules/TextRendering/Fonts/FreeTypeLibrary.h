@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Runtime/Allocator/MemLabelId.h"
+
+#include <ft2build.h>
+#include FT_FREETYPE_H
+#include FT_SYSTEM_H
+
+/// An instance of FreeType that takes its memory from the engine. One thread at a time, with all that is made by it.
+class FreeTypeLibrary
+{
+public:
+    constexpr explicit FreeTypeLibrary(MemLabelId label) : m_Label(label) {}
+    FreeTypeLibrary(const FreeTypeLibrary&) = delete;
+
+    /// Returns 0, or FreeType's error.
+    int Open();
+    /// Its faces must be closed already.
+    void Close();
+    FT_Library Get() const { return m_Library; } ///< null when it is not open
+
+private:
+    MemLabelId m_Label;
+    FT_MemoryRec_ m_Memory = {}; // FreeType keeps its address
+    FT_Library m_Library = nullptr;
+};
+
+/// The one that draws the characters of fonts, from the engine's start to its end.
+FT_Library GetFontLibrary();
+
+/// In 8-bit steps, from 0 to 255: the same bitmap, or a copy that lasts until the next call.
+const FT_Bitmap& ConvertToGray(const FT_Bitmap& bitmap);

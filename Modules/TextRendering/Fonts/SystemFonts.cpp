@@ -1,0 +1,98 @@
+#include "Modules/TextRendering/Fonts/SystemFonts.h"
+
+#include "Host/SystemFonts.h"
+#include "Modules/TextRendering/Font.h"
+#include "Modules/TextRendering/Fonts/FreeTypeLibrary.h"
+#include "Runtime/Core/PathName.h"
+#include "Runtime/Core/StringCompare.h"
+#include "Runtime/Files/FileOperations.h"
+
+#include <map>
+#include <memory>
+
+using FontRegistry = std::map<FontFaceKey, SystemFont>;
+static std::unique_ptr<FontRegistry> s_Registry; // made when somebody first asks
+
+static constexpr const char* kStyleNames[] = {"Regular", "Bold", "Italic", "Bold Italic"};
+
+static bool IsFontFile(core::string_ref path)
+{
+    const core::string extension = core::ToLower(GetPathNameExtension(path));
+    return extension == "ttf" || extension == "ttc" || extension == "otf" || extension == "dfont";
+}
+
+void FindSystemFontFiles(dynamic_array<core::string>& paths)
+{
+    paths.clear();
+    for (const std::string& folder : Host::GetFontFolders())
+    {
+        std::set<core::string> contents;
+        GetFolderContentsAtPath(folder, contents, kFullNames, "", false);
+        for (const core::string& path : contents)
+            if (IsFontFile(path))
+                paths.emplace_back(path);
+    }
+}
+
+static void RegisterFont(FontRegistry& registry, const FontFaceKey& key, SystemFont font)
+{
+    const auto [entry, isNew] = registry.try_emplace(key, font);
+    const SystemFont& known = entry->second;
+    const bool isBetter = font.exactStyleName == known.exactStyleName ? font.glyphCount > known.glyphCount
+                                                                     : font.exactStyleName;
+    if (!isNew && isBetter)
+        entry->second = std::move(font);
+}
+
+static void RegisterFontFile(FontRegistry& registry, const core::string& path)
+{
+    int32_t faceCount = 1;
+    for (int32_t i = 0; i < faceCount; ++i)
+    {
+        FT_Face face;
+        if (FT_New_Face(GetFontLibrary(), path.c_str(), i, &face) != 0)
+            continue;
+        faceCount = int32_t(face->num_faces);
+        if (face->family_name && FT_IS_SCALABLE(face))
+        {
+            const int32_t style = (face->style_flags & FT_STYLE_FLAG_BOLD ? kFontStyleBold : 0) |
+                                  (face->style_flags & FT_STYLE_FLAG_ITALIC ? kFontStyleItalic : 0);
+            const bool exactStyleName = face->style_name && core::string_ref(face->style_name) == kStyleNames[style];
+            RegisterFont(registry, {core::string(face->family_name, kMemFont), style},
+                         {core::string(path, kMemFont), i, int32_t(face->num_glyphs), exactStyleName});
+        }
+        FT_Done_Face(face);
+    }
+}
+
+static const FontRegistry& GetRegistry()
+{
+    if (!s_Registry)
+    {
+        s_Registry = std::make_unique<FontRegistry>();
+        dynamic_array<core::string> paths(kMemTempAlloc);
+        if (GetFontLibrary())
+            FindSystemFontFiles(paths);
+        for (const core::string& path : paths)
+            RegisterFontFile(*s_Registry, path);
+    }
+    return *s_Registry;
+}
+
+const SystemFont* FindSystemFont(const FontFaceKey& key)
+{
+    const FontRegistry& registry = GetRegistry();
+    const auto found = registry.find(key);
+    return found != registry.end() ? &found->second : nullptr;
+}
+
+void ListSystemFontNames(dynamic_array<core::string>& names)
+{
+    for (const auto& [key, font] : GetRegistry())
+        names.emplace_back(key.style == 0 ? key.name : key.name + " " + kStyleNames[key.style]);
+}
+
+void ForgetSystemFonts()
+{
+    s_Registry.reset();
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingClassTable.h"
+
+/// What the text module calls in scripts, and makes objects of.
+struct TextRenderingScriptingClasses
+{
+    void Find();
+
+    ScriptingClassPtr CharacterInfo;
+    ScriptingClassPtr UICharInfo;
+    ScriptingClassPtr UILineInfo;
+    ScriptingClassPtr UIVertex;
+
+    ScriptingMethodPtr Font_InvokeTextureRebuilt_Internal; ///< static; its argument is the font
+};
+
+inline const TextRenderingScriptingClasses& GetTextRenderingScriptingClasses()
+{
+    return ScriptingClassTable<TextRenderingScriptingClasses>::Get();
+}
