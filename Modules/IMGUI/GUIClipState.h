@@ -22,6 +22,8 @@ public:
     void BeginOnGUI(InputEvent& event);
     /// Ends it: the event gets back its mouse position. Clips that were left are an error.
     void EndOnGUI(InputEvent& event);
+    /// The same after an exception, when clips may well be left.
+    void AbortOnGUI(InputEvent& event);
 
     void Push(InputEvent& event, const Rectf& rect, const Vector2f& scrollOffset, const Vector2f& renderOffset,
               bool resetOffset);
@@ -29,8 +31,6 @@ public:
     void PushParentClip(InputEvent& event, const Matrix4x4f& objectTransform, const Matrix4x4f& renderTransform,
                         const Rectf& clipRect);
     void PopParentClip(InputEvent& event);
-    /// Forgets all clips, after something went wrong.
-    void ClearClips() { m_Clips.clear_dealloc(); }
     int32_t GetCount() const { return int32_t(m_Clips.size()); }
 
     const Matrix4x4f& GetMatrix() const { return m_Matrix; }
@@ -75,6 +75,10 @@ private:
         Matrix4x4f renderTransform, inverseRenderTransform;
         Rectf clipRect;
     };
+
+    void UpdateVisibleRect();
+    void UpdateMouse(InputEvent& event);
+    void ApplyToDevice() const;
 
     static const GUIClip kRootClip;
     static const ParentClip kRootParentClip;

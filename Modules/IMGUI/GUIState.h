@@ -89,8 +89,8 @@ struct GUIState
     int32_t GetControlID(int32_t hint, int32_t focusType, const Rectf* rect = nullptr);
     /// That of the window that has the focus, else the current one. Null when there is none.
     IDList* GetFocusList() const;
-    /// Moves the keyboard on. Nothing when the event is no Tab key; else the control that gets it, -1 when there is none
-    /// behind the last, and -2 when there is none before the first.
+    /// Moves the keyboard on. Nothing when the event is no Tab key; else the control that gets it, -1 when there is
+    /// none behind the last, and -2 when there is none before the first.
     std::optional<int32_t> CheckForTabEvent(InputEvent& seen);
     void FocusControl(const core::string& name);
 
@@ -145,3 +145,10 @@ private:
 
 /// 0 lets the mouse go. Scripts are told, and keep the mouse while it is outside the game's window.
 void SetGUIHotControl(int32_t id);
+
+/// Of a Tab key: 1, with shift -1. Of every other event 0.
+int32_t GetTabDirection(const InputEvent& event);
+
+// With the module.
+void CreateGUIStates();
+void DestroyGUIStates();

@@ -11,8 +11,8 @@
 #include <algorithm>
 #include <cmath>
 
-REGISTER_NATIVE_CLASS(Font, "TextRendering",
-                      {.initialize = &InitializeDynamicFonts, .cleanup = &CleanupDynamicFonts}, "TextRendering")
+REGISTER_NATIVE_CLASS(Font, "TextRendering", {.initialize = &InitializeDynamicFonts, .cleanup = &CleanupDynamicFonts},
+                      "TextRendering")
 
 Font::Font(MemLabelId label, ObjectCreationMode mode)
     : Super(label, mode), m_Impl(NewWithLabel<FontImpl>(label, *this, label))

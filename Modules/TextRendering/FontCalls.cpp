@@ -41,8 +41,8 @@ static dynamic_array<ScriptCharacterInfo> GetCharacters(Font& font)
 {
     dynamic_array<ScriptCharacterInfo> characters(kMemTempAlloc);
     for (const CharacterInfo& info : font.GetImpl().GetCharacterRects())
-        characters.push_back({int32_t(info.index), info.uv, info.vert, info.advance, info.size, int32_t(info.style),
-                              info.flipped});
+        characters.push_back(
+            {int32_t(info.index), info.uv, info.vert, info.advance, info.size, int32_t(info.style), info.flipped});
     return characters;
 }
 
@@ -113,7 +113,8 @@ static void CreateDynamicFont(ScriptingObjectPtr wrapper, const dynamic_array<co
     Texture2D* texture = CreateAwakeAsset<Texture2D>();
     Material* material = CreateAwakeAsset<Material>();
     if (!names.empty())
-        for (Object* object : {static_cast<Object*>(font), static_cast<Object*>(texture), static_cast<Object*>(material)})
+        for (Object* object :
+             {static_cast<Object*>(font), static_cast<Object*>(texture), static_cast<Object*>(material)})
             object->SetName(names[0].c_str());
     font->SetTexture(texture);
     font->SetDefaultMaterial(material);
@@ -142,8 +143,7 @@ void BindFontCalls()
     BindProperty<&GetCharacters, &SetCharacters>(FONT, "characterInfo");
     BindProperty<[](Font& self) { return int32_t(self.GetLineSpacing()); }>(FONT, "lineHeight");
     BindInternalCall<&GetBuiltinFont>(FONT "::GetDefault");
-    BindInternalCall(FONT "::HasCharacter",
-                     [](Font& self, int32_t character) { return self.HasCharacter(character); });
+    BindInternalCall(FONT "::HasCharacter", [](Font& self, int32_t character) { return self.HasCharacter(character); });
     BindInternalCall(FONT "::GetOSInstalledFontNames",
                      []
                      {

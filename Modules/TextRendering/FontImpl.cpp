@@ -276,9 +276,8 @@ float FontImpl::GetCharacterAdvance(uint32_t character, int32_t size, int32_t st
 float FontImpl::GetKerning(uint16_t first, uint16_t second) const
 {
     const std::pair wanted(first, second);
-    const KerningPair* pair =
-        std::lower_bound(m_KerningValues.pairs.begin(), m_KerningValues.pairs.end(), wanted,
-                         [](const KerningPair& a, const auto& b) { return a.characters < b; });
+    const KerningPair* pair = std::lower_bound(m_KerningValues.pairs.begin(), m_KerningValues.pairs.end(), wanted,
+                                               [](const KerningPair& a, const auto& b) { return a.characters < b; });
     return pair != m_KerningValues.pairs.end() && pair->characters == wanted ? pair->distance : 0.0F;
 }
 

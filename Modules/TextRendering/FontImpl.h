@@ -23,8 +23,8 @@ enum FontErrorFlags : uint32_t
 ///     font.CacheFontForText(text, length, size, style);
 ///     float width = font.GetCharacterAdvance('A', size, style);
 ///
-/// That may make the texture anew: then all texts that show the font are laid out again, and scripts are told. A size of
-/// 0 means the font's own. With a scale, letters are drawn larger, but measured as before. Main thread only.
+/// That may make the texture anew: then all texts that show the font are laid out again, and scripts are told. A size
+/// of 0 means the font's own. With a scale, letters are drawn larger, but measured as before. Main thread only.
 class FontImpl
 {
 public:

@@ -47,7 +47,8 @@ Texture2D* FontImpl::GetWritableTexture() const
 bool FontImpl::HasTextureOfItsSize() const
 {
     const Texture2D* texture = GetWritableTexture();
-    return texture && texture->GetDataWidth() == int(m_TextureWidth) && texture->GetDataHeight() == int(m_TextureHeight);
+    return texture && texture->GetDataWidth() == int(m_TextureWidth) &&
+           texture->GetDataHeight() == int(m_TextureHeight);
 }
 
 bool FontImpl::ResetCachedTexture()

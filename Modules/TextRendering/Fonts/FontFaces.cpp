@@ -8,16 +8,10 @@
 
 #include FT_BITMAP_H
 
-static constexpr const char* kDefaultFamilies[] = {"Arial",
-                                                   "Arial Unicode MS",
-                                                   "Helvetica Neue",
-                                                   "Microsoft Sans Serif",
-                                                   "Microsoft YaHei",
-                                                   "Malgun Gothic",
-                                                   "Gulim",
-                                                   "MS Gothic",
-                                                   "Nirmala UI",
-                                                   "LastResort"};
+static constexpr const char* kDefaultFamilies[] = {
+    "Arial",           "Arial Unicode MS", "Helvetica Neue", "Microsoft Sans Serif",
+    "Microsoft YaHei", "Malgun Gothic",    "Gulim",          "MS Gothic",
+    "Nirmala UI",      "LastResort"};
 
 FontFaceHandle FindFontFace(FontImpl& font, const FontFaceKey& key)
 {

@@ -5,8 +5,8 @@
 
 class FontImpl;
 
-// From which face a font takes its characters: its own, that of a family that it names, of one of its fallback fonts, or
-// of the families that most machines have.
+// From which face a font takes its characters: its own, that of a family that it names, of one of its fallback fonts,
+// or of the families that most machines have.
 
 FontFaceHandle FindFontFace(FontImpl& font, const FontFaceKey& key);
 /// One that has the character. Null when there is none.

@@ -38,8 +38,8 @@ static void RegisterFont(FontRegistry& registry, const FontFaceKey& key, SystemF
 {
     const auto [entry, isNew] = registry.try_emplace(key, font);
     const SystemFont& known = entry->second;
-    const bool isBetter = font.exactStyleName == known.exactStyleName ? font.glyphCount > known.glyphCount
-                                                                     : font.exactStyleName;
+    const bool isBetter =
+        font.exactStyleName == known.exactStyleName ? font.glyphCount > known.glyphCount : font.exactStyleName;
     if (!isNew && isBetter)
         entry->second = std::move(font);
 }

@@ -23,7 +23,7 @@ struct FontFaceKey
 struct SystemFont
 {
     core::string path;
-    int32_t faceIndex;   ///< a file may hold several
+    int32_t faceIndex; ///< a file may hold several
     int32_t glyphCount;
     bool exactStyleName; ///< it calls its style as one would expect, not "Book" or "Condensed"
 };

@@ -1,0 +1,71 @@
+#pragma once
+
+#include "Modules/IMGUI/GUIWindowState.h"
+#include "Runtime/Core/IntrusiveList.h"
+#include "Runtime/GUI/ObjectGUIState.h"
+#include "Runtime/Mono/ScriptingException.h"
+
+#include <vector>
+
+class MonoBehaviour;
+
+/// Takes events to the scripts that have an OnGUI method. Each event goes through all of them twice: first they lay out
+/// what they show, then the one in front gets the event first, or, when it is a repaint, the one behind draws first.
+/// Windows lie between the scripts of depth 1 and above, and those before them. Main thread only.
+class GUIManager
+{
+public:
+    GUIManager();
+
+    /// Until the node is unlinked.
+    void AddScript(ListNode<MonoBehaviour>& node) { m_Scripts.PushBack(node); }
+
+    /// Takes what was used out of the queue.
+    void SendQueuedEvents();
+    void RepaintDisplay(int32_t display);
+    /// Comes back with the type kUsed when somebody has used it.
+    void DoGUIEvent(InputEvent& event);
+    /// One script's OnGUI, for the present event. True when the event is used up.
+    bool DoOnGUI(int32_t display, const ObjectGUIState& object, int32_t layoutType, int32_t skinMode,
+                 ScriptingMethodPtr method, int32_t instanceID);
+
+    /// When the text cursor began to flash, in real time: it is seen after each key and each click.
+    float GetCursorFlashStart(int32_t display) const { return m_Displays[display].cursorFlashStart; }
+
+private:
+    /// A script with automatic layout. It may go while others run.
+    struct Script
+    {
+        bool Call(int32_t display) const;
+        IDList* GetIDList() const; ///< null when the script is gone
+
+        int32_t instanceID;
+        int32_t depth;
+    };
+    /// What stays from one event to the next.
+    struct Display
+    {
+        InputEvent lastEvent;
+        float cursorFlashStart = 0.0F;
+        int32_t keyboardControl = 0;
+        bool hasKeyboardFocus = true;
+        std::unique_ptr<GUIWindowState> windows;
+        GUINamedControls namedControls;
+    };
+
+    static void LoadState(GUIState& state, Display& display);
+    static void SaveState(GUIState& state, Display& display);
+    bool CallScriptsWithoutLayout(int32_t display, std::vector<Script>& others);
+    void DoLayoutPass(GUIState& state, std::vector<Script>& scripts, bool hasModal);
+    void DoInputPass(GUIState& state, const std::vector<Script>& scripts, bool hasModal, bool isUsed);
+    void DoRepaintPass(GUIState& state, const std::vector<Script>& scripts, bool hasModal);
+
+    IntrusiveList<MonoBehaviour> m_Scripts; // the oldest first
+    bool m_WasMouseUsed = false;            // by the last event
+    Display m_Displays[kGUIDisplayCount];
+};
+
+GUIManager& GetGUIManager();
+
+/// Scripts leave the GUI early by an exception of its own, which is no error. The GUI is ended either way.
+bool IsGUIExit(ScriptingExceptionPtr exception);
