@@ -51,13 +51,25 @@ struct MarkupTag
     bool IsClosing() const { return kind & kClosing; }
 };
 
-/// A line of a text that has been laid out.
-struct UILineInfo
+/// A part of a text that leads somewhere: from the "<" of "<a>" to the ">" of "</a>".
+struct MarkupLink
 {
-    int32_t firstCharacter;
-    int32_t height;
-    float top;
-    float leading; ///< the gap to the line before
+    int32_t start;
+    int32_t end;
+};
+
+/// The formats that hold at some place of a text, the innermost on top.
+class TextFormatStack
+{
+public:
+    TextFormatStack(const TextFormat& format, MemLabelId label) : m_Formats(label) { m_Formats.push_back(format); }
+
+    const TextFormat& GetTop() const { return m_Formats.back(); }
+    /// An opening tag lays one on top, a closing one takes it away. Markup has as many of one as of the other.
+    void Apply(const MarkupTag& tag);
+
+private:
+    dynamic_array<TextFormat> m_Formats;
 };
 
 enum TextAlignment : int32_t
@@ -73,8 +85,8 @@ struct TextSettings
     static constexpr float kNoLimit = std::numeric_limits<float>::max();
 
     ColorRGBA32 color = {255, 255, 255, 255};
-    int32_t fontSize = 0;
-    int32_t fontStyle = 0;
+    int32_t fontSize = 0;    ///< 0: the font's own
+    int32_t fontStyle = 0;   ///< FontStyle
     float widthLimit = 0.0F; ///< 0: lines are never wrapped
     float heightLimit = kNoLimit;
     bool richText = false;
@@ -89,16 +101,119 @@ struct TextSettings
     float sizeRatio = 1.0F;            ///< of all sizes
 };
 
-/// The formats that hold at some place of a text, the innermost on top.
-class TextFormatStack
+/// A line of a text that has been laid out. Scripts know its layout.
+struct UILineInfo
+{
+    int32_t firstCharacter;
+    int32_t height;
+    float top;
+    float leading; ///< the gap to the line before
+};
+static_assert(sizeof(UILineInfo) == 16);
+
+/// Lays out a text once. Every UTF-16 unit has a place, those of the markup and one behind the last unit included. The
+/// first line begins at (0, 0), and y goes down:
+///
+///     TextFormatter formatter(text, length, font, settings, vertices);
+///     formatter.Prepare();
+///     formatter.Format();
+///     formatter.GroupByMaterial(); // leaves the letters that are seen
+///
+/// Prepare may make the font's texture anew, which has other texts laid out and scripts called. Main thread only.
+class TextFormatter
 {
 public:
-    TextFormatStack(const TextFormat& format, MemLabelId label) : m_Formats(label) { m_Formats.push_back(format); }
+    static constexpr int32_t kMaxMaterials = 8;
 
-    const TextFormat& GetTop() const { return m_Formats.back(); }
-    /// An opening tag lays one on top, a closing one takes it away. Markup has as many of one as of the other.
-    void Apply(const MarkupTag& tag);
+    /// `vertices` gets four corners for each place.
+    TextFormatter(const uint16_t* text, size_t length, FontImpl& font, const TextSettings& settings,
+                  dynamic_array<TextMeshVertex>& vertices);
+    TextFormatter(const TextFormatter&) = delete;
+
+    void Prepare();
+    /// False when the text is higher than its limit: then the lines that don't fit are left out. What the font can't
+    /// heed is added to the flags (FontErrorFlags).
+    bool Format(uint32_t* errorFlags = nullptr);
+    void GroupByMaterial();
+
+    // What has come out.
+
+    Rectf GetBounds() const;
+    bool FitsVertically() const { return m_FitsVertically; }
+    bool HasBrokenWord() const { return m_HasBrokenWord; }                  ///< one that was too long for a line
+    const dynamic_array<Vector2f>& GetCursors() const { return m_Cursors; } ///< the upper left corner of each place
+    const dynamic_array<float>& GetAdvances() const { return m_Advances; }
+    const dynamic_array<UILineInfo>& GetLines() const { return m_Lines; }
+    const dynamic_array<uint32_t>& GetHiddenCharacters() const { return m_Hidden; } ///< those of the markup, ascending
+    void GetQuadCounts(dynamic_array<uint32_t>& counts) const;                      ///< of each material
+    void GetLinkRects(dynamic_array<Rectf>& rects) const;                           ///< one for each line of a link
 
 private:
-    dynamic_array<TextFormat> m_Formats;
+    enum Step
+    {
+        kGoOn,
+        kStop, ///< the text is higher than its limit
+    };
+
+    float Snap(float value) const;
+    float SnapAlways(float value) const;
+    void WriteQuad(float left, float top, float right, float bottom, const ColorRGBA32& color, const Rectf& uv,
+                   bool flipped);
+    void WriteFlatQuad(float left, float right);
+    void BeginWordAfterSpace();
+
+    int32_t PrepareTags();
+    Step ApplyTags();
+    Step PlacePicture();
+    void HideCharacter();
+    Step PlaceGlyph(uint16_t character, uint32_t* errorFlags);
+    void AddKerning(uint16_t character);
+    void PlaceSpace();
+    Step PlaceTab();
+    Step PlaceNewline();
+    Step WrapLine();
+    void AlignLine(size_t first, ptrdiff_t last, ptrdiff_t lastShifted);
+    Step FinishLine(size_t first, size_t end, float* offset = nullptr);
+    void Move(size_t first, size_t end, float x, float y);
+
+    const uint16_t* const m_Text;
+    const size_t m_Length;
+    FontImpl& m_Font;
+    const TextSettings m_Settings;
+    const int32_t m_Size; // of the text without markup
+    dynamic_array<TextMeshVertex>& m_Vertices;
+
+    dynamic_array<MarkupTag> m_Tags{kMemTempAlloc};
+    dynamic_array<MarkupLink> m_Links{kMemTempAlloc};
+    size_t m_NextTag = 0;
+    TextFormatStack m_Formats;
+    dynamic_array<dynamic_array<uint32_t>> m_Materials{kMemTempAlloc}; // which places each one draws
+
+    // Where we are.
+    size_t m_Index = 0;
+    int32_t m_PreviousGlyph = -1; // for kerning
+    float m_PenX = 0.0F;
+    float m_PenY = 0.0F;
+    int32_t m_TabSize = 0; // in pixels
+    size_t m_LineStart = 0;
+    size_t m_WordStart = 0;
+    ptrdiff_t m_LastVisible = 0; // up to where the line counts when it is aligned
+    float m_WordStartX = 0.0F;
+    float m_WordWidth = 0.0F;
+    float m_LineWidth = 0.0F;
+    int32_t m_SpaceCount = 0; // since the last letter
+    float m_PreviousDescent = 0.0F;
+
+    float m_MaxLineWidth = 0.0F;
+    float m_Top = std::numeric_limits<float>::max();
+    float m_Bottom = 0.0F;
+    bool m_FitsVertically = true;
+    bool m_HasBrokenWord = false;
+
+    // Of each place.
+    dynamic_array<Vector2f> m_Cursors{kMemTempAlloc};
+    dynamic_array<float> m_Advances{kMemTempAlloc};
+    dynamic_array<float> m_FontSizes{kMemTempAlloc};
+    dynamic_array<uint32_t> m_Hidden{kMemTempAlloc};
+    dynamic_array<UILineInfo> m_Lines{kMemTempAlloc};
 };
