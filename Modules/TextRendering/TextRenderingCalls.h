@@ -3,3 +3,5 @@
 // What scripts call. See Runtime/Export/InternalCalls.h.
 
 void BindFontCalls();
+void BindTextGeneratorCalls();
+void BindTextMeshCalls();

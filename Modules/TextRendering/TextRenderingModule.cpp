@@ -1,10 +1,46 @@
+#include "Modules/TextRendering/CachedText.h"
 #include "Modules/TextRendering/FontImpl.h"
+#include "Modules/TextRendering/TextMesh.h"
 #include "Modules/TextRendering/TextRenderingCalls.h"
 #include "Modules/TextRendering/TextRenderingScriptingClasses.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+
+namespace
+{
+class TextRenderingModule final : public TextRenderingModuleInterface
+{
+public:
+    CachedText* GetCachedText(const TextRequest& request) override { return ::GetCachedText(request); }
+    Vector2f GetCursorPosition(const CachedText& text, const Rectf& rect, int32_t index) override
+    {
+        return text.GetCursorPosition(rect, index);
+    }
+    int32_t GetCursorIndex(const CachedText& text, const Rectf& rect, const Vector2f& point) override
+    {
+        return text.GetCursorIndex(rect, point);
+    }
+    void ClearCachedTexts() override { ::ClearCachedTexts(); }
+    int32_t GetCharacterIndexAtWidth(Font& font, const uint16_t* text, uint32_t length, int32_t size, int32_t style,
+                                     float width) override
+    {
+        return font.GetImpl().GetCharacterIndexAtWidth(text, length, size, style, width);
+    }
+    core::string GetVisibleText(const CachedText& text, int32_t from, int32_t to) override
+    {
+        return text.GetVisibleText(from, to);
+    }
+    dynamic_array<Rectf> GetLinkRects(const CachedText& text, const Rectf& rect) override
+    {
+        return text.GetLinkRects(rect);
+    }
+};
+TextRenderingModule s_Module;
+} // namespace
 
 void TextRenderingScriptingClasses::Find()
 {
@@ -19,6 +55,8 @@ void TextRenderingScriptingClasses::Find()
         FindScriptingMethodOrError(kAssembly, kNamespace, "Font", "InvokeTextureRebuilt_Internal");
 }
 
+// --- When fonts change ---
+
 void InvokeFontTextureRebuilt(Font& font)
 {
     const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(&font);
@@ -29,13 +67,61 @@ void InvokeFontTextureRebuilt(Font& font)
     invocation.Invoke();
 }
 
+template <class T, class Visit>
+static void ForEachObject(Visit visit)
+{
+    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+    Object::FindAllDerivedObjectIDs(T::GetClassType(), instanceIDs, false);
+    for (const int32_t instanceID : instanceIDs) // scripts that are told of changes may destroy some
+        if (Object* object = Object::FindLoaded(instanceID))
+            visit(static_cast<T&>(*object));
+}
+
 void RebuildTextsOfFonts()
 {
-    // Provisional: there are no texts yet that the engine keeps.
+    ClearCachedTexts();
+    ForEachObject<TextMesh>([](TextMesh& mesh) { mesh.UpdateMesh(); });
+}
+
+/// The graphics device has lost its textures.
+static void RebuildFonts()
+{
+    ForEachObject<Font>([](Font& font) { font.GetImpl().ResetCachedTexture(); });
+    RebuildTextsOfFonts();
+}
+
+// --- The module ---
+
+static void Initialize()
+{
+    SetTextRenderingModuleInterface(&s_Module);
+    g_PlayerLoopHooks.cleanupCachedText = &ExpireCachedTexts;
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneLoadCleanup.Register(&ClearCachedTexts);
+    callbacks.gfxResourcesRecreated.Register(&RebuildFonts);
+    callbacks.gfxResourcesReleased.Register(&ClearCachedTexts);
+}
+
+static void Cleanup()
+{
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneLoadCleanup.Unregister(&ClearCachedTexts);
+    callbacks.gfxResourcesRecreated.Unregister(&RebuildFonts);
+    callbacks.gfxResourcesReleased.Unregister(&ClearCachedTexts);
+    g_PlayerLoopHooks.cleanupCachedText = nullptr;
+    SetTextRenderingModuleInterface(nullptr);
+    ClearCachedTexts();
+}
+
+static void BindCalls()
+{
+    BindFontCalls();
+    BindTextGeneratorCalls();
+    BindTextMeshCalls();
 }
 
 void RegisterModule_TextRendering()
 {
-    static Module module{.registerInternalCalls = &BindFontCalls};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -40,9 +40,11 @@ struct GlobalCallbacks
     CallbackArray<> engineGraphicsInitialized;
     CallbackArray<> firstSceneStarting; ///< before it is loaded
 
-    CallbackArray<> gfxDeviceStarting; ///< before there is a graphics device
-    CallbackArray<> graphicsCapsReady; ///< the device has told what it can do
-    CallbackArray<> gfxDeviceReady;    ///< all that needs it is initialized; most global managers are not there yet
+    CallbackArray<> gfxDeviceStarting;     ///< before there is a graphics device
+    CallbackArray<> graphicsCapsReady;     ///< the device has told what it can do
+    CallbackArray<> gfxDeviceReady;        ///< all that needs it is initialized; most global managers are not there yet
+    CallbackArray<> gfxResourcesReleased;  ///< the device ends, or has lost its memory: buffers and textures go
+    CallbackArray<> gfxResourcesRecreated; ///< it has its memory again: what no file or asset holds is made anew
 
     /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;

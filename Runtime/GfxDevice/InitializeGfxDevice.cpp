@@ -288,6 +288,7 @@ void DestroyGfxDevice()
 {
     if (GfxDevice* device = GetUncheckedGfxDevice())
     {
+        GlobalCallbacks::Get().gfxResourcesReleased.Invoke();
         // Jobs of the last frames may still write to its buffers.
         for (int32_t i = std::max(device->GetMaxPendingFrames(), 2); i > 0; --i)
             device->PutAllGeometryJobFences();
@@ -325,12 +326,14 @@ void DestroyRealGfxDevice()
 
 void ReloadGraphicsResources(uint32_t resources)
 {
+    GlobalCallbacks::Get().gfxResourcesReleased.Invoke();
     if (resources & kGraphicsResourcesTextures)
         Texture::ReloadAll(true, true, false, false);
     if (resources & kGraphicsResourcesShaders)
         LogError("Cannot reload shaders on this platform");
     if (resources & kGraphicsResourcesRenderTextures)
         RenderTexture::ReleaseAll(false);
+    GlobalCallbacks::Get().gfxResourcesRecreated.Invoke();
 }
 
 void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
