@@ -1,13 +1,16 @@
 // Writes "quarn default resources", the file of built-in assets that every game carries.
 
 #include "Tests/Support/GameData/ComputeShader.h"
+#include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Text.h"
 #include "Tests/Support/GameData/Texture.h"
 
 #include <algorithm>
 #include <cmath>
 #include <fstream>
+#include <iterator>
 #include <numbers>
 
 using namespace GameData;
@@ -112,8 +115,14 @@ static StoredObject MakeSquare(std::string name, int count, int upAxis, const st
     return Mesh(mesh);
 }
 
+static std::string ReadFile(const std::filesystem::path& path)
+{
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
 /// The engine knows each asset by its number.
-static SerializedFile MakeResources(const std::filesystem::path& folder)
+static SerializedFile MakeResources(const std::filesystem::path& folder, const std::filesystem::path& font)
 {
     SerializedFile file;
     const auto add = [&](int64_t pathID, StoredObject object)
@@ -134,6 +143,16 @@ static SerializedFile MakeResources(const std::filesystem::path& folder)
     add(300, compute("Skinning"));
     add(301, compute("BlendShape"));
     add(10001, MakeSpot());
+    // What stands in for every font that is missing.
+    constexpr char kFontName[] = "LegacyRuntime";
+    constexpr int64_t kFontMaterial = 10100, kFontShader = 10101, kFont = 10102, kFontTexture = 10103;
+    add(kFontMaterial,
+        Material({.name = kFontName, .shader = {0, kFontShader}, .textures = {{"_MainTex", {{0, kFontTexture}}}}}));
+    add(kFontShader, shader("Font.shader"));
+    add(kFont,
+        Font(
+            {.name = kFontName, .texture = {0, kFontTexture}, .material = {0, kFontMaterial}, .data = ReadFile(font)}));
+    add(kFontTexture, Texture2D({.name = kFontName, .isReadable = true}));
     add(10202, Mesh(CubeMesh()));
     add(10206, MakeCylinder());
     add(10207, MakeBall("Sphere", 0));
@@ -145,14 +164,14 @@ static SerializedFile MakeResources(const std::filesystem::path& folder)
 
 int main(int argumentCount, char** arguments)
 {
-    if (argumentCount != 3)
+    if (argumentCount != 4)
     {
-        fprintf(stderr, "usage: WriteResources <source folder> <file>\n");
+        fprintf(stderr, "usage: WriteResources <source folder> <font file> <file>\n");
         return 2;
     }
-    const std::string bytes = MakeResources(arguments[1]).Bytes();
-    std::filesystem::create_directories(std::filesystem::path(arguments[2]).parent_path());
-    std::ofstream file(arguments[2], std::ios::binary);
+    const std::string bytes = MakeResources(arguments[1], arguments[2]).Bytes();
+    std::filesystem::create_directories(std::filesystem::path(arguments[3]).parent_path());
+    std::ofstream file(arguments[3], std::ios::binary);
     file << bytes;
     return file.flush() ? 0 : 1;
 }

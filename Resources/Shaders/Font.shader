@@ -1,0 +1,31 @@
+// Letters, which are the alpha of their font's texture. They are seen from both sides.
+#pragma shader Text/Font
+#pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
+#pragma tag QUEUE Transparent
+#pragma pass
+#pragma state zTest 4 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 5 destBlendAlpha 10
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld;
+uniform mat4 quarn_MatrixVP;
+uniform vec4 _Color;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+in vec2 in_TEXCOORD0;
+out vec4 vertexColor;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    vertexColor = in_COLOR0 * _Color;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+in vec4 vertexColor;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = vec4(vertexColor.rgb, vertexColor.a * texture(_MainTex, uv).a);
+}
