@@ -1,5 +1,6 @@
 // Writes "quarn default resources", the file of built-in assets that every game carries.
 
+#include "Resources/GameSkin.h"
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -153,6 +154,7 @@ static SerializedFile MakeResources(const std::filesystem::path& folder, const s
         Font(
             {.name = kFontName, .texture = {0, kFontTexture}, .material = {0, kFontMaterial}, .data = ReadFile(font)}));
     add(kFontTexture, Texture2D({.name = kFontName, .isReadable = true}));
+    AddGameSkin(file);
     add(10202, Mesh(CubeMesh()));
     add(10206, MakeCylinder());
     add(10207, MakeBall("Sphere", 0));

@@ -94,6 +94,10 @@ struct GUIState
     std::optional<int32_t> CheckForTabEvent(InputEvent& seen);
     void FocusControl(const core::string& name);
 
+    /// Of texts and images, and of what lies behind them: a disabled GUI is half transparent.
+    ColorRGBAf GetContentTint(const ColorRGBAf& own) const { return Tint(own, contentColor); }
+    ColorRGBAf GetBackgroundTint() const { return Tint(ColorRGBAf(1.0F, 1.0F, 1.0F, 1.0F), backgroundColor); }
+
     uint32_t GetDisplay() const { return m_OwnEvent.displayIndex; }
 
     int32_t keyboardControl = 0; ///< 0: none
@@ -122,6 +126,12 @@ struct GUIState
     Vector2f screenPointOffset = {0.0F, 0.0F}; ///< from the GUI to the screen
 
 private:
+    ColorRGBAf Tint(const ColorRGBAf& own, const ColorRGBAf& part) const
+    {
+        return ColorRGBAf(own.r * color.r * part.r, own.g * color.g * part.g, own.b * color.b * part.b,
+                          own.a * color.a * part.a * (enabled ? 1.0F : 0.5F));
+    }
+
     InputEvent m_OwnEvent;
 };
 

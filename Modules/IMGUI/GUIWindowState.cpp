@@ -2,7 +2,9 @@
 
 #include "Modules/IMGUI/GUIManager.h"
 #include "Modules/IMGUI/IMGUIScriptingClasses.h"
+#include "Modules/IMGUI/Styles/GUIStyleDrawing.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 
 #include <algorithm>
@@ -462,9 +464,11 @@ void GUIWindowState::ReleaseFunctions()
 
 void GUIWindowState::DrawFrame(const Window& window, GUIState& state, bool isFocused) const
 {
-    // Provisional: styles can't draw yet.
-    if (Contains(window.rect, state.event->mousePosition))
-        state.mouseUsed = true;
+    const bool isHover = Contains(window.rect, state.event->mousePosition);
+    state.mouseUsed = state.mouseUsed || isHover;
+    const ScriptingObjectPtr style = window.style.Resolve();
+    if (const GUIStyle* native = style ? GetScriptingObjectData<const GUIStyle*>(style) : nullptr)
+        GUIStyleDrawing(*native, state).Draw(window.rect, window.title, {.isHover = isHover, .isOn = isFocused});
 }
 
 void GUIWindowState::DoWindowGUI(const WindowPtr& window, GUIState& state)

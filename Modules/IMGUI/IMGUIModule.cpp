@@ -1,5 +1,7 @@
+#include "Modules/IMGUI/Calls/IMGUICalls.h"
 #include "Modules/IMGUI/GUIManager.h"
 #include "Modules/IMGUI/IMGUIScriptingClasses.h"
+#include "Modules/IMGUI/Styles/GUIMaterials.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Modules/Module.h"
@@ -86,10 +88,20 @@ static void Cleanup()
     SetIMGUIModuleInterface(nullptr);
     s_Module.reset();
     DestroyGUIStates();
+    ForgetGUIMaterials();
+}
+
+static void BindCalls()
+{
+    BindGUIEventCalls();
+    BindGUICalls();
+    BindGUIClipCalls();
+    BindGUIUtilityCalls();
+    BindGUIStyleCalls();
 }
 
 void RegisterModule_IMGUI()
 {
-    static Module module{.initialize = &Initialize, .cleanup = &Cleanup};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

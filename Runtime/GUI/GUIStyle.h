@@ -34,6 +34,15 @@ struct GUIStyleState
     ColorRGBAf m_TextColor = ColorRGBAf(0.0F, 0.0F, 0.0F, 1.0F);
 };
 
+/// Where a control shows its image.
+enum GUIImagePosition : int32_t
+{
+    kImageLeft = 0,
+    kImageAbove = 1,
+    kImageOnly = 2,
+    kTextOnly = 3,
+};
+
 /// The look of a control of the immediate-mode GUI: what a GUIStyle of scripts stands for.
 struct GUIStyle
 {
@@ -66,6 +75,7 @@ struct GUIStyle
     int32_t m_TextClipping = 0;
     int32_t m_ImagePosition = 0;
     Vector2f m_ContentOffset = Vector2f(0.0F, 0.0F);
+    Vector2f m_ClipOffset = Vector2f(0.0F, 0.0F); ///< the same for where the content is clipped; not stored
     float m_FixedWidth = 0.0F;
     float m_FixedHeight = 0.0F;
     bool m_StretchWidth = true;

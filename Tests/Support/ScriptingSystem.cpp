@@ -42,8 +42,10 @@ TestScripts::TestScripts()
                             "QuarnEngine.TerrainModule.dll",
                             "QuarnEngine.TerrainPhysicsModule.dll",
                             "QuarnEngine.ParticleSystemModule.dll",
+                            "QuarnEngine.TextRenderingModule.dll",
+                            "QuarnEngine.IMGUIModule.dll",
                             "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

@@ -25,6 +25,8 @@ DataFolder::DataFolder()
                  {"QuarnEngine.ClothModule.dll", 2},
                  {"QuarnEngine.SpriteShapeModule.dll", 2},
                  {"QuarnEngine.ParticleSystemModule.dll", 2},
+                 {"QuarnEngine.TextRenderingModule.dll", 2},
+                 {"QuarnEngine.IMGUIModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),

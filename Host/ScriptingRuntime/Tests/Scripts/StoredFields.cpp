@@ -1,3 +1,4 @@
+#include "Host/ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptClasses/Script.h"
 
 // Classes with every kind of stored field, for tests of whoever stores them.
@@ -134,14 +135,6 @@ struct LazyLoadReference
     int32_t instanceID = 0;
 };
 
-struct GUIStyle : System::Object
-{
-    void* native = nullptr; // set by the test
-    int32_t calls = 0;
-
-    void InternalOnAfterDeserialize() { ++calls; }
-};
-
 struct RareFields : System::Object
 {
     Buffers buffers;
@@ -156,7 +149,7 @@ struct RareFields : System::Object
         std::string text;
         for (int32_t each : buffers.ints.others)
             text += std::to_string(each) + " ";
-        return text + std::to_string(lazy.instanceID) + " " + std::to_string(style->calls);
+        return text + std::to_string(lazy.instanceID) + " " + std::to_string(style->timesRead);
     }
 };
 
@@ -365,10 +358,6 @@ struct Declarations
         Class<LazyLoadReference>("QuarnEngine.LazyLoadReference`1", "QuarnEngine.CoreModule.dll")
             .Element(kElementGenericInstance)
             .Field("m_InstanceID", &LazyLoadReference::instanceID, kPrivate);
-        Class<GUIStyle, System::Object>("QuarnEngine.GUIStyle", "QuarnEngine.IMGUIModule.dll")
-            .Serializable()
-            .Field("m_Ptr", &GUIStyle::native, kPrivate | kNotSerialized)
-            .Method("InternalOnAfterDeserialize", &GUIStyle::InternalOnAfterDeserialize);
         using R = RareFields;
         Class<R, System::Object>("Game.RareFields")
             .Field("buffers", &R::buffers)

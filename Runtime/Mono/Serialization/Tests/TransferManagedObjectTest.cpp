@@ -437,10 +437,6 @@ TEST_F(TransferManagedObjectTest, ScriptsHearOfReadingAndWriting)
 
 TEST_F(TransferManagedObjectTest, RareKindsOfFields)
 {
-    SetScriptingAssemblies({"QuarnEngine.dll", "QuarnEngine.CoreModule.dll", "Game.dll", "QuarnEngine.IMGUIModule.dll"},
-                           {2, 2, 16, 2});
-    GetMonoManager()->AwakeFromLoad(kAwakeFromFile);
-
     constexpr uint32_t kUnmanaged = 0x8000000;
     const auto buffer = [](const char* name, std::vector<GameData::Field> values)
     {
@@ -464,11 +460,10 @@ TEST_F(TransferManagedObjectTest, RareKindsOfFields)
     const GameData::StoredObject stored = Store(fields);
 
     ScriptObjectOwner owner("Game.RareFields");
-    GUIStyle style;
     const ScriptingFieldPtr field = scripting_class_get_field_from_name(owner.scriptClass, "style");
     const ScriptingObjectPtr wrapper = *reinterpret_cast<ScriptingObjectPtr*>(
         reinterpret_cast<char*>(owner.instance.Resolve()) + scripting_field_get_offset(field));
-    GetScriptingObjectData<GUIStyle*>(wrapper) = &style;
+    const GUIStyle& style = *GetScriptingObjectData<const GUIStyle*>(wrapper);
 
     EXPECT_EQ(DescribeLayout(owner), DescribeLayout(stored));
     ReadStored(owner, stored);

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Modules/IMGUI/GUIContent.h"
+#include "Runtime/GUI/GUIStyle.h"
+#include "Runtime/Math/Rectf.h"
+
+struct GUIState;
+
+/// In which state a control is seen.
+struct GUILook
+{
+    bool isHover = false;
+    bool isActive = false;
+    bool isOn = false;
+    bool hasKeyboardFocus = false;
+};
+
+/// Draws controls in a style, during a repaint:
+///
+///     GUIStyleDrawing(style, GetGUIState()).Draw(rect, content, {.isHover = true});
+///
+/// Main thread only.
+class GUIStyleDrawing
+{
+public:
+    GUIStyleDrawing(const GUIStyle& style, GUIState& state) : m_Style(style), m_State(state) {}
+
+    void Draw(const Rectf& position, const GUIContent& content, GUILook look) const;
+    /// Looks where the mouse and the keyboard are, and shows the control's tooltip.
+    void DrawWithControlID(const Rectf& position, const GUIContent& content, int32_t controlID, bool isOn) const;
+
+    // Of text fields. Characters are counted in UTF-16 units.
+
+    struct Selection
+    {
+        int32_t first;
+        int32_t last; ///< where the cursor is. The same as the first: there is nothing but the cursor
+        ColorRGBAf cursorColor;
+        ColorRGBAf selectionColor;
+        bool isComposition; ///< of an input method: underlined instead of coloured
+    };
+    void DrawWithTextSelection(const Rectf& position, const GUIContent& content, const GUILook& look,
+                               const Selection& selection) const;
+    void DrawCursor(const Rectf& position, const GUIContent& content, int32_t index, const ColorRGBAf& color) const;
+
+    /// Only those with a background are seen, apart from the normal state.
+    const GUIStyleState& ChooseState(const GUILook& look) const;
+
+private:
+    Rectf GetRect(const Rectf& position) const;
+    void DrawBackground(const Rectf& rect, const GUIStyleState& look) const;
+    void DrawContent(const Rectf& rect, const GUIContent& content, const GUIStyleState& look) const;
+    void DrawTextSelection(const Rectf& rect, const GUIContent& content, const Selection& selection) const;
+    void DrawCompositionUnderline(const Rectf& rect, const GUIContent& content, const Selection& selection,
+                                  const GUIStyleState& look) const;
+
+    const GUIStyle& m_Style;
+    GUIState& m_State;
+};
+
+/// Where image and text lie in a rectangle. The image shrinks to fit.
+struct GUIContentLayout
+{
+    GUIContentLayout(const GUIStyle& style, const Rectf& rect, Vector2f imageSize, const Vector2f& textSize);
+
+    Vector2f size = {0.0F, 0.0F};           ///< of both
+    Rectf image = {0.0F, 0.0F, 0.0F, 0.0F}; ///< empty: nothing is shown
+    Rectf text = {0.0F, 0.0F, 0.0F, 0.0F};
+};

@@ -1,0 +1,45 @@
+#pragma once
+
+#include "Modules/IMGUI/GUIContent.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GUI/GUIStyle.h"
+#include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/Rectf.h"
+
+class CachedText;
+class Font;
+
+// What a style makes of a text: how it is laid out, how large it is, where its characters are. All sizes are in the
+// GUI's units. Without fonts, texts have no size. Main thread only.
+
+/// The style's own font, else the GUI's, else the built-in one. Null, with a message, when there is none at all.
+Font* GetFontOfStyle(const GUIStyle& style);
+/// For styles that name none. 0: the built-in one.
+void SetDefaultGUIFont(int32_t instanceID);
+
+Rectf GetPaddedRect(const GUIStyle& style, const Rectf& rect);
+
+/// The text in a rectangle of the style. Null when it shows none. It holds until the next text is asked for.
+CachedText* GetTextForDraw(const GUIStyle& style, const Rectf& rect, const GUIContent& content,
+                           const ColorRGBA32& color);
+CachedText* GetTextForQuery(const GUIStyle& style, const Rectf& rect, const GUIContent& content);
+
+float GetLineHeight(const GUIStyle& style);
+Vector2f GetCursorPixelPosition(const GUIStyle& style, const Rectf& rect, const GUIContent& content, int32_t index);
+int32_t GetCursorStringIndex(const GUIStyle& style, const Rectf& rect, const GUIContent& content,
+                             const Vector2f& point);
+core::string GetSelectedRenderedText(const GUIStyle& style, const Rectf& rect, const GUIContent& content, int32_t first,
+                                     int32_t second);
+dynamic_array<Rectf> GetHyperlinkRects(const GUIStyle& style, const Rectf& rect, const GUIContent& content);
+int32_t GetNumCharactersThatFitWithinWidth(const GUIStyle& style, const UTF16String& text, float width);
+
+/// A constraint of 0 is none. Only images heed them.
+Vector2f CalcSize(const GUIStyle& style, const GUIContent& content, const Vector2f& constraints = Vector2f::kZero);
+float CalcHeight(const GUIStyle& style, const GUIContent& content, float width);
+/// The least width in x, the largest in y.
+Vector2f CalcMinMaxWidth(const GUIStyle& style, const GUIContent& content);
+
+/// The texture of the content's image, or null.
+class Texture;
+Texture* GetImage(const GUIContent& content);
+Vector2f GetImageSize(const GUIContent& content);

@@ -1,0 +1,184 @@
+#include "Resources/GameSkin.h"
+
+#include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace GameData;
+
+namespace
+{
+using RGBA = std::array<float, 4>;
+
+/// A rounded rectangle with a thin edge, lighter above.
+struct Panel
+{
+    int64_t pathID;
+    const char* name;
+    int width, height;
+    float radius;
+    RGBA fill;
+    RGBA edge = {0, 0, 0, 0.6f};
+    bool hasMark = false; ///< a tick in the middle
+};
+
+constexpr RGBA kDark = {0.12f, 0.13f, 0.15f, 0.75f};
+constexpr RGBA kPlain = {0.30f, 0.33f, 0.38f, 0.95f};
+constexpr RGBA kHover = {0.38f, 0.43f, 0.50f, 0.95f};
+constexpr RGBA kPressed = {0.18f, 0.20f, 0.24f, 0.95f};
+constexpr RGBA kOn = {0.20f, 0.42f, 0.65f, 0.95f};
+constexpr RGBA kOnHover = {0.27f, 0.52f, 0.78f, 0.95f};
+constexpr RGBA kField = {0.08f, 0.09f, 0.10f, 0.85f};
+constexpr RGBA kBright = {0.80f, 0.85f, 0.92f, 1};
+
+enum PictureID : int64_t
+{
+    kBox = 11001,
+    kButtonActive,
+    kButtonHover,
+    kButtonOnHover,
+    kButtonOn,
+    kButton,
+    kHorizontalScrollbarThumb,
+    kHorizontalScrollbar,
+    kHorizontalSlider,
+    kSliderThumbActive,
+    kSliderThumb,
+    kSliderThumbHover,
+    kToggleActive,
+    kToggleHover,
+    kToggleOnHover,
+    kToggleOn,
+    kToggleOnActive,
+    kToggle,
+    kVerticalScrollbarThumb,
+    kVerticalScrollbar,
+    kVerticalSlider,
+    kWindowOn,
+    kWindow,
+    kTextField,
+    kTextFieldOn,
+    kTextFieldHover
+};
+
+const Panel kPanels[] = {{kBox, "box", 16, 16, 4, kDark},
+                         {kButtonActive, "button active", 16, 16, 4, kPressed},
+                         {kButtonHover, "button hover", 16, 16, 4, kHover},
+                         {kButtonOnHover, "button on hover", 16, 16, 4, kOnHover},
+                         {kButtonOn, "button on", 16, 16, 4, kOn},
+                         {kButton, "button", 16, 16, 4, kPlain},
+                         {kHorizontalScrollbarThumb, "horizontal scrollbar thumb", 16, 12, 5, kHover},
+                         {kHorizontalScrollbar, "horizontal scrollbar", 16, 12, 5, kField},
+                         {kHorizontalSlider, "horizontalslider", 16, 8, 4, kField},
+                         {kSliderThumbActive, "slider thumb active", 12, 12, 6, kOn},
+                         {kSliderThumb, "slider thumb", 12, 12, 6, kHover},
+                         {kSliderThumbHover, "slidert humb hover", 12, 12, 6, kOnHover},
+                         {kToggleActive, "toggle active", 16, 16, 3, kPressed},
+                         {kToggleHover, "toggle hover", 16, 16, 3, kHover},
+                         {kToggleOnHover, "toggle on hover", 16, 16, 3, kHover, {0, 0, 0, 0.6f}, true},
+                         {kToggleOn, "toggle on", 16, 16, 3, kPlain, {0, 0, 0, 0.6f}, true},
+                         {kToggleOnActive, "toggle on active", 16, 16, 3, kPressed, {0, 0, 0, 0.6f}, true},
+                         {kToggle, "toggle", 16, 16, 3, kPlain},
+                         {kVerticalScrollbarThumb, "vertical scrollbar thumb", 12, 16, 5, kHover},
+                         {kVerticalScrollbar, "vertical scrollbar", 12, 16, 5, kField},
+                         {kVerticalSlider, "verticalslider", 8, 16, 4, kField},
+                         {kWindowOn, "window on", 32, 32, 6, {0.16f, 0.18f, 0.22f, 0.95f}, kOn},
+                         {kWindow, "window", 32, 32, 6, {0.14f, 0.15f, 0.18f, 0.92f}},
+                         {kTextField, "textfield", 16, 16, 3, kField, kPlain},
+                         {kTextFieldOn, "textfield on", 16, 16, 3, kField, kOn},
+                         {kTextFieldHover, "textfield hover", 16, 16, 3, kField, kHover}};
+} // namespace
+
+static float Cover(float distance)
+{
+    return std::clamp(0.5f - distance, 0.0f, 1.0f);
+}
+
+static StoredObject MakePicture(const Panel& panel)
+{
+    std::string pixels;
+    for (int y = 0; y < panel.height; ++y)
+        for (int x = 0; x < panel.width; ++x)
+        {
+            // How far the pixel lies beyond the outline
+            const float right = std::abs(float(x) + 0.5f - float(panel.width) / 2) - float(panel.width) / 2;
+            const float up = std::abs(float(y) + 0.5f - float(panel.height) / 2) - float(panel.height) / 2;
+            const float outX = std::max(right + panel.radius, 0.0f), outY = std::max(up + panel.radius, 0.0f);
+            const float distance =
+                std::hypot(outX, outY) + std::min(std::max(right, up) + panel.radius, 0.0f) - panel.radius;
+            RGBA color = panel.fill;
+            const float light = 1 + 0.25f * (float(y) / float(panel.height) - 0.5f);
+            for (size_t i = 0; i < 3; ++i)
+                color[i] = std::min(color[i] * light, 1.0f);
+            const auto mix = [&](const RGBA& other, float amount)
+            {
+                for (size_t i = 0; i < 4; ++i)
+                    color[i] += (other[i] - color[i]) * amount;
+            };
+            mix(panel.edge, 1 - Cover(distance + 1));
+            if (panel.hasMark)
+            {
+                const float mark = std::abs(float(x) - 6.5f) - float(y) + 4.5f; // a "v" whose right half is longer
+                const bool isMark = x >= 4 && x <= 12 && std::abs(mark) < 1.3f;
+                mix(kBright, isMark ? 1.0f : 0.0f);
+            }
+            color[3] *= Cover(distance);
+            for (const float channel : color)
+                pixels += char(uint8_t(std::lround(channel * 255)));
+        }
+    return Texture2D({.name = panel.name, .width = panel.width, .height = panel.height, .pixels = std::move(pixels)});
+}
+
+/// Pictures for: normal, hover, active, focused; the same when it is on. 0: none.
+static Field MakeStyle(const char* field, const char* name, const std::array<int64_t, 8>& pictures, int border,
+                       const std::array<int, 4>& padding, int alignment)
+{
+    static constexpr const char* kLooks[] = {"m_Normal",   "m_Hover",   "m_Active",   "m_Focused",
+                                             "m_OnNormal", "m_OnHover", "m_OnActive", "m_OnFocused"};
+    Field style = GUIStyle(field, name);
+    for (size_t i = 0; i < pictures.size(); ++i)
+    {
+        style[kLooks[i]]["m_Background"] = ObjectRef{0, pictures[i]};
+        style[kLooks[i]]["m_TextColor"] = Color("m_TextColor", {0.92f, 0.94f, 0.97f, 1});
+    }
+    style["m_Border"] = RectOffset("m_Border", {border, border, border, border});
+    style["m_Padding"] = RectOffset("m_Padding", padding);
+    style["m_Alignment"] = alignment;
+    return style;
+}
+
+void AddGameSkin(SerializedFile& file)
+{
+    constexpr int64_t kSkin = 11000, kSkinScript = 12001, kFont = 10102;
+    const auto add = [&](int64_t pathID, StoredObject object)
+    {
+        object.pathID = pathID;
+        file.Add(std::move(object));
+    };
+    for (const Panel& panel : kPanels)
+        add(panel.pathID, MakePicture(panel));
+    add(kSkinScript, MonoScript("GUISkin", "QuarnEngine", "QuarnEngine.IMGUIModule.dll"));
+
+    constexpr int kUpperLeft = 0, kUpperCenter = 1, kMiddleLeft = 3, kMiddleCenter = 4;
+    Field toggle = MakeStyle("toggle", "toggle",
+                             {kToggle, kToggleHover, kToggleActive, 0, kToggleOn, kToggleOnHover, kToggleOnActive, 0},
+                             0, {20, 0, 1, 0}, kUpperLeft);
+    toggle["m_Border"] = RectOffset("m_Border", {16, 0, 16, 0}); // the picture keeps its size, and the text follows
+    AddScriptAsset(
+        file, "GameSkin", {0, kSkinScript},
+        {Reference("font", "Font", {0, kFont}), MakeStyle("box", "box", {kBox}, 6, {4, 4, 4, 4}, kUpperCenter),
+         MakeStyle("button", "button",
+                   {kButton, kButtonHover, kButtonActive, 0, kButtonOn, kButtonOnHover, kButtonActive, 0}, 6,
+                   {6, 6, 3, 3}, kMiddleCenter),
+         std::move(toggle), MakeStyle("label", "label", {}, 0, {0, 0, 3, 3}, kUpperLeft),
+         MakeStyle("textField", "textfield", {kTextField, kTextFieldHover, 0, kTextFieldOn, 0, 0, 0, 0}, 4,
+                   {3, 3, 3, 3}, kMiddleLeft),
+         MakeStyle("window", "window", {kWindow, 0, 0, 0, kWindowOn, 0, 0, 0}, 8, {10, 10, 4, 10}, kUpperCenter),
+         MakeStyle("horizontalSlider", "horizontalslider", {kHorizontalSlider}, 4, {}, kUpperLeft),
+         MakeStyle("horizontalSliderThumb", "horizontalsliderthumb",
+                   {kSliderThumb, kSliderThumbHover, kSliderThumbActive}, 0, {}, kUpperLeft)});
+    file.objects.back().pathID = kSkin;
+}
