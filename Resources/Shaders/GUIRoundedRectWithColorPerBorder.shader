@@ -57,10 +57,11 @@ float CoverCorner(vec2 offset, vec2 radii, float pixel)
 // Between the outline of the rectangle and the inner edge of its borders, which go from the left, clockwise.
 float CoverFrame(vec2 place)
 {
-    bvec2 isFar = greaterThan(place, _Rect.xy + _Rect.zw / 2);
-    float radius = isFar.x ? (isFar.y ? _CornerRadiuses.z : _CornerRadiuses.y) : (isFar.y ? _CornerRadiuses.w : _CornerRadiuses.x);
-    vec2 border = vec2(isFar.x ? _BorderWidths.z : _BorderWidths.x, isFar.y ? _BorderWidths.w : _BorderWidths.y);
-    vec2 edge = vec2(isFar.x ? _Rect.x + _Rect.z - place.x : place.x - _Rect.x, isFar.y ? _Rect.y + _Rect.w - place.y : place.y - _Rect.y);
+    bool isRight = place.x > _Rect.x + _Rect.z / 2;
+    bool isLow = place.y > _Rect.y + _Rect.w / 2;
+    float radius = isRight ? (isLow ? _CornerRadiuses.z : _CornerRadiuses.y) : (isLow ? _CornerRadiuses.w : _CornerRadiuses.x);
+    vec2 border = vec2(isRight ? _BorderWidths.z : _BorderWidths.x, isLow ? _BorderWidths.w : _BorderWidths.y);
+    vec2 edge = vec2(isRight ? _Rect.x + _Rect.z - place.x : place.x - _Rect.x, isLow ? _Rect.y + _Rect.w - place.y : place.y - _Rect.y);
     float pixel = max(length(fwidth(place)) * 0.7071, 0.0001);
     float outer = CoverCorner(vec2(radius) - edge, vec2(radius), pixel);
     bool isInside = edge.x > border.x && edge.y > border.y;
