@@ -1,0 +1,84 @@
+#include "Host/ScriptClasses/ImmediateGUI.h"
+#include "Host/ScriptClasses/Script.h"
+
+// Scripts that show something with the immediate-mode GUI, for its tests.
+
+using namespace QuarnEngine;
+
+namespace
+{
+
+/// A bit of everything.
+struct Menu : MonoBehaviour
+{
+    void OnGUI()
+    {
+        GUI::Box({10, 10, 140, 130}, "A menu");
+        if (GUI::Button({20, 35, 120, 30}, "Play", "Begins the game"))
+            Debug::Log("Play");
+        m_IsLoud = GUI::Toggle({20, 75, 120, 18}, m_IsLoud, "Loud <b>music</b>");
+        GUI::SetEnabled(false);
+        if (GUI::Button({20, 100, 120, 30}, "Quit"))
+            Debug::Log("Quit");
+        GUI::SetEnabled(true);
+
+        GUI::BeginGroup({160, 10, 60, 40});
+        if (GUI::Button({-10, 5, 100, 20}, "cut at both sides"))
+            Debug::Log("cut");
+        GUI::EndGroup();
+        if (m_IsLoud)
+            GUI::Window(1, {170, 60, 130, 80}, &ShowWindow, "Loudness");
+        GUI::Label({10, 150, 300, 40}, GUI::GetTooltip());
+    }
+
+    static void ShowWindow(int32_t)
+    {
+        if (GUI::Button({10, 30, 80, 25}, "Softer"))
+            Debug::Log("Softer");
+        GUI::DragWindow({0, 0, 130, 20});
+    }
+
+private:
+    bool m_IsLoud = false;
+};
+
+/// Goes while it is shown, and asks for another control.
+struct Trapdoor : MonoBehaviour
+{
+    void OnGUI()
+    {
+        DestroyImmediate(GetGameObject());
+        GUI::Button({200, 200, 20, 20}, "?");
+        Debug::Log("gone");
+    }
+};
+
+/// Leaves in the middle of a group.
+struct Fugitive : MonoBehaviour
+{
+    void OnGUI()
+    {
+        GUI::BeginGroup({100, 100, 50, 50});
+        if (Event::GetCurrent()->GetRawType() == EventType::MouseDown)
+            GUIUtility::ExitGUI();
+        if (Event::GetCurrent()->GetRawType() == EventType::KeyDown)
+            Throw<System::InvalidOperationException>("stumbled");
+        GUI::EndGroup();
+    }
+};
+
+template <class T>
+void Show()
+{
+    New<GameObject>("GUI")->AddComponent<T>();
+}
+
+const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu").Method("OnGUI", &Menu::OnGUI);
+const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor").Method("OnGUI", &Trapdoor::OnGUI);
+const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive").Method("OnGUI", &Fugitive::OnGUI);
+const auto s_GUITests = Class<void>("Game.GUITests")
+                            .StaticMethod("ShowMenu", &Show<Menu>)
+                            .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)
+                            .StaticMethod("ShowFugitive", &Show<Fugitive>);
+
+} // namespace

@@ -1,0 +1,146 @@
+#include "Modules/TextRendering/TextFormatter.h"
+
+#include "Modules/TextRendering/Tests/TextSystem.h"
+#include "Modules/TextRendering/TextGenerator.h"
+#include "Tests/Support/GameData/Text.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+#include <optional>
+#include <string>
+
+namespace
+{
+/// All of its letters are 10 wide, spaces 5; its lines are 20 high, with 15 above the base line.
+struct TextFormatterTest : testing::Test, TextSystem
+{
+    TextFormatterTest()
+    {
+        GameData::FontDescription description = {.fontSize = 16, .lineSpacing = 20, .ascent = 15, .descent = -5};
+        for (uint32_t letter = ' '; letter < 127; ++letter)
+            description.characters.push_back({.index = letter,
+                                              .uv = {0, 0, 1, 1},
+                                              .vert = {0, 10, 10, -10},
+                                              .advance = letter == ' ' ? 5.0F : 10.0F});
+        ReadStored(font, GameData::Font(description));
+        font.AwakeFromLoad(kAwakeFromFile);
+    }
+
+    TextFormatter& Format(const char* text, const TextSettings& settings)
+    {
+        units.CopyFromUTF8(text);
+        formatter.emplace(units.GetText(), units.GetLength(), font.GetImpl(), settings, vertices);
+        formatter->Prepare();
+        formatter->Format();
+        return *formatter;
+    }
+
+    /// Where each line begins, with "-" for places that markup hides.
+    std::string Describe(const char* text, const TextSettings& settings)
+    {
+        Format(text, settings);
+        std::string result;
+        size_t line = 0;
+        const dynamic_array<uint32_t>& hidden = formatter->GetHiddenCharacters();
+        for (uint32_t i = 0; i < units.GetLength(); ++i)
+        {
+            const dynamic_array<UILineInfo>& lines = formatter->GetLines();
+            for (; line < lines.size() && uint32_t(lines[line].firstCharacter) == i; ++line)
+                if (i != 0)
+                    result += '|';
+            const bool isHidden = std::find(hidden.begin(), hidden.end(), i) != hidden.end();
+            result += isHidden ? '-' : units.GetText()[i] < 128 ? char(units.GetText()[i]) : '?';
+        }
+        return result + " " + std::to_string(int(formatter->GetBounds().width)) + "x" +
+               std::to_string(int(formatter->GetBounds().height));
+    }
+
+    Font& font = *MakeObject<Font>();
+    UTF16String units;
+    dynamic_array<TextMeshVertex> vertices;
+    std::optional<TextFormatter> formatter;
+};
+} // namespace
+
+TEST_F(TextFormatterTest, LinesAndMarkup)
+{
+    constexpr struct
+    {
+        const char* text;
+        float width;
+        const char* result;
+    } kCases[] = {{"", 0, " 0x20"},
+                  {"ab cd", 0, "ab cd 45x20"},
+                  {"ab cd", 30, "ab |cd 25x40"},
+                  {"abcd", 25, "ab|cd 20x40"},
+                  {"ab\ncd\n", 0, "ab\n|cd\n 20x60"},
+                  {"a\tb", 0, "a\tb 30x20"},
+                  {"<b>a</b>", 0, "---a---- 10x20"},
+                  {"<B>a<I>b</I></B>c", 0, "---a---b--------c 30x20"},
+                  {"<b>a</i>", 0, "<b>a</i> 80x20"},
+                  {"1 < 2", 0, "1 < 2 40x20"},
+                  {"\xF0\x9F\x98\x80"
+                   "a",
+                   0, "??a 10x20"}};
+    for (const auto& [text, width, result] : kCases)
+        EXPECT_EQ(Describe(text, {.widthLimit = width, .richText = true}), result) << text;
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TextFormatterTest, PicturesAndMaterials)
+{
+    Format("a<quad material=1 size=20 x=0.1 y=0.1 width=0.5 height=0.25><material=9>b</material>", {.richText = true});
+    EXPECT_EQ(log.TakeText(), "Only 8 materials are allowed per TextMesh.\n");
+    dynamic_array<uint32_t> counts;
+    formatter->GetQuadCounts(counts);
+    EXPECT_EQ(counts, (dynamic_array<uint32_t>{2, 1}));
+    formatter->GroupByMaterial();
+    ASSERT_EQ(vertices.size(), 12);
+    EXPECT_EQ(vertices[9].position, Vector3f(50, -5, 0)) << "40 wide, on the base line";
+    EXPECT_EQ(vertices[8].uv, Vector2f(0.1F, 0.35F));
+
+    Format("<a href=x>go there</a>", {.widthLimit = 60, .richText = true});
+    dynamic_array<Rectf> links;
+    formatter->GetLinkRects(links);
+    EXPECT_EQ(links, (dynamic_array<Rectf>{Rectf(0, 0, 25, 20), Rectf(0, 20, 50, 20)}));
+}
+
+TEST_F(TextFormatterTest, GeneratorPlacesTexts)
+{
+    TextGenerator generator;
+    TextGenerationSettings settings = {
+        .anchor = 4, .extents = {100, 60}, .pivot = {0.5F, 0.5F}, .scale = 1, .lineSpacing = 1};
+    EXPECT_EQ(generator.Populate("ab", &font.GetImpl(), settings), 0);
+    ASSERT_EQ(generator.GetVertices().size(), 8);
+    EXPECT_EQ(generator.GetVertices()[0].position, Vector3f(-10, 5, 0));
+    EXPECT_EQ(generator.GetCharacters()[0].cursorPosition, Vector2f(-10, 10));
+    ASSERT_EQ(generator.GetCharacters().size(), 3);
+    EXPECT_EQ(generator.GetLines()[0].top, 10);
+
+    // Too high: only what fits is left.
+    settings.extents = {100, 30};
+    generator.Populate("a\nb", &font.GetImpl(), settings);
+    EXPECT_EQ(generator.GetCharacters().size(), 2);
+    settings.keepOverflowingLines = true;
+    generator.Populate("a\nb", &font.GetImpl(), settings);
+    EXPECT_EQ(generator.GetCharacters().size(), 4);
+
+    EXPECT_EQ(generator.Populate("ab", nullptr, settings), kFontMissing);
+    EXPECT_FALSE(generator.IsValid());
+    EXPECT_EQ(generator.GetCharacters().size(), 4) << "what was there stays";
+}
+
+TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)
+{
+    Font& sans = MakeFont();
+    TextGenerator generator;
+    const TextGenerationSettings settings = {.fontSize = 14,
+                                             .bestFit = true,
+                                             .bestFitMinSize = 10,
+                                             .bestFitMaxSize = 40,
+                                             .extents = {500, 27},
+                                             .scale = 1,
+                                             .lineSpacing = 1};
+    EXPECT_EQ(generator.Populate("Play", &sans.GetImpl(), settings), 0);
+    EXPECT_EQ(generator.GetFontSizeUsedForBestFit(), 23);
+}

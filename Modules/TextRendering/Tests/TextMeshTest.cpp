@@ -1,0 +1,88 @@
+#include "Modules/TextRendering/TextMesh.h"
+
+#include "Modules/TextRendering/CachedText.h"
+#include "Modules/TextRendering/Tests/TextSystem.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/GameData/Text.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct TextMeshTest : testing::Test, TextSystem
+{
+    TextMeshTest() : TextSystem(256, 128)
+    {
+        Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0, -10}));
+        camera.SetOrthographic(true);
+        camera.SetOrthographicSize(32);
+        camera.SetBackgroundColor({0.2F, 0.3F, 0.5F, 1});
+        camera.SetClearFlags(kCameraClearSolidColor);
+    }
+
+    TextMesh& MakeText(const char* text, const Vector3f& place)
+    {
+        GameObject& gameObject = MakeGameObject(text, place);
+        TextMesh& mesh = Add<TextMesh>(gameObject);
+        mesh.SetFont(&font);
+        mesh.SetCharacterSize(10);
+        mesh.SetText(text);
+        Add<MeshRenderer>(gameObject);
+        return mesh;
+    }
+
+    Font& font = MakeFont();
+};
+} // namespace
+
+TEST_F(TextMeshTest, StandsInTheScene)
+{
+    ExpectStoredAs(*MakeObject<TextMesh>(), GameData::TextMesh("", {}));
+
+    MakeText("The sign\n<i>can</i> be <color=#ffa028>read</color>", {-60, 28, 0});
+    TextMesh& centered = MakeText("middle <b>center</b>", {0, -16, 0});
+    centered.SetAnchor(4);
+    centered.SetAlignment(kTextAlignCenter);
+    centered.SetColor(ColorRGBA32(120, 255, 160, 255));
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("TextMesh"));
+
+    // The texture begins anew, and the letters lie elsewhere.
+    EXPECT_TRUE(Cache(font, "HUGE", 200));
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("TextMesh"));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TextMeshTest, TextsAreKeptWhileSomebodyAsks)
+{
+    const UTF16String text("Go <b>there</b>");
+    TextRequest request = {
+        .text = text.GetText(), .length = text.GetLength(), .font = &font, .richText = true, .keepFrames = 0};
+    const CachedText* kept = GetCachedText(request);
+    EXPECT_EQ(GetCachedText(request), kept);
+    EXPECT_EQ(kept->GetVisibleText(0, 100), "Go there");
+    EXPECT_EQ(kept->GetVisibleText(8, 2), " th");
+
+    const Rectf rect(10, 20, 100, 100);
+    const Vector2f place = kept->GetCursorPosition(rect, 6);
+    EXPECT_EQ(kept->GetCursorIndex(rect, place + Vector2f(1, 3)), 6);
+    EXPECT_EQ(kept->GetCursorPosition(rect, -3), kept->GetCursorPosition(rect, 0));
+    EXPECT_EQ(kept->GetCursorIndex(rect, {500, 25}), int32_t(text.GetLength()));
+
+    request.color = ColorRGBA32(255, 0, 0, 255);
+    EXPECT_NE(GetCachedText(request), kept);
+    request.anchor = 8;
+    const CachedText* other = GetCachedText(request);
+    request.anchor = TextRequest::kAnyAnchor;
+    EXPECT_NE(GetCachedText(request), other) << "the older one will do";
+    ExpireCachedTexts();
+    EXPECT_EQ(GetCachedText(request)->GetRequest().anchor, 0) << "nothing goes within the frame";
+    ClearCachedTexts();
+}
