@@ -7,8 +7,11 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+
+static ProfilerMarker s_Repaint("GUI.Repaint", kProfilerGui), s_ProcessEvents("GUI.ProcessEvents", kProfilerGui);
 
 static constexpr int32_t kWithLayout = 1; // a layout type, as scripts know it
 
@@ -29,6 +32,7 @@ bool IsGUIExit(ScriptingExceptionPtr exception)
 
 void GUIManager::SendQueuedEvents()
 {
+    const ProfilerMarker::AutoSample sample(s_ProcessEvents);
     GUIEventManager& queue = GetGUIEventManager();
     for (int32_t display = 0; display < kGUIDisplayCount; ++display)
         if (const InputEvent* last = queue.FindLastEventForDisplay(display))
@@ -56,6 +60,7 @@ void GUIManager::RepaintDisplay(int32_t display)
 {
     if (display < 0 || display >= kGUIDisplayCount)
         return;
+    const ProfilerMarker::AutoSample sample(s_Repaint);
     GetInputManager().SetTextFieldInput(false);
     InputEvent event = m_Displays[display].lastEvent;
     event.type = InputEvent::kRepaint;

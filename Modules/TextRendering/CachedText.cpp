@@ -8,12 +8,15 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
 static StaticVertexFormat s_Format(1 << kChannelPosition | 1 << kChannelColor | 1 << kChannelTexCoord0);
+
+static ProfilerMarker s_Render("TextRendering.Render", kProfilerGui);
 
 CachedText::CachedText(const TextRequest& request)
     : m_Request(request), m_FontInstanceID(request.font ? request.font->GetInstanceID() : 0)
@@ -127,6 +130,7 @@ void CachedText::Draw(GfxDevice& device, uint32_t channels, uint32_t material)
 {
     if (material >= m_QuadCounts.size() || m_QuadCounts[material] == 0)
         return;
+    const ProfilerMarker::AutoSample sample(s_Render);
     uint32_t firstQuad = 0;
     for (uint32_t i = 0; i < material; ++i)
         firstQuad += m_QuadCounts[i];

@@ -7,10 +7,13 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <bit>
 #include <cmath>
+
+static ProfilerMarker s_CacheFontForText("Font.CacheFontForText", kProfilerRender);
 
 /// What must be in the texture at the end, each character once, in the order of their keys.
 struct FontImpl::NeededCharacters
@@ -116,6 +119,7 @@ bool FontImpl::CacheFontForText(const uint16_t* text, size_t length, int32_t siz
 {
     if (!IsDynamic())
         return true;
+    const ProfilerMarker::AutoSample sample(s_CacheFontForText);
     if (!m_Owner.GetTexture() && !ResetCachedTexture())
         return false;
 

@@ -2,10 +2,13 @@
 #include "Modules/TextRendering/FontImpl.h"
 #include "Runtime/Core/Hash.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
 #include <memory>
 #include <unordered_map>
+
+static ProfilerMarker s_Cleanup("TextRendering.Cleanup", kProfilerRender);
 
 namespace
 {
@@ -75,5 +78,6 @@ void ClearCachedTexts()
 
 void ExpireCachedTexts()
 {
+    const ProfilerMarker::AutoSample sample(s_Cleanup);
     std::erase_if(GetCache(), [](const auto& entry) { return entry.second.text->IsExpired(); });
 }
