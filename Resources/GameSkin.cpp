@@ -12,6 +12,7 @@ using namespace GameData;
 namespace
 {
 using RGBA = std::array<float, 4>;
+constexpr RGBA kEdge = {0, 0, 0, 0.6f};
 
 /// A rounded rectangle with a thin edge, lighter above.
 struct Panel
@@ -21,8 +22,9 @@ struct Panel
     int width, height;
     float radius;
     RGBA fill;
-    RGBA edge = {0, 0, 0, 0.6f};
+    RGBA edge = kEdge;
     bool hasMark = false; ///< a tick in the middle
+    int room = 0;         ///< empty pixels at the right and below
 };
 
 constexpr RGBA kDark = {0.12f, 0.13f, 0.15f, 0.75f};
@@ -76,12 +78,12 @@ const Panel kPanels[] = {{kBox, "box", 16, 16, 4, kDark},
                          {kSliderThumbActive, "slider thumb active", 12, 12, 6, kOn},
                          {kSliderThumb, "slider thumb", 12, 12, 6, kHover},
                          {kSliderThumbHover, "slidert humb hover", 12, 12, 6, kOnHover},
-                         {kToggleActive, "toggle active", 16, 16, 3, kPressed},
-                         {kToggleHover, "toggle hover", 16, 16, 3, kHover},
-                         {kToggleOnHover, "toggle on hover", 16, 16, 3, kHover, {0, 0, 0, 0.6f}, true},
-                         {kToggleOn, "toggle on", 16, 16, 3, kPlain, {0, 0, 0, 0.6f}, true},
-                         {kToggleOnActive, "toggle on active", 16, 16, 3, kPressed, {0, 0, 0, 0.6f}, true},
-                         {kToggle, "toggle", 16, 16, 3, kPlain},
+                         {kToggleActive, "toggle active", 16, 16, 3, kPressed, kEdge, false, 2},
+                         {kToggleHover, "toggle hover", 16, 16, 3, kHover, kEdge, false, 2},
+                         {kToggleOnHover, "toggle on hover", 16, 16, 3, kHover, kEdge, true, 2},
+                         {kToggleOn, "toggle on", 16, 16, 3, kPlain, kEdge, true, 2},
+                         {kToggleOnActive, "toggle on active", 16, 16, 3, kPressed, kEdge, true, 2},
+                         {kToggle, "toggle", 16, 16, 3, kPlain, kEdge, false, 2},
                          {kVerticalScrollbarThumb, "vertical scrollbar thumb", 12, 16, 5, kHover},
                          {kVerticalScrollbar, "vertical scrollbar", 12, 16, 5, kField},
                          {kVerticalSlider, "verticalslider", 8, 16, 4, kField},
@@ -100,8 +102,8 @@ static float Cover(float distance)
 static StoredObject MakePicture(const Panel& panel)
 {
     std::string pixels;
-    for (int y = 0; y < panel.height; ++y)
-        for (int x = 0; x < panel.width; ++x)
+    for (int y = -panel.room; y < panel.height; ++y)
+        for (int x = 0; x < panel.width + panel.room; ++x)
         {
             // How far the pixel lies beyond the outline
             const float right = std::abs(float(x) + 0.5f - float(panel.width) / 2) - float(panel.width) / 2;
@@ -129,7 +131,10 @@ static StoredObject MakePicture(const Panel& panel)
             for (const float channel : color)
                 pixels += char(uint8_t(std::lround(channel * 255)));
         }
-    return Texture2D({.name = panel.name, .width = panel.width, .height = panel.height, .pixels = std::move(pixels)});
+    return Texture2D({.name = panel.name,
+                      .width = panel.width + panel.room,
+                      .height = panel.height + panel.room,
+                      .pixels = std::move(pixels)});
 }
 
 /// Pictures for: normal, hover, active, focused; the same when it is on. 0: none.
@@ -166,7 +171,7 @@ void AddGameSkin(SerializedFile& file)
     Field toggle = MakeStyle("toggle", "toggle",
                              {kToggle, kToggleHover, kToggleActive, 0, kToggleOn, kToggleOnHover, kToggleOnActive, 0},
                              0, {20, 0, 1, 0}, kUpperLeft);
-    toggle["m_Border"] = RectOffset("m_Border", {16, 0, 16, 0}); // the picture keeps its size, and the text follows
+    toggle["m_Border"] = RectOffset("m_Border", {17, 0, 17, 0}); // the picture keeps its size, and the text follows
     AddScriptAsset(
         file, "GameSkin", {0, kSkinScript},
         {Reference("font", "Font", {0, kFont}), MakeStyle("box", "box", {kBox}, 6, {4, 4, 4, 4}, kUpperCenter),

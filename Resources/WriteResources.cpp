@@ -150,9 +150,14 @@ static SerializedFile MakeResources(const std::filesystem::path& folder, const s
     add(kFontMaterial,
         Material({.name = kFontName, .shader = {0, kFontShader}, .textures = {{"_MainTex", {{0, kFontTexture}}}}}));
     add(kFontShader, shader("Font.shader"));
-    add(kFont,
-        Font(
-            {.name = kFontName, .texture = {0, kFontTexture}, .material = {0, kFontMaterial}, .data = ReadFile(font)}));
+    add(kFont, Font({.name = kFontName,
+                     .texture = {0, kFontTexture},
+                     .material = {0, kFontMaterial},
+                     .lineSpacing = 18.4F,
+                     .ascent = 14.48F,
+                     .descent = -3.39F,
+                     .data = ReadFile(font),
+                     .names = {"Liberation Sans"}}));
     add(kFontTexture, Texture2D({.name = kFontName, .isReadable = true}));
     AddGameSkin(file);
     add(10202, Mesh(CubeMesh()));

@@ -46,8 +46,8 @@ static Rectf ConvertRect(const Rectf& rect, Convert convert)
 
 Vector2f GUIClipState::Unclip(const Vector2f& point) const
 {
-    const Vector2f result = Project(m_Matrix, point);
-    return m_Clips.empty() ? result : result + GetTop().physicalRect.GetPosition() + GetTop().scrollOffset;
+    return Project(m_Matrix,
+                   m_Clips.empty() ? point : point + GetTop().physicalRect.GetPosition() + GetTop().scrollOffset);
 }
 
 Vector2f GUIClipState::Clip(const Vector2f& point) const

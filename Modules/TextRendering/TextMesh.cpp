@@ -25,8 +25,7 @@ TextMesh::TextMesh(MemLabelId label, ObjectCreationMode mode) : Super(label, mod
 
 void TextMesh::MainThreadCleanup()
 {
-    DeleteObjectInternal(m_Mesh);
-    m_Mesh = nullptr;
+    DeleteObjectInternal(Object::FindLoaded(m_Mesh.GetInstanceID())); // scripts may have been faster
     Super::MainThreadCleanup();
 }
 
@@ -84,9 +83,10 @@ Font* TextMesh::GetFont() const
 
 Mesh& TextMesh::GetOrCreateMesh()
 {
-    if (!m_Mesh)
-        m_Mesh = CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
-    return *m_Mesh;
+    Mesh* mesh = m_Mesh;
+    if (!mesh)
+        m_Mesh = mesh = CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
+    return *mesh;
 }
 
 void TextMesh::SetupMeshRenderer()

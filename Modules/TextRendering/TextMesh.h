@@ -85,5 +85,5 @@ private:
     int32_t m_FontStyle = 0;
     ColorRGBA32 m_Color = {255, 255, 255, 255};
     bool m_RichText = true;
-    Mesh* m_Mesh = nullptr; // ours
+    PPtr<Mesh> m_Mesh; // ours
 };

@@ -6,6 +6,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
@@ -59,7 +60,7 @@ void TextRenderingScriptingClasses::Find()
 
 void InvokeFontTextureRebuilt(Font& font)
 {
-    const ScriptingObjectPtr wrapper = GetOrCreateScriptingWrapper(&font);
+    const ScriptingObjectPtr wrapper = GetMonoManager() ? GetOrCreateScriptingWrapper(&font) : nullptr;
     if (!wrapper)
         return;
     ScriptingInvocation invocation(GetTextRenderingScriptingClasses().Font_InvokeTextureRebuilt_Internal);

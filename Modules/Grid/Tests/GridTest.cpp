@@ -17,9 +17,8 @@ TEST(GridCellsTest, CellsAreWhereTheyLie)
     for (int layout = 0; layout < kGridCellLayoutCount; ++layout)
         for (int swizzle = 0; swizzle < kGridCellSwizzleCount; ++swizzle)
         {
-            GridCells cells = {.cellSize = {2, 0.5F, 1.5F},
-                               .layout = GridCellLayout(layout),
-                               .swizzle = GridCellSwizzle(swizzle)};
+            GridCells cells = {
+                .cellSize = {2, 0.5F, 1.5F}, .layout = GridCellLayout(layout), .swizzle = GridCellSwizzle(swizzle)};
             if (layout != kHexagonCells)
                 cells.cellGap = {0.5F, 0.25F, -0.5F};
             for (int i = 0; i < 343; ++i)
@@ -38,7 +37,7 @@ TEST(GridCellsTest, HexagonsAndDiamonds)
 {
     const GridCells hexagons = {.layout = kHexagonCells};
     EXPECT_EQ(hexagons.CellToLocal(int3_storage{0, -1, 0}), Vector3f(0.5F, -0.75F, 0));
-    EXPECT_EQ(hexagons.LocalToCell({0, 0.49F, 0}), int3_storage());            // the corner at the top
+    EXPECT_EQ(hexagons.LocalToCell({0, 0.49F, 0}), int3_storage());              // the corner at the top
     EXPECT_EQ(hexagons.LocalToCell({0.45F, 0.35F, 0}), (int3_storage{0, 1, 0})); // beyond the edge beside it
     EXPECT_EQ(hexagons.GetBoundsLocal({0, 0, 0}, {2, 2, 1}), AABB({0.75F, 0.375F, 0.5F}, {1.25F, 0.875F, 0.5F}));
 

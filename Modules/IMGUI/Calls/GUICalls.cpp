@@ -15,7 +15,7 @@ static void BindField(const char* property)
 {
     using Value = std::remove_reference_t<decltype(std::declval<GUIState>().*kField)>;
     BindProperty<[] { return Value(GetGUIState().*kField); },
-                 [](const Value& value) { GetGUIState().*kField = value; }>(GUI, property);
+                 [](ScriptArgument<Value> value) { GetGUIState().*kField = value; }>(GUI, property);
 }
 
 static ScriptingStringPtr GetText(const std::optional<UTF16String>& text)

@@ -11,7 +11,8 @@ using EventReceiver = NativeReceiver<InputEvent>;
 template <auto kField, class Value = int32_t>
 static void BindField(const char* property)
 {
-    BindProperty<[](EventReceiver self) { return Value((*self).*kField); }, [](EventReceiver self, const Value& value)
+    BindProperty<[](EventReceiver self) { return Value((*self).*kField); },
+                 [](EventReceiver self, ScriptArgument<Value> value)
                  { (*self).*kField = std::remove_reference_t<decltype((*self).*kField)>(value); }>(EVENT, property);
 }
 

@@ -68,7 +68,7 @@ static void BindField(const char* property)
 {
     using Value = std::remove_reference_t<decltype(std::declval<GUIStyle>().*kField)>;
     BindProperty<[](StyleReceiver self) { return Value((*self).*kField); },
-                 [](StyleReceiver self, const Value& value) { (*self).*kField = value; }>(STYLE, property);
+                 [](StyleReceiver self, ScriptArgument<Value> value) { (*self).*kField = value; }>(STYLE, property);
 }
 
 static void BindFieldCalls()

@@ -1,5 +1,6 @@
 #include "Modules/IMGUI/GUIManager.h"
 #include "Runtime/Input/GUIEventManager.h"
+#include "Runtime/Input/InputManager.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
@@ -24,11 +25,13 @@ struct GUITest : testing::Test, RenderingSystem, TestScripts
         GetPersistentManager()->SetPathRemap("library/quarn default resources",
                                              TEST_BUILD_FOLDER "/Resources/quarn default resources");
         GetBuiltinResourceManager().RegisterResources();
+        SetManagerPtrInContext(kInputManager, MakeObject<InputManager>());
         window.StandForWindow();
     }
     ~GUITest()
     {
         DestroyGameObjects();
+        SetManagerPtrInContext(kInputManager, nullptr);
         ModuleCallbacks::Get().cleanup.Invoke();
         GetBuiltinResourceManager().DestroyLoadedResources();
     }

@@ -20,7 +20,7 @@ struct FontTest : testing::Test, TextSystem
 
 TEST_F(FontTest, IsStored)
 {
-    ExpectStoredAs(font, GameData::Font({}));
+    ExpectStoredAs(font, GameData::Font({.fontSize = 0}));
 
     // A dynamic font keeps its letters to itself.
     GameData::FontDescription description = {

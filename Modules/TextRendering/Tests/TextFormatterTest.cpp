@@ -96,7 +96,7 @@ TEST_F(TextFormatterTest, PicturesAndMaterials)
     EXPECT_EQ(counts, (dynamic_array<uint32_t>{2, 1}));
     formatter->GroupByMaterial();
     ASSERT_EQ(vertices.size(), 12);
-    EXPECT_EQ(vertices[9].position, Vector3f(50, -5, 0)) << "40 wide, on the base line";
+    EXPECT_EQ(vertices[9].position, Vector3f(50, -1.25F, 0)) << "40 wide, and stands on the line";
     EXPECT_EQ(vertices[8].uv, Vector2f(0.1F, 0.35F));
 
     Format("<a href=x>go there</a>", {.widthLimit = 60, .richText = true});
@@ -142,5 +142,5 @@ TEST_F(TextFormatterTest, BestFitFindsTheLargestSize)
                                              .scale = 1,
                                              .lineSpacing = 1};
     EXPECT_EQ(generator.Populate("Play", &sans.GetImpl(), settings), 0);
-    EXPECT_EQ(generator.GetFontSizeUsedForBestFit(), 23);
+    EXPECT_EQ(generator.GetFontSizeUsedForBestFit(), 30);
 }

@@ -27,7 +27,7 @@ struct Menu : MonoBehaviour
             Debug::Log("cut");
         GUI::EndGroup();
         if (m_IsLoud)
-            GUI::Window(1, {170, 60, 130, 80}, &ShowWindow, "Loudness");
+            m_Window = GUI::Window(1, m_Window, &ShowWindow, "Loudness");
         GUI::Label({10, 150, 300, 40}, GUI::GetTooltip());
     }
 
@@ -40,6 +40,7 @@ struct Menu : MonoBehaviour
 
 private:
     bool m_IsLoud = false;
+    Rect m_Window = {170, 60, 130, 80};
 };
 
 /// Goes while it is shown, and asks for another control.
