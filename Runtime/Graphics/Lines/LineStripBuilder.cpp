@@ -178,6 +178,7 @@ public:
         , m_Indices(indices)
         , m_LowV(0.5F - 0.5F * strip.parameters->textureScale.y)
         , m_HighV(0.5F + 0.5F * strip.parameters->textureScale.y)
+        , m_Count(strip.firstVertex)
     {
     }
 
@@ -316,12 +317,13 @@ private:
     Index* m_Indices;
     const float m_LowV, m_HighV;
     Vector2f m_Forward = {0, 0}; // the side of the segment that leaves
-    uint32_t m_Count = 0;
+    uint32_t m_Count;
 };
 
-ColorRGBA32 GetLineColor(const LineStrip& strip, float place)
+ColorRGBA32 GetLineColor(const LineStrip& strip, size_t point, float place)
 {
-    ColorRGBA32 color(strip.parameters->colorGradient.Evaluate(place));
+    const ColorRGBA32 color =
+        strip.colors ? strip.colors[point] : ColorRGBA32(strip.parameters->colorGradient.Evaluate(place));
     if (!strip.convertsToLinear)
         return color;
     const auto convert = [](uint8_t channel)
@@ -359,7 +361,7 @@ void Build(const LineStrip& strip, void* vertices, Index* indices)
         writer.Add(index, {.position = position,
                            .halfWidth = width * 0.5F,
                            .u = look.textureMode == kLineTextureStatic ? distance * look.textureScale.x : t * uScale,
-                           .color = GetLineColor(strip, place)});
+                           .color = GetLineColor(strip, i % strip.points.size(), place)});
     }
 }
 } // namespace
@@ -380,6 +382,18 @@ LineStripSize::LineStripSize(const LineParameters& parameters, size_t pointCount
         vertexCount += 2 * uint64_t(parameters.numCapVertices) + 6;
         indexCount += 6 * uint64_t(parameters.numCapVertices) + 6;
     }
+}
+
+VertexChannelLayout GetLineStripChannels(uint32_t vertexStride)
+{
+    constexpr uint32_t kPlain = 1 << kChannelPosition | 1 << kChannelColor | 1 << kChannelTexCoord0;
+    constexpr uint32_t kLit = kPlain | 1 << kChannelNormal | 1 << kChannelTangent;
+    VertexChannelLayout layout;
+    if (BuildSingleStreamChannels(layout, kPlain) == vertexStride)
+        return layout;
+    layout = {};
+    BuildSingleStreamChannels(layout, kLit);
+    return layout;
 }
 
 template <class Index>

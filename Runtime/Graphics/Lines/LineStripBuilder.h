@@ -1,23 +1,27 @@
 #pragma once
 
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
 #include <span>
 
+class ColorRGBA32;
 class LineParameters;
 
 /// A ribbon through points, for BuildLineStrip.
 struct LineStrip
 {
     const LineParameters* parameters;
-    std::span<const Vector3f> points; ///< two at least, or one with a loop
-    const float* widths = nullptr;    ///< of the points, times that of the parameters. Null: all 1
-    bool isLoop = false;              ///< it ends where it began
-    Matrix4x4f toRibbon;              ///< into a space in whose x and y the ribbon lies flat
-    Matrix4x4f fromRibbon;            ///< and on to where the vertices are wanted
-    bool convertsToLinear = false;    ///< colours
-    float shadowBias = 0;             ///< how far the ribbon moves along z, times its width
-    float distanceOffset = 0;         ///< for kLineTextureStatic
+    std::span<const Vector3f> points;    ///< two at least, or one with a loop
+    const float* widths = nullptr;       ///< of the points, times that of the parameters. Null: all 1
+    const ColorRGBA32* colors = nullptr; ///< of the points. Null: as the parameters say
+    uint32_t firstVertex = 0;            ///< added to each index, when others come before it
+    bool isLoop = false;                 ///< it ends where it began
+    Matrix4x4f toRibbon;                 ///< into a space in whose x and y the ribbon lies flat
+    Matrix4x4f fromRibbon;               ///< and on to where the vertices are wanted
+    bool convertsToLinear = false;       ///< colours
+    float shadowBias = 0;                ///< how far the ribbon moves along z, times its width
+    float distanceOffset = 0;            ///< for kLineTextureStatic
 
     /// With the one that closes a loop.
     size_t GetPointCount() const { return points.size() + (isLoop ? 1 : 0); }
@@ -32,6 +36,9 @@ struct LineStripSize
     uint64_t indexCount;
     uint32_t vertexStride; ///< position, colour, texture coordinates; with a normal and a tangent if they are wanted
 };
+
+/// Of the vertices of that length.
+VertexChannelLayout GetLineStripChannels(uint32_t vertexStride);
 
 /// Writes exactly as many vertices and indices as LineStripSize tells. On any thread.
 template <class Index>

@@ -9,25 +9,10 @@
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <algorithm>
-#include <bit>
-
-LineStripBuffers::~LineStripBuffers()
-{
-    // Jobs may still write what nobody has drawn.
-    if (GfxDevice* device = GetGfxDeviceThreadLocal())
-        device->PutGeometryJobFence(fence);
-    RenderBufferManager* manager = RenderBufferManager::Get();
-    for (GfxBuffer* buffer : {vertices, indices})
-        if (buffer && manager)
-            manager->ReleaseTempGraphicsBuffer(buffer);
-        else
-            RenderBufferManager::ReleaseGraphicsBufferDeferred(buffer);
-}
 
 // --- Life ---
 
@@ -182,21 +167,12 @@ struct StripRenderer::Jobs
     dynamic_array<GeometryJobShare> shares{kMemTempJobAlloc};
 };
 
-/// So that the next frame's, which are much alike, fit the same buffers.
-static GfxBuffer* BorrowBuffer(uint64_t size, uint32_t target)
-{
-    constexpr uint64_t kLeastSize = 4096;
-    return RenderBufferManager::Get()->GetTempGraphicsBuffer(std::bit_ceil(std::max(size, kLeastSize)), target, 4);
-}
-
 void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info)
 {
     constexpr uint64_t kMostVertexBytes = 100 << 20;
     const View view(info);
     Jobs* jobs = NewWithLabel<Jobs>(kMemTempJobAlloc);
-    SharedObjectRef<LineStripBuffers> buffers;
-    uint64_t vertexEnd = 0, indexEnd = 0;
-    const auto alignUp = [](uint64_t offset, uint32_t stride) { return (offset + stride - 1) / stride * stride; };
+    GeometryBufferLayout vertices, indices;
     dynamic_array<StripRenderer*> scheduled(kMemTempAlloc);
     for (size_t i = 0; i < count; ++i)
     {
@@ -222,30 +198,25 @@ void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t 
         const uint32_t indexSize = size.vertexCount < 65536 ? sizeof(uint16_t) : sizeof(uint32_t);
         jobs->shares.push_back(
             {nullptr, nullptr, uint32_t(size.vertexCount), uint32_t(size.indexCount), size.vertexStride, indexSize});
-        const uint64_t vertexBegin = alignUp(vertexEnd, size.vertexStride), indexBegin = alignUp(indexEnd, indexSize);
-        vertexEnd = vertexBegin + vertexBytes;
-        indexEnd = indexBegin + size.indexCount * indexSize;
         renderer.m_VertexStride = size.vertexStride;
         renderer.m_IndexSize = indexSize;
-        renderer.m_Range = {.firstIndexByte = uint32_t(indexBegin),
+        renderer.m_Range = {.firstIndexByte = uint32_t(indices.Add(size.indexCount, indexSize)),
                             .indexCount = uint32_t(size.indexCount),
-                            .baseVertex = uint32_t(vertexBegin / size.vertexStride),
+                            .baseVertex =
+                                uint32_t(vertices.Add(size.vertexCount, size.vertexStride) / size.vertexStride),
                             .vertexCount = uint32_t(size.vertexCount)};
         scheduled.push_back(&renderer);
     }
     if (scheduled.empty())
         return Jobs::Finish(jobs);
 
-    auto* made = NewWithLabel<LineStripBuffers>(kMemRenderer, kMemRenderer);
-    made->vertices = BorrowBuffer(vertexEnd, kGfxBufferVertex);
-    made->indices = BorrowBuffer(indexEnd, kGfxBufferIndex);
-    made->fence = CreateGeometryJobFence();
-    GetGfxDevice()->ScheduleGeometryJobsWithFence(
-        {made->fence, &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(), uint32_t(jobs->shares.size())},
-        {made->vertices, true}, {made->indices, true});
+    auto* buffers =
+        NewWithLabel<ViewGeometryBuffers>(kMemRenderer, vertices.GetSize(), indices.GetSize(), kMemRenderer);
+    buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(),
+                       uint32_t(jobs->shares.size())});
     for (StripRenderer* renderer : scheduled)
-        renderer->m_Buffers = SharedObjectRef<LineStripBuffers>(made);
-    made->Release();
+        renderer->m_Buffers = SharedObjectRef<ViewGeometryBuffers>(buffers);
+    buffers->Release();
 }
 
 void StripRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)
@@ -256,24 +227,12 @@ void StripRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f*
 
 // --- Drawing ---
 
-static VertexChannelLayout GetStripLayout(uint32_t vertexStride)
-{
-    constexpr uint32_t kPlain = 1 << kChannelPosition | 1 << kChannelColor | 1 << kChannelTexCoord0;
-    constexpr uint32_t kLit = kPlain | 1 << kChannelNormal | 1 << kChannelTangent;
-    VertexChannelLayout layout;
-    if (BuildSingleStreamChannels(layout, kPlain) == vertexStride)
-        return layout;
-    layout = {};
-    BuildSingleStreamChannels(layout, kLit);
-    return layout;
-}
-
 namespace
 {
 /// The draw data of a node.
 struct StripDraw
 {
-    LineStripBuffers* buffers; // a reference
+    ViewGeometryBuffers* buffers; // a reference
     DrawBuffersRange range;
     uint32_t vertexStride;
     uint32_t indexSize;
@@ -285,19 +244,11 @@ void DrawStripNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_
     GfxDevice& device = *GetGfxDevice();
     const RenderNode& node = queue.GetNode(item.node);
     const auto& draw = *static_cast<const StripDraw*>(node.drawData);
-    device.PutGeometryJobFence(draw.buffers->fence);
     if (draw.maskInteraction != kSpriteIgnoresMasks)
         SetMaskInteractionStencilState(device, draw.maskInteraction);
     ApplyRenderNodeProperties(device, node, item.subMesh);
-    bool usesDefaultStream;
-    VertexDeclaration* declaration = GetMeshVertexFormatManager()
-                                         .GetVertexFormat(GetStripLayout(draw.vertexStride))
-                                         ->GetVertexDeclaration(device, channels, usesDefaultStream);
-    GfxBuffer* const defaults = device.GetDefaultVertexBuffer(0);
-    GfxBuffer* const streams[] = {draw.buffers->vertices, defaults};
-    const uint32_t strides[] = {draw.vertexStride, defaults ? defaults->GetDesc().stride : 0};
-    device.DrawBuffersWithArgs(draw.buffers->indices, uint8_t(draw.indexSize), streams, strides,
-                               usesDefaultStream ? 2 : 1, &draw.range, 1, declaration);
+    draw.buffers->Draw(device, *GetMeshVertexFormatManager().GetVertexFormat(GetLineStripChannels(draw.vertexStride)),
+                       draw.vertexStride, channels, draw.indexSize, &draw.range, 1);
 }
 
 void ReleaseStripNode(RenderNode& node)
@@ -347,7 +298,7 @@ void StripRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform)
     indices.resize_uninitialized(size.indexCount);
     BuildLineStrip(strip, vertices.data(), indices.data());
 
-    const VertexChannelLayout layout = GetStripLayout(size.vertexStride);
+    const VertexChannelLayout layout = GetLineStripChannels(size.vertexStride);
     mesh.ResizeVertices(uint32_t(size.vertexCount), layout.GetChannelMask());
     mesh.SetIndexFormat(size.vertexCount > 65535 ? kMeshIndices32 : kMeshIndices16);
     mesh.SetVertexData(vertices.data(), size.vertexStride, size.vertexCount, 0, 0);

@@ -1,29 +1,14 @@
 #pragma once
 
-#include "Runtime/GfxDevice/GeometryJobTasks.h"
 #include "Runtime/Graphics/Lines/LineParameters.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/ViewGeometryBuffers.h"
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
 class Camera;
 class Mesh;
 struct CullingViewInfo;
 struct LineStrip;
-
-/// The buffers in which jobs write the strips that one view sees. Renderers and nodes have references; with the last
-/// one, others may have the buffers. Main thread, and those that draw.
-class LineStripBuffers : public SharedObject
-{
-public:
-    explicit LineStripBuffers(MemLabelId label) : SharedObject(label) {}
-
-    GfxBuffer* vertices = nullptr;
-    GfxBuffer* indices = nullptr;
-    GeometryJobFence fence;
-
-protected:
-    ~LineStripBuffers() override;
-};
 
 /// A ribbon, for lines and trails: they say through which points it goes. Each view has triangles of its own, which
 /// jobs make when the view has been culled.
@@ -91,7 +76,7 @@ private:
     void UpdateMaskProperty();
 
     // The last view's
-    SharedObjectRef<LineStripBuffers> m_Buffers;
+    SharedObjectRef<ViewGeometryBuffers> m_Buffers;
     DrawBuffersRange m_Range;
     uint32_t m_VertexStride = 0;
     uint32_t m_IndexSize = 0;
