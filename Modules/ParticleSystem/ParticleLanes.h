@@ -28,6 +28,10 @@ inline Float4 Dot(const Vector3x4& a, const Vector3x4& b)
 {
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
+inline Vector3x4 Cross(const Vector3x4& a, const Vector3x4& b)
+{
+    return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+}
 inline Float4 Magnitude(const Vector3x4& v)
 {
     return SquareRoot(Dot(v, v));

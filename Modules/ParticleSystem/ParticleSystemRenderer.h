@@ -1,11 +1,21 @@
 #pragma once
 
+#include "Modules/ParticleSystem/Geometry/ParticleVertexLayout.h"
+#include "Modules/ParticleSystem/Renderer/ParticleDraw.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/ViewGeometryBuffers.h"
 #include "Runtime/Math/MinMaxAABB.h"
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
+class Camera;
 class Mesh;
+class ParticleMesh;
+class ParticleSystem;
+struct CullingViewInfo;
+struct ParticleGeometry;
+struct ParticleMeshChoice;
+struct ParticleMeshSet;
 
 enum class ParticleRenderMode : uint16_t
 {
@@ -27,80 +37,144 @@ enum class ParticleRenderAlignment : int32_t
     kVelocity
 };
 
-/// What a vertex of a particle can hold. ParticleVertexLayout.h tells how large each is.
-enum ParticleVertexStream : uint8_t
+enum class ParticleSortMode : uint8_t
 {
-    kParticlePosition = 0,
-    kParticleNormal = 1,
-    kParticleColor = 3,
-    kParticleUV = 4,
-    kParticleVertexStreamCount = 49
+    kNone,
+    kByDistance, ///< the farthest first, as in all others what is named is drawn last
+    kOldestInFront,
+    kYoungestInFront,
+    kByDepth
 };
 
-struct ParticleRendererSettings
+/// What makes particles look as they do, besides their own values. Geometry jobs have copies.
+struct ParticleLook
 {
-    static constexpr int kMaxMeshes = 4;
-
     ParticleRenderMode renderMode = ParticleRenderMode::kBillboard;
-    uint8_t meshDistribution = 0; ///< 0: all meshes alike, 1: by their weightings
-    uint8_t sortMode = 0;
+    ParticleSortMode sortMode = ParticleSortMode::kNone;
     float minParticleSize = 0; ///< as parts of the screen
     float maxParticleSize = 0.5f;
     float cameraVelocityScale = 0; ///< how much a velocity stretches particles
     float velocityScale = 0;
     float lengthScale = 2;
-    float sortingFudge = 0;
-    float normalDirection = 1;
+    float normalDirection = 1; ///< 0: away from the particle's centre, 1: towards the viewer
     float shadowBias = 0;
     ParticleRenderAlignment alignment = ParticleRenderAlignment::kView;
-    Vector3f pivot = Vector3f::kZero;
-    Vector3f flip = Vector3f::kZero; ///< the part of the particles that are mirrored
-    bool useCustomVertexStreams = false;
-    bool enableGPUInstancing = true;
+    Vector3f pivot = Vector3f::kZero; ///< in sizes
+    Vector3f flip = Vector3f::kZero;  ///< the part of the particles that are mirrored
     bool applyActiveColorSpace = true;
     bool allowRoll = true;
     bool freeformStretching = false;
     bool rotateWithStretchDirection = true;
+};
+
+struct ParticleRendererSettings : ParticleLook
+{
+    static constexpr int kMaxMeshes = 4;
+
+    uint8_t meshDistribution = 0; ///< 0: all meshes alike, 1: by their weightings
+    float sortingFudge = 0;
+    bool useCustomVertexStreams = false;
+    bool enableGPUInstancing = true;
     dynamic_array<uint8_t> vertexStreams{{kParticlePosition, kParticleNormal, kParticleColor, kParticleUV}};
     PPtr<Mesh> meshes[kMaxMeshes];
     float meshWeightings[kMaxMeshes] = {1, 1, 1, 1};
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
 };
 
-/// Draws the particles of the ParticleSystem beside it.
+/// Draws the particles of the ParticleSystem beside it. Each view has vertices of its own, which jobs make when the
+/// view has been culled. The second material is that of the trails, and there only while the system has some.
 class ParticleSystemRenderer final : public Renderer
 {
     DECLARE_NATIVE_CLASS(ParticleSystemRenderer, Renderer, 199)
     DECLARE_OBJECT_TRANSFER()
 
 public:
-    ParticleSystemRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer(label, mode, kRendererParticleSystem)
-    {
-    }
+    static void InitializeClass();
+
+    ParticleSystemRenderer(MemLabelId label, ObjectCreationMode mode);
 
     void CheckConsistency() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void Reset() override;
     void ResetFromComponents() override;
+    void MainThreadCleanup() override;
+
+    void BecameVisible() override;
+    void BecameInvisible() override;
+    int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
+    void RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip) override;
 
     /// The system says when there is something to draw, and that it may be somewhere else.
     void SetRenderable(bool renderable);
 
     const ParticleRendererSettings& GetSettings() const { return m_Settings; }
+    /// The same value does nothing.
+    template <class T, class Owner>
+    void SetSetting(T Owner::*member, const T& value)
+    {
+        if (m_Settings.*member == value)
+            return;
+        m_Settings.*member = value;
+        ReportChange();
+    }
+    void SetMaskInteraction(SpriteMaskInteraction interaction);
+
+    // --- Meshes ---
+
+    void SetMesh(int index, PPtr<Mesh> mesh) { m_Settings.meshes[index] = mesh; }
+    void SetMeshWeighting(int index, float weighting) { m_Settings.meshWeightings[index] = weighting; }
+    /// After any of them was set: finds out which can be drawn.
+    void OnMeshesChanged();
+    int32_t GetMeshCount() const;
+    /// How particles choose among the first so many.
+    ParticleMeshChoice GetMeshChoice(int32_t count) const;
     /// Around all meshes that are drawn. Empty without any.
     const MinMaxAABB& GetMeshBounds() const { return m_MeshBounds; }
-    // Whether the vertices hold what the noise module did to position and rotation, or to the size.
-    bool WantsNoiseGroupA() const { return m_WantsNoiseGroupA; }
-    bool WantsNoiseGroupB() const { return m_WantsNoiseGroupB; }
+
+    // --- What the vertices hold ---
+
+    /// The position comes first if nothing else is said of it.
+    dynamic_array<uint8_t> GetActiveVertexStreams() const;
+    void SetActiveVertexStreams(std::span<const int32_t> streams);
+    // Whether that is what the noise module did to position and rotation, or to the size.
+    bool WantsNoiseGroupA() const { return WantsStreams(kParticleNoiseA, kParticleNoiseB); }
+    bool WantsNoiseGroupB() const { return WantsStreams(kParticleNoiseB, kParticleMeshIndex); }
+
+    // --- The material of trails ---
+
+    Material* GetTrailMaterial() const;
+    void SetTrailMaterial(PPtr<Material> material);
+    /// While there are no trails, somebody must remember it.
+    void SetUnusedTrailMaterial(PPtr<Material> material) { m_UnusedTrailMaterial = material; }
+    void UpdateTrailMaterial(bool hasTrails);
+
+    /// What the camera would see of the particles, or of their trails. `useTransform`: turned and scaled as the system
+    /// is.
+    void BakeMesh(Mesh& mesh, Camera& camera, bool useTransform, bool bakesTrails);
 
 protected:
-    ~ParticleSystemRenderer() override = default;
+    ~ParticleSystemRenderer() override;
 
 private:
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);
+    static void ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info);
+
+    bool WantsStreams(ParticleVertexStream first, ParticleVertexStream end) const;
+    void UpdateMaskProperty();
+    void UpdateMeshes();
+    void PrepareSystem(ParticleSystem& system);
+    /// False when there are none.
+    bool AddMeshes(ParticleGeometry& geometry);
+    ParticleVertexLayout GetVertexLayout(const ParticleMeshSet& meshes) const;
 
     ParticleRendererSettings m_Settings;
+    PPtr<Material> m_UnusedTrailMaterial;
     MinMaxAABB m_MeshBounds;
-    bool m_WantsNoiseGroupA = false;
-    bool m_WantsNoiseGroupB = false;
+    PPtr<Mesh> m_ValidMeshes[ParticleRendererSettings::kMaxMeshes];                             // the first of them
+    SharedObjectRef<const ParticleMesh> m_ParticleMeshes[ParticleRendererSettings::kMaxMeshes]; // the same for jobs
+
+    // The last view's
+    SharedObjectRef<ViewGeometryBuffers> m_Buffers;
+    ParticleDraw m_Draw;
 };

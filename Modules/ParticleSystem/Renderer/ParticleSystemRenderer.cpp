@@ -1,20 +1,65 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 
+#include "Modules/ParticleSystem/Geometry/ParticleMesh.h"
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
+#include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <cmath>
 
-/// Emitters go with their transforms, and so does what they draw. Provisional: bounds that scripts have set don't
-/// count.
+// --- Place ---
+
+/// How the box of the particles comes into the world. In their own space they have one size in all directions, unless
+/// they are turned with the emitter.
+static Matrix4x4f GetBoundsMatrix(ParticleSystem& system, const ParticleSystemRenderer& renderer,
+                                  const ParticleSystemRuntimeState& state)
+{
+    Matrix4x4f matrix = state.localToWorld;
+    const ParticleRenderAlignment alignment = renderer.GetSettings().alignment;
+    if (system.GetMainSettings().simulationSpace != ParticleSystemSimulationSpace::kLocal ||
+        alignment == ParticleRenderAlignment::kLocal || alignment == ParticleRenderAlignment::kVelocity)
+        return matrix;
+    const auto getLength = [&](int axis)
+    {
+        const float length = std::abs(state.emitterScale[axis]);
+        return length > 1e-9f ? length : 1;
+    };
+    const float greatest = std::max({getLength(0), getLength(1), getLength(2)});
+    matrix.Scale({greatest / getLength(0), greatest / getLength(1), greatest / getLength(2)});
+    return matrix;
+}
+
+static void UpdateBounds(ParticleSystemRenderer& renderer, ParticleSystem* system, const Matrix4x4f& localToWorld,
+                         AABB& worldBounds)
+{
+    RendererData& data = renderer.GetRendererDataForUpdate();
+    const bool isLocalOwn = data.flags.hasOwnLocalBounds, isWorldOwn = data.flags.hasOwnWorldBounds;
+    if (system && !isLocalOwn && !isWorldOwn)
+    {
+        const ParticleSystemRuntimeState& state = system->GetState();
+        const AABB bounds = state.bounds.ToAABB();
+        const bool isInWorld = system->GetMainSettings().IsInWorldSpace();
+        data.localBounds = isInWorld ? TransformAABB(bounds, state.worldToLocal) : bounds;
+        worldBounds = isInWorld ? bounds : TransformAABB(bounds, GetBoundsMatrix(*system, renderer, state));
+        return;
+    }
+    if (!isLocalOwn)
+        data.localBounds =
+            system && isWorldOwn ? TransformAABB(data.worldBounds, system->GetState().worldToLocal) : AABB::kZero;
+    worldBounds = isWorldOwn ? data.worldBounds : TransformAABB(data.localBounds, localToWorld);
+}
+
+/// Emitters go with their transforms, and so does what they draw.
 static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord* changes, uint32_t count)
 {
     for (uint32_t i = 0; i < count; ++i)
@@ -23,22 +68,37 @@ static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord
         const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
         auto* const renderer = gameObject.GetComponent<ParticleSystemRenderer>();
         auto* const system = gameObject.GetComponent<ParticleSystem>();
-        if (!renderer || !system)
+        if (!renderer)
             continue;
-        if (system->GetTransformSource() == ParticleSystem::TransformSource::kOwn)
+        const bool isOwnPlace = system && system->GetTransformSource() == ParticleSystem::TransformSource::kOwn;
+        if (isOwnPlace)
             system->UpdateEmitterTransforms(transform);
-        UpdateRendererPlace(*renderer, system->GetState().localToWorld,
-                            uint8_t(transform.hierarchy->GetCombinedTransformType(transform.index)),
-                            system->GetWorldBounds(), *static_cast<RendererUpdateRecord*>(record));
+        const Matrix4x4f localToWorld =
+            isOwnPlace ? system->GetState().localToWorld : transform.GetLocalToWorldMatrix();
+        AABB worldBounds;
+        UpdateBounds(*renderer, system, localToWorld, worldBounds);
+        UpdateRendererPlace(*renderer, localToWorld,
+                            uint8_t(transform.hierarchy->GetCombinedTransformType(transform.index)), worldBounds,
+                            *static_cast<RendererUpdateRecord*>(record));
     }
 }
 
-static void InitializeClass()
+void ParticleSystemRenderer::InitializeClass()
 {
-    RegisterRendererType(kRendererParticleSystem, {.update = &UpdateTransforms});
+    RegisterRendererType(kRendererParticleSystem, {.update = &UpdateTransforms, .willRender = &ScheduleGeometryJobs});
 }
 
-REGISTER_NATIVE_CLASS(ParticleSystemRenderer, "ParticleSystem", {.initialize = &InitializeClass})
+REGISTER_NATIVE_CLASS(ParticleSystemRenderer, "ParticleSystem",
+                      {.initialize = &ParticleSystemRenderer::InitializeClass})
+
+ParticleSystemRenderer::ParticleSystemRenderer(MemLabelId label, ObjectCreationMode mode)
+    : Renderer(label, mode, kRendererParticleSystem)
+{
+}
+
+ParticleSystemRenderer::~ParticleSystemRenderer() = default;
+
+// --- Settings ---
 
 /// Streams once had a bit each, or several together.
 static dynamic_array<uint8_t> GetStreamsOfMask(int32_t mask)
@@ -84,7 +144,7 @@ void ParticleSystemRenderer::Transfer(TransferFunction& transfer)
     ParticleRendererSettings& s = m_Settings;
     TransferEnum(transfer, s.renderMode, "m_RenderMode");
     transfer.Transfer(s.meshDistribution, "m_MeshDistribution");
-    transfer.Transfer(s.sortMode, "m_SortMode");
+    TransferEnum(transfer, s.sortMode, "m_SortMode");
     transfer.Transfer(s.minParticleSize, "m_MinParticleSize");
     transfer.Transfer(s.maxParticleSize, "m_MaxParticleSize");
     transfer.Transfer(s.cameraVelocityScale, "m_CameraVelocityScale");
@@ -134,12 +194,21 @@ void ParticleSystemRenderer::CheckConsistency()
         kNotNegative.Limit(weighting);
 }
 
+void ParticleSystemRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    constexpr int32_t kFromData = 7;
+    Super::AwakeFromLoad(mode);
+    if (mode != kAwakeDefault && !(mode & kFromData))
+        return;
+    UpdateMeshes();
+    UpdateMaskProperty();
+}
+
 void ParticleSystemRenderer::Reset()
 {
     Super::Reset();
     m_Settings = {};
     m_MeshBounds = {};
-    m_WantsNoiseGroupA = m_WantsNoiseGroupB = false;
 }
 
 void ParticleSystemRenderer::ResetFromComponents()
@@ -147,6 +216,101 @@ void ParticleSystemRenderer::ResetFromComponents()
     Super::ResetFromComponents();
     m_Settings = {};
     m_MeshBounds = {};
+}
+
+void ParticleSystemRenderer::MainThreadCleanup()
+{
+    m_Buffers = {};
+    Super::MainThreadCleanup();
+}
+
+void ParticleSystemRenderer::SetMaskInteraction(SpriteMaskInteraction interaction)
+{
+    m_Settings.maskInteraction = interaction;
+    UpdateMaskProperty();
+    ReportChange();
+}
+
+void ParticleSystemRenderer::UpdateMaskProperty()
+{
+    static const FastPropertyName s_IsEnabled("_MaskInteractionEnabled");
+    ShaderPropertySheet& sheet = GetWritableCustomProperties();
+    sheet.SetFloat(s_IsEnabled, m_Settings.maskInteraction != kSpriteIgnoresMasks);
+    sheet.ComputeHashes();
+}
+
+// --- Vertices ---
+
+dynamic_array<uint8_t> ParticleSystemRenderer::GetActiveVertexStreams() const
+{
+    dynamic_array<uint8_t> streams = m_Settings.vertexStreams;
+    if (std::find(streams.begin(), streams.end(), kParticlePosition) == streams.end())
+        streams.insert(streams.begin(), kParticlePosition);
+    return streams;
+}
+
+void ParticleSystemRenderer::SetActiveVertexStreams(std::span<const int32_t> streams)
+{
+    m_Settings.vertexStreams.clear();
+    for (const int32_t stream : streams.first(std::min<size_t>(streams.size(), kParticleVertexStreamCount)))
+    {
+        if (uint8_t(stream) == kParticleVertexStreamCount)
+            break; // the end
+        m_Settings.vertexStreams.push_back(uint8_t(stream));
+    }
+    if (streams.empty())
+        m_Settings.vertexStreams.push_back(kParticlePosition);
+    m_Settings.useCustomVertexStreams = true;
+    ReportChange();
+}
+
+bool ParticleSystemRenderer::WantsStreams(ParticleVertexStream first, ParticleVertexStream end) const
+{
+    const dynamic_array<uint8_t>& streams = m_Settings.vertexStreams;
+    return m_Settings.useCustomVertexStreams &&
+           std::any_of(streams.begin(), streams.end(), [=](uint8_t stream) { return stream >= first && stream < end; });
+}
+
+// --- Trails ---
+
+Material* ParticleSystemRenderer::GetTrailMaterial() const
+{
+    return GetMaterialCount() > 1 ? static_cast<Material*>(GetMaterialArray()[1]) : nullptr;
+}
+
+void ParticleSystemRenderer::SetTrailMaterial(PPtr<Material> material)
+{
+    if (GetMaterialCount() < 2)
+        SetMaterialCount(2);
+    SetMaterial(material.GetInstanceID(), 1);
+}
+
+void ParticleSystemRenderer::UpdateTrailMaterial(bool hasTrails)
+{
+    if (hasTrails && GetMaterialCount() < 2)
+        SetTrailMaterial(m_UnusedTrailMaterial);
+    else if (!hasTrails && GetMaterialCount() == 2)
+    {
+        m_UnusedTrailMaterial = GetMaterialArray()[1];
+        SetMaterialCount(1);
+    }
+}
+
+// --- Being seen ---
+
+void ParticleSystemRenderer::BecameVisible()
+{
+    Super::BecameVisible();
+    if (auto* const system = GetGameObject().GetComponent<ParticleSystem>())
+        system->OnBecameVisible();
+}
+
+void ParticleSystemRenderer::BecameInvisible()
+{
+    const PPtr<ParticleSystem> system(GetGameObject().GetComponent<ParticleSystem>());
+    Super::BecameInvisible(); // scripts may destroy both
+    if (ParticleSystem* const left = system)
+        left->OnBecameInvisible();
 }
 
 void ParticleSystemRenderer::SetRenderable(bool renderable)

@@ -1,11 +1,9 @@
+#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
 #include "Modules/ParticleSystem/ModuleCalls.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
-#include "Modules/ParticleSystem/ParticleSeedRandom.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Graphics/Mesh.h"
-
-#include <numeric>
 
 namespace
 {
@@ -116,38 +114,13 @@ ColorRGBA32 GetCurrentColor(ParticleSystem& system, const ParticleRecord& partic
     return color;
 }
 
-/// Of the renderer's meshes. One that does not say is drawn for its seed.
+/// Of the renderer's meshes.
 int32_t GetMeshIndex(ParticleSystem& system, const ParticleRecord& particle)
 {
-    constexpr uint32_t kRandomOffset = 0xBC524E5F;
-    constexpr int32_t kMostMeshes = ParticleRendererSettings::kMaxMeshes;
     const ParticleSystemRenderer* const renderer = system.FindRenderer();
-    int32_t count = kMostMeshes;
-    if (renderer)
-        count =
-            int32_t(std::count_if(std::begin(renderer->GetSettings().meshes), std::end(renderer->GetSettings().meshes),
-                                  [](const PPtr<Mesh>& mesh) { return static_cast<Mesh*>(mesh) != nullptr; }));
-    if (particle.meshIndex != -1)
-        return particle.meshIndex < 0 ? 0 : std::min(particle.meshIndex, count - 1);
-    if (count == 0)
-        return 0;
-    XorshiftRandom random;
-    random.SetSeed(particle.randomSeed + kRandomOffset);
-    const uint32_t drawn = random.Next();
-    if (renderer && renderer->GetSettings().meshDistribution != 0)
-    {
-        const float* const weights = renderer->GetSettings().meshWeightings;
-        const float sum = std::accumulate(weights, weights + count, 0.0f);
-        if (sum != 0)
-        {
-            float rest = sum * float(drawn & 0x7FFFFF) * 0x1p-23f;
-            int32_t mesh = 0;
-            for (; mesh < count - 1 && weights[mesh] <= rest; ++mesh)
-                rest -= weights[mesh];
-            return mesh;
-        }
-    }
-    return int32_t(drawn % uint32_t(count));
+    const ParticleMeshChoice choice =
+        renderer ? renderer->GetMeshChoice(renderer->GetMeshCount()) : ParticleMeshChoice{.count = 4};
+    return choice(particle.randomSeed, particle.meshIndex);
 }
 
 void BindParticles()

@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
@@ -206,7 +207,11 @@ void ParticleSystemManager::UpdateAll(std::span<ParticleSystem* const> systems, 
 {
     const ProfilerMarker::AutoSample sample(s_Simulate);
     for (ParticleSystem* system : systems)
+    {
         system->GetState().isSubEmitter = false;
+        if (ParticleSystemRenderer* const renderer = system->FindRenderer())
+            renderer->UpdateTrailMaterial(system->GetModules().trail.enabled);
+    }
     ++m_MarkNumber;
     for (ParticleSystem* system : systems)
         MarkSubEmitters(*system);

@@ -4,6 +4,9 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 
+class ParticleBuffer;
+class Texture2D;
+
 /// How one sprite is drawn: a part of the texture.
 struct ParticleSpriteInfo
 {
@@ -65,6 +68,14 @@ public:
 
     void Reset() override;
     void CheckConsistency();
+
+    /// Whether particles may differ in what they show.
+    bool IsAnimated() const { return enabled && (mode == Mode::kSprites || tilesX > 1 || tilesY > 1); }
+    int32_t GetFrameCount() const;
+    /// How far each particle is, as a part of all frames. There is room for a multiple of 4.
+    void UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const;
+    /// For the frames that follow. Returns the texture that the sprites share, or null.
+    Texture2D* UpdateSpriteRenderInfo();
 
     Mode mode;
     TimeMode timeMode;

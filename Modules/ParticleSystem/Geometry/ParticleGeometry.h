@@ -1,0 +1,126 @@
+#pragma once
+
+#include "Modules/ParticleSystem/Geometry/ParticleMesh.h"
+#include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+
+struct CullingViewInfo;
+
+/// From where particles are seen.
+struct ParticleView
+{
+    explicit ParticleView(const CullingViewInfo& view);
+
+    /// How far the camera leans to a side.
+    float GetRoll() const;
+
+    // Of the pass: for shadows that is the light. Without scale; the third axis leads towards the viewer.
+    Matrix4x4f toView;
+    Matrix4x4f fromView;
+    // Of the camera for whose picture it is
+    Matrix4x4f toCamera;
+    Quaternionf cameraRotation;
+    Vector3f cameraVelocity;
+    float screenWidth; ///< of what the camera sees at a distance of 1, or anywhere if it is orthographic
+    bool isOrthographic;
+    bool isShadowPass;
+};
+
+/// Which of a renderer's meshes a particle is.
+struct ParticleMeshChoice
+{
+    /// `explicitIndex`: -1 when the particle does not say.
+    int32_t operator()(uint32_t seed, int32_t explicitIndex) const;
+
+    int32_t count = 0;
+    float weights[ParticleRendererSettings::kMaxMeshes] = {};
+    float totalWeight = 0; ///< 0: all alike
+};
+
+/// Meshes in whose place particles are drawn.
+struct ParticleMeshSet
+{
+    int32_t GetIndex(const ParticleBuffer& particles, size_t index) const
+    {
+        return choice(particles.randomSeed[index], particles.hasMeshIndex ? int32_t(particles.meshIndex[index]) : -1);
+    }
+
+    ParticleMeshChoice choice;
+    SharedObjectRef<const ParticleMesh> meshes[ParticleRendererSettings::kMaxMeshes];
+    MinMaxAABB bounds; ///< of all of them
+    // Room for all particles, or for as many as indices can count
+    uint32_t vertexCount = 0;
+    uint32_t indexCount = 0;
+    // For meshes that the device multiplies: what it wants to know of each particle
+    bool isInstanced = false;
+    uint32_t instanceSize = 0;
+    uint32_t instanceCounts[ParticleRendererSettings::kMaxMeshes] = {};
+};
+
+/// Everything that the particles of one system look like in one view. Jobs have one each, and make vertices of it: the
+/// components may change meanwhile, or go.
+struct ParticleGeometry
+{
+    using bitwise_movable = ParticleGeometry;
+
+    /// On the main thread, when the system has no job. The meshes are for the caller to add.
+    ParticleGeometry(ParticleSystem& system, const ParticleSystemRenderer& renderer, const ParticleView& view);
+
+    const ParticleBuffer& GetParticles() const { return data->particles; }
+    const ParticleSystemModules& GetModules() const { return data->modules; }
+
+    SharedObjectRef<ParticleSystemData> data;
+    ParticleView view;
+    ParticleLook look;
+    ParticleVertexLayout layout;
+    ParticleMeshSet meshes;
+    Matrix4x4f localToWorld;  ///< of the space in which the particles are
+    Vector3f emitterPosition; ///< in that space
+    Quaternionf emitterRotation;
+    Vector3f scale; ///< the emitter's
+    bool isInLocalSpace;
+    bool alignsToDirection; ///< the shape has turned the particles
+    bool convertsColors;    ///< into linear ones
+};
+
+/// What is worked out for each particle before its vertices are. The last group of four is whole.
+class ParticlePrepass
+{
+public:
+    explicit ParticlePrepass(const ParticleGeometry& geometry);
+
+    /// Which particle is the i-th to be drawn.
+    uint32_t GetParticle(size_t i) const { return order.empty() ? uint32_t(i) : order[i]; }
+    uint8_t* GetRecord(size_t particle) { return records.data() + particle * m_RecordSize; }
+
+    const UVModule* sheet = nullptr; ///< null when all particles show the same frame
+    uint32_t sheetChannels = 0;      ///< a bit for each texture coordinate that changes with the frame
+    float frameCount = 1;
+    dynamic_array<float> frames{kMemTempAlloc}; ///< numbers, with a fraction on the way to the next one
+    dynamic_array<ColorRGBA32> colors{kMemTempAlloc};
+    dynamic_array<uint32_t> order{kMemTempAlloc};  ///< empty: as they lie
+    dynamic_array<uint8_t> records{kMemTempAlloc}; ///< see ParticleVertexLayout
+
+private:
+    void Sort(const ParticleGeometry& geometry);
+    void WriteRecords(const ParticleGeometry& geometry);
+    void WriteStream(const ParticleGeometry& geometry, uint8_t stream, int offset);
+
+    uint32_t m_RecordSize;
+};
+
+/// The colour that each particle is drawn with. There is room for a multiple of 4.
+void ComputeParticleColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
+                           ColorRGBA32* colors);
+
+/// Four vertices for each particle, in whole groups of four particles.
+void WriteParticleQuads(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices);
+
+/// All triangles of all meshes.
+void WriteParticleMeshes(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices, void* indices,
+                         uint32_t indexSize);
+/// What the device is to know of each: mesh by mesh.
+void WriteParticleInstances(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* instances);
+
+/// Whichever of them it is.
+void WriteParticleGeometry(const ParticleGeometry& geometry, void* vertices, void* indices, uint32_t indexSize);

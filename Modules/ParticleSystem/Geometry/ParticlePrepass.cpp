@@ -1,0 +1,206 @@
+#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Runtime/Math/ColorSpace.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cmath>
+
+static size_t RoundUpToFour(size_t count)
+{
+    return (count + 3) & ~size_t(3);
+}
+
+ParticlePrepass::ParticlePrepass(const ParticleGeometry& geometry) : m_RecordSize(geometry.layout.GetRecordSize())
+{
+    const ParticleBuffer& particles = geometry.GetParticles();
+    const size_t count = RoundUpToFour(particles.GetCount());
+    if (geometry.look.sortMode != ParticleSortMode::kNone)
+        Sort(geometry);
+    colors.resize_uninitialized(count);
+    ComputeParticleColors(geometry.GetModules(), particles, geometry.convertsColors, colors.data());
+
+    const UVModule& uv = geometry.GetModules().uv;
+    if (uv.IsAnimated())
+    {
+        constexpr uint32_t kMostChannels = 6;
+        sheet = &uv;
+        sheetChannels = uint32_t(uv.uvChannelMask) & ((1 << kMostChannels) - 1);
+        frameCount = float(uv.GetFrameCount());
+        frames.resize_uninitialized(count);
+        uv.UpdateFrames(particles, geometry.meshes.choice.count, frames.data());
+        for (size_t i = 0; i < count; i += 4)
+            StoreFloat4(&frames[i], LoadFloat4(&frames[i]) * frameCount);
+    }
+    if (m_RecordSize > 0)
+        WriteRecords(geometry);
+}
+
+// --- Colours ---
+
+void ComputeParticleColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
+                           ColorRGBA32* colors)
+{
+    static const auto s_ToLinear = []
+    {
+        std::array<uint8_t, 256> table;
+        for (size_t i = 0; i < table.size(); ++i)
+            table[i] = uint8_t(GammaToLinearSpace(float(i) / 255) * 255 + 0.5f);
+        return table;
+    }();
+    const size_t count = RoundUpToFour(particles.GetCount());
+    for (size_t i = 0; i < count; i += 4)
+        __builtin_memcpy(colors + i, &particles.color[0] + i, 4 * sizeof(ColorRGBA32));
+    if (modules.color.enabled)
+        modules.color.UpdateColors(particles, colors);
+    if (modules.colorBySpeed.enabled)
+        modules.colorBySpeed.UpdateColors(particles, colors);
+    for (size_t i = 0; convertsColors && i < count; ++i)
+        colors[i] = ColorRGBA32(s_ToLinear[colors[i].r], s_ToLinear[colors[i].g], s_ToLinear[colors[i].b], colors[i].a);
+}
+
+// --- The order in which they are drawn ---
+
+void ParticlePrepass::Sort(const ParticleGeometry& geometry)
+{
+    struct Entry
+    {
+        uint32_t key; // the bits of a float, so that there is an order for any
+        uint32_t particle;
+    };
+    const ParticleBuffer& particles = geometry.GetParticles();
+    const ParticleSortMode mode = geometry.look.sortMode;
+    const Matrix4x4f toCamera = geometry.view.toCamera * geometry.localToWorld;
+    const bool isByDepth = mode == ParticleSortMode::kByDepth || geometry.view.isOrthographic;
+    const auto getKey = [&](size_t i)
+    {
+        if (mode == ParticleSortMode::kOldestInFront || mode == ParticleSortMode::kYoungestInFront)
+            return std::max(100 - particles.agePercent[i], 0.0f) / particles.invStartLifetime[i];
+        const Vector3f place = toCamera.MultiplyPoint3(particles.position.Get(i));
+        return isByDepth ? std::max(-place.z, 0.0f) : SqrMagnitude(place);
+    };
+    dynamic_array<Entry> entries(kMemTempAlloc);
+    entries.resize_uninitialized(particles.GetCount());
+    for (size_t i = 0; i < entries.size(); ++i)
+        entries[i] = {std::bit_cast<uint32_t>(getKey(i)), uint32_t(i)};
+    const bool isAscending = mode == ParticleSortMode::kYoungestInFront;
+    std::sort(entries.begin(), entries.end(),
+              [isAscending](const Entry& a, const Entry& b) { return isAscending ? a.key < b.key : a.key > b.key; });
+
+    order.resize_uninitialized(RoundUpToFour(entries.size()));
+    for (size_t i = 0; i < order.size(); ++i)
+        order[i] = entries[std::min(i, entries.size() - 1)].particle;
+}
+
+// --- Records ---
+
+void ParticlePrepass::WriteRecords(const ParticleGeometry& geometry)
+{
+    records.resize(colors.size() * m_RecordSize);
+    int offset = 0;
+    // A stream that is there twice is written twice: the place of each follows from those before it.
+    for (const uint8_t stream : geometry.layout.GetStreams())
+    {
+        WriteStream(geometry, stream, offset);
+        offset += int(GetParticleStreamSize(stream));
+    }
+}
+
+void ParticlePrepass::WriteStream(const ParticleGeometry& geometry, uint8_t stream, int offset)
+{
+    const ParticleBuffer& p = geometry.GetParticles();
+    const auto write = [&](int components, auto getValue)
+    {
+        for (size_t i = 0; i < p.GetCount(); ++i)
+            for (int k = 0; k < components; ++k)
+            {
+                const float value = getValue(i, k);
+                __builtin_memcpy(GetRecord(i) + offset + k * int(sizeof(float)), &value, sizeof(value));
+            }
+    };
+    const auto writeVectors = [&](int components, const ParticleVectors& vectors, bool exist)
+    {
+        const dynamic_array<float>* const arrays[] = {&vectors.x, &vectors.y, &vectors.z};
+        write(components, [&](size_t i, int k) { return exist ? (*arrays[k])[i] : 0; });
+    };
+    // About z, unless there are three.
+    const auto writeRotations = [&](bool isVector, const ParticleVectors& vectors, bool exist)
+    {
+        const dynamic_array<float>* const arrays[] = {&vectors.x, &vectors.y, &vectors.z};
+        if (isVector)
+            write(3, [&](size_t i, int k) { return exist && (k == 2 || p.rotation3D) ? (*arrays[k])[i] : 0; });
+        else
+            write(1, [&](size_t i, int) { return exist ? vectors.z[i] : 0; });
+    };
+    const auto writeCustomData = [&](int components, int set)
+    {
+        const ParticleBuffer::CustomData& data = p.customData[set];
+        const dynamic_array<float>* const arrays[] = {&data.x, &data.y, &data.z, &data.w};
+        write(components, [&](size_t i, int k) { return p.hasCustomData[set] ? (*arrays[k])[i] : 0; });
+    };
+    constexpr uint32_t kRandomOffset = 0x3FB09A55;
+
+    if (stream >= kParticleRandom && stream < kParticleAgingRandom)
+        return write(stream - kParticleRandom + 1,
+                     [&](size_t i, int k) { return ParticleSeedRandom(p.randomSeed[i] + uint32_t(k), kRandomOffset); });
+    if (stream >= kParticleAgingRandom && stream < kParticleCustomA)
+        return write(stream - kParticleAgingRandom + 1,
+                     [&](size_t i, int k)
+                     {
+                         const auto age = uint32_t(int64_t(p.agePercent[i] * 100000));
+                         return ParticleSeedRandom(p.randomSeed[i] + age + uint32_t(k), kRandomOffset);
+                     });
+    if (stream >= kParticleCustomA && stream < kParticleCustomB)
+        return writeCustomData(stream - kParticleCustomA + 1, 0);
+    if (stream >= kParticleCustomB && stream < kParticleNoiseA)
+        return writeCustomData(stream - kParticleCustomB + 1, 1);
+    if (stream >= kParticleNoiseA && stream < kParticleNoiseB)
+        return writeVectors(stream - kParticleNoiseA + 1, p.noiseGroupA, p.hasNoiseGroupA);
+    if (stream >= kParticleNoiseB && stream < kParticleMeshIndex)
+        return writeVectors(stream - kParticleNoiseB + 1, p.noiseGroupB, p.hasNoiseGroupB);
+
+    switch (stream)
+    {
+    case kParticleSheetBlend:
+        return write(1, [&](size_t i, int) { return sheet ? frames[i] - std::trunc(frames[i]) : 0; });
+    case kParticleSheetFrame:
+        return write(1, [&](size_t i, int) { return sheet ? frames[i] : 0; });
+    case kParticleSizeX:
+    case kParticleSizeXY:
+    case kParticleSizeXYZ:
+    {
+        const ParticleVectors& sizes = p.GetSizes();
+        const dynamic_array<float>* const arrays[] = {&sizes.x, &sizes.y, &sizes.z};
+        return write(stream - kParticleSizeX + 1,
+                     [&](size_t i, int k) { return (p.size3D ? *arrays[k] : sizes.x)[i]; });
+    }
+    case kParticleRotation:
+    case kParticleRotation3D:
+        return writeRotations(stream == kParticleRotation3D, p.rotation, true);
+    case kParticleRotationSpeed:
+    case kParticleRotationSpeed3D:
+        return writeRotations(stream == kParticleRotationSpeed3D, p.angularVelocity, p.hasAngularVelocity);
+    case kParticleAge:
+        return write(1, [&](size_t i, int) { return p.agePercent[i] * 0.01f; });
+    case kParticleInverseLifetime:
+        return write(1, [&](size_t i, int) { return p.invStartLifetime[i]; });
+    case kParticleMeshIndex:
+        return write(1, [&](size_t i, int) { return float(geometry.meshes.GetIndex(p, i)); });
+    case kParticleIndex:
+        return write(1, [](size_t i, int) { return float(i); });
+    case kParticleColorPair:
+        return write(2,
+                     [&](size_t i, int k)
+                     {
+                         const ColorRGBA32& color = colors[i];
+                         const float whole = k == 0 ? color.r : color.b, fraction = k == 0 ? color.g : color.a;
+                         return whole + fraction / 255 * 0.999f;
+                     });
+    case kParticleRotationAxis:
+        return p.hasAxisOfRotation ? writeVectors(3, p.axisOfRotation, true)
+                                   : write(3, [](size_t, int k) { return float(k == 2); });
+    default:
+        break; // those that write vertices fill in the rest
+    }
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+#include <cstdint>
+
+struct ParticleGeometry;
+
+/// Room for all ribbons of a system. Some of it may stay empty.
+struct ParticleTrailSize
+{
+    ParticleTrailSize() = default;
+    explicit ParticleTrailSize(const ParticleGeometry& geometry);
+
+    uint64_t vertexCount = 0;
+    uint64_t indexCount = 0;
+    uint32_t vertexStride = 0; ///< as of lines: see LineStripSize
+};
+
+/// Writes exactly so many indices: those that are not needed make triangles without a surface.
+void WriteParticleTrails(const ParticleGeometry& geometry, const ParticleTrailSize& size, void* vertices, void* indices,
+                         uint32_t indexSize);

@@ -1,0 +1,527 @@
+#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleVertexWriter.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace
+{
+constexpr float kPi = std::numbers::pi_v<float>;
+
+/// Four particles, as far as their shape depends on them.
+struct Lanes
+{
+    Vector3x4 center; ///< in the world
+    Vector3x4 rotation;
+    Vector3x4 velocity; ///< in their own space, as is the next one
+    Vector3x4 position;
+    Float4 sizeX, sizeY;
+    Float4 halfWidth, halfHeight;
+    Vector3x4 pivot;
+    Float4 age;
+    UInt4 seed;
+    Float4 frame;
+};
+
+/// Their corners: the upper left one, and on clockwise.
+struct Quads
+{
+    Vector3x4 corners[4];
+    Vector3x4 toFirst, toSecond; ///< from the middle to those corners, or what counts as such: for normals
+};
+
+struct Axes
+{
+    Vector3x4 x, y, z;
+};
+
+Axes TurnAboutZ(const Axes& axes, Float4 angle)
+{
+    const Float4 s = FastSine(angle), c = FastCosine(angle);
+    return {axes.x * c - axes.y * s, axes.x * s + axes.y * c, axes.z};
+}
+
+Axes Turn(const Axes& axes, const Vector3x4& angles)
+{
+    const Float4 sx = FastSine(angles.x), cx = FastCosine(angles.x);
+    const Float4 sy = FastSine(angles.y), cy = FastCosine(angles.y);
+    const Float4 sz = FastSine(angles.z), cz = FastCosine(angles.z);
+    const auto mix = [&](Float4 x, Float4 y, Float4 z) { return axes.x * x + axes.y * y + axes.z * z; };
+    return {mix(cy * cz - sx * sy * sz, -cx * sz, sx * cy * sz + sy * cz),
+            mix(sx * sy * cz + cy * sz, cx * cz, sy * sz - sx * cy * cz), mix(-cx * sy, sx, cx * cy)};
+}
+
+/// The corners as seen from the centre.
+Quads MakeRectangle(const Lanes& lanes, const Axes& axes)
+{
+    const Vector3x4 depth = axes.z * lanes.pivot.z;
+    const Vector3x4 left = axes.x * (lanes.pivot.x - lanes.halfWidth) + depth;
+    const Vector3x4 right = axes.x * (lanes.pivot.x + lanes.halfWidth) + depth;
+    const Vector3x4 top = axes.y * (lanes.pivot.y + lanes.halfHeight);
+    const Vector3x4 bottom = axes.y * (lanes.pivot.y - lanes.halfHeight);
+    return {{left + top, right + top, right + bottom, left + bottom}, left + top, right + top};
+}
+
+Quads MoveToCenter(Quads quads, const Lanes& lanes)
+{
+    for (Vector3x4& corner : quads.corners)
+        corner += lanes.center;
+    return quads;
+}
+
+/// Gives particles their corners, in the way that the renderer wants.
+class QuadShaper
+{
+public:
+    explicit QuadShaper(const ParticleGeometry& geometry);
+
+    Quads operator()(const Lanes& lanes) const;
+    float GetRoll() const { return m_Roll; }
+
+private:
+    enum class Kind
+    {
+        kFixedAxes,
+        kFacing,
+        kVelocity,
+        kStretched,
+        kFreeform,
+        kPlane
+    };
+
+    static Kind ChooseKind(const ParticleGeometry& geometry);
+    Axes GetFacingAxes(const Lanes& lanes) const;
+    Axes GetVelocityAxes(const Lanes& lanes) const;
+    Quads MakeStretched(const Lanes& lanes) const;
+    Quads MakeFreeform(const Lanes& lanes) const;
+    Quads MakePlane(const Lanes& lanes) const;
+
+    const ParticleGeometry& m_Geometry;
+    const ParticleLook& m_Look;
+    const Kind m_Kind;
+    const Matrix3x3f m_LocalToWorld;
+    const Matrix3x3f m_ToView;
+    Vector3x4 m_Scale;
+    Axes m_Axes; // fixed ones, scaled
+    Vector3x4 m_CameraUp;
+    Vector3x4 m_CameraPosition;
+    Vector3x4 m_PlaneAxes[3];
+    float m_Roll = 0;
+};
+
+QuadShaper::Kind QuadShaper::ChooseKind(const ParticleGeometry& geometry)
+{
+    switch (geometry.look.renderMode)
+    {
+    case ParticleRenderMode::kStretch:
+        return geometry.look.freeformStretching ? Kind::kFreeform : Kind::kStretched;
+    case ParticleRenderMode::kHorizontalBillboard:
+    case ParticleRenderMode::kVerticalBillboard:
+        return Kind::kPlane;
+    default:
+        if (geometry.look.alignment == ParticleRenderAlignment::kVelocity)
+            return Kind::kVelocity;
+        // What faces the camera would face the light for its shadow.
+        return geometry.look.alignment == ParticleRenderAlignment::kFacing && !geometry.view.isShadowPass
+                   ? Kind::kFacing
+                   : Kind::kFixedAxes;
+    }
+}
+
+QuadShaper::QuadShaper(const ParticleGeometry& geometry)
+    : m_Geometry(geometry)
+    , m_Look(geometry.look)
+    , m_Kind(ChooseKind(geometry))
+    , m_LocalToWorld(geometry.localToWorld)
+    , m_ToView(geometry.view.toView)
+    , m_Scale(geometry.scale)
+    , m_CameraUp(geometry.view.fromView.GetAxis(1))
+    , m_CameraPosition(geometry.view.fromView.GetPosition())
+{
+    const ParticleRenderAlignment alignment = m_Look.alignment;
+    Matrix3x3f axes(geometry.view.fromView);
+    Vector3f scale = geometry.scale;
+    if (alignment == ParticleRenderAlignment::kWorld)
+        axes.SetIdentity();
+    else if (alignment == ParticleRenderAlignment::kLocal && geometry.isInLocalSpace)
+    {
+        axes = m_LocalToWorld;
+        scale = Vector3f::kOne;
+    }
+    else if (alignment == ParticleRenderAlignment::kLocal)
+        QuaternionToMatrix(geometry.emitterRotation, axes);
+    const auto getAxis = [&](int i) { return Vector3x4(Scale(axes.GetColumn(i), scale)); };
+    m_Axes = {getAxis(0), getAxis(1), getAxis(2)};
+
+    if (!m_Look.allowRoll && m_Look.renderMode == ParticleRenderMode::kBillboard &&
+        (alignment == ParticleRenderAlignment::kView || alignment == ParticleRenderAlignment::kFacing))
+        m_Roll = geometry.view.GetRoll();
+    if (m_Kind == Kind::kPlane)
+    {
+        const bool isUpright = m_Look.renderMode == ParticleRenderMode::kVerticalBillboard;
+        const Vector3f up = isUpright ? Vector3f::kYAxis : Vector3f::kZAxis;
+        const Vector3f right =
+            isUpright ? NormalizeSafe(Cross(geometry.view.fromView.GetAxis(2), up)) : Vector3f(-1, 0, 0);
+        const Vector3f planeAxes[] = {right, up, Cross(right, up)};
+        for (int i = 0; i < 3; ++i)
+            m_PlaneAxes[i] = Vector3x4(Scale(planeAxes[i], geometry.scale));
+    }
+}
+
+Quads QuadShaper::operator()(const Lanes& lanes) const
+{
+    switch (m_Kind)
+    {
+    case Kind::kStretched:
+        return MakeStretched(lanes);
+    case Kind::kFreeform:
+        return MakeFreeform(lanes);
+    case Kind::kPlane:
+        return MakePlane(lanes);
+    default:
+        break;
+    }
+    const Axes axes = m_Kind == Kind::kFacing     ? GetFacingAxes(lanes)
+                      : m_Kind == Kind::kVelocity ? GetVelocityAxes(lanes)
+                                                  : m_Axes;
+    const Axes turned =
+        m_Geometry.GetParticles().rotation3D ? Turn(axes, lanes.rotation) : TurnAboutZ(axes, lanes.rotation.z);
+    return MoveToCenter(MakeRectangle(lanes, turned), lanes);
+}
+
+Axes QuadShaper::GetFacingAxes(const Lanes& lanes) const
+{
+    const Vector3x4 forward = NormalizeSafe(lanes.center - m_CameraPosition, Vector3f::kZAxis);
+    const Vector3x4 right = NormalizeSafe(Cross(m_CameraUp, forward), Vector3f::kXAxis);
+    return {right * m_Scale, Cross(forward, right) * m_Scale, forward * m_Scale};
+}
+
+Axes QuadShaper::GetVelocityAxes(const Lanes& lanes) const
+{
+    const Vector3x4 direction = NormalizeSafe(lanes.velocity, Vector3f::kZAxis);
+    const Vector3x4 forward = NormalizeSafe(Multiply(m_LocalToWorld, direction), Vector3f::kZAxis);
+    const Vector3x4 right =
+        NormalizeSafe(Multiply(m_LocalToWorld, Vector3x4(-direction.y, direction.x, Splat(0))), Vector3f::kXAxis);
+    return {right * m_Scale, Cross(forward, right) * m_Scale, forward * m_Scale};
+}
+
+/// From the particle back along its way, as the camera sees it.
+Quads QuadShaper::MakeStretched(const Lanes& lanes) const
+{
+    const Vector3f& scale = m_Geometry.scale;
+    const Vector3f cameraVelocity = m_ToView.MultiplyVector3(m_Geometry.view.cameraVelocity);
+    const Vector3x4 way = Multiply(m_ToView, Multiply(m_LocalToWorld, lanes.velocity)) -
+                          Vector3x4(cameraVelocity * (m_Look.cameraVelocityScale * scale.x));
+    const Vector3x4 direction = NormalizeSafe(way, Vector3f::kZero);
+    Vector3x4 head =
+        Multiply(m_ToView, lanes.center - m_CameraPosition) + direction * (2 * m_Look.pivot.y * scale.y * lanes.sizeY);
+    Vector3x4 tail =
+        head - direction * (m_Look.lengthScale * scale.x * lanes.sizeY) - way * Splat(m_Look.velocityScale);
+
+    const Vector3x4 across(head.z * tail.y - head.y * tail.z, head.x * tail.z - head.z * tail.x, Splat(0));
+    const Vector3x4 side = NormalizeSafe(across, Vector3f::kZero) * lanes.halfWidth;
+    const Vector3x4 shift = side * Splat(2 * m_Look.pivot.x * scale.x);
+    head += shift;
+    tail += shift;
+
+    const Matrix3x3f toWorld(m_Geometry.view.fromView);
+    const Vector3x4 worldHead = Multiply(toWorld, head) + m_CameraPosition;
+    const Vector3x4 worldTail = Multiply(toWorld, tail) + m_CameraPosition;
+    const Vector3x4 worldSide = Multiply(toWorld, side) * m_Scale;
+    return {{worldHead + worldSide, worldTail + worldSide, worldTail - worldSide, worldHead - worldSide},
+            worldSide,
+            worldTail - worldHead};
+}
+
+/// Turned towards the viewer as all others, and then drawn out along their way.
+Quads QuadShaper::MakeFreeform(const Lanes& lanes) const
+{
+    const float scale = m_Geometry.scale.x;
+    const Vector3x4 way = Multiply(m_LocalToWorld, lanes.velocity) -
+                          Vector3x4(m_Geometry.view.cameraVelocity * (m_Look.cameraVelocityScale * scale));
+    const Float4 squaredSpeed = Dot(way, way);
+    const Int4 moves = squaredSpeed > 1e-30f;
+    const Float4 byVelocity = m_Look.velocityScale * SquareRoot(squaredSpeed) / lanes.sizeY;
+    const Float4 stretch = Abs(m_Look.lengthScale * scale + (moves && lanes.sizeY > 0 ? byVelocity : Splat(0)));
+
+    const Axes axes = GetFacingAxes(lanes);
+    Float4 angle = lanes.rotation.z;
+    if (m_Look.rotateWithStretchDirection)
+    {
+        const Vector3x4 inPlane =
+            NormalizeSafe(way - axes.z * (Dot(way, axes.z) / Dot(axes.z, axes.z)), Vector3f::kZero);
+        const Float4 cosine = Min(Max(Dot(inPlane, axes.y), Splat(-1)), Splat(1));
+        const Float4 toWay = FastArcTangent(SquareRoot(1 - cosine * cosine), cosine);
+        const Float4 sideways = Dot(inPlane, axes.x);
+        angle += (sideways > 0 ? toWay : sideways < 0 ? -toWay : Splat(0)) + kPi / 2;
+    }
+    Quads quads = MakeRectangle(lanes, TurnAboutZ(axes, angle));
+    for (Vector3x4& corner : quads.corners)
+    {
+        const Float4 along = (stretch - 1) * Dot(corner, way) / squaredSpeed;
+        corner += way * (moves ? along : Splat(0));
+    }
+    quads.toFirst = quads.corners[0];
+    quads.toSecond = quads.corners[1];
+    return MoveToCenter(quads, lanes);
+}
+
+Quads QuadShaper::MakePlane(const Lanes& lanes) const
+{
+    const auto& [right, up, away] = m_PlaneAxes;
+    const Float4 angle = lanes.rotation.z + kPi / 4;
+    const Float4 s = FastSine(angle), c = FastCosine(angle);
+    const Vector3x4 first = right * (lanes.halfWidth * c) + up * (lanes.halfHeight * s);
+    const Vector3x4 second = up * (lanes.halfHeight * c) - right * (lanes.halfWidth * s);
+    const Vector3x4 pivot = up * (s * lanes.pivot.y) - right * (c * lanes.pivot.x) + away * lanes.pivot.z;
+    const Vector3x4 center = lanes.center + pivot;
+    return {{center + first, center + second, center - first, center - second}, first, second};
+}
+
+// --- Texture coordinates ---
+
+/// Of the corners, in their order, for four particles.
+struct QuadUVs
+{
+    Float4 u[4] = {Splat(0), Splat(1), Splat(1), Splat(0)};
+    Float4 v[4] = {Splat(1), Splat(1), Splat(0), Splat(0)};
+};
+
+const ParticleSpriteInfo& GetSprite(const UVModule& sheet, float frame)
+{
+    const auto last = int32_t(sheet.spriteRenderInfo.size()) - 1;
+    return sheet.spriteRenderInfo[size_t(std::min(std::max(int32_t(frame), 0), last))];
+}
+
+/// For whole numbers of frames.
+void ShowFrames(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
+{
+    Float4 left, right, bottom, top;
+    if (sheet.mode == UVModule::Mode::kSprites)
+        for (int lane = 0; lane < 4; ++lane)
+        {
+            const float(&rect)[4] = GetSprite(sheet, frames[lane]).uvRect;
+            left[lane] = rect[0];
+            bottom[lane] = rect[1];
+            right[lane] = rect[2];
+            top[lane] = rect[3];
+        }
+    else
+    {
+        const auto tilesX = float(sheet.tilesX);
+        const float width = 1 / tilesX, height = 1 / float(sheet.tilesY);
+        const Float4 row = Floor((frames + 0.5f) * width);
+        left = (frames - row * tilesX) * width;
+        right = left + width;
+        bottom = 1 - height - row * height; // rows are counted from the top
+        top = bottom + height;
+    }
+    const Float4 u[] = {left, right, right, left}, v[] = {top, top, bottom, bottom};
+    for (int i = 0; i < 4; ++i)
+    {
+        uvs.u[i] = u[i];
+        uvs.v[i] = v[i];
+    }
+}
+
+// --- Vertices ---
+
+class QuadWriter
+{
+public:
+    QuadWriter(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices);
+
+    /// Those that are drawn as the i-th, and the next three.
+    void WriteFour(size_t i);
+
+private:
+    Lanes Gather() const;
+    void Resize(Lanes& lanes) const;
+    void WriteRecordValues(const Lanes& lanes);
+
+    const ParticleGeometry& m_Geometry;
+    const ParticleLook& m_Look;
+    const ParticleBuffer& m_Particles;
+    const ParticleVertexLayout& m_Layout;
+    ParticlePrepass& m_Prepass;
+    const QuadShaper m_Shape;
+    ParticleVertexWriter m_Writer;
+    Vector4f m_DepthRow;
+    // The least and greatest size, times the distance or anywhere
+    Vector2f m_LimitSlopes = {0, 0};
+    Vector2f m_LimitOffsets = {0, 0};
+    Vector3f m_Pivot;
+    Vector3f m_ShadowOffset = Vector3f::kZero;
+    float m_NormalBend;
+    uint32_t m_Indices[4];
+};
+
+QuadWriter::QuadWriter(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices)
+    : m_Geometry(geometry)
+    , m_Look(geometry.look)
+    , m_Particles(geometry.GetParticles())
+    , m_Layout(geometry.layout)
+    , m_Prepass(prepass)
+    , m_Shape(geometry)
+    , m_Writer(vertices)
+    , m_DepthRow((geometry.view.toCamera * geometry.localToWorld).GetRow(2))
+    , m_Pivot(SqrMagnitude(m_Look.pivot) > 1e-5f ? m_Look.pivot : Vector3f::kZero)
+{
+    // Depths are negative.
+    const float unit = geometry.view.screenWidth / std::max(geometry.scale.x, 1e-5f);
+    const Vector2f limits = {m_Look.minParticleSize * unit, m_Look.maxParticleSize * unit};
+    for (int i = 0; i < 2; ++i)
+        if (std::isfinite(limits[i]))
+            (geometry.view.isOrthographic ? m_LimitOffsets : m_LimitSlopes)[i] =
+                geometry.view.isOrthographic ? limits[i] : -limits[i];
+        else if (i == 1)
+            m_LimitOffsets.y = -1; // none
+
+    if (geometry.view.isShadowPass)
+        m_ShadowOffset = geometry.view.fromView.GetAxis(2) * m_Look.shadowBias;
+    m_NormalBend = std::cos(m_Look.normalDirection * kPi / 2) *
+                   (m_Look.renderMode == ParticleRenderMode::kBillboard ? std::numbers::sqrt2_v<float> / 2 : 1);
+}
+
+Lanes QuadWriter::Gather() const
+{
+    const auto load = [this]<class T>(const dynamic_array<T>& array)
+    {
+        return std::conditional_t<std::is_same_v<T, float>, Float4, UInt4>{array[m_Indices[0]], array[m_Indices[1]],
+                                                                           array[m_Indices[2]], array[m_Indices[3]]};
+    };
+    const auto loadVectors = [&](const ParticleVectors& vectors)
+    { return Vector3x4(load(vectors.x), load(vectors.y), load(vectors.z)); };
+
+    const ParticleBuffer& p = m_Particles;
+    Lanes lanes;
+    lanes.position = loadVectors(p.position);
+    lanes.velocity = loadVectors(p.velocity) + loadVectors(p.animatedVelocity);
+    if (p.hasSpeedModifier)
+        lanes.velocity = lanes.velocity * load(p.speedModifier);
+    lanes.rotation = p.rotation3D ? loadVectors(p.rotation) : Vector3x4(Splat(0), Splat(0), load(p.rotation.z));
+    lanes.rotation.z += m_Shape.GetRoll();
+    lanes.sizeX = load(p.GetSizes().x);
+    lanes.sizeY = p.size3D ? load(p.GetSizes().y) : lanes.sizeX;
+    lanes.age = load(p.agePercent);
+    lanes.seed = load(p.randomSeed);
+    lanes.frame = m_Prepass.sheet ? load(m_Prepass.frames) : Splat(0);
+
+    const Matrix4x4f& matrix = m_Geometry.localToWorld;
+    lanes.center = Multiply(Matrix3x3f(matrix), lanes.position) + Vector3x4(matrix.GetPosition()) +
+                   Vector3x4(m_ShadowOffset) * lanes.sizeX;
+    return lanes;
+}
+
+/// As the sprite and the screen want them.
+void QuadWriter::Resize(Lanes& lanes) const
+{
+    lanes.pivot = {m_Pivot.x * lanes.sizeX, m_Pivot.y * lanes.sizeY, m_Pivot.z * lanes.sizeX};
+    if (m_Prepass.sheetChannels && m_Prepass.sheet->mode == UVModule::Mode::kSprites)
+        for (int lane = 0; lane < 4; ++lane)
+        {
+            const ParticleSpriteInfo& sprite = GetSprite(*m_Prepass.sheet, lanes.frame[lane]);
+            lanes.sizeX[lane] *= sprite.sizeScale.x;
+            lanes.sizeY[lane] *= sprite.sizeScale.y;
+            lanes.pivot.x[lane] += sprite.pivotOffset.x * lanes.sizeX[lane];
+            lanes.pivot.y[lane] += sprite.pivotOffset.y * lanes.sizeY[lane];
+        }
+
+    const Float4 depth = m_DepthRow.x * lanes.position.x + m_DepthRow.y * lanes.position.y +
+                         m_DepthRow.z * lanes.position.z + m_DepthRow.w;
+    const Float4 least = m_LimitSlopes.x * depth + m_LimitOffsets.x;
+    const Float4 most = m_LimitSlopes.y * depth + m_LimitOffsets.y;
+    const Float4 size = Max(Max(lanes.sizeX, lanes.sizeY), Splat(1e-6f));
+    Float4 half = least >= 0 ? Max(size, least) * 0.5f : Splat(0);
+    half = most >= 0 ? Min(half, most * 0.5f) : half;
+    const Float4 factor = lanes.age < 100 ? half / size : Splat(0); // the dead become points
+    lanes.halfWidth = lanes.sizeX * factor;
+    lanes.halfHeight = lanes.sizeY * factor;
+}
+
+void QuadWriter::WriteRecordValues(const Lanes& lanes)
+{
+    const Vector3x4 velocity = Multiply(Matrix3x3f(m_Geometry.localToWorld), lanes.velocity);
+    const Float4 speed = Magnitude(velocity);
+    for (int lane = 0; lane < 4; ++lane)
+    {
+        uint8_t* const record = m_Prepass.GetRecord(m_Indices[lane]);
+        const auto get = [lane](const Vector3x4& v) { return Vector3f(v.x[lane], v.y[lane], v.z[lane]); };
+        SetParticleRecordValue(record, m_Layout, kParticleCenter, get(lanes.center));
+        SetParticleRecordValue(record, m_Layout, kParticleVelocity, get(velocity));
+        SetParticleRecordValue(record, m_Layout, kParticleSpeed, speed[lane]);
+    }
+}
+
+void QuadWriter::WriteFour(size_t i)
+{
+    for (size_t lane = 0; lane < 4; ++lane)
+        m_Indices[lane] = m_Prepass.GetParticle(std::min(i + lane, m_Particles.GetCount() - 1));
+    Lanes lanes = Gather();
+    Resize(lanes);
+    const Quads quads = m_Shape(lanes);
+
+    // Normals lean outward, as if the particle were round.
+    const Vector3x4 toFirst = NormalizeSafe(quads.toFirst, Vector3f::kXAxis);
+    const Vector3x4 toSecond = NormalizeSafe(quads.toSecond, Vector3f::kYAxis);
+    const Vector3x4 face = Cross(toFirst, toSecond) * Splat(1 - m_NormalBend);
+    const Vector3x4 first = toFirst * Splat(m_NormalBend), second = toSecond * Splat(m_NormalBend);
+    const Vector3x4 normals[] = {face + first, face + second, face - first, face - second};
+
+    constexpr uint32_t kFlipXOffset = 693089735, kFlipYOffset = 13945730;
+    const Int4 flipX = ParticleSeedRandom(lanes.seed, kFlipXOffset) < m_Look.flip.x;
+    const Int4 flipY = ParticleSeedRandom(lanes.seed, kFlipYOffset) < m_Look.flip.y;
+
+    QuadUVs uvs, nextUVs;
+    const Float4 frame = Floor(lanes.frame);
+    if (m_Prepass.sheetChannels & 1)
+        ShowFrames(*m_Prepass.sheet, frame, uvs);
+    if (m_Prepass.sheetChannels & 2 && m_Layout.Has(kParticleUV2))
+    {
+        const bool wraps = m_Prepass.sheet->mode == UVModule::Mode::kSprites;
+        const Float4 next = frame + 1;
+        ShowFrames(*m_Prepass.sheet, wraps && next >= m_Prepass.frameCount ? Splat(0) : next, nextUVs);
+    }
+    if (m_Layout.HasRecords())
+        WriteRecordValues(lanes);
+
+    for (int lane = 0; lane < 4; ++lane)
+    {
+        const auto get = [lane](const Vector3x4& v) { return Vector3f(v.x[lane], v.y[lane], v.z[lane]); };
+        const bool isFlippedX = flipX[lane] != 0, isFlippedY = flipY[lane] != 0;
+        const Vector3f right = get(quads.corners[1]) - get(quads.corners[0]);
+        const Vector4f tangent(NormalizeSafe(isFlippedX ? -right : right), isFlippedX != isFlippedY ? 1 : -1);
+        uint8_t* const record = m_Layout.HasRecords() ? m_Prepass.GetRecord(m_Indices[lane]) : nullptr;
+        for (int k = 0; k < 4; ++k)
+        {
+            const int source = k ^ (isFlippedX ? 1 : 0) ^ (isFlippedY ? 3 : 0);
+            const Vector2f uv(uvs.u[source][lane], uvs.v[source][lane]);
+            m_Writer.Put(get(quads.corners[k]));
+            if (m_Layout.Has(kParticleNormal))
+                m_Writer.Put(get(normals[k]));
+            if (m_Layout.Has(kParticleTangent))
+                m_Writer.Put(tangent);
+            if (m_Layout.Has(kParticleColor))
+                m_Writer.Put(m_Prepass.colors[m_Indices[lane]]);
+            if (!record)
+            {
+                m_Writer.Put(uv);
+                continue;
+            }
+            SetParticleRecordValue(record, m_Layout, kParticleUV, uv);
+            SetParticleRecordValue(record, m_Layout, kParticleUV2,
+                                   Vector2f(nextUVs.u[source][lane], nextUVs.v[source][lane]));
+            SetParticleRecordValue(record, m_Layout, kParticleVertexIndex, float(k));
+            m_Writer.PutBytes(record, m_Layout.GetRecordSize());
+        }
+    }
+}
+} // namespace
+
+void WriteParticleQuads(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices)
+{
+    QuadWriter writer(geometry, prepass, vertices);
+    for (size_t i = 0; i < geometry.GetParticles().GetCount(); i += 4)
+        writer.WriteFour(i);
+}

@@ -1,0 +1,96 @@
+#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleTrailGeometry.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Lines/LineStripBuilder.h"
+#include "Runtime/Graphics/Mesh.h"
+
+namespace
+{
+/// What particles leave in a mesh.
+struct BakedGeometry
+{
+    void Resize(size_t vertexCount, size_t vertexSize, size_t indexCount)
+    {
+        vertices.resize(vertexCount * vertexSize);
+        indices.resize(indexCount);
+    }
+    void CopyTo(Mesh& mesh, const VertexChannelLayout& layout, uint32_t vertexCount, uint32_t vertexSize) const
+    {
+        VertexAttributeFormats formats = kDefaultVertexChannelFormats;
+        for (uint32_t i = 0; i < kShaderChannelCount; ++i)
+            if (layout.channels[i].IsPresent())
+                formats.channels[i] = {layout.channels[i].format, layout.channels[i].dimension};
+        const uint32_t channels = layout.GetChannelMask();
+        mesh.ResizeVertices(vertexCount, channels, channels, formats);
+        mesh.SetIndexFormat(vertexCount > 65535 ? kMeshIndices32 : kMeshIndices16);
+        mesh.SetVertexData(vertices.data(), vertexSize, vertexCount, 0, 0);
+        mesh.SetIndices(indices.data(), indices.size(), 0, kPrimitiveTriangles);
+        mesh.RecalculateBounds();
+        mesh.UploadMeshData(false);
+    }
+
+    dynamic_array<uint8_t> vertices{kMemTempAlloc};
+    dynamic_array<uint32_t> indices{kMemTempAlloc};
+};
+
+void BakeTrails(const ParticleGeometry& geometry, Mesh& mesh)
+{
+    const ParticleTrailSize size(geometry);
+    if (size.vertexCount < 2)
+        return;
+    BakedGeometry baked;
+    baked.Resize(size.vertexCount, size.vertexStride, size.indexCount);
+    WriteParticleTrails(geometry, size, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
+    baked.CopyTo(mesh, GetLineStripChannels(size.vertexStride), uint32_t(size.vertexCount), size.vertexStride);
+}
+
+void BakeParticles(const ParticleGeometry& geometry, Mesh& mesh)
+{
+    const uint32_t vertexSize = geometry.layout.GetVertexSize();
+    const auto particleCount = uint32_t(geometry.GetParticles().GetCount());
+    const bool areMeshes = geometry.meshes.choice.count > 0;
+    const uint32_t vertexCount = areMeshes ? geometry.meshes.vertexCount : 4 * particleCount;
+    BakedGeometry baked;
+    if (areMeshes)
+        baked.Resize(vertexCount, vertexSize, geometry.meshes.indexCount);
+    else
+        baked.Resize((particleCount + 3) / 4 * 16, vertexSize, 6 * particleCount);
+    WriteParticleGeometry(geometry, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
+    constexpr uint32_t kQuad[] = {0, 1, 2, 0, 2, 3};
+    for (uint32_t i = 0; i < baked.indices.size() && !areMeshes; ++i)
+        baked.indices[i] = i / 6 * 4 + kQuad[i % 6];
+    baked.CopyTo(mesh, geometry.layout.GetChannels(), vertexCount, vertexSize);
+}
+} // namespace
+
+void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransform, bool bakesTrails)
+{
+    auto* const system = GetGameObject().GetComponent<ParticleSystem>();
+    if (!system)
+        return;
+    system->SyncJobs(false);
+    mesh.Clear(false);
+    if (system->GetParticles().GetCount() == 0)
+        return;
+    PrepareSystem(*system);
+    ParticleGeometry geometry(*system, *this,
+                              ParticleView(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())));
+    if (useTransform)
+        geometry.localToWorld.SetPosition(Vector3f::kZero);
+    else
+    {
+        geometry.localToWorld = Matrix4x4f::identity;
+        geometry.emitterRotation = Quaternionf::kIdentity;
+        geometry.scale = Vector3f::kOne;
+    }
+    const ParticleRenderMode mode = geometry.look.renderMode;
+    if (mode == ParticleRenderMode::kMesh && !AddMeshes(geometry))
+        return;
+    if (bakesTrails)
+        return BakeTrails(geometry, mesh);
+    geometry.layout = GetVertexLayout(geometry.meshes);
+    if (mode != ParticleRenderMode::kNone)
+        BakeParticles(geometry, mesh);
+}

@@ -1,0 +1,39 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
+#include "Runtime/Math/Vector4f.h"
+#include "Runtime/Sprites/SpriteMaskInteraction.h"
+
+class VertexFormat;
+class ViewGeometryBuffers;
+struct RenderNode;
+
+/// What one view shows of a particle system: where its vertices lie in the view's buffers.
+struct ParticleDraw
+{
+    /// Triangles with indices of their own.
+    struct Triangles
+    {
+        const VertexFormat* format = nullptr;
+        uint32_t vertexSize = 0;
+        uint32_t indexSize = 0;
+        DrawBuffersRange range; ///< nothing without indices
+    };
+
+    bool IsEmpty() const { return quadCount == 0 && meshes.range.indexCount == 0 && trails.range.indexCount == 0; }
+    /// Makes the node draw a copy of it. Takes a reference to the buffers.
+    void AttachTo(RenderNode& node, void* block) const;
+
+    ViewGeometryBuffers* buffers = nullptr;
+    const VertexFormat* quadFormat = nullptr;
+    uint32_t quadVertexSize = 0;
+    uint32_t firstQuadVertex = 0;
+    uint32_t quadCount = 0;
+    Triangles meshes;
+    Triangles trails;                       ///< with the second material
+    TextureID spriteTexture = kNoTextureID; ///< none: that of the material
+    Vector4f spriteTexelSize = {0, 0, 0, 0};
+    SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
+    bool rendersCubemap = false;
+};

@@ -1,0 +1,118 @@
+#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Logging/LogEntry.h"
+
+#include <algorithm>
+#include <bit>
+
+int32_t ParticleSystemRenderer::GetMeshCount() const
+{
+    return int32_t(std::count_if(std::begin(m_Settings.meshes), std::end(m_Settings.meshes),
+                                 [](const PPtr<Mesh>& mesh) { return static_cast<Mesh*>(mesh) != nullptr; }));
+}
+
+ParticleMeshChoice ParticleSystemRenderer::GetMeshChoice(int32_t count) const
+{
+    ParticleMeshChoice choice = {.count = count};
+    for (int32_t i = 0; i < count && m_Settings.meshDistribution == 1; ++i)
+        choice.totalWeight += choice.weights[i] = m_Settings.meshWeightings[i];
+    return choice;
+}
+
+void ParticleSystemRenderer::OnMeshesChanged()
+{
+    ReportChange();
+    UpdateMeshes();
+    auto* const system = GetGameObjectPtr() ? GetGameObject().GetComponent<ParticleSystem>() : nullptr;
+    if (system && system->GetState().culled)
+    {
+        system->UpdateBounds();
+        MarkDirty();
+    }
+}
+
+void ParticleSystemRenderer::UpdateMeshes()
+{
+    m_MeshBounds = {};
+    int count = 0;
+    for (PPtr<Mesh>& reference : m_Settings.meshes)
+    {
+        const Mesh* const mesh = reference;
+        if (!mesh)
+            continue;
+        if (!mesh->CanAccess())
+        {
+            LogWarningObject(GetInstanceID(),
+                             "No mesh data available for mesh %s on particle system %s. Make sure Read/Write Enabled "
+                             "is set in the importer to work on the particle system renderer",
+                             mesh->GetName(), GetName());
+            reference = {};
+            continue;
+        }
+        if (mesh->GetSubMeshCount() != 1)
+        {
+            LogErrorObject(GetInstanceID(), "Particle system meshes will only work with exactly one (1) sub mesh");
+            continue;
+        }
+        m_ValidMeshes[count++] = reference;
+        const AABB& bounds = mesh->GetLocalBounds();
+        m_MeshBounds.Encapsulate(bounds.m_Center - bounds.m_Extent);
+        m_MeshBounds.Encapsulate(bounds.m_Center + bounds.m_Extent);
+    }
+    std::fill(m_ValidMeshes + count, std::end(m_ValidMeshes), PPtr<Mesh>());
+}
+
+bool ParticleSystemRenderer::AddMeshes(ParticleGeometry& geometry)
+{
+    ParticleMeshSet& set = geometry.meshes;
+    for (int i = 0; i < ParticleRendererSettings::kMaxMeshes; ++i)
+    {
+        const Mesh* const mesh = m_ValidMeshes[i];
+        if (!mesh || mesh->GetVertexCount() == 0)
+            break;
+        SharedObjectRef<const ParticleMesh>& converted = m_ParticleMeshes[i];
+        if (!converted || converted->source.Get() != &mesh->GetSharedMeshData())
+        {
+            const ParticleMesh* const made =
+                NewWithLabel<ParticleMesh>(kMemParticles, mesh->GetSharedMeshData(), kMemParticles);
+            converted = SharedObjectRef<const ParticleMesh>(made);
+            made->Release();
+        }
+        set.meshes[i] = converted;
+        set.choice = GetMeshChoice(i + 1);
+    }
+    set.bounds = m_MeshBounds;
+
+    const ParticleBuffer& particles = geometry.GetParticles();
+    const uint32_t mostVertices = GetGraphicsCaps().m_Has32BitIndexBuffer ? 1U << 26 : 65535;
+    for (size_t i = 0; i < particles.GetCount() && set.choice.count > 0; ++i)
+    {
+        const ParticleMesh& mesh = *set.meshes[set.GetIndex(particles, i)];
+        if (set.vertexCount + mesh.GetVertexCount() >= mostVertices)
+        {
+            LogWarningObject(GetInstanceID(),
+                             "Mesh particle system has too many vertices - some particles will be ignored (%zu exceeds "
+                             "limit of %d)",
+                             std::max<size_t>(set.meshes[0]->GetVertexCount() * particles.GetCount(), mostVertices + 1),
+                             int(mostVertices));
+            break;
+        }
+        set.vertexCount += mesh.GetVertexCount();
+        set.indexCount += mesh.GetIndexCount();
+    }
+    return set.choice.count > 0;
+}
+
+ParticleVertexLayout ParticleSystemRenderer::GetVertexLayout(const ParticleMeshSet& meshes) const
+{
+    if (m_Settings.useCustomVertexStreams)
+        return ParticleVertexLayout::FromStreams({m_Settings.vertexStreams.data(), m_Settings.vertexStreams.size()});
+    if (meshes.choice.count == 0)
+        return ParticleVertexLayout::ForMeshes(true, false, 1);
+    const uint32_t channels = meshes.meshes[0]->source->vertices.GetChannelMask();
+    constexpr uint32_t kUVs = (1 << ParticleMesh::kMaxUVs) - 1;
+    return ParticleVertexLayout::ForMeshes(channels >> kChannelNormal & 1, channels >> kChannelTangent & 1,
+                                           uint32_t(std::bit_width(channels >> kChannelTexCoord0 & kUVs)));
+}

@@ -1,0 +1,111 @@
+#include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/RenderingSystem.h"
+
+#include <numbers>
+#include <vector>
+
+namespace
+{
+constexpr float kPi = std::numbers::pi_v<float>;
+const ColorRGBA32 kRed(255, 0, 0, 255), kGreen(0, 255, 0, 255), kBlue(0, 0, 255, 255);
+
+/// Particles in front of a camera that sees 10 units of them in each direction.
+struct ParticleDrawingTest : testing::Test, RenderingSystem
+{
+    ParticleDrawingTest() : RenderingSystem(160, 160)
+    {
+        GameData::SerializedFile scene;
+        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -10}}), GameData::Camera());
+        LoadScene(scene);
+        camera = FindGameObject("Eye").GetComponent<Camera>();
+        camera->SetOrthographic(true);
+        camera->SetOrthographicSize(5);
+        material = Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+    }
+
+    ParticleSystem& AddSystem(const std::vector<ParticleRecord>& particles, ParticleRenderMode mode)
+    {
+        auto& system = Add<ParticleSystem>(MakeGameObject("Sparks", {0, 0, 0}));
+        system.GetMainSettings().playOnAwake = false;
+        system.GetModules().emission.enabled = false;
+        auto& renderer = *system.FindRenderer();
+        renderer.SetMaterialCount(1);
+        renderer.SetMaterial(material->GetInstanceID(), 0);
+        renderer.SetSetting(&ParticleRendererSettings::renderMode, mode);
+        std::vector<ParticleRecord> records = particles;
+        system.SetParticles(records, 0);
+        return system;
+    }
+    static ParticleRecord MakeParticle(const Vector3f& position, ColorRGBA32 color, float size = 1)
+    {
+        ParticleRecord particle = {};
+        particle.position = position;
+        particle.axisOfRotation = {0, 1, 0};
+        particle.startSize = {size, size, size};
+        particle.color = color;
+        particle.startLifetime = particle.remainingLifetime = 5;
+        particle.meshIndex = -1;
+        return particle;
+    }
+
+    Camera* camera;
+    Material* material;
+};
+} // namespace
+
+TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
+{
+    // In the upper row one as it comes, one that is turned, and two of which the nearer one hides the other.
+    std::vector<ParticleRecord> quads = {MakeParticle({-4, 4, 0}, kRed), MakeParticle({-2, 4, 0}, kGreen),
+                                         MakeParticle({0.3f, 4, -1}, kBlue), MakeParticle({0, 3.8f, 1}, kRed)};
+    quads[1].rotation.z = kPi / 4;
+    AddSystem(quads, ParticleRenderMode::kBillboard)
+        .FindRenderer()
+        ->SetSetting(&ParticleRendererSettings::sortMode, ParticleSortMode::kByDistance);
+
+    std::vector<ParticleRecord> streaks = {MakeParticle({3, 4, 0}, kRed, 0.5f), MakeParticle({4, 2, 0}, kGreen, 0.5f)};
+    streaks[0].velocity = {1, 0, 0};
+    streaks[1].velocity = {1, 1, 0};
+    AddSystem(streaks, ParticleRenderMode::kStretch)
+        .FindRenderer()
+        ->SetSetting(&ParticleRendererSettings::velocityScale, 1.0f);
+
+    // Triangles with their own red, in the colours of the particles.
+    Mesh& triangle = *Mesh::Create();
+    const Vector3f corners[] = {{-0.5f, -0.5f, 0}, {0, 0.5f, 0}, {0.5f, -0.5f, 0}};
+    const uint32_t indices[] = {0, 1, 2};
+    triangle.SetVertices(corners, 3);
+    triangle.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+    std::vector<ParticleRecord> triangles = {MakeParticle({-4, 1, 0}, kRed, 2), MakeParticle({-1.5f, 1, 0}, kBlue, 2)};
+    triangles[1].axisOfRotation = {0, 0, 1};
+    triangles[1].rotation.z = kPi;
+    ParticleSystemRenderer& meshes = *AddSystem(triangles, ParticleRenderMode::kMesh).FindRenderer();
+    meshes.SetMesh(0, PPtr<Mesh>(&triangle));
+    meshes.OnMeshesChanged();
+
+    // The oldest one is the first.
+    std::vector<ParticleRecord> joints;
+    for (int i = 0; i < 5; ++i)
+    {
+        joints.push_back(MakeParticle({float(i) * 2 - 4, i % 2 ? -1.5f : -3.5f, 0}, kGreen, 0.4f));
+        joints.back().remainingLifetime = 1 + float(i);
+    }
+    ParticleSystem& ribbon = AddSystem(joints, ParticleRenderMode::kNone);
+    ribbon.GetModules().trail.enabled = true;
+    ribbon.GetModules().trail.mode = TrailModule::Mode::kRibbon;
+    ribbon.FindRenderer()->SetTrailMaterial(PPtr<Material>(material));
+
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Particles"));
+}

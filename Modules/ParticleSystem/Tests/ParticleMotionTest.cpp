@@ -1,0 +1,135 @@
+#include "Modules/ParticleSystem/Noise/NoiseField.h"
+#include "Modules/ParticleSystem/ParticleSystemForceField.h"
+#include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Runtime/Math/QuaternionMath.h"
+
+#include <cmath>
+
+namespace
+{
+struct ParticleMotionTest : ParticleFixture
+{
+    /// One particle that lives for long, at x = 2, and does not move by itself.
+    static ParticleSystem& MakeParticle()
+    {
+        ParticleSystem& system = MakeSystem("mote");
+        system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+        system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 100);
+        system.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+        Emit(system, 1);
+        system.GetParticles().position.Set(0, {2, 0, 0});
+        return system;
+    }
+    static Vector3f GetPlace(ParticleSystem& system) { return system.GetParticles().position.Get(0); }
+};
+} // namespace
+
+TEST_F(ParticleMotionTest, ASparkBouncesOffTheGround)
+{
+    ParticleSystem& system = MakeSystem("spark", {0, 2, 0});
+    system.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion(Vector3f(-1.5707963f, 0, 0)));
+    ParticleSystemMainSettings& settings = system.GetMainSettings();
+    settings.simulationSpace = ParticleSystemSimulationSpace::kWorld;
+    settings.looping = false;
+    ParticleSystemModules& modules = system.GetModules();
+    modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.2f);
+    modules.force.enabled = modules.force.inWorldSpace = true;
+    modules.force.y.Reset(MinMaxCurve::kConstant, -9.81f);
+    modules.collision.enabled = modules.collision.collisionMessages = true;
+    modules.collision.type = CollisionModule::Type::kPlanes;
+    modules.collision.bounce.Reset(MinMaxCurve::kConstant, 0.5f);
+    modules.collision.planes.push_back(PPtr<Transform>(MakeGameObject("ground", Vector3f::kZero).GetTransform()));
+    SetBurst(system, 1);
+    Restart(system);
+    int frame = 0;
+    for (const float height : {3.225f, 1.997f, 0.668f, 0.350f})
+    {
+        for (int i = 0; i < 25; ++i)
+        {
+            RunFrames(1);
+            ++frame;
+            EXPECT_EQ(!system.GetParticles().collisionEvents.empty(), frame == 65) << frame;
+        }
+        EXPECT_NEAR(GetPlace(system).y, height, 0.001f) << frame;
+    }
+}
+
+TEST_F(ParticleMotionTest, OrbitsAreRound)
+{
+    ParticleSystem& system = MakeParticle();
+    VelocityModule& velocity = system.GetModules().velocity;
+    velocity.enabled = true;
+    velocity.orbitalZ.Reset(MinMaxCurve::kConstant, 1.5707963f);
+    RunFrames(50);
+    EXPECT_LT(Magnitude(GetPlace(system) - Vector3f(0, 2, 0)), 0.01f);
+    velocity.orbitalZ.Reset(MinMaxCurve::kConstant, 0);
+    velocity.radial.Reset(MinMaxCurve::kConstant, 3);
+    velocity.x.Reset(MinMaxCurve::kConstant, 1);
+    velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0.5f);
+    RunFrames(1);
+    EXPECT_LT(Magnitude(GetPlace(system) - Vector3f(0.01f, 2.03f, 0)), 0.001f);
+}
+
+TEST_F(ParticleMotionTest, NoiseNeitherGathersNorThinsOut)
+{
+    // What flows out of a small box, for a flow of about 1.
+    constexpr float kStep = 0.01f;
+    ParticleSystem& system = MakeSystem("fog");
+    system.GetModules().initial.startSpeed.Reset(MinMaxCurve::kConstant, 0);
+    NoiseModule& noise = system.GetModules().noise;
+    noise.enabled = true;
+    noise.damping = false;
+    noise.octaves = 2;
+    Emit(system, 6 * 100);
+    ParticleBuffer& particles = system.GetParticles();
+    for (const NoiseModule::Quality quality :
+         {NoiseModule::Quality::k1D, NoiseModule::Quality::k2D, NoiseModule::Quality::k3D})
+    {
+        noise.quality = quality;
+        for (size_t i = 0; i < particles.GetCount(); ++i)
+        {
+            const size_t box = i / 6, side = i % 6;
+            Vector3f place(float(box) * 0.37f, float(box) * 0.21f, float(box) * 0.11f);
+            place[int(side / 2)] += side % 2 ? kStep : -kStep;
+            particles.position.Set(i, place);
+            particles.animatedVelocity.Set(i, Vector3f::kZero);
+        }
+        noise.Update(system.GetMainSettings(), system.GetState(), particles, 0, particles.GetCount(), Splat(0), false);
+        float mean = 0, worst = 0;
+        for (size_t box = 0; box < 100; ++box)
+        {
+            float divergence = 0;
+            for (size_t side = 0; side < 6; ++side)
+            {
+                const Vector3f flow = particles.animatedVelocity.Get(box * 6 + side);
+                divergence += flow[int(side / 2)] * (side % 2 ? 1 : -1);
+                mean += Magnitude(flow) / 600;
+            }
+            worst = std::max(worst, std::abs(divergence));
+        }
+        EXPECT_GT(mean, 0.2f);
+        EXPECT_LT(worst, 0.005f) << int(quality);
+    }
+}
+
+TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
+{
+    ParticleSystem& system = MakeParticle();
+    system.GetModules().externalForces.enabled = true;
+    auto& field = Add<ParticleSystemForceField>(MakeGameObject("planet", Vector3f::kZero));
+    field.ChangeParameters().endRange = 1;
+    RunFrames(5);
+    EXPECT_EQ(GetPlace(system), Vector3f(2, 0, 0));
+    field.ChangeParameters().endRange = 5;
+    RunFrames(10);
+    EXPECT_LT(GetPlace(system).x, 1.9f);
+    EXPECT_EQ(GetPlace(system).y, 0);
+
+    const Vector3f place = GetPlace(system);
+    ExternalForcesModule& forces = system.GetModules().externalForces;
+    forces.influenceFilter = ExternalForcesModule::Filter::kList;
+    EXPECT_FALSE(forces.IsAffectedBy(&field));
+    system.GetParticles().velocity.Set(0, Vector3f::kZero);
+    RunFrames(1);
+    EXPECT_EQ(GetPlace(system), place);
+}

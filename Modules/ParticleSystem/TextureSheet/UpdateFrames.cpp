@@ -1,0 +1,158 @@
+#include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
+#include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Modules/ParticleSystem/TextureSheet/UVModule.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Sprites/SpriteRenderData.h"
+
+#include <algorithm>
+#include <cmath>
+
+int32_t UVModule::GetFrameCount() const
+{
+    return mode == Mode::kSprites ? std::max(int32_t(spriteRenderInfo.size()), 1) : tilesX * tilesY;
+}
+
+namespace
+{
+/// Where the row of each particle begins, as a part of the sheet.
+class RowChooser
+{
+public:
+    RowChooser(const UVModule& module, int32_t meshCount)
+        : m_Module(module)
+        , m_MeshCount(meshCount)
+        , m_RowCount(float(module.tilesY))
+        , m_RowLength(1 / (float(module.tilesX) * m_RowCount) * float(module.tilesX))
+    {
+    }
+
+    Float4 operator()(const ParticleBuffer& particles, size_t first) const
+    {
+        constexpr uint32_t kRowOffset = 0xAF502044;
+        switch (m_Module.rowMode)
+        {
+        case UVModule::RowMode::kCustom:
+            return Splat(float(std::clamp(m_Module.rowIndex, 0, m_Module.tilesY - 1)) * m_RowLength);
+        case UVModule::RowMode::kRandom:
+        {
+            const Float4 random = GetParticleRandom(particles, first, kRowOffset);
+            return Min(Floor(random * m_RowCount), Splat(m_RowCount - 1)) * m_RowLength;
+        }
+        default:
+            return Floor(GetMeshes(particles, first) / float(std::max(m_MeshCount, 1)) * m_RowCount) * m_RowLength;
+        }
+    }
+    float GetRowLength() const { return m_RowLength; }
+
+private:
+    Float4 GetMeshes(const ParticleBuffer& particles, size_t first) const
+    {
+        constexpr uint32_t kMeshOffset = 0xBC524E5F;
+        Float4 meshes = Splat(0);
+        for (int lane = 0; lane < 4 && m_MeshCount > 0; ++lane)
+        {
+            const size_t i = first + size_t(lane);
+            const int32_t mesh = particles.hasMeshIndex ? int32_t(particles.meshIndex.data()[i]) : -1;
+            XorshiftRandom random;
+            random.SetSeed(particles.randomSeed.data()[i] + kMeshOffset);
+            meshes[lane] = float(mesh == -1 ? int32_t(random.Next() % uint32_t(m_MeshCount))
+                                            : std::clamp(mesh, 0, m_MeshCount - 1));
+        }
+        return meshes;
+    }
+
+    const UVModule& m_Module;
+    const int32_t m_MeshCount;
+    const float m_RowCount;
+    const float m_RowLength;
+};
+} // namespace
+
+void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const
+{
+    constexpr uint32_t kFrameOffset = 0x13740583, kStartOffset = 0x56B3DBB0;
+    constexpr float kJustBelowOne = 0.999999f; // the fastest show the last frame, not the first one again
+    const bool hasRows = mode == Mode::kGrid && animationType == AnimationType::kSingleRow;
+    const int32_t frameCount = mode == Mode::kSprites ? int32_t(sprites.size()) : hasRows ? tilesX : tilesX * tilesY;
+    const float framesPerSecond = fps / float(std::max(frameCount, 1));
+    const RangeToScaleOffset speedMap(speedRange);
+    const RowChooser rows(*this, meshCount);
+    MinMaxCurveEvaluator start(startFrame), overTime(frameOverTime);
+    for (size_t i = 0; i < particles.GetCount(); i += 4)
+    {
+        const Float4 age = GetNormalizedAge(particles, i);
+        Float4 position;
+        switch (timeMode)
+        {
+        case TimeMode::kLifetime:
+            position = age * cycles;
+            position = overTime(position - Floor(position), GetParticleRandom(particles, i, kFrameOffset));
+            break;
+        case TimeMode::kSpeed:
+            position = Min(Max(speedMap(Magnitude(GetTotalVelocity(particles, i))), Splat(0)), Splat(1)) *
+                       (cycles * kJustBelowOne);
+            break;
+        default:
+            position = age / Load4(particles.invStartLifetime, i) * framesPerSecond;
+            break;
+        }
+        position += start(Splat(0), GetParticleRandom(particles, i, kStartOffset));
+        position -= Floor(position);
+        StoreFloat4(frames + i, hasRows ? rows(particles, i) + rows.GetRowLength() * position : position);
+    }
+}
+
+Texture2D* UVModule::UpdateSpriteRenderInfo()
+{
+    if (!enabled || mode != Mode::kSprites)
+        return nullptr;
+    dynamic_array<ParticleSpriteInfo> infos(kMemParticles);
+    const Sprite* firstSprite = nullptr;
+    const Texture2D* firstTexture = nullptr;
+    bool shareTexture = true;
+    float unit = 0;
+    for (const SpriteData& entry : sprites)
+    {
+        auto* const sprite = dynamic_object_cast<Sprite>(static_cast<Object*>(entry.sprite));
+        if (!sprite)
+            continue;
+        if (!firstSprite)
+            firstSprite = sprite;
+        const SpriteRenderData& data = sprite->GetRenderData();
+        const Texture2D* const texture = data.texture;
+        if (!texture)
+        {
+            shareTexture = false;
+            continue;
+        }
+        const float scale = data.downscaleMultiplier;
+        const Rectf& rect = data.textureRect;
+        if (infos.empty())
+        {
+            firstTexture = texture;
+            unit = rect.width * scale;
+        }
+        shareTexture &= texture == firstTexture;
+        const auto width = float(texture->GetDataWidth()), height = float(texture->GetDataHeight());
+        infos.push_back({{rect.x * scale / width, rect.y * scale / height, (rect.x + rect.width) * scale / width,
+                          (rect.y + rect.height) * scale / height},
+                         {0.5f - sprite->GetPivot().x, 0.5f - sprite->GetPivot().y},
+                         {rect.width * scale / unit, rect.height * scale / unit}});
+    }
+    if (infos.empty())
+        infos.emplace_back();
+    for (size_t i = 1; i < infos.size() && !shareTexture; ++i)
+        infos[i] = infos[0];
+
+    const auto areEqual = [](const ParticleSpriteInfo& a, const ParticleSpriteInfo& b)
+    { return memcmp(&a, &b, sizeof(a)) == 0; };
+    if (!std::equal(infos.begin(), infos.end(), spriteRenderInfo.begin(), spriteRenderInfo.end(), areEqual))
+    {
+        ParticleSystemManager::Get().WaitForPreviousRendering(); // other views' jobs may read them
+        spriteRenderInfo = std::move(infos);
+    }
+    return firstSprite ? static_cast<Texture2D*>(firstSprite->GetRenderData().texture) : nullptr;
+}
