@@ -89,7 +89,7 @@ void DrawInstances(benchmark::State& state)
     MaterialPass pass = {data, &shader, &shader.GetRuntimeShader()->GetActiveSubShader().GetPass(0), 0, 0, {0, 0}};
     for (auto _ : state)
     {
-        BatchRenderer batches(scene.window.device, queue, true);
+        BatchRenderer batches(scene.window.device, queue);
         batches.ApplyPass(pass, GetGlobalShaderProperties());
         for (uint32_t i = 0; i < kCubeCount; ++i)
             batches.Add({i, 0});

@@ -109,7 +109,7 @@ struct DrawingSettings
     } m_Sorting;
     int32_t passNames[16];
     uint32_t perObjectData = 0;
-    uint32_t flags = 0;
+    uint32_t flags = 2; ///< 1: dynamic batching, 2: instancing
     int32_t overrideShader = 0;
     int32_t overrideShaderPass = 0;
     int32_t overrideMaterial = 0; ///< instance ID

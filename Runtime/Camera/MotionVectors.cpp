@@ -145,7 +145,7 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
     sheet.SetFloat(s_DepthBias, IsDynamicBatchingEnabled() ? -0.001F : 0);
     sheet.SetMatrix(s_PreviousVP, moving.m_Camera.previous);
     sheet.SetMatrix(s_PresentVP, moving.m_Camera.present);
-    NodePassDrawer drawer(device, nodes, job.properties, false);
+    NodePassDrawer drawer(device, nodes, job.properties, {.allowsDynamicBatching = false});
     for (uint32_t i = job.first; i < job.end; ++i)
     {
         const Draw& draw = moving.m_Draws[i];

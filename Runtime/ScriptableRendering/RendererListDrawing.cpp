@@ -152,8 +152,11 @@ void PreparedRendererList::Job::DrawItems(const PreparedRendererList& list, uint
     const LightmapState& lightmaps = *scene.lightmaps;
     const Matrix4x4f worldToCamera = device.GetViewMatrix();
     const LightShaderContext lights = {device.GetBuiltinParams(), properties, worldToCamera};
+    const uint32_t flags = list.m_Drawing.flags;
     NodePassDrawer drawer(device, scene.renderNodes, properties,
-                          list.m_Drawing.flags & RendererDrawingSettings::kDynamicBatching, list.m_Frame);
+                          {.allowsDynamicBatching = (flags & RendererDrawingSettings::kDynamicBatching) != 0,
+                           .allowsInstancing = (flags & RendererDrawingSettings::kInstancing) != 0,
+                           .previousMatrixFrame = list.m_Frame});
     BatchRenderer& batches = drawer.GetBatches();
     ObjectConstants& constants = drawer.GetConstants();
     ObjectLights objectLights(scene, list.m_Drawing);

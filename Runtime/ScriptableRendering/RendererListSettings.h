@@ -57,7 +57,8 @@ struct RendererDrawingSettings
 {
     enum Flags : uint32_t
     {
-        kDynamicBatching = 1
+        kDynamicBatching = 1,
+        kInstancing = 2
     };
     static constexpr int kMaximumPassNames = 16;
 

@@ -149,7 +149,7 @@ struct ShadowCasterList::Job final : SharedObject
         if (passes.empty())
             return;
         const DeviceSample sample(device, s_Draw);
-        NodePassDrawer drawer(device, list.m_Nodes, properties, IsDynamicBatchingEnabled());
+        NodePassDrawer drawer(device, list.m_Nodes, properties);
         for (const NodePass& pass : passes)
         {
             const bool isTwoSided = IsTwoSided(list.m_Nodes.GetNode(pass.node));

@@ -13,15 +13,13 @@ bool IsDynamicBatchingEnabled()
     return GetBuildSettings().enableDynamicBatching;
 }
 
-BatchRenderer::BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching,
-                             uint32_t previousMatrixFrame)
+BatchRenderer::BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, const BatchSettings& settings)
     : m_Device(device)
     , m_Constants(device.GetBuiltinParams())
     , m_Changed(kMemTempAlloc)
     , m_Nodes(nodes)
-    , m_AllowsDynamicBatching(allowsDynamicBatching)
-    , m_AllowsInstancing(IsGPUInstancingEnabled())
-    , m_PreviousMatrixFrame(previousMatrixFrame)
+    , m_Settings(settings)
+    , m_CanInstance(IsGPUInstancingEnabled())
 {
     constexpr size_t kUsualBatch = 128;
     m_Pending.reserve(kUsualBatch);
@@ -34,8 +32,9 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     const RenderNode& node = m_Nodes.GetNode(pass.item.node);
     m_Properties = node.GetPropertiesWithHashes(pass.item.subMesh);
     m_GeometryFlags = node.geometryFlags;
+    m_IsAlwaysInstanced = (node.capabilities & RenderNode::kIsAlwaysInstanced) != 0;
     const bool canBeInstanced =
-        m_AllowsInstancing && (!pass.isForOneItem || (node.capabilities & RenderNode::kIsAlwaysInstanced) != 0);
+        m_CanInstance && ((m_Settings.allowsInstancing && !pass.isForOneItem) || m_IsAlwaysInstanced);
     m_HasInstancingVariant = canBeInstanced && pass.material->usesInstancing && pass.pass->HasInstancingVariant();
     m_HasProceduralVariant = canBeInstanced && pass.pass->HasProceduralInstancingVariant();
     m_InstancingMode = GetInstancingMode(node.capabilities);
@@ -47,7 +46,7 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     SetInstancingKeywords(shaderContext.keywords, kInstancingOff);
     ReadPrograms(pass, variants);
     m_DisableBatching = pass.shader->GetRuntimeShader()->GetDisableBatching();
-    m_MayMoveVertices = m_AllowsDynamicBatching && !pass.isOneOfSeveral;
+    m_MayMoveVertices = m_Settings.allowsDynamicBatching && !pass.isOneOfSeveral;
     return m_Channels != ShaderPass::kCannotBeApplied;
 }
 
@@ -96,7 +95,7 @@ void BatchRenderer::Flush()
         RenderBatch batch = {m_Pending.data(), uint32_t(m_Pending.size()), m_MayMoveVertices};
         batch.instancing = isInstanced ? &m_Instancing : nullptr;
         batch.instanceVectors = m_InstanceVectors.data();
-        batch.previousMatrixFrame = m_PreviousMatrixFrame;
+        batch.previousMatrixFrame = m_Settings.previousMatrixFrame;
         m_Key.drawBatch(m_Nodes, batch, m_Channels);
     }
     m_Pending.clear();
@@ -151,6 +150,9 @@ bool BatchRenderer::CanFollow(const RenderItem& item)
 {
     const RenderNode& node = m_Nodes.GetNode(item.node);
     if (node.geometryFlags != m_GeometryFlags || GetInstancingMode(node.capabilities) != m_InstancingMode)
+        return false;
+    if (!m_Settings.allowsInstancing &&
+        ((node.capabilities & RenderNode::kIsAlwaysInstanced) != 0) != m_IsAlwaysInstanced)
         return false;
     const RenderNodeProperties own = node.GetPropertiesWithHashes(item.subMesh);
     return (own.valueHash == m_Properties.valueHash && own.layoutHash == m_Properties.layoutHash) ||

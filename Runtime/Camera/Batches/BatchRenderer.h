@@ -23,10 +23,17 @@ struct MaterialPass
 /// Whether the project lets the engine draw the meshes of several nodes as one.
 bool IsDynamicBatchingEnabled();
 
+struct BatchSettings
+{
+    bool allowsDynamicBatching = IsDynamicBatchingEnabled();
+    bool allowsInstancing = true;                               ///< of what can be drawn otherwise
+    uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< for who draws motion, see InstanceList
+};
+
 /// Draws render nodes with as few calls as possible. A pass is applied once; the nodes that follow it are collected
 /// until something changes that the shader reads:
 ///
-///     BatchRenderer batches(device, queue, true);
+///     BatchRenderer batches(device, queue);
 ///     if (batches.ApplyPass(pass, shaderContext))
 ///         for (const RenderItem& item : items)
 ///             batches.Add(item);
@@ -39,9 +46,7 @@ bool IsDynamicBatchingEnabled();
 class BatchRenderer
 {
 public:
-    /// `previousMatrixFrame`: for who draws motion, see InstanceList.
-    BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, bool allowsDynamicBatching,
-                  uint32_t previousMatrixFrame = RendererData::kNeverUpdated);
+    BatchRenderer(GfxDevice& device, const RenderNodeQueue& nodes, const BatchSettings& settings = {});
     BatchRenderer(const BatchRenderer&) = delete;
     ~BatchRenderer() { Flush(); }
 
@@ -89,15 +94,15 @@ private:
     BuiltinShaderParams& m_Constants; ///< the device's, which a pass takes up when it is applied
     ShaderPropertySheet m_Changed;    ///< since the pass was applied
     const RenderNodeQueue& m_Nodes;
-    const bool m_AllowsDynamicBatching;
-    const bool m_AllowsInstancing;
-    const uint32_t m_PreviousMatrixFrame;
+    const BatchSettings m_Settings;
+    const bool m_CanInstance; ///< the device
 
     // Of the pass
     uint32_t m_Channels = ShaderPass::kCannotBeApplied;
     RuntimeShader::DisableBatching m_DisableBatching = RuntimeShader::kBatchingAllowed;
     bool m_MayMoveVertices = false; ///< to draw several meshes as one
     SharedConstants m_SharedConstants = {};
+    bool m_IsAlwaysInstanced = false;
     bool m_HasInstancingVariant = false;
     bool m_HasProceduralVariant = false;
     InstancingMode m_InstancingMode = kInstancingOff;

@@ -3,11 +3,8 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 
 NodePassDrawer::NodePassDrawer(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& properties,
-                               bool allowsDynamicBatching, uint32_t previousMatrixFrame)
-    : m_Nodes(nodes)
-    , m_Properties(properties)
-    , m_Batches(device, nodes, allowsDynamicBatching, previousMatrixFrame)
-    , m_Constants(m_Batches, properties)
+                               const BatchSettings& settings)
+    : m_Nodes(nodes), m_Properties(properties), m_Batches(device, nodes, settings), m_Constants(m_Batches, properties)
 {
 }
 

@@ -23,7 +23,7 @@ inline uint32_t GetLightmapKey(const RenderNode& node)
 
 /// Draws passes of render nodes in their order, equal ones together. Every render loop draws with it:
 ///
-///     NodePassDrawer drawer(device, nodes, properties, IsDynamicBatchingEnabled());
+///     NodePassDrawer drawer(device, nodes, properties);
 ///     for (const Draw& draw : draws)
 ///     {
 ///         drawer.GetConstants().SetReflectionProbes(scene, draw.pass.item.node); // whatever shaders know of the
@@ -34,9 +34,8 @@ inline uint32_t GetLightmapKey(const RenderNode& node)
 class NodePassDrawer
 {
 public:
-    /// `previousMatrixFrame`: for who draws motion, see BatchRenderer.
     NodePassDrawer(GfxDevice& device, const RenderNodeQueue& nodes, GlobalShaderProperties& properties,
-                   bool allowsDynamicBatching, uint32_t previousMatrixFrame = RendererData::kNeverUpdated);
+                   const BatchSettings& settings = {});
     /// Leaves the device as it was before the last object.
     ~NodePassDrawer();
 

@@ -113,7 +113,8 @@ struct NodePassRunJob final : NodePassJob
         const auto& run = static_cast<const NodePassRun&>(*runObject);
         GfxDevice& device = *GetGfxDevice();
         device.SetViewMatrix(run.worldToCamera);
-        NodePassDrawer drawer(device, run.scene->renderNodes, job.properties, run.allowsDynamicBatching);
+        NodePassDrawer drawer(device, run.scene->renderNodes, job.properties,
+                              {.allowsDynamicBatching = run.allowsDynamicBatching});
         for (uint32_t i = job.first; i < job.end; ++i)
             drawer.Draw(run.passes[i].GetMaterialPass());
     }

@@ -125,7 +125,7 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
     job.properties.setsStencilState = true;
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, gBuffer.m_Context->m_WorldToCamera};
     SetupNoLight(lights);
-    NodePassDrawer drawer(device, nodes, job.properties, IsDynamicBatchingEnabled());
+    NodePassDrawer drawer(device, nodes, job.properties);
     ObjectConstants& constants = drawer.GetConstants();
     dynamic_array<ForwardLight> noLights(kMemTempAlloc);
     for (uint32_t i = job.first; i < job.end; ++i)

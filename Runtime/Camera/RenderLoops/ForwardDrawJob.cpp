@@ -80,7 +80,7 @@ ForwardDrawJob::Drawer::Drawer(ForwardRenderLoop& loop, GlobalShaderProperties& 
     , m_Device(*GetGfxDevice())
     , m_Lights{m_Device.GetBuiltinParams(), properties, m_Context.m_WorldToCamera, m_Context.m_SpotCookie}
     , m_Drawer(m_Device, m_Context.m_RenderNodes, properties,
-               loop.m_Options.batchesDynamically && IsDynamicBatchingEnabled())
+               {.allowsDynamicBatching = loop.m_Options.batchesDynamically && IsDynamicBatchingEnabled()})
     , m_Constants(m_Drawer.GetConstants())
 {
 }

@@ -47,7 +47,7 @@ struct ShadowCasterJob final : NodePassJob
         device.SetGlobalDepthBias(1, 1);
         uint32_t count = 0;
         {
-            NodePassDrawer drawer(device, map.m_Nodes, properties, IsDynamicBatchingEnabled());
+            NodePassDrawer drawer(device, map.m_Nodes, properties);
             for (uint32_t i = first; i < end; ++i)
             {
                 const NodePass& pass = map.m_Passes[i];

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -81,16 +82,20 @@ struct ScriptedPipelineTest : testing::Test, RenderingSystem, TestScripts
         object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
         return object;
     }
-    void AddCube(const Vector3f& position, const Vector3f& size, const ColorRGBAf& color, int32_t queue = -1)
+    void AddCube(const Vector3f& position, const Vector3f& size, const Material& material)
     {
         GameObject& object = Add("MeshRenderer", position, {});
         object.GetTransform()->SetLocalScale(size);
         AddComponentByName(object, "MeshFilter");
         object.GetComponent<MeshFilter>()->SetSharedMesh(&cube);
+        object.GetComponent<MeshRenderer>()->SetMaterial(material.GetInstanceID(), 0);
+    }
+    void AddCube(const Vector3f& position, const Vector3f& size, const ColorRGBAf& color, int32_t queue = -1)
+    {
         Material& material = *Material::CreateMaterial(shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         material.SetCustomRenderQueue(queue);
-        object.GetComponent<MeshRenderer>()->SetMaterial(material.GetInstanceID(), 0);
+        AddCube(position, size, material);
     }
 
     Shader& shader;
@@ -159,6 +164,56 @@ TEST_F(ScriptedPipelineTest, ScriptsRecordWhileTheContextSubmits)
     buffer->Release();
     EXPECT_EQ(s_Calls, 1);
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ScriptedPipelineTest, ScriptsMayDoWithoutInstances)
+{
+    Shader& crowd = AddShader(GameData::ReadShaderSource(R"(#pragma shader Crowd
+#pragma pass
+#pragma tag LIGHTMODE Crowd
+#pragma keywords _ INSTANCING_ON
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+#ifdef INSTANCING_ON
+#ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
+#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2
+#endif
+struct Instance { mat4 quarn_ObjectToWorldArray; };
+layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
+uniform int quarn_BaseInstanceID;
+#define TO_WORLD instances[gl_InstanceID + quarn_BaseInstanceID].quarn_ObjectToWorldArray
+#else
+uniform mat4 quarn_ObjectToWorld;
+#define TO_WORLD quarn_ObjectToWorld
+#endif
+in vec3 in_POSITION0;
+void main() { gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1)); }
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(1); }
+)"));
+    constexpr int kCount = 5;
+    Material& material = *Material::CreateMaterial(crowd, 0);
+    material.SetEnableInstancingVariants(true);
+    for (int i = 0; i < kCount; ++i)
+        AddCube({float(i) - 2, 0, 0}, {0.5F, 0.5F, 0.5F}, material);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    ASSERT_TRUE(GetScriptableCullingParameters(*PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]), parameters));
+    RendererDrawingSettings drawing = {};
+    std::ranges::fill(drawing.passNames, -1);
+    drawing.passNames[0] = GetShaderTagID("Crowd");
+    const auto countDraws = [&](uint32_t flags)
+    {
+        drawing.flags = flags;
+        const int64_t before = g_GfxDeviceStats.m_Counters.drawCalls;
+        context.DrawRenderers({context.Cull(parameters), drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+        context.Submit();
+        return g_GfxDeviceStats.m_Counters.drawCalls - before;
+    };
+    EXPECT_EQ(countDraws(RendererDrawingSettings::kInstancing), 1);
+    EXPECT_EQ(countDraws(0), kCount);
 }
 
 TEST_F(ScriptedPipelineTest, CullResultsTellOfLights)
