@@ -10,6 +10,7 @@
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/CrunchDecompression.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -73,6 +74,7 @@ void WaitForGfxDevice()
 REGISTER_ABSTRACT_CLASS(Texture, "Core",
                         {.cleanup = []
                          {
+                             ForgetDestroyedTextures();
                              s_TextureIDRegistry.clear_dealloc();
                              s_MipmapLimits.groups.clear_dealloc();
                          }})
@@ -99,7 +101,7 @@ void Texture::MainThreadCleanup()
     {
         if (GfxDevice* device = GetUncheckedGfxDevice())
             device->DeleteTexture(m_TexID);
-        FreeTextureID(m_TexID);
+        AddDestroyedTexture(m_TexID);
     }
     m_AsyncLoad = AsyncTextureLoadHandle();
     m_TexID = kNoTextureID;

@@ -106,6 +106,8 @@ public:
 
     /// A shader goes. Its materials take the error shader.
     static void DetachShaderFromAllMaterials(const Shader& shader);
+    /// Textures have gone. Shaders get their defaults in the place of those; the numbers are sorted.
+    static void ForgetTextures(const dynamic_array<TextureID>& textures);
     /// Shaders have got more keywords.
     static void ResizeAllKeywordStates();
 

@@ -83,6 +83,31 @@ void Material::DetachShaderFromAllMaterials(const Shader& shader)
         });
 }
 
+static bool HasAnyTexture(const ShaderPropertySheet& properties, const dynamic_array<TextureID>& textures)
+{
+    for (uint32_t i = 0; i < properties.GetPropertyCount(kShaderPropTexture); ++i)
+    {
+        const void* const binding = properties.GetProperty(i, kShaderPropTexture).data;
+        if (binding && std::binary_search(textures.begin(), textures.end(),
+                                          static_cast<const TexturePropertyBinding*>(binding)->textureID))
+            return true;
+    }
+    return false;
+}
+
+void Material::ForgetTextures(const dynamic_array<TextureID>& textures)
+{
+    ForEachMaterial(
+        [&](Material& material)
+        {
+            if (!HasAnyTexture(*material.m_SharedData->properties, textures))
+                return;
+            SharedMaterialData& data = material.GetWritableSharedData();
+            for (const TextureID texture : textures)
+                data.properties->ClearTextureID(texture);
+        });
+}
+
 void Material::ResizeAllKeywordStates()
 {
     ForEachMaterial(

@@ -8,6 +8,7 @@
 #include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
@@ -120,6 +121,7 @@ bool Camera::CullView(CullResults& cull, float shadowDistance)
         return false;
     const DeviceSample sample(*GetGfxDevice(), s_Culling);
     m_IsCulling = true;
+    ForgetDestroyedTextures();
     if (TerrainModuleInterface* terrains = GetTerrainModuleInterface())
         cull.terrainCulling = terrains->CreateCulling(cull.parameters);
     ScheduleOcclusionVisibilityQuery(cull);

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 
 #include "Runtime/GfxDevice/TextureCreateRequest.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -123,5 +124,7 @@ TEST_F(TextureTest, WhatIsTooLargeIsPinkAndItsNumberComesBack)
     EXPECT_EQ(Texture::FindTextureByID(id), texture);
     DeleteObjectInternal(texture);
     EXPECT_EQ(Texture::FindTextureByID(id), nullptr);
+    EXPECT_NE(Texture2D::Create()->GetTextureID(), id) << "materials may still have it";
+    ForgetDestroyedTextures();
     EXPECT_EQ(Texture2D::Create()->GetTextureID(), id);
 }

@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -481,6 +482,34 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
     expectSameLight("without a pass for shadows");
     m_Camera.SetReplacementShader(whole, "");
     expectSameLight("by a replacement shader");
+}
+
+TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
+{
+    Material& material =
+        *Material::CreateMaterial(*MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER))), 0);
+    AddCube({0, 0, 0}, 1, material);
+    AddLight(kLightPoint, {0, 1.5F, -2}, {1, 1, 1, 1}).SetRange(4);
+    const auto getPixel = [&]
+    {
+        RenderFrame();
+        return window.GetPixel(80, 60);
+    };
+    const auto makeTexture = [](const char* pixel)
+    {
+        auto& texture = *MakeObject<Texture2D>();
+        ReadStored(texture, GameData::Texture2D({.width = 1, .height = 1, .pixels = {pixel, 4}}));
+        texture.AwakeFromLoadThreaded();
+        texture.AwakeFromLoad(kAwakeFromFile);
+        return &texture;
+    };
+    const OffscreenDevice::Pixel white = getPixel();
+    Texture2D* const red = makeTexture("\xFF\0\0\xFF");
+    material.SetTexture(FastPropertyName("_MainTex"), red);
+    EXPECT_NE(getPixel(), white);
+    DestroyObjectHighLevel(red);
+    makeTexture("\0\xFF\0\xFF"); // would get its number
+    EXPECT_EQ(getPixel(), white);
 }
 
 TEST_F(ForwardRenderLoopTest, DeferredCamerasKnowNormalsOfAllThings)

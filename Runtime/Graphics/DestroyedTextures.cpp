@@ -1,0 +1,27 @@
+#include "Runtime/Graphics/DestroyedTextures.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Shaders/Material.h"
+
+#include <algorithm>
+
+static dynamic_array<TextureID> s_Destroyed(kMemTexture);
+
+void AddDestroyedTexture(TextureID texture)
+{
+    constexpr size_t kMost = 4096; // where nothing is ever drawn
+    s_Destroyed.push_back(texture);
+    if (s_Destroyed.size() == kMost)
+        ForgetDestroyedTextures();
+}
+
+void ForgetDestroyedTextures()
+{
+    if (s_Destroyed.empty())
+        return;
+    std::sort(s_Destroyed.begin(), s_Destroyed.end());
+    Material::ForgetTextures(s_Destroyed);
+    for (const TextureID texture : s_Destroyed)
+        FreeTextureID(texture);
+    s_Destroyed.clear_dealloc();
+}
