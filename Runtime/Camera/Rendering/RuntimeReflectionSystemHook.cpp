@@ -72,6 +72,8 @@ bool RuntimeReflectionSystemHook::TickRealtimeProbes()
         s_Instance.Resolve(),
         GetCoreScriptingClasses()
             .ScriptableRuntimeReflectionSystemWrapper_Internal_ScriptableRuntimeReflectionSystemWrapper_TickRealtimeProbes);
+    if (!tick.method) // the scripts have gone
+        return false;
     tick.AddOutArgument(&hasUpdated);
     tick.Invoke();
     return hasUpdated;
