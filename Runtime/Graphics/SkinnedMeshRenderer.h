@@ -82,6 +82,8 @@ public:
     void BakeMesh(Mesh& target, bool useScale);
     /// For jobs: all that it takes to deform the mesh. Null when nothing moves. The caller releases it.
     SkinMeshInfo* PrepareSkin();
+    /// With the vertices in that space.
+    SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
     /// The same for a cloth, which moves the vertices on: they go into memory of the renderer, and from there to the
     /// graphics device.
     SkinMeshInfo* PrepareSkinInMemory();
@@ -150,7 +152,6 @@ private:
     Matrix4x4f GetWorldToRootMatrix() const;
     /// From the resting vertices to the moved ones. False when bones are missing.
     bool GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
-    SkinMeshInfo* PrepareSkin(const Matrix4x4f& worldToSpace);
     /// `computeTargets`: GfxBufferTarget bits when shaders write it. Otherwise jobs do.
     void UpdateVertexBuffer(uint32_t computeTargets = 0);
     void ReleaseVertexBuffers();

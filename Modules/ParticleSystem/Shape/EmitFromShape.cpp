@@ -16,15 +16,18 @@ void ShapeModule::AdvanceMultiModePhases(const ParticleSystemMainSettings& setti
     advance(meshSpawnPhase, meshSpawn);
 }
 
-// Provisional: meshes and sprites have no particles yet. They start where the emitter is.
-
-void ShapeModule::AcquireSource(const ParticleSystemRuntimeState&)
+void ShapeModule::AcquireSource(const ParticleSystemRuntimeState& state, int32_t systemID)
 {
-    if (enabled)
-        textureData.Update(texture);
+    if (!enabled)
+        return;
+    source.Acquire(*this, state, systemID);
+    textureData.Update(texture);
 }
 
-void ShapeModule::ReleaseSource() {}
+void ShapeModule::ReleaseSource()
+{
+    source.Release();
+}
 
 void ShapeModule::Emit(const ParticleSystemRuntimeState& state, const ParticleSystemEmissionState& timing,
                        ParticleBuffer& particles, const Matrix4x4f& emitter, size_t first, uint64_t count,
@@ -60,6 +63,7 @@ void ShapeModule::Emit(const ParticleSystemRuntimeState& state, const ParticleSy
     case ParticleShapeType::kSkinnedMeshRenderer:
     case ParticleShapeType::kSprite:
     case ParticleShapeType::kSpriteRenderer:
+        return shape.EmitMesh();
     case ParticleShapeType::kSphereShell: // only in old files
     case ParticleShapeType::kHemisphereShell:
     case ParticleShapeType::kConeShell:

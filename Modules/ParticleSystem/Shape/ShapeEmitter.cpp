@@ -117,17 +117,6 @@ void ShapeEmitter::AlignToDirection(size_t first, Vector3x4 direction)
     Store4(m_Particles.rotation.y, first, Load4(m_Particles.rotation.y, first) + yaw);
 }
 
-template <class Function>
-void ShapeEmitter::ForEachGroup(Function place)
-{
-    for (size_t i = m_First; i < m_Particles.GetCount(); i += 4)
-    {
-        ShapeGroup group;
-        place(i - m_First, group);
-        Finish(i, group);
-    }
-}
-
 MultiModeEvaluator ShapeEmitter::MakeArc()
 {
     constexpr double kTurn = kFullTurn;

@@ -32,6 +32,7 @@ public:
     void EmitEdge();
     void EmitDonut();
     void EmitRectangle();
+    void EmitMesh();
 
     Float4 Draw() { return module.random.GetFloats(); }
 
@@ -48,6 +49,7 @@ private:
     /// Calls the function with the number of each group's first particle, for it to place them.
     template <class Function>
     void ForEachGroup(Function place);
+    void Tint(size_t first, const ColorRGBA32 (&factors)[4]);
     void SetAxisOfRotation(size_t first, const Vector3x4& direction, const Vector3x4& offset);
     void AlignToDirection(size_t first, Vector3x4 direction);
 
@@ -60,3 +62,14 @@ private:
     float m_RandomDirectionAmount; // shapes may see to it themselves
     bool m_SetsAxisOfRotation;
 };
+
+template <class Function>
+void ShapeEmitter::ForEachGroup(Function place)
+{
+    for (size_t i = m_First; i < m_Particles.GetCount(); i += 4)
+    {
+        ShapeGroup group;
+        place(i - m_First, group);
+        Finish(i, group);
+    }
+}

@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Modules/ParticleSystem/Shape/MultiModeParameter.h"
+#include "Modules/ParticleSystem/Shape/ShapeSource.h"
 #include "Modules/ParticleSystem/Shape/ShapeTexture.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Math/MinMaxAABB.h"
@@ -72,7 +73,7 @@ public:
     void ResetSeeds(uint32_t seed);
 
     /// Holds on to the mesh, the sprite or the texture from which new particles are taken, until ReleaseSource.
-    void AcquireSource(const ParticleSystemRuntimeState& state);
+    void AcquireSource(const ParticleSystemRuntimeState& state, int32_t systemID);
     void ReleaseSource();
     /// The places that move along arcs, edges and meshes.
     void AdvanceMultiModePhases(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
@@ -142,6 +143,7 @@ public:
     MultiModePhase meshSpawnPhase;
     uint32_t emittedCount; ///< on meshes and sprites
     ShapeTexture textureData;
+    ShapeSource source;
 
 private:
     template <class TransferFunction>

@@ -46,7 +46,7 @@ void ParticleSystemUpdateContext::PrepareEmission()
 {
     system.EnsureParticleAttributes();
     system.RefreshRendererInfo();
-    modules.shape.AcquireSource(state);
+    modules.shape.AcquireSource(state, system.GetInstanceID());
     if (modules.lights.enabled)
         modules.lights.AcquireTemplateLight();
     m_IsPrepared = true;

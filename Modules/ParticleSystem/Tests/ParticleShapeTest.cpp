@@ -1,4 +1,5 @@
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture2D.h"
 
 #include <cmath>
@@ -159,4 +160,40 @@ TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
         EXPECT_LT(particles.position.x[i], 0);
         EXPECT_EQ(particles.color[i], 0xFF0000FF);
     }
+}
+
+TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)
+{
+    // Two triangles, one of them three times as large.
+    Mesh& mesh = *Mesh::Create();
+    const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}, {5, 0, 0}, {5, 3, 0}, {6, 0, 0}};
+    const uint32_t indices[] = {0, 1, 2, 3, 4, 5};
+    mesh.SetVertices(corners, 6);
+    mesh.SetIndices(indices, 6, 0, kPrimitiveTriangles);
+
+    ParticleSystem& system = MakeShape(ParticleShapeType::kMesh);
+    ShapeModule& shape = system.GetModules().shape;
+    shape.mesh = PPtr<Mesh>(&mesh);
+    shape.meshSpawn.mode = MultiModeParameter::Mode::kLoop;
+    Emit(system, 4);
+    Emit(system, 4);
+    const ParticleBuffer& particles = system.GetParticles();
+    ASSERT_EQ(particles.GetCount(), 8);
+    for (size_t i = 0; i < 8; ++i)
+        EXPECT_EQ(particles.position.Get(i), corners[i % 6]) << i;
+
+    Restart(system);
+    shape.placementMode = ShapeModule::Placement::kTriangle;
+    shape.meshNormalOffset = 2;
+    Emit(system, 1000);
+    int inLarge = 0;
+    for (size_t i = 0; i < particles.GetCount(); ++i)
+    {
+        const Vector3f place = particles.position.Get(i);
+        const bool isInLarge = place.x >= 4.999f;
+        inLarge += isInLarge;
+        EXPECT_LE(isInLarge ? place.x - 5 + place.y / 3 : place.x + place.y, 1.001f);
+        EXPECT_FLOAT_EQ(place.z, 2);
+    }
+    EXPECT_NEAR(inLarge, 750, 50);
 }

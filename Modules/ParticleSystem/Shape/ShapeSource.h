@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/Float4.h"
+#include "Runtime/Math/Vector2f.h"
+
+class Renderer;
+class ShapeModule;
+struct ParticleSystemRuntimeState;
+struct SkinMeshInfo;
+
+/// The mesh or the sprite on which new particles start. A table of its triangles, or of its lines, tells how large each
+/// is, so that the particles lie evenly.
+class ShapeSource
+{
+public:
+    ShapeSource() = default;
+    ShapeSource(const ShapeSource&) = delete;
+    ~ShapeSource() { Release(); }
+
+    /// Looks for it, as the module says, and how it stands at present. Main thread. The ID is the system's.
+    void Acquire(ShapeModule& module, const ParticleSystemRuntimeState& state, int32_t systemID);
+    void Release();
+
+    // In the system's job
+
+    /// Moves the vertices as bones and blend shapes want them. Before all others.
+    void Deform();
+    bool IsEmpty() const { return m_Primitives.empty(); }
+    uint32_t GetVertexCount() const { return uint32_t(m_Positions.size()); }
+    uint32_t GetPrimitiveCount() const { return uint32_t(m_Primitives.size()); }
+    uint32_t GetCornerCount() const { return m_CornerCount; }
+
+    /// A place on it.
+    struct Point
+    {
+        Vector3f position;
+        Vector3f normal;
+        Vector2f uv;
+        ColorRGBA32 color;
+    };
+    Point GetVertex(uint32_t index) const;
+    /// With the colour of its material if it has none of its own.
+    Point GetCorner(uint32_t primitive, uint32_t corner) const;
+    /// A mixture of the corners.
+    Point GetPoint(uint32_t primitive, const Vector3f& weights) const;
+    /// Where one comes that goes so far through all of them, from 0 to 1. `rest`: how far through the one.
+    uint32_t Find(float fraction, float& rest) const;
+
+private:
+    struct Primitive
+    {
+        uint32_t corners[3]; ///< lines repeat the second one
+        uint32_t tint;
+        float end; ///< the size of all up to this one
+        float size;
+    };
+
+    const SharedMeshData* FindGeometry(ShapeModule& module, const Renderer*& renderer, int32_t& ownerID);
+    bool Build(const ShapeModule& module);
+    bool AddPrimitives(const SubMesh& subMesh, uint32_t index, uint32_t tint);
+    void AddPrimitive(uint32_t a, uint32_t b, uint32_t c, uint32_t tint);
+    void UpdateTints(const ShapeModule& module, const Renderer* renderer);
+
+    SharedObjectRef<const SharedMeshData> m_Geometry; // whoever changes it makes a new one
+    int32_t m_SubMesh = -1;                           // of which the table is; -1: of all
+    int32_t m_UVChannel = -1;
+    dynamic_array<Vector3f> m_Positions{kMemParticles};
+    dynamic_array<Vector3f> m_Normals{kMemParticles};
+    dynamic_array<Vector2f> m_UVs{kMemParticles};
+    dynamic_array<ColorRGBA32> m_Colors{kMemParticles}; ///< empty without any
+    dynamic_array<Primitive> m_Primitives{kMemParticles};
+    dynamic_array<ColorRGBA32> m_Tints{kMemParticles}; ///< of the sub-meshes
+    uint32_t m_CornerCount = 0;
+    bool m_UsesColors = false;
+    SkinMeshInfo* m_Skin = nullptr;
+};
