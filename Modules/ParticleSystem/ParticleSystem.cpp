@@ -123,6 +123,7 @@ void ParticleSystem::MainThreadCleanup()
 {
     SyncJobs(true);
     ParticleSystemManager::Get().Forget(*this);
+    m_Data->modules.lights.ReleaseLights();
     Super::MainThreadCleanup();
 }
 

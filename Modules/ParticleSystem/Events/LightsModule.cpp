@@ -63,7 +63,3 @@ void LightsModule::SelectParticles(ParticleBuffer& particles, size_t first, size
         particles.lightFlags.Set(i, isChosen);
     }
 }
-
-// Provisional: particles are dark.
-void LightsModule::UpdateLights(ParticleSystemUpdateContext&) {}
-void LightsModule::RetireLights() {}

@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
@@ -9,6 +10,8 @@ class Light;
 class ParticleBuffer;
 class ParticleSystemUpdateContext;
 class SharedLightData;
+struct ActiveLight;
+struct CullResults;
 
 /// Gives particles lights.
 class LightsModule final : public ParticleSystemModule
@@ -36,6 +39,10 @@ public:
     void UpdateLights(ParticleSystemUpdateContext& context);
     /// There are no particles left.
     void RetireLights();
+    /// The system goes.
+    void ReleaseLights();
+    /// Has culls find the lights of all systems that they see, or no longer.
+    static void SetShown(bool areShown);
 
     PPtr<Light> light; ///< what they look like
     float ratio;       ///< the part of the particles that have one
@@ -51,4 +58,12 @@ public:
     XorshiftRandom random;
     float ratioAccumulator; ///< the fraction of a light that is due
     SharedObjectRef<const SharedLightData> templateLight;
+
+private:
+    SharedLightData& AddLight();
+    void AddVisibleLights(CullResults& cull, dynamic_array<ActiveLight>& found, int32_t type) const;
+
+    // Of the last update, and those of earlier ones: a frame may still show them.
+    dynamic_array<SharedObjectRef<SharedLightData>> m_Lights{kMemParticles};
+    dynamic_array<SharedObjectRef<SharedLightData>> m_UnusedLights{kMemParticles};
 };

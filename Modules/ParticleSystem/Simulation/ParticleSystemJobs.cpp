@@ -79,6 +79,7 @@ void ParticleSystem::InitializeClass()
 
 void ParticleSystem::CleanupClass()
 {
+    LightsModule::SetShown(false);
     GlobalCallbacks::Get().sceneLoaded.Unregister(&OnSceneLoaded);
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_ParticleSystemEndUpdateAll, nullptr);
     SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_ParticleSystemBeginUpdateAll, nullptr);
@@ -139,6 +140,8 @@ void ParticleSystem::FinishUpdate()
     if (!GetGameObjectPtr())
         return;
     SendEventMessages();
+    if (m_Data->modules.lights.enabled)
+        LightsModule::SetShown(true);
     if (ParticleSystemRenderer* const renderer = FindRenderer())
     {
         if (!m_State.culled && !renderer->IsVisibleInScene())

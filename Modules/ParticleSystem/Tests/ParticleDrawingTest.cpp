@@ -1,10 +1,15 @@
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Culling/ActiveLight.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -108,4 +113,38 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 
     RenderFrame();
     EXPECT_TRUE(window.Shows("Particles"));
+}
+
+static std::vector<std::pair<Vector3f, float>> s_FoundLights; // positions and ranges
+
+TEST_F(ParticleDrawingTest, CamerasSeeTheLightsOfParticles)
+{
+    GameObject& lamp = MakeGameObject("Lamp", {0, 0, 0});
+    auto& light = Add<Light>(lamp);
+    light.SetRange(4);
+
+    ParticleSystem& system = AddSystem({MakeParticle({-2, 0, 0}, kRed, 0.5f), MakeParticle({2, 0, 0}, kGreen)},
+                                       ParticleRenderMode::kBillboard);
+    LightsModule& lights = system.GetModules().lights;
+    lights.enabled = true;
+    lights.light = PPtr<Light>(&light);
+    system.GetParticles().EnableLightFlags();
+    system.GetParticles().lightFlags.Set(0, true);
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    GetTimeManager().Update(0);
+    system.Play(false);
+    ParticleSystemManager::Get().BeginUpdateAll();
+    ParticleSystemManager::Get().EndUpdateAll();
+
+    constexpr auto kWatch = [](CullResults&, dynamic_array<ActiveLight>& found, int32_t)
+    {
+        for (const ActiveLight& each : found)
+            s_FoundLights.emplace_back(each.position, each.range);
+    };
+    GlobalCallbacks::Get().addCustomActiveLights.Register(+kWatch);
+    RenderFrame();
+    GlobalCallbacks::Get().addCustomActiveLights.Unregister(+kWatch);
+    ASSERT_EQ(s_FoundLights.size(), 1);
+    EXPECT_EQ(s_FoundLights[0].first, Vector3f(-2, 0, 0));
+    EXPECT_FLOAT_EQ(s_FoundLights[0].second, 2);
 }
