@@ -1,5 +1,5 @@
 #include "Modules/ParticleSystem/ParticleSystemForceField.h"
-
+#include "Modules/ParticleSystem/Animation/ParticleAnimationBindings.h"
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/LazyStaticObject.h"
@@ -9,7 +9,7 @@
 
 #include <algorithm>
 
-REGISTER_NATIVE_CLASS(ParticleSystemForceField, "ParticleSystem")
+REGISTER_NATIVE_CLASS(ParticleSystemForceField, "ParticleSystem", {.initialize = &RegisterForceFieldAnimationBinding})
 
 template <class TransferFunction>
 void ParticleSystemForceFieldParameters::Transfer(TransferFunction& transfer)

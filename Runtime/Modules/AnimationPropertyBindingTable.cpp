@@ -3,6 +3,8 @@
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Core/CRC32.h"
 
+#include <algorithm>
+
 static uint32_t GetPropertyID(core::string_ref path)
 {
     return CRC32End(CRC32Update(CRC32Begin(), path.data(), path.size()));
@@ -11,17 +13,14 @@ static uint32_t GetPropertyID(core::string_ref path)
 void AnimationPropertyBindingTable::Add(core::string_ref path, Getter getter, Setter setter,
                                         const NativeTypeRecord* valueType)
 {
-    if (m_Count < kMaximumCount)
-        m_Properties[m_Count++] = {GetPropertyID(path), getter, setter,
-                                   valueType ? valueType : &GetValueType(kFloatType)};
+    m_Properties.push_back({GetPropertyID(path), getter, setter, valueType ? valueType : &GetValueType(kFloatType)});
 }
 
 const AnimationPropertyBindingTable::Property* AnimationPropertyBindingTable::Find(uint32_t id) const
 {
-    for (uint32_t i = 0; i < m_Count; ++i)
-        if (m_Properties[i].id == id)
-            return &m_Properties[i];
-    return nullptr;
+    const Property* const found = std::find_if(m_Properties.begin(), m_Properties.end(),
+                                               [id](const Property& property) { return property.id == id; });
+    return found != m_Properties.end() ? found : nullptr;
 }
 
 float AnimationPropertyBindingTable::GetFloatValue(const BoundCurve& curve) const
@@ -50,6 +49,6 @@ const NativeTypeRecord* AnimationPropertyBindingTable::BindValue(Object&, const 
     const Property* property = binding.isPPtrCurve ? nullptr : Find(binding.attribute);
     if (!property)
         return nullptr;
-    propertyIndex = uint32_t(property - m_Properties);
+    propertyIndex = uint32_t(property - m_Properties.begin());
     return property->valueType;
 }

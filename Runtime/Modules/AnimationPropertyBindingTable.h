@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 
 /// A custom binding that is a list of properties, each with its getter and setter:
@@ -12,7 +13,7 @@ public:
     using Getter = float (*)(Object& target);
     using Setter = void (*)(Object& target, float value);
 
-    /// Up to 16. Without a type it is a float.
+    /// Without a type it is a float.
     void Add(core::string_ref path, Getter getter, Setter setter, const NativeTypeRecord* valueType = nullptr);
 
     float GetFloatValue(const BoundCurve& curve) const override;
@@ -26,8 +27,6 @@ public:
     core::string AttributeToPropertyPath(const BoundCurve&) const override { return {}; }
 
 private:
-    static constexpr uint32_t kMaximumCount = 16;
-
     struct Property
     {
         uint32_t id; // CRC-32 of the path
@@ -37,6 +36,5 @@ private:
     };
     const Property* Find(uint32_t id) const;
 
-    Property m_Properties[kMaximumCount];
-    uint32_t m_Count = 0;
+    dynamic_array<Property> m_Properties{kMemAnimation};
 };

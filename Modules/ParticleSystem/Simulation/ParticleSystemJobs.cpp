@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/Animation/ParticleAnimationBindings.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
@@ -62,6 +63,7 @@ static void OnSceneLoaded(RuntimeScene&)
 void ParticleSystem::InitializeClass()
 {
     RegisterAllowNameConversion("ParticleSystem", "speed", "simulationSpeed");
+    RegisterParticleSystemAnimationBinding();
     s_MovedSystems = TransformChangeDispatch::Get().RegisterSystem("gParticleSystemTRSInterest", kInterestGlobalTRS);
     TransformHierarchyChangeDispatch& hierarchies = TransformHierarchyChangeDispatch::Get();
     s_ChildWatcher = hierarchies.RegisterSystem("gParticleSystemChildHierarchyInterest", kHierarchyChangeChildren,
