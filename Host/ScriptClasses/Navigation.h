@@ -76,6 +76,475 @@ struct NavMeshHit
 
 constexpr int32_t kAllAreas = -1;
 
+enum class NavMeshPathStatus : int32_t
+{
+    PathComplete,
+    PathPartial, ///< as near as one gets
+    PathInvalid
+};
+
+/// A way over the ground, from corner to corner.
+struct NavMeshPath final : System::Object
+{
+    NavMeshPath() : m_Ptr(CallEngine<"QuarnEngine.AI.NavMeshPath::InitializeNavMeshPath", void*>()) {}
+    ~NavMeshPath() noexcept(false) { CallEngine<"QuarnEngine.AI.NavMeshPath::DestroyNavMeshPath">(m_Ptr); }
+
+    NavMeshPathStatus GetStatus()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshPath::get_status", NavMeshPathStatus>(this);
+    }
+    Array<Vector3>* GetCorners()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshPath::CalculateCornersInternal", Array<Vector3>*>(this);
+    }
+    /// Answers how many there are, if at least two fit.
+    int32_t GetCornersNonAlloc(Array<Vector3>* results)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshPath::GetCornersNonAlloc", int32_t>(this, results);
+    }
+    void ClearCorners() { CallEngine<"QuarnEngine.AI.NavMeshPath::ClearCornersInternal">(this); }
+
+private:
+    void* m_Ptr;
+};
+
+/// A link that a script adds, and its ground.
+struct NavMeshLinkData
+{
+    Vector3 startPosition, endPosition;
+    float costModifier = -1;
+    int32_t bidirectional = 0;
+    float width = 0;
+    int32_t area = 0;
+    int32_t agentTypeID = 0;
+};
+
+struct NavMeshTriangulation
+{
+    Array<Vector3>* vertices = nullptr;
+    Array<int32_t>* indices = nullptr;
+    Array<int32_t>* areas = nullptr;
+};
+
+/// The ground of all scenes. Handles are 0 for nothing.
+///
+///     int32_t ground = NavMesh::AddNavMeshData(data);
+///     auto* path = New<NavMeshPath>();
+///     if (NavMesh::CalculatePath(here, there, kAllAreas, path))
+///         path->GetCorners() ...
+struct NavMesh
+{
+    /// Before agents move.
+    static inline std::function<void()> onPreUpdate;
+
+    /// True when something is in the way.
+    static bool Raycast(const Vector3& source, const Vector3& target, NavMeshHit* hit, int32_t areaMask)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::Raycast_Injected", bool>(source, target, hit, areaMask);
+    }
+    static bool RaycastFor(const Vector3& source, const Vector3& target, NavMeshHit* hit, int32_t agentTypeID,
+                           int32_t areaMask)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::RaycastFilter_Injected", bool>(source, target, hit, agentTypeID,
+                                                                                  areaMask);
+    }
+    static bool FindClosestEdge(const Vector3& source, NavMeshHit* hit, int32_t areaMask)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::FindClosestEdge_Injected", bool>(source, hit, areaMask);
+    }
+    static bool FindClosestEdgeFor(const Vector3& source, NavMeshHit* hit, int32_t agentTypeID, int32_t areaMask)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::FindClosestEdgeFilter_Injected", bool>(source, hit, agentTypeID,
+                                                                                          areaMask);
+    }
+    static bool SamplePosition(const Vector3& source, NavMeshHit* hit, float maxDistance, int32_t areaMask)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::SamplePosition_Injected", bool>(source, hit, maxDistance, areaMask);
+    }
+    static bool SamplePositionFor(const Vector3& source, NavMeshHit* hit, float maxDistance, int32_t agentTypeID,
+                                  int32_t areaMask)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::SamplePositionFilter_Injected", bool>(source, hit, maxDistance,
+                                                                                         agentTypeID, areaMask);
+    }
+    static bool CalculatePath(const Vector3& source, const Vector3& target, int32_t areaMask, NavMeshPath* path)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::CalculatePathInternal_Injected", bool>(source, target, areaMask,
+                                                                                          path);
+    }
+    static bool CalculatePathFor(const Vector3& source, const Vector3& target, NavMeshPath* path, int32_t agentTypeID,
+                                 int32_t areaMask, Array<float>* costs)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::CalculatePathFilterInternal_Injected", bool>(
+            source, target, path, agentTypeID, areaMask, costs);
+    }
+    static NavMeshTriangulation CalculateTriangulation()
+    {
+        NavMeshTriangulation triangulation;
+        CallEngine<"QuarnEngine.AI.NavMesh::CalculateTriangulation_Injected">(&triangulation);
+        return triangulation;
+    }
+
+    static void SetAreaCost(int32_t area, float cost) { CallEngine<"QuarnEngine.AI.NavMesh::SetAreaCost">(area, cost); }
+    static float GetAreaCost(int32_t area) { return CallEngine<"QuarnEngine.AI.NavMesh::GetAreaCost", float>(area); }
+    static int32_t GetAreaFromName(std::string_view name)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::GetAreaFromName", int32_t>(name);
+    }
+    static float GetAvoidancePredictionTime()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::get_avoidancePredictionTime", float>();
+    }
+    static void SetAvoidancePredictionTime(float seconds)
+    {
+        CallEngine<"QuarnEngine.AI.NavMesh::set_avoidancePredictionTime">(seconds);
+    }
+    static int32_t GetPathfindingIterationsPerFrame()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::get_pathfindingIterationsPerFrame", int32_t>();
+    }
+    static void SetPathfindingIterationsPerFrame(int32_t iterations)
+    {
+        CallEngine<"QuarnEngine.AI.NavMesh::set_pathfindingIterationsPerFrame">(iterations);
+    }
+
+    static int32_t AddNavMeshData(NavMeshData* data)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::AddNavMeshDataInternal", int32_t>(data);
+    }
+    static int32_t AddNavMeshData(NavMeshData* data, const Vector3& position, const Quaternion& rotation)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::AddNavMeshDataTransformedInternal_Injected", int32_t>(data, position,
+                                                                                                         rotation);
+    }
+    static void RemoveNavMeshData(int32_t handle)
+    {
+        CallEngine<"QuarnEngine.AI.NavMesh::RemoveNavMeshDataInternal">(handle);
+    }
+    static void RemoveAllNavMeshData() { CallEngine<"QuarnEngine.AI.NavMesh::RemoveAllNavMeshData">(); }
+    static bool IsValidNavMeshData(int32_t handle)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::IsValidNavMeshDataHandle", bool>(handle);
+    }
+    static bool SetOwner(int32_t handle, int32_t instanceID)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::InternalSetOwner", bool>(handle, instanceID);
+    }
+    static Object* GetOwner(int32_t handle)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::InternalGetOwner", Object*>(handle);
+    }
+
+    static int32_t AddLink(const NavMeshLinkData& link, const Vector3& position, const Quaternion& rotation)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::AddLinkInternal_Injected", int32_t>(link, position, rotation);
+    }
+    static void RemoveLink(int32_t handle) { CallEngine<"QuarnEngine.AI.NavMesh::RemoveLinkInternal">(handle); }
+    static bool IsValidLink(int32_t handle)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::IsValidLinkHandle", bool>(handle);
+    }
+    static bool SetLinkOwner(int32_t handle, int32_t instanceID)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::InternalSetLinkOwner", bool>(handle, instanceID);
+    }
+    static Object* GetLinkOwner(int32_t handle)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::InternalGetLinkOwner", Object*>(handle);
+    }
+
+    static NavMeshBuildSettings CreateSettings()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::CreateSettings_Injected", NavMeshBuildSettings>();
+    }
+    static void RemoveSettings(int32_t agentTypeID)
+    {
+        CallEngine<"QuarnEngine.AI.NavMesh::RemoveSettings">(agentTypeID);
+    }
+    static int32_t GetSettingsCount() { return CallEngine<"QuarnEngine.AI.NavMesh::GetSettingsCount", int32_t>(); }
+    static NavMeshBuildSettings GetSettingsByID(int32_t agentTypeID)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::GetSettingsByID_Injected", NavMeshBuildSettings>(agentTypeID);
+    }
+    static NavMeshBuildSettings GetSettingsByIndex(int32_t index)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::GetSettingsByIndex_Injected", NavMeshBuildSettings>(index);
+    }
+    static System::String* GetSettingsNameFromID(int32_t agentTypeID)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMesh::GetSettingsNameFromID", System::String*>(agentTypeID);
+    }
+};
+
+/// A way that isn't ground.
+struct OffMeshLink : Behaviour
+{
+    OffMeshLink() {}
+
+    bool GetActivated() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_activated", bool>(this); }
+    void SetActivated(bool value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_activated">(this, value); }
+    /// Somebody is on it.
+    bool GetOccupied() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_occupied", bool>(this); }
+    /// Below 0: the area's cost.
+    float GetCostOverride() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_costOverride", float>(this); }
+    void SetCostOverride(float value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_costOverride">(this, value); }
+    bool GetBiDirectional() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_biDirectional", bool>(this); }
+    void SetBiDirectional(bool value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_biDirectional">(this, value); }
+    int32_t GetArea() { return CallEngine<"QuarnEngine.AI.OffMeshLink::get_area", int32_t>(this); }
+    void SetArea(int32_t value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_area">(this, value); }
+    bool GetAutoUpdatePositions()
+    {
+        return CallEngine<"QuarnEngine.AI.OffMeshLink::get_autoUpdatePositions", bool>(this);
+    }
+    void SetAutoUpdatePositions(bool value)
+    {
+        CallEngine<"QuarnEngine.AI.OffMeshLink::set_autoUpdatePositions">(this, value);
+    }
+    Transform* GetStartTransform()
+    {
+        return CallEngine<"QuarnEngine.AI.OffMeshLink::get_startTransform", Transform*>(this);
+    }
+    void SetStartTransform(Transform* value)
+    {
+        CallEngine<"QuarnEngine.AI.OffMeshLink::set_startTransform">(this, value);
+    }
+    Transform* GetEndTransform()
+    {
+        return CallEngine<"QuarnEngine.AI.OffMeshLink::get_endTransform", Transform*>(this);
+    }
+    void SetEndTransform(Transform* value) { CallEngine<"QuarnEngine.AI.OffMeshLink::set_endTransform">(this, value); }
+    /// Its ends have moved.
+    void UpdatePositions() { CallEngine<"QuarnEngine.AI.OffMeshLink::UpdatePositions">(this); }
+};
+
+/// A link that an agent is on, or comes to.
+struct OffMeshLinkData
+{
+    OffMeshLink* GetOffMeshLink() const
+    {
+        return CallEngine<"QuarnEngine.AI.OffMeshLinkData::GetOffMeshLinkInternal", OffMeshLink*>(instanceID);
+    }
+
+    int32_t valid = 0, activated = 0, instanceID = 0, linkType = 0;
+    Vector3 startPos, endPos;
+};
+
+/// Walks over the ground.
+///
+///     agent->SetDestination({8, 0, 0});
+struct NavMeshAgent : Behaviour
+{
+    NavMeshAgent() {}
+
+    bool SetDestination(const Vector3& target)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::SetDestination_Injected", bool>(this, target);
+    }
+    Vector3 GetDestination()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_destination_Injected", Vector3>(this);
+    }
+    float GetRemainingDistance()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_remainingDistance", float>(this);
+    }
+    Vector3 GetVelocity() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_velocity_Injected", Vector3>(this); }
+    void SetVelocity(const Vector3& value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::set_velocity_Injected">(this, value);
+    }
+    Vector3 GetDesiredVelocity()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_desiredVelocity_Injected", Vector3>(this);
+    }
+    Vector3 GetNextPosition()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_nextPosition_Injected", Vector3>(this);
+    }
+    void SetNextPosition(const Vector3& value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::set_nextPosition_Injected">(this, value);
+    }
+    Vector3 GetSteeringTarget()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_steeringTarget_Injected", Vector3>(this);
+    }
+    Vector3 GetPathEndPosition()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_pathEndPosition_Injected", Vector3>(this);
+    }
+    bool HasPath() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_hasPath", bool>(this); }
+    bool GetPathPending() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_pathPending", bool>(this); }
+    bool IsPathStale() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_isPathStale", bool>(this); }
+    NavMeshPathStatus GetPathStatus()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_pathStatus", NavMeshPathStatus>(this);
+    }
+    bool IsStopped() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_isStopped", bool>(this); }
+    void SetStopped(bool value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_isStopped">(this, value); }
+    bool IsOnNavMesh() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_isOnNavMesh", bool>(this); }
+    bool IsOnOffMeshLink() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_isOnOffMeshLink", bool>(this); }
+
+    int32_t GetAgentTypeID() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_agentTypeID", int32_t>(this); }
+    void SetAgentTypeID(int32_t value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_agentTypeID">(this, value); }
+    int32_t GetAreaMask() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_areaMask", int32_t>(this); }
+    void SetAreaMask(int32_t value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_areaMask">(this, value); }
+    float GetSpeed() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_speed", float>(this); }
+    void SetSpeed(float value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_speed">(this, value); }
+    float GetAngularSpeed() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_angularSpeed", float>(this); }
+    void SetAngularSpeed(float value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_angularSpeed">(this, value); }
+    float GetAcceleration() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_acceleration", float>(this); }
+    void SetAcceleration(float value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_acceleration">(this, value); }
+    float GetStoppingDistance() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_stoppingDistance", float>(this); }
+    void SetStoppingDistance(float value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::set_stoppingDistance">(this, value);
+    }
+    float GetRadius() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_radius", float>(this); }
+    void SetRadius(float value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_radius">(this, value); }
+    float GetHeight() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_height", float>(this); }
+    void SetHeight(float value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_height">(this, value); }
+    float GetBaseOffset() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_baseOffset", float>(this); }
+    void SetBaseOffset(float value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_baseOffset">(this, value); }
+    int32_t GetObstacleAvoidanceType()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_obstacleAvoidanceType", int32_t>(this);
+    }
+    void SetObstacleAvoidanceType(int32_t value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::set_obstacleAvoidanceType">(this, value);
+    }
+    int32_t GetAvoidancePriority()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_avoidancePriority", int32_t>(this);
+    }
+    void SetAvoidancePriority(int32_t value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::set_avoidancePriority">(this, value);
+    }
+    bool GetAutoTraverseOffMeshLink()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_autoTraverseOffMeshLink", bool>(this);
+    }
+    void SetAutoTraverseOffMeshLink(bool value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::set_autoTraverseOffMeshLink">(this, value);
+    }
+    bool GetAutoBraking() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_autoBraking", bool>(this); }
+    void SetAutoBraking(bool value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_autoBraking">(this, value); }
+    bool GetAutoRepath() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_autoRepath", bool>(this); }
+    void SetAutoRepath(bool value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_autoRepath">(this, value); }
+    bool GetUpdatePosition() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_updatePosition", bool>(this); }
+    void SetUpdatePosition(bool value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_updatePosition">(this, value); }
+    bool GetUpdateRotation() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_updateRotation", bool>(this); }
+    void SetUpdateRotation(bool value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_updateRotation">(this, value); }
+    bool GetUpdateUpAxis() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::get_updateUpAxis", bool>(this); }
+    void SetUpdateUpAxis(bool value) { CallEngine<"QuarnEngine.AI.NavMeshAgent::set_updateUpAxis">(this, value); }
+
+    bool Warp(const Vector3& position)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::Warp_Injected", bool>(this, position);
+    }
+    void Move(const Vector3& offset) { CallEngine<"QuarnEngine.AI.NavMeshAgent::Move_Injected">(this, offset); }
+    void ResetPath() { CallEngine<"QuarnEngine.AI.NavMeshAgent::ResetPath">(this); }
+    bool SetPath(NavMeshPath* path) { return CallEngine<"QuarnEngine.AI.NavMeshAgent::SetPath", bool>(this, path); }
+    void CopyPathTo(NavMeshPath* path) { CallEngine<"QuarnEngine.AI.NavMeshAgent::CopyPathTo">(this, path); }
+    bool CalculatePath(const Vector3& target, NavMeshPath* path)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::CalculatePathInternal_Injected", bool>(this, target, path);
+    }
+    bool FindClosestEdge(NavMeshHit* hit)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::FindClosestEdge", bool>(this, hit);
+    }
+    bool Raycast(const Vector3& target, NavMeshHit* hit)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::Raycast_Injected", bool>(this, target, hit);
+    }
+    bool SamplePathPosition(int32_t areaMask, float maxDistance, NavMeshHit* hit)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::SamplePathPosition", bool>(this, areaMask, maxDistance, hit);
+    }
+    void SetAreaCost(int32_t area, float cost)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::SetAreaCost">(this, area, cost);
+    }
+    float GetAreaCost(int32_t area)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::GetAreaCost", float>(this, area);
+    }
+    Object* GetNavMeshOwner() { return CallEngine<"QuarnEngine.AI.NavMeshAgent::GetOwnerInternal", Object*>(this); }
+    OffMeshLinkData GetCurrentOffMeshLinkData()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::GetCurrentOffMeshLinkDataInternal_Injected", OffMeshLinkData>(
+            this);
+    }
+    OffMeshLinkData GetNextOffMeshLinkData()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshAgent::GetNextOffMeshLinkDataInternal_Injected", OffMeshLinkData>(
+            this);
+    }
+    void ActivateCurrentOffMeshLink(bool activated)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshAgent::ActivateCurrentOffMeshLink">(this, activated);
+    }
+    void CompleteOffMeshLink() { CallEngine<"QuarnEngine.AI.NavMeshAgent::CompleteOffMeshLink">(this); }
+};
+
+/// Is in the way of agents.
+struct NavMeshObstacle : Behaviour
+{
+    NavMeshObstacle() {}
+
+    /// 0 capsule, 1 box.
+    int32_t GetShape() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_shape", int32_t>(this); }
+    void SetShape(int32_t value) { CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_shape">(this, value); }
+    Vector3 GetCenter() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_center_Injected", Vector3>(this); }
+    void SetCenter(const Vector3& value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_center_Injected">(this, value);
+    }
+    Vector3 GetSize() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_size_Injected", Vector3>(this); }
+    void SetSize(const Vector3& value) { CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_size_Injected">(this, value); }
+    float GetRadius() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_radius", float>(this); }
+    void SetRadius(float value) { CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_radius">(this, value); }
+    float GetHeight() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_height", float>(this); }
+    void SetHeight(float value) { CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_height">(this, value); }
+    Vector3 GetVelocity() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_velocity_Injected", Vector3>(this); }
+    void SetVelocity(const Vector3& value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_velocity_Injected">(this, value);
+    }
+    bool GetCarving() { return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_carving", bool>(this); }
+    void SetCarving(bool value) { CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_carving">(this, value); }
+    bool GetCarveOnlyStationary()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_carveOnlyStationary", bool>(this);
+    }
+    void SetCarveOnlyStationary(bool value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_carveOnlyStationary">(this, value);
+    }
+    float GetCarvingMoveThreshold()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_carvingMoveThreshold", float>(this);
+    }
+    void SetCarvingMoveThreshold(float value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_carvingMoveThreshold">(this, value);
+    }
+    float GetCarvingTimeToStationary()
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshObstacle::get_carvingTimeToStationary", float>(this);
+    }
+    void SetCarvingTimeToStationary(float value)
+    {
+        CallEngine<"QuarnEngine.AI.NavMeshObstacle::set_carvingTimeToStationary">(this, value);
+    }
+    /// To what is seen.
+    void FitExtents() { CallEngine<"QuarnEngine.AI.NavMeshObstacle::FitExtents">(this); }
+};
+
 } // namespace QuarnEngine::AI
 
 namespace QuarnEngine::Experimental::AI

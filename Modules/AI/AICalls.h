@@ -7,7 +7,10 @@
 
 // What scripts can call of the module, beside the classes that serve them.
 
+void BindNavMeshAgentCalls();
+void BindNavMeshCalls();
 void BindNavMeshDataCalls();
+void BindNavMeshObstacleCalls(); ///< and those of off-mesh links
 void BindNavMeshQueryCalls();
 
 /// Leaves the bytes behind the last field alone: a script's struct may use them.

@@ -1,16 +1,18 @@
 #include "Modules/AI/AICalls.h"
-#include "Modules/AI/World/NavMeshManager.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
 static void BindCalls()
 {
+    BindNavMeshAgentCalls();
+    BindNavMeshCalls();
     BindNavMeshDataCalls();
+    BindNavMeshObstacleCalls();
     BindNavMeshQueryCalls();
 }
 
 void RegisterModule_AI()
 {
-    static Module module{.registerInternalCalls = &BindCalls, .cleanup = [] { GetNavMeshManager().DestroyWorld(); }};
+    static Module module{.registerInternalCalls = &BindCalls};
     ModuleCallbacks::Get().AddModule(module);
 }

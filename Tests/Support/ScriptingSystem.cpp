@@ -44,8 +44,9 @@ TestScripts::TestScripts()
                             "QuarnEngine.ParticleSystemModule.dll",
                             "QuarnEngine.TextRenderingModule.dll",
                             "QuarnEngine.IMGUIModule.dll",
+                            "QuarnEngine.AIModule.dll",
                             "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

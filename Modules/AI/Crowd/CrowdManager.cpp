@@ -237,7 +237,7 @@ void CrowdManager::SetAgentVelocity(CrowdHandle handle, const Vector3f& velocity
         agent->m_Velocity = IsNumber(velocity) ? velocity : Vector3f::kZero;
 }
 
-void CrowdManager::MoveAgent(CrowdHandle handle, const Vector3f& position)
+void CrowdManager::MoveAgent(CrowdHandle handle, const Vector3f& position, uint32_t querySlot)
 {
     CrowdAgent* agent = GetAgentForChange(handle);
     if (!agent || !IsNumber(position))
@@ -251,7 +251,7 @@ void CrowdManager::MoveAgent(CrowdHandle handle, const Vector3f& position)
     if (!GetNavMesh())
         return;
     PathCorridor& corridor = agent->m_Corridor;
-    corridor.MovePosition(position, m_WorkerQueries[0], GetFilter(*agent));
+    corridor.MovePosition(position, m_WorkerQueries[querySlot], GetFilter(*agent));
     agent->m_Position = corridor.m_Position;
     CorrectHeight(agent->m_Position, corridor.GetFirstPoly());
     if (agent->m_State == kCrowdAgentIdle)

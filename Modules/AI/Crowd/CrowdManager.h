@@ -161,6 +161,8 @@ struct CrowdObstacle
 class CrowdManager
 {
 public:
+    static constexpr int32_t kMaxBatches = 16;
+
     CrowdManager();
     CrowdManager(const CrowdManager&) = delete;
     ~CrowdManager();
@@ -201,8 +203,9 @@ public:
     void UpdateAgentParameters(CrowdHandle handle, const CrowdAgentParams& params);
     void UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int32_t agentTypeId);
     void SetAgentVelocity(CrowdHandle handle, const Vector3f& velocity);
-    /// Along the ground; anywhere while it is on a link.
-    void MoveAgent(CrowdHandle handle, const Vector3f& position);
+    /// Along the ground; anywhere while it is on a link. Jobs may move agents, each with a slot of its own below
+    /// kMaxBatches.
+    void MoveAgent(CrowdHandle handle, const Vector3f& position, uint32_t querySlot = 0);
     void SetAgentStopped(CrowdHandle handle, bool isStopped);
     bool IsAgentStopped(CrowdHandle handle) const;
     void SetAgentAreaCost(CrowdHandle handle, uint32_t area, float cost);
@@ -248,8 +251,6 @@ public:
 
 private:
     friend CrowdJobData;
-
-    static constexpr int32_t kMaxBatches = 16;
 
     CrowdAgent* GetAgentForChange(CrowdHandle handle);
     CrowdObstacle* GetObstacleForChange(CrowdHandle handle);

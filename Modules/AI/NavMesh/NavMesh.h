@@ -229,6 +229,14 @@ public:
     NavMeshStatus RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uint8_t** data = nullptr,
                              int32_t* dataSize = nullptr);
 
+    template <class Visit>
+    void ForEachTile(Visit visit) const
+    {
+        for (uint32_t i = 0; i < m_Tiles.GetCapacity(); ++i)
+            if (m_Tiles[i].IsLive())
+                visit(m_Tiles[i]);
+    }
+
     // --- What references name. None of them need be valid. ---
 
     NavMeshPolyRef GetTileRef(const NavMeshTile* tile) const;

@@ -132,6 +132,22 @@ bool IntersectSegmentTriangle2D(const Vector2f& p, const Vector2f& q, const Vect
     return true;
 }
 
+int ClipPolygonByPlane(const Vector3f* polygon, int count, Vector3f* clipped, const Vector3f& normal, float offset)
+{
+    int clippedCount = 0;
+    const auto getDistance = [&](int i) { return Dot(normal, polygon[i]) + offset; };
+    for (int i = 0, previous = count - 1; i < count; previous = i++)
+    {
+        const float distance = getDistance(i), previousDistance = getDistance(previous);
+        if ((distance > 0 && previousDistance < 0) || (distance < 0 && previousDistance > 0))
+            clipped[clippedCount++] =
+                Lerp(polygon[previous], polygon[i], previousDistance / (previousDistance - distance));
+        if (distance >= 0)
+            clipped[clippedCount++] = polygon[i];
+    }
+    return clippedCount;
+}
+
 float SegmentPlaneVerticalDistanceSqr(const Vector3f& p0, const Vector3f& p1, const Vector3f& normal,
                                       const Vector3f& point)
 {

@@ -34,6 +34,10 @@ bool IntersectSegmentPoly2D(const Vector3f& p0, const Vector3f& p1, const Vector
 bool IntersectSegmentTriangle2D(const Vector2f& p, const Vector2f& q, const Vector2f& a, const Vector2f& b,
                                 const Vector2f& c, float& tmin, float& tmax);
 
+/// The part of a convex polygon that lies where n . p + offset >= 0. Answers how many corners that has, at most one
+/// more than before.
+int ClipPolygonByPlane(const Vector3f* polygon, int count, Vector3f* clipped, const Vector3f& normal, float offset);
+
 /// 0 when the plane passes between the points; else that of the nearer one, straight up or down.
 float SegmentPlaneVerticalDistanceSqr(const Vector3f& p0, const Vector3f& p1, const Vector3f& normal,
                                       const Vector3f& point);

@@ -27,6 +27,7 @@ DataFolder::DataFolder()
                  {"QuarnEngine.ParticleSystemModule.dll", 2},
                  {"QuarnEngine.TextRenderingModule.dll", 2},
                  {"QuarnEngine.IMGUIModule.dll", 2},
+                 {"QuarnEngine.AIModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),

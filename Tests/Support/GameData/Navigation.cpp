@@ -79,6 +79,45 @@ StoredObject NavMeshData()
             .version = 2};
 }
 
+StoredObject NavMeshSettings(ObjectRef navMeshData)
+{
+    return {.classID = 196,
+            .className = "NavMeshSettings",
+            .fields = {Reference("m_NavMeshData", "NavMeshData", navMeshData)},
+            .version = 2};
+}
+
+StoredObject NavMeshAgent()
+{
+    return {.classID = 195,
+            .className = "NavMeshAgent",
+            .fields = {Int("m_AgentTypeID", 0, 0x800000), Float("m_Radius", 0.5F), Float("m_Speed", 3.5F),
+                       Float("m_Acceleration", 8), Int("avoidancePriority", 50), Float("m_AngularSpeed", 120),
+                       Float("m_StoppingDistance", 0), Bool("m_AutoTraverseOffMeshLink", true),
+                       Bool("m_AutoBraking", true), Bool("m_AutoRepath", true).Align(), Float("m_Height", 2),
+                       Float("m_BaseOffset", 0), UInt("m_WalkableMask", ~0u), Int("m_ObstacleAvoidanceType", 4)}};
+}
+
+StoredObject NavMeshObstacle()
+{
+    return {.classID = 208,
+            .className = "NavMeshObstacle",
+            .fields = {Int("m_Shape", 1), Vector3("m_Extents", {0.5F, 1, 0.5F}), Float("m_MoveThreshold", 0.1F),
+                       Bool("m_Carve", false), Bool("m_CarveOnlyStationary", true).Align(), Vector3("m_Center", {}),
+                       Float("m_TimeToStationary", 0.5F)},
+            .version = 3};
+}
+
+StoredObject OffMeshLink()
+{
+    return {.classID = 191,
+            .className = "OffMeshLink",
+            .fields = {UInt("m_AreaIndex", 0), Int("m_AgentTypeID", 0, 0x800000), Reference("m_Start", "Transform", {}),
+                       Reference("m_End", "Transform", {}), Float("m_CostOverride", -1).Align(),
+                       Bool("m_BiDirectional", true), Bool("m_Activated", true), Bool("m_AutoUpdatePositions", false)},
+            .version = 3};
+}
+
 std::string GroundTile::Bytes(ByteOrder order) const
 {
     ByteWriter tile(order);

@@ -11,6 +11,14 @@ StoredObject DefaultNavMeshProjectSettings();
 /// A navigation mesh without tiles.
 StoredObject NavMeshData();
 
+/// Of a scene: the mesh that it brings along.
+StoredObject NavMeshSettings(ObjectRef navMeshData = {});
+
+// For AddBehaviour().
+StoredObject NavMeshAgent();
+StoredObject NavMeshObstacle();
+StoredObject OffMeshLink();
+
 /// A tile of a navigation mesh, from its ground alone:
 ///
 ///     GroundTile tile{.max = {8, 0, 8}, .vertices = {{0, 0, 0}, {0, 0, 8}, {8, 0, 8}, {8, 0, 0}}};

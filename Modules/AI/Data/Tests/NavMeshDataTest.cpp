@@ -2,7 +2,7 @@
 #include "Modules/AI/Data/NavMeshProjectSettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Navigation.h"
-#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/GameObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
@@ -12,7 +12,7 @@ using GameData::Int;
 
 namespace
 {
-struct NavMeshDataTest : testing::Test, ObjectSystem
+struct NavMeshDataTest : testing::Test, GameObjectSystem
 {
     NavMeshData& data = *MakeObject<NavMeshData>();
     NavMeshProjectSettings& settings = *MakeObject<NavMeshProjectSettings>();

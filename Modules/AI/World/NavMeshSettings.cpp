@@ -1,0 +1,139 @@
+#include "Modules/AI/World/NavMeshSettings.h"
+
+#include "Modules/AI/Data/NavMeshData.h"
+#include "Modules/AI/World/NavMeshManager.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Player/LoadSceneMode.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/RuntimeScene.h"
+#include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+
+REGISTER_NATIVE_CLASS(NavMeshSettings, "AI",
+                      {.initialize = &NavMeshSettings::InitializeClass, .cleanup = &NavMeshSettings::CleanupClass})
+
+template <class TransferFunction>
+void NavMeshSettings::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.SetVersion(2);
+    transfer.Transfer(m_NavMeshData, "m_NavMeshData");
+}
+IMPLEMENT_OBJECT_TRANSFER(NavMeshSettings)
+
+// --- The one manager ---
+
+static NavMeshManager* s_Manager;
+
+NavMeshManager& GetNavMeshManager()
+{
+    return *s_Manager;
+}
+
+static void OnSceneLoaded(int32_t scene, AwakeFromLoadQueue& objects, LoadSceneMode mode, uint8_t)
+{
+    s_Manager->OnSceneLoaded(scene, objects, mode);
+}
+static void OnSceneUnloaded(int32_t scene)
+{
+    s_Manager->OnSceneUnloaded(scene);
+}
+static void OnScenesMerged(RuntimeScene* source, RuntimeScene* destination)
+{
+    s_Manager->OnScenesMerged(source->GetHandle(), destination->GetHandle());
+}
+static void MarkNavMeshDataAsUsed(dynamic_array<int32_t>& instanceIDs)
+{
+    s_Manager->MarkNavMeshDataAsUsed(instanceIDs);
+}
+
+void NavMeshSettings::InitializeClass()
+{
+    s_Manager = NewWithLabel<NavMeshManager>(kMemAI);
+    SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_AIUpdate, [] { s_Manager->AIUpdate(); });
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_AIUpdatePostScript, [] { s_Manager->AIUpdatePostScript(); });
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneAwake.Register(&OnSceneLoaded);
+    callbacks.sceneUnloaded.Register(&OnSceneUnloaded);
+    callbacks.scenesMerged.Register(&OnScenesMerged);
+    GetGCRootCallbacks().Register(&MarkNavMeshDataAsUsed);
+}
+
+void NavMeshSettings::CleanupClass()
+{
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneAwake.Unregister(&OnSceneLoaded);
+    callbacks.sceneUnloaded.Unregister(&OnSceneUnloaded);
+    callbacks.scenesMerged.Unregister(&OnScenesMerged);
+    GetGCRootCallbacks().Unregister(&MarkNavMeshDataAsUsed);
+    SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_AIUpdate, nullptr);
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_AIUpdatePostScript, nullptr);
+    DeleteWithLabel(s_Manager, kMemAI);
+    s_Manager = nullptr;
+}
+
+// --- Scenes ---
+
+/// Of a scene that joins others, among its objects: the context still has that of the active scene.
+static const NavMeshSettings* FindSettings(AwakeFromLoadQueue& objects, LoadSceneMode mode)
+{
+    if (mode != kLoadSceneAdditive)
+        return static_cast<const NavMeshSettings*>(GetManagerFromContext(kNavMeshSettings));
+    const NavMeshSettings* found = nullptr;
+    objects.ForEachInQueue(AwakeFromLoadQueue::kGameManagerQueue,
+                           [&](Object& object)
+                           {
+                               if (!found)
+                                   found = dynamic_object_cast<NavMeshSettings>(&object);
+                           });
+    return found;
+}
+
+void NavMeshManager::OnSceneLoaded(int32_t sceneHandle, AwakeFromLoadQueue& objects, LoadSceneMode mode)
+{
+    const NavMeshSettings* settings = FindSettings(objects, mode);
+    NavMeshData* data = settings ? settings->GetNavMeshData() : nullptr;
+    if (!data)
+        return;
+    int32_t surfaceId = 0;
+    for (const SceneNavMeshDataEntry& entry : m_SceneData)
+        if (entry.m_Data == data)
+        {
+            surfaceId = entry.m_SurfaceId;
+            break;
+        }
+    if (surfaceId == 0)
+        surfaceId = AddNavMeshData(*data);
+    m_SceneData.push_back({data, sceneHandle, surfaceId});
+}
+
+void NavMeshManager::OnSceneUnloaded(int32_t sceneHandle)
+{
+    for (SceneNavMeshDataEntry& entry : m_SceneData)
+        if (entry.m_SceneHandle == sceneHandle)
+        {
+            const int32_t surfaceId = entry.m_SurfaceId;
+            m_SceneData.erase_swap_back(&entry);
+            for (const SceneNavMeshDataEntry& other : m_SceneData)
+                if (other.m_SurfaceId == surfaceId)
+                    return;
+            RemoveNavMeshData(surfaceId);
+            return;
+        }
+}
+
+void NavMeshManager::OnScenesMerged(int32_t source, int32_t destination)
+{
+    for (SceneNavMeshDataEntry& entry : m_SceneData)
+        if (entry.m_SceneHandle == source)
+            entry.m_SceneHandle = destination;
+}
+
+void NavMeshManager::MarkNavMeshDataAsUsed(dynamic_array<int32_t>& instanceIDs) const
+{
+    for (const NavMeshDataInstance& instance : m_Instances)
+        instanceIDs.push_back(instance.m_Data->GetInstanceID());
+}
