@@ -198,6 +198,7 @@ void RendererScene::NotifyVisible()
 
 void RendererScene::NotifyInvisible()
 {
+    NotifyVisible(); // those whose shadow alone was seen
     {
         const RenderingCallbackScope scope(*this);
         for (size_t i = 0; i < m_Nodes.size(); ++i)

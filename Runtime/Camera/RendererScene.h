@@ -59,7 +59,8 @@ public:
     /// they are to hear of it.
     bool MarkVisible(const IndexSlice& staticNodes, const IndexSlice& dynamicNodes);
     void NotifyVisible();
-    /// At the start of each frame that renders: tells those that no camera has seen in the last one.
+    /// At the start of each frame that renders: tells those that no camera has seen in the last one, and those that
+    /// were marked then and have not heard of it.
     void NotifyInvisible();
 
     /// At the end of the frame.

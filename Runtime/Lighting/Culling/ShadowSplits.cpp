@@ -1,6 +1,7 @@
 #include "Runtime/Lighting/Culling/ShadowSplits.h"
 
 #include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Lighting/Culling/ShadowCasterCulling.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
@@ -164,6 +165,10 @@ void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks,
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
                                  const Matrix4x4f& viewMatrix)
 {
+    // Who casts a shadow into the picture is seen. Scripts hear of it when the next frame begins: now they might
+    // destroy what is being drawn.
+    if (casters.size() > kDynamicNodes)
+        GetRendererScene().MarkVisible(casters[kStaticNodes], casters[kDynamicNodes]);
     dynamic_array<BaseRenderer*> renderers[kRendererTypeCount];
     for (size_t list = 0; list < casters.size(); ++list)
     {

@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -19,6 +20,8 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
+
+#include <vector>
 
 namespace
 {
@@ -127,6 +130,21 @@ TEST_F(ScriptedPipelineTest, DrawsWhatTheScriptWants)
     EXPECT_TRUE(window.Shows("ScriptedPipeline"));
     EXPECT_EQ(log.GetText(), "");
 
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+}
+
+TEST_F(ScriptedPipelineTest, DrawsWhatJobsMakeForTheView)
+{
+    auto& line = *Add("LineRenderer", {}, {}).GetComponent<LineRenderer>();
+    line.SetPositionCount(2);
+    line.SetPositions(std::vector<Vector3f>{{-2, 0, 0}, {2, 0, 0}}); // through the middle of the picture
+    Material& material = *Material::CreateMaterial(shader, 0);
+    material.SetColor(FastPropertyName("_Color"), ColorRGBAf(1, 0, 0, 1));
+    line.SetMaterialCount(1);
+    line.SetMaterial(material.GetInstanceID(), 0);
+    RunScript("Game.TestPipeline", "Use");
+    RenderFrame();
+    EXPECT_GT(window.GetPixel(80, 60)[0], 0); // red, before a blue sky
     GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
 }
 

@@ -61,6 +61,16 @@ TEST_F(RendererSceneTest, TellsRenderersWhenTheyAreSeen)
     EXPECT_EQ(TakeTrace(), "-b -c ");
     EXPECT_TRUE(a.IsVisibleInScene());
 
+    // Whose shadow alone is seen hears of it when the next frame begins.
+    uint32_t caster = uint32_t(b.GetSceneHandle());
+    scene.MarkVisible({}, {&caster, 1});
+    EXPECT_EQ(TakeTrace(), "");
+    scene.NotifyInvisible();
+    EXPECT_EQ(TakeTrace(), "+b -a ");
+    Cull({&a});
+    scene.NotifyInvisible();
+    EXPECT_EQ(TakeTrace(), "+a -b ");
+
     // What is switched on while others are told comes in afterwards, if it is still on then.
     a.SetEnabled(false);
     EXPECT_EQ(TakeTrace(), "-a ");
