@@ -9,6 +9,7 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/Rendering/RuntimeReflectionSystemHook.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -213,6 +214,8 @@ void RenderManager::RenderCameras(int32_t display)
     {
         if (vrDevice)
             vrDevice->SetCurrentRenderPass(pass);
+        if (UIRenderingInterface* canvases = pass > 0 ? GetUIRenderingInterface() : nullptr)
+            canvases->EmitGeometryForDisplay(display);
         RenderStacks(stacks, display);
     }
     if (vrDevice)

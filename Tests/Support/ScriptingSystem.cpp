@@ -1,6 +1,7 @@
 #include "Tests/Support/ScriptingSystem.h"
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
@@ -20,33 +21,19 @@ TestScripts::TestScripts()
                                     atexit(&CleanupScriptingRuntime) == 0;
     EXPECT_TRUE(s_IsRunning);
 
-    SetScriptingAssemblies({"QuarnEngine.dll",
-                            "QuarnEngine.CoreModule.dll",
-                            "QuarnEngine.AssetBundleModule.dll",
-                            "QuarnEngine.GameCenterModule.dll",
-                            "QuarnEngine.InputLegacyModule.dll",
-                            "QuarnEngine.PhysicsModule.dll",
-                            "QuarnEngine.Physics2DModule.dll",
-                            "QuarnEngine.SpriteMaskModule.dll",
-                            "QuarnEngine.AudioModule.dll",
-                            "QuarnEngine.GridModule.dll",
-                            "QuarnEngine.TilemapModule.dll",
-                            "QuarnEngine.AnimationModule.dll",
-                            "QuarnEngine.DirectorModule.dll",
-                            "QuarnEngine.InputModule.dll",
-                            "QuarnEngine.VehiclesModule.dll",
-                            "QuarnEngine.VideoModule.dll",
-                            "QuarnEngine.ClothModule.dll",
-                            "QuarnEngine.SpriteShapeModule.dll",
-                            "QuarnEngine.StreamingModule.dll",
-                            "QuarnEngine.TerrainModule.dll",
-                            "QuarnEngine.TerrainPhysicsModule.dll",
-                            "QuarnEngine.ParticleSystemModule.dll",
-                            "QuarnEngine.TextRenderingModule.dll",
-                            "QuarnEngine.IMGUIModule.dll",
-                            "QuarnEngine.AIModule.dll",
-                            "Game.dll"},
-                           {2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 2, 16});
+    constexpr int32_t kOfEngine = 2, kOfGame = 16;
+    dynamic_array<core::string> names = {"QuarnEngine.dll"};
+    for (const char* module :
+         {"Core",          "AssetBundle", "GameCenter",  "InputLegacy", "Physics",  "Physics2D",      "SpriteMask",
+          "Audio",         "Grid",        "Tilemap",     "Animation",   "Director", "Input",          "Vehicles",
+          "Video",         "Cloth",       "SpriteShape", "Streaming",   "Terrain",  "TerrainPhysics", "ParticleSystem",
+          "TextRendering", "IMGUI",       "AI",          "UI"})
+        names.push_back(core::Format("QuarnEngine.%sModule.dll", module));
+    dynamic_array<int32_t> types;
+    types.resize(names.size(), kOfEngine);
+    names.push_back("Game.dll");
+    types.push_back(kOfGame);
+    SetScriptingAssemblies(names, types);
     MakeObject<MonoManager>()->AwakeFromLoad(kAwakeFromFile);
 }
 

@@ -1,0 +1,48 @@
+#include "Modules/UI/Batching/CanvasBatching.h"
+#include "Modules/UI/Tests/CanvasScene.h"
+
+#include <benchmark/benchmark.h>
+
+#include <random>
+
+// What a canvas with many images costs when one of them changes.
+
+namespace
+{
+constexpr uint32_t kImageCount = 10'000;
+
+struct CanvasWithImages : CanvasScene
+{
+    CanvasWithImages()
+    {
+        std::mt19937 random(1);
+        const auto pick = [&](float size) { return std::uniform_real_distribution<float>(-size, size)(random); };
+        Texture2D* textures[3];
+        for (Texture2D*& texture : textures)
+        {
+            texture = Texture2D::Create();
+            texture->InitTexture(2, 2, kTextureFormatRGBA32);
+            texture->Apply();
+        }
+        canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+        for (uint32_t i = 0; i < kImageCount; ++i)
+            MakeImage(canvas, {pick(960), pick(540)}, {30, 30}, ColorRGBAf(1, 1, 1, 1), textures[random() % 3]);
+        RenderAll();
+    }
+
+    Canvas& canvas = MakeCanvas("canvas");
+};
+} // namespace
+
+static void BatchCanvas(benchmark::State& state)
+{
+    CanvasWithImages scene;
+    CanvasBatchData& data = scene.canvas.GetBatchData();
+    for (auto _ : state)
+    {
+        ScheduleCanvasBatching(data, {.isOnScreen = true, .isAlwaysGamma = false, .texCoordDimension = 2}, true);
+        data.output.Sync();
+    }
+    state.counters["draws"] = data.output.usedSubBatchCount;
+}
+BENCHMARK(BatchCanvas)->Unit(benchmark::kMicrosecond)->UseRealTime();

@@ -1,0 +1,146 @@
+// What canvas renderers tell their canvas.
+
+#include "Modules/UI/Canvas.h"
+#include "Modules/UI/CanvasRenderer.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <algorithm>
+#include <cmath>
+
+static ProfilerMarker s_SyncTransform("CanvasRenderer.SyncTransform", kProfilerRender);
+static ProfilerMarker s_SyncWorldRect("CanvasRenderer.SyncWorldRect", kProfilerRender);
+static ProfilerMarker s_SyncClipRect("CanvasRenderer.SyncClipRect", kProfilerRender);
+
+void CanvasRenderer::AddInstruction(Canvas& canvas, bool isPop)
+{
+    ChangeCanvas(&canvas);
+    canvas.GetBatchData().AddInstruction(isPop ? m_Pop : m_Push);
+    m_VertexContribution = 0;
+    m_IndexContribution = 0;
+    MarkDirty(~uint32_t(kDirtyWhileInactive));
+}
+
+static void SetFlag(CanvasRenderInstruction& instruction, CanvasRenderInstruction::Flags flag, bool isSet)
+{
+    instruction.flags = uint8_t(isSet ? instruction.flags | flag : instruction.flags & ~flag);
+}
+
+void CanvasRenderer::SyncDirtyState()
+{
+    const GameObject* const gameObject = GetGameObjectPtr();
+    const bool isActive = gameObject && gameObject->IsActive();
+    if (!m_Push.IsAttached() || m_DirtyFlags == 0 || (!isActive && !(m_DirtyFlags & kDirtyWhileInactive)))
+        return;
+    CanvasBatchData& data = *m_Push.batchData;
+    constexpr uint32_t kAlwaysSeen = kDirtyLocalBox | kDirtyMaterials | kDirtyGeometry | kDirtyColor |
+                                     kDirtyInheritedAlpha | kDirtyInstruction | kDirtyCulling | kDirtyBatches;
+    if (m_DirtyFlags & kAlwaysSeen)
+        data.Mark(CanvasBatchData::kRebatch);
+    if (m_DirtyFlags & (kDirtyGeometry | kDirtyCulling))
+        UpdateGeometryTotals();
+    SyncInstruction(data.GetInstruction(m_Push), m_Materials[kMaterials]);
+    if (m_Pop.IsAttached())
+        SyncInstruction(m_Pop.batchData->GetInstruction(m_Pop), m_Materials[kPopMaterials]);
+    m_DirtyFlags = 0;
+    ReportObjectChanged(this);
+}
+
+void CanvasRenderer::SyncInstruction(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials)
+{
+    if (m_DirtyFlags & kDirtyTransform)
+    {
+        const ProfilerMarker::AutoSample sample(s_SyncTransform);
+        instruction.toCanvas =
+            m_Push.batchData->worldToCanvas * GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+    }
+    if (m_DirtyFlags & kDirtyCulling)
+    {
+        SetFlag(instruction, CanvasRenderInstruction::kCulled, m_Cull);
+        SetFlag(instruction, CanvasRenderInstruction::kCullTransparent, m_CullTransparentMesh);
+    }
+    if (m_DirtyFlags & kDirtyGeometry)
+        instruction.mesh = m_MeshData;
+    if (m_DirtyFlags & kDirtyLocalBox)
+        instruction.localBox = m_LocalBounds;
+    if (m_DirtyFlags & kDirtyCanvasBox)
+        SyncCanvasBox(instruction);
+    if (m_DirtyFlags & kDirtyClipping)
+    {
+        const ProfilerMarker::AutoSample sample(s_SyncClipRect);
+        SetFlag(instruction, CanvasRenderInstruction::kRectClipping, m_HasRectClipping);
+        instruction.clipRect = m_ClipRect;
+        instruction.clipSoftness = m_ClippingSoftness;
+    }
+    if (m_DirtyFlags & kDirtyColor)
+        instruction.color = m_Color;
+    if (m_DirtyFlags & kDirtyInheritedAlpha)
+        instruction.inheritedAlpha = GetInheritedAlpha();
+    if (m_DirtyFlags & (kDirtyMaterials | kDirtyGeometry))
+        SyncMaterials(instruction, materials);
+}
+
+void CanvasRenderer::SyncCanvasBox(CanvasRenderInstruction& instruction) const
+{
+    const ProfilerMarker::AutoSample sample(s_SyncWorldRect);
+    constexpr float kThinnest = 0.001F;
+    const MinMaxAABB box = instruction.localBox.IsEmpty()
+                               ? instruction.localBox
+                               : TransformMinMaxAABBCorners(instruction.localBox, instruction.toCanvas);
+    instruction.canvasBox = box;
+    SetFlag(instruction, CanvasRenderInstruction::kInCanvasPlane,
+            std::abs(box.m_Min.z) <= kThinnest && std::abs(box.m_Max.z) <= kThinnest);
+}
+
+void CanvasRenderer::SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials) const
+{
+    const size_t subMeshCount = m_MeshData ? m_MeshData->subMeshes.size() : 0;
+    instruction.drawCount =
+        uint32_t(std::min({materials.size(), subMeshCount, size_t(CanvasRenderInstruction::kMaxDraws)}));
+    std::copy_n(materials.data(), instruction.drawCount, instruction.materials);
+    instruction.mainTexture = m_MainTexture;
+    instruction.alphaTexture = m_AlphaTexture;
+    SetFlag(instruction, CanvasRenderInstruction::kTextureSampleAdd, m_TextureSampleAdd);
+    if (m_MainTexture != kNoTextureID)
+    {
+        instruction.mainTextureInfo = m_MainTextureInfo;
+        return;
+    }
+    static const FastPropertyName s_MainTex("_MainTex");
+    const Material* const material = materials.empty() ? nullptr : static_cast<Material*>(PPtr<Material>(materials[0]));
+    if (const Texture* texture =
+            material && material->HasProperty(s_MainTex) ? material->GetTexture(s_MainTex) : nullptr)
+        instruction.mainTextureInfo = Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
+                                               float(texture->GetDataWidth()), float(texture->GetDataHeight()));
+}
+
+void CanvasRenderer::UpdateGeometryTotals()
+{
+    if (!m_Canvas)
+        return;
+    uint32_t vertexCount = 0, indexCount = 0;
+    if (m_MeshData && !m_Cull)
+    {
+        const dynamic_array<SubMesh>& subMeshes = m_MeshData->subMeshes;
+        for (uint32_t i = 0; i < std::min<size_t>(subMeshes.size(), CanvasRenderInstruction::kMaxDraws); ++i)
+        {
+            vertexCount += subMeshes[i].vertexCount;
+            indexCount += subMeshes[i].indexCount;
+        }
+        for (uint32_t i = kChannelTexCoord0; i < kChannelTexCoord0 + 4; ++i)
+            m_Canvas->RaiseTexCoordDimension(m_MeshData->vertices.GetChannel(i).dimension);
+    }
+    const uint32_t times = m_HasPopInstruction ? 2 : 1;
+    const auto change = [](uint32_t& total, uint32_t& contribution, uint32_t count)
+    {
+        total = total - std::min(total, contribution) + count;
+        contribution = count;
+    };
+    CanvasBatchData& data = m_Canvas->GetBatchData();
+    change(data.vertexTotal, m_VertexContribution, vertexCount * times);
+    change(data.indexTotal, m_IndexContribution, indexCount * times);
+}

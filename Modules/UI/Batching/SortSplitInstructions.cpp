@@ -1,0 +1,167 @@
+#include "Modules/UI/Batching/SplitInstruction.h"
+#include "Runtime/Math/Float4.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+#include <algorithm>
+#include <cmath>
+
+static ProfilerMarker s_Sort("Canvas.Sort", kProfilerRender);
+
+bool NeedsOtherDraw(const SplitInstruction& a, const SplitInstruction& b)
+{
+    constexpr float kSameRect = 1e-6F;
+    constexpr uint8_t kStates = CanvasRenderInstruction::kRectClipping | CanvasRenderInstruction::kTextureSampleAdd;
+    if (a.material != b.material || a.mainTexture != b.mainTexture || ((a.flags ^ b.flags) & kStates) != 0)
+        return true;
+    if (!(a.flags & CanvasRenderInstruction::kRectClipping))
+        return false;
+    const Float4 difference = Abs(LoadFloat4(&a.source->clipRect.x) - LoadFloat4(&b.source->clipRect.x));
+    return GetSetLanes(difference > Splat(kSameRect)) != 0;
+}
+
+namespace
+{
+/// Remembers what lies where, so that only neighbours are compared. How large its cells are changes nothing but the
+/// time that it takes.
+class CanvasDepthGrid
+{
+public:
+    CanvasDepthGrid(const dynamic_array<SplitInstruction>& instructions, const MinMaxAABB& bounds)
+        : m_Instructions(instructions)
+        , m_CellsPerAxis(std::clamp(int32_t(std::sqrt(float(instructions.size())) / 2), 1, 64))
+        , m_Origin{bounds.m_Min.x, bounds.m_Min.y}
+    {
+        m_Heads.resize(size_t(m_CellsPerAxis) * m_CellsPerAxis, kNone);
+        for (int axis = 0; axis < 2; ++axis)
+            m_CellsPerUnit[axis] = float(m_CellsPerAxis) / (bounds.m_Max[axis] - bounds.m_Min[axis]);
+    }
+
+    /// In front of all that it must not cover: as deep as the highest thing that it overlaps, if it can be drawn with
+    /// every one of those there, else one more.
+    int32_t Add(uint32_t instruction)
+    {
+        const MinMaxAABB& box = m_Instructions[instruction].source->canvasBox;
+        const Float4 low = {box.m_Min.x, box.m_Min.y, -box.m_Max.x, -box.m_Max.y};
+        const Float4 high = {box.m_Max.x, box.m_Max.y, -box.m_Min.x, -box.m_Min.y};
+        int32_t depth = -1;
+        bool isAbove = false;
+        ForEachCell(box,
+                    [&](int32_t& head)
+                    {
+                        for (int32_t i = head; i != kNone; i = m_Nodes[i].next)
+                        {
+                            const Node& other = m_Nodes[i];
+                            if (other.depth < depth || (other.depth == depth && isAbove) ||
+                                GetSetLanes(other.low < high) != 0xF)
+                                continue;
+                            depth = other.depth;
+                            isAbove = NeedsOtherDraw(m_Instructions[other.instruction], m_Instructions[instruction]);
+                        }
+                    });
+        depth = std::max(depth, 0) + int32_t(isAbove);
+        ForEachCell(box,
+                    [&](int32_t& head)
+                    {
+                        m_Nodes.push_back({low, instruction, depth, head});
+                        head = int32_t(m_Nodes.size()) - 1;
+                    });
+        return depth;
+    }
+
+    void Clear()
+    {
+        if (m_Nodes.empty())
+            return;
+        m_Nodes.clear();
+        std::fill(m_Heads.begin(), m_Heads.end(), kNone);
+    }
+
+private:
+    static constexpr int32_t kNone = -1;
+
+    struct Node
+    {
+        Float4 low;
+        uint32_t instruction;
+        int32_t depth;
+        int32_t next; // in the same cell
+    };
+
+    /// Games produce boxes that are infinite, or no numbers.
+    int32_t GetCell(float place, int axis) const
+    {
+        const float cell = (place - m_Origin[axis]) * m_CellsPerUnit[axis];
+        return cell > 0 ? int32_t(std::min(cell, float(m_CellsPerAxis - 1))) : 0;
+    }
+    template <class Function>
+    void ForEachCell(const MinMaxAABB& box, Function function)
+    {
+        const int32_t firstX = GetCell(box.m_Min.x, 0), lastX = GetCell(box.m_Max.x, 0);
+        const int32_t firstY = GetCell(box.m_Min.y, 1), lastY = GetCell(box.m_Max.y, 1);
+        for (int32_t y = firstY; y <= lastY; ++y)
+            for (int32_t x = firstX; x <= lastX; ++x)
+                function(m_Heads[y * m_CellsPerAxis + x]);
+    }
+
+    const dynamic_array<SplitInstruction>& m_Instructions;
+    const int32_t m_CellsPerAxis;
+    const float m_Origin[2];
+    float m_CellsPerUnit[2];
+    dynamic_array<int32_t> m_Heads{kMemTempJobAlloc};
+    dynamic_array<Node> m_Nodes{kMemTempJobAlloc};
+};
+
+/// For each instruction: those of equal depth may be drawn in any order. Returns how many there are.
+int32_t FindDepths(const dynamic_array<SplitInstruction>& instructions, const MinMaxAABB& bounds,
+                   dynamic_array<int32_t>& depths)
+{
+    CanvasDepthGrid grid(instructions, bounds);
+    int32_t base = 0, end = 0; // of the instructions since the last one that keeps its place
+    for (uint32_t i = 0; i < instructions.size(); ++i)
+    {
+        if (instructions[i].IsSortable())
+        {
+            depths[i] = base + grid.Add(i);
+            end = std::max(end, depths[i] + 1);
+            continue;
+        }
+        depths[i] = end++;
+        base = end;
+        grid.Clear();
+    }
+    return end;
+}
+} // namespace
+
+void SortSplitInstructions(dynamic_array<SplitInstruction>& instructions, const MinMaxAABB& bounds)
+{
+    const ProfilerMarker::AutoSample sample(s_Sort);
+    dynamic_array<int32_t> depths(kMemTempJobAlloc);
+    depths.resize_uninitialized(instructions.size());
+    const int32_t depthCount = FindDepths(instructions, bounds, depths);
+
+    // By depth, in their order
+    dynamic_array<uint32_t> ends(kMemTempJobAlloc);
+    ends.resize(size_t(depthCount) + 1, 0);
+    for (const int32_t depth : depths)
+        ++ends[depth + 1];
+    for (int32_t depth = 0; depth < depthCount; ++depth)
+        ends[depth + 1] += ends[depth];
+    dynamic_array<SplitInstruction> sorted(kMemTempJobAlloc);
+    sorted.resize_uninitialized(instructions.size());
+    for (size_t i = 0; i < instructions.size(); ++i)
+        sorted[ends[depths[i]]++] = instructions[i];
+
+    // Then by what separates draws. Each end has moved to where the next depth begins.
+    const auto comesBefore = [](const SplitInstruction& a, const SplitInstruction& b)
+    { return a.material != b.material ? a.material < b.material : a.mainTexture < b.mainTexture; };
+    SplitInstruction* first = sorted.begin();
+    for (int32_t depth = 0; depth < depthCount; ++depth)
+    {
+        SplitInstruction* const end = sorted.begin() + ends[depth];
+        if (!std::is_sorted(first, end, comesBefore))
+            std::stable_sort(first, end, comesBefore);
+        first = end;
+    }
+    instructions.swap(sorted);
+}

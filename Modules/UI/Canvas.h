@@ -1,0 +1,235 @@
+#pragma once
+
+#include "Modules/UI/CanvasBatchData.h"
+#include "Runtime/BaseClasses/MessageIdentifier.h"
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Transform/TransformChangeDispatch.h"
+
+class Camera;
+class CanvasRenderer;
+class Material;
+class RectTransform;
+class Transform;
+
+/// Canvases and their renderers look anew for the canvas that they are in.
+inline MessageIdentifier kOnCanvasHierarchyChanged("OnCanvasHierarchyChanged", kMessageToScripts);
+
+/// Draws the canvas renderers below its game object: over everything else, in front of a camera, or as a thing in the
+/// world.
+///
+///     canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+///     canvas.SetScaleFactor(2);                 // a unit is two pixels
+///
+/// Canvases may lie in each other. The highest one, the root, decides how all are drawn. Each has batches of its own,
+/// so that a change costs no more than the canvas that it is in. One that overrides sorting, and each root, is a
+/// sorting root: the CanvasManager draws it at a place of its own. All others are drawn where they stand in their
+/// parent.
+///
+/// Main thread only; see CanvasBatchData for its jobs.
+class Canvas : public Behaviour
+{
+    DECLARE_NATIVE_CLASS(Canvas, Behaviour, 223)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    enum RenderMode : int32_t
+    {
+        kScreenSpaceOverlay,
+        kScreenSpaceCamera, ///< without a camera an overlay
+        kWorldSpace
+    };
+    /// What vertices have besides position, colour and the first texture coordinate.
+    enum ShaderChannels : uint32_t
+    {
+        kTexCoord1 = 1,
+        kTexCoord2 = 2,
+        kTexCoord3 = 4,
+        kNormal = 8,
+        kTangent = 16
+    };
+
+    Canvas(MemLabelId label, ObjectCreationMode mode) : Behaviour(label, mode, true) {}
+
+    void MainThreadCleanup() override;
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void CheckConsistency() override;
+    void WillDestroyComponent() override;
+    void AddToManager() override;
+    void RemoveFromManager() override;
+
+    // --- Where it stands ---
+
+    Canvas* GetParentCanvas() const { return m_ParentCanvas; } ///< null for a root
+    Canvas& GetRootCanvas();
+    const Canvas& GetRootCanvas() const { return const_cast<Canvas*>(this)->GetRootCanvas(); }
+    /// The nearest canvas, from this one upwards, that has a place of its own among all.
+    const Canvas& GetSortingRoot() const;
+    const dynamic_array<Canvas*>& GetNestedCanvases() const { return m_NestedCanvases; } ///< those drawn with this one
+    Transform& GetTransform() const;
+    RectTransform* GetRectTransform() const; ///< null when the game object has a plain transform
+
+    // --- How it is drawn. What the root decides is the same for all below it, and set through any of them unless a
+    //     function says otherwise. ---
+
+    RenderMode GetRenderMode() const;
+    void SetRenderMode(RenderMode mode);
+    PPtr<Camera> GetWorldCamera() const { return GetRootCanvas().m_Camera; }
+    void SetWorldCamera(PPtr<Camera> camera);
+    float GetScaleFactor() const { return GetRootCanvas().m_ScaleFactor; }
+    void SetScaleFactor(float factor); ///< of a root only
+    float GetReferencePixelsPerUnit() const { return GetRootCanvas().m_ReferencePixelsPerUnit; }
+    void SetReferencePixelsPerUnit(float pixels);
+    int32_t GetTargetDisplay() const { return GetRootCanvas().m_TargetDisplay; }
+    void SetTargetDisplay(int32_t display); ///< of a root that is an overlay
+    /// Renderers are compared with others in the same cell of a grid. Its cells have this part of the canvas's size.
+    float GetNormalizedSortingGridSize() const;
+    void SetNormalizedSortingGridSize(float size); ///< of a root only
+
+    float GetPlaneDistance() const { return m_PlaneDistance; } ///< in front of the camera
+    void SetPlaneDistance(float distance);
+    bool GetPixelPerfect() const; ///< of the nearest canvas that decides for itself
+    void SetPixelPerfect(bool isPixelPerfect);
+    bool GetOverridePixelPerfect() const { return m_OverridePixelPerfect; }
+    void SetOverridePixelPerfect(bool overrides) { m_OverridePixelPerfect = overrides; }
+    uint32_t GetAdditionalShaderChannels() const { return m_AdditionalShaderChannels; }
+    void SetAdditionalShaderChannels(uint32_t channels);
+    bool GetVertexColorAlwaysGammaSpace() const { return m_VertexColorAlwaysGammaSpace; }
+    void SetVertexColorAlwaysGammaSpace(bool isAlways);
+    /// 1: not before a camera that scripts have render by itself.
+    uint32_t GetUpdateRectTransformForStandalone() const { return m_UpdateRectTransformForStandalone; }
+    void SetUpdateRectTransformForStandalone(uint32_t mode) { m_UpdateRectTransformForStandalone = mode; }
+
+    // --- In which order. Only sorting roots have one: nothing happens when it is set for others. ---
+
+    bool GetOverrideSorting() const { return m_OverrideSorting; }
+    void SetOverrideSorting(bool overrides); ///< not of a root
+    int16_t GetSortingOrder() const { return GetSortingRoot().m_SortingOrder; }
+    void SetSortingOrder(int16_t order);
+    uint32_t GetSortingLayerID() const { return GetSortingRoot().m_SortingLayerID; }
+    void SetSortingLayerID(uint32_t uniqueID); ///< overlays are in none
+    core::string GetSortingLayerName() const;  ///< of its own
+    void SetSortingLayerName(core::string_ref name);
+    int16_t GetSortingLayerValue() const { return m_SortingLayerValue; } ///< of its own
+    uint32_t GetRenderOrder() const;                                     ///< among all sorting roots
+
+    // --- Its rectangle ---
+
+    /// Fits a root canvas of the screen to its display or camera. `align`: also moves it in front of that camera.
+    void UpdateCanvasRectTransform(bool align);
+    void AlignWithCamera();
+    Rectf GetPixelRect() const;
+    Vector2f GetRenderingDisplaySize() const;
+
+    // --- For its renderers and the CanvasManager ---
+
+    CanvasBatchData& GetBatchData() { return m_BatchData; }
+    /// It has changed: the next update looks at it. Nothing happens while the canvas is not active.
+    void AddDirtyRenderer(CanvasRenderer& renderer);
+    void RemoveDirtyRenderer(CanvasRenderer& renderer);
+    void MarkRebuild() { m_BatchData.Mark(CanvasBatchData::kRebuild); }
+    /// Also of the canvases above, up to the first one that draws something itself.
+    void MarkRebuildUpwards();
+    /// The largest number of coordinates that any mesh has had.
+    uint32_t GetTexCoordDimension() const { return m_TexCoordDimension; }
+    void RaiseTexCoordDimension(uint32_t dimension);
+
+    // --- For the CanvasManager, which asks sorting roots. See Rendering/. ---
+
+    /// What transforms and rectangles have changed since the last call, for all canvases. Scripts may hear of it.
+    static void ProcessChanges();
+    void UpdateBatches();
+    void RenderOverlays(GfxDevice& device);
+    /// Numbers its batches from `order` on.
+    void EmitBatches(Camera& camera, uint16_t& order);
+    /// Of all that it draws, with its nested canvases, in its own space.
+    const MinMaxAABB& GetBounds();
+
+    /// Null when the game has neither shader nor error shader.
+    static Material* GetDefaultMaterial();
+    static Material* GetETC1SupportedMaterial();
+
+    static void InitializeClass();
+    static void CleanupClass();
+
+private:
+    /// The values that were acted on last: who finds others applies them.
+    struct AppliedValues
+    {
+        float planeDistance = 100;
+        bool isPixelPerfect = false;
+        bool overridesSorting = false;
+        float sortingGridSize = 0;
+        bool isAlwaysGamma = false;
+    };
+
+    ~Canvas() override = default;
+
+    void OnCanvasHierarchyChanged();
+    static void OnParentHierarchyChanged(const TransformAccess* transforms, uint32_t count);
+    void BroadcastHierarchyChanged();
+    void BroadcastDimensionsChange();
+    void SetTransformInterests(const TransformAccess& transform, bool isInterested);
+    Canvas* FindParentCanvas() const;
+    void UpdateParentCanvas();
+    void UpdateOverrideSorting();
+    dynamic_array<CanvasRenderer*> TakeDirtyRenderers();
+    void ForgetDirtyRenderers();
+    void AddNestedCanvas(Canvas& canvas);
+    void RemoveNestedCanvas(Canvas& canvas);
+    void ChangeListForSorting();
+    void LeaveParentOrManager();
+    void MarkBoundsDirtyUpwards();
+    void RefreshWorldToCanvas();
+    void RefreshSortingLayerValue();
+    void ApplyChangedValues();
+    void PlaceOnScreen(RectTransform& transform, const Vector2f& size, float scale);
+    void OnPlaneDistanceChanged();
+
+    bool UpdateOwnBatches();
+    void RebuildInstructions();
+    void CollectInstructions(const Transform& transform, uint32_t& nestedCount);
+    void AssignAbsoluteDepths(uint32_t& depth);
+    template <class Draw, class DrawNested>
+    void ForEachBatch(Draw draw, DrawNested drawNested);
+    bool IsClippedBatch(const CanvasBatch& batch) const;
+    void DrawOverlayBatch(GfxDevice& device, const CanvasBatch& batch);
+    void EmitBatch(const CanvasBatch& batch, Camera& camera, uint16_t order);
+    bool IsSortingRoot() const { return !m_ParentCanvas || m_OverrideSorting; }
+
+    // Of the TransformChangeDispatch
+    static inline TransformChangeSystemHandle s_TransformSystem = -1;
+    static inline TransformChangeSystemHandle s_SiblingSystem = -1;
+
+    RenderMode m_RenderMode = kWorldSpace;
+    PPtr<Camera> m_Camera;
+    float m_PlaneDistance = 100;
+    float m_SortingBucketNormalizedSize = 0; // 0: the usual one
+    uint32_t m_AdditionalShaderChannels = 0;
+    uint32_t m_UpdateRectTransformForStandalone = 0;
+    uint32_t m_SortingLayerID = 0;
+    int16_t m_SortingOrder = 0;
+    int8_t m_TargetDisplay = 0;
+    bool m_PixelPerfect = false;
+    bool m_OverridePixelPerfect = false;
+    bool m_ReceivesEvents = true; // for scripts
+    bool m_OverrideSorting = false;
+    bool m_VertexColorAlwaysGammaSpace = false;
+
+    // Not stored
+    float m_ScaleFactor = 1;
+    float m_ReferencePixelsPerUnit = 100;
+    AppliedValues m_Applied;
+    int16_t m_SortingLayerValue = 0; // its place among the layers
+    bool m_IsBeingDestroyed = false;
+    bool m_AreBoundsDirty = true;
+    MinMaxAABB m_Bounds;
+    uint32_t m_TexCoordDimension = 2;
+
+    static constexpr uint32_t kNoPlace = ~0U;
+    Canvas* m_ParentCanvas = nullptr;
+    uint32_t m_PlaceInParent = kNoPlace; // among the nested canvases that draw something
+    dynamic_array<Canvas*> m_NestedCanvases{kMemRenderer};
+    dynamic_array<CanvasRenderer*> m_DirtyRenderers{kMemRenderer}; // each knows its place here
+    CanvasBatchData m_BatchData;
+};

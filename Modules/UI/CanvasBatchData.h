@@ -1,0 +1,152 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/GeometryJobTasks.h"
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/GfxDevice/VertexChannelLayout.h"
+#include "Runtime/Graphics/SharedMeshData.h"
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/Rectf.h"
+
+class CanvasBatchData;
+class ShaderPropertySheet;
+
+/// Where a canvas renderer's instruction is. The renderer has it, the batch data know it.
+struct CanvasRendererHandle
+{
+    bool IsAttached() const { return batchData != nullptr; }
+
+    CanvasBatchData* batchData = nullptr;
+    int32_t instruction = -1;
+    int32_t slot = -1;          ///< among the handles
+    int32_t absoluteDepth = -1; ///< in the order of drawing, among all renderers of the sorting root
+};
+
+/// What a canvas draws at one place of its order: a renderer's mesh, or a nested canvas.
+struct CanvasRenderInstruction
+{
+    using bitwise_movable = CanvasRenderInstruction;
+
+    static constexpr uint32_t kMaxDraws = 8; ///< parts of the mesh, each with a material
+
+    enum Flags : uint8_t
+    {
+        kTextureSampleAdd = 1, ///< the main texture has nothing but alpha
+        kRectClipping = 2,
+        kNestedCanvas = 4, ///< only keeps the place of one
+        kInCanvasPlane = 8,
+        kCulled = 16,
+        kCullTransparent = 32 ///< if no vertex has any alpha
+    };
+
+    int32_t materials[kMaxDraws] = {}; ///< instance IDs
+    uint32_t drawCount = 0;
+    TextureID mainTexture = kNoTextureID;
+    TextureID alphaTexture = kNoTextureID;
+    Vector4f mainTextureInfo = Vector4f(0, 0, 0, 0); ///< size of a texel, then of the texture
+    SharedObjectRef<const SharedMeshData> mesh;
+    Matrix4x4f toCanvas = Matrix4x4f::identity;
+    MinMaxAABB localBox;
+    MinMaxAABB canvasBox;
+    ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
+    float inheritedAlpha = 1; ///< of the canvas groups
+    Rectf clipRect = Rectf(0, 0, 0, 0);
+    Vector2f clipSoftness = Vector2f(0, 0);
+    uint8_t flags = kInCanvasPlane;
+};
+
+/// The buffers of a canvas. Those who draw it hold references: then the next batching makes new ones. Main thread only.
+class CanvasGeometryBuffers : public SharedObject
+{
+public:
+    using SharedObject::SharedObject;
+
+    GfxBuffer* vertices = nullptr;
+    GfxBuffer* indices = nullptr;
+
+private:
+    ~CanvasGeometryBuffers() override;
+};
+
+/// One draw.
+struct CanvasSubBatch
+{
+    ShaderPropertySheet* properties = nullptr; ///< a reference
+    DrawBuffersRange range;
+};
+
+/// Draws that follow each other with the same material.
+struct CanvasBatch
+{
+    bool isNestedCanvas = false; ///< there the next one is drawn, and nothing else
+    int32_t material = 0;        ///< instance ID
+    uint32_t firstSubBatch = 0;
+    uint32_t subBatchCount = 0;
+};
+
+/// What drawing a canvas takes. Jobs fill it: whoever reads calls Sync first.
+struct CanvasBatchOutput
+{
+    /// Main thread. Then batches and buffers are final, until the next batching.
+    void Sync();
+    /// Lets go of everything.
+    void Release();
+
+    dynamic_array<CanvasBatch> batches{kMemRenderer};
+    dynamic_array<CanvasSubBatch> subBatches{kMemRenderer}; ///< more than are used: their sheets are used again
+    uint32_t usedSubBatchCount = 0;
+    MinMaxAABB bounds; ///< in the canvas
+    SharedObjectRef<CanvasGeometryBuffers> buffers;
+    VertexChannelLayout layout; ///< of the vertices
+    uint32_t vertexStride = 0;
+
+    JobFence batchingFence;         ///< of all but the vertices
+    GeometryJobFence geometryFence; ///< of these
+};
+
+/// What a canvas draws, in the order of its hierarchy, and what batching makes of it.
+///
+///     batchData.AddInstruction(handle);                       // while the canvas collects its renderers
+///     batchData.GetInstruction(handle).color = color;         // whenever the renderer has changed
+///     ScheduleCanvasBatching(batchData, parameters);          // once a frame, if anything has
+///
+/// Main thread only. Jobs read the instructions until the output's fence is done.
+class CanvasBatchData
+{
+public:
+    enum Flags : uint16_t
+    {
+        kRebatch = 2, ///< something looks different
+        kRebuild = 4, ///< there are other instructions, or in another order
+        kRebatchAndRebuild = kRebatch | kRebuild
+    };
+
+    CanvasBatchData() = default;
+    CanvasBatchData(const CanvasBatchData&) = delete;
+    ~CanvasBatchData() { Clear(); }
+
+    void Mark(Flags changes) { flags |= changes; }
+
+    void AddInstruction(CanvasRendererHandle& handle);
+    /// Of the handle's batch data, if it has any. The instruction stays, without a mesh, until the next rebuild.
+    static void RemoveInstruction(CanvasRendererHandle& handle);
+    CanvasRenderInstruction& GetInstruction(const CanvasRendererHandle& handle)
+    {
+        return instructions[handle.instruction];
+    }
+    /// Waits for the jobs, and detaches all handles.
+    void Clear();
+    void ClearAndFree();
+
+    Matrix4x4f worldToCanvas = Matrix4x4f::identity;            ///< of the root canvas
+    dynamic_array<CanvasRendererHandle*> handles{kMemRenderer}; ///< in the order in which they came; null: gone
+    dynamic_array<CanvasRenderInstruction> instructions{kMemRenderer};
+    // Of all renderers' meshes
+    uint32_t vertexTotal = 0;
+    uint32_t indexTotal = 0;
+    uint16_t flags = 0;
+    CanvasBatchOutput output;
+};

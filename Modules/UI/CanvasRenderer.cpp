@@ -1,0 +1,372 @@
+#include "Modules/UI/CanvasRenderer.h"
+
+#include "Modules/UI/Canvas.h"
+#include "Modules/UI/CanvasGroup.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/RectTransform.h"
+#include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
+
+#include <utility>
+
+template <class TransferFunction>
+void CanvasRenderer::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+    transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaReference);
+}
+IMPLEMENT_OBJECT_TRANSFER(CanvasRenderer)
+REGISTER_NATIVE_CLASS(CanvasRenderer, "UI",
+                      {.initialize = &CanvasRenderer::InitializeClass, .cleanup = &CanvasRenderer::CleanupClass}, "UI")
+
+// --- The class ---
+
+static TransformChangeSystemHandle s_TransformSystem = -1;
+static TransformChangeSystemHandle s_SiblingSystem = -1;
+static TransformHierarchySystemHandle s_ParentSystem = -1;
+
+void CanvasRenderer::InitializeClass()
+{
+    MessageHandler& messages = GetMessageHandler();
+    messages.Register<CanvasRenderer, &CanvasRenderer::OnCanvasGroupChanged>(kOnCanvasGroupChanged);
+    messages.Register<CanvasRenderer, &CanvasRenderer::OnCanvasHierarchyChanged>(kOnCanvasHierarchyChanged);
+    TransformChangeDispatch& changes = TransformChangeDispatch::Get();
+    s_TransformSystem = changes.RegisterSystem("gCanvasRendererTransformGlobalTRSChangeSystem", kInterestGlobalTRS);
+    s_SiblingSystem = changes.RegisterSystem("gCanvasRendererSiblingHierarchyChangeSystem", kInterestSiblingOrder);
+    s_ParentSystem = TransformHierarchyChangeDispatch::Get().RegisterSystemForType(
+        "gCanvasRendererParentHierarchyChangeSystem", GetClassType(), kHierarchyChangeParent,
+        &OnParentHierarchyChanged);
+}
+
+void CanvasRenderer::CleanupClass()
+{
+    TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_ParentSystem);
+    TransformChangeDispatch::Get().UnregisterSystem(s_SiblingSystem);
+    TransformChangeDispatch::Get().UnregisterSystem(s_TransformSystem);
+}
+
+// --- Life ---
+
+void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    constexpr int32_t kLoaded = 1;
+    Super::AwakeFromLoad(mode);
+    if (!GetGameObjectPtr() || !GetGameObject().IsActive())
+        return;
+    if (!m_IsWatchingTransform)
+    {
+        SetTransformInterests(true);
+        MarkDirty(kDirtyTransform | kDirtyWhileInactive | kDirtyBatches);
+    }
+    if (!(mode & kLoaded) && !m_Push.IsAttached())
+    {
+        ChangeCanvas(FindCanvas());
+        if (m_Canvas)
+            m_Canvas->MarkRebuildUpwards();
+    }
+    if ((mode & kAwakeActivated) && m_Canvas)
+        m_Canvas->MarkRebuildUpwards();
+}
+
+void CanvasRenderer::CheckConsistency()
+{
+    Super::CheckConsistency();
+    MarkInstructionsForRebuild();
+}
+
+void CanvasRenderer::Deactivate(DeactivateOperation operation)
+{
+    Super::Deactivate(operation);
+    if (!m_IsWatchingTransform)
+        return;
+    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    const uint64_t changes = transform.hierarchy->changedMask[transform.index];
+    if (operation == kNormalDeactivate)
+    {
+        if ((changes >> s_SiblingSystem & 1) && UpdateOwningCanvas())
+            MarkDirty(kDirtyPlace);
+        if (changes >> s_TransformSystem & 1)
+            MarkDirty(kDirtyPlace);
+        MarkInstructionsForRebuild(); // which leaves it out
+    }
+    SetTransformInterests(false);
+}
+
+void CanvasRenderer::WillDestroyComponent()
+{
+    ChangeCanvas(nullptr);
+}
+
+void CanvasRenderer::MainThreadCleanup()
+{
+    CanvasBatchData::RemoveInstruction(m_Push);
+    CanvasBatchData::RemoveInstruction(m_Pop);
+    ChangeCanvas(nullptr);
+    ForgetCachedMesh();
+    Super::MainThreadCleanup();
+}
+
+// --- Its canvas ---
+
+Canvas* CanvasRenderer::FindCanvas() const
+{
+    return static_cast<Canvas*>(GetComponentInParent(GetGameObject(), Canvas::GetClassType()));
+}
+
+void CanvasRenderer::MarkDirty(uint32_t changes)
+{
+    m_DirtyFlags |= uint16_t(changes);
+    if (m_Canvas)
+        m_Canvas->AddDirtyRenderer(*this);
+}
+
+void CanvasRenderer::MarkInstructionsForRebuild()
+{
+    if (m_Push.IsAttached())
+        m_Push.batchData->Mark(CanvasBatchData::kRebuild);
+}
+
+void CanvasRenderer::ChangeCanvas(Canvas* canvas)
+{
+    if (canvas == m_Canvas)
+        return;
+    if (m_Canvas)
+        m_Canvas->RemoveDirtyRenderer(*this);
+    m_VertexContribution = 0;
+    m_IndexContribution = 0;
+    m_Canvas = canvas;
+}
+
+/// True when it has neither a canvas nor an instruction.
+bool CanvasRenderer::UpdateOwningCanvas()
+{
+    ChangeCanvas(FindCanvas());
+    MarkInstructionsForRebuild();
+    if (m_Canvas)
+        m_Canvas->MarkRebuildUpwards();
+    return !m_Canvas && !m_Push.IsAttached();
+}
+
+void CanvasRenderer::OnCanvasHierarchyChanged()
+{
+    if (m_Canvas)
+        m_Canvas->MarkRebuildUpwards();
+    ChangeCanvas(nullptr); // the next rebuild finds it again
+}
+
+void CanvasRenderer::SetTransformInterests(bool isInterested)
+{
+    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
+    TransformChangeDispatch::Get().SetSystemInterested(transform, s_TransformSystem, isInterested);
+    TransformChangeDispatch::Get().SetSystemInterested(transform, s_SiblingSystem, isInterested);
+    m_IsWatchingTransform = isInterested;
+}
+
+template <class Function>
+static void ForEachRenderer(const TransformAccess* transforms, size_t count, Function function)
+{
+    for (size_t i = 0; i < count; ++i)
+    {
+        const Transform& transform = *transforms[i].hierarchy->transformPointers[transforms[i].index];
+        if (auto* renderer = transform.GetGameObject().GetComponent<CanvasRenderer>())
+            function(*renderer);
+    }
+}
+
+void CanvasRenderer::OnParentHierarchyChanged(const TransformAccess* transforms, uint32_t count)
+{
+    ForEachRenderer(transforms, count,
+                    [](CanvasRenderer& renderer)
+                    {
+                        if (renderer.UpdateOwningCanvas())
+                            renderer.MarkDirty(kDirtyPlace);
+                    });
+}
+
+void CanvasRenderer::ProcessSiblingOrderChanges()
+{
+    dynamic_array<TransformAccess> changed(kMemTempAlloc);
+    TransformChangeDispatch::Get().GetChangedTransforms(s_SiblingSystem, changed);
+    ForEachRenderer(changed.data(), changed.size(),
+                    [](CanvasRenderer& renderer) { renderer.MarkInstructionsForRebuild(); });
+}
+
+void CanvasRenderer::ProcessTransformChanges()
+{
+    dynamic_array<TransformAccess> changed(kMemTempAlloc);
+    TransformChangeDispatch::Get().GetChangedTransforms(s_TransformSystem, changed);
+    dynamic_array<PPtr<CanvasRenderer>> snapped(kMemTempAlloc);
+    ForEachRenderer(changed.data(), changed.size(),
+                    [&](CanvasRenderer& renderer)
+                    {
+                        renderer.MarkDirty(kDirtyPlace);
+                        const Canvas* canvas = renderer.m_Canvas;
+                        if (canvas && canvas->GetRenderMode() != Canvas::kWorldSpace && canvas->GetPixelPerfect())
+                            snapped.push_back(&renderer);
+                    });
+    for (const PPtr<CanvasRenderer>& pointer : snapped) // scripts may destroy others
+        if (CanvasRenderer* renderer = pointer)
+            renderer->SendMessage(kOnRectTransformDimensionsChange, {});
+}
+
+bool CanvasRenderer::HasMoved()
+{
+    ProcessSiblingOrderChanges();
+    ProcessTransformChanges();
+    return m_DirtyFlags & (kDirtyCanvasBox | kDirtyTransform | kDirtyLocalBox | kDirtyWhileInactive);
+}
+
+// --- What is drawn ---
+
+void CanvasRenderer::ForgetCachedMesh()
+{
+    DeleteObjectInternal(Object::FindLoaded(std::exchange(m_CachedMesh, 0)));
+}
+
+void CanvasRenderer::SetMesh(Mesh* mesh)
+{
+    if (mesh && !mesh->CanAccess())
+    {
+        LogErrorObject(mesh->GetInstanceID(),
+                       "Mesh '%s' is not readable and can not be used. The CanvasRenderer requires read access to the "
+                       "mesh.",
+                       mesh->GetName());
+        mesh = nullptr;
+    }
+    if (mesh && mesh->GetSubMeshCount() > CanvasRenderInstruction::kMaxDraws)
+        LogWarningObject(mesh->GetInstanceID(),
+                         "Mesh '%s' has more than the %d submeshes. Extra submeshes will be ignored.", mesh->GetName(),
+                         int32_t(CanvasRenderInstruction::kMaxDraws));
+    m_MeshData = SharedObjectRef<const SharedMeshData>(mesh ? &mesh->GetSharedMeshData() : nullptr);
+    m_LocalBounds = mesh ? MinMaxAABB(mesh->GetLocalBounds()) : MinMaxAABB();
+    ForgetCachedMesh(); // it may be the new one itself
+    MarkDirty(kDirtyCanvasBox | kDirtyLocalBox | kDirtyGeometry | kDirtyBatches);
+}
+
+Mesh* CanvasRenderer::GetMesh()
+{
+    if (!m_MeshData)
+        return nullptr;
+    if (Mesh* mesh = PPtr<Mesh>(m_CachedMesh))
+        return mesh;
+    auto* mesh = CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
+    mesh->SetSharedMeshData(const_cast<SharedMeshData&>(*m_MeshData)); // it copies them before it writes
+    mesh->RecalculateBounds();
+    m_CachedMesh = mesh->GetInstanceID();
+    return mesh;
+}
+
+void CanvasRenderer::SetColor(const ColorRGBAf& color)
+{
+    m_Color = color;
+    MarkDirty(kDirtyColor | kDirtyBatches);
+}
+
+void CanvasRenderer::SetTexture(Texture* texture)
+{
+    const TextureID before = m_MainTexture;
+    const bool addedBefore = m_TextureSampleAdd;
+    m_MainTexture = texture ? texture->GetTextureID() : kNoTextureID;
+    m_MainTextureInfo = texture ? Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
+                                           float(texture->GetDataWidth()), float(texture->GetDataHeight()))
+                                : Vector4f(0, 0, 0, 0);
+    m_TextureSampleAdd = texture && &texture->GetType() == &Texture2D::GetClassType() &&
+                         texture->GetGraphicsFormat() == kFormatAlpha8_UNorm;
+    if (m_MainTexture != before || m_TextureSampleAdd != addedBefore)
+        MarkDirty(kDirtyMaterials | kDirtyBatches);
+}
+
+void CanvasRenderer::SetAlphaTexture(Texture* texture)
+{
+    const TextureID id = texture ? texture->GetTextureID() : kNoTextureID;
+    if (std::exchange(m_AlphaTexture, id) != id)
+        MarkDirty(kDirtyMaterials | kDirtyBatches);
+}
+
+void CanvasRenderer::Clear()
+{
+    m_Materials[kMaterials].clear();
+    SetTexture(nullptr);
+    SetAlphaTexture(nullptr);
+    MarkDirty(kDirtyCanvasBox | kDirtyLocalBox | kDirtyMaterials | kDirtyGeometry | kDirtyWhileInactive |
+              kDirtyBatches);
+}
+
+void CanvasRenderer::SetMaterialCount(int32_t count, List list)
+{
+    const auto size = size_t(count > 0 ? count : 0);
+    if (size == m_Materials[list].size())
+        return;
+    m_Materials[list].resize(size, 0);
+    MarkDirty(kDirtyMaterials | kDirtyBatches);
+}
+
+PPtr<Material> CanvasRenderer::GetMaterial(int32_t index, List list) const
+{
+    return PPtr<Material>(size_t(index) < m_Materials[list].size() ? m_Materials[list][index] : 0);
+}
+
+void CanvasRenderer::SetMaterial(PPtr<Material> material, int32_t index, List list)
+{
+    if (size_t(index) >= m_Materials[list].size())
+        return LogErrorObject(GetInstanceID(), "Failed setting material. Index is out of bounds.");
+    if (std::exchange(m_Materials[list][index], material.GetInstanceID()) != material.GetInstanceID())
+        MarkDirty(kDirtyMaterials | kDirtyBatches);
+}
+
+void CanvasRenderer::SetHasPopInstruction(bool hasPopInstruction)
+{
+    if (std::exchange(m_HasPopInstruction, hasPopInstruction) != hasPopInstruction && m_Canvas)
+        m_Canvas->MarkRebuild();
+}
+
+// --- What hides it ---
+
+void CanvasRenderer::SetCull(bool isCulled)
+{
+    if (std::exchange(m_Cull, isCulled) != isCulled)
+        MarkDirty(kDirtyCulling | kDirtyBatches);
+}
+
+void CanvasRenderer::SetCullTransparentMesh(bool culls)
+{
+    if (std::exchange(m_CullTransparentMesh, culls) != culls)
+        MarkDirty(kDirtyCulling | kDirtyBatches);
+}
+
+void CanvasRenderer::EnableRectClipping(const Rectf& rect)
+{
+    if (m_HasRectClipping && m_ClipRect == rect)
+        return;
+    m_HasRectClipping = true;
+    m_ClipRect = rect;
+    MarkDirty(kDirtyClipping | kDirtyBatches);
+}
+
+void CanvasRenderer::DisableRectClipping()
+{
+    if (std::exchange(m_HasRectClipping, false))
+        MarkDirty(kDirtyClipping | kDirtyBatches);
+}
+
+void CanvasRenderer::SetClippingSoftness(const Vector2f& softness)
+{
+    if (m_ClippingSoftness == softness)
+        return;
+    m_ClippingSoftness = softness;
+    MarkDirty(kDirtyClipping | kDirtyBatches);
+}
+
+float CanvasRenderer::GetInheritedAlpha() const
+{
+    bool isCut = false;
+    return CanvasGroup::GetAlphaAbove(*GetGameObject().GetTransform(), nullptr, isCut);
+}

@@ -1,0 +1,114 @@
+#include "Modules/UI/RectTransformUtility.h"
+
+#include "Modules/UI/Canvas.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GfxDevice/StereoGlobalsState.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Transform/RectTransform.h"
+
+#include <cmath>
+
+// --- Under a point ---
+
+/// Its edges belong to it.
+static bool IsInQuad(const Vector3f (&corners)[4], const Vector2f& point)
+{
+    bool isInside = false;
+    for (int i = 0; i < 4; ++i)
+    {
+        const Vector2f a(corners[i].x, corners[i].y), b(corners[(i + 1) % 4].x, corners[(i + 1) % 4].y);
+        const Vector2f edge = b - a, toPoint = point - a;
+        const float along = Dot(edge, toPoint), length = SqrMagnitude(edge);
+        const bool isOnLine = length > 0 ? edge.x * toPoint.y == edge.y * toPoint.x : point == a;
+        if (isOnLine && along >= 0 && along <= length)
+            return true;
+        if ((a.y > point.y) != (b.y > point.y) && (point.y - b.y) * (a.x - b.x) / (a.y - b.y) + b.x > point.x)
+            isInside = !isInside;
+    }
+    return isInside;
+}
+
+bool RectTransformUtility::PointInRectangle(const Vector2f& screenPoint, RectTransform* rect, Camera* camera,
+                                            const Vector4f& offset)
+{
+    if (!rect)
+        return false;
+    const Rectf r = rect->GetRect();
+    const float left = r.x + offset.x, lower = r.y + offset.y;
+    const float right = r.GetRight() - offset.z, upper = r.GetBottom() - offset.w;
+    Vector3f corners[4] = {{left, lower, 0}, {left, upper, 0}, {right, upper, 0}, {right, lower, 0}};
+    rect->TransformPoints(corners, 4, corners);
+    if (!camera)
+        return IsInQuad(corners, screenPoint);
+    const Ray ray = camera->ScreenPointToRay(screenPoint, kStereoEyeMono);
+    float distance;
+    return IntersectRayTriangle(ray, corners[0], corners[1], corners[2], distance) ||
+           IntersectRayTriangle(ray, corners[0], corners[2], corners[3], distance);
+}
+
+// --- To whole pixels ---
+
+namespace
+{
+/// From an element's space into that of the canvas that counts, and back.
+class PixelGrid
+{
+public:
+    PixelGrid(const Transform& element, const Canvas* canvas)
+    {
+        if (!canvas || canvas->GetRenderMode() == Canvas::kWorldSpace || !canvas->GetPixelPerfect())
+            return;
+        m_Scale = canvas->GetScaleFactor();
+        while (canvas->GetParentCanvas() && canvas->GetParentCanvas()->GetPixelPerfect())
+            canvas = canvas->GetParentCanvas();
+        RectTransform* const reference = canvas->GetRectTransform();
+        m_IsActive = reference != nullptr;
+        if (!reference)
+            return;
+        m_Origin = reference->GetRect().GetPosition();
+        m_ToCanvas = reference->GetWorldToLocalMatrix() * element.GetLocalToWorldMatrix();
+        Matrix4x4f::Invert(m_ToCanvas, m_ToElement);
+    }
+
+    bool IsActive() const { return m_IsActive; }
+    Vector2f Snap(const Vector2f& point) const
+    {
+        const auto snap = [&](float value, float origin)
+        { return std::floor((value - origin) * m_Scale + 0.5F) / m_Scale + origin; };
+        const Vector3f onCanvas = m_ToCanvas.MultiplyPoint3(Vector3f(point.x, point.y, 0));
+        const Vector3f snapped = m_ToElement.MultiplyPoint3(
+            Vector3f(snap(onCanvas.x, m_Origin.x), snap(onCanvas.y, m_Origin.y), onCanvas.z));
+        return Vector2f(snapped.x, snapped.y);
+    }
+
+private:
+    bool m_IsActive = false;
+    float m_Scale = 1;
+    Vector2f m_Origin = Vector2f(0, 0);
+    Matrix4x4f m_ToCanvas;
+    Matrix4x4f m_ToElement;
+};
+} // namespace
+
+Vector2f RectTransformUtility::PixelAdjustPoint(const Vector2f& point, const Transform* element, const Canvas* canvas)
+{
+    if (!element)
+        return point;
+    const PixelGrid grid(*element, canvas);
+    return grid.IsActive() ? grid.Snap(point) : point;
+}
+
+Rectf RectTransformUtility::PixelAdjustRect(RectTransform* rectTransform, const Canvas* canvas)
+{
+    if (!rectTransform)
+        return Rectf(0, 0, 0, 0);
+    const Rectf rect = rectTransform->GetRect();
+    const PixelGrid grid(*rectTransform, canvas);
+    if (!grid.IsActive())
+        return rect;
+    // The middles of the edges
+    const float x = rect.x + rect.width / 2, y = rect.y + rect.height / 2;
+    const float left = grid.Snap(Vector2f(rect.x, y)).x, right = grid.Snap(Vector2f(rect.GetRight(), y)).x;
+    const float lower = grid.Snap(Vector2f(x, rect.y)).y, upper = grid.Snap(Vector2f(x, rect.GetBottom())).y;
+    return Rectf(left, lower, right - left, upper - lower);
+}

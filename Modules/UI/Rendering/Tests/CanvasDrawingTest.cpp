@@ -1,0 +1,224 @@
+#include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+
+#include <random>
+
+namespace
+{
+constexpr ColorRGBAf kRed(1, 0.2F, 0.2F, 1), kGreen(0.2F, 0.8F, 0.2F, 1), kBlue(0.3F, 0.4F, 1, 1), kWhite(1, 1, 1, 1);
+
+struct CanvasDrawingTest : testing::Test, CanvasScene
+{
+    static Texture2D& MakeTexture(ColorRGBA32 a, ColorRGBA32 b)
+    {
+        Texture2D& texture = *Texture2D::Create();
+        const ColorRGBA32 pixels[] = {a, b, b, a};
+        texture.InitTexture(2, 2, kTextureFormatRGBA32);
+        texture.SetFilterMode(kTexFilterPoint);
+        texture.SetAllPixels32(0, pixels, 4);
+        texture.Apply();
+        return texture;
+    }
+    static Canvas& MakeOverlay(const char* name)
+    {
+        Canvas& canvas = MakeCanvas(name);
+        canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+        return canvas;
+    }
+};
+} // namespace
+
+TEST_F(CanvasDrawingTest, BatchesLookLikeSingleDraws)
+{
+    std::mt19937 random(3);
+    const auto pick = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+    Texture2D* const textures[] = {nullptr, &MakeTexture(ColorRGBA32(255, 255, 255, 255), ColorRGBA32(90, 90, 90, 255)),
+                                   &MakeTexture(ColorRGBA32(255, 160, 40, 255), ColorRGBA32(0, 0, 0, 0))};
+    Canvas& root = MakeOverlay("root");
+    Canvas* canvas = &root;
+    std::vector<CanvasRenderer*> images;
+    for (int i = 0; i < 90; ++i)
+    {
+        if (i == 30 || i == 60) // within the root, and within that one
+            canvas = &MakeCanvas("nested", canvas);
+        images.push_back(&MakeImage(i % 7 == 0 ? root : *canvas, {pick(-95, 95), pick(-45, 45)},
+                                    {pick(5, 40), pick(5, 40)}, ColorRGBAf(pick(0, 1), pick(0, 1), pick(0, 1), 1),
+                                    textures[random() % 3]));
+    }
+    RenderAll();
+    EXPECT_TRUE(window.Shows("Images"));
+    const size_t drawCount = root.GetBatchData().output.usedSubBatchCount;
+
+    // What leaves the plane of its canvas is drawn by itself, where it stands.
+    for (CanvasRenderer* image : images)
+    {
+        const Vector3f place = image->GetGameObject().GetTransform()->GetLocalPosition();
+        image->GetGameObject().GetTransform()->SetLocalPosition(Vector3f(place.x, place.y, 1));
+    }
+    RenderAll();
+    EXPECT_TRUE(window.Shows("Images"));
+    EXPECT_LT(drawCount, root.GetBatchData().output.usedSubBatchCount);
+}
+
+TEST_F(CanvasDrawingTest, DrawsOverlaysInTheirOrder)
+{
+    Canvas& front = MakeOverlay("front");
+    Canvas& back = MakeOverlay("back");
+    front.SetSortingOrder(1);
+    MakeImage(front, {-60, 20}, {50, 40}, kRed);
+    CanvasRenderer& clipped = MakeImage(back, {-40, 0}, {50, 40}, kGreen);
+    clipped.EnableRectClipping(Rectf(-60, -15, 35, 30)); // in the canvas
+    MakeImage(back, {-40, -35}, {50, 20}, kGreen);
+
+    // A mask that ends behind what is below it
+    CanvasRenderer& mask = MakeImage(back, {40, 0}, {60, 60}, kBlue);
+    mask.SetHasPopInstruction(true);
+    mask.SetMaterialCount(1, CanvasRenderer::kPopMaterials);
+    mask.SetMaterial(Canvas::GetDefaultMaterial(), 0, CanvasRenderer::kPopMaterials);
+    mask.SetColor(ColorRGBAf(0.3F, 0.4F, 1, 0.5F));
+    CanvasRenderer& inside = MakeImage(mask, {0, 0}, {30, 30}, kWhite);
+
+    // Groups fade, and hide
+    GameObject& group = Make("group", {"RectTransform", "CanvasGroup"}, &back);
+    MakeImage(*group.GetTransform(), {85, 30}, {20, 20}, kWhite);
+    group.GetComponent<CanvasGroup>()->SetAlpha(0.5F);
+    RenderAll();
+    EXPECT_TRUE(window.Shows("Overlays"));
+    EXPECT_EQ(mask.GetAbsoluteDepth(), 2);
+    EXPECT_EQ(inside.GetAbsoluteDepth(), 3);
+
+    // What changes is seen in the next frame; what is switched off or destroyed no more.
+    front.SetEnabled(false);
+    inside.GetGameObject().SetActive(false);
+    clipped.DisableRectClipping();
+    mask.SetCull(true);
+    group.GetComponent<CanvasGroup>()->SetAlpha(0);
+    RenderAll();
+    EXPECT_TRUE(window.Shows("OverlaysChanged"));
+}
+
+TEST_F(CanvasDrawingTest, MasksCutWhatIsInThem)
+{
+    constexpr float kEqual = 3, kReplace = 2;
+    const auto makeMaterial = [](float stencil, float comparison, float operation)
+    {
+        Material& material = *Material::CreateMaterial(*Canvas::GetDefaultMaterial()->GetShader(), 0);
+        material.SetFloat(FastPropertyName("_Stencil"), stencil);
+        material.SetFloat(FastPropertyName("_StencilComp"), comparison);
+        material.SetFloat(FastPropertyName("_StencilOp"), operation);
+        return PPtr<Material>(&material);
+    };
+    constexpr float kAlways = 8, kKeep = 0;
+    Canvas& canvas = MakeOverlay("canvas");
+    CanvasRenderer& mask = MakeImage(canvas, {0, 0}, {40, 40}, kBlue);
+    mask.SetMaterial(makeMaterial(1, kAlways, kReplace), 0);
+    mask.SetHasPopInstruction(true);
+    mask.SetMaterialCount(1, CanvasRenderer::kPopMaterials);
+    mask.SetMaterial(makeMaterial(0, kAlways, kReplace), 0, CanvasRenderer::kPopMaterials);
+    mask.SetColor(ColorRGBAf(0.3F, 0.4F, 1, 0.01F)); // hardly seen, but there
+    for (const Component* parent : {static_cast<Component*>(&mask), static_cast<Component*>(&canvas)})
+        MakeImage(*parent, {parent == &mask ? 20.0F : -20.0F, 0}, {40, 20}, kGreen)
+            .SetMaterial(makeMaterial(1, kEqual, kKeep), 0);
+    RenderAll();
+    EXPECT_GT(window.GetPixel(110, 50)[1], 200);
+    EXPECT_EQ(window.GetPixel(130, 50)[1], 0); // beside the mask
+    EXPECT_LT(window.GetPixel(90, 50)[1], 10); // behind its end
+}
+
+TEST_F(CanvasDrawingTest, TheSpaceOfVertexColorsMakesNoDifference)
+{
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
+    Material& material = *Material::CreateMaterial(AddEngineShader("UIDefault"), 0); // which has linear colours now
+    Canvas& canvas = MakeOverlay("canvas");
+    MakeImage(canvas, {0, 0}, {20, 20}, ColorRGBAf(0.5F, 0.2F, 1, 1)).SetMaterial(PPtr<Material>(&material), 0);
+    RenderAll();
+    const OffscreenDevice::Pixel pixel = window.GetPixel(100, 50);
+    EXPECT_EQ(pixel[0], 55);
+    canvas.SetVertexColorAlwaysGammaSpace(true);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), pixel);
+}
+
+TEST_F(CanvasDrawingTest, StandsAmongOtherThings)
+{
+    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.SetOrthographic(true);
+    camera.SetOrthographicSize(5); // a unit is ten pixels
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetBackgroundColor(ColorRGBAf(0.2F, 0.2F, 0.2F, 1));
+
+    Canvas& hud = MakeCanvas("hud");
+    hud.SetRenderMode(Canvas::kScreenSpaceCamera);
+    hud.SetPlaneDistance(10);
+    hud.SetWorldCamera(&camera);
+    MakeImage(hud, {-50, 0}, {60, 40}, kGreen); // in pixels
+    MakeImage(hud, {-40, 10}, {60, 40}, kBlue);
+
+    Canvas& sign = MakeCanvas("sign"); // in the world, behind it
+    sign.GetTransform().SetPosition(Vector3f(0, 0, 20));
+    MakeImage(sign, {-2, 2}, {8, 4}, kRed);
+    Canvas& label = MakeCanvas("label", &sign);
+    MakeImage(label, {2, 2}, {4, 2}, kWhite);
+    RenderAll();
+    EXPECT_TRUE(window.Shows("Cameras"));
+
+    sign.SetSortingOrder(1); // counts more than the distance
+    RenderAll();
+    EXPECT_TRUE(window.Shows("CamerasSorted"));
+}
+
+TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
+{
+    std::mt19937 random(7);
+    Canvas& root = MakeOverlay("root");
+    std::vector<PPtr<CanvasRenderer>> images;
+    std::vector<PPtr<Canvas>> canvases = {&root};
+    const float kStrange[] = {NAN, INFINITY, -INFINITY, 1e30F, 0, 3};
+    for (int step = 0; step < 600; ++step)
+    {
+        Canvas* const canvas = canvases[random() % canvases.size()];
+        CanvasRenderer* const image = images.empty() ? nullptr : images[random() % images.size()];
+        if (!image || !canvas || random() % 4 == 0)
+        {
+            images.push_back(&MakeImage(canvas ? *canvas : root, {0, 0}, {20, 20}, kWhite));
+            continue;
+        }
+        switch (random() % 10)
+        {
+        case 0:
+            DestroyObjectImmediate(&image->GetGameObject());
+            break;
+        case 1:
+            image->GetGameObject().SetActive(random() % 2);
+            break;
+        case 2:
+            image->GetGameObject().GetTransform()->SetParent(&canvas->GetTransform());
+            break;
+        case 3:
+            image->GetGameObject().GetTransform()->SetLocalPosition(
+                Vector3f(kStrange[random() % 6], kStrange[random() % 6], 0));
+            break;
+        case 4:
+            image->SetMesh(random() % 2 ? image->GetMesh() : nullptr);
+            break;
+        case 5:
+            image->SetHasPopInstruction(random() % 2);
+            image->SetCull(random() % 2);
+            break;
+        case 6:
+            canvases.push_back(&MakeCanvas("nested", canvas));
+            break;
+        case 7:
+            canvas->SetOverrideSorting(random() % 2);
+            canvas->SetEnabled(canvas == &root || random() % 3 != 0);
+            break;
+        case 8:
+            if (canvas != &root)
+                DestroyObjectImmediate(canvas);
+            break;
+        default:
+            RenderAll();
+        }
+    }
+    RenderAll();
+}

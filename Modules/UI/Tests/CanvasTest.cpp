@@ -1,0 +1,140 @@
+#include "Modules/UI/RectTransformUtility.h"
+#include "Modules/UI/Tests/CanvasScene.h"
+
+namespace
+{
+struct CanvasTest : testing::Test, CanvasScene
+{
+    static core::string GetOrder()
+    {
+        core::string names;
+        GetCanvasManager()->ForEachCanvas([&](const Canvas& canvas) { names += canvas.GetName(); });
+        return names;
+    }
+};
+} // namespace
+
+TEST_F(CanvasTest, StandsInItsParentOrInTheOrderOfAll)
+{
+    Canvas& root = MakeCanvas("r");
+    Canvas& inner = MakeCanvas("i", &root);
+    Canvas& leaf = MakeCanvas("l", &inner);
+    EXPECT_EQ(&leaf.GetRootCanvas(), &root);
+    EXPECT_EQ(GetOrder(), "r");
+    EXPECT_EQ(leaf.GetRenderOrder(), 1U);
+
+    leaf.SetScaleFactor(3);
+    root.SetScaleFactor(0);
+    leaf.SetReferencePixelsPerUnit(50);
+    EXPECT_EQ(leaf.GetScaleFactor(), 0.0001F);
+    EXPECT_EQ(root.GetReferencePixelsPerUnit(), 50);
+
+    leaf.SetSortingOrder(5); // not its own yet
+    leaf.SetOverrideSorting(true);
+    EXPECT_EQ(leaf.GetSortingOrder(), 0);
+    EXPECT_TRUE(inner.GetNestedCanvases().empty());
+    EXPECT_EQ(GetOrder(), "rl");
+    leaf.SetOverrideSorting(false);
+    EXPECT_EQ(GetOrder(), "r");
+
+    // Overlays by their order, which only sorting roots have
+    Canvas& front = MakeCanvas("f");
+    for (Canvas* canvas : {&front, &root})
+        canvas->SetRenderMode(Canvas::kScreenSpaceOverlay);
+    front.SetSortingOrder(2);
+    root.SetSortingOrder(3);
+    EXPECT_EQ(GetOrder(), "fr");
+    root.SetSortingOrder(int16_t(40000));
+    EXPECT_EQ(GetOrder(), "rf");
+
+    // A canvas that goes leaves those below it to the next one above.
+    DestroyObjectImmediate(&inner);
+    EXPECT_EQ(leaf.GetParentCanvas(), &root);
+    root.GetTransform().DetachChildren();
+    EXPECT_EQ(leaf.GetParentCanvas(), nullptr);
+    EXPECT_EQ(GetOrder(), "rfl");
+    front.SetEnabled(false);
+    EXPECT_EQ(GetOrder(), "rl");
+}
+
+TEST_F(CanvasTest, FitsTheScreenOrItsCamera)
+{
+    Canvas& canvas = MakeCanvas("canvas");
+    RectTransform& rect = *canvas.GetRectTransform();
+    canvas.SetRenderMode(Canvas::kScreenSpaceCamera); // without a camera an overlay
+    EXPECT_EQ(canvas.GetRenderMode(), Canvas::kScreenSpaceOverlay);
+    canvas.SetScaleFactor(2);
+    EXPECT_EQ(rect.GetSizeDelta(), Vector2f(100, 50));
+    EXPECT_EQ(rect.GetPosition(), Vector3f(100, 50, 0));
+    EXPECT_EQ(rect.GetWorldScaleLossy(), Vector3f(2, 2, 2));
+    EXPECT_EQ(canvas.GetPixelRect(), Rectf(0, 0, 200, 100));
+
+    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.GetGameObject().GetTransform()->SetPosition(Vector3f(1, 2, 3));
+    camera.SetOrthographic(true);
+    camera.SetOrthographicSize(5);
+    canvas.SetPlaneDistance(10);
+    canvas.SetWorldCamera(&camera);
+    EXPECT_EQ(canvas.GetRenderMode(), Canvas::kScreenSpaceCamera);
+    EXPECT_EQ(rect.GetPosition(), Vector3f(1, 2, 13));
+    EXPECT_NEAR(rect.GetLocalScale().x, 0.2F, 1e-5F); // a pixel is 0.1
+    EXPECT_NEAR(canvas.GetRenderingDisplaySize().x, 200, 1e-3F);
+    DestroyObjectImmediate(&camera);
+    EXPECT_EQ(canvas.GetRenderMode(), Canvas::kScreenSpaceOverlay);
+}
+
+TEST_F(CanvasTest, RenderersKeepWhatScriptsGiveThem)
+{
+    CanvasRenderer& renderer = *Make("image", {"RectTransform", "CanvasRenderer"}).GetComponent<CanvasRenderer>();
+    EXPECT_EQ(renderer.GetAbsoluteDepth(), -1);
+    renderer.SetMaterial(nullptr, 0);
+    EXPECT_NE(log.TakeText().find("Failed setting material. Index is out of bounds."), std::string::npos);
+
+    Mesh* mesh = Mesh::Create();
+    const Vector3f corners[] = {{0, 0, 0}, {0, 1, 0}, {1, 0, 0}};
+    mesh->SetVertices(corners, 3);
+    renderer.SetMesh(mesh);
+    Mesh* own = renderer.GetMesh();
+    EXPECT_EQ(renderer.GetMesh(), own);
+    EXPECT_EQ(own->GetVertexCount(), 3U);
+    renderer.SetMesh(own); // which is destroyed by that
+    EXPECT_EQ(renderer.GetMesh()->GetVertexCount(), 3U);
+    renderer.SetMesh(nullptr);
+    EXPECT_EQ(renderer.GetMesh(), nullptr);
+
+    // Groups, up to one that ignores those above
+    CanvasGroup& above = *Make("above", {"RectTransform", "CanvasGroup"}).GetComponent<CanvasGroup>();
+    CanvasGroup& group = *Make("group", {"RectTransform", "CanvasGroup"}, &above).GetComponent<CanvasGroup>();
+    renderer.GetGameObject().GetTransform()->SetParent(group.GetGameObject().GetTransform());
+    above.SetAlpha(0.5F);
+    group.SetAlpha(0.5F);
+    EXPECT_EQ(renderer.GetInheritedAlpha(), 0.25F);
+    group.SetIgnoreParentGroups(true);
+    EXPECT_EQ(renderer.GetInheritedAlpha(), 0.5F);
+    group.SetAlpha(-3);
+    EXPECT_EQ(group.GetAlpha(), 0);
+}
+
+TEST_F(CanvasTest, PointsAndPixels)
+{
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+    canvas.SetPixelPerfect(true);
+    canvas.SetScaleFactor(2);
+    RectTransform& element = *Make("element", {"RectTransform"}, &canvas).GetComponent<RectTransform>();
+    element.SetPosition(Vector3f(100, 50, 0));
+    element.SetLocalScale(Vector3f(1, 1, 1));
+    element.SetSizeDelta(Vector2f(20, 10)); // 40 by 20 pixels
+    const auto isUnder = [&](float x, float y, const Vector4f& offset = Vector4f(0, 0, 0, 0))
+    { return RectTransformUtility::PointInRectangle(Vector2f(x, y), &element, nullptr, offset); };
+    EXPECT_TRUE(isUnder(80, 40));
+    EXPECT_FALSE(isUnder(79.9F, 40));
+    EXPECT_FALSE(isUnder(85, 50, Vector4f(5, 0, 0, 0)));
+    EXPECT_TRUE(isUnder(95, 50, Vector4f(5, 0, 0, 0)));
+
+    EXPECT_EQ(RectTransformUtility::PixelAdjustPoint(Vector2f(0.3F, -0.26F), &element, &canvas), Vector2f(0.5F, -0.5F));
+    EXPECT_EQ(RectTransformUtility::PixelAdjustPoint(Vector2f(0.3F, -0.26F), &element, nullptr),
+              Vector2f(0.3F, -0.26F));
+    element.SetSizeDelta(Vector2f(20.4F, 10));
+    EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10));
+}

@@ -1,0 +1,18 @@
+#include "Modules/UI/CanvasCalls.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+
+static constexpr ComponentRequirement kRequirements[] = {{"Canvas", "RectTransform"},
+                                                         {"CanvasRenderer", "RectTransform"}};
+
+void RegisterModule_UI()
+{
+    static Module module{.registerInternalCalls =
+                             []
+                         {
+                             RegisterCanvasCalls();
+                             RegisterCanvasRendererCalls();
+                         },
+                         .requirements = kRequirements};
+    ModuleCallbacks::Get().AddModule(module);
+}

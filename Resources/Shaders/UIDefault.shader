@@ -1,0 +1,3 @@
+// Images of canvases.
+#pragma shader UI/Default
+#pragma include UIPass.glsl

@@ -1,0 +1,71 @@
+#pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
+#pragma property _Gray color 0.5 0.5 0.5 1
+#pragma property _StencilComp float 8
+#pragma property _StencilOp float 0
+#pragma property _Stencil float 0
+#pragma property _StencilReadMask float 255
+#pragma property _StencilWriteMask float 255
+#pragma property _ColorMask float 15
+#pragma tag QUEUE Transparent
+#pragma tag IGNOREPROJECTOR True
+#pragma tag RenderType Transparent
+#pragma tag PreviewType Plane
+#pragma tag CanUseSpriteAtlas True
+#pragma pass
+#pragma state zTest [quarn_GUIZTestMode] culling 0 zWrite 0 colMask [_ColorMask]
+#pragma state srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state comp [_StencilComp] pass [_StencilOp] stencilRef [_Stencil]
+#pragma state stencilReadMask [_StencilReadMask] stencilWriteMask [_StencilWriteMask]
+#pragma keywords _ QUARN_UI_CLIP_RECT
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+uniform mat4 quarn_ObjectToWorld;
+uniform vec4 _Color;
+uniform vec4 _Gray;
+uniform int _UIVertexColorAlwaysGammaSpace;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+in vec2 in_TEXCOORD0;
+out vec4 vertexColor;
+out vec2 uv;
+out vec2 place;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    vertexColor = in_COLOR0;
+    bool isLinear = _Gray.r < 0.4; // as the engine hands it over
+    if (isLinear && _UIVertexColorAlwaysGammaSpace != 0)
+        vertexColor.rgb = mix(in_COLOR0.rgb / 12.92, pow((in_COLOR0.rgb + 0.055) / 1.055, vec3(2.4)),
+                              step(vec3(0.04045), in_COLOR0.rgb));
+    vertexColor *= _Color;
+    uv = in_TEXCOORD0;
+    place = in_POSITION0.xy;
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+#ifdef HAS_ALPHA_TEXTURE
+uniform sampler2D _AlphaTex;
+#endif
+uniform vec4 _TextureSampleAdd;
+uniform vec4 _ClipRect;
+uniform float _UIMaskSoftnessX;
+uniform float _UIMaskSoftnessY;
+in vec4 vertexColor;
+in vec2 uv;
+in vec2 place;
+out vec4 color;
+void main()
+{
+    color = texture(_MainTex, uv) + _TextureSampleAdd;
+#ifdef HAS_ALPHA_TEXTURE
+    color.a = texture(_AlphaTex, uv).r;
+#endif
+    color *= vertexColor;
+#ifdef QUARN_UI_CLIP_RECT
+    vec2 inside = min(place - _ClipRect.xy, _ClipRect.zw - place) / max(vec2(_UIMaskSoftnessX, _UIMaskSoftnessY), 0.0001);
+    color.a *= clamp(inside.x, 0, 1) * clamp(inside.y, 0, 1);
+#endif
+    if (color.a < 0.001)
+        discard; // masks have the shape of what is seen
+}
