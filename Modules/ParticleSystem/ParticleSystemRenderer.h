@@ -10,6 +10,7 @@
 
 class Camera;
 class Mesh;
+class ParticleInstances;
 class ParticleMesh;
 class ParticleSystem;
 struct CullingViewInfo;
@@ -167,6 +168,10 @@ private:
     /// False when there are none.
     bool AddMeshes(ParticleGeometry& geometry);
     ParticleVertexLayout GetVertexLayout(const ParticleMeshSet& meshes) const;
+    /// Whether the device can multiply the meshes: the first material's shader must know how.
+    bool CanUseInstancing() const;
+    void MakeInstances(ParticleGeometry& geometry);
+    void ForgetView();
 
     ParticleRendererSettings m_Settings;
     PPtr<Material> m_UnusedTrailMaterial;
@@ -176,5 +181,6 @@ private:
 
     // The last view's
     SharedObjectRef<ViewGeometryBuffers> m_Buffers;
+    SharedObjectRef<ParticleInstances> m_Instances;
     ParticleDraw m_Draw;
 };

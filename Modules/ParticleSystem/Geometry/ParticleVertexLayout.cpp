@@ -20,7 +20,7 @@ void ParticleVertexLayout::Add(ParticleVertexStream stream)
     m_UVCount += stream >= kParticleUV && stream <= kParticleUV4;
 }
 
-ParticleVertexLayout ParticleVertexLayout::FromStreams(std::span<const uint8_t> streams)
+ParticleVertexLayout ParticleVertexLayout::FromStreams(std::span<const uint8_t> streams, bool takesUVsFromMesh)
 {
     ParticleVertexLayout layout;
     layout.m_IsCustom = true;
@@ -28,7 +28,9 @@ ParticleVertexLayout ParticleVertexLayout::FromStreams(std::span<const uint8_t> 
     if (std::find(streams.begin(), streams.end(), kParticlePosition) == streams.end())
         layout.Add(kParticlePosition);
     for (const uint8_t stream : streams.first(std::min<size_t>(streams.size(), kParticleVertexStreamCount)))
-        if (stream < kParticleVertexStreamCount)
+        if (takesUVsFromMesh && stream >= kParticleUV && stream <= kParticleUV4)
+            ++layout.m_UVCount;
+        else if (stream < kParticleVertexStreamCount)
             layout.Add(ParticleVertexStream(stream));
         else
             LogError("Unexpected Particle System vertex stream (%d)", stream);

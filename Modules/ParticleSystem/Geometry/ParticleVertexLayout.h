@@ -60,8 +60,8 @@ public:
     static constexpr int kMissing = -1;
 
     ParticleVertexLayout() = default;
-    /// As the game asks for it. The position is always there.
-    static ParticleVertexLayout FromStreams(std::span<const uint8_t> streams);
+    /// As the game asks for it. The position is always there. `takesUVsFromMesh`: records don't have them.
+    static ParticleVertexLayout FromStreams(std::span<const uint8_t> streams, bool takesUVsFromMesh);
     /// The usual one of quads, and that of meshes. There are no records: texture coordinates follow the rest, the
     /// second ones as (u, v, blend, frame).
     static ParticleVertexLayout ForMeshes(bool hasNormals, bool hasTangents, uint32_t uvCount);

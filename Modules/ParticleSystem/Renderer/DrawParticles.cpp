@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Renderer/ParticleDraw.h"
+#include "Modules/ParticleSystem/Renderer/ParticleInstances.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -75,6 +75,11 @@ void DrawItems(GfxDevice& device, const RenderNodeQueue& queue, std::span<const 
         if ((item.subMesh == kTrailMaterial) != areTrails)
             continue;
         const ParticleDraw& draw = GetDraw(queue, item);
+        if (draw.instances && !areTrails)
+        {
+            draw.instances->Draw(device, channels);
+            continue;
+        }
         const ParticleDraw::Triangles& triangles = GetTriangles(draw, areTrails);
         if (run && (draw.buffers != run->buffers || triangles.indexSize != GetTriangles(*run, areTrails).indexSize))
             flush();
@@ -120,18 +125,27 @@ void DrawNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t 
 
 void ReleaseNode(RenderNode& node)
 {
-    static_cast<const ParticleDraw*>(node.drawData)->buffers->Release();
+    const auto& draw = *static_cast<const ParticleDraw*>(node.drawData);
+    if (draw.buffers)
+        draw.buffers->Release();
+    if (draw.instances)
+        draw.instances->Release();
 }
 } // namespace
 
 void ParticleDraw::AttachTo(RenderNode& node, void* block) const
 {
-    buffers->AddRef();
+    if (buffers)
+        buffers->AddRef();
+    if (instances)
+        instances->AddRef();
     node.drawData = new (block) ParticleDraw(*this);
     node.draw = &DrawNode;
     node.drawBatch = &DrawNodes;
     node.cleanup = &ReleaseNode;
     node.capabilities = RenderNode::kCanBeBatched;
+    if (instances)
+        node.capabilities |= RenderNode::kCanBeInstancedProcedurally | RenderNode::kIsAlwaysInstanced;
     // Those that are drawn together have the same vertices, texture and masks.
     node.geometryFlags = uint32_t(maskInteraction) + 4 * uint32_t(spriteTexture);
     for (const VertexFormat* format : {quadFormat, meshes.format, trails.format})

@@ -5,6 +5,7 @@
 #include "Runtime/Math/Vector4f.h"
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
+class ParticleInstances;
 class VertexFormat;
 class ViewGeometryBuffers;
 struct RenderNode;
@@ -21,16 +22,20 @@ struct ParticleDraw
         DrawBuffersRange range; ///< nothing without indices
     };
 
-    bool IsEmpty() const { return quadCount == 0 && meshes.range.indexCount == 0 && trails.range.indexCount == 0; }
-    /// Makes the node draw a copy of it. Takes a reference to the buffers.
+    bool IsEmpty() const
+    {
+        return quadCount == 0 && meshes.range.indexCount == 0 && trails.range.indexCount == 0 && !instances;
+    }
+    /// Makes the node draw a copy of it. Takes references.
     void AttachTo(RenderNode& node, void* block) const;
 
-    ViewGeometryBuffers* buffers = nullptr;
+    ViewGeometryBuffers* buffers = nullptr; ///< of all but instances. May be null.
     const VertexFormat* quadFormat = nullptr;
     uint32_t quadVertexSize = 0;
     uint32_t firstQuadVertex = 0;
     uint32_t quadCount = 0;
     Triangles meshes;
+    ParticleInstances* instances = nullptr;
     Triangles trails;                       ///< with the second material
     TextureID spriteTexture = kNoTextureID; ///< none: that of the material
     Vector4f spriteTexelSize = {0, 0, 0, 0};

@@ -1,8 +1,14 @@
 #include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+#include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
+#include "Runtime/Shaders/RuntimeShader/SubShader.h"
+#include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
 #include <bit>
@@ -86,6 +92,13 @@ bool ParticleSystemRenderer::AddMeshes(ParticleGeometry& geometry)
     set.bounds = m_MeshBounds;
 
     const ParticleBuffer& particles = geometry.GetParticles();
+    set.isInstanced = set.choice.count > 0 && CanUseInstancing();
+    if (set.isInstanced)
+    {
+        for (size_t i = 0; i < particles.GetCount(); ++i)
+            ++set.instanceCounts[set.GetIndex(particles, i)];
+        return true;
+    }
     const uint32_t mostVertices = GetGraphicsCaps().m_Has32BitIndexBuffer ? 1U << 26 : 65535;
     for (size_t i = 0; i < particles.GetCount() && set.choice.count > 0; ++i)
     {
@@ -105,10 +118,27 @@ bool ParticleSystemRenderer::AddMeshes(ParticleGeometry& geometry)
     return set.choice.count > 0;
 }
 
+bool ParticleSystemRenderer::CanUseInstancing() const
+{
+    if (!m_Settings.enableGPUInstancing || !IsGPUInstancingEnabled() ||
+        GetGraphicsCaps().m_MaxComputeBufferInputs[kShaderVertex] == 0)
+        return false;
+    const Material* const material = GetMaterialCount() > 0 ? GetMaterialArray()[0] : nullptr;
+    const Shader* const shader = material ? material->GetShader() : nullptr;
+    if (!shader || !shader->GetRuntimeShader())
+        return false;
+    const SubShader& subShader = shader->GetRuntimeShader()->GetActiveSubShader();
+    for (uint32_t i = 0; i < subShader.GetPassCount(); ++i)
+        if (subShader.GetPass(i).HasProceduralInstancingVariant())
+            return true;
+    return false;
+}
+
 ParticleVertexLayout ParticleSystemRenderer::GetVertexLayout(const ParticleMeshSet& meshes) const
 {
     if (m_Settings.useCustomVertexStreams)
-        return ParticleVertexLayout::FromStreams({m_Settings.vertexStreams.data(), m_Settings.vertexStreams.size()});
+        return ParticleVertexLayout::FromStreams({m_Settings.vertexStreams.data(), m_Settings.vertexStreams.size()},
+                                                 meshes.isInstanced);
     if (meshes.choice.count == 0)
         return ParticleVertexLayout::ForMeshes(true, false, 1);
     const uint32_t channels = meshes.meshes[0]->source->vertices.GetChannelMask();

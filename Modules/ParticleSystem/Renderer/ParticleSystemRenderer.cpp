@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/Geometry/ParticleMesh.h"
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/Renderer/ParticleInstances.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -220,7 +221,7 @@ void ParticleSystemRenderer::ResetFromComponents()
 
 void ParticleSystemRenderer::MainThreadCleanup()
 {
-    m_Buffers = {};
+    ForgetView();
     Super::MainThreadCleanup();
 }
 

@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
 #include "Modules/ParticleSystem/Geometry/ParticleTrailGeometry.h"
+#include "Modules/ParticleSystem/Renderer/ParticleInstances.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -73,6 +74,19 @@ uint32_t GetIndexSize(uint64_t vertexCount)
     return vertexCount < 65536 ? sizeof(uint16_t) : sizeof(uint32_t);
 }
 
+/// The jobs free what they have.
+SharedObjectRef<ViewGeometryBuffers> Schedule(Jobs& jobs, uint32_t vertexTarget)
+{
+    auto* const made = NewWithLabel<ViewGeometryBuffers>(kMemParticles, jobs.vertices.GetSize(), jobs.indices.GetSize(),
+                                                         kMemParticles, vertexTarget);
+    const SharedObjectRef<ViewGeometryBuffers> buffers(made);
+    made->Release();
+    buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, &jobs, jobs.shares.data(),
+                       uint32_t(jobs.shares.size()),
+                       [](const JobFence& fence) { ParticleSystemManager::Get().AddGeometryFence(fence); }});
+    return buffers;
+}
+
 void AddTrails(Jobs& jobs, const ParticleGeometry& geometry, ParticleDraw::Triangles& triangles)
 {
     const ParticleTrailSize size(geometry);
@@ -135,6 +149,31 @@ void ParticleSystemRenderer::PrepareSystem(ParticleSystem& system)
     m_Draw.rendersCubemap = ParticleSystemManager::Get().RendersCubemap();
 }
 
+void ParticleSystemRenderer::ForgetView()
+{
+    m_Draw = {};
+    m_Buffers = {};
+    m_Instances = {};
+}
+
+/// In a buffer of their own.
+void ParticleSystemRenderer::MakeInstances(ParticleGeometry& geometry)
+{
+    constexpr uint32_t kPlaceSize = sizeof(Matrix3x3f) + sizeof(Vector3f);
+    const ParticleVertexLayout& layout = geometry.layout;
+    geometry.meshes.instanceSize = kPlaceSize + (layout.Has(kParticleColor) ? sizeof(ColorRGBA32) : 0) +
+                                   (layout.HasRecords() ? layout.GetRecordSize() : uint32_t(sizeof(float)));
+    auto* const jobs = NewWithLabel<Jobs>(kMemTempJobAlloc);
+    jobs->Add(geometry, {},
+              {nullptr, nullptr, uint32_t(geometry.GetParticles().GetCount()), 0, geometry.meshes.instanceSize,
+               sizeof(uint16_t)});
+    const SharedObjectRef<ViewGeometryBuffers> buffers = Schedule(*jobs, kGfxBufferStructured);
+    auto* const made = NewWithLabel<ParticleInstances>(kMemParticles, geometry, m_ValidMeshes, *buffers, kMemParticles);
+    m_Instances = SharedObjectRef<ParticleInstances>(made);
+    made->Release();
+    m_Draw.instances = made;
+}
+
 void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count,
                                                   const CullingViewInfo& info)
 {
@@ -145,7 +184,7 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
     for (size_t i = 0; i < count; ++i)
     {
         auto& renderer = *static_cast<ParticleSystemRenderer*>(renderers[i]);
-        renderer.m_Buffers = {};
+        renderer.ForgetView();
         auto* const system = renderer.GetGameObject().GetComponent<ParticleSystem>();
         if (!system)
             continue;
@@ -155,42 +194,44 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
         if (geometry.GetParticles().GetCount() == 0 ||
             (mode == ParticleRenderMode::kMesh && !renderer.AddMeshes(geometry)))
             continue;
-        if (renderer.GetMaterialCount() > 1)
+        // What multiplies particles can't draw trails.
+        const dynamic_array<PPtr<Material>>& materials = renderer.GetMaterialArray();
+        if (materials.size() > 1 && !(geometry.meshes.isInstanced && materials[0] == materials[1]))
             AddTrails(*jobs, geometry, renderer.m_Draw.trails);
         if (mode < ParticleRenderMode::kNone)
         {
             geometry.layout = renderer.GetVertexLayout(geometry.meshes);
-            AddParticles(*jobs, geometry, renderer.m_Draw);
+            if (geometry.meshes.isInstanced)
+                renderer.MakeInstances(geometry);
+            else
+                AddParticles(*jobs, geometry, renderer.m_Draw);
         }
         if (!renderer.m_Draw.IsEmpty())
             scheduled.push_back(&renderer);
     }
-    if (scheduled.empty())
-        return Jobs::Finish(jobs);
-
-    auto* const buffers = NewWithLabel<ViewGeometryBuffers>(kMemParticles, jobs->vertices.GetSize(),
-                                                            jobs->indices.GetSize(), kMemParticles);
-    buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(),
-                       uint32_t(jobs->shares.size()),
-                       [](const JobFence& fence) { ParticleSystemManager::Get().AddGeometryFence(fence); }});
-    ParticleSystemManager::Get().SetPendingRenderFence(GetGfxDevice()->InsertCPUFence());
-    for (ParticleSystemRenderer* renderer : scheduled)
+    if (!jobs->jobs.empty())
     {
-        renderer->m_Buffers = SharedObjectRef<ViewGeometryBuffers>(buffers);
-        renderer->m_Draw.buffers = buffers;
+        const SharedObjectRef<ViewGeometryBuffers> buffers = Schedule(*jobs, kGfxBufferVertex);
+        for (ParticleSystemRenderer* renderer : scheduled)
+        {
+            renderer->m_Buffers = buffers;
+            renderer->m_Draw.buffers = buffers.Get();
+        }
     }
-    buffers->Release();
+    else
+        Jobs::Finish(jobs);
+    ParticleSystemManager::Get().SetPendingRenderFence(GetGfxDevice()->InsertCPUFence());
 }
 
 void ParticleSystemRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)
 {
-    m_Buffers = {};
+    ForgetView();
     Super::RendererWillRender(view, projection, skip);
 }
 
 int32_t ParticleSystemRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    void* const block = m_Buffers ? args.memory.Allocate(sizeof(ParticleDraw)) : nullptr;
+    void* const block = m_Buffers || m_Instances ? args.memory.Allocate(sizeof(ParticleDraw)) : nullptr;
     if (!block)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);

@@ -64,6 +64,22 @@ struct ParticleDrawingTest : testing::Test, RenderingSystem
         return particle;
     }
 
+    static Mesh& MakeTriangle(float height)
+    {
+        Mesh& triangle = *Mesh::Create();
+        const Vector3f corners[] = {{-0.5f, -0.5f, 0}, {0, height - 0.5f, 0}, {0.5f, -0.5f, 0}};
+        const uint32_t indices[] = {0, 1, 2};
+        triangle.SetVertices(corners, 3);
+        triangle.SetIndices(indices, 3, 0, kPrimitiveTriangles);
+        return triangle;
+    }
+    static void SetMeshes(ParticleSystem& system, const std::vector<const Mesh*>& meshes)
+    {
+        for (size_t i = 0; i < meshes.size(); ++i)
+            system.FindRenderer()->SetMesh(int(i), PPtr<Mesh>(meshes[i]));
+        system.FindRenderer()->OnMeshesChanged();
+    }
+
     Camera* camera;
     Material* material;
 };
@@ -86,18 +102,10 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
         .FindRenderer()
         ->SetSetting(&ParticleRendererSettings::velocityScale, 1.0f);
 
-    // Triangles with their own red, in the colours of the particles.
-    Mesh& triangle = *Mesh::Create();
-    const Vector3f corners[] = {{-0.5f, -0.5f, 0}, {0, 0.5f, 0}, {0.5f, -0.5f, 0}};
-    const uint32_t indices[] = {0, 1, 2};
-    triangle.SetVertices(corners, 3);
-    triangle.SetIndices(indices, 3, 0, kPrimitiveTriangles);
     std::vector<ParticleRecord> triangles = {MakeParticle({-4, 1, 0}, kRed, 2), MakeParticle({-1.5f, 1, 0}, kBlue, 2)};
     triangles[1].axisOfRotation = {0, 0, 1};
     triangles[1].rotation.z = kPi;
-    ParticleSystemRenderer& meshes = *AddSystem(triangles, ParticleRenderMode::kMesh).FindRenderer();
-    meshes.SetMesh(0, PPtr<Mesh>(&triangle));
-    meshes.OnMeshesChanged();
+    SetMeshes(AddSystem(triangles, ParticleRenderMode::kMesh), {&MakeTriangle(1)});
 
     // The oldest one is the first.
     std::vector<ParticleRecord> joints;
@@ -113,6 +121,35 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 
     RenderFrame();
     EXPECT_TRUE(window.Shows("Particles"));
+}
+
+struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest
+{
+};
+
+TEST_F(InstancedParticlesTest, TheDeviceMultipliesMeshes)
+{
+    material = Material::CreateMaterial(AddShaderFile("Modules/ParticleSystem/Tests/Swarm.shader"), 0);
+    // Two meshes in turn. In the lower row each particle has triangles of its own.
+    std::vector<ParticleRecord> particles;
+    for (int i = 0; i < 4; ++i)
+    {
+        particles.push_back(MakeParticle({float(i) * 2 - 3, 2, 0}, i < 2 ? kRed : kGreen, 1.5f));
+        particles.back().meshIndex = i % 2;
+    }
+    const std::vector<const Mesh*> meshes = {&MakeTriangle(1), &MakeTriangle(1.8f)};
+    for (const bool isInstanced : {true, false})
+    {
+        ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kMesh);
+        system.GetParticles().EnableMeshIndex();
+        system.SetParticles(particles, 0);
+        SetMeshes(system, meshes);
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::enableGPUInstancing, isInstanced);
+        for (ParticleRecord& particle : particles)
+            particle.position.y = -2;
+    }
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("InstancedParticles"));
 }
 
 static std::vector<std::pair<Vector3f, float>> s_FoundLights; // positions and ranges
