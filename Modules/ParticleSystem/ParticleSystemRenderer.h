@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/ParticleSystem/Geometry/ParticleVertexLayout.h"
-#include "Modules/ParticleSystem/Renderer/ParticleDraw.h"
+#include "Modules/ParticleSystem/Renderer/ParticleDrawData.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/ViewGeometryBuffers.h"
@@ -14,7 +14,7 @@ class ParticleInstances;
 class ParticleMesh;
 class ParticleSystem;
 struct CullingViewInfo;
-struct ParticleGeometry;
+struct ParticleSystemGeometryJob;
 struct ParticleMeshChoice;
 struct ParticleMeshSet;
 
@@ -76,7 +76,7 @@ struct ParticleRendererSettings : ParticleLook
     float sortingFudge = 0;
     bool useCustomVertexStreams = false;
     bool enableGPUInstancing = true;
-    dynamic_array<uint8_t> vertexStreams{{kParticlePosition, kParticleNormal, kParticleColor, kParticleUV}};
+    dynamic_array<uint8_t> vertexStreams{{kStreamPosition, kStreamNormal, kStreamColor, kStreamUV}};
     PPtr<Mesh> meshes[kMaxMeshes];
     float meshWeightings[kMaxMeshes] = {1, 1, 1, 1};
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
@@ -138,8 +138,8 @@ public:
     dynamic_array<uint8_t> GetActiveVertexStreams() const;
     void SetActiveVertexStreams(std::span<const int32_t> streams);
     // Whether that is what the noise module did to position and rotation, or to the size.
-    bool WantsNoiseGroupA() const { return WantsStreams(kParticleNoiseA, kParticleNoiseB); }
-    bool WantsNoiseGroupB() const { return WantsStreams(kParticleNoiseB, kParticleMeshIndex); }
+    bool WantsNoiseGroupA() const { return WantsStreams(kStreamNoiseTotal1, kStreamNoiseSample1); }
+    bool WantsNoiseGroupB() const { return WantsStreams(kStreamNoiseSample1, kStreamMeshIndex); }
 
     // --- The material of trails ---
 
@@ -166,11 +166,11 @@ private:
     void UpdateMeshes();
     void PrepareSystem(ParticleSystem& system);
     /// False when there are none.
-    bool AddMeshes(ParticleGeometry& geometry);
+    bool AddMeshes(ParticleSystemGeometryJob& geometry);
     ParticleVertexLayout GetVertexLayout(const ParticleMeshSet& meshes) const;
     /// Whether the device can multiply the meshes: the first material's shader must know how.
-    bool CanUseInstancing() const;
-    void MakeInstances(ParticleGeometry& geometry);
+    bool CanUseMeshGPUInstancing() const;
+    void MakeInstances(ParticleSystemGeometryJob& geometry);
     void ForgetView();
 
     ParticleRendererSettings m_Settings;
@@ -182,5 +182,5 @@ private:
     // The last view's
     SharedObjectRef<ViewGeometryBuffers> m_Buffers;
     SharedObjectRef<ParticleInstances> m_Instances;
-    ParticleDraw m_Draw;
+    ParticleDrawData m_Draw;
 };

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Runtime/Math/ColorSpace.h"
 
@@ -12,14 +12,15 @@ static size_t RoundUpToFour(size_t count)
     return (count + 3) & ~size_t(3);
 }
 
-ParticlePrepass::ParticlePrepass(const ParticleGeometry& geometry) : m_RecordSize(geometry.layout.GetRecordSize())
+ParticlePrepass::ParticlePrepass(const ParticleSystemGeometryJob& geometry)
+    : m_RecordSize(geometry.layout.GetRecordSize())
 {
     const ParticleBuffer& particles = geometry.GetParticles();
     const size_t count = RoundUpToFour(particles.GetCount());
     if (geometry.look.sortMode != ParticleSortMode::kNone)
         Sort(geometry);
     colors.resize_uninitialized(count);
-    ComputeParticleColors(geometry.GetModules(), particles, geometry.convertsColors, colors.data());
+    ComputeRenderColors(geometry.GetModules(), particles, geometry.convertsColors, colors.data());
 
     const UVModule& uv = geometry.GetModules().uv;
     if (uv.IsAnimated())
@@ -28,19 +29,19 @@ ParticlePrepass::ParticlePrepass(const ParticleGeometry& geometry) : m_RecordSiz
         sheet = &uv;
         sheetChannels = uint32_t(uv.uvChannelMask) & ((1 << kMostChannels) - 1);
         frameCount = float(uv.GetFrameCount());
-        frames.resize_uninitialized(count);
-        uv.UpdateFrames(particles, geometry.meshes.choice.count, frames.data());
+        sheetFrames.resize_uninitialized(count);
+        uv.UpdateFrames(particles, geometry.meshes.choice.count, sheetFrames.data());
         for (size_t i = 0; i < count; i += 4)
-            StoreFloat4(&frames[i], LoadFloat4(&frames[i]) * frameCount);
+            StoreFloat4(&sheetFrames[i], LoadFloat4(&sheetFrames[i]) * frameCount);
     }
     if (m_RecordSize > 0)
-        WriteRecords(geometry);
+        WriteParticleStreamRecords(geometry);
 }
 
 // --- Colours ---
 
-void ComputeParticleColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
-                           ColorRGBA32* colors)
+void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
+                         ColorRGBA32* colors)
 {
     static const auto s_ToLinear = []
     {
@@ -62,7 +63,7 @@ void ComputeParticleColors(const ParticleSystemModules& modules, const ParticleB
 
 // --- The order in which they are drawn ---
 
-void ParticlePrepass::Sort(const ParticleGeometry& geometry)
+void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
 {
     struct Entry
     {
@@ -88,14 +89,14 @@ void ParticlePrepass::Sort(const ParticleGeometry& geometry)
     std::sort(entries.begin(), entries.end(),
               [isAscending](const Entry& a, const Entry& b) { return isAscending ? a.key < b.key : a.key > b.key; });
 
-    order.resize_uninitialized(RoundUpToFour(entries.size()));
-    for (size_t i = 0; i < order.size(); ++i)
-        order[i] = entries[std::min(i, entries.size() - 1)].particle;
+    sortOrder.resize_uninitialized(RoundUpToFour(entries.size()));
+    for (size_t i = 0; i < sortOrder.size(); ++i)
+        sortOrder[i] = entries[std::min(i, entries.size() - 1)].particle;
 }
 
 // --- Records ---
 
-void ParticlePrepass::WriteRecords(const ParticleGeometry& geometry)
+void ParticlePrepass::WriteParticleStreamRecords(const ParticleSystemGeometryJob& geometry)
 {
     records.resize(colors.size() * m_RecordSize);
     int offset = 0;
@@ -107,7 +108,7 @@ void ParticlePrepass::WriteRecords(const ParticleGeometry& geometry)
     }
 }
 
-void ParticlePrepass::WriteStream(const ParticleGeometry& geometry, uint8_t stream, int offset)
+void ParticlePrepass::WriteStream(const ParticleSystemGeometryJob& geometry, uint8_t stream, int offset)
 {
     const ParticleBuffer& p = geometry.GetParticles();
     const auto write = [&](int components, auto getValue)
@@ -141,55 +142,54 @@ void ParticlePrepass::WriteStream(const ParticleGeometry& geometry, uint8_t stre
     };
     constexpr uint32_t kRandomOffset = 0x3FB09A55;
 
-    if (stream >= kParticleRandom && stream < kParticleAgingRandom)
-        return write(stream - kParticleRandom + 1,
+    if (stream >= kStreamFixedRandom1 && stream < kStreamAgingRandom1)
+        return write(stream - kStreamFixedRandom1 + 1,
                      [&](size_t i, int k) { return ParticleSeedRandom(p.randomSeed[i] + uint32_t(k), kRandomOffset); });
-    if (stream >= kParticleAgingRandom && stream < kParticleCustomA)
-        return write(stream - kParticleAgingRandom + 1,
+    if (stream >= kStreamAgingRandom1 && stream < kStreamCustomA1)
+        return write(stream - kStreamAgingRandom1 + 1,
                      [&](size_t i, int k)
                      {
                          const auto age = uint32_t(int64_t(p.agePercent[i] * 100000));
                          return ParticleSeedRandom(p.randomSeed[i] + age + uint32_t(k), kRandomOffset);
                      });
-    if (stream >= kParticleCustomA && stream < kParticleCustomB)
-        return writeCustomData(stream - kParticleCustomA + 1, 0);
-    if (stream >= kParticleCustomB && stream < kParticleNoiseA)
-        return writeCustomData(stream - kParticleCustomB + 1, 1);
-    if (stream >= kParticleNoiseA && stream < kParticleNoiseB)
-        return writeVectors(stream - kParticleNoiseA + 1, p.noiseGroupA, p.hasNoiseGroupA);
-    if (stream >= kParticleNoiseB && stream < kParticleMeshIndex)
-        return writeVectors(stream - kParticleNoiseB + 1, p.noiseGroupB, p.hasNoiseGroupB);
+    if (stream >= kStreamCustomA1 && stream < kStreamCustomB1)
+        return writeCustomData(stream - kStreamCustomA1 + 1, 0);
+    if (stream >= kStreamCustomB1 && stream < kStreamNoiseTotal1)
+        return writeCustomData(stream - kStreamCustomB1 + 1, 1);
+    if (stream >= kStreamNoiseTotal1 && stream < kStreamNoiseSample1)
+        return writeVectors(stream - kStreamNoiseTotal1 + 1, p.noiseGroupA, p.hasNoiseGroupA);
+    if (stream >= kStreamNoiseSample1 && stream < kStreamMeshIndex)
+        return writeVectors(stream - kStreamNoiseSample1 + 1, p.noiseGroupB, p.hasNoiseGroupB);
 
     switch (stream)
     {
-    case kParticleSheetBlend:
-        return write(1, [&](size_t i, int) { return sheet ? frames[i] - std::trunc(frames[i]) : 0; });
-    case kParticleSheetFrame:
-        return write(1, [&](size_t i, int) { return sheet ? frames[i] : 0; });
-    case kParticleSizeX:
-    case kParticleSizeXY:
-    case kParticleSizeXYZ:
+    case kStreamSheetBlend:
+        return write(1, [&](size_t i, int) { return sheet ? sheetFrames[i] - std::trunc(sheetFrames[i]) : 0; });
+    case kStreamSheetFrame:
+        return write(1, [&](size_t i, int) { return sheet ? sheetFrames[i] : 0; });
+    case kStreamSizeX:
+    case kStreamSizeXY:
+    case kStreamSizeXYZ:
     {
         const ParticleVectors& sizes = p.GetSizes();
         const dynamic_array<float>* const arrays[] = {&sizes.x, &sizes.y, &sizes.z};
-        return write(stream - kParticleSizeX + 1,
-                     [&](size_t i, int k) { return (p.size3D ? *arrays[k] : sizes.x)[i]; });
+        return write(stream - kStreamSizeX + 1, [&](size_t i, int k) { return (p.size3D ? *arrays[k] : sizes.x)[i]; });
     }
-    case kParticleRotation:
-    case kParticleRotation3D:
-        return writeRotations(stream == kParticleRotation3D, p.rotation, true);
-    case kParticleRotationSpeed:
-    case kParticleRotationSpeed3D:
-        return writeRotations(stream == kParticleRotationSpeed3D, p.angularVelocity, p.hasAngularVelocity);
-    case kParticleAge:
+    case kStreamRotation:
+    case kStreamRotation3D:
+        return writeRotations(stream == kStreamRotation3D, p.rotation, true);
+    case kStreamRotationSpeed:
+    case kStreamRotationSpeed3D:
+        return writeRotations(stream == kStreamRotationSpeed3D, p.angularVelocity, p.hasAngularVelocity);
+    case kStreamAgeFraction:
         return write(1, [&](size_t i, int) { return p.agePercent[i] * 0.01f; });
-    case kParticleInverseLifetime:
+    case kStreamLifetimeReciprocal:
         return write(1, [&](size_t i, int) { return p.invStartLifetime[i]; });
-    case kParticleMeshIndex:
+    case kStreamMeshIndex:
         return write(1, [&](size_t i, int) { return float(geometry.meshes.GetIndex(p, i)); });
-    case kParticleIndex:
+    case kStreamParticleIndex:
         return write(1, [](size_t i, int) { return float(i); });
-    case kParticleColorPair:
+    case kStreamColorPair:
         return write(2,
                      [&](size_t i, int k)
                      {
@@ -197,7 +197,7 @@ void ParticlePrepass::WriteStream(const ParticleGeometry& geometry, uint8_t stre
                          const float whole = k == 0 ? color.r : color.b, fraction = k == 0 ? color.g : color.a;
                          return whole + fraction / 255 * 0.999f;
                      });
-    case kParticleRotationAxis:
+    case kStreamRotationAxis:
         return p.hasAxisOfRotation ? writeVectors(3, p.axisOfRotation, true)
                                    : write(3, [](size_t, int k) { return float(k == 2); });
     default:

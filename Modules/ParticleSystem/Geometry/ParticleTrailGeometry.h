@@ -2,13 +2,13 @@
 
 #include <cstdint>
 
-struct ParticleGeometry;
+struct ParticleSystemGeometryJob;
 
 /// Room for all ribbons of a system. Some of it may stay empty.
 struct ParticleTrailSize
 {
     ParticleTrailSize() = default;
-    explicit ParticleTrailSize(const ParticleGeometry& geometry);
+    explicit ParticleTrailSize(const ParticleSystemGeometryJob& geometry);
 
     uint64_t vertexCount = 0;
     uint64_t indexCount = 0;
@@ -16,5 +16,5 @@ struct ParticleTrailSize
 };
 
 /// Writes exactly so many indices: those that are not needed make triangles without a surface.
-void WriteParticleTrails(const ParticleGeometry& geometry, const ParticleTrailSize& size, void* vertices, void* indices,
-                         uint32_t indexSize);
+void GenerateTrailGeometry(const ParticleSystemGeometryJob& geometry, const ParticleTrailSize& size, void* vertices,
+                           void* indices, uint32_t indexSize);

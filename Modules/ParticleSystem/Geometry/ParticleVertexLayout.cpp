@@ -8,7 +8,7 @@ uint32_t GetParticleStreamSize(uint8_t stream)
 {
     static constexpr uint8_t kCounts[] = {0, 0, 0, 0, 2, 2, 2, 2, 1, 1, 3, 1, 1, 2, 3, 1, 3, 1, 3, 3, 1, 1, 1, 1, 2,
                                           3, 4, 1, 2, 3, 4, 1, 2, 3, 4, 1, 2, 3, 4, 1, 2, 3, 1, 2, 3, 1, 1, 2, 3};
-    static_assert(std::size(kCounts) == kParticleVertexStreamCount);
+    static_assert(std::size(kCounts) == kStreamEnd);
     return kCounts[stream] * uint32_t(sizeof(float));
 }
 
@@ -17,7 +17,7 @@ void ParticleVertexLayout::Add(ParticleVertexStream stream)
     m_Streams[m_StreamCount++] = stream;
     m_Offsets[stream] = int16_t(m_RecordSize);
     m_RecordSize += GetParticleStreamSize(stream);
-    m_UVCount += stream >= kParticleUV && stream <= kParticleUV4;
+    m_UVCount += stream >= kStreamUV && stream <= kStreamUV4;
 }
 
 ParticleVertexLayout ParticleVertexLayout::FromStreams(std::span<const uint8_t> streams, bool takesUVsFromMesh)
@@ -25,12 +25,12 @@ ParticleVertexLayout ParticleVertexLayout::FromStreams(std::span<const uint8_t> 
     ParticleVertexLayout layout;
     layout.m_IsCustom = true;
     std::fill(std::begin(layout.m_Offsets), std::end(layout.m_Offsets), int16_t(kMissing));
-    if (std::find(streams.begin(), streams.end(), kParticlePosition) == streams.end())
-        layout.Add(kParticlePosition);
-    for (const uint8_t stream : streams.first(std::min<size_t>(streams.size(), kParticleVertexStreamCount)))
-        if (takesUVsFromMesh && stream >= kParticleUV && stream <= kParticleUV4)
+    if (std::find(streams.begin(), streams.end(), kStreamPosition) == streams.end())
+        layout.Add(kStreamPosition);
+    for (const uint8_t stream : streams.first(std::min<size_t>(streams.size(), kStreamEnd)))
+        if (takesUVsFromMesh && stream >= kStreamUV && stream <= kStreamUV4)
             ++layout.m_UVCount;
-        else if (stream < kParticleVertexStreamCount)
+        else if (stream < kStreamEnd)
             layout.Add(ParticleVertexStream(stream));
         else
             LogError("Unexpected Particle System vertex stream (%d)", stream);
@@ -42,14 +42,14 @@ ParticleVertexLayout ParticleVertexLayout::ForMeshes(bool hasNormals, bool hasTa
 {
     ParticleVertexLayout layout;
     std::fill(std::begin(layout.m_Offsets), std::end(layout.m_Offsets), int16_t(kMissing));
-    layout.Add(kParticlePosition);
+    layout.Add(kStreamPosition);
     if (hasNormals)
-        layout.Add(kParticleNormal);
+        layout.Add(kStreamNormal);
     if (hasTangents)
-        layout.Add(kParticleTangent);
-    layout.Add(kParticleColor);
+        layout.Add(kStreamTangent);
+    layout.Add(kStreamColor);
     for (uint32_t i = 0; i < uvCount; ++i)
-        layout.Add(ParticleVertexStream(kParticleUV + i));
+        layout.Add(ParticleVertexStream(kStreamUV + i));
     layout.m_RecordSize = 0;
     constexpr uint32_t kSheetValues = 2 * sizeof(float);
     layout.Finish(uvCount * kSheetValues + (uvCount > 1 ? kSheetValues : 0));

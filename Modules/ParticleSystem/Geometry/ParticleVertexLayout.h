@@ -9,45 +9,45 @@ class VertexFormat;
 /// What a vertex of a particle can hold. Files and shaders know the numbers.
 enum ParticleVertexStream : uint8_t
 {
-    kParticlePosition,
-    kParticleNormal,
-    kParticleTangent,
-    kParticleColor,
+    kStreamPosition,
+    kStreamNormal,
+    kStreamTangent,
+    kStreamColor,
 
     // Those that follow make up the record of a particle, a float for each component: all of its vertices have a copy.
 
-    kParticleUV, ///< of the vertex, as are the next three. The second is that of the next frame.
-    kParticleUV2,
-    kParticleUV3,
-    kParticleUV4,
-    kParticleSheetBlend, ///< how far the next frame shows through
-    kParticleSheetFrame,
-    kParticleCenter,
-    kParticleVertexIndex, ///< among those of the particle
-    kParticleSizeX,
-    kParticleSizeXY,
-    kParticleSizeXYZ,
-    kParticleRotation,
-    kParticleRotation3D,
-    kParticleRotationSpeed,
-    kParticleRotationSpeed3D,
-    kParticleVelocity,
-    kParticleSpeed,
-    kParticleAge, ///< from 0 to 1
-    kParticleInverseLifetime,
-    kParticleRandom,                            ///< 1 to 4 numbers, the same for its whole life
-    kParticleAgingRandom = kParticleRandom + 4, ///< 1 to 4, others at each moment
-    kParticleCustomA = kParticleAgingRandom + 4,
-    kParticleCustomB = kParticleCustomA + 4,
-    kParticleNoiseA = kParticleCustomB + 4, ///< 1 to 3
-    kParticleNoiseB = kParticleNoiseA + 3,
-    kParticleMeshIndex = kParticleNoiseB + 3,
-    kParticleIndex,
-    kParticleColorPair, ///< four bytes in two floats
-    kParticleRotationAxis,
-    kParticleVertexStreamCount
+    kStreamUV, ///< of the vertex, as are the next three. The second is that of the next frame.
+    kStreamUV2,
+    kStreamUV3,
+    kStreamUV4,
+    kStreamSheetBlend, ///< how far the next frame shows through
+    kStreamSheetFrame,
+    kStreamCenter,
+    kStreamVertexIndex, ///< among those of the particle
+    kStreamSizeX,
+    kStreamSizeXY,
+    kStreamSizeXYZ,
+    kStreamRotation,
+    kStreamRotation3D,
+    kStreamRotationSpeed,
+    kStreamRotationSpeed3D,
+    kStreamVelocity,
+    kStreamSpeed,
+    kStreamAgeFraction, ///< from 0 to 1
+    kStreamLifetimeReciprocal,
+    kStreamFixedRandom1,                           ///< 1 to 4 numbers, the same for its whole life
+    kStreamAgingRandom1 = kStreamFixedRandom1 + 4, ///< 1 to 4, others at each moment
+    kStreamCustomA1 = kStreamAgingRandom1 + 4,
+    kStreamCustomB1 = kStreamCustomA1 + 4,
+    kStreamNoiseTotal1 = kStreamCustomB1 + 4, ///< 1 to 3
+    kStreamNoiseSample1 = kStreamNoiseTotal1 + 3,
+    kStreamMeshIndex = kStreamNoiseSample1 + 3,
+    kStreamParticleIndex,
+    kStreamColorPair, ///< four bytes in two floats
+    kStreamRotationAxis,
+    kStreamEnd
 };
-static_assert(kParticleVertexStreamCount == 49);
+static_assert(kStreamEnd == 49);
 
 /// What it takes in the record, in bytes.
 uint32_t GetParticleStreamSize(uint8_t stream);
@@ -80,8 +80,8 @@ private:
     void Add(ParticleVertexStream stream);
     void Finish(uint32_t uvSize);
 
-    uint8_t m_Streams[kParticleVertexStreamCount + 1];
-    int16_t m_Offsets[kParticleVertexStreamCount];
+    uint8_t m_Streams[kStreamEnd + 1];
+    int16_t m_Offsets[kStreamEnd];
     uint32_t m_StreamCount = 0;
     uint32_t m_RecordSize = 0;
     uint32_t m_UVCount = 0;

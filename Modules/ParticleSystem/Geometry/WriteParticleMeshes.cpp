@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/Geometry/ParticleVertexWriter.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -39,7 +39,7 @@ struct MeshPlace
 class MeshPlacer
 {
 public:
-    explicit MeshPlacer(const ParticleGeometry& geometry);
+    explicit MeshPlacer(const ParticleSystemGeometryJob& geometry);
 
     MeshPlace operator()(size_t i) const;
 
@@ -48,7 +48,7 @@ private:
     Matrix3x3f GetOwnRotation(size_t i) const;
     Vector3f GetSize(size_t i) const;
 
-    const ParticleGeometry& m_Geometry;
+    const ParticleSystemGeometryJob& m_Geometry;
     const ParticleBuffer& m_Particles;
     const ParticleRenderAlignment m_Alignment;
     Matrix3x3f m_Basis;
@@ -57,7 +57,7 @@ private:
     float m_Roll = 0;
 };
 
-MeshPlacer::MeshPlacer(const ParticleGeometry& geometry)
+MeshPlacer::MeshPlacer(const ParticleSystemGeometryJob& geometry)
     : m_Geometry(geometry)
     , m_Particles(geometry.GetParticles())
     , m_Alignment(geometry.look.alignment == ParticleRenderAlignment::kFacing && geometry.view.isShadowPass
@@ -194,21 +194,22 @@ SheetMap GetSheetMap(const UVModule& sheet, int32_t frame)
     return {tile, {float(column) * tile.x, 1 - tile.y - float(row) * tile.y}};
 }
 
-void WriteParticleMotion(uint8_t* record, const ParticleGeometry& geometry, uint32_t particle, const Vector3f& center)
+void WriteParticleMotion(uint8_t* record, const ParticleSystemGeometryJob& geometry, uint32_t particle,
+                         const Vector3f& center)
 {
     const ParticleBuffer& particles = geometry.GetParticles();
     const Vector3f own = (particles.velocity.Get(particle) + particles.animatedVelocity.Get(particle)) *
                          (particles.hasSpeedModifier ? particles.speedModifier[particle] : 1);
     const Vector3f velocity = geometry.localToWorld.MultiplyVector3(own);
-    SetParticleRecordValue(record, geometry.layout, kParticleCenter, center);
-    SetParticleRecordValue(record, geometry.layout, kParticleVelocity, velocity);
-    SetParticleRecordValue(record, geometry.layout, kParticleSpeed, Magnitude(velocity));
+    SetParticleRecordValue(record, geometry.layout, kStreamCenter, center);
+    SetParticleRecordValue(record, geometry.layout, kStreamVelocity, velocity);
+    SetParticleRecordValue(record, geometry.layout, kStreamSpeed, Magnitude(velocity));
 }
 
 class MeshVertexWriter
 {
 public:
-    MeshVertexWriter(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices)
+    MeshVertexWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices)
         : m_Geometry(geometry), m_Layout(geometry.layout), m_Prepass(prepass), m_Writer(vertices)
     {
     }
@@ -218,7 +219,7 @@ public:
 private:
     void WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv, float frame);
 
-    const ParticleGeometry& m_Geometry;
+    const ParticleSystemGeometryJob& m_Geometry;
     const ParticleVertexLayout& m_Layout;
     ParticlePrepass& m_Prepass;
     ParticleVertexWriter m_Writer;
@@ -228,7 +229,7 @@ private:
 void MeshVertexWriter::WriteUV(uint8_t* record, uint32_t set, const Vector2f& uv, float frame)
 {
     if (record)
-        return SetParticleRecordValue(record, m_Layout, ParticleVertexStream(kParticleUV + set), uv);
+        return SetParticleRecordValue(record, m_Layout, ParticleVertexStream(kStreamUV + set), uv);
     m_Writer.Put(uv);
     if (set == 1)
         m_Writer.Put(Vector2f(frame - std::trunc(frame), frame));
@@ -240,7 +241,7 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     if (record)
         WriteParticleMotion(record, m_Geometry, particle, place.position);
     const Matrix3x3f normalMatrix = GetNormalMatrix(place.axes);
-    const float frame = m_Prepass.sheet ? m_Prepass.frames[particle] : 0;
+    const float frame = m_Prepass.sheet ? m_Prepass.sheetFrames[particle] : 0;
     SheetMap maps[ParticleMesh::kMaxUVs];
     for (int i = 0; i < ParticleMesh::kMaxUVs; ++i)
         if (m_Prepass.sheetChannels >> i & 1)
@@ -249,20 +250,20 @@ void MeshVertexWriter::Write(const ParticleMesh& mesh, uint32_t particle, const 
     for (uint32_t i = 0; i < mesh.GetVertexCount(); ++i)
     {
         m_Writer.Put(place.GetPoint(mesh.positions[i]));
-        if (m_Layout.Has(kParticleNormal))
+        if (m_Layout.Has(kStreamNormal))
             m_Writer.Put(NormalizeSafe(normalMatrix.MultiplyVector3(mesh.normals[i])));
-        if (m_Layout.Has(kParticleTangent))
+        if (m_Layout.Has(kStreamTangent))
         {
             const Vector4f& tangent = mesh.tangents[i];
             m_Writer.Put(Vector4f(NormalizeSafe(normalMatrix.MultiplyVector3(tangent.GetXYZ())), tangent.w));
         }
-        if (m_Layout.Has(kParticleColor))
+        if (m_Layout.Has(kStreamColor))
             m_Writer.Put(MultiplyRoughly(mesh.colors[i], m_Prepass.colors[particle]));
         for (uint32_t set = 0; set < uvCount; ++set)
             WriteUV(record, set, maps[set].Map(mesh.uvs[set][i]), m_Prepass.sheetChannels & 2 ? frame : 0);
         if (record)
         {
-            SetParticleRecordValue(record, m_Layout, kParticleVertexIndex, float(i));
+            SetParticleRecordValue(record, m_Layout, kStreamVertexIndex, float(i));
             m_Writer.PutBytes(record, m_Layout.GetRecordSize());
         }
     }
@@ -276,8 +277,8 @@ void WriteTriangles(const ParticleMesh& mesh, uint32_t firstVertex, Index*& out)
 }
 } // namespace
 
-void WriteParticleMeshes(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices, void* indices,
-                         uint32_t indexSize)
+void WriteParticleMeshes(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices,
+                         void* indices, uint32_t indexSize)
 {
     const MeshPlacer getPlace(geometry);
     MeshVertexWriter writer(geometry, prepass, vertices);
@@ -301,7 +302,7 @@ void WriteParticleMeshes(const ParticleGeometry& geometry, ParticlePrepass& prep
     }
 }
 
-void WriteParticleInstances(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* instances)
+void WriteParticleInstances(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* instances)
 {
     const ParticleMeshSet& meshes = geometry.meshes;
     uint32_t next[ParticleRendererSettings::kMaxMeshes] = {};
@@ -318,19 +319,19 @@ void WriteParticleInstances(const ParticleGeometry& geometry, ParticlePrepass& p
         ParticleVertexWriter writer(static_cast<uint8_t*>(instances) + size_t(slot) * meshes.instanceSize);
         writer.Put(place.axes);
         writer.Put(place.position);
-        if (geometry.layout.Has(kParticleColor))
+        if (geometry.layout.Has(kStreamColor))
             writer.Put(prepass.colors[particle]);
         if (!geometry.layout.HasRecords())
         {
-            writer.Put(prepass.sheet ? prepass.frames[particle] : 0.0f);
+            writer.Put(prepass.sheet ? prepass.sheetFrames[particle] : 0.0f);
             continue;
         }
         uint8_t* const record = prepass.GetRecord(particle);
         const Vector3f velocity =
             place.rotation.MultiplyVector3(particles.velocity.Get(particle) + particles.animatedVelocity.Get(particle));
-        SetParticleRecordValue(record, geometry.layout, kParticleCenter, place.position);
-        SetParticleRecordValue(record, geometry.layout, kParticleVelocity, velocity);
-        SetParticleRecordValue(record, geometry.layout, kParticleSpeed, Magnitude(velocity));
+        SetParticleRecordValue(record, geometry.layout, kStreamCenter, place.position);
+        SetParticleRecordValue(record, geometry.layout, kStreamVelocity, velocity);
+        SetParticleRecordValue(record, geometry.layout, kStreamSpeed, Magnitude(velocity));
         writer.PutBytes(record, geometry.layout.GetRecordSize());
     }
 }

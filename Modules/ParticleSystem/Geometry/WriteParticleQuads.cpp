@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/Geometry/ParticleVertexWriter.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 
@@ -74,7 +74,7 @@ Quads MoveToCenter(Quads quads, const Lanes& lanes)
 class QuadShaper
 {
 public:
-    explicit QuadShaper(const ParticleGeometry& geometry);
+    explicit QuadShaper(const ParticleSystemGeometryJob& geometry);
 
     Quads operator()(const Lanes& lanes) const;
     float GetRoll() const { return m_Roll; }
@@ -90,14 +90,14 @@ private:
         kPlane
     };
 
-    static Kind ChooseKind(const ParticleGeometry& geometry);
+    static Kind ChooseKind(const ParticleSystemGeometryJob& geometry);
     Axes GetFacingAxes(const Lanes& lanes) const;
     Axes GetVelocityAxes(const Lanes& lanes) const;
     Quads MakeStretched(const Lanes& lanes) const;
     Quads MakeFreeform(const Lanes& lanes) const;
     Quads MakePlane(const Lanes& lanes) const;
 
-    const ParticleGeometry& m_Geometry;
+    const ParticleSystemGeometryJob& m_Geometry;
     const ParticleLook& m_Look;
     const Kind m_Kind;
     const Matrix3x3f m_LocalToWorld;
@@ -110,7 +110,7 @@ private:
     float m_Roll = 0;
 };
 
-QuadShaper::Kind QuadShaper::ChooseKind(const ParticleGeometry& geometry)
+QuadShaper::Kind QuadShaper::ChooseKind(const ParticleSystemGeometryJob& geometry)
 {
     switch (geometry.look.renderMode)
     {
@@ -129,7 +129,7 @@ QuadShaper::Kind QuadShaper::ChooseKind(const ParticleGeometry& geometry)
     }
 }
 
-QuadShaper::QuadShaper(const ParticleGeometry& geometry)
+QuadShaper::QuadShaper(const ParticleSystemGeometryJob& geometry)
     : m_Geometry(geometry)
     , m_Look(geometry.look)
     , m_Kind(ChooseKind(geometry))
@@ -295,7 +295,7 @@ const ParticleSpriteInfo& GetSprite(const UVModule& sheet, float frame)
 }
 
 /// For whole numbers of frames.
-void ShowFrames(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
+void ComputeSheetUVs(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
 {
     Float4 left, right, bottom, top;
     if (sheet.mode == UVModule::Mode::kSprites)
@@ -330,17 +330,17 @@ void ShowFrames(const UVModule& sheet, Float4 frames, QuadUVs& uvs)
 class QuadWriter
 {
 public:
-    QuadWriter(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices);
+    QuadWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices);
 
     /// Those that are drawn as the i-th, and the next three.
-    void WriteFour(size_t i);
+    void WriteQuadVertices(size_t i);
 
 private:
     Lanes Gather() const;
     void Resize(Lanes& lanes) const;
     void WriteRecordValues(const Lanes& lanes);
 
-    const ParticleGeometry& m_Geometry;
+    const ParticleSystemGeometryJob& m_Geometry;
     const ParticleLook& m_Look;
     const ParticleBuffer& m_Particles;
     const ParticleVertexLayout& m_Layout;
@@ -357,7 +357,7 @@ private:
     uint32_t m_Indices[4];
 };
 
-QuadWriter::QuadWriter(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices)
+QuadWriter::QuadWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices)
     : m_Geometry(geometry)
     , m_Look(geometry.look)
     , m_Particles(geometry.GetParticles())
@@ -406,7 +406,7 @@ Lanes QuadWriter::Gather() const
     lanes.sizeY = p.size3D ? load(p.GetSizes().y) : lanes.sizeX;
     lanes.age = load(p.agePercent);
     lanes.seed = load(p.randomSeed);
-    lanes.frame = m_Prepass.sheet ? load(m_Prepass.frames) : Splat(0);
+    lanes.frame = m_Prepass.sheet ? load(m_Prepass.sheetFrames) : Splat(0);
 
     const Matrix4x4f& matrix = m_Geometry.localToWorld;
     lanes.center = Multiply(Matrix3x3f(matrix), lanes.position) + Vector3x4(matrix.GetPosition()) +
@@ -448,13 +448,13 @@ void QuadWriter::WriteRecordValues(const Lanes& lanes)
     {
         uint8_t* const record = m_Prepass.GetRecord(m_Indices[lane]);
         const auto get = [lane](const Vector3x4& v) { return Vector3f(v.x[lane], v.y[lane], v.z[lane]); };
-        SetParticleRecordValue(record, m_Layout, kParticleCenter, get(lanes.center));
-        SetParticleRecordValue(record, m_Layout, kParticleVelocity, get(velocity));
-        SetParticleRecordValue(record, m_Layout, kParticleSpeed, speed[lane]);
+        SetParticleRecordValue(record, m_Layout, kStreamCenter, get(lanes.center));
+        SetParticleRecordValue(record, m_Layout, kStreamVelocity, get(velocity));
+        SetParticleRecordValue(record, m_Layout, kStreamSpeed, speed[lane]);
     }
 }
 
-void QuadWriter::WriteFour(size_t i)
+void QuadWriter::WriteQuadVertices(size_t i)
 {
     for (size_t lane = 0; lane < 4; ++lane)
         m_Indices[lane] = m_Prepass.GetParticle(std::min(i + lane, m_Particles.GetCount() - 1));
@@ -476,12 +476,12 @@ void QuadWriter::WriteFour(size_t i)
     QuadUVs uvs, nextUVs;
     const Float4 frame = Floor(lanes.frame);
     if (m_Prepass.sheetChannels & 1)
-        ShowFrames(*m_Prepass.sheet, frame, uvs);
-    if (m_Prepass.sheetChannels & 2 && m_Layout.Has(kParticleUV2))
+        ComputeSheetUVs(*m_Prepass.sheet, frame, uvs);
+    if (m_Prepass.sheetChannels & 2 && m_Layout.Has(kStreamUV2))
     {
         const bool wraps = m_Prepass.sheet->mode == UVModule::Mode::kSprites;
         const Float4 next = frame + 1;
-        ShowFrames(*m_Prepass.sheet, wraps && next >= m_Prepass.frameCount ? Splat(0) : next, nextUVs);
+        ComputeSheetUVs(*m_Prepass.sheet, wraps && next >= m_Prepass.frameCount ? Splat(0) : next, nextUVs);
     }
     if (m_Layout.HasRecords())
         WriteRecordValues(lanes);
@@ -498,30 +498,30 @@ void QuadWriter::WriteFour(size_t i)
             const int source = k ^ (isFlippedX ? 1 : 0) ^ (isFlippedY ? 3 : 0);
             const Vector2f uv(uvs.u[source][lane], uvs.v[source][lane]);
             m_Writer.Put(get(quads.corners[k]));
-            if (m_Layout.Has(kParticleNormal))
+            if (m_Layout.Has(kStreamNormal))
                 m_Writer.Put(get(normals[k]));
-            if (m_Layout.Has(kParticleTangent))
+            if (m_Layout.Has(kStreamTangent))
                 m_Writer.Put(tangent);
-            if (m_Layout.Has(kParticleColor))
+            if (m_Layout.Has(kStreamColor))
                 m_Writer.Put(m_Prepass.colors[m_Indices[lane]]);
             if (!record)
             {
                 m_Writer.Put(uv);
                 continue;
             }
-            SetParticleRecordValue(record, m_Layout, kParticleUV, uv);
-            SetParticleRecordValue(record, m_Layout, kParticleUV2,
+            SetParticleRecordValue(record, m_Layout, kStreamUV, uv);
+            SetParticleRecordValue(record, m_Layout, kStreamUV2,
                                    Vector2f(nextUVs.u[source][lane], nextUVs.v[source][lane]));
-            SetParticleRecordValue(record, m_Layout, kParticleVertexIndex, float(k));
+            SetParticleRecordValue(record, m_Layout, kStreamVertexIndex, float(k));
             m_Writer.PutBytes(record, m_Layout.GetRecordSize());
         }
     }
 }
 } // namespace
 
-void WriteParticleQuads(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices)
+void WriteParticleQuads(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices)
 {
     QuadWriter writer(geometry, prepass, vertices);
     for (size_t i = 0; i < geometry.GetParticles().GetCount(); i += 4)
-        writer.WriteFour(i);
+        writer.WriteQuadVertices(i);
 }

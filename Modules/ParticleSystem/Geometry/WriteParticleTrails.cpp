@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/Geometry/ParticleTrailGeometry.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ParticleSeedRandom.h"
@@ -16,7 +16,7 @@ static size_t GetRibbonCount(const TrailModule& trail, size_t particleCount)
     return std::min(size_t(std::max(trail.ribbonCount, 0)), particleCount);
 }
 
-ParticleTrailSize::ParticleTrailSize(const ParticleGeometry& geometry)
+ParticleTrailSize::ParticleTrailSize(const ParticleSystemGeometryJob& geometry)
 {
     const TrailModule& trail = geometry.GetModules().trail;
     const ParticleBuffer& particles = geometry.GetParticles();
@@ -53,7 +53,7 @@ namespace
 class TrailWriter
 {
 public:
-    TrailWriter(const ParticleGeometry& geometry, const ParticleTrailSize& size, void* vertices, void* indices,
+    TrailWriter(const ParticleSystemGeometryJob& geometry, const ParticleTrailSize& size, void* vertices, void* indices,
                 uint32_t indexSize);
 
     void WriteTrails();
@@ -73,7 +73,7 @@ private:
     /// Through the points.
     void WriteStrip(const Source& source);
 
-    const ParticleGeometry& m_Geometry;
+    const ParticleSystemGeometryJob& m_Geometry;
     const ParticleBuffer& m_Particles;
     const TrailModule& m_Trail;
     const ParticleTrailSize& m_Size;
@@ -91,8 +91,8 @@ private:
     dynamic_array<ColorRGBA32> m_ParticleColors{kMemTempAlloc}; ///< empty: white
 };
 
-TrailWriter::TrailWriter(const ParticleGeometry& geometry, const ParticleTrailSize& size, void* vertices, void* indices,
-                         uint32_t indexSize)
+TrailWriter::TrailWriter(const ParticleSystemGeometryJob& geometry, const ParticleTrailSize& size, void* vertices,
+                         void* indices, uint32_t indexSize)
     : m_Geometry(geometry)
     , m_Particles(geometry.GetParticles())
     , m_Trail(geometry.GetModules().trail)
@@ -111,7 +111,7 @@ TrailWriter::TrailWriter(const ParticleGeometry& geometry, const ParticleTrailSi
     if (m_Trail.inheritParticleColor)
     {
         m_ParticleColors.resize_uninitialized((m_Particles.GetCount() + 3) & ~size_t(3));
-        ComputeParticleColors(geometry.GetModules(), m_Particles, false, m_ParticleColors.data());
+        ComputeRenderColors(geometry.GetModules(), m_Particles, false, m_ParticleColors.data());
     }
 }
 
@@ -267,8 +267,8 @@ void TrailWriter::ClearRest()
 }
 } // namespace
 
-void WriteParticleTrails(const ParticleGeometry& geometry, const ParticleTrailSize& size, void* vertices, void* indices,
-                         uint32_t indexSize)
+void GenerateTrailGeometry(const ParticleSystemGeometryJob& geometry, const ParticleTrailSize& size, void* vertices,
+                           void* indices, uint32_t indexSize)
 {
     TrailWriter writer(geometry, size, vertices, indices, indexSize);
     if (geometry.GetModules().trail.mode == TrailModule::Mode::kPerParticle)

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/Geometry/ParticleTrailGeometry.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
@@ -35,18 +35,18 @@ struct BakedGeometry
     dynamic_array<uint32_t> indices{kMemTempAlloc};
 };
 
-void BakeTrails(const ParticleGeometry& geometry, Mesh& mesh)
+void BakeTrails(const ParticleSystemGeometryJob& geometry, Mesh& mesh)
 {
     const ParticleTrailSize size(geometry);
     if (size.vertexCount < 2)
         return;
     BakedGeometry baked;
     baked.Resize(size.vertexCount, size.vertexStride, size.indexCount);
-    WriteParticleTrails(geometry, size, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
+    GenerateTrailGeometry(geometry, size, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
     baked.CopyTo(mesh, GetLineStripChannels(size.vertexStride), uint32_t(size.vertexCount), size.vertexStride);
 }
 
-void BakeParticles(const ParticleGeometry& geometry, Mesh& mesh)
+void BakeParticles(const ParticleSystemGeometryJob& geometry, Mesh& mesh)
 {
     const uint32_t vertexSize = geometry.layout.GetVertexSize();
     const auto particleCount = uint32_t(geometry.GetParticles().GetCount());
@@ -57,7 +57,7 @@ void BakeParticles(const ParticleGeometry& geometry, Mesh& mesh)
         baked.Resize(vertexCount, vertexSize, geometry.meshes.indexCount);
     else
         baked.Resize((particleCount + 3) / 4 * 16, vertexSize, 6 * particleCount);
-    WriteParticleGeometry(geometry, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
+    GenerateParticleGeometry(geometry, baked.vertices.data(), baked.indices.data(), sizeof(uint32_t));
     constexpr uint32_t kQuad[] = {0, 1, 2, 0, 2, 3};
     for (uint32_t i = 0; i < baked.indices.size() && !areMeshes; ++i)
         baked.indices[i] = i / 6 * 4 + kQuad[i % 6];
@@ -75,8 +75,8 @@ void ParticleSystemRenderer::BakeMesh(Mesh& mesh, Camera& camera, bool useTransf
     if (system->GetParticles().GetCount() == 0)
         return;
     PrepareSystem(*system);
-    ParticleGeometry geometry(*system, *this,
-                              ParticleView(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())));
+    ParticleSystemGeometryJob geometry(
+        *system, *this, ParticleView(CullingViewInfo::FromCamera(camera, camera.GetWorldToCameraMatrix())));
     if (useTransform)
         geometry.localToWorld.SetPosition(Vector3f::kZero);
     else

@@ -13,13 +13,13 @@ static ProfilerMarker s_Draw("ParticleSystem.Draw", kProfilerRender);
 
 namespace
 {
-const ParticleDraw& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
+const ParticleDrawData& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
 {
-    return *static_cast<const ParticleDraw*>(queue.GetNode(item.node).drawData);
+    return *static_cast<const ParticleDrawData*>(queue.GetNode(item.node).drawData);
 }
 
 /// As many as 16-bit indices can count go together.
-void AddQuads(const ParticleDraw& draw, dynamic_array<DrawBuffersRange>& ranges)
+void AddQuads(const ParticleDrawData& draw, dynamic_array<DrawBuffersRange>& ranges)
 {
     constexpr uint32_t kMostQuads = 16384;
     for (uint32_t first = 0; first < draw.quadCount; first += kMostQuads)
@@ -30,7 +30,7 @@ void AddQuads(const ParticleDraw& draw, dynamic_array<DrawBuffersRange>& ranges)
     }
 }
 
-void SetSpriteTexture(GfxDevice& device, const ParticleDraw& draw)
+void SetSpriteTexture(GfxDevice& device, const ParticleDrawData& draw)
 {
     static const FastPropertyName s_MainTex("_MainTex"), s_BaseMap("_BaseMap"), s_TexelSize("_MainTex_TexelSize"),
         s_IsMasked("_MaskInteractionEnabled");
@@ -44,7 +44,7 @@ void SetSpriteTexture(GfxDevice& device, const ParticleDraw& draw)
     device.SetShaderPropertiesCopied(properties);
 }
 
-const ParticleDraw::Triangles& GetTriangles(const ParticleDraw& draw, bool areTrails)
+const ParticleDrawData::Triangles& GetTriangles(const ParticleDrawData& draw, bool areTrails)
 {
     return areTrails ? draw.trails : draw.meshes;
 }
@@ -55,12 +55,12 @@ void DrawItems(GfxDevice& device, const RenderNodeQueue& queue, std::span<const 
 {
     constexpr uint32_t kTrailMaterial = 1;
     dynamic_array<DrawBuffersRange> ranges(kMemTempAlloc);
-    const ParticleDraw* run = nullptr;
+    const ParticleDrawData* run = nullptr;
     const auto flush = [&]
     {
         if (ranges.empty())
             return;
-        const ParticleDraw::Triangles& triangles = GetTriangles(*run, areTrails);
+        const ParticleDrawData::Triangles& triangles = GetTriangles(*run, areTrails);
         const auto count = uint32_t(ranges.size());
         if (triangles.format)
             run->buffers->Draw(device, *triangles.format, triangles.vertexSize, channels, triangles.indexSize,
@@ -74,13 +74,13 @@ void DrawItems(GfxDevice& device, const RenderNodeQueue& queue, std::span<const 
     {
         if ((item.subMesh == kTrailMaterial) != areTrails)
             continue;
-        const ParticleDraw& draw = GetDraw(queue, item);
+        const ParticleDrawData& draw = GetDraw(queue, item);
         if (draw.instances && !areTrails)
         {
             draw.instances->Draw(device, channels);
             continue;
         }
-        const ParticleDraw::Triangles& triangles = GetTriangles(draw, areTrails);
+        const ParticleDrawData::Triangles& triangles = GetTriangles(draw, areTrails);
         if (run && (draw.buffers != run->buffers || triangles.indexSize != GetTriangles(*run, areTrails).indexSize))
             flush();
         run = &draw;
@@ -98,7 +98,7 @@ void DrawBatch(const RenderNodeQueue& queue, std::span<const RenderItem> items, 
 {
     const ProfilerMarker::AutoSample sample(s_Draw);
     GfxDevice& device = *GetGfxDevice();
-    const ParticleDraw& first = GetDraw(queue, items[0]);
+    const ParticleDrawData& first = GetDraw(queue, items[0]);
     if (first.maskInteraction != kSpriteIgnoresMasks)
         SetMaskInteractionStencilState(device, first.maskInteraction);
     ApplyRenderNodeProperties(device, queue.GetNode(items[0].node), items[0].subMesh);
@@ -125,7 +125,7 @@ void DrawNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t 
 
 void ReleaseNode(RenderNode& node)
 {
-    const auto& draw = *static_cast<const ParticleDraw*>(node.drawData);
+    const auto& draw = *static_cast<const ParticleDrawData*>(node.drawData);
     if (draw.buffers)
         draw.buffers->Release();
     if (draw.instances)
@@ -133,13 +133,13 @@ void ReleaseNode(RenderNode& node)
 }
 } // namespace
 
-void ParticleDraw::AttachTo(RenderNode& node, void* block) const
+void ParticleDrawData::AttachTo(RenderNode& node, void* block) const
 {
     if (buffers)
         buffers->AddRef();
     if (instances)
         instances->AddRef();
-    node.drawData = new (block) ParticleDraw(*this);
+    node.drawData = new (block) ParticleDrawData(*this);
     node.draw = &DrawNode;
     node.drawBatch = &DrawNodes;
     node.cleanup = &ReleaseNode;

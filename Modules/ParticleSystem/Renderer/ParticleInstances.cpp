@@ -1,12 +1,12 @@
 #include "Modules/ParticleSystem/Renderer/ParticleInstances.h"
 
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Graphics/Mesh.h"
 
-ParticleInstances::ParticleInstances(const ParticleGeometry& geometry, const PPtr<Mesh>* meshes,
+ParticleInstances::ParticleInstances(const ParticleSystemGeometryJob& geometry, const PPtr<Mesh>* meshes,
                                      ViewGeometryBuffers& buffers, MemLabelId label)
     : SharedObject(label)
     , m_Buffers(&buffers)

@@ -9,7 +9,7 @@ class ParticleInstances : public SharedObject
 {
 public:
     /// The meshes are those of the geometry.
-    ParticleInstances(const ParticleGeometry& geometry, const PPtr<Mesh>* meshes, ViewGeometryBuffers& buffers,
+    ParticleInstances(const ParticleSystemGeometryJob& geometry, const PPtr<Mesh>* meshes, ViewGeometryBuffers& buffers,
                       MemLabelId label);
 
     /// With the state that is set.

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GPUInstancing.h"
@@ -70,7 +70,7 @@ void ParticleSystemRenderer::UpdateMeshes()
     std::fill(m_ValidMeshes + count, std::end(m_ValidMeshes), PPtr<Mesh>());
 }
 
-bool ParticleSystemRenderer::AddMeshes(ParticleGeometry& geometry)
+bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
 {
     ParticleMeshSet& set = geometry.meshes;
     for (int i = 0; i < ParticleRendererSettings::kMaxMeshes; ++i)
@@ -92,7 +92,7 @@ bool ParticleSystemRenderer::AddMeshes(ParticleGeometry& geometry)
     set.bounds = m_MeshBounds;
 
     const ParticleBuffer& particles = geometry.GetParticles();
-    set.isInstanced = set.choice.count > 0 && CanUseInstancing();
+    set.isInstanced = set.choice.count > 0 && CanUseMeshGPUInstancing();
     if (set.isInstanced)
     {
         for (size_t i = 0; i < particles.GetCount(); ++i)
@@ -118,7 +118,7 @@ bool ParticleSystemRenderer::AddMeshes(ParticleGeometry& geometry)
     return set.choice.count > 0;
 }
 
-bool ParticleSystemRenderer::CanUseInstancing() const
+bool ParticleSystemRenderer::CanUseMeshGPUInstancing() const
 {
     if (!m_Settings.enableGPUInstancing || !IsGPUInstancingEnabled() ||
         GetGraphicsCaps().m_MaxComputeBufferInputs[kShaderVertex] == 0)

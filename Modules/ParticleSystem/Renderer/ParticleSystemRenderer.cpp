@@ -104,7 +104,7 @@ ParticleSystemRenderer::~ParticleSystemRenderer() = default;
 /// Streams once had a bit each, or several together.
 static dynamic_array<uint8_t> GetStreamsOfMask(int32_t mask)
 {
-    static constexpr uint8_t kNone = kParticleVertexStreamCount;
+    static constexpr uint8_t kNone = kStreamEnd;
     static constexpr uint8_t kStreams[][3] = {{0, kNone},      {1, kNone},      {2, kNone},      {3, kNone},
                                               {4, 5, kNone},   {5, 8, 9},       {10, 11, kNone}, {14, 12, kNone},
                                               {16, 15, kNone}, {19, 31, kNone}, {21, 22, kNone}, {34, kNone},
@@ -166,8 +166,8 @@ void ParticleSystemRenderer::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(s.vertexStreams, "m_VertexStreams");
     transfer.Align();
-    if (s.vertexStreams.size() > kParticleVertexStreamCount)
-        s.vertexStreams.resize(kParticleVertexStreamCount);
+    if (s.vertexStreams.size() > kStreamEnd)
+        s.vertexStreams.resize(kStreamEnd);
 
     static constexpr const char* kMeshes[] = {"m_Mesh", "m_Mesh1", "m_Mesh2", "m_Mesh3"};
     static constexpr const char* kWeightings[] = {"m_MeshWeighting", "m_MeshWeighting1", "m_MeshWeighting2",
@@ -245,22 +245,22 @@ void ParticleSystemRenderer::UpdateMaskProperty()
 dynamic_array<uint8_t> ParticleSystemRenderer::GetActiveVertexStreams() const
 {
     dynamic_array<uint8_t> streams = m_Settings.vertexStreams;
-    if (std::find(streams.begin(), streams.end(), kParticlePosition) == streams.end())
-        streams.insert(streams.begin(), kParticlePosition);
+    if (std::find(streams.begin(), streams.end(), kStreamPosition) == streams.end())
+        streams.insert(streams.begin(), kStreamPosition);
     return streams;
 }
 
 void ParticleSystemRenderer::SetActiveVertexStreams(std::span<const int32_t> streams)
 {
     m_Settings.vertexStreams.clear();
-    for (const int32_t stream : streams.first(std::min<size_t>(streams.size(), kParticleVertexStreamCount)))
+    for (const int32_t stream : streams.first(std::min<size_t>(streams.size(), kStreamEnd)))
     {
-        if (uint8_t(stream) == kParticleVertexStreamCount)
+        if (uint8_t(stream) == kStreamEnd)
             break; // the end
         m_Settings.vertexStreams.push_back(uint8_t(stream));
     }
     if (streams.empty())
-        m_Settings.vertexStreams.push_back(kParticlePosition);
+        m_Settings.vertexStreams.push_back(kStreamPosition);
     m_Settings.useCustomVertexStreams = true;
     ReportChange();
 }

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/Geometry/ParticleTrailGeometry.h"
 #include "Modules/ParticleSystem/Renderer/ParticleInstances.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
@@ -23,7 +23,7 @@ struct Job
 {
     using bitwise_movable = Job;
 
-    ParticleGeometry geometry;
+    ParticleSystemGeometryJob geometry;
     std::optional<ParticleTrailSize> trails; ///< without them: the particles
 };
 
@@ -39,14 +39,14 @@ struct Jobs
             return;
         const ProfilerMarker::AutoSample sample(job.trails ? s_TrailGeometry : s_Geometry);
         if (job.trails)
-            WriteParticleTrails(job.geometry, *job.trails, share.vertices, share.indices, share.indexStride);
+            GenerateTrailGeometry(job.geometry, *job.trails, share.vertices, share.indices, share.indexStride);
         else
-            WriteParticleGeometry(job.geometry, share.vertices, share.indices, share.indexStride);
+            GenerateParticleGeometry(job.geometry, share.vertices, share.indices, share.indexStride);
     }
     static void Finish(void* userData) { DeleteWithLabel(static_cast<Jobs*>(userData), kMemTempJobAlloc); }
 
     /// Returns where the triangles will lie.
-    DrawBuffersRange Add(const ParticleGeometry& geometry, const std::optional<ParticleTrailSize>& trails,
+    DrawBuffersRange Add(const ParticleSystemGeometryJob& geometry, const std::optional<ParticleTrailSize>& trails,
                          const GeometryJobShare& share)
     {
         jobs.push_back({geometry, trails});
@@ -87,7 +87,7 @@ SharedObjectRef<ViewGeometryBuffers> Schedule(Jobs& jobs, uint32_t vertexTarget)
     return buffers;
 }
 
-void AddTrails(Jobs& jobs, const ParticleGeometry& geometry, ParticleDraw::Triangles& triangles)
+void AddTrails(Jobs& jobs, const ParticleSystemGeometryJob& geometry, ParticleDrawData::Triangles& triangles)
 {
     const ParticleTrailSize size(geometry);
     if (size.indexCount == 0 || !jobs.HasRoom(size.vertexCount, size.vertexStride, size.indexCount))
@@ -100,7 +100,7 @@ void AddTrails(Jobs& jobs, const ParticleGeometry& geometry, ParticleDraw::Trian
                                 size.vertexStride, triangles.indexSize});
 }
 
-void AddParticles(Jobs& jobs, const ParticleGeometry& geometry, ParticleDraw& draw)
+void AddParticles(Jobs& jobs, const ParticleSystemGeometryJob& geometry, ParticleDrawData& draw)
 {
     const uint32_t vertexSize = geometry.layout.GetVertexSize();
     const VertexFormat* const format = GetMeshVertexFormatManager().GetVertexFormat(geometry.layout.GetChannels());
@@ -157,11 +157,11 @@ void ParticleSystemRenderer::ForgetView()
 }
 
 /// In a buffer of their own.
-void ParticleSystemRenderer::MakeInstances(ParticleGeometry& geometry)
+void ParticleSystemRenderer::MakeInstances(ParticleSystemGeometryJob& geometry)
 {
     constexpr uint32_t kPlaceSize = sizeof(Matrix3x3f) + sizeof(Vector3f);
     const ParticleVertexLayout& layout = geometry.layout;
-    geometry.meshes.instanceSize = kPlaceSize + (layout.Has(kParticleColor) ? sizeof(ColorRGBA32) : 0) +
+    geometry.meshes.instanceSize = kPlaceSize + (layout.Has(kStreamColor) ? sizeof(ColorRGBA32) : 0) +
                                    (layout.HasRecords() ? layout.GetRecordSize() : uint32_t(sizeof(float)));
     auto* const jobs = NewWithLabel<Jobs>(kMemTempJobAlloc);
     jobs->Add(geometry, {},
@@ -189,7 +189,7 @@ void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers
         if (!system)
             continue;
         renderer.PrepareSystem(*system);
-        ParticleGeometry geometry(*system, renderer, view);
+        ParticleSystemGeometryJob geometry(*system, renderer, view);
         const ParticleRenderMode mode = geometry.look.renderMode;
         if (geometry.GetParticles().GetCount() == 0 ||
             (mode == ParticleRenderMode::kMesh && !renderer.AddMeshes(geometry)))
@@ -231,7 +231,7 @@ void ParticleSystemRenderer::RendererWillRender(const Matrix4x4f* view, const Ma
 
 int32_t ParticleSystemRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    void* const block = m_Buffers || m_Instances ? args.memory.Allocate(sizeof(ParticleDraw)) : nullptr;
+    void* const block = m_Buffers || m_Instances ? args.memory.Allocate(sizeof(ParticleDrawData)) : nullptr;
     if (!block)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/ModuleCalls.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"

@@ -23,11 +23,12 @@ public:
         switch (m_Module.placementMode)
         {
         case ShapeModule::Placement::kVertex:
-            return m_Spawn.mode == MultiModeParameter::Mode::kRandom ? DrawVertices(points) : WalkVertices(i, points);
+            return m_Spawn.mode == MultiModeParameter::Mode::kRandom ? PickMeshVertices(points)
+                                                                     : WalkVertices(i, points);
         case ShapeModule::Placement::kEdge:
-            return PlaceOnEdges(i, points);
+            return PickMeshEdgePoints(i, points);
         case ShapeModule::Placement::kTriangle:
-            return PlaceInTriangles(points);
+            return PickMeshTrianglePoints(points);
         }
     }
 
@@ -40,7 +41,7 @@ private:
         return spawn;
     }
 
-    void DrawVertices(ShapeSource::Point (&points)[4])
+    void PickMeshVertices(ShapeSource::Point (&points)[4])
     {
         const UInt4 primitives = m_Module.random.Next() % m_Source.GetPrimitiveCount();
         const UInt4 corners = m_Module.random.Next() % m_Source.GetCornerCount();
@@ -62,7 +63,7 @@ private:
         }
     }
 
-    void PlaceOnEdges(size_t i, ShapeSource::Point (&points)[4])
+    void PickMeshEdgePoints(size_t i, ShapeSource::Point (&points)[4])
     {
         Float4 fractions;
         if (m_Spawn.mode == MultiModeParameter::Mode::kRandom)
@@ -84,7 +85,7 @@ private:
         }
     }
 
-    void PlaceInTriangles(ShapeSource::Point (&points)[4])
+    void PickMeshTrianglePoints(ShapeSource::Point (&points)[4])
     {
         const Float4 fractions = m_Emitter.Draw();
         Float4 first = m_Emitter.Draw(), second = m_Emitter.Draw();
@@ -107,7 +108,7 @@ private:
 };
 } // namespace
 
-void ShapeEmitter::EmitMesh()
+void ShapeEmitter::EmitFromMesh()
 {
     if (module.source.IsEmpty())
         return;

@@ -63,7 +63,7 @@ void ShapeModule::Emit(const ParticleSystemRuntimeState& state, const ParticleSy
     case ParticleShapeType::kSkinnedMeshRenderer:
     case ParticleShapeType::kSprite:
     case ParticleShapeType::kSpriteRenderer:
-        return shape.EmitMesh();
+        return shape.EmitFromMesh();
     case ParticleShapeType::kSphereShell: // only in old files
     case ParticleShapeType::kHemisphereShell:
     case ParticleShapeType::kConeShell:

@@ -32,7 +32,7 @@ public:
     void EmitEdge();
     void EmitDonut();
     void EmitRectangle();
-    void EmitMesh();
+    void EmitFromMesh();
 
     Float4 Draw() { return module.random.GetFloats(); }
 

@@ -96,7 +96,7 @@ void ShapeSource::Acquire(ShapeModule& module, const ParticleSystemRuntimeState&
         m_Geometry = SharedObjectRef<const SharedMeshData>(geometry);
         m_SubMesh = subMesh;
         m_UVChannel = module.textureUVChannel;
-        if (!Build(module))
+        if (!BuildEmissionTables(module))
         {
             LogWarningObject(ownerID, "Mesh used in Particle System Shape Module is not valid, possibly due to missing "
                                       "read/write flag");
@@ -137,7 +137,7 @@ void ShapeSource::UpdateTints(const ShapeModule& module, const Renderer* rendere
 
 // --- The table ---
 
-bool ShapeSource::Build(const ShapeModule& module)
+bool ShapeSource::BuildEmissionTables(const ShapeModule& module)
 {
     const VertexData& vertices = m_Geometry->vertices;
     m_Primitives.clear();
@@ -266,8 +266,9 @@ ShapeSource::Point ShapeSource::GetPoint(uint32_t primitive, const Vector3f& wei
 uint32_t ShapeSource::Find(float fraction, float& rest) const
 {
     const float target = fraction * m_Primitives.back().end;
-    const Primitive* const found = std::lower_bound(m_Primitives.begin(), m_Primitives.end(), target,
-                                                    [](const Primitive& p, float value) { return p.end < value; });
+    const EmissionPrimitive* const found =
+        std::lower_bound(m_Primitives.begin(), m_Primitives.end(), target,
+                         [](const EmissionPrimitive& p, float value) { return p.end < value; });
     rest = 0;
     if (found == m_Primitives.end())
         return 0;

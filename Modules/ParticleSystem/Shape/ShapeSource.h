@@ -49,7 +49,7 @@ public:
     uint32_t Find(float fraction, float& rest) const;
 
 private:
-    struct Primitive
+    struct EmissionPrimitive
     {
         uint32_t corners[3]; ///< lines repeat the second one
         uint32_t tint;
@@ -58,7 +58,7 @@ private:
     };
 
     const SharedMeshData* FindGeometry(ShapeModule& module, const Renderer*& renderer, int32_t& ownerID);
-    bool Build(const ShapeModule& module);
+    bool BuildEmissionTables(const ShapeModule& module);
     bool AddPrimitives(const SubMesh& subMesh, uint32_t index, uint32_t tint);
     void AddPrimitive(uint32_t a, uint32_t b, uint32_t c, uint32_t tint);
     void UpdateTints(const ShapeModule& module, const Renderer* renderer);
@@ -70,7 +70,7 @@ private:
     dynamic_array<Vector3f> m_Normals{kMemParticles};
     dynamic_array<Vector2f> m_UVs{kMemParticles};
     dynamic_array<ColorRGBA32> m_Colors{kMemParticles}; ///< empty without any
-    dynamic_array<Primitive> m_Primitives{kMemParticles};
+    dynamic_array<EmissionPrimitive> m_Primitives{kMemParticles};
     dynamic_array<ColorRGBA32> m_Tints{kMemParticles}; ///< of the sub-meshes
     uint32_t m_CornerCount = 0;
     bool m_UsesColors = false;

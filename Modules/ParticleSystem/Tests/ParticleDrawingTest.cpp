@@ -123,6 +123,36 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     EXPECT_TRUE(window.Shows("Particles"));
 }
 
+TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
+{
+    std::vector<ParticleRecord> particles = {MakeParticle({1, 0, 0}, kRed, 3), MakeParticle({2, 0, 0}, kGreen, 3)};
+    particles[1].randomSeed = 1;
+    ParticleSystem& system = AddSystem(particles, ParticleRenderMode::kBillboard);
+    ParticleSystemRenderer& renderer = *system.FindRenderer();
+    const int32_t streams[] = {kStreamColor, kStreamUV, kStreamSizeX, kStreamFixedRandom1 + 1, kStreamCenter};
+    renderer.SetActiveVertexStreams(streams);
+    EXPECT_EQ(renderer.GetActiveVertexStreams().size(), 6);
+
+    Mesh& mesh = *Mesh::Create();
+    renderer.BakeMesh(mesh, *camera, false, false);
+    ASSERT_EQ(mesh.GetVertexCount(), 8);
+    EXPECT_EQ(mesh.GetTotalIndexCount(), 12);
+    // The second corner of the second particle.
+    Vector4f values[2][8];
+    for (uint32_t i = 0; i < 2; ++i)
+        mesh.ExtractUvArray(i, &values[i][0].x, 4);
+    const Vector4f &first = values[0][5], &second = values[1][5];
+    EXPECT_EQ(Vector3f(first.x, first.y, first.z), Vector3f(1, 1, 3));
+    EXPECT_FLOAT_EQ(first.w, 0.93606436F);
+    EXPECT_EQ(Vector3f(second.y, second.z, second.w), Vector3f(2, 0, 0));
+    EXPECT_NE(second.x, first.w);
+
+    system.GetModules().trail.enabled = true;
+    system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
+    renderer.BakeMesh(mesh, *camera, true, true);
+    EXPECT_EQ(mesh.GetVertexCount(), 4);
+}
+
 struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest
 {
 };

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/Geometry/ParticleGeometry.h"
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -31,8 +31,8 @@ float ParticleView::GetRoll() const
     return Dot(Cross(upright, up), RotateVectorByQuat(cameraRotation, Vector3f::kZAxis)) < 0 ? -angle : angle;
 }
 
-ParticleGeometry::ParticleGeometry(ParticleSystem& system, const ParticleSystemRenderer& renderer,
-                                   const ParticleView& inView)
+ParticleSystemGeometryJob::ParticleSystemGeometryJob(ParticleSystem& system, const ParticleSystemRenderer& renderer,
+                                                     const ParticleView& inView)
     : data(system.ShareData())
     , view(inView)
     , look(renderer.GetSettings())
@@ -50,7 +50,8 @@ ParticleGeometry::ParticleGeometry(ParticleSystem& system, const ParticleSystemR
         look.alignment = ParticleRenderAlignment::kLocal;
 }
 
-void WriteParticleGeometry(const ParticleGeometry& geometry, void* vertices, void* indices, uint32_t indexSize)
+void GenerateParticleGeometry(const ParticleSystemGeometryJob& geometry, void* vertices, void* indices,
+                              uint32_t indexSize)
 {
     if (geometry.GetParticles().GetCount() == 0)
         return;

@@ -11,7 +11,7 @@ class ViewGeometryBuffers;
 struct RenderNode;
 
 /// What one view shows of a particle system: where its vertices lie in the view's buffers.
-struct ParticleDraw
+struct ParticleDrawData
 {
     /// Triangles with indices of their own.
     struct Triangles

@@ -59,12 +59,12 @@ struct ParticleMeshSet
 
 /// Everything that the particles of one system look like in one view. Jobs have one each, and make vertices of it: the
 /// components may change meanwhile, or go.
-struct ParticleGeometry
+struct ParticleSystemGeometryJob
 {
-    using bitwise_movable = ParticleGeometry;
+    using bitwise_movable = ParticleSystemGeometryJob;
 
     /// On the main thread, when the system has no job. The meshes are for the caller to add.
-    ParticleGeometry(ParticleSystem& system, const ParticleSystemRenderer& renderer, const ParticleView& view);
+    ParticleSystemGeometryJob(ParticleSystem& system, const ParticleSystemRenderer& renderer, const ParticleView& view);
 
     const ParticleBuffer& GetParticles() const { return data->particles; }
     const ParticleSystemModules& GetModules() const { return data->modules; }
@@ -87,40 +87,41 @@ struct ParticleGeometry
 class ParticlePrepass
 {
 public:
-    explicit ParticlePrepass(const ParticleGeometry& geometry);
+    explicit ParticlePrepass(const ParticleSystemGeometryJob& geometry);
 
     /// Which particle is the i-th to be drawn.
-    uint32_t GetParticle(size_t i) const { return order.empty() ? uint32_t(i) : order[i]; }
+    uint32_t GetParticle(size_t i) const { return sortOrder.empty() ? uint32_t(i) : sortOrder[i]; }
     uint8_t* GetRecord(size_t particle) { return records.data() + particle * m_RecordSize; }
 
     const UVModule* sheet = nullptr; ///< null when all particles show the same frame
     uint32_t sheetChannels = 0;      ///< a bit for each texture coordinate that changes with the frame
     float frameCount = 1;
-    dynamic_array<float> frames{kMemTempAlloc}; ///< numbers, with a fraction on the way to the next one
+    dynamic_array<float> sheetFrames{kMemTempAlloc}; ///< numbers, with a fraction on the way to the next one
     dynamic_array<ColorRGBA32> colors{kMemTempAlloc};
-    dynamic_array<uint32_t> order{kMemTempAlloc};  ///< empty: as they lie
-    dynamic_array<uint8_t> records{kMemTempAlloc}; ///< see ParticleVertexLayout
+    dynamic_array<uint32_t> sortOrder{kMemTempAlloc}; ///< empty: as they lie
+    dynamic_array<uint8_t> records{kMemTempAlloc};    ///< see ParticleVertexLayout
 
 private:
-    void Sort(const ParticleGeometry& geometry);
-    void WriteRecords(const ParticleGeometry& geometry);
-    void WriteStream(const ParticleGeometry& geometry, uint8_t stream, int offset);
+    void Sort(const ParticleSystemGeometryJob& geometry);
+    void WriteParticleStreamRecords(const ParticleSystemGeometryJob& geometry);
+    void WriteStream(const ParticleSystemGeometryJob& geometry, uint8_t stream, int offset);
 
     uint32_t m_RecordSize;
 };
 
 /// The colour that each particle is drawn with. There is room for a multiple of 4.
-void ComputeParticleColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
-                           ColorRGBA32* colors);
+void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
+                         ColorRGBA32* colors);
 
 /// Four vertices for each particle, in whole groups of four particles.
-void WriteParticleQuads(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices);
+void WriteParticleQuads(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices);
 
 /// All triangles of all meshes.
-void WriteParticleMeshes(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* vertices, void* indices,
-                         uint32_t indexSize);
+void WriteParticleMeshes(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* vertices,
+                         void* indices, uint32_t indexSize);
 /// What the device is to know of each: mesh by mesh.
-void WriteParticleInstances(const ParticleGeometry& geometry, ParticlePrepass& prepass, void* instances);
+void WriteParticleInstances(const ParticleSystemGeometryJob& geometry, ParticlePrepass& prepass, void* instances);
 
 /// Whichever of them it is.
-void WriteParticleGeometry(const ParticleGeometry& geometry, void* vertices, void* indices, uint32_t indexSize);
+void GenerateParticleGeometry(const ParticleSystemGeometryJob& geometry, void* vertices, void* indices,
+                              uint32_t indexSize);
