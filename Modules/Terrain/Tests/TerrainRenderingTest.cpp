@@ -8,9 +8,9 @@
 
 namespace
 {
-struct TerrainRenderingTest : testing::Test, TerrainScene
+struct TerrainPictures : TerrainScene
 {
-    TerrainRenderingTest() : TerrainScene(320, 200) {}
+    TerrainPictures() : TerrainScene(320, 200) {}
 
     /// Hills that go on across borders.
     static TerrainData& MakeHills(float firstX)
@@ -22,6 +22,29 @@ struct TerrainRenderingTest : testing::Test, TerrainScene
         const PPtr<TerrainLayer> grass = MakeLayer({0.4F, 0.6F, 0.2F, 1}, 8);
         data.GetSplatDatabase().SetTerrainLayers({&grass, 1});
         return data;
+    }
+
+    /// Stripes of five layers, which take two passes.
+    Terrain& AddStripes()
+    {
+        TerrainData& data = MakeHills(0);
+        Terrain& terrain = AddTerrain(data);
+        dynamic_array<PPtr<TerrainLayer>> layers;
+        for (const ColorRGBAf color :
+             {ColorRGBAf(0.3F, 0.7F, 0.2F, 1), ColorRGBAf(0.6F, 0.6F, 0.6F, 1), ColorRGBAf(0.9F, 0.8F, 0.5F, 1),
+              ColorRGBAf(0.2F, 0.3F, 0.8F, 1), ColorRGBAf(0.9F, 0.2F, 0.1F, 1)})
+            layers.push_back(MakeLayer(color, 8));
+        SplatDatabase& splats = data.GetSplatDatabase();
+        splats.SetTerrainLayers({layers.data(), layers.size()});
+        splats.SetAlphamapResolution(32);
+        std::vector<float> weights;
+        for (int z = 0; z < 32; ++z)
+            for (int x = 0; x < 32; ++x)
+                for (int layer = 0; layer < 5; ++layer)
+                    weights.push_back(layer == x * 5 / 32 ? 1 : 0);
+        splats.SetAlphamaps({0, 0, 32, 32}, weights.data());
+        Look({64, 60, -20}, {0.7F, 0, 0});
+        return terrain;
     }
     /// Where there is no ground.
     int CountGaps()
@@ -38,26 +61,13 @@ struct TerrainRenderingTest : testing::Test, TerrainScene
     }
 };
 
+struct TerrainRenderingTest : testing::Test, TerrainPictures
+{
+};
+
 TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
 {
-    TerrainData& data = MakeHills(0);
-    Terrain& terrain = AddTerrain(data);
-    dynamic_array<PPtr<TerrainLayer>> layers;
-    for (const ColorRGBAf color :
-         {ColorRGBAf(0.3F, 0.7F, 0.2F, 1), ColorRGBAf(0.6F, 0.6F, 0.6F, 1), ColorRGBAf(0.9F, 0.8F, 0.5F, 1),
-          ColorRGBAf(0.2F, 0.3F, 0.8F, 1), ColorRGBAf(0.9F, 0.2F, 0.1F, 1)})
-        layers.push_back(MakeLayer(color, 8));
-    SplatDatabase& splats = data.GetSplatDatabase();
-    splats.SetTerrainLayers({layers.data(), layers.size()});
-    splats.SetAlphamapResolution(32);
-    std::vector<float> weights;
-    for (int z = 0; z < 32; ++z)
-        for (int x = 0; x < 32; ++x)
-            for (int layer = 0; layer < 5; ++layer)
-                weights.push_back(layer == x * 5 / 32 ? 1 : 0);
-    splats.SetAlphamaps({0, 0, 32, 32}, weights.data());
-
-    Look({64, 60, -20}, {0.7F, 0, 0});
+    Terrain& terrain = AddStripes();
     for (const bool isInstanced : {false, true})
     {
         terrain.SetDrawInstanced(isInstanced);
@@ -116,5 +126,20 @@ TEST_F(TerrainRenderingTest, HillsThrowShadows)
         EXPECT_TRUE(window.Shows("Shadows"));
     }
     EXPECT_EQ(log.TakeText(), "");
+}
+
+struct TerrainOnMetalTest : testing::Test, OffscreenMetal, TerrainPictures
+{
+};
+
+TEST_F(TerrainOnMetalTest, LooksTheSame)
+{
+    Terrain& terrain = AddStripes();
+    for (const bool isInstanced : {false, true})
+    {
+        terrain.SetDrawInstanced(isInstanced);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Layers"));
+    }
 }
 } // namespace

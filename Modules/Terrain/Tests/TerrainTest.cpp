@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -39,6 +40,23 @@ TEST_F(TerrainTest, OldFilesHaveTheirHeightsTheOtherWayRound)
     EXPECT_EQ(data.GetHeightmap().GetResolution(), 17);
     EXPECT_EQ(data.GetHeightmap().GetSamples()[5 * 17 + 3], 305);
     EXPECT_NEAR(data.GetHeightmap().GetBounds().GetExtent().y * 2 * Heightmap::kMaxHeight, 1616, 0.1F);
+}
+
+TEST_F(TerrainTest, ClonesHavePaintOfTheirOwn)
+{
+    TerrainData& data = MakeSlope();
+    const PPtr<TerrainLayer> layers[] = {MakeLayer({1, 0, 0, 1}, 1), MakeLayer({0, 1, 0, 1}, 1)};
+    data.GetSplatDatabase().SetTerrainLayers(layers);
+    auto& clone = static_cast<TerrainData&>(*CloneObject(data));
+    const float second[] = {0, 1};
+    clone.GetSplatDatabase().SetAlphamaps({3, 4, 1, 1}, second);
+    for (TerrainData* each : {&data, &clone})
+    {
+        float weights[2];
+        each->GetSplatDatabase().GetAlphamaps({3, 4, 1, 1}, weights);
+        EXPECT_EQ(weights[0], each == &data ? 1 : 0);
+        EXPECT_EQ(weights[1], each == &data ? 0 : 1);
+    }
 }
 
 TEST_F(TerrainTest, ScriptsUseThem)
