@@ -14,6 +14,8 @@ static const auto s_NavMesh = Class<void>("QuarnEngine.AI.NavMesh", kAssembly)
                                                 });
 static const auto s_NavMeshData =
     Class<NavMeshData, Object>("QuarnEngine.AI.NavMeshData", kAssembly).ConstructedAtBirth();
+static const auto s_NavMeshBuildSource = Class<NavMeshBuildSource>("QuarnEngine.AI.NavMeshBuildSource", kAssembly);
+static const auto s_NavMeshBuildMarkup = Class<NavMeshBuildMarkup>("QuarnEngine.AI.NavMeshBuildMarkup", kAssembly);
 static const auto s_NavMeshPath = Class<NavMeshPath>("QuarnEngine.AI.NavMeshPath", kAssembly);
 static const auto s_NavMeshAgent =
     Class<NavMeshAgent, Behaviour>("QuarnEngine.AI.NavMeshAgent", kAssembly).ConstructedAtBirth();

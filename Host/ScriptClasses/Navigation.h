@@ -545,6 +545,90 @@ struct NavMeshObstacle : Behaviour
     void FitExtents() { CallEngine<"QuarnEngine.AI.NavMeshObstacle::FitExtents">(this); }
 };
 
+enum class NavMeshBuildSourceShape : int32_t
+{
+    Mesh,
+    Terrain,
+    Box,
+    Sphere,
+    Capsule,
+    ModifierBox
+};
+
+/// Something that ground is built from.
+struct NavMeshBuildSource
+{
+    /// Whose it is.
+    Component* GetComponent() const
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshBuildSource::InternalGetComponent", Component*>(component);
+    }
+    /// The mesh, or the data of the terrain.
+    Object* GetSourceObject() const
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshBuildSource::InternalGetObject", Object*>(sourceObject);
+    }
+
+    Matrix4x4 transform;
+    Vector3 size;
+    NavMeshBuildSourceShape shape = NavMeshBuildSourceShape::Mesh;
+    int32_t area = 0;
+    int32_t sourceObject = 0, component = 0;
+    int32_t generateLinks = 0;
+};
+
+/// What holds for an object and, unless it says otherwise, for those below it.
+struct NavMeshBuildMarkup
+{
+    Transform* GetRoot() const
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshBuildMarkup::InternalGetRootGO", Transform*>(root);
+    }
+
+    int32_t overrideArea = 0, area = 0;
+    int32_t inheritIgnoreFromBuild = 0, ignoreFromBuild = 0;
+    int32_t overrideGenerateLinks = 0, generateLinks = 0;
+    int32_t root = 0;
+    int32_t excludesChildren = 0;
+};
+
+enum class NavMeshCollectGeometry : int32_t
+{
+    RenderMeshes,
+    PhysicsColliders
+};
+
+/// Builds ground while the game runs.
+///
+///     NavMeshBuilder::UpdateNavMeshData(data, NavMesh::GetSettingsByID(0), sources, {{}, {10, 5, 10}});
+struct NavMeshBuilder
+{
+    /// Without a root, in the whole scene. Null markups are none.
+    static Array<NavMeshBuildSource>* CollectSources(const Bounds& worldBounds, int32_t layerMask,
+                                                     NavMeshCollectGeometry geometry, int32_t defaultArea = 0,
+                                                     Array<NavMeshBuildMarkup>* markups = nullptr,
+                                                     Transform* root = nullptr, bool generateLinks = false,
+                                                     bool includesOnlyMarked = false)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshBuilder::CollectSourcesInternal_Injected", Array<NavMeshBuildSource>*>(
+            layerMask, worldBounds, root, root == nullptr, geometry, defaultArea, generateLinks, markups,
+            includesOnlyMarked);
+    }
+    static bool UpdateNavMeshData(NavMeshData* data, const NavMeshBuildSettings& settings,
+                                  List<NavMeshBuildSource>* sources, const Bounds& localBounds)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshBuilder::UpdateNavMeshDataListInternal_Injected", bool>(
+            data, settings, sources, localBounds);
+    }
+    static AsyncOperation* UpdateNavMeshDataAsync(NavMeshData* data, const NavMeshBuildSettings& settings,
+                                                  List<NavMeshBuildSource>* sources, const Bounds& localBounds)
+    {
+        return CallEngine<"QuarnEngine.AI.NavMeshBuilder::UpdateNavMeshDataAsyncListInternal_Injected",
+                          AsyncOperation*>(data, settings, sources, localBounds);
+    }
+    static void Cancel(NavMeshData* data) { CallEngine<"QuarnEngine.AI.NavMeshBuilder::Cancel">(data); }
+};
+
 } // namespace QuarnEngine::AI
 
 namespace QuarnEngine::Experimental::AI

@@ -8,6 +8,7 @@
 // What scripts can call of the module, beside the classes that serve them.
 
 void BindNavMeshAgentCalls();
+void BindNavMeshBuilderCalls();
 void BindNavMeshCalls();
 void BindNavMeshDataCalls();
 void BindNavMeshObstacleCalls(); ///< and those of off-mesh links

@@ -5,6 +5,7 @@
 static void BindCalls()
 {
     BindNavMeshAgentCalls();
+    BindNavMeshBuilderCalls();
     BindNavMeshCalls();
     BindNavMeshDataCalls();
     BindNavMeshObstacleCalls();

@@ -24,8 +24,11 @@
 #include "Host/ScriptClasses/Tilemaps.h"
 #include "Host/ScriptClasses/Values.h"
 #include "Host/ScriptClasses/Vehicles.h"
+#include "Modules/AI/Builder/NavMeshBuildSource.h"
+#include "Modules/AI/Components/NavMeshAgent.h"
 #include "Modules/AI/Data/NavMeshBuildSettings.h"
 #include "Modules/AI/NavMesh/NavMeshHit.h"
+#include "Modules/AI/World/NavMeshManager.h"
 #include "Modules/Animation/Clips/AnimatorInfo.h"
 #include "Modules/Animation/Human/MuscleHandle.h"
 #include "Modules/Animation/Playables/AnimatorControllerPlayable.h"
@@ -186,8 +189,12 @@ TEST(SharedStructsTest, BothSidesHaveTheSameSizes)
         SHARED(RenderBuffer, ScriptingRenderBuffer),
         SHARED(Rendering::RenderTargetIdentifier, RenderTargetIdentifier),
         SHARED(BoundingSphere, Sphere),
+        SHARED(AI::NavMeshBuildMarkup, NavMeshBuildMarkup),
         SHARED(AI::NavMeshBuildSettings, NavMeshBuildSettings),
+        SHARED(AI::NavMeshBuildSource, NavMeshBuildSource),
         SHARED(AI::NavMeshHit, NavMeshHit),
+        SHARED(AI::NavMeshLinkData, NavMeshLinkData),
+        SHARED(AI::OffMeshLinkData, OffMeshLinkData),
         SHARED(ParticleSystem::Particle, ParticleRecord),
         SHARED(ParticleSystem::EmitParams, ParticleEmissionParameters),
         SHARED(ParticleSystem::MinMaxCurve, ScriptingMinMaxCurve),

@@ -1,5 +1,6 @@
 #include "Modules/AI/World/NavMeshManager.h"
 
+#include "Modules/AI/Builder/NavMeshBuildQueue.h"
 #include "Modules/AI/Carving/NavMeshCarving.h"
 #include "Modules/AI/Components/NavMeshAgent.h"
 #include "Modules/AI/Components/NavMeshObstacle.h"
@@ -14,11 +15,12 @@
 // The world, its data and the lists of components. Questions, links, tiles, scenes and the steps of a frame have files
 // of their own.
 
-NavMeshManager::NavMeshManager() = default;
+NavMeshManager::NavMeshManager() : m_BuildOperations(std::make_unique<NavMeshBuildQueue>()) {}
 
 NavMeshManager::~NavMeshManager()
 {
     DestroyWorld();
+    m_BuildOperations.reset();
 }
 
 NavMesh* NavMeshManager::GetNavMesh() const
@@ -261,6 +263,7 @@ void NavMeshManager::OnNavMeshDataDestroyed(NavMeshData& data)
     for (size_t i = m_SceneData.size(); i-- > 0;)
         if (m_SceneData[i].m_Data == &data)
             m_SceneData.erase_swap_back(&m_SceneData[i]);
+    m_BuildOperations->Cancel(data);
 }
 
 void NavMeshManager::GetInstanceIdsOfData(const NavMeshData& data, dynamic_array<int32_t>& surfaceIds) const

@@ -9,6 +9,7 @@
 class AwakeFromLoadQueue;
 class HeightMeshQuery;
 class NavMeshAgent;
+class NavMeshBuildQueue;
 class NavMeshCarving;
 class NavMeshData;
 class NavMeshObstacle;
@@ -72,6 +73,7 @@ public:
     HeightMeshQuery* GetHeightMeshQuery() const;
     /// Null until there is a first world; from then on there is always one.
     CrowdManager* GetCrowdManager() const { return m_CrowdManager.get(); }
+    NavMeshBuildQueue& GetBuildQueue() { return *m_BuildOperations; }
 
     // --- Data ---
 
@@ -241,6 +243,7 @@ private:
     dynamic_array<NavMeshLinkSlot> m_LinkSlots{kMemAI};
     uint32_t m_LinkFreeList = kNavMeshNone;
 
+    std::unique_ptr<NavMeshBuildQueue> m_BuildOperations;
     std::unique_ptr<CrowdManager> m_CrowdManager;
     std::unique_ptr<NavMeshCarving> m_Carving;
     std::unique_ptr<World> m_World;

@@ -1,3 +1,4 @@
+#include "Modules/AI/Builder/NavMeshBuildQueue.h"
 #include "Modules/AI/Carving/NavMeshCarving.h"
 #include "Modules/AI/Components/NavMeshAgent.h"
 #include "Modules/AI/Components/NavMeshObstacle.h"
@@ -48,6 +49,7 @@ void NavMeshManager::AIUpdate()
         RefreshOffMeshLinks();
         UpdateCrowd();
     }
+    m_BuildOperations->Update();
     if (m_World)
         m_World->navMesh.PurgeCompletedDependencies();
 }

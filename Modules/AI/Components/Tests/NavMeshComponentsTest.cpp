@@ -199,3 +199,10 @@ TEST_F(NavMeshComponentsTest, AgentsCrossLinksAlsoWhenTheseMove)
     link.SetArea(0);
     EXPECT_NE(link.GetConnection(), 0u);
 }
+
+TEST_F(NavMeshComponentsTest, ScriptsReachAllOfIt)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8), FloorTile(2, 0, 8)}));
+    for (const char* method : {"CheckAgent", "CheckObstacle", "CheckLink", "CheckWorld"})
+        RunScript("Game.NavigationComponents", method);
+}

@@ -1,0 +1,152 @@
+#include "Modules/AI/Builder/NavMeshBuildQueue.h"
+
+#include "Modules/AI/World/NavMeshManager.h"
+#include "Runtime/Core/BootConfigParameter.h"
+#include "Runtime/Jobs/JobQueue.h"
+#include "Runtime/Threads/Thread.h"
+
+static const BootConfigParameter<uint64_t> s_TempAllocatorSize("memorysetup-temp-allocator-size-nav-mesh-worker",
+                                                               65536);
+
+// --- The operation ---
+
+NavMeshBuildOperation::NavMeshBuildOperation(MemLabelId label, NavMeshData& data, const NavMeshBuildSettings& settings,
+                                             const AABB& localBounds)
+    : AsyncOperation(label)
+    , m_Data(&data)
+    , m_Settings(settings)
+    , m_Bounds(localBounds)
+    , m_State(std::make_unique<NavMeshBuildState>(data))
+{
+}
+
+float NavMeshBuildOperation::GetProgress() const
+{
+    return m_Done ? 1 : m_State ? m_State->GetProgress() : 0;
+}
+
+// --- The queue ---
+
+NavMeshBuildQueue::NavMeshBuildQueue() = default;
+
+NavMeshBuildQueue::~NavMeshBuildQueue()
+{
+    for (NavMeshBuildOperation* operation : m_Pending)
+    {
+        CancelOperation(*operation);
+        operation->Release();
+    }
+}
+
+void NavMeshBuildQueue::UpdateNavMeshData(NavMeshData& data, const NavMeshBuildSettings& settings,
+                                          const NavMeshBuildSource* sources, size_t count, const AABB& localBounds)
+{
+    Cancel(data); // their plans know the tiles as they are now
+    NavMeshBuildSettings validated;
+    ValidateNavMeshBuildSettings(validated, nullptr, settings, localBounds);
+    NavMeshBuildState state(data);
+    state.PrepareSources(sources, count, localBounds);
+    state.Plan(validated, localBounds);
+    state.Integrate(localBounds);
+}
+
+NavMeshBuildOperation* NavMeshBuildQueue::UpdateNavMeshDataAsync(NavMeshData& data,
+                                                                 const NavMeshBuildSettings& settings,
+                                                                 const NavMeshBuildSource* sources, size_t count,
+                                                                 const AABB& localBounds)
+{
+    if (!m_Jobs)
+        m_Jobs = std::make_unique<JobQueue>(1, s_TempAllocatorSize.Get(), "NavMesh Builder", Thread::kNormalPriority);
+    Cancel(data);
+    auto* operation = NewWithLabel<NavMeshBuildOperation>(kMemAI, kMemAI, data, settings, localBounds);
+    operation->m_State->PrepareSources(sources, count, localBounds);
+    operation->Retain();
+    m_Pending.push_back(operation);
+    operation->m_PlanFence = m_Jobs->ScheduleJob(&Plan, operation);
+    return operation;
+}
+
+void NavMeshBuildQueue::Plan(void* userData)
+{
+    auto& operation = *static_cast<NavMeshBuildOperation*>(userData);
+    NavMeshBuildSettings validated;
+    ValidateNavMeshBuildSettings(validated, nullptr, operation.m_Settings, operation.m_Bounds);
+    operation.m_State->Plan(validated, operation.m_Bounds);
+    operation.m_Planned = true;
+}
+
+void NavMeshBuildQueue::Cancel(const NavMeshData& data)
+{
+    for (NavMeshBuildOperation* operation : m_Pending)
+        if (operation->m_Data == &data)
+            CancelOperation(*operation);
+}
+
+/// It is done in the next Update.
+void NavMeshBuildQueue::CancelOperation(NavMeshBuildOperation& operation)
+{
+    if (!operation.m_Data)
+        return;
+    operation.m_State->Cancel();
+    m_Jobs->WaitForJobGroup(operation.m_PlanFence);
+    operation.m_State->WaitForJobs();
+    operation.m_Data = nullptr;
+}
+
+void NavMeshBuildQueue::Update()
+{
+    dynamic_array<NavMeshBuildOperation*> finished(kMemTempAlloc);
+    for (NavMeshBuildOperation* operation : m_Pending)
+        if (operation->m_Planned && operation->m_State->IsDone())
+            finished.push_back(operation);
+    for (NavMeshBuildOperation* operation : finished)
+    {
+        // Whoever was told of another one may have cancelled this one.
+        if (operation->m_Data)
+            operation->m_State->Integrate(operation->m_Bounds);
+        erase(m_Pending, operation);
+        operation->m_State.reset();
+        operation->m_Done = true;
+        operation->InvokeCompletionEvent();
+        operation->Release();
+    }
+}
+
+// --- The end of a build ---
+
+void NavMeshBuildState::Integrate(const AABB& localBounds)
+{
+    WaitForJobs();
+    if (m_RemovedTiles.empty() && m_Results.empty())
+        return;
+    NavMeshManager& manager = GetNavMeshManager();
+    manager.ApplyCarveResults(); // their jobs know the tiles by their numbers
+
+    m_Data.m_HeightMeshes.clear_dealloc();
+    m_Data.m_Heightmaps.clear_dealloc();
+    m_Data.m_OffMeshLinks.clear_dealloc();
+
+    dynamic_array<int32_t> surfaceIds(kMemTempAlloc), newIndices(kMemTempAlloc);
+    manager.GetInstanceIdsOfData(m_Data, surfaceIds);
+    for (const int32_t surfaceId : surfaceIds)
+        manager.RemoveTiles(surfaceId, m_RemovedTiles);
+    dynamic_array<NavMeshTileData> newTiles(kMemTempAlloc);
+    for (TileResult& result : m_Results)
+        newTiles.push_back({std::move(result.m_Data), result.m_Hash});
+    m_Data.UpdateTiles(m_RemovedTiles, newTiles, newIndices);
+
+    AABB& sourceBounds = m_Data.m_SourceBounds;
+    if (m_KeepsOthers && !m_Data.m_NavMeshTiles.empty())
+    {
+        MinMaxAABB bounds(sourceBounds);
+        bounds.Encapsulate(MinMaxAABB(localBounds));
+        sourceBounds = bounds.ToAABB();
+    }
+    else
+    {
+        sourceBounds = localBounds;
+    }
+    m_Data.m_NavMeshBuildSettings = m_Settings;
+    for (const int32_t surfaceId : surfaceIds)
+        manager.UpdateNavMeshData(surfaceId, m_Settings);
+}

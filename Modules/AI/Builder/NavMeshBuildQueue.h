@@ -1,0 +1,64 @@
+#pragma once
+
+#include "Modules/AI/Builder/NavMeshBuildState.h"
+#include "Runtime/Player/AsyncOperation.h"
+
+#include <memory>
+
+class JobQueue;
+
+/// An update of a navigation mesh that goes on while the game does.
+class NavMeshBuildOperation final : public AsyncOperation
+{
+public:
+    NavMeshBuildOperation(MemLabelId label, NavMeshData& data, const NavMeshBuildSettings& settings,
+                          const AABB& localBounds);
+
+    bool IsDone() const override { return m_Done; }
+    float GetProgress() const override;
+
+private:
+    friend class NavMeshBuildQueue;
+
+    NavMeshData* m_Data; // null: cancelled
+    NavMeshBuildSettings m_Settings;
+    AABB m_Bounds;
+    std::unique_ptr<NavMeshBuildState> m_State;
+    JobFence m_PlanFence; // of the builder's own queue
+    std::atomic<bool> m_Planned{false};
+    bool m_Done = false;
+};
+
+/// Updates navigation meshes from what there is in the scene:
+///
+///     queue.UpdateNavMeshData(data, settings, sources, count, bounds);                   // done when it returns
+///     AsyncOperation* operation = queue.UpdateNavMeshDataAsync(data, settings, ...);    // done in a later frame
+///
+/// Where the data are loaded, agents walk on the new ground at once. Of the updates of one mesh only the last one
+/// counts: it cancels the others, which are then done without having changed anything. Main thread only; a thread of
+/// its own plans, and jobs build.
+class NavMeshBuildQueue
+{
+public:
+    NavMeshBuildQueue();
+    NavMeshBuildQueue(const NavMeshBuildQueue&) = delete;
+    ~NavMeshBuildQueue(); ///< what is not done is dropped
+
+    void UpdateNavMeshData(NavMeshData& data, const NavMeshBuildSettings& settings, const NavMeshBuildSource* sources,
+                           size_t count, const AABB& localBounds);
+    /// With a reference for the caller.
+    NavMeshBuildOperation* UpdateNavMeshDataAsync(NavMeshData& data, const NavMeshBuildSettings& settings,
+                                                  const NavMeshBuildSource* sources, size_t count,
+                                                  const AABB& localBounds);
+    void Cancel(const NavMeshData& data);
+
+    /// Once a frame: brings in what is built.
+    void Update();
+
+private:
+    static void Plan(void* operation);
+    void CancelOperation(NavMeshBuildOperation& operation);
+
+    std::unique_ptr<JobQueue> m_Jobs;                        // from the first asynchronous update on
+    dynamic_array<NavMeshBuildOperation*> m_Pending{kMemAI}; // one reference each
+};
