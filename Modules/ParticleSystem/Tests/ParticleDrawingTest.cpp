@@ -153,6 +153,45 @@ TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
     EXPECT_EQ(mesh.GetVertexCount(), 4);
 }
 
+TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
+{
+    using Mode = ParticleRenderMode;
+    using Alignment = ParticleRenderAlignment;
+    constexpr float kHalf = 0.70710677F;
+    struct Case
+    {
+        Mode mode;
+        Alignment alignment;
+        Vector3f velocity;
+        Vector3f first; ///< corner, seen from the centre of a particle with a size of 2
+    };
+    const Case cases[] = {
+        {Mode::kBillboard, Alignment::kView, {0, 0, 0}, {-1, 1, 0}},
+        // From (0, 0, -10) it is seen along (1, 0, 1).
+        {Mode::kBillboard, Alignment::kFacing, {0, 0, 0}, {-kHalf, 1, kHalf}},
+        {Mode::kBillboard, Alignment::kVelocity, {3, 0, 0}, {0, -1, 1}},
+        {Mode::kHorizontalBillboard, Alignment::kView, {0, 0, 0}, {-kHalf, 0, kHalf}},
+        {Mode::kVerticalBillboard, Alignment::kView, {0, 0, 0}, {kHalf, kHalf, 0}},
+        {Mode::kStretch, Alignment::kView, {0, 5, 0}, {1, 0, 0}},
+    };
+    for (const Case& each : cases)
+    {
+        ParticleRecord particle = MakeParticle({10, 0, 0}, kRed, 2);
+        particle.velocity = each.velocity;
+        ParticleSystemRenderer& renderer = *AddSystem({particle}, each.mode).FindRenderer();
+        renderer.SetSetting(&ParticleRendererSettings::alignment, each.alignment);
+        renderer.SetSetting(&ParticleRendererSettings::maxParticleSize, 10.0F);
+        Mesh& mesh = *Mesh::Create();
+        renderer.BakeMesh(mesh, *camera, false, false);
+        Vector3f corners[4];
+        ASSERT_EQ(mesh.GetVertexCount(), 4);
+        mesh.ExtractVertexArray(corners);
+        const Vector3f first = corners[0] - particle.position;
+        EXPECT_LT(Magnitude(first - each.first), 0.001F)
+            << int(each.mode) << ' ' << int(each.alignment) << ": " << first.x << ' ' << first.y << ' ' << first.z;
+    }
+}
+
 struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest
 {
 };

@@ -1,5 +1,7 @@
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/MinMaxGradient.h"
+#include "Modules/ParticleSystem/ParticleBuffer.h"
+#include "Modules/ParticleSystem/TextureSheet/UVModule.h"
 
 #include <gtest/gtest.h>
 
@@ -56,4 +58,50 @@ TEST(ParticleValuesTest, GradientsLieBetweenTheirColours)
     EXPECT_EQ(colors[2].g, 128);
     const ColorRGBA32 single = gradient.Evaluate(0.3f, 0.5f);
     EXPECT_TRUE(single == colors[1]);
+}
+
+TEST(ParticleValuesTest, ParticlesFindTheirFrame)
+{
+    using M = UVModule;
+    ParticleBuffer particles;
+    particles.EnableMeshIndex();
+    particles.SetCount(4);
+    for (size_t i = 0; i < 4; ++i)
+    {
+        particles.agePercent[i] = float(i) * 25;
+        particles.invStartLifetime[i] = 2;
+        particles.randomSeed[i] = 1;
+        particles.velocity.Set(i, {float(i) * 2, 0, 0});
+        particles.animatedVelocity.Set(i, {0, 0, 0});
+        particles.meshIndex[i] = uint32_t(i);
+    }
+    struct Case
+    {
+        M::TimeMode time;
+        M::AnimationType type;
+        M::RowMode row;
+        float expected[4];
+    };
+    // Of 4 by 4 tiles, with three meshes, and speeds from 2 to 6.
+    const Case cases[] = {
+        {M::TimeMode::kLifetime, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0.25f, 0.5f, 0.75f}},
+        {M::TimeMode::kFPS, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0.234375f, 0.46875f, 0.703125f}},
+        {M::TimeMode::kSpeed, M::AnimationType::kWholeSheet, M::RowMode::kCustom, {0, 0, 0.5f, 0.999999f}},
+        {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kCustom, {0.5f, 0.5625f, 0.625f, 0.6875f}},
+        {M::TimeMode::kLifetime, M::AnimationType::kSingleRow, M::RowMode::kMeshIndex, {0, 0.3125f, 0.625f, 0.6875f}},
+    };
+    for (const Case& each : cases)
+    {
+        M sheet;
+        sheet.tilesX = sheet.tilesY = 4;
+        sheet.timeMode = each.time;
+        sheet.animationType = each.type;
+        sheet.rowMode = each.row;
+        sheet.rowIndex = 2;
+        sheet.speedRange = {2, 6};
+        float frames[4];
+        sheet.UpdateFrames(particles, 3, frames);
+        for (int i = 0; i < 4; ++i)
+            EXPECT_NEAR(frames[i], each.expected[i], 0.0001f) << int(each.time) << ' ' << int(each.row) << ' ' << i;
+    }
 }
