@@ -4,9 +4,10 @@
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 #include "Runtime/Math/Vector4f.h"
 
+#include <Recast.h>
+#include <RecastAlloc.h>
 #include <algorithm>
 #include <cmath>
-#include <recastnavigation/Recast.h>
 
 // From sources to voxels, from voxels to polygons.
 

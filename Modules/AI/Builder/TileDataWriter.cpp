@@ -2,10 +2,10 @@
 
 #include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 
+#include <Recast.h>
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <recastnavigation/Recast.h>
 
 namespace
 {
