@@ -1,9 +1,12 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/ProceduralIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
@@ -143,4 +146,29 @@ TYPED_TEST(SceneTest, ACrowdOfBoxes)
     }
     this->RenderFrame();
     EXPECT_TRUE(this->window.Shows("Crowd"));
+}
+
+template <class Device>
+struct BufferSceneTest : SceneTest<Device>
+{
+};
+using ComputingDevices = testing::Types<OffscreenCompute, OffscreenMetal, OffscreenMetalWithJobs>;
+TYPED_TEST_SUITE(BufferSceneTest, ComputingDevices);
+
+TYPED_TEST(BufferSceneTest, SparksWithoutAMesh)
+{
+    this->AddCamera({0, 1, -4}, {0.1F, 0.1F, 0.2F, 1});
+    const Vector4f places[] = {{-1, -0.5F, 0, 0.5F}, {-0.2F, 0, 0.5F, 0.8F}, {0.6F, 0.3F, -0.5F, 0.3F}};
+    GraphicsBuffer sparks(std::size(places), sizeof(Vector4f), kGfxBufferStructured, kGfxBufferModeImmutable);
+    sparks.SetData(places, sizeof(places), 0);
+    Material& material = *Material::CreateMaterial(AddShaderFile("Platform/Metal/Tests/Sparks.shader"), 0);
+    material.SetBuffer(FastPropertyName("_Sparks"), sparks.GetBufferID());
+
+    RenderParams params;
+    params.material = material.GetInstanceID();
+    params.worldBounds = AABB(Vector3f::kZero, {5, 5, 5});
+    const ProceduralDraw draw = {kPrimitiveTriangles, kNoGfxBufferID, 6 * std::size(places)};
+    AddIntermediateRenderer(new ProceduralIntermediateRenderer(params, draw), 0);
+    this->RenderFrame();
+    EXPECT_TRUE(this->window.Shows("Sparks"));
 }

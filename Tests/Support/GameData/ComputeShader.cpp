@@ -139,6 +139,15 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
             .fields = {String("m_Name", name), List("variants", EmptyComputeVariant("data"), std::move(variants))}};
 }
 
+/// A number, or a name that the kernel defines.
+static uint32_t ReadGroupSize(std::string size, const std::string& code)
+{
+    const std::string definition = "#define " + size + " ";
+    if (const size_t place = code.find(definition); place != code.npos)
+        size = code.substr(place + definition.size());
+    return uint32_t(std::stoul(size));
+}
+
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
 {
     std::ifstream file(path);
@@ -147,11 +156,11 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
     std::vector<ComputeKernel> kernels;
     std::vector<std::string> inBuffers, outBuffers;
     std::string text;
-    uint32_t groupSize = 1;
+    std::string groupSize = "1";
     for (std::string line; std::getline(file, line); text += line + "\n")
     {
         if (const std::string start = "layout(local_size_x = "; line.starts_with(start))
-            groupSize = uint32_t(std::stoul(line.substr(start.size())));
+            groupSize = line.substr(start.size(), line.find(')') - start.size());
         std::istringstream words(line);
         std::string word, before;
         if (line.starts_with("#pragma kernel "))
@@ -178,7 +187,7 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
         kernel.inBuffers = inBuffers;
         kernel.outBuffers = outBuffers;
         kernel.metalCode = TranslateKernelToMetal(kernel.programs[0].second);
-        kernel.groupSize = groupSize;
+        kernel.groupSize = ReadGroupSize(groupSize, kernel.programs[0].second);
     }
     return kernels;
 }

@@ -52,7 +52,7 @@ static MetalDeclarations::ConstantBuffer ReadStructure(const std::string& source
     };
     static const std::map<std::string, Layout> layouts = {
         {"float", {1, 1, 4}},     {"float2", {1, 2, 8}},    {"float3", {1, 3, 16}},     {"float4", {1, 4, 16}},
-        {"float4x4", {4, 4, 64}}, {"int", {1, 1, 4, true}}, {"uint4", {1, 4, 16, true}}};
+        {"float4x4", {4, 4, 64}}, {"int", {1, 1, 4, true}}, {"int4", {1, 4, 16, true}}, {"uint4", {1, 4, 16, true}}};
     MetalDeclarations::ConstantBuffer buffer = {};
     ForEachMatch(Find(source, "struct " + name + "\\s*\\{([^}]*)\\}", "structure " + name),
                  "(\\w+)\\s+(\\w+)(?:\\[(\\d+)\\])?\\s*;",
@@ -90,6 +90,8 @@ MetalDeclarations::MetalDeclarations(const std::string& source, const std::strin
                      buffer.name = match[2];
                      buffer.binding = std::stoul(match[3]);
                  });
+    ForEachMatch(parameters, "device\\s+\\w+\\s*\\*\\s*(\\w+)\\s*\\[\\[\\s*buffer\\((\\d+)\\)",
+                 [&](const std::smatch& match) { buffers.emplace_back(match[1], std::stoul(match[2])); });
     std::map<std::string, int32_t> samplers;
     ForEachMatch(parameters, "sampler\\s+sampler(\\w+)\\s*\\[\\[\\s*sampler\\((\\d+)\\)",
                  [&](const std::smatch& match) { samplers[match[1]] = std::stoi(match[2]); });

@@ -23,6 +23,7 @@ struct MetalProgram
 /// What a program's text declares. Of the function's parameters these count:
 ///
 ///     constant Globals& Globals [[buffer(0)]]       // the fields are properties, by their names
+///     const device float4* _Points [[buffer(1)]]
 ///     texture2d<float> _MainTex [[texture(1)]]
 ///     sampler sampler_MainTex [[sampler(1)]]
 ///     VertexIn in [[stage_in]]                      // the fields are called POSITION, NORMAL, COLOR, TEXCOORD0 ...
@@ -63,6 +64,7 @@ struct MetalDeclarations
         uint32_t dimension;
     };
     std::vector<ConstantBuffer> constantBuffers;
+    std::vector<std::pair<std::string, uint32_t>> buffers; // others, and their places
     std::vector<Texture> textures;
     std::vector<std::pair<uint32_t, uint32_t>> inputs; // channels, and the attributes that take them
 };

@@ -158,9 +158,11 @@ struct Stage
     struct Buffer ///< for all kinds of shaders to read, and for some to write
     {
         bool isReadOnly;
+        std::string name;
         Variable elements;
     };
     std::vector<Buffer> buffers;
+    std::vector<Variable> shared; ///< by the threads of a group
     std::vector<Function> functions;
 };
 
@@ -250,7 +252,8 @@ Stage::Stage(const std::string& text)
                 if (!isReadOnly)
                     reader.Take("writeonly");
                 reader.Take("buffer");
-                buffers.push_back({isReadOnly, ReadBlock(reader).fields.at(0)});
+                const Block block = ReadBlock(reader);
+                buffers.push_back({isReadOnly, block.name, block.fields.at(0)});
                 continue;
             }
             isBlock = layout.front() == "std140";
@@ -266,6 +269,8 @@ Stage::Stage(const std::string& text)
         variable.isFlat = reader.Take("flat");
         if (reader.Take("struct"))
             structures.push_back(ReadBlock(reader));
+        else if (reader.Take("shared"))
+            ReadVariables(reader, shared, {});
         else if (reader.Take("in"))
             ReadVariables(reader, inputs, variable);
         else if (reader.Take("out"))
@@ -301,8 +306,10 @@ public:
                 m_Globals[field.name] = "s." + block.name + "->" + field.name;
         for (const Stage::Buffer& buffer : stage.buffers)
             m_Globals[buffer.elements.name] = "s." + buffer.elements.name;
-        for (const char* name : {"gl_InstanceID", "gl_Position", "gl_FragCoord", "gl_FrontFacing", "gl_FragDepth",
-                                 "gl_GlobalInvocationID"})
+        for (const Variable& variable : stage.shared)
+            m_Globals[variable.name] = "s." + variable.name;
+        for (const char* name : {"gl_VertexID", "gl_InstanceID", "gl_Position", "gl_FragCoord", "gl_FrontFacing",
+                                 "gl_FragDepth", "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
             m_Functions.insert(function.name);
@@ -408,6 +415,12 @@ private:
                 text += "ToMat3";
             else if (token == "discard")
                 text += "discard_fragment()";
+            else if (token == "barrier" && next == "(")
+            {
+                text += "threadgroup_barrier(mem_flags::mem_threadgroup";
+                i = find(i, 1);
+                closing.push_back(")");
+            }
             else
                 text += token;
         }
@@ -429,6 +442,7 @@ typedef float2 vec2;
 typedef float3 vec3;
 typedef float4 vec4;
 typedef int2 ivec2;
+typedef int4 ivec4;
 typedef uint4 uvec4;
 typedef bool3 bvec3;
 typedef float4x4 mat4;
@@ -509,8 +523,9 @@ static inline float4x4 inverse(float4x4 m)
 
 std::string GetMetalType(const std::string& type)
 {
-    static const std::map<std::string, std::string> types = {
-        {"vec2", "float2"}, {"vec3", "float3"}, {"vec4", "float4"}, {"uvec4", "uint4"}, {"mat4", "float4x4"}};
+    static const std::map<std::string, std::string> types = {{"vec2", "float2"}, {"vec3", "float3"},
+                                                             {"vec4", "float4"}, {"ivec4", "int4"},
+                                                             {"uvec4", "uint4"}, {"mat4", "float4x4"}};
     const auto found = types.find(type);
     return found == types.end() ? type : found->second;
 }
@@ -575,10 +590,18 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
         members += "    constant " + type + "* " + block.name + ";\n";
         values += ", &" + block.name;
     }
+    for (const Stage::Buffer& buffer : stage.buffers)
+    {
+        const std::string type = "const device " + GetMetalType(buffer.elements.type) + "* ";
+        parameters += ", " + type + buffer.name + " [[buffer(" +
+                      std::to_string(stage.blocks.size() + size_t(&buffer - &stage.buffers[0]) + 1) + ")]]";
+        members += "    " + type + buffer.elements.name + ";\n";
+        values += ", " + buffer.name;
+    }
     for (const auto* variables : {&stage.inputs, &stage.outputs})
         for (const Variable& variable : *variables)
             members += Field(variable);
-    members += prefix == "Vertex" ? "    float4 gl_Position;\n    int gl_InstanceID;\n"
+    members += prefix == "Vertex" ? "    float4 gl_Position;\n    int gl_VertexID;\n    int gl_InstanceID;\n"
                                   : "    float4 gl_FragCoord;\n    bool gl_FrontFacing;\n    float gl_FragDepth;\n";
 
     std::string text = structures + "struct " + prefix + "Globals\n{\n" + uniforms + "};\nstruct " + prefix +
@@ -642,10 +665,12 @@ std::string TranslateToMetal(const std::string& code)
             "};\nstruct Result\n{\n" + results + "};\n";
     text += WriteStage(vertex, "Vertex", vertexParameters, vertexValues);
     text += WriteStage(fragment, "Fragment", fragmentParameters, fragmentValues);
-    text +=
-        "\nvertex Varyings VertexMain(VertexIn in [[stage_in]], uint instance [[instance_id]], " + vertexParameters +
-        ")\n{\n    VertexStage s = {" + vertexValues + "};\n    s.gl_InstanceID = int(instance);\n" + setInputs +
-        "    Main(s);\n    Varyings out;\n    out.position = s.gl_Position;\n" + setOutputs + "    return out;\n}\n";
+    text += std::string("\nvertex Varyings VertexMain(") + (inputs.empty() ? "" : "VertexIn in [[stage_in]], ") +
+            "uint number [[vertex_id]], uint instance [[instance_id]], " + vertexParameters +
+            ")\n{\n    VertexStage s = {" + vertexValues +
+            "};\n    s.gl_VertexID = int(number);\n    s.gl_InstanceID = int(instance);\n" + setInputs +
+            "    Main(s);\n    Varyings out;\n    out.position = s.gl_Position;\n" + setOutputs +
+            "    return out;\n}\n";
     text += "\nfragment Result FragmentMain(Varyings in [[stage_in]], bool isFrontFacing [[front_facing]], " +
             fragmentParameters + ")\n{\n    FragmentStage s = {" + fragmentValues +
             "};\n    s.gl_FragCoord = in.position;\n    s.gl_FrontFacing = isFrontFacing;\n" + setVaryings +
@@ -660,10 +685,16 @@ std::string TranslateToMetal(const std::string& code)
 std::string TranslateKernelToMetal(const std::string& code)
 {
     const Stage stage(Preprocessor("COMPUTE").Run(code));
-    std::string text =
-        std::string(kLibrary) + "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n";
-    std::string parameters = "uint3 place [[thread_position_in_grid]]", values = "place";
-    std::string members = "    uint3 gl_GlobalInvocationID;\n";
+    std::string text = std::string(kLibrary) +
+                       "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"
+                       "static inline uint atomicAdd(device uint& value, uint count)\n{\n    return "
+                       "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
+                       "memory_order_relaxed);\n}\n";
+    std::string parameters = "uint3 place [[thread_position_in_grid]], uint lane [[thread_index_in_threadgroup]], "
+                             "uint3 group [[threadgroup_position_in_grid]]";
+    std::string values = "place, lane, group", sharedVariables;
+    std::string members =
+        "    uint3 gl_GlobalInvocationID;\n    uint gl_LocalInvocationIndex;\n    uint3 gl_WorkGroupID;\n";
     int count = 0;
     const auto add = [&](const std::string& type, const std::string& name, const char* reference, const char* address)
     {
@@ -678,13 +709,20 @@ std::string TranslateKernelToMetal(const std::string& code)
         text += WriteStructure("Kernel" + block.name, block.fields);
         add("constant Kernel" + block.name, block.name, "&", "&");
     }
-    for (const auto& [isReadOnly, elements] : stage.buffers)
+    for (const auto& [isReadOnly, name, elements] : stage.buffers)
         add((isReadOnly ? "const device " : "device ") + GetMetalType(elements.type), elements.name, "*", "");
+    for (const Variable& variable : stage.shared)
+    {
+        const std::string type = "threadgroup " + GetMetalType(variable.type);
+        sharedVariables += "    " + type + " " + variable.name + "[" + variable.count + "];\n";
+        members += "    " + type + "* " + variable.name + ";\n";
+        values += ", " + variable.name;
+    }
     text += "struct Stage\n{\n" + members + "};\n";
     BodyTranslator translator(stage);
     for (const Function& function : stage.functions)
         text += "static inline " + translator.Translate(function);
-    return text + "\nkernel void computeMain(" + parameters + ")\n{\n    Stage s = {" + values +
+    return text + "\nkernel void computeMain(" + parameters + ")\n{\n" + sharedVariables + "    Stage s = {" + values +
            "};\n    Main(s);\n}\n";
 }
 

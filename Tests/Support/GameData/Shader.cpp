@@ -340,7 +340,7 @@ static std::string ParameterRecord(const MetalDeclarations& declarations)
                 writeValue(value, structure.name + "." + value.name);
         }
     }
-    writer.U32(declarations.textures.size() + declarations.constantBuffers.size());
+    writer.U32(declarations.textures.size() + declarations.constantBuffers.size() + declarations.buffers.size());
     for (const MetalDeclarations::Texture& texture : declarations.textures)
     {
         Text(writer, texture.name);
@@ -351,6 +351,12 @@ static std::string ParameterRecord(const MetalDeclarations& declarations)
     {
         Text(writer, buffer.name);
         for (uint32_t word : {1U, buffer.binding, 0U})
+            writer.U32(word);
+    }
+    for (const auto& [name, binding] : declarations.buffers)
+    {
+        Text(writer, name);
+        for (uint32_t word : {2U, binding, 0U})
             writer.U32(word);
     }
     return writer.Bytes();

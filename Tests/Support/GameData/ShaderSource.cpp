@@ -96,7 +96,11 @@ ShaderPass MakePass(const Section& all, const Section& own)
             defines += "#define " + keyword + " 1\n";
         std::string code;
         for (const auto& [stage, text] : stages)
-            code += "#ifdef " + stage + "\n#version 150\n" + defines + all.common + own.common + text + "#endif\n";
+        {
+            const std::string body = all.common + own.common + text;
+            const char* version = body.find("std430") == body.npos ? "150" : "430"; // which has such buffers
+            code += "#ifdef " + stage + "\n#version " + version + "\n" + defines + body + "#endif\n";
+        }
         pass.variants.push_back({std::move(set), std::move(code)});
     }
     return pass;

@@ -96,12 +96,13 @@ std::string TranslateSwizzle(const std::string& word, bool isWritten)
 
 std::string Translate(const std::vector<Token>& tokens)
 {
-    const auto nextSign = [&](size_t i)
+    const auto next = [&](size_t i)
     {
         while (++i < tokens.size() && tokens[i].kind == Token::kBlank)
             ;
-        return i < tokens.size() ? tokens[i].text : "";
+        return i;
     };
+    const auto nextSign = [&](size_t i) { return next(i) < tokens.size() ? tokens[next(i)].text : ""; };
     constexpr const char* kDropped[] = {"vertex", "fragment", "kernel", "constant", "device", "thread"};
     constexpr const char* kAssignments[] = {"=", "+=", "-=", "*=", "/="};
     std::string text;
@@ -121,7 +122,7 @@ std::string Translate(const std::vector<Token>& tokens)
         else if (token.kind == Token::kWord && std::ranges::count(kDropped, token.text))
             continue;
         else if (token.text == "threadgroup")
-            text += parentheses ? "" : "static"; // all threads of the group have the same
+            text += parentheses || nextSign(next(i)) == "*" ? "" : "static"; // all threads of the group have the same
         else
             text += token.text;
     }
