@@ -12,16 +12,6 @@ class VFXEventAttribute;
 class VFXRenderer;
 class VFXSpawnerState;
 
-/// Known to scripts by its layout.
-struct VFXParticleSystemInfo
-{
-    uint32_t aliveCount = 0;
-    uint32_t capacity = 0;
-    bool isSleeping = false;
-    AABB bounds = AABB::kZero;
-};
-static_assert(sizeof(VFXParticleSystemInfo) == 36);
-
 /// Plays a VisualEffectAsset. The VFXManager updates it in each frame while it is enabled, and the VFXRenderer beside
 /// it shows it.
 ///
@@ -54,6 +44,7 @@ public:
     void Reinit(bool sendInitialEvent);
     /// The same, with the values as they are stored.
     void RecreateData();
+    /// Null: with the asset's attributes.
     void SendEvent(FastPropertyName name, const VFXEventAttribute* attribute);
     void Simulate(uint32_t stepCount, float stepDeltaTime);
     void AdvanceOneFrame() { m_Flags.advanceOneFrame = true; } ///< while it is paused
@@ -123,6 +114,7 @@ public:
     LifecycleState GetState() const { return LifecycleState(m_Flags.state); }
     VFXRenderer* GetRenderer() const { return m_Renderer; }
     void SetRenderer(VFXRenderer* renderer) { m_Renderer = renderer; }
+    AABB GetBounds() const { return m_Bounds.ToAABB(); } ///< in its own space
     /// Lets go of its systems, and of its place in the batch.
     void ReleaseRuntime(bool clearValues, bool detachRenderer);
 
@@ -141,10 +133,39 @@ private:
         uint16_t allowInstancing : 1;
     };
 
+    /// What a script asks for in the midst of an update, and gets when it is over. The later ones include the others.
+    enum PendingChange : uint8_t
+    {
+        kNoChange,
+        kReinit,
+        kReinitWithEvent,
+        kNewAsset,
+        kRecreateData
+    };
+    bool WaitForUpdate(PendingChange change);
+    void ApplyPendingChange();
+
     void ResolveBatch();
     void CreateSystems();
     void ResetSimulation(const VFXPropertySheet& sheet, bool sendInitialEvent);
+    void QueueInitialEvent();
+    static uint32_t DrawSeed();
+    VFXPropertySheet GetPresentValues() const;
+    VFXSystem* FindSystem(FastPropertyName name, VFXSystemType type) const;
+    ScriptingExceptionPtr ExplainMissingSystem(FastPropertyName name) const;
     void AttachRenderer();
+
+    // See VisualEffectStep.cpp.
+    enum CommandType : uint32_t;
+    struct Command;
+    void WriteCommand(const Command& command, const uint32_t* payload = nullptr);
+    void ProcessCommands(VFXStepParameters& step, VFXUpdateContext& context);
+    void RunSteps(uint32_t count, float delta, VFXStepParameters& step, VFXUpdateContext& context);
+    void SendEventToSystems(FastPropertyName name, const uint32_t* words, uint32_t wordCount, VFXStepParameters& step,
+                            VFXUpdateContext& context);
+    void EvaluateCommonExpressions(VFXStepParameters& step, VFXUpdateContext& context);
+    void GatherBounds(VFXUpdateContext& context);
+    void DeliverOutputEvents();
 
     VFXPropertySheet m_PropertySheet; // as stored
     VFXExposedValues m_ExposedValues; // as they are
@@ -165,5 +186,6 @@ private:
     uint32_t m_CurrentSeed = 0;
     XorshiftRandom m_Random;
     VFXRenderer* m_Renderer = nullptr;
+    PendingChange m_PendingChange = kNoChange;
     Flags m_Flags = {.culled = true, .resetSeedOnPlay = true, .allowInstancing = true};
 };

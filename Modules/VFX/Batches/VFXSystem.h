@@ -9,10 +9,21 @@ class GraphicsBuffer;
 class Material;
 class ShaderPropertySheet;
 class VFXBatchSystem;
+class VFXSpawnerState;
 class VFXSystem;
 class VFXValueContainer;
 class VisualEffect;
 class VisualEffectAsset;
+
+/// Known to scripts by its layout.
+struct VFXParticleSystemInfo
+{
+    uint32_t aliveCount = 0;
+    uint32_t capacity = 0;
+    bool isSleeping = false;
+    AABB bounds = AABB::kZero;
+};
+static_assert(sizeof(VFXParticleSystemInfo) == 36);
 
 /// Something that a system draws: one of its output tasks.
 struct VFXOutputEntry
@@ -72,6 +83,12 @@ public:
     virtual void Reset() = 0;
     virtual void Update(VFXStepParameters& step, VFXUpdateContext& context) = 0;
 
+    // What events do: each kind of system knows some of it. `attributes` are the event's, as the asset lays them out;
+    // null: there are none.
+    virtual void Play(const uint32_t* attributes, VFXStepParameters& step, VFXUpdateContext& context) {}
+    virtual void Stop(const uint32_t* attributes, VFXStepParameters& step, VFXUpdateContext& context) {}
+    virtual void InitFromEvent(const uint32_t* attributes, VFXStepParameters& step) {}
+
     /// Adds what it draws, in the order of its tasks.
     virtual void CollectOutputs(dynamic_array<VFXOutputEntry>& outputs) {}
     /// Of the VFXDrawData for an output.
@@ -80,6 +97,13 @@ public:
     virtual void PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, ShaderPropertySheet& properties) {}
 
     virtual void AddBounds(MinMaxAABB& bounds) const {}
+
+    // What scripts ask of particles and spawners.
+    virtual void GetParticleSystemInfo(VFXParticleSystemInfo& info) const {}
+    virtual void GetSpawnerState(VFXSpawnerState& state) const {}
+    virtual uint32_t GetAliveCount() const { return 0; }
+    virtual MinMaxAABB GetComputedBounds() const { return {Vector3f::kZero, Vector3f::kZero}; }
+    virtual Vector3f GetBoundsPadding() const { return Vector3f::kZero; }
     /// Has nothing to simulate or to draw.
     virtual bool IsSleeping() const { return false; }
 
@@ -94,6 +118,7 @@ protected:
     const VFXGPUBufferDesc& GetBufferDesc(uint32_t bufferIndex) const;
 
     VFXValueContainer& GetValueStore() const;
+    uint32_t GetValueIndex(uint32_t expressionIndex) const; ///< among the effect's values
     const uint32_t* GetExpressionValueWords(uint32_t expressionIndex) const;
     Object* GetExpressionObject(uint32_t expressionIndex) const;
 
@@ -105,7 +130,6 @@ protected:
 /// Makes the system of an effect that has joined its batch. Null, mostly with an error in the log, when its description
 /// is wrong.
 VFXSystem* CreateSystem(VisualEffect& effect, uint32_t systemIndex);
-/// Null for a kind that there isn't.
 VFXBatchSystemInfo* CreateBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
 /// Null for kinds that have none.
 VFXBatchSystem* CreateBatchSystem(const VisualEffectAsset& asset, VFXBatchSystemInfo& info, VFXBatch& batch);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Runtime/Core/AlignedGrowableBuffer.h"
 #include "Runtime/Core/DynamicArray.h"
 
 #include <type_traits>
@@ -32,7 +31,7 @@ public:
     /// Stages run one after the other; systems of higher layers have higher ones.
     static constexpr uint32_t MakeKey(uint32_t stage, uint32_t order) { return stage << 16 | order; }
 
-    explicit VFXTaskCommandList(MemLabelId label);
+    explicit VFXTaskCommandList(MemLabelId label) : m_Buckets(label), m_Payloads(label) {}
 
     /// The function gets a copy of the payload. A command for a batch is left out for cameras that see none of its
     /// effects.
@@ -41,7 +40,7 @@ public:
              const VFXBatch* batch = nullptr)
     {
         using Payload = typename VFXTaskPayload<decltype(kFunction)>::Type;
-        static_assert(std::is_trivially_copyable_v<Payload> && alignof(Payload) <= kPayloadAlignment);
+        static_assert(std::is_trivially_copyable_v<Payload> && alignof(Payload) <= sizeof(uint64_t));
         const auto run = [](const void* data) { kFunction(*static_cast<const Payload*>(data)); };
         AddCommand(key, run, &payload, sizeof(Payload), batch);
     }
@@ -60,13 +59,11 @@ public:
     void Reset();
 
 private:
-    static constexpr size_t kPayloadAlignment = 8;
-
     struct Command
     {
         void (*run)(const void* payload);
         const VFXBatch* batch;
-        size_t payloadOffset;
+        size_t payload; ///< the place of its first word
     };
     struct Bucket
     {
@@ -80,5 +77,5 @@ private:
 
     dynamic_array<Bucket> m_Buckets; // by ascending key, each key once
     size_t m_Cursor = 0;             // where the next key is looked for, and which one runs next
-    AlignedGrowableBuffer m_Payloads;
+    dynamic_array<uint64_t> m_Payloads;
 };

@@ -48,10 +48,14 @@ public:
 
     /// With `capacity` records; 0: as many as one effect has. Without initial data all are zero.
     void Initialize(const VFXCPUBufferDesc& desc, bool copyInitialData, uint32_t capacity = 0);
+    /// One record with the other buffer's layout. Zeros when `record` is null.
+    void InitializeFromRecord(const VFXCPUBuffer& layout, const uint32_t* record);
     void Release();
 
     void CopyElements(uint32_t first, uint32_t count, const uint32_t* words);
     void ZeroElements(uint32_t first, uint32_t count);
+    /// All records of an effect. What the initial data lack is zero.
+    void ResetInstance(uint32_t instance, const dynamic_array<uint32_t>& initialData);
 
     /// The first with the name. Null when there is none.
     const Attribute* FindAttribute(FastPropertyName name) const;

@@ -217,6 +217,8 @@ struct VFXExpressionContainer
     }
 
     void Clear() { *this = VFXExpressionContainer(); }
+    /// Whether operands and results lie where there is room for them. What scripts can change is tested later.
+    bool IsSound() const;
 
     dynamic_array<Expression> expressions;
     uint32_t maxCommonExpressionsIndex = kVFXNoIndex; ///< spawners evaluate those from here on

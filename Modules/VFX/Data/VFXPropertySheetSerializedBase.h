@@ -53,32 +53,12 @@ struct VFXPropertySheetSerializedBase
     template <class Function>
     void VisitField(uint32_t type, Function function)
     {
-        switch (type)
-        {
-        case kVFXValueFloat:
-            return function(floats.entries);
-        case kVFXValueFloat2:
-            return function(vectors2.entries);
-        case kVFXValueFloat3:
-            return function(vectors3.entries);
-        case kVFXValueFloat4:
-            return function(vectors4.entries);
-        case kVFXValueInt32:
-            return function(ints.entries);
-        case kVFXValueUint32:
-            return function(uints.entries);
-        case kVFXValueMatrix4x4:
-            return function(matrices.entries);
-        case kVFXValueCurve:
-            return function(curves.entries);
-        case kVFXValueColorGradient:
-            return function(gradients.entries);
-        case kVFXValueBoolean:
-            return function(bools.entries);
-        default:
-            if (IsObjectValueType(type))
-                function(objects.entries);
-        }
+        VisitField(*this, type, function);
+    }
+    template <class Function>
+    void VisitField(uint32_t type, Function function) const
+    {
+        VisitField(*this, type, function);
     }
 
     VFXField<Entry<float>> floats;
@@ -92,4 +72,36 @@ struct VFXPropertySheetSerializedBase
     VFXField<Entry<Gradient>> gradients;
     VFXField<Entry<PPtr<Object>>> objects; ///< textures, meshes and skinned mesh renderers
     VFXField<Entry<bool>> bools;
+
+private:
+    template <class Sheet, class Function>
+    static void VisitField(Sheet& sheet, uint32_t type, Function& function)
+    {
+        switch (type)
+        {
+        case kVFXValueFloat:
+            return function(sheet.floats.entries);
+        case kVFXValueFloat2:
+            return function(sheet.vectors2.entries);
+        case kVFXValueFloat3:
+            return function(sheet.vectors3.entries);
+        case kVFXValueFloat4:
+            return function(sheet.vectors4.entries);
+        case kVFXValueInt32:
+            return function(sheet.ints.entries);
+        case kVFXValueUint32:
+            return function(sheet.uints.entries);
+        case kVFXValueMatrix4x4:
+            return function(sheet.matrices.entries);
+        case kVFXValueCurve:
+            return function(sheet.curves.entries);
+        case kVFXValueColorGradient:
+            return function(sheet.gradients.entries);
+        case kVFXValueBoolean:
+            return function(sheet.bools.entries);
+        default:
+            if (IsObjectValueType(type))
+                function(sheet.objects.entries);
+        }
+    }
 };

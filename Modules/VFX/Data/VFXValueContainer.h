@@ -7,8 +7,34 @@
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Math/Gradient.h"
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Vector2f.h"
+#include "Runtime/Math/Vector4f.h"
 
 #include <cstring>
+
+/// The type of the values that scripts and files know as T; kVFXValueNone for objects, which have many.
+template <class T>
+constexpr VFXValueType kVFXValueTypeOf = kVFXValueNone;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<bool> = kVFXValueBoolean;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<int32_t> = kVFXValueInt32;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<uint32_t> = kVFXValueUint32;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<float> = kVFXValueFloat;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Vector2f> = kVFXValueFloat2;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Vector3f> = kVFXValueFloat3;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Vector4f> = kVFXValueFloat4;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Matrix4x4f> = kVFXValueMatrix4x4;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<AnimationCurve> = kVFXValueCurve;
+template <>
+inline constexpr VFXValueType kVFXValueTypeOf<Gradient> = kVFXValueColorGradient;
 
 /// Where the root bone of a skinned mesh renderer was in this frame and in the last one.
 struct VFXSkinnedMeshCache
@@ -20,8 +46,8 @@ struct VFXSkinnedMeshCache
 /// The values of all expressions of one effect. Each lies in some words, from its value index on: numbers themselves,
 /// of everything else the place in a list beside them.
 ///
-///     values.SetWords(index, &color, 4);
-///     values.SetObject(index, texture->GetInstanceID());
+///     values.Set(index, Vector4f(1, 0, 0, 1));
+///     values.SetObject(otherIndex, texture->GetInstanceID());
 ///
 /// An index that a script brought, or a stored value, is tested first: see HasWords. Whoever updates the effect uses
 /// its values; others do so on the main thread, while nobody updates.
@@ -63,43 +89,51 @@ public:
         return index < m_Words.size() && count <= m_Words.size() - index;
     }
 
-    // --- Numbers, vectors, matrices. Booleans are 0 or 1, and read by their first byte. ---
+    // --- Numbers, vectors, matrices, and booleans: these are a word, of which the first byte counts. ---
 
     uint32_t* GetWords(uint32_t index) { return &m_Words[index]; }
     const uint32_t* GetWords(uint32_t index) const { return &m_Words[index]; }
     template <class T>
     T Get(uint32_t index) const
     {
-        T value;
-        std::memcpy(&value, &m_Words[index], sizeof(T));
-        return value;
+        if constexpr (std::is_same_v<T, bool>)
+            return (m_Words[index] & 0xFF) != 0;
+        else
+        {
+            T value;
+            std::memcpy(static_cast<void*>(&value), &m_Words[index], sizeof(T));
+            return value;
+        }
     }
     template <class T>
     void Set(uint32_t index, const T& value)
     {
-        static_assert(sizeof(T) % sizeof(uint32_t) == 0);
-        std::memcpy(&m_Words[index], &value, sizeof(T));
+        if constexpr (std::is_same_v<T, bool>)
+            m_Words[index] = value;
+        else
+        {
+            static_assert(IsPlainValueType(kVFXValueTypeOf<T>));
+            std::memcpy(&m_Words[index], &value, sizeof(T));
+        }
     }
-    bool GetBool(uint32_t index) const { return Get<uint8_t>(index) != 0; }
-    void SetBool(uint32_t index, bool value) { m_Words[index] = value; }
 
     // --- Curves and gradients. A word that has none yet gets a place for one. ---
 
     static constexpr uint32_t kCurveIndexMask = 0x3FFFFFFF;
     static constexpr uint32_t kHasChanged = 0x40000000; ///< since it was baked
 
-    void SetAnimationCurve(uint32_t index, const AnimationCurve& curve);
-    void SetGradient(uint32_t index, const Gradient& gradient);
+    void Set(uint32_t index, const AnimationCurve& curve);
+    void Set(uint32_t index, const Gradient& gradient);
     /// Null before the first one is set.
     const AnimationCurve* GetAnimationCurve(uint32_t index) const;
     const Gradient* GetGradient(uint32_t index) const;
 
     // --- Objects ---
 
+    /// Shaders may then read the vertices, if it is a mesh.
     void SetObject(uint32_t index, int32_t instanceID);
+    void Set(uint32_t index, const PPtr<Object>& object) { SetObject(index, object.GetInstanceID()); }
     void SetObjectEntry(uint32_t index, const ObjectEntry& entry);
-    /// As SetObject. Shaders may then read the vertices of the mesh.
-    void SetMesh(uint32_t index, int32_t instanceID);
     /// Empty before the first one is set.
     const ObjectEntry& GetObjectEntry(uint32_t index) const;
     int32_t GetObjectInstanceID(uint32_t index) const { return GetObjectEntry(index).instanceID; }
@@ -111,6 +145,7 @@ public:
     // --- Graphics buffers ---
 
     void SetGraphicsBuffer(uint32_t index, GraphicsBuffer* buffer);
+    void Set(uint32_t index, const GraphicsBufferEntry& entry) { SetGraphicsBuffer(index, entry.buffer.Get()); }
     /// Empty for values that hold none, or that stand for the buffer of a mesh.
     const GraphicsBufferEntry& GetGraphicsBuffer(uint32_t index) const;
 

@@ -37,6 +37,13 @@ constexpr bool IsTextureValueType(uint32_t type)
 {
     return type >= kVFXValueTexture2D && type <= kVFXValueCameraBuffer;
 }
+/// A TextureDimension; -1 for what is no texture of one dimension.
+constexpr int32_t GetVFXTextureDimension(uint32_t type)
+{
+    constexpr int8_t kDimensions[] = {2, 5, 3, 4, 6};
+    return type >= kVFXValueTexture2D && type <= kVFXValueTextureCubeArray ? kDimensions[type - kVFXValueTexture2D]
+                                                                           : -1;
+}
 constexpr bool IsObjectValueType(uint32_t type)
 {
     return IsTextureValueType(type) || type == kVFXValueMesh || type == kVFXValueSkinnedMeshRenderer;

@@ -66,6 +66,7 @@ public:
 private:
     void FinishRead();
     bool HasRightVersion() const;
+    bool IsSound() const;
     void ClearContent();
     ParallelUpdateMode ComputeParallelUpdateMode() const;
     uint32_t ComputeLayerCount() const;

@@ -16,7 +16,9 @@ struct VFXMapping
     void Transfer(TransferFunction& transfer)
     {
         transfer.Transfer(name, "nameId");
-        transfer.Transfer(index, "index");
+        auto storedIndex = int32_t(index);
+        transfer.Transfer(storedIndex, "index");
+        index = uint32_t(storedIndex);
     }
 
     FastPropertyName name;
@@ -106,6 +108,9 @@ struct VFXGPUBufferDesc
         transfer.Transfer(capacity, "capacity");
         transfer.Transfer(stride, "stride");
     }
+
+    /// Of one effect. Some assets tell it in records, which are no smaller than elements.
+    uint64_t GetElementCount() const { return size > capacity ? size : capacity; }
 
     int32_t type = 0;  ///< the bits by which scripts tell kinds of buffers
     uint32_t size = 0; ///< of one effect, in elements
@@ -287,6 +292,9 @@ struct VFXSystemDesc
         transfer.Transfer(tasks, "tasks");
         transfer.Transfer(instanceSplitDescs, "instanceSplitDescs");
     }
+
+    /// 0 for particles without one; kVFXNoIndex for others.
+    uint32_t GetLayer() const { return layer == kVFXNoIndex && type == kVFXSystemParticle ? 0 : layer; }
 
     int32_t type = kVFXSystemSpawner;
     int32_t flags = 0;

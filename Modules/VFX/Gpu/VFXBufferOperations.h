@@ -46,7 +46,7 @@ public:
     bool InitializeKernels();
     /// The shaders may be others now.
     void InvalidateKernels();
-    bool AreKernelsReady() const { return m_AreKernelsReady; }
+    bool AreKernelsReady() const { return m_State == kReady; }
 
     /// Where the present commands go. Null between them.
     RenderingCommandBuffer* GetCommands() const { return m_Commands; }
@@ -73,6 +73,7 @@ public:
                           const GraphicsBuffer& scratch, const GraphicsBuffer& output, uint32_t elementCount,
                           uint32_t totalInstanceCount, uint32_t instanceCount, uint32_t instanceOffset,
                           const VFXBatch* batch) const;
+    void ExecuteSortPass(const VFXSortPass& pass);
 
     // Stored
     PPtr<ComputeShader> indirectShader;
@@ -102,9 +103,14 @@ private:
     };
     class Dispatch;
 
-    void ExecuteSortPass(const VFXSortPass& pass);
+    enum State
+    {
+        kNotLookedUp,
+        kMissing,
+        kReady
+    };
 
     RenderingCommandBuffer* m_Commands = nullptr;
-    bool m_AreKernelsReady = false;
+    State m_State = kNotLookedUp;
     int32_t m_Kernels[kKernelCount] = {}; // -1: missing
 };

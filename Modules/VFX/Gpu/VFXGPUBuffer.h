@@ -16,16 +16,19 @@ struct GraphicsBufferDeleter
 };
 using OwnedGraphicsBuffer = std::unique_ptr<GraphicsBuffer, GraphicsBufferDeleter>;
 
+/// Null for no elements, and, with an error in the log, for more than the device can have. `target` are GfxBufferTarget
+/// bits.
+OwnedGraphicsBuffer CreateVFXGraphicsBuffer(uint64_t count, uint32_t stride, uint32_t target);
+
 /// A buffer on the graphics device as the asset describes it, for all effects of a batch. Main thread only.
 class VFXGPUBuffer
 {
 public:
-    explicit VFXGPUBuffer(MemLabelId label = kMemVFX) : m_Label(label) {}
-
-    /// 0 elements: as many as the description says.
-    void Initialize(const VFXGPUBufferDesc& desc, uint32_t count);
-    /// Makes the buffer anew, without its contents. 0: there is none.
-    void Resize(uint32_t count);
+    /// For so many effects.
+    void Initialize(const VFXGPUBufferDesc& desc, uint32_t effectCount);
+    /// Makes the buffer anew, without its contents. There is none for 0 elements, nor for more than the device can
+    /// have.
+    void Resize(uint64_t count);
     void Release() { m_Buffer.reset(); }
 
     GraphicsBuffer* GetBuffer() const { return m_Buffer.get(); }
@@ -34,7 +37,6 @@ public:
     uint64_t GetSizeInBytes() const { return m_Buffer ? m_Buffer->GetCount() * m_Buffer->GetStride() : 0; }
 
 private:
-    MemLabelId m_Label;
     uint32_t m_Target = 0;
     uint32_t m_Stride = 0;
     OwnedGraphicsBuffer m_Buffer;

@@ -17,8 +17,8 @@ public:
     /// Of the asset's description with this index.
     explicit VFXTemporaryGPUBuffer(uint32_t descIndex) : m_DescIndex(descIndex) {}
 
-    /// Each buffer has `count` elements; 0: as many as the description says.
-    void Init(const VFXTemporaryGPUBufferDesc& desc, uint32_t count);
+    /// For so many effects, or for one and many views.
+    void Init(const VFXTemporaryGPUBufferDesc& desc, uint64_t effectCount);
 
     uint32_t GetDescIndex() const { return m_DescIndex; }
     uint64_t GetKey() const { return m_Key; } ///< of its user, or kFree

@@ -17,6 +17,7 @@ struct VFXCullVisibility
     ~VFXCullVisibility() { WaitForJob(); }
 
     void WaitForJob();
+    void Clear();
     /// All are effects' renderers.
     void ScheduleCullJob(std::span<const BaseRenderer* const> renderers);
     void MarkVisibleRenderers(std::span<const BaseRenderer* const> renderers);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/VFX/Gpu/VFXBufferOperations.h"
+#include "Modules/VFX/Gpu/VFXIndexBuffers.h"
 #include "Modules/VFX/Gpu/VFXIndirectArgsBuilder.h"
 #include "Modules/VFX/Manager/VFXCullVisibility.h"
 #include "Modules/VFX/Manager/VFXUpdateContext.h"
@@ -8,6 +9,7 @@
 #include "Runtime/Core/MemoryPool.h"
 #include "Runtime/Core/String.h"
 
+class BaseRenderer;
 class MonoBehaviour;
 class Texture;
 class VFXBatchedEffect;
@@ -24,14 +26,8 @@ struct VFXCameraXRSettings
     uint32_t viewOffset = 0;
 };
 
-/// Which index buffer a draw takes: those of all effects together. Each has as many shapes as 65536 vertices make.
-enum VFXShape
-{
-    kVFXQuads,
-    kVFXOctagons,
-    kVFXHexahedra,
-    kVFXShapeCount
-};
+/// Whether the graphics device can do what effects need.
+bool IsVFXSupportedByDevice();
 
 /// Runs all visual effects: once a frame it updates those that are enabled, on the main thread and on others, then has
 /// the graphics device do their work. Its settings come with "globalgamemanagers".
@@ -44,7 +40,7 @@ enum VFXShape
 ///
 /// Without a device that can compute, or without the shaders for it, effects stand still.
 ///
-/// Main thread only, but for GetUpdateContext.
+/// Main thread only.
 class VFXManager final : public GlobalGameManager
 {
     DECLARE_NATIVE_CLASS(VFXManager, GlobalGameManager, 937362698)
@@ -55,6 +51,7 @@ public:
     static void InitializeClass();
     static void CleanupClass();
 
+    void MainThreadCleanup() override;
     void CheckConsistency() override;
     void Reset() override;
 
@@ -93,19 +90,18 @@ public:
     void Update();
     /// While scripts are called in the midst of an update: other threads have to be done with their effects.
     void CompleteUpdateJob() { SyncFence(m_UpdateFence); }
-    /// Effects must not lose their systems now.
+    /// Effects must not lose their systems now. Those that shall change do so when it is over.
     bool IsUpdating() const { return m_IsUpdating; }
+    void ChangeAfterUpdate(VisualEffect& effect);
     /// Counts the updates.
     uint32_t GetFrameIndex() const { return m_FrameIndex; }
-    /// For the calling thread, which updates effects in this frame.
-    VFXUpdateContext GetUpdateContext();
     /// The commands for cameras may refer to systems that go now.
     void ClearCameraCommands();
 
     // --- Cameras, for render pipelines ---
 
     void PrepareCamera(Camera& camera, const VFXCameraXRSettings& settings);
-    /// Without commands the device does it now. Without a cull, effects that the camera doesn't see do the same work.
+    /// Without commands the device does it now. Without a cull, effects that the camera doesn't see do their work, too.
     void ProcessCameraCommand(Camera& camera, RenderingCommandBuffer* commands, const VFXCameraXRSettings& settings,
                               CullResults* cull);
     /// The kinds of buffers that effects read of the camera, as bits.
@@ -119,12 +115,15 @@ public:
     /// What a cull has seen. It goes with the cull.
     VFXCullVisibility& GetOrCreateCullVisibility(const CullResults& cull);
     void ForgetCull(const CullResults& cull);
+    /// For RendererTypeRecord::willRender, when a cull has begun.
+    static void NoteVisibleRenderers(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
 
     // --- The graphics device ---
 
     VFXBufferOperations& GetBufferOperations() { return m_BufferOperations; }
     const VFXIndirectArgsBuilder& GetIndirectArgs() const { return m_IndirectArgs; }
-    GfxBuffer* GetIndexBuffer(VFXShape shape);
+    /// There from the first update on. Any thread that draws may ask.
+    GfxBuffer* GetIndexBuffer(VFXShape shape) const { return m_IndexBuffers[shape]; }
     /// Stands in for buffers that are missing: a single 0.
     GfxBufferID GetFallbackBufferID();
 
@@ -135,9 +134,15 @@ private:
     void RecomputeStepLimits();
     VFXFrameTime AdvanceTime();
     VFXFrameTime::Clock AdvanceClock(float delta, float& accumulator) const;
+
+    void ApplyPendingChanges();
+    struct Frame;
+    struct UpdateJob;
+    void CollectEffects(Frame& frame);
     void PrepareEffectTransform(VisualEffect& effect);
+    void UpdateEffects(const Frame& frame);
+    VFXUpdateContext GetUpdateContext(uint32_t slot);
     void UpdateEffect(VisualEffect& effect, VFXUpdateContext& context);
-    void UpdateEffects();
 
     void ResetThreadSlots();
     void ProcessCommandList();
@@ -147,6 +152,8 @@ private:
     void RunTaskLists(CommandList list, const VFXCullVisibility* camera);
     void BeginCamera(Camera& camera, const VFXCameraXRSettings& settings, RenderingCommandBuffer& commands);
     void EndCamera();
+    bool CanProcessCameras() const;
+    const VFXCullVisibility* CollectCullResults(CullResults& cull);
 
     // Stored, as are the shaders of m_BufferOperations
     PPtr<ComputeShader> m_StripUpdateShader;
@@ -169,10 +176,10 @@ private:
     MemoryPool m_BatchPool;
     core::hash_map<const CullResults*, VFXCullVisibility*> m_CullVisibility{kMemVFX};
 
-    dynamic_array<VFXThreadSlot> m_ThreadSlots{kMemVFX}; // the first is the main thread's
-    std::atomic<uint32_t> m_NextThreadSlot = 0;
+    dynamic_array<VFXThreadSlot> m_ThreadSlots{kMemVFX}; // the first is the main thread's, each of the others a job's
     JobFence m_UpdateFence;
     bool m_IsUpdating = false;
+    dynamic_array<PPtr<VisualEffect>> m_EffectsToChange{kMemVFX};
     bool m_HasRenderTimeIndirectArgs = false;
 
     VFXCameraRecord m_MainCamera;

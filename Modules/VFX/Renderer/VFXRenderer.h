@@ -16,6 +16,7 @@ public:
     static constexpr uint32_t kNever = 0xFFFFFFFF;
 
     VFXRenderer(MemLabelId label, ObjectCreationMode mode);
+    static void InitializeClass();
 
     bool ShouldTransferMaterials() const override { return false; }
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;

@@ -1,34 +1,9 @@
 #pragma once
 
 #include "Modules/VFX/Data/VFXCPUBuffer.h"
-#include "Runtime/GfxDevice/SharedObject.h"
-#include "Runtime/Math/Matrix4x4f.h"
-#include "Runtime/Math/Vector2f.h"
-#include "Runtime/Math/Vector4f.h"
-
-#include <cstring>
+#include "Modules/VFX/Data/VFXValueContainer.h"
 
 class VisualEffectAsset;
-
-/// The type of value that scripts know as T.
-template <class T>
-constexpr VFXValueType kVFXValueTypeOf = kVFXValueNone;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<bool> = kVFXValueBoolean;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<int32_t> = kVFXValueInt32;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<uint32_t> = kVFXValueUint32;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<float> = kVFXValueFloat;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<Vector2f> = kVFXValueFloat2;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<Vector3f> = kVFXValueFloat3;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<Vector4f> = kVFXValueFloat4;
-template <>
-inline constexpr VFXValueType kVFXValueTypeOf<Matrix4x4f> = kVFXValueMatrix4x4;
 
 /// What scripts get for a value that isn't there.
 template <class T>
@@ -54,6 +29,7 @@ public:
     void InitFromAsset(const VisualEffectAsset& asset);
     /// With the same names and values.
     void InitFromEventAttribute(const VFXEventAttribute& source);
+    void InitFromRecord(const VFXCPUBuffer& buffer, uint32_t instance);
 
     // That of a spawner, in a buffer of a batch
 

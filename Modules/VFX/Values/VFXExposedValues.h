@@ -43,8 +43,6 @@ struct VFXExposedValues
 
 /// Whether a value of the type may refer to the object. Null may always be, and so may an object that is not there.
 bool IsObjectValueCompatible(uint32_t type, int32_t instanceID);
-/// As the setter for the kind of object that it is.
-void SetObjectValue(VFXValueContainer& values, uint32_t valueIndex, int32_t instanceID);
 /// Makes room for all expressions, and sets those that have their value from outside. What the sheet lacks gets a
 /// default.
 void FillDefaultValues(const VFXPropertySheetSerializedBase<VFXEntryExpressionValue>& sheet, VFXValueContainer& values,

@@ -1,0 +1,186 @@
+#pragma once
+
+#include "Host/ScriptClasses/BatchRendererGroups.h"
+#include "Host/ScriptClasses/Shaders.h"
+
+namespace QuarnEngine::VFX
+{
+
+/// What a VisualEffect plays.
+struct VisualEffectAsset : Object
+{
+    VisualEffectAsset() {}
+
+#define CALL "QuarnEngine.VFX.VisualEffectAsset::"
+    void GetEvents(List<System::String*>* names)
+    {
+        CallEngine<CALL "GetEvents">(this, names);
+    }
+    bool HasSystem(int32_t name)
+    {
+        return CallEngine<CALL "HasSystem", bool>(this, name);
+    }
+    void GetSystemNames(List<System::String*>* names)
+    {
+        CallEngine<CALL "GetSystemNames">(this, names);
+    }
+    void GetParticleSystemNames(List<System::String*>* names)
+    {
+        CallEngine<CALL "GetParticleSystemNames">(this, names);
+    }
+#undef CALL
+};
+
+/// What an event tells the effect: "spawnCount", and what new particles shall have.
+///
+///     auto* attribute = New<VFXEventAttribute>(effect->GetAsset());
+///     attribute->SetVector3(Shader::PropertyToID("position"), hit);
+///     effect->SendEvent("OnHit", attribute);
+struct VFXEventAttribute : System::Object
+{
+#define CALL "QuarnEngine.VFX.VFXEventAttribute::"
+    explicit VFXEventAttribute(VisualEffectAsset* asset) : m_Ptr(CallEngine<CALL "Internal_Create", void*>())
+    {
+        CallEngine<CALL "Internal_InitFromAsset">(this, asset);
+    }
+    void Dispose()
+    {
+        CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr));
+    }
+
+    bool HasFloat(int32_t name)
+    {
+        return CallEngine<CALL "HasFloat", bool>(this, name);
+    }
+    float GetFloat(int32_t name)
+    {
+        return CallEngine<CALL "GetFloat", float>(this, name);
+    }
+    void SetFloat(int32_t name, float value)
+    {
+        CallEngine<CALL "SetFloat">(this, name, value);
+    }
+    Vector3 GetVector3(int32_t name)
+    {
+        return CallEngine<CALL "GetVector3_Injected", Vector3>(this, name);
+    }
+    void SetVector3(int32_t name, const Vector3& value)
+    {
+        CallEngine<CALL "SetVector3_Injected">(this, name, value);
+    }
+#undef CALL
+
+    void* m_Ptr;
+};
+
+/// Plays an effect at the place of its object.
+///
+///     auto* effect = lantern->GetComponent<VisualEffect>();
+///     effect->SetFloat(Shader::PropertyToID("Brightness"), 2);
+///     effect->SendEvent("OnLit");
+struct VisualEffect : Behaviour
+{
+    VisualEffect() {}
+
+#define CALL "QuarnEngine.VFX.VisualEffect::"
+    VisualEffectAsset* GetAsset()
+    {
+        return CallEngine<CALL "get_visualEffectAsset", VisualEffectAsset*>(this);
+    }
+    void SetAsset(VisualEffectAsset* asset)
+    {
+        CallEngine<CALL "set_visualEffectAsset">(this, asset);
+    }
+    void SendEvent(std::string_view name, VFXEventAttribute* attribute = nullptr)
+    {
+        CallEngine<CALL "SendEventFromScript">(this, Shader::PropertyToID(name), attribute);
+    }
+    void Reinit()
+    {
+        constexpr bool kSendsInitialEvent = true;
+        CallEngine<CALL "Reinit">(this, kSendsInitialEvent);
+    }
+    void Simulate(float stepDeltaTime, uint32_t stepCount)
+    {
+        CallEngine<CALL "Simulate">(this, stepDeltaTime, stepCount);
+    }
+    bool IsPaused()
+    {
+        return CallEngine<CALL "get_pause", bool>(this);
+    }
+    void SetPaused(bool isPaused)
+    {
+        CallEngine<CALL "set_pause">(this, isPaused);
+    }
+    int32_t GetAliveParticleCount()
+    {
+        return CallEngine<CALL "get_aliveParticleCount", int32_t>(this);
+    }
+
+    bool HasFloat(int32_t name)
+    {
+        return CallEngine<CALL "HasFloat", bool>(this, name);
+    }
+    float GetFloat(int32_t name)
+    {
+        return CallEngine<CALL "GetFloat", float>(this, name);
+    }
+    void SetFloat(int32_t name, float value)
+    {
+        CallEngine<CALL "SetFloat">(this, name, value);
+    }
+    Vector3 GetVector3(int32_t name)
+    {
+        return CallEngine<CALL "GetVector3_Injected", Vector3>(this, name);
+    }
+    void SetVector3(int32_t name, const Vector3& value)
+    {
+        CallEngine<CALL "SetVector3_Injected">(this, name, value);
+    }
+    Texture* GetTexture(int32_t name)
+    {
+        return CallEngine<CALL "GetTexture", Texture*>(this, name);
+    }
+    void SetTexture(int32_t name, Texture* texture)
+    {
+        CallEngine<CALL "SetTexture">(this, name, texture);
+    }
+    /// Another object each time. Dispose of one, and the buffer is gone for all.
+    GraphicsBuffer* GetGraphicsBuffer(int32_t name)
+    {
+        return CallEngine<CALL "GetGraphicsBuffer", GraphicsBuffer*>(this, name);
+    }
+    void SetGraphicsBuffer(int32_t name, GraphicsBuffer* buffer)
+    {
+        CallEngine<CALL "SetGraphicsBuffer">(this, name, buffer);
+    }
+    void ResetOverride(int32_t name)
+    {
+        CallEngine<CALL "ResetOverride">(this, name);
+    }
+#undef CALL
+
+    /// For events that the effect sends to the game. The attribute is the same each time.
+    void (*outputEventReceived)(VisualEffect* effect, int32_t name, VFXEventAttribute* attribute) = nullptr;
+    VFXEventAttribute* cachedEventAttribute = nullptr;
+};
+
+struct VFXManager
+{
+#define CALL "QuarnEngine.VFX.VFXManager::"
+    static Array<VisualEffect*>* GetComponents()
+    {
+        return CallEngine<CALL "GetComponents", Array<VisualEffect*>*>();
+    }
+    static float GetFixedTimeStep()
+    {
+        return CallEngine<CALL "get_fixedTimeStep", float>();
+    }
+    static void SetFixedTimeStep(float step)
+    {
+        CallEngine<CALL "set_fixedTimeStep">(step);
+    }
+#undef CALL
+};
+
+} // namespace QuarnEngine::VFX

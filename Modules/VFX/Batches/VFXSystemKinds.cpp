@@ -1,0 +1,36 @@
+#include "Modules/VFX/Batches/VFXSystemKinds.h"
+
+#include "Modules/VFX/Data/VisualEffectAsset.h"
+#include "Runtime/Allocator/Allocate.h"
+
+// Provisional: there are no systems of any kind yet. Effects do without them.
+
+VFXSystem* CreateSpawnerSystem(VisualEffect&, uint32_t)
+{
+    return nullptr;
+}
+
+VFXSystem* CreateParticleSystem(VisualEffect&, uint32_t)
+{
+    return nullptr;
+}
+
+VFXSystem* CreateMeshSystem(VisualEffect&, uint32_t)
+{
+    return nullptr;
+}
+
+VFXSystem* CreateOutputEventSystem(VisualEffect&, uint32_t)
+{
+    return nullptr;
+}
+
+VFXBatchSystemInfo* CreateParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex)
+{
+    return NewWithLabel<VFXBatchSystemInfo>(kMemVFX, asset.GetSystems()[systemIndex], systemIndex);
+}
+
+VFXBatchSystem* CreateParticleBatchSystem(const VisualEffectAsset&, VFXBatchSystemInfo&, VFXBatch&)
+{
+    return nullptr;
+}

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "Runtime/Profiler/ProfilerMarker.h"
+
+// By which profiles show what systems do on the graphics device.
+
+extern ProfilerMarker g_VFXRenderMeshSystem;
+extern ProfilerMarker g_VFXBatchUploadStepData;
+extern ProfilerMarker g_VFXBatchInit;
+extern ProfilerMarker g_VFXBatchUpdate;
+extern ProfilerMarker g_VFXBatchReadbackBounds;
+extern ProfilerMarker g_VFXBatchReadbackCount;
+extern ProfilerMarker g_VFXBatchUpdateStrip;
+
+/// For drawing particles. The task is one of kVFXTaskPointOutput and those that follow.
+ProfilerMarker& GetVFXDrawMarker(uint32_t taskType, bool isIndirect);

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Modules/VFX/Data/VFXExpression.h"
+#include "Modules/VFX/Data/VFXValueContainer.h"
+#include "Modules/VFX/Manager/VFXUpdateContext.h"
+
+class VFXBakedCurveTexture;
+class VFXSpawnerState;
+
+/// What expressions read besides other expressions.
+struct VFXEvaluationInputs
+{
+    const VFXStepParameters& step;
+    const VFXCameraRecord& camera;
+    VFXBakedCurveTexture* bakedCurves = nullptr;   ///< of the effect's batch, if it has one
+    const VFXSpawnerState* spawnerState = nullptr; ///< while a spawner evaluates its own
+};
+
+/// Computes the expressions from `first` on, up to `end` or to the last, and writes their results among the values. On
+/// the thread that updates the effect.
+void EvaluateExpressions(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t first,
+                         uint32_t end, const VFXEvaluationInputs& inputs);

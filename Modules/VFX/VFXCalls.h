@@ -1,0 +1,8 @@
+#pragma once
+
+// What scripts call, by class.
+
+void BindVFXEventAttributeCalls();
+void BindVFXManagerCalls();
+void BindVisualEffectAssetCalls();
+void BindVisualEffectCalls();
