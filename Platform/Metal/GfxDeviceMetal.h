@@ -266,6 +266,11 @@ public:
     void SetSwapInterval(uint32_t) override {}
 
 protected:
+    // Programs/GpuProgramMetal.cpp
+
+    GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                     GpuProgramCreationRecord& output) override;
+
     // Commands/GfxDeviceMetalPasses.cpp
 
     void SetRenderTargetsImpl(const RenderTargetSetup&) override {}
@@ -494,11 +499,6 @@ protected:
     // GfxDeviceMetal.cpp
 
     bool SetActiveDisplayImpl(uint32_t display) override;
-
-    // Programs/GpuProgramMetal.cpp
-
-    GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                     GpuProgramCreationRecord& output) override;
 
 private:
     void EnsureOffscreenBackbuffer();

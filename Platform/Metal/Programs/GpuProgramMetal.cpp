@@ -56,8 +56,8 @@ std::string WriteRemapList(uint32_t entries)
 } // namespace
 
 /// A program that cannot be compiled says so by IsSupported.
-GpuProgram* GfxDeviceMetal::CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
-                                                 GpuProgramCreationRecord& output)
+GpuProgram* GfxDeviceMetalBase::CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
+                                                     GpuProgramCreationRecord& output)
 {
     if (code.empty())
         return NewWithLabel<GpuProgram>(kMemGfxDevice); // a stage that is there, and does nothing
