@@ -6,6 +6,7 @@
 #include "Modules/AI/World/NavMeshManager.h"
 
 #include <algorithm>
+#include <cmath>
 
 NavMeshCarving::~NavMeshCarving()
 {
@@ -67,6 +68,8 @@ void NavMeshCarving::Prepare()
         if (!slot.m_Shape.m_Bounds.IsEmpty())
             m_DirtyBounds.push_back(slot.m_Shape.m_Bounds);
         slot.m_Shape = slot.m_Obstacle->GetCarveShape();
+        if (!std::isfinite(Magnitude(slot.m_Shape.m_Bounds.m_Max - slot.m_Shape.m_Bounds.m_Min)))
+            slot.m_Shape.m_Bounds = MinMaxAABB(); // it is nowhere
         changedBounds.push_back(slot.m_Shape.m_Bounds);
     }
     if (changedBounds.empty() && m_DirtyBounds.empty() && m_AddedSurfaces.empty())

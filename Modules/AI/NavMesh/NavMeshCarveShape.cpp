@@ -37,20 +37,6 @@ float Limit01(float value)
     return value > 0 ? std::min(value, 1.0F) : 0;
 }
 
-/// Points that hardly change the outline go.
-void Simplify(dynamic_array<Vector2f>& hull, float tolerance)
-{
-    for (size_t i = 0; i < hull.size() && hull.size() >= 3;)
-    {
-        const size_t count = hull.size();
-        const Vector2f &previous = hull[(i + count - 1) % count], &next = hull[(i + 1) % count];
-        if (SqrMagnitude(hull[i] - ClosestPointOnSegment(hull[i], previous, next)) < tolerance * tolerance)
-            hull.erase(&hull[i]);
-        else
-            ++i;
-    }
-}
-
 dynamic_array<Vector2f> Inflate(const dynamic_array<Vector2f>& hull, float radius)
 {
     dynamic_array<Vector2f> result(kMemTempAlloc);
@@ -304,6 +290,19 @@ void CalcCarveShapePoints(dynamic_array<Vector3f>& points, const NavMeshCarveSha
     }
 }
 
+void SimplifyHull2D(dynamic_array<Vector2f>& hull, float tolerance)
+{
+    for (size_t i = 0; i < hull.size() && hull.size() >= 3;)
+    {
+        const size_t count = hull.size();
+        const Vector2f &previous = hull[(i + count - 1) % count], &next = hull[(i + 1) % count];
+        if (SqrMagnitude(hull[i] - ClosestPointOnSegment(hull[i], previous, next)) < tolerance * tolerance)
+            hull.erase(&hull[i]);
+        else
+            ++i;
+    }
+}
+
 bool BuildCarveHull(CarveHull& hull, const NavMeshCarveShape& shape, const Vector3f& tileCenter,
                     const dynamic_array<Vector3f>& points, float agentHeight, float agentRadius)
 {
@@ -312,7 +311,7 @@ bool BuildCarveHull(CarveHull& hull, const NavMeshCarveShape& shape, const Vecto
     for (const Vector3f& point : points)
         flat.emplace_back(point.x, point.z);
     ConvexHull2D(footprint, flat);
-    Simplify(footprint, 0.1F * agentRadius);
+    SimplifyHull2D(footprint, 0.1F * agentRadius);
     const dynamic_array<Vector2f> outline = Inflate(footprint, agentRadius);
     if (outline.size() < 3)
         return false;

@@ -40,6 +40,8 @@ void CalcBoxCorners(Vector3f (&corners)[8], const Vector3f& center, const Vector
 bool ComparePoints2D(const Vector2f& a, const Vector2f& b);
 /// Without points that lie on an edge. Changes the order of the points.
 void ConvexHull2D(dynamic_array<Vector2f>& hull, dynamic_array<Vector2f>& points);
+/// Takes out points that lie hardly beside the line between their neighbours.
+void SimplifyHull2D(dynamic_array<Vector2f>& hull, float tolerance);
 
 void CollectBoxSlabPoints(dynamic_array<Vector2f>& points, const Vector3f (&corners)[8], float minY, float maxY);
 

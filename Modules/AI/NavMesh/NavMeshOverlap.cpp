@@ -175,6 +175,9 @@ void NavMesh::QueryPolygonsInTile(const NavMeshTile& tile, const Vector3f& cente
             MinMaxAABB bounds;
             for (int vertex = 0; vertex < tile.m_Polys[i].m_VertCount; ++vertex)
                 bounds.Encapsulate(tile.m_Verts[tile.m_Polys[i].m_Verts[vertex]]);
+            const NavMeshPolyDetail& detail = tile.m_DetailMeshes[i]; // may lie higher, or lower
+            for (int vertex = 0; vertex < detail.m_VertCount; ++vertex)
+                bounds.Encapsulate(tile.m_DetailVerts[detail.m_VertBase + vertex]);
             if (IntersectMinMaxAABB(bounds, MinMaxAABB(qmin, qmax)))
                 batch.Add(i);
         }

@@ -13,6 +13,7 @@ namespace
 
 NavMeshData* s_Ground;
 NavMeshAgent* s_Walker;
+bool s_IsFirstEndBelow;
 int32_t s_PreUpdates;
 
 GameObject* MakeBox(const char* name, const Vector3& position, const Vector3& size)
@@ -71,9 +72,38 @@ void HasArrived()
     Expect(std::abs(position.y) < 0.2F && s_Walker->GetRemainingDistance() < 0.1F);
 }
 
+/// The shorter end is closed while somebody is on the way there.
+void CloseTheWay()
+{
+    s_Walker->Warp({-8, 0, 0});
+    s_Walker->SetDestination({8, 0, 0});
+}
+
+void DropCrate()
+{
+    const Vector3 position = s_Walker->GetTransform()->GetPosition();
+    s_IsFirstEndBelow = position.z < 0;
+    Expect(std::abs(position.z) > 1 && position.x < -1);
+    auto* crate = New<GameObject>("Crate");
+    crate->GetTransform()->SetPosition({0, 1, s_IsFirstEndBelow ? -8.0F : 8.0F});
+    auto* obstacle = crate->AddComponent<NavMeshObstacle>();
+    obstacle->SetSize({2, 2, 5});
+    obstacle->SetCarving(true);
+}
+
+/// Half the way around.
+void TakesTheOtherEnd()
+{
+    const Vector3 position = s_Walker->GetTransform()->GetPosition();
+    Expect((position.z < 0) != s_IsFirstEndBelow && std::abs(position.z) > 2);
+}
+
 const auto s_Yard = Class<void, System::Object>("Game.NavigationYard")
                         .StaticMethod("Build", &Build)
                         .StaticMethod("Walk", &Walk)
-                        .StaticMethod("HasArrived", &HasArrived);
+                        .StaticMethod("HasArrived", &HasArrived)
+                        .StaticMethod("CloseTheWay", &CloseTheWay)
+                        .StaticMethod("DropCrate", &DropCrate)
+                        .StaticMethod("TakesTheOtherEnd", &TakesTheOtherEnd);
 
 } // namespace

@@ -14,4 +14,12 @@ TEST_F(YardTest, SomebodyGoesAroundTheWall)
     Run("Walk");
     RunFrames(int(8 / kFrameSeconds));
     Run("HasArrived");
+
+    Run("CloseTheWay");
+    RunFrames(int(1.5F / kFrameSeconds));
+    Run("DropCrate");
+    RunFrames(int(5 / kFrameSeconds));
+    Run("TakesTheOtherEnd");
+    RunFrames(int(6 / kFrameSeconds));
+    Run("HasArrived");
 }
