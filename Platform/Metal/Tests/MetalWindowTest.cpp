@@ -1,6 +1,7 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/Player/PlayerMain.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"
@@ -119,12 +120,17 @@ struct MetalWindowTest : testing::Test
         setenv("HOME", game.folder.GetPath().c_str(), 1);
         setenv("HOST_GPU_DEVICES", "1", 1);
         Host::OverrideExecutablePath(game.contents + "/MacOS/Game");
-        g_PlayerLoopHooks.renderImmediateGUI = hook;
+        s_Hook = hook;
+        // The GUI has set its own by then.
+        GlobalCallbacks::Get().cameraWillRender.Register([](Camera&)
+                                                         { g_PlayerLoopHooks.renderImmediateGUI = s_Hook; });
         const char* arguments[] = {"Game", "-logfile",       "-",  "-screen-fullscreen", "0", "-screen-width",
                                    "320",  "-screen-height", "240"};
         dup2(2, 1);
         exit(PlayerMain(std::size(arguments), arguments));
     }
+
+    static inline void (*s_Hook)(uint32_t display);
 
     GameBundle game;
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Flag.quarn").objects;
