@@ -1,0 +1,40 @@
+#include "Tests/Support/DisplayServer.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/Picture.h"
+
+#include <gtest/gtest.h>
+
+/// In a whole game, drawn by one thread or by several.
+TEST(CanvasGameTest, ShowsCanvases)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
+    game.data.assemblies.push_back({"QuarnEngine.UIModule.dll", 2});
+    for (const char* shader : {"UIDefault", "BlitCopy"})
+        game.data.AddShader(ReadEngineShader(shader));
+    GameData::SerializedFile& scene = game.data.AddScene("Assets/Wall.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Billposter"), game.data.AddScript("Billposter", "Game"), {});
+
+    for (const auto& [option, value] :
+         {std::pair("force-gfx-direct", ""), std::pair("force-gfx-mt", ""), std::pair("force-gfx-jobs", "legacy")})
+    {
+        game.data.bootConfig = {{option, value}};
+        ASSERT_EQ(game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480"), 8) << game.output;
+        const Picture bills = Picture::Load(game.folder / "Bills.png"),
+                      one = Picture::Load(game.folder / "OneLess.png");
+        const auto getPixel = [](const Picture& picture, size_t x, size_t y)
+        {
+            const uint8_t* const pixel = &picture.rows.at((y * picture.width + x) * 4);
+            return std::array{pixel[0], pixel[1], pixel[2]};
+        };
+        constexpr std::array<uint8_t, 3> kOrange = {255, 160, 40}, kBlue = {0, 0, 255};
+        EXPECT_EQ(getPixel(bills, 200, 330), kOrange) << option;
+        EXPECT_EQ(getPixel(bills, 290, 310), kOrange) << "the overlay is in front, " << option;
+        EXPECT_EQ(getPixel(bills, 320, 310), kBlue) << option;
+        EXPECT_EQ(getPixel(one, 290, 310), kBlue) << option;
+        EXPECT_NE(getPixel(one, 200, 330), kOrange) << option;
+    }
+}
