@@ -28,7 +28,7 @@ class CanvasDepthGrid
 public:
     CanvasDepthGrid(const dynamic_array<SplitInstruction>& instructions, const MinMaxAABB& bounds)
         : m_Instructions(instructions)
-        , m_CellsPerAxis(std::clamp(int32_t(std::sqrt(float(instructions.size())) / 2), 1, 64))
+        , m_CellsPerAxis(std::clamp(int32_t(std::sqrt(float(instructions.size())) / 3), 1, 32))
         , m_Origin{bounds.m_Min.x, bounds.m_Min.y}
     {
         m_Heads.resize(size_t(m_CellsPerAxis) * m_CellsPerAxis, kNone);
@@ -46,13 +46,13 @@ public:
         int32_t depth = -1;
         bool isAbove = false;
         ForEachCell(box,
-                    [&](int32_t& head)
+                    [&](int32_t head)
                     {
-                        for (int32_t i = head; i != kNone; i = m_Nodes[i].next)
+                        for (int32_t i = head; i != kNone && m_Nodes[i].depth >= depth + int32_t(isAbove);
+                             i = m_Nodes[i].next)
                         {
                             const Node& other = m_Nodes[i];
-                            if (other.depth < depth || (other.depth == depth && isAbove) ||
-                                GetSetLanes(other.low < high) != 0xF)
+                            if (GetSetLanes(other.low < high) != 0xF)
                                 continue;
                             depth = other.depth;
                             isAbove = NeedsOtherDraw(m_Instructions[other.instruction], m_Instructions[instruction]);
@@ -62,8 +62,11 @@ public:
         ForEachCell(box,
                     [&](int32_t& head)
                     {
-                        m_Nodes.push_back({low, instruction, depth, head});
-                        head = int32_t(m_Nodes.size()) - 1;
+                        int32_t previous = kNone, next = head;
+                        for (; next != kNone && m_Nodes[next].depth > depth; next = m_Nodes[next].next)
+                            previous = next;
+                        (previous == kNone ? head : m_Nodes[previous].next) = int32_t(m_Nodes.size());
+                        m_Nodes.push_back({low, instruction, depth, next});
                     });
         return depth;
     }
@@ -84,7 +87,7 @@ private:
         Float4 low;
         uint32_t instruction;
         int32_t depth;
-        int32_t next; // in the same cell
+        int32_t next; // in the same cell: the next lower one
     };
 
     /// Games produce boxes that are infinite, or no numbers.
