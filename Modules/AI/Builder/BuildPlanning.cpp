@@ -1,4 +1,7 @@
-#include "Modules/AI/Builder/NavMeshBuildState.h"
+#include "Modules/AI/Builder/HeightMeshBuilder.h"
+#include "Modules/AI/Builder/OffMeshLinkGenerator.h"
+#include "Modules/AI/Builder/SourceGeometry.h"
+#include "Modules/AI/Builder/TileDataWriter.h"
 #include "Modules/AI/NavMesh/NavMeshTileFormat.h"
 #include "Modules/AI/World/HeightMeshQuery.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -12,16 +15,26 @@
 
 // --- Sources ---
 
+NavMeshBuildState::NavMeshBuildState(NavMeshData& data) : m_Data(data) {}
+
 NavMeshBuildState::~NavMeshBuildState()
 {
     WaitForJobs();
     ReleaseSources();
 }
 
+// Each stage starts the next one before it is done.
+
+bool NavMeshBuildState::IsDone() const
+{
+    return IsFenceDone(m_PlanFence) && IsFenceDone(m_BuildFence) && IsFenceDone(m_HeightFence) &&
+           IsFenceDone(m_LinkFence);
+}
+
 void NavMeshBuildState::WaitForJobs()
 {
-    SyncFence(m_PlanFence); // first: its last job starts the others
-    SyncFence(m_BuildFence);
+    for (JobFence* fence : {&m_PlanFence, &m_BuildFence, &m_HeightFence, &m_LinkFence})
+        SyncFence(*fence);
 }
 
 void NavMeshBuildState::ReleaseSources()
@@ -157,6 +170,13 @@ void NavMeshBuildState::Plan(const NavMeshBuildSettings& settings, const AABB& l
         if (ChooseTiles(bounds))
         {
             FitVoxelHeight();
+            const auto isTurnedTerrain = [](const BuildSourceRecord& record)
+            {
+                return record.m_Shape == kSourceShapeTerrain &&
+                       !CompareApproximately(record.m_Transform.GetAxis(1), Vector3f::kYAxis);
+            };
+            if (m_KeepsOthers || std::any_of(m_Records.begin(), m_Records.end(), isTurnedTerrain))
+                m_Settings.buildHeightMesh = 0;
             ScheduleBuildJobs<&NavMeshBuildState::HashTile, &NavMeshBuildState::CombineTiles>(m_PlanFence,
                                                                                               m_TileCoords.size());
             return;
@@ -405,19 +425,85 @@ void NavMeshBuildState::CombineTiles()
         if (!contains(newHashes, old[i].m_Hash))
             m_RemovedTiles.push_back(i);
     }
+
+    // Links are looked for everywhere: for them, tiles that stay are built once more.
+    const auto hasLinks = [](const BuildSourceRecord& record) { return record.m_GenerateLinks; };
+    const bool generatesLinks = !m_KeepsOthers && OffMeshLinkGenerator::IsWanted(m_Settings) &&
+                                std::any_of(m_Records.begin(), m_Records.end(), hasLinks);
+    bool hasChanged = !m_RemovedTiles.empty();
     size_t count = 0;
     for (size_t i = 0; i < m_Results.size(); ++i)
     {
         const Hash128 hash = m_Results[i].m_Hash;
-        if (hash == Hash128() || contains(oldHashes, hash))
+        const bool isKept = contains(oldHashes, hash);
+        if (hash == Hash128() || (isKept && !generatesLinks))
             continue;
+        hasChanged |= !isKept;
         m_TileCoords[count] = m_TileCoords[i];
+        m_Results[count].m_IsKept = isKept;
         m_Results[count++].m_Hash = hash;
     }
+    if (!hasChanged)
+        count = 0;
     m_TileCoords.resize(count);
     m_Results.resize(count);
-    if (count > 0)
-        ScheduleBuildJobs<&NavMeshBuildState::BuildTileMesh, &NavMeshBuildState::ReleaseSources>(m_BuildFence, count);
-    else
+    if (!hasChanged)
+    {
         ReleaseSources();
+        return;
+    }
+    if (generatesLinks)
+        m_LinkGenerator = std::make_unique<OffMeshLinkGenerator>(m_Settings, m_Voxels, m_FirstTile, m_LastTile);
+    if (count > 0)
+        ScheduleBuildJobs<&NavMeshBuildState::BuildTileMesh, &NavMeshBuildState::ScheduleFinalJobs>(m_BuildFence,
+                                                                                                    count);
+    else
+        ScheduleFinalJobs();
+}
+
+// --- What needs all tiles ---
+
+void NavMeshBuildState::ScheduleFinalJobs()
+{
+    if (m_Settings.buildHeightMesh)
+        ScheduleJob(
+            m_HeightFence, [](void* state) { static_cast<NavMeshBuildState*>(state)->GenerateHeightMesh(); }, this);
+    if (m_LinkGenerator)
+        ScheduleJobDepends(
+            m_LinkFence, [](void* state) { static_cast<NavMeshBuildState*>(state)->GenerateOffMeshLinks(); }, this,
+            m_Settings.maxJobWorkers == 1 ? m_HeightFence : JobFence());
+}
+
+void NavMeshBuildState::GenerateHeightMesh()
+{
+    if (m_IsCancelled)
+        return;
+    constexpr float kToleranceInVoxels = 7;
+    HeightMeshBuilder builder(m_Voxels.cellHeight * kToleranceInVoxels);
+    dynamic_array<Vector3f> vertices(kMemTempAlloc);
+    dynamic_array<int32_t> triangles(kMemTempAlloc);
+    for (const BuildSourceRecord& record : m_Records)
+        if (record.m_Shape != kSourceShapeTerrain && record.m_Area != kNotWalkableArea &&
+            MeshTriangles(record, vertices, triangles))
+            builder.AddSourceMesh(vertices, triangles);
+
+    const auto mark = [&](const dynamic_array<uint8_t>& data)
+    {
+        NavMeshTileLayout tile;
+        if (!data.empty() && GetTileDataLayout(data.data(), tile))
+            builder.MarkTileTriangles(tile);
+    };
+    for (const TileResult& result : m_Results)
+        if (!result.m_IsKept)
+            mark(result.m_Data);
+    for (size_t i = 0; i < m_Data.m_NavMeshTiles.size(); ++i)
+        if (!std::binary_search(m_RemovedTiles.begin(), m_RemovedTiles.end(), int32_t(i)))
+            mark(m_Data.m_NavMeshTiles[i].m_MeshData);
+    builder.BuildHeightMesh(m_HeightMeshes);
+}
+
+void NavMeshBuildState::GenerateOffMeshLinks()
+{
+    if (!m_IsCancelled)
+        m_LinkGenerator->Generate(m_OffMeshLinks);
 }

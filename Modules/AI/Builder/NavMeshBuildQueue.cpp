@@ -122,9 +122,11 @@ void NavMeshBuildState::Integrate(const AABB& localBounds)
     NavMeshManager& manager = GetNavMeshManager();
     manager.ApplyCarveResults(); // their jobs know the tiles by their numbers
 
-    m_Data.m_HeightMeshes.clear_dealloc();
-    m_Data.m_Heightmaps.clear_dealloc();
-    m_Data.m_OffMeshLinks.clear_dealloc();
+    m_Data.m_HeightMeshes = std::move(m_HeightMeshes);
+    if (!m_Settings.buildHeightMesh)
+        m_Heightmaps.clear();
+    m_Data.m_Heightmaps = std::move(m_Heightmaps);
+    m_Data.m_OffMeshLinks = std::move(m_OffMeshLinks);
 
     dynamic_array<int32_t> surfaceIds(kMemTempAlloc), newIndices(kMemTempAlloc);
     manager.GetInstanceIdsOfData(m_Data, surfaceIds);
@@ -132,7 +134,8 @@ void NavMeshBuildState::Integrate(const AABB& localBounds)
         manager.RemoveTiles(surfaceId, m_RemovedTiles);
     dynamic_array<NavMeshTileData> newTiles(kMemTempAlloc);
     for (TileResult& result : m_Results)
-        newTiles.push_back({std::move(result.m_Data), result.m_Hash});
+        if (!result.m_IsKept)
+            newTiles.push_back({std::move(result.m_Data), result.m_Hash});
     m_Data.UpdateTiles(m_RemovedTiles, newTiles, newIndices);
 
     AABB& sourceBounds = m_Data.m_SourceBounds;

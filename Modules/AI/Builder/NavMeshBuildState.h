@@ -8,6 +8,7 @@
 #include <atomic>
 #include <memory>
 
+class OffMeshLinkGenerator;
 class SharedMeshData;
 
 /// A source, as the build uses it: in the space of the data, once the build is planned.
@@ -66,7 +67,7 @@ struct VoxelRange
 class NavMeshBuildState
 {
 public:
-    explicit NavMeshBuildState(NavMeshData& data) : m_Data(data) {}
+    explicit NavMeshBuildState(NavMeshData& data);
     NavMeshBuildState(const NavMeshBuildState&) = delete;
     ~NavMeshBuildState();
 
@@ -74,7 +75,7 @@ public:
     void Plan(const NavMeshBuildSettings& settings, const AABB& localBounds);
     void Integrate(const AABB& localBounds);
 
-    bool IsDone() const { return IsFenceDone(m_PlanFence) && IsFenceDone(m_BuildFence); }
+    bool IsDone() const;
     void Cancel() { m_IsCancelled = true; }
     void WaitForJobs();
     float GetProgress() const { return float(m_ProgressCount) * m_ProgressStep; }
@@ -85,7 +86,8 @@ private:
         using bitwise_movable = TileResult;
 
         dynamic_array<uint8_t> m_Data;
-        Hash128 m_Hash; // 0: there is nothing
+        Hash128 m_Hash;        // 0: there is nothing
+        bool m_IsKept = false; // the data have it already
     };
     using Job = void (NavMeshBuildState::*)(uint32_t index);
     using Completion = void (NavMeshBuildState::*)();
@@ -138,6 +140,9 @@ private:
     void HashTile(uint32_t index);
     void CombineTiles();
     void BuildTileMesh(uint32_t index);
+    void ScheduleFinalJobs();
+    void GenerateHeightMesh();
+    void GenerateOffMeshLinks();
     bool BuildTile(BuildTileCoord tile, uint32_t index);
 
     NavMeshData& m_Data;
@@ -145,6 +150,9 @@ private:
     VoxelConfig m_Voxels;
     dynamic_array<BuildSourceRecord> m_Records{kMemAI};
     dynamic_array<HeightmapData> m_Heightmaps;
+    dynamic_array<HeightMeshData> m_HeightMeshes{kMemAI};
+    std::unique_ptr<OffMeshLinkGenerator> m_LinkGenerator; // when there are to be links
+    dynamic_array<AutoOffMeshLinkData> m_OffMeshLinks;
     dynamic_array<BuildTileCoord> m_TileCoords{kMemAI};
     dynamic_array<TileResult> m_Results{kMemAI}; // of each of them
     bool m_KeepsOthers = false;                  // the tiles outside of these
@@ -152,6 +160,8 @@ private:
     dynamic_array<int32_t> m_RemovedTiles{kMemAI}; // of the data
     JobFence m_PlanFence;
     JobFence m_BuildFence;
+    JobFence m_HeightFence;
+    JobFence m_LinkFence;
     std::atomic<float> m_ProgressStep{0};
     std::atomic<int32_t> m_ProgressCount{0};
     std::atomic<bool> m_IsCancelled{false};

@@ -1,10 +1,9 @@
-#include "Modules/AI/Builder/NavMeshBuildState.h"
+#include "Modules/AI/Builder/OffMeshLinkGenerator.h"
 #include "Modules/AI/Builder/SourceGeometry.h"
 #include "Modules/AI/Builder/TileDataWriter.h"
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 #include "Runtime/Math/Vector4f.h"
 
-#include <Recast.h>
 #include <RecastAlloc.h>
 #include <algorithm>
 #include <cmath>
@@ -18,19 +17,6 @@ static const bool s_UsesEngineMemory =
 
 namespace
 {
-template <class T, void (*kFree)(T*)>
-struct RecastDeleter
-{
-    void operator()(T* object) const { kFree(object); }
-};
-template <class T, void (*kFree)(T*)>
-using RecastPtr = std::unique_ptr<T, RecastDeleter<T, kFree>>;
-using Heightfield = RecastPtr<rcHeightfield, &rcFreeHeightField>;
-using CompactHeightfield = RecastPtr<rcCompactHeightfield, &rcFreeCompactHeightfield>;
-using ContourSet = RecastPtr<rcContourSet, &rcFreeContourSet>;
-using PolyMesh = RecastPtr<rcPolyMesh, &rcFreePolyMesh>;
-using PolyMeshDetail = RecastPtr<rcPolyMeshDetail, &rcFreePolyMeshDetail>;
-
 bool IsAlignedBox(const BuildSourceRecord& record)
 {
     if (record.m_Shape != kSourceShapeBox)
@@ -200,7 +186,7 @@ bool NavMeshBuildState::BuildTile(BuildTileCoord tile, uint32_t index)
     min.y += float(lowest) * voxels.cellHeight;
 
     rcContext context(false);
-    const Heightfield solid(rcAllocHeightfield());
+    Heightfield solid(rcAllocHeightfield());
     if (!solid || !rcCreateHeightfield(&context, *solid, width, depth, min.GetPtr(), max.GetPtr(), voxels.cellSize,
                                        voxels.cellHeight))
         return false;
@@ -239,12 +225,16 @@ bool NavMeshBuildState::BuildTile(BuildTileCoord tile, uint32_t index)
 
     constexpr float kMaxSimplificationError = 1.3F;
     const ContourSet contours(rcAllocContourSet());
-    const PolyMesh mesh(rcAllocPolyMesh());
-    const PolyMeshDetail detail(rcAllocPolyMeshDetail());
-    return contours && mesh && detail && rcErodeWalkableArea(&context, voxels.walkableRadius, *open) &&
-           rcBuildRegionsMonotone(&context, *open, voxels.borderSize, voxels.minRegionArea, 0) &&
-           rcBuildContours(&context, *open, kMaxSimplificationError, 0, *contours, RC_CONTOUR_TESS_WALL_EDGES) &&
-           contours->nconts > 0 && rcBuildPolyMesh(&context, *contours, kNavMeshVertsPerPoly, *mesh) &&
-           rcBuildPolyMeshDetail(&context, *mesh, *open, 6 * voxels.cellSize, voxels.cellHeight, *detail) &&
-           CreateTileData(m_Results[index].m_Data, *mesh, *detail, m_Settings.agentTypeID, tile.x, tile.z);
+    PolyMesh mesh(rcAllocPolyMesh());
+    PolyMeshDetail detail(rcAllocPolyMeshDetail());
+    const bool isBuilt =
+        contours && mesh && detail && rcErodeWalkableArea(&context, voxels.walkableRadius, *open) &&
+        rcBuildRegionsMonotone(&context, *open, voxels.borderSize, voxels.minRegionArea, 0) &&
+        rcBuildContours(&context, *open, kMaxSimplificationError, 0, *contours, RC_CONTOUR_TESS_WALL_EDGES) &&
+        contours->nconts > 0 && rcBuildPolyMesh(&context, *contours, kNavMeshVertsPerPoly, *mesh) &&
+        rcBuildPolyMeshDetail(&context, *mesh, *open, 6 * voxels.cellSize, voxels.cellHeight, *detail) &&
+        CreateTileData(m_Results[index].m_Data, *mesh, *detail, m_Settings.agentTypeID, tile.x, tile.z);
+    if (isBuilt && m_LinkGenerator)
+        m_LinkGenerator->SetTile(tile, std::move(solid), std::move(mesh), std::move(detail));
+    return isBuilt;
 }

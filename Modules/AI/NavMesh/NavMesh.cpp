@@ -3,6 +3,7 @@
 #include "Modules/AI/NavMesh/NavMeshQuery.h"
 
 #include <algorithm>
+#include <atomic>
 
 // How tiles are joined stands in NavMeshLinks.cpp, what lies in a box in NavMeshOverlap.cpp, and connections have
 // OffMeshConnections.cpp.
@@ -55,7 +56,8 @@ int32_t NavMesh::AddSurface(int32_t tileCountHint, const NavMeshBuildSettings& s
                             const Quaternionf& rotation)
 {
     CompleteDependencies();
-    static uint32_t s_NextSurfaceId = 1; // of all meshes: an ID that somebody kept never names another surface
+    // Of all meshes: an ID that somebody kept never names another surface. Builds have meshes of their own.
+    static std::atomic<uint32_t> s_NextSurfaceId{1};
     int32_t id;
     do
         id = int32_t(s_NextSurfaceId++);
