@@ -67,24 +67,34 @@ static bool Contains(const Rect& rect, const Vector2& point)
     return point.x >= rect.x && point.x < rect.x + rect.width && point.y >= rect.y && point.y < rect.y + rect.height;
 }
 
-static void Draw(const Rect& position, GUIContent* content, GUIStyle* style, int32_t id = 0, bool isOn = false)
+/// Until the next call.
+static GUIContent* GetTemporaryContent(std::string_view text, std::string_view tooltip = "")
+{
+    static GUIContent* s_Content = New<GUIContent>();
+    s_Content->m_Text = String::New(text);
+    s_Content->m_Tooltip = tooltip.empty() ? nullptr : String::New(tooltip);
+    return s_Content;
+}
+
+static void Draw(const Rect& position, std::string_view text, GUIStyle* style)
 {
     if (Event::GetCurrent()->GetRawType() == EventType::Repaint)
-        style->Draw(position, content, id, isOn);
+        style->Draw(position, GetTemporaryContent(text), 0);
 }
 
 void GUI::Label(const Rect& position, std::string_view text)
 {
-    Draw(position, New<GUIContent>(text), GetSkin()->label);
+    Draw(position, text, GetSkin()->label);
 }
 
 void GUI::Box(const Rect& position, std::string_view text)
 {
-    Draw(position, New<GUIContent>(text), GetSkin()->box);
+    Draw(position, text, GetSkin()->box);
 }
 
 /// True when it is clicked.
-static bool DoClickable(const Rect& position, GUIContent* content, GUIStyle* style, int32_t hint, bool isOn)
+static bool DoClickable(const Rect& position, std::string_view text, std::string_view tooltip, GUIStyle* style,
+                        int32_t hint, bool isOn)
 {
     constexpr int32_t kSpaceKey = 32;
     const int32_t id = GUIUtility::GetControlID(hint, GUIUtility::kKeyboard, position);
@@ -118,7 +128,7 @@ static bool DoClickable(const Rect& position, GUIContent* content, GUIStyle* sty
         }
         break;
     case EventType::Repaint:
-        style->Draw(position, content, id, isOn);
+        style->Draw(position, GetTemporaryContent(text, tooltip), id, isOn);
         break;
     default:
         break;
@@ -128,12 +138,12 @@ static bool DoClickable(const Rect& position, GUIContent* content, GUIStyle* sty
 
 bool GUI::Button(const Rect& position, std::string_view text, std::string_view tooltip)
 {
-    return DoClickable(position, New<GUIContent>(text, tooltip), GetSkin()->button, 'b', false);
+    return DoClickable(position, text, tooltip, GetSkin()->button, 'b', false);
 }
 
 bool GUI::Toggle(const Rect& position, bool isOn, std::string_view text)
 {
-    const bool isClicked = DoClickable(position, New<GUIContent>(text), GetSkin()->toggle, 't', isOn);
+    const bool isClicked = DoClickable(position, text, "", GetSkin()->toggle, 't', isOn);
     if (isClicked)
         CallEngine<"QuarnEngine.GUI::set_changed">(true);
     return isOn != isClicked;
@@ -158,13 +168,13 @@ static void CallWindowDelegate(WindowDelegate* delegate, int32_t id, int32_t ins
 Rect GUI::Window(int32_t id, const Rect& position, WindowFunction function, std::string_view title)
 {
     return CallEngine<"QuarnEngine.GUI::Internal_DoWindow_Injected", Rect>(
-        id, 0, position, New<WindowDelegate>(function), New<GUIContent>(title), GetSkin()->window, GetSkin(), true);
+        id, 0, position, New<WindowDelegate>(function), GetTemporaryContent(title), GetSkin()->window, GetSkin(), true);
 }
 
 Rect GUI::ModalWindow(int32_t id, const Rect& position, WindowFunction function, std::string_view title)
 {
     return CallEngine<"QuarnEngine.GUI::Internal_DoModalWindow_Injected", Rect>(
-        id, 0, position, New<WindowDelegate>(function), New<GUIContent>(title), GetSkin()->window, GetSkin());
+        id, 0, position, New<WindowDelegate>(function), GetTemporaryContent(title), GetSkin()->window, GetSkin());
 }
 
 void GUI::BeginGroup(const Rect& position, const Vector2& scroll)

@@ -29,7 +29,8 @@ TextFormatter::TextFormatter(const uint16_t* text, size_t length, FontImpl& font
 
 float TextFormatter::SnapAlways(float value) const
 {
-    return std::floor(value * m_Settings.pixelDensity + 0.5F) / m_Settings.pixelDensity;
+    const float density = m_Settings.pixelDensity;
+    return density == 1.0F ? std::floor(value + 0.5F) : std::floor(value * density + 0.5F) / density;
 }
 
 float TextFormatter::Snap(float value) const
@@ -77,6 +78,7 @@ void TextFormatter::Prepare()
                             m_Settings.pixelDensity);
     SetExecutionRestrictions(restrictions);
 
+    MeasureFormat(); // fonts may learn it from their file only now
     constexpr float kUsualSpace = 4.0F;
     const float space = m_Font.GetCharacterAdvance(kSpace, m_Size, m_Settings.fontStyle, m_Settings.pixelDensity);
     m_TabSize = int32_t(float(m_Settings.tabSize) * (space != 0.0F ? space : kUsualSpace));
@@ -136,8 +138,7 @@ void TextFormatter::BeginWordAfterSpace()
 void TextFormatter::HideCharacter()
 {
     WriteFlatQuad(m_PenX, m_PenX);
-    m_Cursors[m_Index] =
-        Vector2f(m_PenX, m_PenY - Snap(m_Font.ScaleToSize(m_Font.GetAscent(), m_Formats.GetTop().size)));
+    m_Cursors[m_Index] = Vector2f(m_PenX, m_PenY - m_Ascent);
     m_Advances[m_Index] = 0.0F;
     m_FontSizes[m_Index] = 0.0F;
     m_Hidden.push_back(uint32_t(m_Index));
@@ -174,6 +175,11 @@ TextFormatter::Step TextFormatter::PlacePicture()
     return kGoOn;
 }
 
+void TextFormatter::MeasureFormat()
+{
+    m_Ascent = Snap(m_Font.ScaleToSize(m_Font.GetAscent(), m_Formats.GetTop().size));
+}
+
 /// Those that stand here. Their characters keep their places, but can't be seen.
 TextFormatter::Step TextFormatter::ApplyTags()
 {
@@ -182,6 +188,7 @@ TextFormatter::Step TextFormatter::ApplyTags()
         const MarkupTag& tag = m_Tags[m_NextTag];
         const size_t end = std::min(m_Index + tag.length, m_Length);
         m_Formats.Apply(tag);
+        MeasureFormat();
         if (tag.kind & MarkupTag::kQuad && !tag.IsClosing() && PlacePicture() == kStop)
             return kStop;
         while (m_Index < end)
@@ -200,8 +207,7 @@ bool TextFormatter::Format(uint32_t* errorFlags)
         if (ApplyTags() == kStop)
             return false;
         const uint16_t character = m_Index < m_Length ? m_Text[m_Index] : '\n'; // which ends the last line
-        const float ascent = Snap(m_Font.ScaleToSize(m_Font.GetAscent(), m_Formats.GetTop().size));
-        m_Cursors[m_Index] = Vector2f(m_PenX, m_PenY - ascent);
+        m_Cursors[m_Index] = Vector2f(m_PenX, m_PenY - m_Ascent);
         Step step = kGoOn;
         switch (character)
         {

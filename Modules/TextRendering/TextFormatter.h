@@ -165,6 +165,7 @@ private:
     int32_t PrepareTags();
     Step ApplyTags();
     Step PlacePicture();
+    void MeasureFormat();
     void HideCharacter();
     Step PlaceGlyph(uint16_t character, uint32_t* errorFlags);
     void AddKerning(uint16_t character);
@@ -187,6 +188,7 @@ private:
     dynamic_array<MarkupLink> m_Links{kMemTempAlloc};
     size_t m_NextTag = 0;
     TextFormatStack m_Formats;
+    float m_Ascent = 0.0F; // of the present format
     dynamic_array<dynamic_array<uint32_t>> m_Materials{kMemTempAlloc}; // which places each one draws
 
     // Where we are.

@@ -1,61 +1,12 @@
-#include "Modules/IMGUI/GUIManager.h"
-#include "Runtime/Input/GUIEventManager.h"
-#include "Runtime/Input/InputManager.h"
-#include "Runtime/Modules/ModuleCallbacks.h"
-#include "Runtime/Player/BuiltinResourceManager.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
-#include "Runtime/Serialize/PersistentManager.h"
-#include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/RenderingSystem.h"
-#include "Tests/Support/ScriptingSystem.h"
+#include "Modules/IMGUI/GUIState.h"
+#include "Modules/IMGUI/Tests/GUISystem.h"
 
 #include <gtest/gtest.h>
 
 namespace
 {
-struct GUITest : testing::Test, RenderingSystem, TestScripts
+struct GUITest : testing::Test, GUISystem
 {
-    GUITest() : RenderingSystem(320, 200)
-    {
-        ModuleCallbacks::Get().RegisterAllModulesOnce();
-        ModuleCallbacks::Get().initialize.Invoke();
-        for (const char* shader : {"GUITextureClip", "GUITextureClipText", "GUITextureBlit", "GUIRoundedRect"})
-            AddEngineShader(shader);
-        GetPersistentManager()->SetPathRemap("library/quarn default resources",
-                                             TEST_BUILD_FOLDER "/Resources/quarn default resources");
-        GetBuiltinResourceManager().RegisterResources();
-        SetManagerPtrInContext(kInputManager, MakeObject<InputManager>());
-        window.StandForWindow();
-    }
-    ~GUITest()
-    {
-        DestroyGameObjects();
-        SetManagerPtrInContext(kInputManager, nullptr);
-        ModuleCallbacks::Get().cleanup.Invoke();
-        GetBuiltinResourceManager().DestroyLoadedResources();
-    }
-
-    void Send(InputEvent::Type type, const Vector2f& place, uint16_t character = 0)
-    {
-        InputEvent event;
-        event.type = type;
-        event.mousePosition = place;
-        event.character = character;
-        GetGUIEventManager().QueueEvent(event);
-        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreUpdate_IMGUISendQueuedEvents)]();
-        GetGUIEventManager().Clear();
-    }
-    void Click(const Vector2f& place)
-    {
-        Send(InputEvent::kMouseDown, place);
-        Send(InputEvent::kMouseUp, place);
-    }
-    void Repaint()
-    {
-        window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
-        g_PlayerLoopHooks.renderImmediateGUI(0);
-    }
 };
 } // namespace
 

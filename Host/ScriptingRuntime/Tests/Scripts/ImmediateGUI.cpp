@@ -68,6 +68,16 @@ struct Fugitive : MonoBehaviour
     }
 };
 
+/// For measurements.
+struct ButtonWall : MonoBehaviour
+{
+    void OnGUI()
+    {
+        for (int32_t i = 0; i < 1000; ++i)
+            GUI::Button({float(i % 25) * 12, float(i / 25) * 5, 80, 20}, "Play");
+    }
+};
+
 template <class T>
 void Show()
 {
@@ -77,7 +87,9 @@ void Show()
 const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu").Method("OnGUI", &Menu::OnGUI);
 const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor").Method("OnGUI", &Trapdoor::OnGUI);
 const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive").Method("OnGUI", &Fugitive::OnGUI);
+const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall").Method("OnGUI", &ButtonWall::OnGUI);
 const auto s_GUITests = Class<void>("Game.GUITests")
+                            .StaticMethod("ShowButtonWall", &Show<ButtonWall>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
                             .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)
                             .StaticMethod("ShowFugitive", &Show<Fugitive>);

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "Runtime/Input/GUIEventManager.h"
+#include "Runtime/Input/InputManager.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/BuiltinResourceManager.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+/// Scripts show their GUI in a window, and are sent events.
+struct GUISystem : RenderingSystem, TestScripts
+{
+    GUISystem() : RenderingSystem(320, 200)
+    {
+        ModuleCallbacks::Get().RegisterAllModulesOnce();
+        ModuleCallbacks::Get().initialize.Invoke();
+        for (const char* shader : {"GUITextureClip", "GUITextureClipText", "GUITextureBlit", "GUIRoundedRect"})
+            AddEngineShader(shader);
+        GetPersistentManager()->SetPathRemap("library/quarn default resources",
+                                             TEST_BUILD_FOLDER "/Resources/quarn default resources");
+        GetBuiltinResourceManager().RegisterResources();
+        SetManagerPtrInContext(kInputManager, MakeObject<InputManager>());
+        window.StandForWindow();
+    }
+    ~GUISystem()
+    {
+        DestroyGameObjects();
+        SetManagerPtrInContext(kInputManager, nullptr);
+        ModuleCallbacks::Get().cleanup.Invoke();
+        GetBuiltinResourceManager().DestroyLoadedResources();
+    }
+
+    static void Send(InputEvent::Type type, const Vector2f& place, uint16_t character = 0)
+    {
+        InputEvent event;
+        event.type = type;
+        event.mousePosition = place;
+        event.character = character;
+        GetGUIEventManager().QueueEvent(event);
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreUpdate_IMGUISendQueuedEvents)]();
+        GetGUIEventManager().Clear();
+    }
+    static void Click(const Vector2f& place)
+    {
+        Send(InputEvent::kMouseDown, place);
+        Send(InputEvent::kMouseUp, place);
+    }
+    void Repaint()
+    {
+        window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
+        g_PlayerLoopHooks.renderImmediateGUI(0);
+    }
+};
