@@ -3,7 +3,8 @@
 #include "Modules/TextRendering/FontImpl.h"
 #include "Modules/TextRendering/Fonts/FontFaces.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/Graphics/Texture.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
@@ -13,6 +14,8 @@
 
 REGISTER_NATIVE_CLASS(Font, "TextRendering", {.initialize = &InitializeDynamicFonts, .cleanup = &CleanupDynamicFonts},
                       "TextRendering")
+
+static const FastPropertyName s_MainTex("_MainTex");
 
 Font::Font(MemLabelId label, ObjectCreationMode mode)
     : Super(label, mode), m_Impl(NewWithLabel<FontImpl>(label, *this, label))
@@ -50,9 +53,25 @@ void Font::CheckConsistency()
     m_Impl->CheckConsistency();
 }
 
+/// Two fonts can't keep their characters in one texture.
+void Font::TakeOwnTexture()
+{
+    auto* texture = CreateEngineObject<Texture2D>();
+    texture->SetName(GetName());
+    m_Texture = texture;
+    if (const Material* shared = m_DefaultMaterial)
+    {
+        Material* material = Material::CreateMaterialCopy(*shared, 0);
+        material->SetTexture(s_MainTex, texture);
+        m_DefaultMaterial = material;
+    }
+}
+
 void Font::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
+    if (mode == kAwakeInstantiated && IsDynamic())
+        TakeOwnTexture();
     m_Impl->AwakeFromLoad(mode);
 }
 
@@ -77,7 +96,6 @@ bool Font::HasCharacter(uint32_t character)
 
 Texture* Font::GetTexture() const
 {
-    static const FastPropertyName s_MainTex("_MainTex");
     if (Texture* texture = m_Texture)
         return texture;
     const Material* material = m_DefaultMaterial;

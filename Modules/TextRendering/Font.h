@@ -59,6 +59,8 @@ public:
     float GetAscent() const;
 
 private:
+    void TakeOwnTexture();
+
     float m_LineSpacing = 0.1F;
     int32_t m_FontSize = 0;
     PPtr<Material> m_DefaultMaterial;

@@ -1,4 +1,5 @@
 #include "Modules/TextRendering/Tests/TextSystem.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/Text.h"
@@ -124,6 +125,17 @@ TEST_F(FontTest, LargeLettersMakeTheTextureGrow)
     EXPECT_LE(sans.GetTexture()->GetDataHeight(), 1024);
     EXPECT_TRUE(sans.GetImpl().HasCharacterInTexture('S', 0, 0)) << "it was used in the same frame";
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(FontTest, ClonesLeaveTheOriginalItsLetters)
+{
+    Font& sans = MakeFont();
+    EXPECT_TRUE(Cache(sans, "abc"));
+    Font& clone = static_cast<Font&>(*CloneObject(sans));
+    EXPECT_TRUE(Cache(clone, "xyz"));
+    EXPECT_NE(clone.GetTexture(), sans.GetTexture());
+    const Material* material = clone.GetDefaultMaterial();
+    EXPECT_EQ(material->GetTexture(FastPropertyName("_MainTex")), clone.GetTexture());
 }
 
 TEST_F(FontTest, FullTexturesGoOn)

@@ -4,6 +4,8 @@
 #include "Modules/TextRendering/Tests/TextSystem.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
@@ -46,7 +48,7 @@ TEST_F(TextMeshTest, StandsInTheScene)
 {
     ExpectStoredAs(*MakeObject<TextMesh>(), GameData::AsComponent(GameData::TextMesh("", {})));
 
-    MakeText("The sign\n<i>can</i> be <color=#ffa028>read</color>", {-60, 28, 0});
+    TextMesh& sign = MakeText("The sign\n<i>can</i> be <color=#ffa028>read</color>", {-60, 28, 0});
     TextMesh& centered = MakeText("middle <b>center</b>", {0, -16, 0});
     centered.SetAnchor(4);
     centered.SetAlignment(kTextAlignCenter);
@@ -56,6 +58,14 @@ TEST_F(TextMeshTest, StandsInTheScene)
 
     // The texture begins anew, and the letters lie elsewhere.
     EXPECT_TRUE(Cache(font, "HUGE", 200));
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("TextMesh"));
+
+    for (TextMesh* original : {&sign, &centered})
+    {
+        CloneObject(original->GetGameObject());
+        DestroyObjectHighLevel(&original->GetGameObject());
+    }
     RenderFrame();
     EXPECT_TRUE(window.Shows("TextMesh"));
 }
