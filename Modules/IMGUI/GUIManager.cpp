@@ -186,9 +186,9 @@ void GUIManager::DoLayoutPass(GUIState& state, std::vector<Script>& scripts, boo
     state.event->type = type;
 }
 
-void GUIManager::DoInputPass(GUIState& state, const std::vector<Script>& scripts, bool hasModal, bool isUsed)
+void GUIManager::DoInputPass(GUIState& state, uint64_t type, const std::vector<Script>& scripts, bool hasModal,
+                             bool isUsed)
 {
-    const uint64_t type = state.event->type;
     state.mouseUsed = m_WasMouseUsed;
     bool didWindows = false;
     for (size_t i = 0; i < scripts.size() && !isUsed; ++i)
@@ -286,7 +286,7 @@ void GUIManager::DoGUIEvent(InputEvent& event)
     if (event.type == InputEvent::kRepaint)
         DoRepaintPass(state, scripts, hasModal);
     else
-        DoInputPass(state, scripts, hasModal, isUsedWithoutLayout);
+        DoInputPass(state, event.type, scripts, hasModal, isUsedWithoutLayout);
 
     const int32_t direction = GetTabDirection(event);
     if (direction != 0 && state.event->type != InputEvent::kUsed)

@@ -57,7 +57,7 @@ private:
     static void SaveState(GUIState& state, Display& display);
     bool CallScriptsWithoutLayout(int32_t display, std::vector<Script>& others);
     void DoLayoutPass(GUIState& state, std::vector<Script>& scripts, bool hasModal);
-    void DoInputPass(GUIState& state, const std::vector<Script>& scripts, bool hasModal, bool isUsed);
+    void DoInputPass(GUIState& state, uint64_t type, const std::vector<Script>& scripts, bool hasModal, bool isUsed);
     void DoRepaintPass(GUIState& state, const std::vector<Script>& scripts, bool hasModal);
 
     IntrusiveList<MonoBehaviour> m_Scripts; // the oldest first

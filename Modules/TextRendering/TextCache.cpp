@@ -63,7 +63,11 @@ CachedText* GetCachedText(TextRequest request)
         if (wantsStyle && request.font && !request.font->IsDynamic())
             LogWarning("Font size and style overrides are only supported for dynamic fonts.");
         if (request.anchor == TextRequest::kAnyAnchor)
+        {
             request.anchor = 0;
+            if (request.alignment == TextRequest::kAlignAsAnchor)
+                request.alignment = 0;
+        }
         auto text = std::make_unique<CachedText>(request); // which may empty the cache
         found = &GetCache().emplace(hash, Entry{s_NextNumber++, std::move(text)})->second;
     }
