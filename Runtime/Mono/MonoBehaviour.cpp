@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -74,24 +75,29 @@ static const TypeAttribute kAttributes[] = {{&ManagedHostAttribute::GetKind(), &
 
 REGISTER_NATIVE_CLASS(MonoBehaviour, "Core", {.initialize = &MonoBehaviour::InitializeClass}, "", kAttributes)
 
-void MonoBehaviour::RegisterAnimationBinding()
+namespace
 {
-    constexpr uint32_t kBindingIndex = 24; // known to stored clips
-
-    AnimationModuleInterface* animation = GetAnimationModuleInterface();
-    if (!animation)
-        return;
-    static const AnimationPropertyBindingTable s_Binding = []
+struct AnimatedProperties
+{
+    AnimatedProperties()
     {
-        AnimationPropertyBindingTable binding;
-        binding.Add(
+        table.Add(
             "m_Enabled", [](Object& target) { return float(static_cast<MonoBehaviour&>(target).GetEnabled()); },
             [](Object& target, float value)
             { static_cast<MonoBehaviour&>(target).SetEnabled(std::abs(value) > 0.001F); },
             &GetValueType(kBoolType));
-        return binding;
-    }();
-    animation->RegisterCustomBinding(GetClassType(), kBindingIndex, s_Binding);
+    }
+
+    AnimationPropertyBindingTable table;
+};
+} // namespace
+
+void MonoBehaviour::RegisterAnimationBinding()
+{
+    constexpr uint32_t kBindingIndex = 24; // known to stored clips
+    static LazyStaticObject<AnimatedProperties> s_Properties(kMemAnimation, "Animation", "MonoBehaviour");
+    if (AnimationModuleInterface* animation = GetAnimationModuleInterface())
+        animation->RegisterCustomBinding(GetClassType(), kBindingIndex, s_Properties->table);
 }
 
 void MonoBehaviour::InitializeClass()
