@@ -6,7 +6,7 @@
 
 #include <gtest/gtest.h>
 
-/// In a whole game, drawn by one thread or by several.
+/// In a whole game, on each device, drawn by one thread or by several.
 TEST(CanvasGameTest, ShowsCanvases)
 {
     if (!StartDisplayServer())
@@ -18,11 +18,23 @@ TEST(CanvasGameTest, ShowsCanvases)
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Wall.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Billposter"), game.data.AddScript("Billposter", "Game"), {});
 
-    for (const auto& [option, value] :
-         {std::pair("force-gfx-direct", ""), std::pair("force-gfx-mt", ""), std::pair("force-gfx-jobs", "legacy")})
+    struct Way
     {
-        game.data.bootConfig = {{option, value}};
-        ASSERT_EQ(game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480"), 8) << game.output;
+        const char* device;
+        const char* threads;
+        const char* value;
+    };
+    for (const Way& way :
+         {Way{"-force-glcore", "force-gfx-direct", ""}, Way{"-force-glcore", "force-gfx-mt", ""},
+          Way{"-force-glcore", "force-gfx-jobs", "legacy"}, Way{"-force-metal", "force-gfx-direct", ""},
+          Way{"-force-metal", "force-gfx-jobs", "native"}})
+    {
+        SCOPED_TRACE(std::string(way.device) + " " + way.threads);
+        game.data.bootConfig = {{way.threads, way.value}};
+        ASSERT_EQ(game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480 " +
+                            std::string(way.device)),
+                  8)
+            << game.output;
         const Picture bills = Picture::Load(game.folder / "Bills.png"),
                       one = Picture::Load(game.folder / "OneLess.png");
         const auto getPixel = [](const Picture& picture, size_t x, size_t y)
@@ -31,10 +43,10 @@ TEST(CanvasGameTest, ShowsCanvases)
             return std::array{pixel[0], pixel[1], pixel[2]};
         };
         constexpr std::array<uint8_t, 3> kOrange = {255, 160, 40}, kBlue = {0, 0, 255};
-        EXPECT_EQ(getPixel(bills, 200, 330), kOrange) << option;
-        EXPECT_EQ(getPixel(bills, 290, 310), kOrange) << "the overlay is in front, " << option;
-        EXPECT_EQ(getPixel(bills, 320, 310), kBlue) << option;
-        EXPECT_EQ(getPixel(one, 290, 310), kBlue) << option;
-        EXPECT_NE(getPixel(one, 200, 330), kOrange) << option;
+        EXPECT_EQ(getPixel(bills, 200, 330), kOrange);
+        EXPECT_EQ(getPixel(bills, 290, 310), kOrange) << "the overlay is in front";
+        EXPECT_EQ(getPixel(bills, 320, 310), kBlue);
+        EXPECT_EQ(getPixel(one, 290, 310), kBlue);
+        EXPECT_NE(getPixel(one, 200, 330), kOrange);
     }
 }
