@@ -442,6 +442,14 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
 
 void TextFormatter::GroupByMaterial()
 {
+    if (m_Materials.size() == 1) // nearly always: they are in order already
+    {
+        TextMeshVertex* out = m_Vertices.data();
+        for (const uint32_t place : m_Materials[0])
+            out = std::copy_n(m_Vertices.data() + 4 * size_t(place), 4, out);
+        m_Vertices.resize(out - m_Vertices.data());
+        return;
+    }
     size_t quadCount = 0;
     for (const dynamic_array<uint32_t>& places : m_Materials)
         quadCount += places.size();
