@@ -268,6 +268,7 @@ GfxDevice* InitializeGfxDevice()
         return nullptr;
 
     ApplyGraphicsJobsSyncOption(*device);
+    device->SetPresentWaitPoint(kPresentWaitEndFrame); // a frame is recorded while the one before is drawn
     SetGfxDevice(device);
     GetGraphicsCaps().FinishInitialization();
     if (GetGraphicsCaps().m_HasGPUFence)
@@ -342,7 +343,9 @@ void EndGraphicsJobs(GraphicsJobsSyncPoint moment)
     GfxDevice* device = GetGfxDevice();
     if (device && (moment == kGraphicsJobsSyncAlways || moment == device->GetGraphicsJobsSyncPoint()))
     {
-        device->WaitForRenderJobs();
+        // Without jobs, the main thread need not know how far the render thread is.
+        if (!device->IsClientDevice() || static_cast<GfxDeviceClient*>(device)->HasUnfinishedJobs())
+            device->WaitForRenderJobs();
         GPUFencePool::ProcessPending();
     }
 }
