@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/BehaviourManager.h"
 
 #include "Runtime/Allocator/ManagedTempMemory.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GameCode/Behaviour.h"
 
 void BehaviourManager::AddBehaviour(BehaviourListNode& node, int32_t order)
@@ -14,6 +15,13 @@ void BehaviourManager::IntegrateLists()
         lists.running.Append(lists.pending);
 }
 
+/// Most are scripts, which lie that far around their node.
+static void PrefetchBehaviour(const BehaviourListNode& node)
+{
+    constexpr size_t kBefore = 160, kBehind = 152;
+    Prefetch<kBefore + kBehind>(reinterpret_cast<const char*>(&node) - kBefore);
+}
+
 void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
 {
     ManagedTempMemScope scope(kTrimManagedTempMem);
@@ -25,6 +33,7 @@ void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
         while (Behaviour* behaviour = waiting.GetFirst())
         {
             lists.running.PushBack(waiting.GetFirstNode());
+            PrefetchBehaviour(waiting.GetFirstNode()); // the next one; behind the last, the list itself
             (behaviour->*operation)();
         }
     }

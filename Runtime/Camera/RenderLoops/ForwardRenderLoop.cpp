@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
@@ -72,11 +73,14 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     m_HasPlainShadowMasks = quality.shadowmaskMode == kPlainShadowMask;
     const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
+    constexpr uint32_t kAhead = 2;
     m_Lighting.resize(m_Objects.size());
     m_ReceivesShadows.resize(m_Objects.size(), false);
     for (uint32_t i = 0; i < m_Objects.size(); ++i)
     {
         RenderObjectData& object = m_Objects[i];
+        if (i + kAhead < m_Objects.size())
+            Prefetch<sizeof(RenderNode)>(&scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex));
         const RenderNode& node = scene.renderNodes.GetNode(object.nodeIndex);
         const bool isLightmapped = node.HasLightmap(kStaticLightmap);
         bool isVertexLit;
