@@ -1,0 +1,170 @@
+#include "Tests/Support/DisplayServer.h"
+#include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <benchmark/benchmark.h>
+#include <cstdio>
+#include <cstdlib>
+
+// Whole frames of games that are seen, in a process of their own and on a display that nobody looks at: scripts,
+// physics, animation, culling, drawing. See Scripts/Scenes.cpp.
+
+using namespace GameData;
+
+namespace
+{
+constexpr char kLit[] = R"(#pragma shader Lit
+#pragma property _Color color 1 1 1 1
+#pragma tag RENDERTYPE Opaque
+#pragma pass
+#pragma tag LIGHTMODE ForwardBase
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0, in_NORMAL0;
+out vec3 normal;
+void main()
+{
+    normal = mat3(quarn_ObjectToWorld) * in_NORMAL0;
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+}
+#pragma fragment
+uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0;
+in vec3 normal;
+out vec4 color;
+void main() { color = _Color * (0.2 + _LightColor0 * max(dot(normalize(normal), _WorldSpaceLightPos0.xyz), 0.0)); }
+)";
+
+constexpr char kSprites[] = R"(#pragma shader Sprites/Default
+#pragma property _MainTex texture white
+#pragma tag QUEUE Transparent
+#pragma pass
+#pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0;
+in vec4 in_COLOR0;
+in vec2 in_TEXCOORD0;
+out vec4 tint;
+out vec2 texCoord;
+void main()
+{
+    tint = in_COLOR0;
+    texCoord = in_TEXCOORD0;
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+in vec4 tint;
+in vec2 texCoord;
+out vec4 color;
+void main() { color = texture(_MainTex, texCoord) * tint; }
+)";
+
+ObjectRef FromScene(const ObjectRef& asset)
+{
+    return {2, asset.pathID};
+}
+
+void AddStage(DataFolder& data)
+{
+    data.bootConfig.clear();
+    data.Manager("QualitySettings")["m_QualitySettings"][0]["vSyncCount"] = 0;
+    const ObjectRef script = data.AddScript("Stage", "Scenes");
+    Scene& scene = data.AddScene("Assets/Stage.quarn");
+    SerializedFile& objects = scene.objects;
+    const auto share = [&](StoredObject asset) { return FromScene(scene.sharedAssets.Add(std::move(asset))); };
+    const ObjectRef lit = data.AddShader(ReadShaderSource(kLit)), flat = data.AddShader(ReadShaderSource(kSprites));
+    const ObjectRef paint = share(
+                        Material({.name = "paint", .shader = lit, .colors = {{"_Color", {0.7F, 0.7F, 0.7F, 1}}}})),
+                    mesh = share(Mesh(CubeMesh()));
+    const ObjectRef texture =
+        share(Texture2D({.name = "leaf", .width = 16, .height = 16, .pixels = std::string(16 * 16 * 4, char(255))}));
+    const ObjectRef leaf =
+        share(Sprite({.name = "leaf", .texture = texture, .rect = {0, 0, 16, 16}, .pixelsToUnits = 20}));
+
+    const auto addOriginal = [&](const char* name) { return AddGameObject(objects, name, {.isActive = false}); };
+    const GameObjectRef cube = addOriginal("cube"), sprite = addOriginal("sprite"), box = addOriginal("box"),
+                        figure = addOriginal("figure");
+    for (const GameObjectRef& owner : {cube, box})
+    {
+        AddComponent(objects, owner, MeshFilter(mesh));
+        AddComponent(objects, owner, MeshRenderer({paint}));
+    }
+    AddComponent(objects, sprite, SpriteRenderer(leaf, share(Material({.name = "leaves", .shader = flat}))));
+    AddComponent(objects, box, BoxCollider());
+    AddComponent(objects, box, Rigidbody());
+    StoredObject skin = SkinnedMeshRenderer({}, {paint});
+    skin["m_AABB"] = Bounds("m_AABB", {0, 1, 0}, {1.5F, 1.5F, 1.5F});
+    skin["m_DirtyAABB"] = false;
+    AddComponent(objects, figure, std::move(skin));
+
+    const GameObjectRef ground = AddGameObject(objects, "ground", {.position = {0, -41, 0}, .scale = {200, 2, 200}});
+    AddComponent(objects, ground, BoxCollider());
+    StoredObject sun = Light();
+    sun["m_Type"] = 1;
+    AddBehaviour(objects, AddGameObject(objects, "sun", {.rotation = {0.3f, 0.2f, 0, 0.93f}}), std::move(sun));
+    StoredObject camera = Camera();
+    camera["m_ClearFlags"] = 2;                      // one colour
+    camera["m_HDR"] = camera["m_AllowMSAA"] = false; // straight into the window
+    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0, 0, 0, 1});
+    AddBehaviour(objects, AddGameObject(objects, "eye", {.position = {0, 0, -90}}), std::move(camera));
+    AddScriptComponent(objects, AddGameObject(objects, "stage"), script,
+                       {Reference("cube", "GameObject", cube), Reference("sprite", "GameObject", sprite),
+                        Reference("box", "GameObject", box), Reference("figure", "GameObject", figure)});
+}
+
+/// Reads what a process says that a frame takes.
+void ReadTime(const std::string& output, benchmark::State& state)
+{
+    constexpr char kResult[] = "seconds a frame: ";
+    const size_t result = output.find(kResult);
+    if (result == std::string::npos)
+        return state.SkipWithError("Nothing was measured.");
+    state.SetIterationTime(strtod(&output[result + sizeof(kResult) - 1], nullptr));
+}
+
+void ShowScene(benchmark::State& state, const char* name)
+{
+    if (!StartDisplayServer())
+        return state.SkipWithError("no Xvfb");
+    GameBundle game(TEST_BUILD_FOLDER "/BenchmarkScripts/GameAssembly.dylib");
+    AddStage(game.data);
+    for (auto _ : state)
+    {
+        game.Play(std::string("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480 -scene ") + name);
+        ReadTime(game.output, state);
+    }
+}
+
+void ShowSceneElsewhere(benchmark::State& state, const char* name)
+{
+    if (!StartDisplayServer())
+        return state.SkipWithError("no Xvfb");
+    for (auto _ : state)
+    {
+        FILE* const process = popen((TEST_BUILD_FOLDER "/bin/OgreScenes " + std::string(name)).c_str(), "r");
+        char output[64] = {};
+        const size_t size = fread(output, 1, sizeof(output) - 1, process);
+        pclose(process);
+        ReadTime({output, size}, state);
+    }
+}
+
+#define SCENE(title, name)                                                                                             \
+    BENCHMARK_CAPTURE(ShowScene, title, name)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);          \
+    BENCHMARK_CAPTURE(ShowSceneElsewhere, title##_Ogre, name)                                                          \
+        ->Iterations(1)                                                                                                \
+        ->UseManualTime()                                                                                              \
+        ->Unit(benchmark::kMillisecond)
+SCENE(Cubes, "cubes");
+SCENE(Sprites, "sprites");
+SCENE(Boxes, "boxes");
+SCENE(Figures, "figures");
+} // namespace
