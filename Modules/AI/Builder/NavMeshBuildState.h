@@ -57,11 +57,10 @@ struct VoxelRange
 
 /// One update of a navigation mesh:
 ///
-///     NavMeshBuildState state(data);
-///     state.PrepareSources(sources, count, bounds);    // main thread: reads meshes and terrains
-///     state.Plan(settings, bounds);                    // any thread; starts jobs, which find what has changed, and
-///     build state.Integrate(bounds);                         // main thread: waits for them, and puts their tiles into
-///     the data
+///     NavMeshBuildState build(data);
+///     build.PrepareSources(sources, count, bounds); // main thread: reads meshes and terrains
+///     build.Plan(settings, bounds);                 // any thread: finds out what has changed, and starts the jobs
+///     build.Integrate(bounds);                      // main thread: waits for them; their tiles come into the data
 ///
 /// The data stay as they are until then. Who cancels a build lets its jobs end early.
 class NavMeshBuildState
