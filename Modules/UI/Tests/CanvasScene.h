@@ -49,6 +49,13 @@ struct CanvasScene : RenderingSystem
         CanvasRenderer& renderer =
             *Make("image", {"RectTransform", "CanvasRenderer"}, &parent).GetComponent<CanvasRenderer>();
         renderer.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(place.x, place.y, 0));
+        Paint(renderer, size, color, texture);
+        return renderer;
+    }
+    /// As scripts do it.
+    static void Paint(CanvasRenderer& renderer, const Vector2f& size, const ColorRGBAf& color,
+                      Texture2D* texture = nullptr)
+    {
         Mesh* const mesh = Mesh::Create();
         const float x = size.x / 2, y = size.y / 2;
         const Vector3f corners[] = {{-x, -y, 0}, {-x, y, 0}, {x, y, 0}, {x, -y, 0}};
@@ -62,7 +69,6 @@ struct CanvasScene : RenderingSystem
         renderer.SetMaterial(Canvas::GetDefaultMaterial(), 0);
         renderer.SetTexture(texture);
         renderer.SetColor(color);
-        return renderer;
     }
 
     void RenderAll()

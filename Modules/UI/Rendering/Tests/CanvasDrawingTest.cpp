@@ -1,5 +1,8 @@
 #include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/GameData/Canvas.h"
+#include "Tests/Support/GameData/Scene.h"
 
 #include <random>
 
@@ -221,4 +224,79 @@ TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
         }
     }
     RenderAll();
+}
+
+TEST_F(CanvasDrawingTest, ComesWithItsSceneAndAsAClone)
+{
+    using namespace GameData;
+    SerializedFile scene;
+    const auto addCanvas = [&](const GameObjectRef& parent, int16_t order)
+    {
+        const GameObjectRef owner = AddGameObject(scene, "canvas", {.parent = parent, .rect = RectPlacement()});
+        StoredObject canvas = GameData::Canvas();
+        canvas["m_RenderMode"] = int32_t(::Canvas::kScreenSpaceOverlay);
+        canvas["m_SortingOrder"] = order;
+        canvas["m_OverrideSorting"] = order != 0;
+        AddBehaviour(scene, owner, std::move(canvas));
+        return owner;
+    };
+    const GameObjectRef menu = addCanvas({}, 0);
+    StoredObject group = GameData::CanvasGroup();
+    group["m_Alpha"] = 0.5F;
+    AddBehaviour(scene, menu, std::move(group));
+    const auto addImage = [&](const GameObjectRef& parent, float x)
+    {
+        const GameObjectRef image =
+            AddGameObject(scene, "image", {.parent = parent, .rect = RectPlacement{.anchoredPosition = {x, 0}}});
+        AddComponent(scene, image, GameData::CanvasRenderer());
+    };
+    addImage(addCanvas(menu, 1), 0); // in front of its parent's
+    addImage(menu, 20);
+    LoadScene(scene);
+
+    const auto find = [](const NativeTypeRecord& type)
+    {
+        dynamic_array<Object*> found;
+        Object::FindObjectsOfType(type, found, true);
+        return found;
+    };
+    const auto paintAll = [&]
+    {
+        RenderAll(); // here they find their canvas
+        for (Object* object : find(::CanvasRenderer::GetClassType()))
+        {
+            auto& renderer = static_cast<::CanvasRenderer&>(*object);
+            Paint(renderer, {40, 40}, renderer.GetCanvas()->GetSortingOrder() == 1 ? kRed : kGreen);
+        }
+        RenderAll();
+    };
+    paintAll();
+    EXPECT_TRUE(window.Shows("Loaded"));
+
+    for (Object* object : find(::Canvas::GetClassType()))
+        if (auto& canvas = static_cast<::Canvas&>(*object); !canvas.GetParentCanvas())
+        {
+            CloneObject(canvas);
+            DestroyObjectImmediate(&canvas.GetGameObject());
+            break;
+        }
+    paintAll();
+    EXPECT_TRUE(window.Shows("Loaded"));
+}
+
+TEST_F(CanvasDrawingTest, IsThereOnceWhenScriptsHaveTheCameraRender)
+{
+    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetBackgroundColor(ColorRGBAf(0, 0.5F, 0, 1));
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kScreenSpaceCamera);
+    canvas.SetWorldCamera(&camera);
+    MakeImage(canvas, {0, 0}, {50, 50}, ColorRGBAf(1, 1, 1, 0.5F));
+    window.Activate();
+    for (int i = 0; i < 2; ++i)
+        camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+    RenderAll();
+    EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
 }
