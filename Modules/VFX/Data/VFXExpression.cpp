@@ -243,6 +243,15 @@ uint32_t ComputeValueWordCount(const VFXExpressionContainer& expressions)
 
 bool VFXExpressionContainer::IsSound() const
 {
+    const auto isBakedInPlace = [this](const Expression& expression)
+    {
+        const uint64_t place = uint32_t(expression.data[3]);
+        if (expression.op == kVFXCurveToTexture)
+            return place < uint64_t(constantBakeCurveCount) + dynamicBakeCurveCount;
+        return expression.op != kVFXGradientToTexture ||
+               place < uint64_t(constantBakeGradientCount) + dynamicBakeGradientCount;
+    };
     return std::all_of(expressions.begin(), expressions.end(),
-                       [this](const Expression& expression) { return ::IsSound(expression, expressions); });
+                       [&](const Expression& expression)
+                       { return ::IsSound(expression, expressions) && isBakedInPlace(expression); });
 }

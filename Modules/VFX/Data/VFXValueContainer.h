@@ -74,7 +74,7 @@ public:
     enum GraphicsBufferKind : uint32_t
     {
         kHeldBuffer = 1,  ///< the first word is the place of its entry
-        kMeshIndices,     ///< the first two words are the address of a mesh
+        kMeshIndices,     ///< the first word is the instance ID of a mesh
         kSkinnedVertices, ///< of a skinned mesh renderer
         kPreviousSkinnedVertices,
         kFirstMeshVertexStream, ///< of a mesh. The other streams follow.

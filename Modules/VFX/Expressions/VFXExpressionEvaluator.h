@@ -20,3 +20,7 @@ struct VFXEvaluationInputs
 /// the thread that updates the effect.
 void EvaluateExpressions(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t first,
                          uint32_t end, const VFXEvaluationInputs& inputs);
+
+/// On the main thread, once a frame before any expression of the effect: meshes and skinned mesh renderers get ready
+/// for those that read them on other threads, or lead shaders to their buffers.
+void PrepareExpressionObjects(const VFXExpressionContainer& expressions, VFXValueContainer& values, uint32_t frame);

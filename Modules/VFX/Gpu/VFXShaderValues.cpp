@@ -1,5 +1,6 @@
 #include "Modules/VFX/Gpu/VFXShaderValues.h"
 
+#include "Modules/VFX/Expressions/VFXMeshSampling.h"
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
@@ -8,7 +9,7 @@
 
 GfxBufferID GetGraphicsBufferValueID(const VFXValueContainer& values, uint32_t valueIndex)
 {
-    const GfxBufferID buffer = values.GetGraphicsBuffer(valueIndex).GetBufferID();
+    const GfxBufferID buffer = GetVFXBufferSourceHandle(values, valueIndex);
     return buffer != kNoGfxBufferID ? buffer : GetVFXManager()->GetFallbackBufferID();
 }
 

@@ -2,6 +2,7 @@
 
 #include "Modules/VFX/Batches/VFXBatchedEffect.h"
 #include "Modules/VFX/Data/VisualEffectAsset.h"
+#include "Modules/VFX/Expressions/VFXExpressionEvaluator.h"
 #include "Modules/VFX/Gpu/VFXDeviceSample.h"
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
@@ -67,7 +68,7 @@ void VFXManager::Update()
 
     Frame frame;
     CollectEffects(frame);
-    m_MainCamera.camera = frame.needsMainCamera ? FindMainCamera() : nullptr;
+    m_MainCamera.SetCamera(frame.needsMainCamera ? FindMainCamera() : nullptr);
     for (VFXBatchedEffect* batched : frame.batched)
         batched->BeginFrame(time);
 
@@ -78,6 +79,25 @@ void VFXManager::Update()
         batched->EndFrame();
     m_IsUpdating = false;
     ApplyPendingChanges();
+}
+
+void VFXCameraRecord::SetCamera(Camera* newCamera)
+{
+    camera = newCamera;
+    view = {};
+    if (!camera)
+        return;
+    constexpr float kToRadians = 0.017453292F;
+    const Rectf target = camera->GetTargetRect(false, false);
+    view = {.localToWorld = camera->GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix(),
+            .verticalFieldOfView = camera->GetGateFittedFieldOfView() * kToRadians,
+            .nearClip = camera->m_NearClip,
+            .farClip = camera->m_FarClip,
+            .aspect = camera->m_Aspect,
+            .targetSize = Vector2f(target.width, target.height),
+            .lensShift = camera->GetGateFittedLensShift(),
+            .isOrthographic = camera->m_Orthographic,
+            .orthographicSize = camera->m_OrthographicSize};
 }
 
 void VFXManager::ChangeAfterUpdate(VisualEffect& effect)
@@ -152,7 +172,10 @@ void VFXManager::PrepareEffectTransform(VisualEffect& effect)
     constexpr int32_t kAnyCulling = kVFXCullSimulation | kVFXCullBoundsUpdate;
     if (!effect.IsCulled() || asset.GetInfo().cullingFlags & kAnyCulling ||
         effect.GetState() == VisualEffect::kInitialEventQueued)
+    {
         effect.GetValueStore().ResolveObjects();
+        PrepareExpressionObjects(asset.GetExpressions(), effect.GetValueStore(), m_FrameIndex);
+    }
     if (asset.GetExpressions().needsLocalToWorld)
         effect.m_LocalToWorld = effect.GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix();
 }

@@ -2,6 +2,7 @@
 
 #include "Modules/VFX/Batches/VFXTaskCommandList.h"
 #include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/XorshiftRandom.h"
 
 class Camera;
@@ -56,15 +57,32 @@ enum VFXStepTasks : uint32_t
     kVFXSimulate = 8,
 };
 
-/// The main camera, as expressions read it.
+/// The main camera, as expressions read it on any thread.
 struct VFXCameraRecord
 {
     static constexpr uint32_t kBufferCount = 3;
 
+    /// What it is like in this frame. Without a camera it is this.
+    struct View
+    {
+        Matrix4x4f localToWorld = Matrix4x4f::identity;
+        float verticalFieldOfView = 1.0471976F; ///< in radians
+        float nearClip = 0.3F;
+        float farClip = 1000;
+        float aspect = 1;
+        Vector2f targetSize = Vector2f(1920, 1080);
+        Vector2f lensShift = Vector2f(0, 0);
+        bool isOrthographic = false;
+        float orthographicSize = 5;
+    };
+    /// Null: none.
+    void SetCamera(Camera* newCamera);
+
     /// From a kind of buffer, which is one bit. kBufferCount, with an error in the log, for anything else.
     static uint32_t GetBufferIndex(uint32_t type);
 
-    Camera* camera = nullptr;           ///< null unless an effect needs it
+    Camera* camera = nullptr; ///< null unless an effect needs it
+    View view;
     int32_t buffers[kBufferCount] = {}; ///< textures of a render pipeline, by their instance IDs
     int32_t bufferArguments[2] = {};
 };
