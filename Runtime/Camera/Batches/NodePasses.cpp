@@ -4,11 +4,15 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderLoopContext.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
+
+static ProfilerMarker s_DepthJob("DepthPass.Job", kProfilerRender);
+static ProfilerMarker s_ReplacementJob("ReplacementPass.Job", kProfilerRender);
 
 // Finding passes
 
@@ -89,14 +93,17 @@ namespace
 /// What the jobs of one run share.
 struct NodePassRun final : SharedObject
 {
-    NodePassRun(SharedRendererScene& inScene, const Matrix4x4f& inWorldToCamera, bool inAllowsDynamicBatching)
+    NodePassRun(ProfilerMarker& inMarker, SharedRendererScene& inScene, const Matrix4x4f& inWorldToCamera,
+                bool inAllowsDynamicBatching)
         : SharedObject(kMemTempJobAlloc)
+        , marker(inMarker)
         , scene(&inScene)
         , worldToCamera(inWorldToCamera)
         , allowsDynamicBatching(inAllowsDynamicBatching)
     {
     }
 
+    ProfilerMarker& marker; ///< of its jobs
     const SharedObjectRef<SharedRendererScene> scene;
     const Matrix4x4f worldToCamera;
     const bool allowsDynamicBatching;
@@ -112,6 +119,7 @@ struct NodePassRunJob final : NodePassJob
         auto& job = static_cast<NodePassRunJob&>(*jobObject);
         const auto& run = static_cast<const NodePassRun&>(*runObject);
         GfxDevice& device = *GetGfxDevice();
+        const DeviceSample sample(device, run.marker);
         device.SetViewMatrix(run.worldToCamera);
         NodePassDrawer drawer(device, run.scene->renderNodes, job.properties,
                               {.allowsDynamicBatching = run.allowsDynamicBatching});
@@ -133,7 +141,9 @@ void SortAndDraw(NodePassRun& run, const GlobalShaderProperties& properties)
 void DrawNodePasses(SharedRendererScene& scene, const ReplacementShader& replacement, NodePassKind kind,
                     const Matrix4x4f& worldToCamera, const GlobalShaderProperties& properties)
 {
-    auto* const run = NewWithLabel<NodePassRun>(kMemTempJobAlloc, scene, worldToCamera, IsDynamicBatchingEnabled());
+    ProfilerMarker& marker = kind == kPassesForReplacement ? s_ReplacementJob : s_DepthJob;
+    auto* const run =
+        NewWithLabel<NodePassRun>(kMemTempJobAlloc, marker, scene, worldToCamera, IsDynamicBatchingEnabled());
     AddNodePasses(scene.renderNodes, replacement, kind, run->passes);
     SortAndDraw(*run, properties);
 }
@@ -143,7 +153,7 @@ void DrawObjectsAgain(SharedRendererScene& scene, const dynamic_array<RenderObje
                       const GlobalShaderProperties& properties)
 {
     // Batches would place the vertices a little beside where they were drawn.
-    auto* const run = NewWithLabel<NodePassRun>(kMemTempJobAlloc, scene, worldToCamera, false);
+    auto* const run = NewWithLabel<NodePassRun>(kMemTempJobAlloc, s_ReplacementJob, scene, worldToCamera, false);
     for (const RenderObjectData& object : objects)
         AddMaterialPasses(scene.renderNodes, object.nodeIndex, object.GetMaterialIndex(), replacement,
                           kPassesForReplacement, run->passes);

@@ -31,6 +31,7 @@ ProfilerMarker s_ReflectionsToEmissive("RenderDeferred.ReflectionsToEmissive", k
 ProfilerMarker s_Lighting("RenderDeferred.Lighting", kProfilerRender);
 ProfilerMarker s_FinalPass("RenderDeferred.FinalPass", kProfilerRender);
 ProfilerMarker s_CombineDepthNormals("RenderDeferred.CombineDepthNormals", kProfilerRender);
+ProfilerMarker s_CopyDepth("RenderDeferred.CopyDepth", kProfilerRender);
 ProfilerMarker s_ForwardDepth("RenderDeferred.ForwardObjectsIntoDepth", kProfilerRender);
 ProfilerMarker s_ForwardDepthNormals("RenderDeferred.ForwardObjectsIntoDepthNormals", kProfilerRender);
 
@@ -333,6 +334,7 @@ static void CopyDepthOfDeferredCamera(const Camera& camera)
     const GraphicsFormat format = target ? target->GetDescriptor().depthStencilFormat : kFormatNone;
     if (format == kFormatNone || !GetGraphicsCaps().m_HasDepthTextures)
         return;
+    const DeviceSample sample(*GetGfxDevice(), s_CopyDepth);
     RenderTextureDesc desc;
     desc.width = desc.height = -1;
     desc.colorFormat = kFormatNone;

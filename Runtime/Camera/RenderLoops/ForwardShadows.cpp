@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -14,6 +15,7 @@
 #include <algorithm>
 
 static FastPropertyName s_ShadowMapTexture("_ShadowMapTexture");
+static ProfilerMarker s_CollectShadows("RenderForwardOpaque.CollectShadows", kProfilerRender);
 
 ForwardShadows::ForwardShadows(const RenderLoopContext& context)
     : m_Context(context)
@@ -91,6 +93,7 @@ void ForwardShadows::RenderMap(ShadowedLight& shadowed, const LightShaderContext
     CachedShadowMap map = shadowed.prepared->GetSamplingData(texture);
     if (light.m_Type == kLightDirectional && GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps)
     {
+        const DeviceSample sample(*GetGfxDevice(), s_CollectShadows);
         Camera& camera = m_Context.m_Camera;
         camera.SetupRender(properties, 0);
         SetSamplingConstants(light, map, context);

@@ -17,6 +17,9 @@
 
 static ProfilerMarker s_RenderShadowMap("Shadows.RenderShadowMap", kProfilerRender);
 static ProfilerMarker s_RenderJob("Shadows.RenderJob", kProfilerRender);
+static ProfilerMarker s_RenderDirectional("Shadows.RenderJobDir", kProfilerRender);
+static ProfilerMarker s_RenderPoint("Shadows.RenderJobPoint", kProfilerRender);
+static ProfilerMarker s_RenderSpot("Shadows.RenderJobSpot", kProfilerRender);
 
 /// Draws some of the casters into one part of the map.
 struct ShadowCasterJob final : NodePassJob
@@ -34,7 +37,12 @@ struct ShadowCasterJob final : NodePassJob
         const SavedDeviceMatrices matrices(device);
         const bool isWireframe = device.GetWireframe();
         device.SetWireframe(false);
-        job.Draw(device, static_cast<const ShadowMap&>(*mapObject));
+        const auto& map = static_cast<const ShadowMap&>(*mapObject);
+        const int32_t type = map.m_Light->m_Type;
+        const ProfilerMarker::AutoSample sampleOfType(type == kLightDirectional ? s_RenderDirectional
+                                                      : type == kLightPoint     ? s_RenderPoint
+                                                                                : s_RenderSpot);
+        job.Draw(device, map);
         device.SetWireframe(isWireframe);
     }
 
