@@ -8,6 +8,26 @@ static constexpr char kAssembly[] = "QuarnEngine.VFXModule.dll";
 static const auto s_VisualEffectAsset =
     Class<VisualEffectAsset, Object>("QuarnEngine.VFX.VisualEffectAsset", kAssembly).ConstructedAtBirth();
 static const auto s_VFXEventAttribute = Class<VFXEventAttribute>("QuarnEngine.VFX.VFXEventAttribute", kAssembly);
+static const auto s_VFXSpawnerState =
+    Class<VFXSpawnerState>("QuarnEngine.VFX.VFXSpawnerState", kAssembly)
+        .StaticMethod("CreateSpawnerStateWrapper",
+                      []
+                      {
+                          auto* const state = New<VFXSpawnerState>();
+                          state->Dispose();
+                          return state;
+                      })
+        .Method("SetWrapValue", [](VFXSpawnerState* self, void* state, void*) { self->m_Ptr = state; });
+static const auto s_VFXExpressionValues = Class<VFXExpressionValues>("QuarnEngine.VFX.VFXExpressionValues", kAssembly)
+                                              .StaticMethod("CreateExpressionValuesWrapper",
+                                                            [](void* values)
+                                                            {
+                                                                auto* const wrapper = New<VFXExpressionValues>();
+                                                                wrapper->m_Ptr = values;
+                                                                return wrapper;
+                                                            });
+static const auto s_VFXSpawnerCallbacks =
+    Class<VFXSpawnerCallbacks, ScriptableObject>("QuarnEngine.VFX.VFXSpawnerCallbacks", kAssembly);
 static const auto s_VisualEffect =
     Class<VisualEffect, Behaviour>("QuarnEngine.VFX.VisualEffect", kAssembly)
         .ConstructedAtBirth()
@@ -27,5 +47,10 @@ static const auto s_VisualEffect =
                           if (source->outputEventReceived)
                               source->outputEventReceived(source, name, source->cachedEventAttribute);
                       });
+
+void VisualEffect::GetSpawnSystemInfo(std::string_view name, VFXSpawnerState* state)
+{
+    CallEngine<"QuarnEngine.VFX.VisualEffect::GetSpawnSystemInfo">(this, Shader::PropertyToID(name), state->m_Ptr);
+}
 
 } // namespace QuarnEngine::VFX

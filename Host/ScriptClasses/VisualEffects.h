@@ -73,6 +73,8 @@ struct VFXEventAttribute : System::Object
     void* m_Ptr;
 };
 
+struct VFXSpawnerState;
+
 /// Plays an effect at the place of its object.
 ///
 ///     auto* effect = lantern->GetComponent<VisualEffect>();
@@ -112,6 +114,7 @@ struct VisualEffect : Behaviour
     {
         CallEngine<CALL "set_pause">(this, isPaused);
     }
+    void GetSpawnSystemInfo(std::string_view name, VFXSpawnerState* state);
     int32_t GetAliveParticleCount()
     {
         return CallEngine<CALL "get_aliveParticleCount", int32_t>(this);
@@ -163,6 +166,105 @@ struct VisualEffect : Behaviour
     /// For events that the effect sends to the game. The attribute is the same each time.
     void (*outputEventReceived)(VisualEffect* effect, int32_t name, VFXEventAttribute* attribute) = nullptr;
     VFXEventAttribute* cachedEventAttribute = nullptr;
+};
+
+/// How far a spawner is: that of an effect, while it calls VFXSpawnerCallbacks, or a copy.
+struct VFXSpawnerState : System::Object
+{
+#define CALL "QuarnEngine.VFX.VFXSpawnerState::"
+    VFXSpawnerState() : m_Ptr(CallEngine<CALL "Internal_Create", void*>()), m_IsOwner(true) {}
+    void Dispose()
+    {
+        if (std::exchange(m_IsOwner, false))
+            CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr));
+    }
+
+    bool IsNewLoop()
+    {
+        return CallEngine<CALL "get_newLoop", bool>(this);
+    }
+    int32_t GetLoopState()
+    {
+        return CallEngine<CALL "get_loopState", int32_t>(this);
+    }
+    void SetLoopState(int32_t state)
+    {
+        CallEngine<CALL "set_loopState">(this, state);
+    }
+    float GetSpawnCount()
+    {
+        return CallEngine<CALL "get_spawnCount", float>(this);
+    }
+    void SetSpawnCount(float count)
+    {
+        CallEngine<CALL "set_spawnCount">(this, count);
+    }
+    float GetDeltaTime()
+    {
+        return CallEngine<CALL "get_deltaTime", float>(this);
+    }
+    float GetTotalTime()
+    {
+        return CallEngine<CALL "get_totalTime", float>(this);
+    }
+    void SetTotalTime(float time)
+    {
+        CallEngine<CALL "set_totalTime">(this, time);
+    }
+    int32_t GetLoopCount()
+    {
+        return CallEngine<CALL "get_loopCount", int32_t>(this);
+    }
+    /// Another object each time.
+    VFXEventAttribute* GetEventAttribute()
+    {
+        return CallEngine<CALL "Internal_GetVFXEventAttribute", VFXEventAttribute*>(this);
+    }
+#undef CALL
+
+    void* m_Ptr;
+    bool m_IsOwner = false;
+};
+
+/// The values that a spawner's script may read while it is called.
+struct VFXExpressionValues : System::Object
+{
+    VFXExpressionValues() {}
+
+#define CALL "QuarnEngine.VFX.VFXExpressionValues::"
+    int32_t GetInt(int32_t name)
+    {
+        return CallEngine<CALL "GetInt", int32_t>(this, name);
+    }
+    float GetFloat(int32_t name)
+    {
+        return CallEngine<CALL "GetFloat", float>(this, name);
+    }
+    Vector3 GetVector3(int32_t name)
+    {
+        return CallEngine<CALL "GetVector3_Injected", Vector3>(this, name);
+    }
+    Texture* GetTexture(int32_t name)
+    {
+        return CallEngine<CALL "GetTexture", Texture*>(this, name);
+    }
+    void GetAnimationCurve(int32_t name, AnimationCurve* curve)
+    {
+        CallEngine<CALL "Internal_GetAnimationCurveFromScript">(this, name, curve);
+    }
+#undef CALL
+
+    void* m_Ptr = nullptr;
+};
+
+/// The parent of scripts that play a part of a spawner. They have all three of these methods:
+///
+///     void OnPlay(VFXSpawnerState* state, VFXExpressionValues* values, VisualEffect* effect);
+///     void OnUpdate(...);
+///     void OnStop(...);
+struct VFXSpawnerCallbacks : ScriptableObject
+{
+    VFXSpawnerCallbacks() {}
 };
 
 struct VFXManager

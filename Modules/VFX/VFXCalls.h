@@ -4,5 +4,6 @@
 
 void BindVFXEventAttributeCalls();
 void BindVFXManagerCalls();
+void BindVFXSpawnerCalls();
 void BindVisualEffectAssetCalls();
 void BindVisualEffectCalls();

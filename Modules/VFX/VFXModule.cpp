@@ -31,6 +31,7 @@ void BindCalls()
 {
     BindVFXEventAttributeCalls();
     BindVFXManagerCalls();
+    BindVFXSpawnerCalls();
     BindVisualEffectAssetCalls();
     BindVisualEffectCalls();
 }

@@ -27,7 +27,7 @@ TestScripts::TestScripts()
          {"Core",          "AssetBundle", "GameCenter",  "InputLegacy", "Physics",  "Physics2D",      "SpriteMask",
           "Audio",         "Grid",        "Tilemap",     "Animation",   "Director", "Input",          "Vehicles",
           "Video",         "Cloth",       "SpriteShape", "Streaming",   "Terrain",  "TerrainPhysics", "ParticleSystem",
-          "TextRendering", "IMGUI",       "AI",          "UI"})
+          "TextRendering", "IMGUI",       "AI",          "UI",          "VFX"})
         names.push_back(core::Format("QuarnEngine.%sModule.dll", module));
     dynamic_array<int32_t> types;
     types.resize(names.size(), kOfEngine);

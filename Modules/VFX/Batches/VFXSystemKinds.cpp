@@ -3,12 +3,7 @@
 #include "Modules/VFX/Data/VisualEffectAsset.h"
 #include "Runtime/Allocator/Allocate.h"
 
-// Provisional: there are no systems of any kind yet. Effects do without them.
-
-VFXSystem* CreateSpawnerSystem(VisualEffect&, uint32_t)
-{
-    return nullptr;
-}
+// Provisional: there are no particles and meshes yet. Effects do without them.
 
 VFXSystem* CreateParticleSystem(VisualEffect&, uint32_t)
 {
@@ -16,11 +11,6 @@ VFXSystem* CreateParticleSystem(VisualEffect&, uint32_t)
 }
 
 VFXSystem* CreateMeshSystem(VisualEffect&, uint32_t)
-{
-    return nullptr;
-}
-
-VFXSystem* CreateOutputEventSystem(VisualEffect&, uint32_t)
 {
     return nullptr;
 }

@@ -35,7 +35,7 @@ public:
     /// For the effect in the slot of its batch.
     VFXSpawnerState(uint32_t instance, MemLabelId label);
     VFXSpawnerState(const VFXSpawnerState&) = delete;
-    ~VFXSpawnerState() { m_EventAttribute->Release(); }
+    ~VFXSpawnerState();
 
     /// The spawner writes into the buffer, and takes over attributes of events from the effect's other buffers.
     void Init(VisualEffect& effect, VFXCPUBuffer& buffer, const dynamic_array<uint32_t>& playInputs,
@@ -72,7 +72,8 @@ private:
     bool m_TakesSettings = false; // with the next update
     bool m_IsNewLoop = false;
     const uint32_t m_Instance;
-    VFXEventAttribute* m_EventAttribute;
+    VFXEventAttribute* m_EventAttribute; // scripts may keep it: then it is empty
+    VFXCPUBuffer* m_Buffer = nullptr;    // of the spawner; null for others
     dynamic_array<VFXRemapper> m_Remappers;
     dynamic_array<uint32_t> m_RemapperOfInput; // by position
 };
