@@ -115,6 +115,7 @@ void VisualEffect::RemoveFromManager()
     {
         m_Renderer->SetRenderable(false);
         m_Renderer->SetEnabled(false);
+        m_Renderer->lastSimulatedFrame = VFXRenderer::kNever; // it may outlive the systems
     }
 }
 

@@ -4,7 +4,7 @@
 #include "Runtime/Graphics/Renderer.h"
 
 /// Shows the VisualEffect beside it, which made it and tells it what to draw. Its materials are those of the effect's
-/// outputs, in the order of their priorities.
+/// outputs, in the order of their priorities; while it is drawn, only of those that have something to show.
 ///
 /// Main thread only, but for what jobs read: see BaseRenderer.
 class VFXRenderer final : public Renderer
@@ -18,7 +18,10 @@ public:
     VFXRenderer(MemLabelId label, ObjectCreationMode mode);
     static void InitializeClass();
 
+    void WillDestroyComponent() override;
     bool ShouldTransferMaterials() const override { return false; }
+    int32_t GetMaterialCount() const override { return int32_t(m_DrawnEntries.size()); }
+    int32_t GetMaterial(int32_t index) const override;
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
 
     void SetRenderEntries(const dynamic_array<VFXSystem*>& systems);
@@ -34,5 +37,9 @@ public:
     uint32_t batchInstanceIndex = 0;
 
 private:
+    void PrepareDraws(VFXDrawRecord* records, uint8_t* data);
+
     dynamic_array<VFXOutputEntry> m_Entries;
+    dynamic_array<uint32_t> m_DataEnds;     // of each entry's draw data in the block of a frame
+    dynamic_array<uint32_t> m_DrawnEntries; // by material
 };

@@ -1,0 +1,135 @@
+#include "Modules/VFX/Renderer/VFXRenderer.h"
+
+#include "Modules/VFX/Tests/EffectSystem.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Shaders/Material.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+
+namespace
+{
+/// What was drawn: the place of the output among those of all systems, and of the effect in its batch.
+std::string s_Drawn;
+int s_LiveDraws = 0;
+
+struct LampDraw final : VFXDrawData
+{
+    explicit LampDraw(char inName) : name(inName) { ++s_LiveDraws; }
+    ~LampDraw() override { --s_LiveDraws; }
+
+    char name;
+};
+
+/// Draws its tasks with the priorities 1, -1, 0.
+class LampSystem final : public VFXSystem
+{
+public:
+    LampSystem(VisualEffect& owner, char name, Material& material)
+        : VFXSystem(owner, 0), m_Name(name), m_Material(material)
+    {
+    }
+
+    void Reset() override {}
+    void Update(VFXStepParameters&, VFXUpdateContext&) override {}
+    bool IsSleeping() const override { return isSleeping; }
+    void CollectOutputs(dynamic_array<VFXOutputEntry>& outputs) override
+    {
+        for (const int priority : {1, -1, 0})
+        {
+            outputs.emplace_back(*this, uint32_t(priority + 1), &m_Material);
+            outputs.back().sortPriority = priority;
+        }
+    }
+    size_t GetDrawDataSize(uint32_t) const override { return sizeof(LampDraw); }
+    void PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, ShaderPropertySheet&) override
+    {
+        record.data = new (record.data) LampDraw(char(m_Name + int(taskIndex)));
+        record.draw = [](const VFXDrawData& data, uint32_t) { s_Drawn += static_cast<const LampDraw&>(data).name; };
+    }
+
+    bool isSleeping = false;
+
+private:
+    const char m_Name;
+    Material& m_Material;
+};
+
+struct VFXRendererTest : testing::Test, EffectSystem
+{
+    VFXRendererTest()
+    {
+        GameData::SerializedFile scene;
+        AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::Camera());
+        LoadScene(scene);
+        GameData::StoredObject stored = GameData::VisualEffectAsset("Lanterns");
+        stored["m_Systems"].Append()["type"] = int(kVFXSystemMesh);
+        for (int i = 0; i < 3; ++i)
+            stored["m_Systems"][0]["tasks"].Append();
+        effect = &MakeEffect(MakeAsset(stored));
+        renderer = effect->GetRenderer();
+    }
+
+    std::string Draw()
+    {
+        s_Drawn.clear();
+        Frame(0);
+        RenderFrame();
+        return s_Drawn;
+    }
+
+    Material& material = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+    VisualEffect* effect;
+    VFXRenderer* renderer;
+};
+} // namespace
+
+TEST_F(VFXRendererTest, DrawsOutputsByTheirPriority)
+{
+    LampSystem first(*effect, 'a', material), second(*effect, 'A', material);
+    dynamic_array<VFXSystem*> systems;
+    systems.push_back(&first);
+    systems.push_back(&second);
+    EXPECT_EQ(renderer->GetMaterialCount(), 0);
+    renderer->SetRenderEntries(systems);
+    EXPECT_EQ(renderer->GetMaterialCount(), 6);
+    EXPECT_EQ(Draw(), "aAbBcC");
+    first.isSleeping = true;
+    EXPECT_EQ(Draw(), "ABC");
+    EXPECT_EQ(renderer->GetMaterialCount(), 3);
+    second.isSleeping = true;
+    EXPECT_EQ(Draw(), "");
+    EXPECT_EQ(renderer->GetMaterialCount(), 0);
+    EXPECT_EQ(s_LiveDraws, 0);
+
+    // Nothing is drawn that was not updated before.
+    first.isSleeping = second.isSleeping = false;
+    EXPECT_EQ(Draw(), "aAbBcC");
+    s_Drawn.clear();
+    renderer->lastSimulatedFrame = VFXRenderer::kNever;
+    RenderFrame();
+    EXPECT_EQ(s_Drawn, "");
+    EXPECT_EQ(renderer->lastVisibleFrame, manager.GetFrameIndex());
+
+    renderer->SetMaterialCount(2); // by a script
+    EXPECT_EQ(Draw(), "aA");
+    renderer->ClearRenderEntries();
+    EXPECT_EQ(Draw(), "");
+}
+
+TEST_F(VFXRendererTest, LeavesItsEffectAlone)
+{
+    DestroyObjectImmediate(renderer);
+    EXPECT_EQ(effect->GetRenderer(), nullptr);
+    EXPECT_EQ(Draw(), "");
+    effect->RecreateData(); // makes another one
+    EXPECT_TRUE(effect->GetRenderer());
+}
+
+TEST_F(VFXRendererTest, IsStoredWithoutMaterials)
+{
+    const std::string layout = DescribeLayout(*renderer);
+    EXPECT_EQ(layout.find("m_Materials"), std::string::npos);
+    EXPECT_NE(layout.find("m_SortingOrder"), std::string::npos);
+}
