@@ -3,6 +3,7 @@
 #include "Modules/VFX/Data/VisualEffectAsset.h"
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
+#include "Modules/VFX/Values/VisualEffectAnimationBinding.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/String.h"
@@ -23,6 +24,7 @@ static XorshiftRandom s_Seeds;
 void VisualEffect::InitializeClass()
 {
     s_Seeds.SetSeed(uint32_t(std::time(nullptr)));
+    RegisterVFXAnimationBinding();
 }
 
 VisualEffect::VisualEffect(MemLabelId label, ObjectCreationMode mode)

@@ -67,6 +67,7 @@ public:
     const VFXExposedValues& GetExposedValues() const { return m_ExposedValues; }
     VFXExposedValues& GetExposedValues() { return m_ExposedValues; }
     VFXValueContainer& GetValueStore() { return m_ExposedValues.values; }
+    const VFXPropertySheet& GetPropertySheet() const { return m_PropertySheet; } ///< as they are stored
     /// A TextureDimension; -1 for what is no texture of one dimension.
     int32_t GetTextureDimension(FastPropertyName name) const;
     /// The value is the asset's again.
