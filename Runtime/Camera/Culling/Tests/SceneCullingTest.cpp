@@ -175,11 +175,11 @@ TEST_F(SceneCullingTest, WhoPreparesATypeGetsItsVisibleRenderers)
     constexpr auto prepare = [](BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view)
     {
         s_Count += uint32_t(count);
-        EXPECT_EQ(renderers[0]->GetRendererType(), kRendererVFX);
+        EXPECT_EQ(renderers[0]->GetRendererType(), TestRenderer::kType);
         EXPECT_NEAR(view.nearPlane, 0.5F, 1e-5F);
         EXPECT_NEAR(view.farPlane, 200, 0.1F);
     };
-    const RendererTypeRecord record = GetRendererTypeRecord(kRendererVFX);
+    const RendererTypeRecord record = GetRendererTypeRecord(TestRenderer::kType);
     RendererTypeRecord preparingRecord = record;
     preparingRecord.willRender = prepare;
     AddAt("a", 0);
@@ -188,7 +188,7 @@ TEST_F(SceneCullingTest, WhoPreparesATypeGetsItsVisibleRenderers)
     for (const bool isPrepared : {false, true})
     {
         if (isPrepared)
-            RegisterRendererType(kRendererVFX, preparingRecord);
+            RegisterRendererType(TestRenderer::kType, preparingRecord);
         CullResults cull;
         SetView(cull);
         SceneCulling(cull);
@@ -198,5 +198,5 @@ TEST_F(SceneCullingTest, WhoPreparesATypeGetsItsVisibleRenderers)
                                      CullingViewInfo::FromDeviceMatrices(Matrix4x4f::identity, projection));
         EXPECT_EQ(s_Count, isPrepared ? 2U : 0U);
     }
-    RegisterRendererType(kRendererVFX, record);
+    RegisterRendererType(TestRenderer::kType, record);
 }

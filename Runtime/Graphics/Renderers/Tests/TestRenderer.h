@@ -21,7 +21,9 @@ class TestRenderer : public Renderer
     DECLARE_NATIVE_CLASS(TestRenderer, Renderer, 5501)
 
 public:
-    TestRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer(label, mode, kRendererVFX)
+    static constexpr RendererType kType = kRendererUnknown; // no other class has it
+
+    TestRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer(label, mode, kType)
     {
         m_Data.localBounds = AABB(Vector3f::kZero, Vector3f(1, 1, 1));
     }
@@ -37,7 +39,7 @@ public:
         Note("-");
     }
 
-    static void InitializeClass() { RegisterRendererType(kRendererVFX, {.update = &Update}); }
+    static void InitializeClass() { RegisterRendererType(kType, {.update = &Update}); }
 
     static inline std::string s_Trace;
     static inline uint32_t s_UpdateCount;
