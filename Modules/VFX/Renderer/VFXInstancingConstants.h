@@ -3,15 +3,19 @@
 #include <cstdint>
 
 class GfxDevice;
+class RenderingCommandBuffer;
 
-/// Tells shaders of visual effects which effects of a batch the next draws are for: "instancingConstants". They are
-/// whole numbers, for a `vec4` whose bits the shader takes.
+/// Tells shaders for which effects of a batch they work: "instancingConstants". Shaders that draw declare it as a
+/// `vec4`, and take the bits; kernels as whole numbers.
 struct VFXInstancingConstants
 {
+    /// For the next draws.
     void Apply(GfxDevice& device) const;
+    /// For a compute shader, by its instance ID.
+    void Apply(RenderingCommandBuffer& commands, int32_t shader) const;
 
     uint32_t instanceCount = 1;
-    uint32_t activeCount = 1; ///< of those that are awake
-    uint32_t activeIndex = 0; ///< the first one's place among these
-    uint32_t drawIndex = 0;   ///< its place in the run that is drawn together
+    uint32_t activeCount = 1; ///< effects of the batch that are awake
+    uint32_t batchCapacity = 0;
+    uint32_t firstInstance = 0; ///< in the run of effects that are drawn together
 };

@@ -17,7 +17,6 @@
 #include "Runtime/Shaders/SharedMaterialData.h"
 
 #include <algorithm>
-#include <bit>
 #include <cstring>
 
 REGISTER_NATIVE_CLASS(VFXRenderer, "VFX", {.initialize = &VFXRenderer::InitializeClass}, "QuarnEngine.VFX")
@@ -120,7 +119,7 @@ void DrawNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t cha
     if (!record.draw || !record.data)
         return;
     ApplyRenderNodeProperties(device, queue.GetNode(item.node), item.subMesh);
-    VFXInstancingConstants{.activeIndex = record.data->activeIndex}.Apply(device);
+    VFXInstancingConstants{.batchCapacity = record.data->activeIndex}.Apply(device);
     record.draw(*record.data, channels);
 }
 
@@ -139,7 +138,7 @@ void DrawInstances(GfxDevice& device, const RenderNodeQueue& queue, const Render
         const VFXDrawRecord& record = GetRecord(queue, instances.items[i]);
         if (!record.draw || !record.data)
             continue;
-        VFXInstancingConstants{.activeIndex = record.data->activeIndex, .drawIndex = i}.Apply(device);
+        VFXInstancingConstants{.batchCapacity = record.data->activeIndex, .firstInstance = i}.Apply(device);
         record.draw(*record.data, channels);
     }
 }
@@ -188,17 +187,6 @@ void ReleaseNode(RenderNode& node)
             data->~VFXDrawData();
 }
 } // namespace
-
-void VFXInstancingConstants::Apply(GfxDevice& device) const
-{
-    static const FastPropertyName s_Name("instancingConstants");
-    // Engine shaders find the values of an instance by this. They round it down.
-    static const FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
-    ShaderPropertySheet sheet(kMemTempAlloc);
-    sheet.SetVector(s_Name, std::bit_cast<Vector4f>(*this));
-    sheet.SetFloat(s_BaseInstance, float(drawIndex) + 0.5F);
-    device.SetShaderPropertiesCopied(sheet);
-}
 
 int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {

@@ -1,6 +1,8 @@
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 
+#include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
+#include "Modules/VFX/Tests/StoredEffect.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Shaders/Material.h"
@@ -132,4 +134,23 @@ TEST_F(VFXRendererTest, IsStoredWithoutMaterials)
     const std::string layout = DescribeLayout(*renderer);
     EXPECT_EQ(layout.find("m_Materials"), std::string::npos);
     EXPECT_NE(layout.find("m_SortingOrder"), std::string::npos);
+}
+
+TEST_F(VFXRendererTest, HandsTheValuesOfTasksToShaders)
+{
+    StoredEffect stored;
+    const FastPropertyName rate("Rate"), count("Count"), range("Range"), on("On"), baked("bakedTexture");
+    GameData::Field& task = StoredEffect::AddTask(stored.AddSystem(kVFXSystemMesh, "Lamps"), kVFXTaskQuadOutput);
+    StoredEffect::Map(task["values"], "Rate", stored.AddFloat(20));
+    StoredEffect::Map(task["values"], "Count", stored.AddInt(3));
+    StoredEffect::Map(task["values"], "Range", stored.AddRange(1, 2));
+    StoredEffect::Map(task["values"], "On", stored.AddBool(true));
+    VisualEffect& lamps = MakeEffect(MakeAsset(stored.stored));
+    PrepareTaskMaterial(lamps, material, lamps.GetAssetData()->GetSystems()[0].tasks[0], false);
+    const ShaderPropertySheet& properties = material.GetProperties();
+    EXPECT_EQ(properties.FindProperty(rate, kShaderPropFloat).GetFloat(), 20);
+    EXPECT_EQ(std::bit_cast<uint32_t>(properties.FindProperty(count, kShaderPropFloat).GetFloat()), 3u);
+    EXPECT_EQ(std::bit_cast<uint32_t>(properties.FindProperty(on, kShaderPropFloat).GetFloat()), 1u);
+    EXPECT_EQ(properties.FindProperty(range, kShaderPropVector).GetVector(), Vector4f(1, 2, 0, 0));
+    EXPECT_TRUE(properties.HasProperty(baked));
 }

@@ -1,0 +1,13 @@
+#pragma once
+
+class Material;
+class ShaderPropertySheet;
+class VisualEffect;
+struct VFXTaskDesc;
+
+// What the tasks of an effect hand to the shaders that draw: the values, buffers and textures that they name, and
+// "bakedTexture" with the curves of the effect's batch. Main thread; the effect has an instance.
+
+/// `perCamera`: of temporary buffers, the ones of the camera that is being prepared.
+void PrepareTaskMaterial(VisualEffect& effect, Material& material, const VFXTaskDesc& task, bool perCamera);
+void FillTaskProperties(VisualEffect& effect, ShaderPropertySheet& properties, const VFXTaskDesc& task, bool perCamera);
