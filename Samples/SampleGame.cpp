@@ -3,6 +3,7 @@
 #include "Samples/Canal.h"
 #include "Samples/Cinema.h"
 #include "Samples/Home.h"
+#include "Samples/Island.h"
 #include "Samples/Parade.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
@@ -197,5 +198,6 @@ DataFolder MakeSampleGame()
     AddCanal(data, spriteShader);
     AddParade(data, litShader);
     AddCinema(data, litShader);
+    AddIsland(data, litShader, spriteShader);
     return data;
 }

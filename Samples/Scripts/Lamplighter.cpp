@@ -9,6 +9,7 @@
 #include "Host/ScriptClasses/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/Cinema.h"
+#include "Samples/Scripts/Island.h"
 #include "Samples/Scripts/Parade.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
@@ -95,6 +96,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheCanal();
     co_yield VisitTheParade();
     co_yield VisitTheCinema();
+    co_yield VisitTheIsland();
     co_yield GoHome();
 }
 
@@ -259,6 +261,13 @@ IEnumerator* Lamplighter::VisitTheCinema()
     co_yield SceneManager::LoadSceneAsync("Cinema", true);
     co_yield (*Object::FindObjectsOfType<Cinema>())[0]->ShowTheFilm();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Cinema"));
+}
+
+IEnumerator* Lamplighter::VisitTheIsland()
+{
+    co_yield SceneManager::LoadSceneAsync("Island", true);
+    co_yield (*Object::FindObjectsOfType<Island>())[0]->Visit();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Island"));
 }
 
 /// Until all of it has come back from floor and walls, and is to be seen.

@@ -79,6 +79,7 @@ private:
     IEnumerator* VisitTheCanal();
     IEnumerator* VisitTheParade();
     IEnumerator* VisitTheCinema();
+    IEnumerator* VisitTheIsland();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

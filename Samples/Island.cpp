@@ -1,0 +1,198 @@
+#include "Samples/Island.h"
+
+#include "Samples/Scenery.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Particles.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Terrain.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace GameData;
+using namespace std::string_literals;
+
+namespace
+{
+constexpr float kFarAway = 300; // the street is still there
+constexpr int kSamples = 65;    // of the ground, along each side: one a metre
+constexpr float kHighest = 16, kHill = 8, kSea = 2;
+
+/// From 0, far out in the sea, to 1, on the hill's flat top.
+float GetSlope(float x, float z)
+{
+    constexpr float kMiddle = float(kSamples - 1) / 2, kShore = 30, kTop = 17;
+    const float distance = std::hypot(x - kMiddle, z - kMiddle) + std::sin(x * 0.7f) * std::cos(z * 0.5f);
+    const float slope = std::clamp((kShore - distance) / (kShore - kTop), 0.0f, 1.0f);
+    return slope * slope * (3 - 2 * slope);
+}
+
+ObjectRef AddLayer(Scene& scene, const char* name, const Rgb& color)
+{
+    constexpr int kSize = 16;
+    std::string pixels;
+    for (int i = 0; i < kSize * kSize; ++i)
+    {
+        const float shade = 0.85f + 0.15f * float(i * 7919 % 101) / 100;
+        for (const float channel : color)
+            pixels += char(uint8_t(255 * channel * shade));
+        pixels += '\0'; // not smooth
+    }
+    constexpr int32_t kRepeats = 0;
+    const ObjectRef texture = scene.sharedAssets.Add(
+        Texture2D({.name = name, .width = kSize, .height = kSize, .pixels = std::move(pixels), .wrapMode = kRepeats}));
+    StoredObject layer = TerrainLayer();
+    layer["m_Name"] = name;
+    layer["m_DiffuseTexture"] = texture;
+    return scene.sharedAssets.Add(std::move(layer));
+}
+
+/// Sand on the shore, and grass on the hill. Answers the ground, as the scene refers to it.
+ObjectRef AddGround(Scene& scene)
+{
+    std::vector<int32_t> heights;
+    for (int i = 0; i < kSamples * kSamples; ++i)
+    {
+        constexpr int32_t kMaxHeight = 32766;
+        heights.push_back(int32_t(GetSlope(float(i % kSamples), float(i / kSamples)) * kHill / kHighest * kMaxHeight));
+    }
+    constexpr int kPaintSize = 64;
+    std::string paint;
+    for (int i = 0; i < kPaintSize * kPaintSize; ++i)
+    {
+        const float grass = std::clamp(
+            (GetSlope(float(i % kPaintSize), float(i / kPaintSize)) * kHill - kSea) / 1.5f - 0.5f, 0.0f, 1.0f);
+        paint += char(uint8_t(255 * (1 - grass)));
+        paint += char(uint8_t(255 * grass));
+        paint.append(2, '\0');
+    }
+    const ObjectRef weights = scene.sharedAssets.Add(Texture2D({.name = "paint",
+                                                                .width = kPaintSize,
+                                                                .height = kPaintSize,
+                                                                .pixels = std::move(paint),
+                                                                .isReadable = true,
+                                                                .isColor = false}));
+    StoredObject ground = TerrainData();
+    ground["m_Name"] = "island";
+    ground["m_Heightmap"]["m_Resolution"] = kSamples;
+    ground["m_Heightmap"]["m_Levels"] = 2;
+    ground["m_Heightmap"]["m_Scale"] = Vector3("m_Scale", {1, kHighest, 1});
+    ground["m_Heightmap"]["m_Heights"] = heights;
+    Field& splats = ground["m_SplatDatabase"];
+    splats["m_TerrainLayers"] =
+        References("m_TerrainLayers", "TerrainLayer",
+                   {AddLayer(scene, "sand", {0.85f, 0.75f, 0.5f}), AddLayer(scene, "grass", {0.35f, 0.55f, 0.25f})});
+    splats["m_AlphaTextures"] = References("m_AlphaTextures", "Texture2D", {weights});
+    splats["m_AlphamapResolution"] = kPaintSize;
+    splats["m_BaseMapResolution"] = kPaintSize;
+    return {2, scene.sharedAssets.Add(std::move(ground)).pathID};
+}
+
+/// Returns the shader of the ground's own material.
+ObjectRef AddTerrainShaders(DataFolder& data)
+{
+    const auto read = [](const char* name) { return ReadShaderFile(SHADER_FOLDER "/"s + name + ".shader"); };
+    for (const char* const name : {"TerrainBase", "TerrainBaseGen", "TerrainNormalmap"})
+        data.AddShader(read(name));
+    data.AddShader(TerrainAddPassShader(read("TerrainStandard")));
+    return data.AddShader(read("TerrainStandard"));
+}
+
+GameObjectRef AddGoat(Scenery& scenery, SerializedFile& objects)
+{
+    constexpr Rgb kFur = {0.9f, 0.88f, 0.82f}, kHorn = {0.35f, 0.3f, 0.25f};
+    const GameObjectRef goat = AddGameObject(objects, "a goat", {.position = {-8, kHill, kFarAway}});
+    scenery.AddBox("body", goat, {0, 0.8f, 0}, {0.5f, 0.6f, 1.2f}, kFur);
+    scenery.AddBox("head", goat, {0, 1.3f, 0.7f}, {0.3f, 0.4f, 0.5f}, kFur);
+    scenery.AddBox("horns", goat, {0, 1.6f, 0.6f}, {0.25f, 0.3f, 0.1f}, kHorn);
+    for (const float z : {-0.4f, 0.4f})
+        scenery.AddBox("legs", goat, {0, 0.25f, z}, {0.4f, 0.5f, 0.15f}, kFur);
+    return goat;
+}
+
+/// Bright in the middle.
+ObjectRef AddGlow(Scene& scene)
+{
+    constexpr int kSize = 32;
+    std::string pixels;
+    for (int i = 0; i < kSize * kSize; ++i)
+    {
+        const float distance = std::hypot(float(i % kSize) - 15.5f, float(i / kSize) - 15.5f) / 15.5f;
+        pixels.append(3, '\xFF');
+        pixels += char(uint8_t(255 * std::clamp(1.6f * (1 - distance), 0.0f, 1.0f)));
+    }
+    return scene.sharedAssets.Add(
+        Texture2D({.name = "glow", .width = kSize, .height = kSize, .pixels = std::move(pixels)}));
+}
+
+/// Returns its sparks.
+ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
+{
+    const Float3 place = {-6, kHill, kFarAway - 11};
+    scenery.AddBox("logs", {}, {place[0], place[1] + 0.15f, place[2]}, {1.2f, 0.3f, 0.3f}, {0.25f, 0.16f, 0.1f});
+    scenery.AddBox("logs", {}, {place[0], place[1] + 0.25f, place[2]}, {0.3f, 0.3f, 1.2f}, {0.3f, 0.2f, 0.12f});
+    scenery.AddLamp({}, {place[0], place[1] + 1.2f, place[2]}, {1, 0.6f, 0.25f}, 1.5f);
+
+    constexpr float kUp = 0.70710678f; // from forwards
+    constexpr int32_t kSimulatesUnseen = 3;
+    const GameObjectRef fire = AddGameObject(
+        island.objects, "a fire", {.position = {place[0], place[1] + 0.3f, place[2]}, .rotation = {-kUp, 0, 0, kUp}});
+    StoredObject sparks = ParticleSystem();
+    sparks["autoRandomSeed"] = false;
+    sparks["randomSeed"] = 7;
+    sparks["cullingMode"] = kSimulatesUnseen;
+    sparks["prewarm"] = true;
+    Field& births = sparks["InitialModule"];
+    births["startLifetime"] = ParticleCurve("startLifetime", 1.5f, 2.5f);
+    births["startSpeed"] = ParticleCurve("startSpeed", 1, 2);
+    births["startSize"] = ParticleCurve("startSize", 0.1f, 0.3f);
+    births["startColor"] = ParticleColor("startColor", {1, 0.65f, 0.2f, 1});
+    sparks["ShapeModule"]["radius"]["value"] = 0.3f;
+    sparks["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", 40);
+    const ObjectRef system = AddComponent(island.objects, fire, std::move(sparks));
+    AddComponent(island.objects, fire,
+                 ParticleSystemRenderer(scenery.AddMaterial("sparks", sparkShader, {1, 1, 1}, AddGlow(island))));
+    return system;
+}
+} // namespace
+
+void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
+{
+    for (const char* const module :
+         {"QuarnEngine.TerrainModule.dll", "QuarnEngine.TerrainPhysicsModule.dll", "QuarnEngine.UIModule.dll"})
+        data.assemblies.push_back({module, 2});
+    for (const char* const shader : {"UIDefault", "GUITextureClip", "GUITextureClipText"})
+        data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
+    const ObjectRef script = data.AddScript("Island", "Lanterns"), groundShader = AddTerrainShaders(data);
+    Scene& island = data.AddScene("Assets/Island.quarn");
+    Scenery scenery(island, litShader);
+    scenery.AddBox("sea", {}, {0, kSea - 0.5f, kFarAway}, {300, 1, 300}, {0.1f, 0.22f, 0.32f});
+
+    constexpr float kHalf = float(kSamples - 1) / 2;
+    const GameObjectRef hill = AddGameObject(island.objects, "a hill", {.position = {-kHalf, 0, kFarAway - kHalf}});
+    const ObjectRef ground = AddGround(island);
+    StoredObject terrain = Terrain();
+    terrain["m_TerrainData"] = ground;
+    terrain["m_MaterialTemplate"] = scenery.AddMaterial("ground", groundShader, {1, 1, 1});
+    const ObjectRef shownGround = AddBehaviour(island.objects, hill, std::move(terrain));
+    AddComponent(island.objects, hill, TerrainCollider(ground));
+
+    const GameObjectRef wall =
+        scenery.AddBox("a wall", {}, {0, kHill + 0.75f, kFarAway}, {0.5f, 1.5f, 12}, {0.62f, 0.3f, 0.22f});
+    AddComponent(island.objects, wall, BoxCollider());
+    scenery.AddBox("the inn", {}, {0, kHill + 2, kFarAway + 14}, {9, 4, 4}, {0.75f, 0.68f, 0.5f});
+    scenery.AddBox("roof", {}, {0, kHill + 4, kFarAway + 14}, {9.6f, 3.2f, 3.2f}, {0.5f, 0.22f, 0.16f}, {45, 0, 0});
+    const GameObjectRef sign =
+        AddGameObject(island.objects, "a sign", {.position = {0, kHill + 3.2f, kFarAway + 11.9f}});
+
+    const GameObjectRef goat = AddGoat(scenery, island.objects);
+    const ObjectRef fire = AddFire(scenery, island, sparkShader);
+    AddScriptComponent(island.objects, sign, script,
+                       {Reference("ground", "Terrain", shownGround), Reference("wall", "Transform", wall.transform),
+                        Reference("fire", "ParticleSystem", fire), Reference("goat", "Transform", goat.transform)});
+    scenery.AddSun({40, 35, 0}, {1, 0.9f, 0.75f}, 0.9f);
+    scenery.AddCamera({-17, kHill + 8, kFarAway - 27}, {17, 33, 0})["m_Depth"] = 1.0f; // over the street
+}
