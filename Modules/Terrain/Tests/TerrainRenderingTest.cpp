@@ -46,8 +46,7 @@ struct TerrainPictures : TerrainScene
         Look({64, 60, -20}, {0.7F, 0, 0});
         return terrain;
     }
-    /// Where there is no ground.
-    int CountGaps()
+    std::vector<ColorRGBA32> TakePixels()
     {
         RenderFrame();
         window.Activate();
@@ -57,8 +56,10 @@ struct TerrainPictures : TerrainScene
         std::vector<ColorRGBA32> pixels(size_t(window.width) * size_t(window.height));
         picture.GetPixels32(0, pixels.data(), pixels.size());
         DeleteObjectInternal(&picture);
-        return int(std::ranges::count(pixels, ColorRGBA32(255, 0, 255, 255)));
+        return pixels;
     }
+    /// Where there is no ground.
+    int CountGaps() { return int(std::ranges::count(TakePixels(), ColorRGBA32(255, 0, 255, 255))); }
 };
 
 struct TerrainRenderingTest : testing::Test, TerrainPictures
@@ -79,6 +80,27 @@ TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
         EXPECT_TRUE(window.Shows("BaseMap"));
     }
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TerrainRenderingTest, TwoSunsAddUp)
+{
+    AddStripes();
+    GetRenderSettings().SetAmbientSkyColor({0, 0, 0, 1});
+    Light& moon = Add<Light>({0, 100, 0}, {0.9F, -1.2F, 0});
+    moon.SetType(kLightDirectional);
+    moon.SetIntensity(0.3F);
+    sun.SetIntensity(0.5F);
+    const std::vector<ColorRGBA32> both = TakePixels();
+    sun.SetEnabled(false);
+    const std::vector<ColorRGBA32> night = TakePixels();
+    sun.SetEnabled(true);
+    moon.SetEnabled(false);
+    const std::vector<ColorRGBA32> day = TakePixels();
+    int mostOff = 0;
+    for (size_t i = 0; i < both.size(); ++i)
+        if (both[i] != ColorRGBA32(255, 0, 255, 255))
+            mostOff = std::max(mostOff, std::abs(both[i].g - day[i].g - night[i].g));
+    EXPECT_LE(mostOff, 2);
 }
 
 TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)
