@@ -43,28 +43,21 @@ struct Corners3D
 {
     explicit Corners3D(Float4 cell)
     {
+        constexpr Float4 kScales = {635.298706F, 682.357483F, 668.926514F, 1};
+        constexpr Float4 kSteps = {48.5003891F, 65.2941208F, 63.9346008F, 0};
         cell = cell - Floor(cell * (1.0F / 69)) * 69.0F;
         const Float4 next = cell <= 67.5F ? cell + 1.0F : Splat(0);
         mixed = MixCells(Shuffle<0, 1, 4, 5>(cell, next), Float4{50, 161, 50, 161});
-        z = cell[2];
-        nextZ = next[2];
+        lowFactors = 1.0F / (kScales + cell[2] * kSteps);
+        highFactors = 1.0F / (kScales + next[2] * kSteps);
     }
 
-    struct Layers
-    {
-        Float4 low, high;
-    };
-    template <int kHash>
-    Layers GetHash() const
-    {
-        constexpr float kScales[] = {635.298706F, 682.357483F, 668.926514F};
-        constexpr float kSteps[] = {48.5003891F, 65.2941208F, 63.9346008F};
-        return {Fraction(mixed * (1 / (kScales[kHash] + z * kSteps[kHash]))),
-                Fraction(mixed * (1 / (kScales[kHash] + nextZ * kSteps[kHash])))};
-    }
+    // Of three numbers
+    Float4 GetLow(int number) const { return Fraction(mixed * lowFactors[number]); }
+    Float4 GetHigh(int number) const { return Fraction(mixed * highFactors[number]); }
 
     Float4 mixed;
-    float z, nextZ;
+    Float4 lowFactors, highFactors;
 };
 
 // --- Between corners ---
@@ -85,27 +78,38 @@ T FadeSlope(T t)
     return ((30.0F * t - 60.0F) * t + 30.0F) * (t * t);
 }
 
-float MixCorners(Float4 corners, float u, float v)
-{
-    return Mix(Mix(corners[0], corners[2], v), Mix(corners[1], corners[3], v), u);
-}
-/// How much more there is on the far side.
-float GetStepX(Float4 corners, float v)
-{
-    return Mix(corners[1], corners[3], v) - Mix(corners[0], corners[2], v);
-}
-float GetStepY(Float4 corners, float u)
-{
-    return Mix(corners[2], corners[3], u) - Mix(corners[0], corners[1], u);
-}
-
-/// A place as the corner of its cell, and how far it is from there.
+/// A place in its cell.
 struct CellPlace
 {
-    explicit CellPlace(Float4 place) : cell(Floor(place)), offset(place - cell), fade(Fade(offset)) {}
+    explicit CellPlace(Float4 place)
+        : cell(Floor(place)), offset(place - cell), fade(Fade(offset)), slope(FadeSlope(offset))
+    {
+        const Float4 x = {1 - fade[0], fade[0], 1 - fade[0], fade[0]};
+        const Float4 y = {1 - fade[1], 1 - fade[1], fade[1], fade[1]};
+        weights = x * y;
+        weightsAlongX = Float4{-1, 1, -1, 1} * y;
+        weightsAlongY = Float4{-1, -1, 1, 1} * x;
+    }
 
-    Float4 cell, offset, fade;
+    Float4 cell, offset; ///< by axis, as the next two
+    Float4 fade, slope;
+    // Of the corners: for what lies between them, and for how it rises.
+    Float4 weights;
+    Float4 weightsAlongX, weightsAlongY;
 };
+
+/// Of the lanes of each.
+Float4 GetSums(Float4 a, Float4 b, Float4 c, Float4 d)
+{
+    const Float4 ab = Shuffle<0, 2, 4, 6>(a, b) + Shuffle<1, 3, 5, 7>(a, b);
+    const Float4 cd = Shuffle<0, 2, 4, 6>(c, d) + Shuffle<1, 3, 5, 7>(c, d);
+    return Shuffle<0, 2, 4, 6>(ab, cd) + Shuffle<1, 3, 5, 7>(ab, cd);
+}
+
+Vector4f ToVector(Float4 v)
+{
+    return {v[0], v[1], v[2], v[3]};
+}
 
 const Float4 kCornerX = {0, 1, 0, 1};
 const Float4 kCornerY = {0, 0, 1, 1};
@@ -115,20 +119,19 @@ const Float4 kCornerY = {0, 0, 1, 1};
 Vector3f ValueKernel(const Vector2f& p)
 {
     const CellPlace place(Float4{p.x, p.y, 0, 0});
-    const Float4 hash = GetFirstHash(MixCorners2D(place.cell[0], place.cell[1])), slope = FadeSlope(place.offset);
-    const float u = place.fade[0], v = place.fade[1];
-    return {MixCorners(hash, u, v), slope[0] * GetStepX(hash, v), slope[1] * GetStepY(hash, u)};
+    const Float4 hash = GetFirstHash(MixCorners2D(place.cell[0], place.cell[1]));
+    const Float4 sums = GetSums(hash * place.weights, hash * place.weightsAlongX, hash * place.weightsAlongY, Splat(0));
+    return {sums[0], sums[1] * place.slope[0], sums[2] * place.slope[1]};
 }
 
 Vector4f ValueKernel(const Vector3f& p)
 {
     const CellPlace place(Float4{p.x, p.y, p.z, 0});
-    const auto [low, high] = Corners3D(place.cell).GetHash<0>();
-    const Float4 slope = FadeSlope(place.offset);
-    const float u = place.fade[0], v = place.fade[1];
-    const Float4 middle = Mix(low, high, place.fade[2]);
-    return {MixCorners(middle, u, v), slope[0] * GetStepX(middle, v), slope[1] * GetStepY(middle, u),
-            slope[2] * MixCorners(high - low, u, v)};
+    const Corners3D corners(place.cell);
+    const Float4 low = corners.GetLow(0), high = corners.GetHigh(0), middle = Mix(low, high, place.fade[2]);
+    const Float4 sums = GetSums(middle * place.weights, middle * place.weightsAlongX, middle * place.weightsAlongY,
+                                (high - low) * place.weights);
+    return ToVector(sums * Shuffle<4, 0, 1, 2>(place.slope, Splat(1)));
 }
 
 // --- Slopes ---
@@ -138,17 +141,17 @@ constexpr float kMiddle = 0.49999F;
 Vector3f PerlinKernel(const Vector2f& p)
 {
     const CellPlace place(Float4{p.x, p.y, 0, 0});
-    const Float4 corners = MixCorners2D(place.cell[0], place.cell[1]), slope = FadeSlope(place.offset);
+    const Float4 corners = MixCorners2D(place.cell[0], place.cell[1]);
     Float4 x = GetFirstHash(corners) - kMiddle, y = GetSecondHash(corners) - kMiddle;
     const Float4 toUnit = ReciprocalSquareRoot(x * x + y * y);
     x *= toUnit;
     y *= toUnit;
     const Float4 height = x * (place.offset[0] - kCornerX) + y * (place.offset[1] - kCornerY);
-    const float u = place.fade[0], v = place.fade[1];
+    const Float4 mixed = GetSums(height * place.weights, x * place.weights, y * place.weights, Splat(0));
+    const Float4 rises = GetSums(Splat(0), height * place.weightsAlongX, height * place.weightsAlongY, Splat(0));
     constexpr float kToOne = 1.41421354F;
-    return Vector3f(MixCorners(height, u, v), MixCorners(x, u, v) + slope[0] * GetStepX(height, v),
-                    MixCorners(y, u, v) + slope[1] * GetStepY(height, u)) *
-           kToOne;
+    const Float4 noise = (mixed + rises * Shuffle<4, 0, 1, 2>(place.slope, Splat(1))) * kToOne;
+    return {noise[0], noise[1], noise[2]};
 }
 
 struct PerlinLayer
@@ -170,18 +173,17 @@ struct PerlinLayer
 Vector4f PerlinKernel(const Vector3f& p)
 {
     const CellPlace place(Float4{p.x, p.y, p.z, 0});
-    const Corners3D corners(place.cell);
-    const Corners3D::Layers x = corners.GetHash<0>(), y = corners.GetHash<1>(), z = corners.GetHash<2>();
-    const PerlinLayer low(x.low, y.low, z.low, place.offset, place.offset[2]);
-    const PerlinLayer high(x.high, y.high, z.high, place.offset, place.offset[2] - 1);
-    const Float4 slope = FadeSlope(place.offset);
-    const float u = place.fade[0], v = place.fade[1], w = place.fade[2];
+    const Corners3D c(place.cell);
+    const PerlinLayer low(c.GetLow(0), c.GetLow(1), c.GetLow(2), place.offset, place.offset[2]);
+    const PerlinLayer high(c.GetHigh(0), c.GetHigh(1), c.GetHigh(2), place.offset, place.offset[2] - 1);
+    const float w = place.fade[2];
     const Float4 height = Mix(low.height, high.height, w);
+    const Float4 mixed = GetSums(height * place.weights, Mix(low.x, high.x, w) * place.weights,
+                                 Mix(low.y, high.y, w) * place.weights, Mix(low.z, high.z, w) * place.weights);
+    const Float4 rises = GetSums(Splat(0), height * place.weightsAlongX, height * place.weightsAlongY,
+                                 (high.height - low.height) * place.weights);
     constexpr float kToOne = 1.15470052F;
-    return Vector4f(MixCorners(height, u, v), MixCorners(Mix(low.x, high.x, w), u, v) + slope[0] * GetStepX(height, v),
-                    MixCorners(Mix(low.y, high.y, w), u, v) + slope[1] * GetStepY(height, u),
-                    MixCorners(Mix(low.z, high.z, w), u, v) + slope[2] * MixCorners(high.height - low.height, u, v)) *
-           kToOne;
+    return ToVector((mixed + rises * Shuffle<4, 0, 1, 2>(place.slope, Splat(1))) * kToOne);
 }
 
 // --- Cells ---
@@ -229,10 +231,10 @@ Vector4f FindNearestInLayer(Float4 hashX, Float4 hashY, Float4 hashZ, Float4 off
 Vector4f CellularKernel(const Vector3f& p)
 {
     const CellPlace place(Float4{p.x, p.y, p.z, 0});
-    const Corners3D corners(place.cell);
-    const Corners3D::Layers x = corners.GetHash<0>(), y = corners.GetHash<1>(), z = corners.GetHash<2>();
-    const Vector4f low = FindNearestInLayer(x.low, y.low, z.low, place.offset, place.offset[2]);
-    const Vector4f high = FindNearestInLayer(x.high, y.high, z.high, place.offset, place.offset[2] - 1);
+    const Corners3D c(place.cell);
+    const Vector4f low = FindNearestInLayer(c.GetLow(0), c.GetLow(1), c.GetLow(2), place.offset, place.offset[2]);
+    const Vector4f high =
+        FindNearestInLayer(c.GetHigh(0), c.GetHigh(1), c.GetHigh(2), place.offset, place.offset[2] - 1);
     return (high.x <= low.x ? high : low) * 0.75F;
 }
 
