@@ -74,6 +74,18 @@ endif()
 add_library(tess2 STATIC IMPORTED GLOBAL)
 set_target_properties(tess2 PROPERTIES IMPORTED_LOCATION ${tess2}/lib/libtess2.a
   INTERFACE_INCLUDE_DIRECTORIES ${tess2}/include)
+set(curl ${kits}/curl)
+if(NOT EXISTS ${curl}/lib/recipe)
+  message(FATAL_ERROR "curl is missing: tools/setup builds it")
+endif()
+add_library(curl STATIC IMPORTED GLOBAL)
+set_target_properties(curl PROPERTIES IMPORTED_LOCATION ${curl}/lib/libcurl.a INTERFACE_LINK_LIBRARIES z
+  INTERFACE_INCLUDE_DIRECTORIES ${curl}/include INTERFACE_COMPILE_DEFINITIONS CURL_STATICLIB)
+# For the file that gives it its TLS
+add_library(CurlPrivate INTERFACE)
+target_include_directories(CurlPrivate SYSTEM INTERFACE ${curl}/private)
+target_compile_definitions(CurlPrivate INTERFACE HAVE_CONFIG_H BUILDING_LIBCURL)
+target_link_libraries(CurlPrivate INTERFACE curl)
 
 function(engine_name_of_folder out)
   file(RELATIVE_PATH name ${CMAKE_SOURCE_DIR} ${CMAKE_CURRENT_SOURCE_DIR})
