@@ -23,11 +23,33 @@ TestScripts::TestScripts()
 
     constexpr int32_t kOfEngine = 2, kOfGame = 16;
     dynamic_array<core::string> names = {"QuarnEngine.dll"};
-    for (const char* module :
-         {"Core",          "AssetBundle", "GameCenter",  "InputLegacy", "Physics",  "Physics2D",      "SpriteMask",
-          "Audio",         "Grid",        "Tilemap",     "Animation",   "Director", "Input",          "Vehicles",
-          "Video",         "Cloth",       "SpriteShape", "Streaming",   "Terrain",  "TerrainPhysics", "ParticleSystem",
-          "TextRendering", "IMGUI",       "AI",          "UI",          "VFX"})
+    for (const char* module : {"Core",
+                               "AssetBundle",
+                               "GameCenter",
+                               "InputLegacy",
+                               "Physics",
+                               "Physics2D",
+                               "SpriteMask",
+                               "Audio",
+                               "Grid",
+                               "Tilemap",
+                               "Animation",
+                               "Director",
+                               "Input",
+                               "Vehicles",
+                               "Video",
+                               "Cloth",
+                               "SpriteShape",
+                               "Streaming",
+                               "Terrain",
+                               "TerrainPhysics",
+                               "ParticleSystem",
+                               "TextRendering",
+                               "IMGUI",
+                               "AI",
+                               "UI",
+                               "QuarnWebRequest",
+                               "VFX"})
         names.push_back(core::Format("QuarnEngine.%sModule.dll", module));
     dynamic_array<int32_t> types;
     types.resize(names.size(), kOfEngine);

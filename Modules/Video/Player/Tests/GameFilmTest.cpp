@@ -7,6 +7,7 @@
 #include "Tests/Support/GameData/Sound.h"
 #include "Tests/Support/GameData/Video.h"
 #include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/WebServer/WebServer.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,6 +20,7 @@ struct Show
 {
     VideoMediaKind kind;
     bool hasWindow; ///< which a render thread draws
+    bool isInNetwork = false;
 };
 
 struct GameFilmTest : testing::TestWithParam<Show>
@@ -52,6 +54,14 @@ TEST_P(GameFilmTest, PlaysInAGame)
     player["m_Looping"] = true;
     player["m_AudioOutputMode"] = 1;
     player["m_TargetAudioSources"] = std::vector{speaker};
+    const WebServer server([&](const WebServer::Request&) { return WebServer::Answer{.body = film}; });
+    if (GetParam().isInNetwork)
+    {
+        player["m_DataSource"] = 1;
+        player["m_Url"] = server.GetURL("/film.mp4");
+        player["m_ControlledAudioTrackCount"] = 1;
+        player["m_EnabledAudioTracks"] = std::vector{1};
+    }
     AddBehaviour(scene, screen, std::move(player));
     AddBehaviour(scene, AddGameObject(scene, "Ears"), GameData::AudioListener());
 
@@ -99,4 +109,4 @@ TEST_P(GameFilmTest, PlaysInAGame)
 
 INSTANTIATE_TEST_SUITE_P(Shows, GameFilmTest,
                          testing::Values(Show{kVideoMediaWebM, false}, Show{kVideoMediaWebM, true},
-                                         Show{kVideoMediaPlatform, true}));
+                                         Show{kVideoMediaPlatform, true}, Show{kVideoMediaPlatform, false, true}));

@@ -1,0 +1,106 @@
+#include "Host/ScriptClasses/WebRequests.h"
+
+#include <algorithm>
+
+namespace QuarnEngine
+{
+
+Array<uint8_t>* DownloadHandler::GetData()
+{
+    int32_t length = 0;
+    const auto* const bytes =
+        CallEngine<"QuarnEngine.Networking.DownloadHandler::InternalGetByteArray", const uint8_t*>(this, &length);
+    Array<uint8_t>* const copy = Array<uint8_t>::New(uintptr_t(length));
+    std::copy_n(bytes, length, copy->begin());
+    return copy;
+}
+
+std::string DownloadHandler::GetText()
+{
+    Array<uint8_t>* const data = GetData();
+    return {data->begin(), data->end()};
+}
+
+void QuarnWebRequest::Check(uint32_t error)
+{
+    if (error != 0)
+        Throw<System::InvalidOperationException>(
+            CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetWebErrorString", std::string>(error));
+}
+
+std::string QuarnWebRequest::GetError()
+{
+    return CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetWebErrorString", std::string>(
+        CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetError", uint32_t>(this));
+}
+
+// --- Addresses ---
+
+/// "a/./b/../c" is "a/c".
+static std::string RemoveDots(std::string_view path)
+{
+    std::string clean;
+    while (!path.empty())
+    {
+        const size_t length = std::min(path.find('/', 1), path.size());
+        const std::string_view segment = path.substr(0, length);
+        path.remove_prefix(length);
+        const bool isUp = segment == "/..";
+        if (isUp)
+            clean.resize(std::min(clean.rfind('/'), clean.size()));
+        if (!isUp && segment != "/.")
+            clean += segment;
+        else if (path.empty())
+            clean += '/';
+    }
+    return clean;
+}
+
+/// Where a server sends a request from one address: to another one, or to a place beside it.
+static std::string RedirectTo(std::string from, std::string location)
+{
+    constexpr auto kNone = std::string::npos;
+    const size_t scheme = location.find(':');
+    if (scheme != kNone && scheme < location.find_first_of("/?#"))
+        return location;
+    const size_t host = from.find("://");
+    if (host == kNone)
+        return location;
+    if (location.starts_with("//"))
+        return from.substr(0, host + 1) + location;
+
+    const size_t path = std::min(from.find_first_of("/?#", host + 3), from.size());
+    const size_t pathEnd = std::min(from.find_first_of("?#", path), from.size());
+    const std::string server = from.substr(0, path);
+    const std::string oldPath = from.substr(path, pathEnd - path);
+    if (location.empty() || location[0] == '?' || location[0] == '#')
+        return server + oldPath + location;
+    const size_t queryStart = std::min(location.find_first_of("?#"), location.size());
+    std::string newPath = location.substr(0, queryStart);
+    if (newPath[0] != '/')
+        newPath = "/" + (oldPath.empty() ? "" : oldPath.substr(1, oldPath.rfind('/'))) + newPath;
+    return server + RemoveDots(newPath) + location.substr(queryStart);
+}
+
+static constexpr char kAssembly[] = "QuarnEngine.QuarnWebRequestModule.dll";
+#define NETWORKING "QuarnEngine.Networking."
+
+static const auto s_DownloadHandler = Class<DownloadHandler>(NETWORKING "DownloadHandler", kAssembly);
+static const auto s_DownloadHandlerBuffer =
+    Class<DownloadHandlerBuffer, DownloadHandler>(NETWORKING "DownloadHandlerBuffer", kAssembly);
+static const auto s_DownloadHandlerFile =
+    Class<DownloadHandlerFile, DownloadHandler>(NETWORKING "DownloadHandlerFile", kAssembly);
+static const auto s_DownloadHandlerScript =
+    Class<DownloadHandlerScript, DownloadHandler>(NETWORKING "DownloadHandlerScript", kAssembly)
+        .Method("ReceiveData", &DownloadHandlerScript::ReceiveData)
+        .Method("ReceiveContentLengthHeader", &DownloadHandlerScript::ReceiveContentLengthHeader)
+        .Method("CompleteContent", &DownloadHandlerScript::CompleteContent)
+        .Method("GetProgress", &DownloadHandlerScript::GetProgress);
+static const auto s_QuarnWebRequest = Class<QuarnWebRequest>(NETWORKING "QuarnWebRequest", kAssembly);
+static const auto s_QuarnWebRequestAsyncOperation =
+    Class<QuarnWebRequestAsyncOperation, AsyncOperation>(NETWORKING "QuarnWebRequestAsyncOperation", kAssembly)
+        .ConstructedAtBirth();
+static const auto s_WebRequestUtils =
+    Class<void>("QuarnEngineInternal.WebRequestUtils", kAssembly).StaticMethod("RedirectTo", &RedirectTo);
+
+} // namespace QuarnEngine

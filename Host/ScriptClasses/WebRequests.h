@@ -1,0 +1,224 @@
+#pragma once
+
+#include "Host/ScriptClasses/QuarnEngine.h"
+
+namespace QuarnEngine
+{
+
+/// What the classes below hold of the player, and let go in the end, or by Dispose.
+template <CallName kRelease>
+struct WebObject : System::Object
+{
+    ~WebObject() noexcept(false) { Dispose(); }
+
+    void Dispose()
+    {
+        if (m_Ptr)
+            CallEngine<kRelease>(this);
+        m_Ptr = nullptr;
+    }
+
+protected:
+    void* m_Ptr;
+};
+
+/// Takes what a web request brings.
+struct DownloadHandler : WebObject<"QuarnEngine.Networking.DownloadHandler::Release">
+{
+    bool IsDone() { return CallEngine<"QuarnEngine.Networking.DownloadHandler::IsDone", bool>(this); }
+    std::string GetError()
+    {
+        return CallEngine<"QuarnEngine.Networking.DownloadHandler::GetErrorMsg", std::string>(this);
+    }
+    std::string GetContentType()
+    {
+        return CallEngine<"QuarnEngine.Networking.DownloadHandler::GetContentType", std::string>(this);
+    }
+
+    /// A copy of all that has come, as far as the handler keeps it.
+    Array<uint8_t>* GetData();
+    std::string GetText();
+};
+
+/// Keeps everything in memory.
+struct DownloadHandlerBuffer : DownloadHandler
+{
+    DownloadHandlerBuffer() { m_Ptr = CallEngine<"QuarnEngine.Networking.DownloadHandlerBuffer::Create", void*>(this); }
+};
+
+/// Writes everything into a file.
+struct DownloadHandlerFile : DownloadHandler
+{
+    explicit DownloadHandlerFile(std::string_view path, bool append = false)
+    {
+        m_Ptr = CallEngine<"QuarnEngine.Networking.DownloadHandlerFile::Create", void*>(this, path, append);
+    }
+
+    bool RemovesFileOnAbort()
+    {
+        return CallEngine<"QuarnEngine.Networking.DownloadHandlerFile::get_removeFileOnAbort", bool>(this);
+    }
+    void SetRemovesFileOnAbort(bool remove)
+    {
+        CallEngine<"QuarnEngine.Networking.DownloadHandlerFile::set_removeFileOnAbort">(this, remove);
+    }
+};
+
+/// Gives the bytes to a class of the game, as they come:
+///
+///     struct Counter : DownloadHandlerScript
+///     {
+///         bool ReceiveData(Array<uint8_t>* data, int32_t length) override { count += length; return true; }
+///         int32_t count = 0;
+///     };
+///     static const auto s_Counter = Class<Counter, DownloadHandlerScript>("Game.Counter");
+struct DownloadHandlerScript : DownloadHandler
+{
+    /// With an array, the bytes always come in it.
+    explicit DownloadHandlerScript(Array<uint8_t>* array = nullptr)
+    {
+        m_Ptr = array
+                    ? CallEngine<"QuarnEngine.Networking.DownloadHandlerScript::CreatePreallocated", void*>(this, array)
+                    : CallEngine<"QuarnEngine.Networking.DownloadHandlerScript::Create", void*>(this);
+    }
+
+    // Once a frame, on the main thread
+
+    /// False ends the download.
+    virtual bool ReceiveData(Array<uint8_t>* data, int32_t length) { return true; }
+    virtual void ReceiveContentLengthHeader(uint64_t length) {}
+    virtual void CompleteContent() {}
+    virtual float GetProgress() { return 0; }
+};
+
+struct QuarnWebRequestAsyncOperation : AsyncOperation
+{
+    QuarnWebRequestAsyncOperation() {}
+};
+
+/// Speaks with a server, once:
+///
+///     auto* request = QuarnWebRequest::Get("http://127.0.0.1:8000/news.txt");
+///     co_yield request->Send();
+///     if (request->GetResult() == QuarnWebRequest::kSuccess)
+///         Debug::Log(request->GetDownloadHandler()->GetText());
+struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Release">
+{
+#define CALL "QuarnEngine.Networking.QuarnWebRequest::"
+    enum Method : uint32_t
+    {
+        kGet,
+        kPost,
+        kPut,
+        kHead
+    };
+    enum Result : uint32_t
+    {
+        kInProgress,
+        kSuccess,
+        kConnectionError,
+        kProtocolError, ///< the server has answered, with a status of 400 or above
+        kDataProcessingError
+    };
+
+    explicit QuarnWebRequest(std::string_view url, Method method = kGet, DownloadHandler* download = nullptr)
+    {
+        m_Ptr = CallEngine<CALL "Create", void*>();
+        SetURL(url);
+        SetMethod(method);
+        SetDownloadHandler(download);
+    }
+    /// Into memory
+    static QuarnWebRequest* Get(std::string_view url)
+    {
+        return New<QuarnWebRequest>(url, kGet, New<DownloadHandlerBuffer>());
+    }
+
+    /// Null when it has been aborted already.
+    QuarnWebRequestAsyncOperation* Send()
+    {
+        return CallEngine<CALL "BeginWebRequest", QuarnWebRequestAsyncOperation*>(this);
+    }
+    void Abort()
+    {
+        CallEngine<CALL "Abort">(this);
+    }
+
+    // Before it is sent. Afterwards, and for what can't be sent, they throw.
+    void SetURL(std::string_view url)
+    {
+        Check(CallEngine<CALL "SetUrl", uint32_t>(this, url));
+    }
+    void SetMethod(Method method)
+    {
+        Check(CallEngine<CALL "SetMethod", uint32_t>(this, method));
+    }
+    void SetCustomMethod(std::string_view method)
+    {
+        Check(CallEngine<CALL "SetCustomMethod", uint32_t>(this, method));
+    }
+    void SetRequestHeader(std::string_view name, std::string_view value)
+    {
+        Check(CallEngine<CALL "InternalSetRequestHeader", uint32_t>(this, name, value));
+    }
+    void SetTimeout(int32_t seconds)
+    {
+        Check(CallEngine<CALL "SetTimeoutMsec", uint32_t>(this, seconds * 1000));
+    }
+    void SetDownloadHandler(DownloadHandler* handler)
+    {
+        Check(CallEngine<CALL "SetDownloadHandler", uint32_t>(this, handler));
+        m_DownloadHandler = handler;
+    }
+    /// -1: any number
+    void SetRedirectLimit(int32_t limit)
+    {
+        CallEngine<CALL "SetRedirectLimitFromScripting">(this, limit);
+    }
+
+    DownloadHandler* GetDownloadHandler()
+    {
+        return m_DownloadHandler;
+    }
+    std::string GetURL()
+    {
+        return CallEngine<CALL "GetUrl", std::string>(this);
+    }
+    Result GetResult()
+    {
+        return CallEngine<CALL "get_result", Result>(this);
+    }
+    /// Empty without an error
+    std::string GetError();
+    int64_t GetResponseCode()
+    {
+        return CallEngine<CALL "get_responseCode", int64_t>(this);
+    }
+    /// Empty when there is none
+    std::string GetResponseHeader(std::string_view name)
+    {
+        return CallEngine<CALL "GetResponseHeader", std::string>(this, name);
+    }
+    float GetDownloadProgress()
+    {
+        return CallEngine<CALL "GetDownloadProgress", float>(this);
+    }
+    uint64_t GetDownloadedBytes()
+    {
+        return CallEngine<CALL "get_downloadedBytes", uint64_t>(this);
+    }
+
+    /// Of all requests. Without a domain, everything.
+    static void ClearCookieCache()
+    {
+        CallEngine<CALL "ClearCookieCache">(static_cast<String*>(nullptr), static_cast<String*>(nullptr));
+    }
+#undef CALL
+
+private:
+    static void Check(uint32_t error);
+
+    DownloadHandler* m_DownloadHandler;
+};
+
+} // namespace QuarnEngine

@@ -1,0 +1,139 @@
+#include "Host/ScriptClasses/WebRequests.h"
+#include "Host/ScriptClasses/AssetBundle.h"
+#include "Host/ScriptClasses/ImageConversion.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+using namespace QuarnEngine;
+
+namespace
+{
+/// Counts what comes, and has enough after some bytes.
+struct ByteCounter : DownloadHandlerScript
+{
+    using DownloadHandlerScript::DownloadHandlerScript;
+
+    bool ReceiveData(Array<uint8_t>* data, int32_t length) override
+    {
+        largest = std::max(largest, length);
+        for (int32_t i = 0; i < length; ++i)
+            isRight = isRight && (*data)[uintptr_t(i)] == uint8_t(count + i);
+        count += length;
+        return count < enough;
+    }
+    void ReceiveContentLengthHeader(uint64_t length) override { announced = int32_t(length); }
+    void CompleteContent() override { isComplete = true; }
+    float GetProgress() override { return announced ? float(count) / float(announced) : 0; }
+
+    int32_t count = 0;
+    int32_t largest = 0;
+    int32_t announced = 0;
+    int32_t enough = INT32_MAX;
+    bool isRight = true;
+    bool isComplete = false;
+};
+const auto s_Counter = Class<ByteCounter, DownloadHandlerScript>("Game.ByteCounter");
+
+std::string GetServer()
+{
+    return getenv("TEST_SERVER");
+}
+
+IEnumerator* s_Story;
+
+/// The server has "/bytes", 3,000,000 of them, each one above the last.
+IEnumerator* ReadBytes()
+{
+    constexpr int32_t kCount = 3'000'000;
+    for (const int32_t arraySize : {0, 1000, (1 << 20) + 1})
+    {
+        ByteCounter* counter =
+            arraySize ? New<ByteCounter>(Array<uint8_t>::New(uintptr_t(arraySize))) : New<ByteCounter>();
+        auto* request = New<QuarnWebRequest>(GetServer() + "/bytes", QuarnWebRequest::kGet, counter);
+        AsyncOperation* operation = request->Send();
+        while (!operation->IsDone())
+            co_yield nullptr;
+        Expect(request->GetResult() == QuarnWebRequest::kSuccess && counter->IsDone() && counter->isComplete);
+        Expect(counter->count == kCount && counter->announced == kCount && counter->isRight);
+        Expect(arraySize == 0 || counter->largest < arraySize || arraySize == 1000);
+        Expect(request->GetDownloadedBytes() == kCount);
+    }
+
+    auto* counter = New<ByteCounter>();
+    counter->enough = 10;
+    auto* request = New<QuarnWebRequest>(GetServer() + "/bytes", QuarnWebRequest::kGet, counter);
+    request->Send();
+    while (request->GetResult() == QuarnWebRequest::kInProgress)
+        co_yield nullptr;
+    Expect(request->GetResult() == QuarnWebRequest::kConnectionError && counter->count < kCount);
+}
+
+IEnumerator* WriteFile()
+{
+    ExpectThrows<System::ArgumentException>([] { New<DownloadHandlerFile>("missing/folder/file"); });
+    for (const char* path : {"/bytes", "/missing"})
+    {
+        auto* file = New<DownloadHandlerFile>("file");
+        file->SetRemovesFileOnAbort(true);
+        auto* request = New<QuarnWebRequest>(GetServer() + path, QuarnWebRequest::kGet, file);
+        request->Send();
+        while (request->GetResult() == QuarnWebRequest::kInProgress)
+            co_yield nullptr;
+        const bool isThere = access("file", F_OK) == 0;
+        Expect(isThere == (request->GetResult() == QuarnWebRequest::kSuccess));
+    }
+}
+
+void AskBeforeAndAfter()
+{
+    auto* request = QuarnWebRequest::Get(GetServer() + "/text");
+    Expect(request->GetResult() == QuarnWebRequest::kInProgress && request->GetResponseCode() == 0);
+    Expect(request->GetDownloadProgress() == 0 && request->GetError().empty());
+    Expect(request->GetDownloadHandler()->GetData()->Length() == 0);
+    ExpectThrows<System::InvalidOperationException>([=] { request->SetRequestHeader("bad name", "1"); });
+    ExpectThrows<System::ArgumentException>([=] { request->SetRedirectLimit(129); });
+    request->SetRedirectLimit(-7);
+
+    request->Send();
+    ExpectThrows<System::InvalidOperationException>([=] { request->Send(); });
+    ExpectThrows<System::InvalidOperationException>([=] { request->SetURL("elsewhere"); });
+    ExpectThrows<System::InvalidOperationException>([=] { request->SetRedirectLimit(1); });
+
+    auto* aborted = QuarnWebRequest::Get(GetServer() + "/text");
+    aborted->Abort();
+    Expect(!aborted->Send() && aborted->GetError() == "Request aborted");
+}
+
+const auto s_WebRequests = Class<void>("Game.WebRequests")
+                               .StaticMethod("ReadBytes", [] { s_Story = ReadBytes(); })
+                               .StaticMethod("WriteFile", [] { s_Story = WriteFile(); })
+                               .StaticMethod("GoOn", [] { return s_Story->MoveNext(); })
+                               .StaticMethod("AskBeforeAndAfter", &AskBeforeAndAfter);
+
+/// Fetches a text, a picture and an asset bundle, says what they are, and quits.
+struct Courier : MonoBehaviour
+{
+    void Start() { StartCoroutine(Fetch()); }
+
+    IEnumerator* Fetch()
+    {
+        auto* text = QuarnWebRequest::Get(GetServer() + "/text");
+        co_yield text->Send();
+        Debug::Log("text: " + text->GetDownloadHandler()->GetText() + ", " +
+                   text->GetDownloadHandler()->GetContentType());
+
+        auto* picture = QuarnWebRequest::Get(GetServer() + "/picture");
+        co_yield picture->Send();
+        auto* texture = New<Texture2D>(1, 1);
+        ImageConversion::LoadImage(texture, picture->GetDownloadHandler()->GetData());
+        Debug::Log("picture: " + std::to_string(texture->GetWidth()) + " x " + std::to_string(texture->GetHeight()));
+
+        auto* bundle = QuarnWebRequest::Get(GetServer() + "/bundle");
+        co_yield bundle->Send();
+        AssetBundle* rules = AssetBundle::LoadFromMemory(bundle->GetDownloadHandler()->GetData());
+        Debug::Log("bundle: " + rules->LoadAsset<TextAsset>("rules")->GetText());
+        Application::Quit(7);
+    }
+};
+const auto s_Courier = Class<Courier, MonoBehaviour>("Game.Courier").Method("Start", &Courier::Start);
+} // namespace

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Modules/WebRequest/DownloadHandler.h"
+#include "Runtime/Files/File.h"
+
+/// Writes what comes into a file.
+class DownloadHandlerFile final : public DownloadHandler
+{
+public:
+    explicit DownloadHandlerFile(MemLabelId label) : DownloadHandler(label) {}
+
+    /// Makes the file. An old one is emptied, or goes on at its end.
+    bool Open(core::string_ref path, bool append);
+    /// Whether no unfinished file shall stay.
+    bool RemovesFileOnAbort() const { return m_RemovesFileOnAbort; }
+    void SetRemovesFileOnAbort(bool remove) { m_RemovesFileOnAbort = remove; }
+
+    size_t OnReceiveData(const uint8_t* data, size_t length) override;
+    void OnReceiveContentLength(uint64_t length) override { m_ExpectedLength = length; }
+    void CompleteContent() override;
+    void OnAbort() override;
+
+    uint64_t GetDataLength() const override { return GetReceivedBytes(); }
+    uint64_t GetCapacity() const override { return GetReceivedBytes(); }
+    float GetProgress() const override { return ComputeProgress(m_IsDone, GetReceivedBytes(), m_ExpectedLength); }
+
+private:
+    Mutex m_Mutex; // guards the file
+    File m_File;
+    std::atomic<uint64_t> m_ExpectedLength{0};
+    std::atomic<bool> m_RemovesFileOnAbort{false};
+};

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Modules/WebRequest/DownloadHandler.h"
+#include "Runtime/Mono/ScriptingGCHandle.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+#include "Runtime/Threads/Semaphore.h"
+
+/// Hands the bytes to a script, once a frame, as they come. A slow script slows the transfer down.
+class DownloadHandlerScript : public DownloadHandler
+{
+public:
+    /// The script gets its bytes in the given array, or without one in a new array each time. A large array takes all
+    /// bytes directly. With a reference for the caller.
+    static DownloadHandlerScript* Create(ScriptingObjectPtr object, ScriptingArrayPtr array);
+
+    /// True when the script will hear no more.
+    bool UpdateOnMainThread();
+
+    void OnReceiveContentLength(uint64_t length) override;
+    void CompleteContent() override;
+    bool CompletesOnMainThread() const override { return true; }
+    void OnAbort() override;
+
+    // The bytes are the script's.
+    uint64_t GetDataLength() const override { return 0; }
+    uint64_t GetCapacity() const override { return 0; }
+    float GetProgress() const override;
+
+protected:
+    DownloadHandlerScript(MemLabelId label, ScriptingArrayPtr array);
+    ~DownloadHandlerScript() override { m_Array.Release(); }
+
+    /// False when the script wants no more.
+    virtual bool DeliverPendingData() = 0;
+    bool GiveToScript(ScriptingArrayPtr array, uint64_t count);
+
+    ScriptingArrayPtr GetArray() const { return reinterpret_cast<ScriptingArrayPtr>(m_Array.Resolve()); }
+    void WaitForRoom() { m_Room.WaitForSignal(); }
+    void TellRoom();
+
+private:
+    void OnBindScriptingObject(ScriptingObjectPtr object) override;
+
+    ScriptingMethodPtr m_ReceiveData = nullptr;
+    ScriptingMethodPtr m_ReceiveContentLengthHeader = nullptr;
+    ScriptingMethodPtr m_CompleteContent = nullptr;
+    ScriptingMethodPtr m_GetProgress = nullptr;
+    ScriptingGCHandle m_Array;
+    Semaphore m_Room; // at most one waits
+    std::atomic<uint64_t> m_AnnouncedLength{0};
+    std::atomic<bool> m_HasLengthToTell{false};
+};

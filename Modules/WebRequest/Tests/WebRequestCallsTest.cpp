@@ -1,0 +1,90 @@
+#include "Modules/WebRequest/Tests/WebRequestSystem.h"
+#include "Runtime/Mono/Scripting.h"
+#include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/AssetBundle.h"
+#include "Tests/Support/Picture.h"
+
+#include <fstream>
+#include <gmock/gmock.h>
+#include <iterator>
+
+namespace
+{
+struct WebRequestCallsTest : testing::Test, WebRequestSystem
+{
+    WebRequestCallsTest()
+    {
+        for (size_t i = 0; i < 3'000'000; ++i)
+            bytes += char(i);
+        setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
+    }
+    void TearDown() override { WebRequestManager::Get().Shutdown(); } // the server waits for open connections
+
+    void RunStory(const char* name)
+    {
+        RunScript("Game.WebRequests", name);
+        for (bool goesOn = true; goesOn && !HasFailure();)
+        {
+            RunFrame();
+            const ScriptingObjectPtr answer = RunScript("Game.WebRequests", "GoOn");
+            goesOn = answer && GetScriptingObjectData<bool>(answer);
+        }
+    }
+
+    std::string bytes;
+    WebServer server{[this](const WebServer::Request& request)
+                     {
+                         return request.path == "/missing" ? WebServer::Answer{.status = 404, .body = "nothing"}
+                                                           : WebServer::Answer{.body = bytes};
+                     }};
+};
+} // namespace
+
+TEST_F(WebRequestCallsTest, ScriptsTakeBytesAsTheyCome)
+{
+    RunStory("ReadBytes");
+}
+
+TEST_F(WebRequestCallsTest, ScriptsWriteFiles)
+{
+    RunStory("WriteFile");
+}
+
+TEST_F(WebRequestCallsTest, ScriptsAskBeforeAndAfter)
+{
+    RunScript("Game.WebRequests", "AskBeforeAndAfter");
+}
+
+/// A whole game without a window.
+TEST(WebRequestGameTest, DownloadsTextPictureAndBundle)
+{
+    GameData::AssetBundle street("street");
+    street.AddAsset("assets/rules.txt", street.assets.Add({.classID = 49,
+                                                           .className = "TextAsset",
+                                                           .fields = {GameData::String("m_Name", "Rules", 0x80001),
+                                                                      GameData::String("m_Script", "No running.")},
+                                                           .pathID = 2}));
+    GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
+    const std::string file = game.folder / "picture.png";
+    Picture{.width = 3, .height = 2, .rows = std::vector<uint8_t>(24, 255)}.Save(file);
+    std::ifstream stream(file, std::ios::binary);
+    const std::string picture{std::istreambuf_iterator<char>(stream), {}};
+    const WebServer server(
+        [&](const WebServer::Request& request) -> WebServer::Answer
+        {
+            if (request.path == "/bundle")
+                return {.body = street.ToArchive().Bytes()};
+            if (request.path == "/picture")
+                return {.body = picture};
+            return {.body = "good news"};
+        });
+    setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
+
+    game.data.assemblies.push_back({"QuarnEngine.QuarnWebRequestModule.dll", 2});
+    GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Courier"), game.data.AddScript("Courier", "Game"), {});
+    ASSERT_EQ(game.Play("-batchmode -nographics -logfile -"), 7) << game.output;
+    EXPECT_THAT(game.output, testing::HasSubstr("text: good news, text/plain"));
+    EXPECT_THAT(game.output, testing::HasSubstr("picture: 3 x 2"));
+    EXPECT_THAT(game.output, testing::HasSubstr("bundle: No running."));
+}

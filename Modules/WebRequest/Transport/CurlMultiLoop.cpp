@@ -1,0 +1,137 @@
+#include "Modules/WebRequest/Transport/CurlMultiLoop.h"
+
+#include "Modules/WebRequest/QuarnWebRequest.h"
+#include "Modules/WebRequest/Transport/TransportCurl.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/Thread.h"
+
+#include <algorithm>
+
+CurlMultiLoop& CurlMultiLoop::Get()
+{
+    static CurlMultiLoop s_Loop;
+    return s_Loop;
+}
+
+bool CurlMultiLoop::Add(TransportCurl& transport)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    if (transport.IsAborted())
+        return false;
+    if (!m_Multi)
+        m_Multi = curl_multi_init();
+    m_Pending.push_back(&transport);
+    if (m_IsRunning)
+    {
+        curl_multi_wakeup(m_Multi);
+        return true;
+    }
+    m_IsRunning = true;
+    GetBackgroundJobQueue()->ScheduleJob([](void* self) { static_cast<CurlMultiLoop*>(self)->Run(); }, this);
+    return true;
+}
+
+void CurlMultiLoop::Stop()
+{
+    for (;;)
+    {
+        {
+            Mutex::AutoLock lock(m_Mutex);
+            if (!m_IsRunning)
+            {
+                curl_multi_cleanup(m_Multi);
+                m_Multi = nullptr;
+                return;
+            }
+        }
+        Thread::Sleep(0.005);
+    }
+}
+
+void CurlMultiLoop::Run()
+{
+    constexpr int kLongestWaitMsec = 10; // aborts are noticed between two waits
+    for (;;)
+    {
+        dynamic_array<TransportCurl*> added(kMemWebRequest);
+        {
+            Mutex::AutoLock lock(m_Mutex);
+            if (m_Pending.empty() && m_Active.empty())
+            {
+                m_IsRunning = false;
+                return;
+            }
+            added.swap(m_Pending);
+        }
+        for (TransportCurl* const transport : added)
+            if (curl_multi_add_handle(m_Multi, transport->GetHandle()) == CURLM_OK)
+                m_Active.push_back(transport);
+            else
+                transport->End(CURLE_FAILED_INIT);
+
+        int runningCount = 0;
+        const CURLMcode error = curl_multi_perform(m_Multi, &runningCount);
+        if (error > CURLM_OK)
+            EndAll(error);
+        EndFinishedTransfers();
+        if (runningCount > 0)
+            curl_multi_poll(m_Multi, nullptr, 0, kLongestWaitMsec, nullptr);
+    }
+}
+
+void CurlMultiLoop::EndFinishedTransfers()
+{
+    int leftCount = 0;
+    while (const CURLMsg* const message = curl_multi_info_read(m_Multi, &leftCount))
+    {
+        if (message->msg != CURLMSG_DONE)
+            continue;
+        const CURLcode result = message->data.result;
+        CURL* const handle = message->easy_handle;
+        TransportCurl* transport = nullptr;
+        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transport);
+        curl_multi_remove_handle(m_Multi, handle); // the message goes with it
+        m_Active.erase_swap_back(std::find(m_Active.begin(), m_Active.end(), transport));
+        transport->End(result);
+    }
+}
+
+/// Curl itself is at a loss. Begins anew, without the present transfers.
+void CurlMultiLoop::EndAll(CURLMcode error)
+{
+    switch (error)
+    {
+    case CURLM_BAD_EASY_HANDLE:
+        LogError("Download failed (bad easy handle). Please report a bug to Quarn.");
+        return; // the others go on
+    case CURLM_OUT_OF_MEMORY:
+        break;
+    case CURLM_INTERNAL_ERROR:
+        LogError("Downloads failed. Internal libcurl error.");
+        break;
+    case CURLM_BAD_HANDLE:
+    case CURLM_BAD_SOCKET:
+    case CURLM_UNKNOWN_OPTION:
+    case CURLM_ADDED_ALREADY:
+        LogError("Downloads failed. Please report a bug to Quarn.");
+        break;
+    default:
+        LogError("Downloads failed. Unknown CURLMcode: %d.\n", error);
+    }
+
+    dynamic_array<TransportCurl*> ended(kMemWebRequest);
+    ended.swap(m_Active);
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        if (error != CURLM_BAD_HANDLE)
+        {
+            for (TransportCurl* const transport : ended)
+                curl_multi_remove_handle(m_Multi, transport->GetHandle());
+            curl_multi_cleanup(m_Multi);
+        }
+        m_Multi = curl_multi_init();
+    }
+    for (TransportCurl* const transport : ended)
+        transport->GetRequest().OnTransferDone(error == CURLM_OUT_OF_MEMORY ? kWebErrorOutOfMemory : kWebErrorUnknown);
+}

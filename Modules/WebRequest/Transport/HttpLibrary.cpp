@@ -1,0 +1,24 @@
+#include "Modules/WebRequest/Transport/HttpLibrary.h"
+
+#include "Modules/WebRequest/Transport/CurlMultiLoop.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/Mutex.h"
+
+static Mutex s_Mutex; // guards the count, and all that it leads to
+static int s_UserCount;
+
+void AcquireHttpLibrary()
+{
+    Mutex::AutoLock lock(s_Mutex);
+    if (s_UserCount++ == 0 && curl_global_init(CURL_GLOBAL_SSL) != CURLE_OK)
+        LogError("Unable to initialize curl");
+}
+
+void ReleaseHttpLibrary()
+{
+    Mutex::AutoLock lock(s_Mutex);
+    if (--s_UserCount > 0)
+        return;
+    CurlMultiLoop::Get().Stop();
+    curl_global_cleanup();
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+
+/// What became of a web request. Scripts know the numbers.
+enum WebError : uint32_t
+{
+    kWebErrorNone = 0,
+    kWebErrorNothingToTransfer = 1, ///< no failure: the download handler has everything already
+    kWebErrorUnknown = 2,           ///< from here on, failures
+    kWebErrorBackendInitialization = 3,
+    kWebErrorMalformedURL = 5,
+    kWebErrorHTTP = 10, ///< the server has answered with a status of 400 or above
+    kWebErrorReadData = 12,
+    kWebErrorOutOfMemory = 13,
+    kWebErrorAborted = 17,
+    kWebErrorRedirectLimitExceeded = 18,
+    kWebErrorNoData = 19,
+    kWebErrorRedirectLimitInvalid = 29,
+    kWebErrorInvalidRedirect = 30,
+    kWebErrorCannotModify = 31,
+    kWebErrorInvalidHeaderName = 32,
+    kWebErrorInvalidHeaderValue = 33,
+    kWebErrorSystemHeader = 34,
+    kWebErrorAlreadySent = 35,
+    kWebErrorInvalidMethod = 36,
+    kWebErrorDataProcessing = 39, ///< the download handler tells more
+    kWebErrorInsecureConnection = 40
+};
+
+constexpr bool IsFailure(WebError error)
+{
+    return error >= kWebErrorUnknown;
+}
+
+/// Null when it is no failure.
+const char* GetWebErrorString(WebError error);
+
+/// "Not Found" for 404.
+const char* GetHTTPStatusString(int64_t status);

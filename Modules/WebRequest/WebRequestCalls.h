@@ -1,0 +1,6 @@
+#pragma once
+
+// What scripts call, a function for each kind of class. The module binds them.
+
+void BindWebRequests();
+void BindDownloadHandlers();

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Modules/WebRequest/Handlers/DownloadHandlerScript.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Threads/Mutex.h"
+
+class QuarnWebRequest;
+
+/// Knows all web requests, so that none outlives the engine, and the download handlers whose scripts want to be told of
+/// new data.
+class WebRequestManager
+{
+public:
+    static WebRequestManager& Get();
+
+    // Main thread
+    void Initialize();
+    void Shutdown(); ///< aborts what still runs
+    void UpdateHandlers();
+
+    // Any thread
+    void AddRequest(QuarnWebRequest& request);
+    void RemoveRequest(QuarnWebRequest& request); ///< before it goes
+    void AddHandler(DownloadHandlerScript& handler);
+
+private:
+    bool m_IsInitialized = false;
+    Mutex m_RequestsMutex;
+    dynamic_array<QuarnWebRequest*> m_Requests{kMemWebRequest};
+    Mutex m_HandlersMutex;
+    dynamic_array<SharedObjectRef<DownloadHandlerScript>> m_Handlers{kMemWebRequest};
+};

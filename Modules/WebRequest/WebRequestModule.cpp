@@ -1,0 +1,39 @@
+#include "Modules/WebRequest/WebRequestCalls.h"
+#include "Modules/WebRequest/WebRequestManager.h"
+#include "Modules/WebRequest/WebRequestScriptingClasses.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+
+void WebRequestScriptingClasses::Find()
+{
+    constexpr char kAssembly[] = "QuarnEngine.QuarnWebRequestModule.dll";
+    QuarnWebRequestAsyncOperation =
+        FindScriptingClassOrError(kAssembly, "QuarnEngine.Networking", "QuarnWebRequestAsyncOperation");
+    WebRequestUtils_RedirectTo =
+        FindScriptingMethodOrError(kAssembly, "QuarnEngineInternal", "WebRequestUtils", "RedirectTo");
+}
+
+void RegisterModule_WebRequest()
+{
+    static Module module{.registerInternalCalls =
+                             []
+                         {
+                             BindWebRequests();
+                             BindDownloadHandlers();
+                         },
+                         .initialize =
+                             []
+                         {
+                             WebRequestManager::Get().Initialize();
+                             SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate,
+                                               [] { WebRequestManager::Get().UpdateHandlers(); });
+                         },
+                         .cleanup =
+                             []
+                         {
+                             SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate, nullptr);
+                             WebRequestManager::Get().Shutdown();
+                         }};
+    ModuleCallbacks::Get().AddModule(module);
+}

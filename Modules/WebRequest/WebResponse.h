@@ -1,0 +1,15 @@
+#pragma once
+
+#include "Modules/WebRequest/WebHeaderList.h"
+
+/// What a server has answered to one hop of a request.
+struct WebResponse
+{
+    bool IsError() const { return status > 399; }
+    bool IsRedirect() const { return status >= 300 && status <= 308 && status != 304 && status != 306; }
+    /// A choice of several places counts only when the server prefers one.
+    bool IsRedirectWithLocation() const { return IsRedirect() && (status != 300 || headers.Find("Location")); }
+
+    int64_t status = 0; ///< 0 until it is known
+    WebHeaderList headers;
+};

@@ -1,0 +1,54 @@
+#include "Tests/Support/WebServer/WebServer.h"
+
+#include <algorithm>
+#include <cctype>
+#include <httplib.h>
+
+static WebServer::Request Convert(const httplib::Request& from)
+{
+    WebServer::Request request{.method = from.method, .path = from.target, .body = from.body, .headers = {}};
+    for (const auto& [name, value] : from.headers)
+    {
+        std::string small = name;
+        std::ranges::transform(small, small.begin(), [](unsigned char c) { return char(std::tolower(c)); });
+        request.headers[small] = value;
+    }
+    return request;
+}
+
+WebServer::WebServer(Handler handler) : m_Server(std::make_unique<httplib::Server>())
+{
+    const auto answer = [handler = std::move(handler)](const httplib::Request& request, httplib::Response& response)
+    {
+        const WebServer::Answer answer = handler(Convert(request));
+        response.status = answer.status;
+        for (const auto& [name, value] : answer.headers)
+            response.set_header(name, value);
+        response.body = answer.body;
+        if (answer.tellsLength)
+            return;
+        response.body.clear();
+        response.set_chunked_content_provider("text/plain",
+                                              [body = answer.body](size_t, httplib::DataSink& sink)
+                                              {
+                                                  sink.write(body.data(), body.size());
+                                                  sink.done();
+                                                  return true;
+                                              });
+    };
+    m_Server->Get(".*", answer).Post(".*", answer).Put(".*", answer).Patch(".*", answer).Delete(".*", answer);
+    m_Port = m_Server->bind_to_any_port("127.0.0.1");
+    m_Thread = std::jthread([this] { m_Server->listen_after_bind(); });
+    while (!m_Server->is_running())
+        std::this_thread::yield();
+}
+
+WebServer::~WebServer()
+{
+    m_Server->stop();
+}
+
+std::string WebServer::GetURL(const std::string& path) const
+{
+    return "http://127.0.0.1:" + std::to_string(m_Port) + path;
+}
