@@ -17,9 +17,15 @@
 static FastPropertyName s_ShadowMapTexture("_ShadowMapTexture");
 static ProfilerMarker s_CollectShadows("RenderForwardOpaque.CollectShadows", kProfilerRender);
 
+static bool HasShadows(const ActiveLights& lights)
+{
+    return std::ranges::any_of(lights.lights,
+                               [](const ActiveLight& light) { return light.shadowIndex != ActiveLight::kNoShadow; });
+}
+
 ForwardShadows::ForwardShadows(const RenderLoopContext& context)
     : m_Context(context)
-    , m_IsEnabled(AreShadowsEnabled())
+    , m_IsEnabled(AreShadowsEnabled() && HasShadows(context.m_Scene->activeLights))
     , m_AllowsLocalLights(GetBuildSettings().hasLocalLightShadows)
     , m_AllowsSoft(AreSoftShadowsEnabled())
 {

@@ -230,9 +230,12 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
                 lighting.mainLight = &first;
         // Lights out of view would take the place of others, and so change them as the camera turns.
         dynamic_array<PerObjectLight> visible(kMemTempAlloc);
-        std::copy_if(candidates.begin(), candidates.end(), std::back_inserter(visible),
-                     [&](const PerObjectLight& each) { return activeLights.lights[each.light].isVisible; });
-        candidates = {visible.data(), visible.size()};
+        const auto isVisible = [&](const PerObjectLight& each) { return activeLights.lights[each.light].isVisible; };
+        if (!std::ranges::all_of(candidates, isVisible))
+        {
+            std::ranges::copy_if(candidates, std::back_inserter(visible), isVisible);
+            candidates = {visible.data(), visible.size()};
+        }
         if (!settings.hasMainLightOnly)
             LightChooser(settings, node, activeLights, lighting, lights, probe).Choose(candidates);
     }
