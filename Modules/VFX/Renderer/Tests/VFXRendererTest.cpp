@@ -49,9 +49,13 @@ public:
     {
         record.data = new (record.data) LampDraw(char(m_Name + int(taskIndex)));
         record.draw = [](const VFXDrawData& data, uint32_t) { s_Drawn += static_cast<const LampDraw&>(data).name; };
+        if (drawsTogether)
+            record.drawInstanced = [](const VFXDrawData&, const RenderNodeQueue&, const RenderBatch& batch, uint32_t)
+            { s_Drawn += std::to_string(batch.count); };
     }
 
     bool isSleeping = false;
+    bool drawsTogether = false;
 
 private:
     const char m_Name;
@@ -69,6 +73,8 @@ struct VFXRendererTest : testing::Test, EffectSystem
         stored["m_Systems"].Append()["type"] = int(kVFXSystemMesh);
         for (int i = 0; i < 3; ++i)
             stored["m_Systems"][0]["tasks"].Append();
+        stored["m_Infos"]["m_InstancingMode"] = int(kVFXInstancingCustomCapacity);
+        stored["m_Infos"]["m_InstancingCapacity"] = 2;
         effect = &MakeEffect(MakeAsset(stored));
         renderer = effect->GetRenderer();
     }
@@ -118,6 +124,24 @@ TEST_F(VFXRendererTest, DrawsOutputsByTheirPriority)
     EXPECT_EQ(Draw(), "aA");
     renderer->ClearRenderEntries();
     EXPECT_EQ(Draw(), "");
+}
+
+TEST_F(VFXRendererTest, DrawsEffectsOfABatchTogether)
+{
+    material.SetEnableInstancingVariants(true);
+    VisualEffect& other = MakeEffect(*static_cast<VisualEffectAsset*>(effect->GetVisualEffectAsset()));
+    ASSERT_EQ(other.GetInstance().batch, effect->GetInstance().batch);
+    LampSystem first(*effect, 'a', material), second(other, 'a', material);
+    dynamic_array<VFXSystem*> systems;
+    systems.push_back(&first);
+    renderer->SetRenderEntries(systems);
+    systems[0] = &second;
+    other.GetRenderer()->SetRenderEntries(systems);
+    EXPECT_EQ(Draw().size(), 6u); // one by one, with the values of their instances
+    first.drawsTogether = second.drawsTogether = true;
+    EXPECT_EQ(Draw(), "6");
+    effect->GetRenderer()->ClearRenderEntries();
+    other.GetRenderer()->ClearRenderEntries();
 }
 
 TEST_F(VFXRendererTest, LeavesItsEffectAlone)
