@@ -61,11 +61,11 @@ private:
     /// done in more ways, of which the fastest counts.
     const Work* FindOurs(const Work& theirs) const
     {
-        constexpr const char* kOthers[] = {"absl",    "Boost",  "Bullet",        "CGAL",    "Cereal", "Chipmunk",
-                                           "Clipper", "Eigen",  "LibraryAlone",  "libvpx",  "libyuv", "memcpy",
-                                           "Ogre",    "OpenAL", "Pixman",        "PlainGL", "POSIX",  "Potrace",
-                                           "Qhull",   "SDL",    "Squish",        "SndFile", "std",    "Stb",
-                                           "TBB",     "Tess2",  "WithoutEngine", "YUV",     "ByHand", "RapidJSON"};
+        constexpr const char* kOthers[] = {
+            "absl",         "Boost",    "Bullet",  "CGAL",          "Cereal", "Chipmunk", "Clipper",  "Eigen",
+            "LibraryAlone", "Libnoise", "libvpx",  "libyuv",        "memcpy", "Ogre",     "OpenAL",   "Pixman",
+            "PlainGL",      "POSIX",    "Potrace", "Qhull",         "SDL",    "Squish",   "SndFile",  "std",
+            "Stb",          "TBB",      "Tess2",   "WithoutEngine", "YUV",    "ByHand",   "RapidJSON"};
         const auto* const other =
             std::ranges::find_if(kOthers, [&](const char* name) { return theirs.title.ends_with(name); });
         if (other == std::end(kOthers))
