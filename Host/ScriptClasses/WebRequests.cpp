@@ -28,6 +28,18 @@ void QuarnWebRequest::Check(uint32_t error)
             CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetWebErrorString", std::string>(error));
 }
 
+QuarnWebRequest* QuarnWebRequest::MakeUpload(Method method, std::string_view url, std::string_view text,
+                                       std::string_view type)
+{
+    Array<uint8_t>* const data = Array<uint8_t>::New(text.size());
+    std::copy(text.begin(), text.end(), data->begin());
+    auto* const handler = New<UploadHandlerRaw>(data);
+    handler->SetContentType(type);
+    auto* const request = New<QuarnWebRequest>(url, method, New<DownloadHandlerBuffer>());
+    request->SetUploadHandler(handler);
+    return request;
+}
+
 std::string QuarnWebRequest::GetError()
 {
     return CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetWebErrorString", std::string>(
@@ -96,6 +108,11 @@ static const auto s_DownloadHandlerScript =
         .Method("ReceiveContentLengthHeader", &DownloadHandlerScript::ReceiveContentLengthHeader)
         .Method("CompleteContent", &DownloadHandlerScript::CompleteContent)
         .Method("GetProgress", &DownloadHandlerScript::GetProgress);
+static const auto s_UploadHandler = Class<UploadHandler>(NETWORKING "UploadHandler", kAssembly);
+static const auto s_UploadHandlerRaw =
+    Class<UploadHandlerRaw, UploadHandler>(NETWORKING "UploadHandlerRaw", kAssembly);
+static const auto s_UploadHandlerFile =
+    Class<UploadHandlerFile, UploadHandler>(NETWORKING "UploadHandlerFile", kAssembly);
 static const auto s_QuarnWebRequest = Class<QuarnWebRequest>(NETWORKING "QuarnWebRequest", kAssembly);
 static const auto s_QuarnWebRequestAsyncOperation =
     Class<QuarnWebRequestAsyncOperation, AsyncOperation>(NETWORKING "QuarnWebRequestAsyncOperation", kAssembly)

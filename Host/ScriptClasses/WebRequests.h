@@ -91,6 +91,43 @@ struct DownloadHandlerScript : DownloadHandler
     virtual float GetProgress() { return 0; }
 };
 
+/// Gives what a web request sends.
+struct UploadHandler : WebObject<"QuarnEngine.Networking.UploadHandler::Release">
+{
+    std::string GetContentType()
+    {
+        return CallEngine<"QuarnEngine.Networking.UploadHandler::InternalGetContentType", std::string>(this);
+    }
+    /// Before the request is sent
+    void SetContentType(std::string_view type)
+    {
+        CallEngine<"QuarnEngine.Networking.UploadHandler::InternalSetContentType">(this, type);
+    }
+    float GetProgress() { return CallEngine<"QuarnEngine.Networking.UploadHandler::InternalGetProgress", float>(this); }
+};
+
+/// From memory
+struct UploadHandlerRaw : UploadHandler
+{
+    explicit UploadHandlerRaw(Array<uint8_t>* data) : m_Data(data)
+    {
+        m_Ptr = CallEngine<"QuarnEngine.Networking.UploadHandlerRaw::Create", void*>(this, data->begin(),
+                                                                                    int32_t(data->Length()));
+    }
+
+private:
+    Array<uint8_t>* m_Data; // the player reads it
+};
+
+/// From a file
+struct UploadHandlerFile : UploadHandler
+{
+    explicit UploadHandlerFile(std::string_view path)
+    {
+        m_Ptr = CallEngine<"QuarnEngine.Networking.UploadHandlerFile::Create", void*>(this, path);
+    }
+};
+
 struct QuarnWebRequestAsyncOperation : AsyncOperation
 {
     QuarnWebRequestAsyncOperation() {}
@@ -133,6 +170,14 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     {
         return New<QuarnWebRequest>(url, kGet, New<DownloadHandlerBuffer>());
     }
+    static QuarnWebRequest* Post(std::string_view url, std::string_view text, std::string_view type)
+    {
+        return MakeUpload(kPost, url, text, type);
+    }
+    static QuarnWebRequest* Put(std::string_view url, std::string_view text)
+    {
+        return MakeUpload(kPut, url, text, "");
+    }
 
     /// Null when it has been aborted already.
     QuarnWebRequestAsyncOperation* Send()
@@ -170,6 +215,16 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         Check(CallEngine<CALL "SetDownloadHandler", uint32_t>(this, handler));
         m_DownloadHandler = handler;
     }
+    void SetUploadHandler(UploadHandler* handler)
+    {
+        Check(CallEngine<CALL "SetUploadHandler", uint32_t>(this, handler));
+        m_UploadHandler = handler;
+    }
+    /// In pieces, without telling the length before
+    void SetChunked(bool chunked)
+    {
+        Check(CallEngine<CALL "SetChunked", uint32_t>(this, chunked));
+    }
     /// -1: any number
     void SetRedirectLimit(int32_t limit)
     {
@@ -203,6 +258,14 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     {
         return CallEngine<CALL "GetDownloadProgress", float>(this);
     }
+    float GetUploadProgress()
+    {
+        return CallEngine<CALL "GetUploadProgress", float>(this);
+    }
+    uint64_t GetUploadedBytes()
+    {
+        return CallEngine<CALL "get_uploadedBytes", uint64_t>(this);
+    }
     uint64_t GetDownloadedBytes()
     {
         return CallEngine<CALL "get_downloadedBytes", uint64_t>(this);
@@ -217,8 +280,10 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
 
 private:
     static void Check(uint32_t error);
+    static QuarnWebRequest* MakeUpload(Method method, std::string_view url, std::string_view text, std::string_view type);
 
     DownloadHandler* m_DownloadHandler;
+    UploadHandler* m_UploadHandler;
 };
 
 } // namespace QuarnEngine

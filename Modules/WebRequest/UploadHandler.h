@@ -1,7 +1,11 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Threads/Mutex.h"
+
+#include <span>
 
 /// Gives what a web request sends. Its request, its script object and whoever else uses it have a reference each.
 class UploadHandler : public SharedObject
@@ -21,8 +25,33 @@ public:
     virtual uint64_t GetBytesSent() const = 0;
     virtual float GetProgress() const = 0;
 
-    /// The script object lets go of it, and of the memory that it has lent.
-    virtual void OnScriptRelease() {}
+    /// Takes a copy of what it has been lent: its owner is about to let go of it.
+    virtual void KeepData() {}
 
-    core::string contentType{kMemWebRequest}; ///< set before the request begins
+    core::string contentType{kMemWebRequest}; ///< counts when the request begins
+};
+
+/// Sends what lies in memory:
+///
+///     auto* handler = NewWithLabel<UploadHandlerRaw>(kMemWebRequest, kMemWebRequest, bytes);
+///     handler->KeepData();                    // unless the bytes stay until it has gone
+class UploadHandlerRaw final : public UploadHandler
+{
+public:
+    UploadHandlerRaw(MemLabelId label, std::span<const uint8_t> data) : UploadHandler(label), m_Data(data), m_Copy(label)
+    {
+    }
+
+    void Rewind() override { m_Position = 0; }
+    uint64_t Read(void* buffer, uint64_t size) override;
+    uint64_t GetRemainingSize() const override { return m_Data.size() - m_Position; }
+    uint64_t GetBytesSent() const override { return m_Position; }
+    float GetProgress() const override { return m_Data.empty() ? 1 : float(double(m_Position) / double(m_Data.size())); }
+    void KeepData() override;
+
+private:
+    Mutex m_Mutex;                   // guards where the data lie
+    std::span<const uint8_t> m_Data; // the copy, once there is one
+    dynamic_array<uint8_t> m_Copy;
+    std::atomic<uint64_t> m_Position{0};
 };

@@ -4,3 +4,4 @@
 
 void BindWebRequests();
 void BindDownloadHandlers();
+void BindUploadHandlers();

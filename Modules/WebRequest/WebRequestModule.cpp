@@ -21,6 +21,7 @@ void RegisterModule_WebRequest()
                          {
                              BindWebRequests();
                              BindDownloadHandlers();
+                             BindUploadHandlers();
                          },
                          .initialize =
                              []

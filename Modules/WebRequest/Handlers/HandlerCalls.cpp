@@ -1,5 +1,6 @@
 #include "Modules/WebRequest/Handlers/DownloadHandlerFile.h"
 #include "Modules/WebRequest/Handlers/DownloadHandlerScript.h"
+#include "Modules/WebRequest/Handlers/UploadHandlerFile.h"
 #include "Modules/WebRequest/WebRequestCalls.h"
 #include "Runtime/Export/InternalCalls.h"
 
@@ -57,4 +58,40 @@ void BindDownloadHandlers()
                      [](FileHandler self) { return self->RemovesFileOnAbort(); });
     BindInternalCall(NETWORKING "DownloadHandlerFile::set_removeFileOnAbort",
                      [](FileHandler self, bool remove) { self->SetRemovesFileOnAbort(remove); });
+}
+
+void BindUploadHandlers()
+{
+    using Handler = NativeReceiver<UploadHandler>;
+
+    BindInternalCall(NETWORKING "UploadHandler::Release",
+                     [](Handler self)
+                     {
+                         if (self->GetRefCount() > 1) // a request may go on
+                             self->KeepData();
+                         self->Release();
+                     });
+    BindInternalCall(NETWORKING "UploadHandler::InternalGetContentType",
+                     [](Handler self) { return core::string_ref(self->contentType); });
+    BindInternalCall(NETWORKING "UploadHandler::InternalSetContentType",
+                     [](Handler self, core::string_ref type) { self->contentType = type; });
+    BindInternalCall(NETWORKING "UploadHandler::InternalGetProgress", [](Handler self) { return self->GetProgress(); });
+
+    // Nothing asks these for their script object.
+    BindInternalCall(NETWORKING "UploadHandlerRaw::Create",
+                     [](ScriptingObjectPtr, const uint8_t* data, int32_t length)
+                     {
+                         return NewWithLabel<UploadHandlerRaw>(kMemWebRequest, kMemWebRequest,
+                                                               std::span(data, size_t(std::max(length, 0))));
+                     });
+    BindInternalCall(NETWORKING "UploadHandlerFile::Create",
+                     [](ScriptingObjectPtr, core::string_ref path, ScriptingExceptionPtr* exception) -> UploadHandlerFile*
+                     {
+                         auto* const handler = NewWithLabel<UploadHandlerFile>(kMemWebRequest, kMemWebRequest);
+                         if (handler->Open(path))
+                             return handler;
+                         handler->Release();
+                         *exception = CreateArgumentException("Failed to open file %s", core::string(path).c_str());
+                         return nullptr;
+                     });
 }

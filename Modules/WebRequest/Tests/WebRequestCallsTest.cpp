@@ -34,6 +34,9 @@ struct WebRequestCallsTest : testing::Test, WebRequestSystem
     std::string bytes;
     WebServer server{[this](const WebServer::Request& request)
                      {
+                         if (request.path == "/echo")
+                             return WebServer::Answer{.body = request.method + " " +
+                                                              request.headers.at("content-type") + " " + request.body};
                          return request.path == "/missing" ? WebServer::Answer{.status = 404, .body = "nothing"}
                                                            : WebServer::Answer{.body = bytes};
                      }};
@@ -48,6 +51,13 @@ TEST_F(WebRequestCallsTest, ScriptsTakeBytesAsTheyCome)
 TEST_F(WebRequestCallsTest, ScriptsWriteFiles)
 {
     RunStory("WriteFile");
+}
+
+TEST_F(WebRequestCallsTest, ScriptsSendData)
+{
+    folder.Write("letter", "dear all");
+    folder.Write("empty", "");
+    RunStory("SendData");
 }
 
 TEST_F(WebRequestCallsTest, ScriptsAskBeforeAndAfter)

@@ -84,6 +84,56 @@ IEnumerator* WriteFile()
     }
 }
 
+/// The server answers with what it hears: "POST text/plain good news".
+IEnumerator* SendData()
+{
+    ExpectThrows<System::ArgumentException>([] { New<UploadHandlerFile>("missing"); });
+    const auto makeFile = [](QuarnWebRequest::Method method, std::string_view path)
+    {
+        auto* request = New<QuarnWebRequest>(GetServer() + "/echo", method, New<DownloadHandlerBuffer>());
+        request->SetUploadHandler(New<UploadHandlerFile>(path));
+        return request;
+    };
+    QuarnWebRequest* chunked = QuarnWebRequest::Post(GetServer() + "/echo", "a b", "text/b");
+    chunked->SetChunked(true);
+    QuarnWebRequest* patch = QuarnWebRequest::Put(GetServer() + "/echo", "half");
+    patch->SetCustomMethod("PATCH");
+    const struct
+    {
+        QuarnWebRequest* request;
+        std::string_view expected;
+        uint64_t size;
+    } cases[] = {{QuarnWebRequest::Post(GetServer() + "/echo", "good news", "text/a"), "POST text/a good news", 9},
+                  {chunked, "POST text/b a b", 3},
+                  {QuarnWebRequest::Put(GetServer() + "/echo", ""), "PUT application/octet-stream ", 0},
+                  {QuarnWebRequest::Post(GetServer() + "/echo", "", ""), "POST application/octet-stream ", 0},
+                  {patch, "PATCH application/octet-stream half", 4},
+                  {makeFile(QuarnWebRequest::kPut, "letter"), "PUT application/octet-stream dear all", 8},
+                  {makeFile(QuarnWebRequest::kPost, "empty"), "POST application/octet-stream ", 0}};
+    for (const auto& [request, expected, size] : cases)
+    {
+        request->Send();
+        while (request->GetResult() == QuarnWebRequest::kInProgress)
+            co_yield nullptr;
+        Expect(request->GetDownloadHandler()->GetText() == expected);
+        Expect(request->GetUploadedBytes() == size && request->GetUploadProgress() == 1);
+    }
+
+    // Nobody has to wait before the data go.
+    auto* data = Array<uint8_t>::New(1'000'000);
+    auto* handler = New<UploadHandlerRaw>(data);
+    auto* request = New<QuarnWebRequest>(GetServer() + "/echo", QuarnWebRequest::kPut, New<DownloadHandlerBuffer>());
+    request->SetUploadHandler(handler);
+    std::fill(data->begin(), data->end(), 'x');
+    request->Send();
+    handler->Dispose();
+    std::fill(data->begin(), data->end(), 'y');
+    while (request->GetResult() == QuarnWebRequest::kInProgress)
+        co_yield nullptr;
+    Expect(request->GetDownloadHandler()->GetText() ==
+           "PUT application/octet-stream " + std::string(data->Length(), 'x'));
+}
+
 void AskBeforeAndAfter()
 {
     auto* request = QuarnWebRequest::Get(GetServer() + "/text");
@@ -107,6 +157,7 @@ void AskBeforeAndAfter()
 const auto s_WebRequests = Class<void>("Game.WebRequests")
                                .StaticMethod("ReadBytes", [] { s_Story = ReadBytes(); })
                                .StaticMethod("WriteFile", [] { s_Story = WriteFile(); })
+                               .StaticMethod("SendData", [] { s_Story = SendData(); })
                                .StaticMethod("GoOn", [] { return s_Story->MoveNext(); })
                                .StaticMethod("AskBeforeAndAfter", &AskBeforeAndAfter);
 
