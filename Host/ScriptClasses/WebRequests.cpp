@@ -29,7 +29,7 @@ void QuarnWebRequest::Check(uint32_t error)
 }
 
 QuarnWebRequest* QuarnWebRequest::MakeUpload(Method method, std::string_view url, std::string_view text,
-                                       std::string_view type)
+                                             std::string_view type)
 {
     Array<uint8_t>* const data = Array<uint8_t>::New(text.size());
     std::copy(text.begin(), text.end(), data->begin());
@@ -108,9 +108,14 @@ static const auto s_DownloadHandlerScript =
         .Method("ReceiveContentLengthHeader", &DownloadHandlerScript::ReceiveContentLengthHeader)
         .Method("CompleteContent", &DownloadHandlerScript::CompleteContent)
         .Method("GetProgress", &DownloadHandlerScript::GetProgress);
+static const auto s_DownloadHandlerAssetBundle = Class<DownloadHandlerAssetBundle, DownloadHandler>(
+    NETWORKING "DownloadHandlerAssetBundle", "QuarnEngine.QuarnWebRequestAssetBundleModule.dll");
+static const auto s_DownloadHandlerAudioClip = Class<DownloadHandlerAudioClip, DownloadHandler>(
+    NETWORKING "DownloadHandlerAudioClip", "QuarnEngine.QuarnWebRequestAudioModule.dll");
+static const auto s_DownloadHandlerTexture = Class<DownloadHandlerTexture, DownloadHandler>(
+    NETWORKING "DownloadHandlerTexture", "QuarnEngine.QuarnWebRequestTextureModule.dll");
 static const auto s_UploadHandler = Class<UploadHandler>(NETWORKING "UploadHandler", kAssembly);
-static const auto s_UploadHandlerRaw =
-    Class<UploadHandlerRaw, UploadHandler>(NETWORKING "UploadHandlerRaw", kAssembly);
+static const auto s_UploadHandlerRaw = Class<UploadHandlerRaw, UploadHandler>(NETWORKING "UploadHandlerRaw", kAssembly);
 static const auto s_UploadHandlerFile =
     Class<UploadHandlerFile, UploadHandler>(NETWORKING "UploadHandlerFile", kAssembly);
 static const auto s_QuarnWebRequest = Class<QuarnWebRequest>(NETWORKING "QuarnWebRequest", kAssembly);

@@ -1,6 +1,8 @@
 #pragma once
 
-#include "Host/ScriptClasses/QuarnEngine.h"
+#include "Host/ScriptClasses/AssetBundle.h"
+#include "Host/ScriptClasses/Audio.h"
+#include "Host/ScriptClasses/Textures.h"
 
 namespace QuarnEngine
 {
@@ -91,6 +93,76 @@ struct DownloadHandlerScript : DownloadHandler
     virtual float GetProgress() { return 0; }
 };
 
+/// Makes an asset bundle of what comes.
+struct DownloadHandlerAssetBundle : DownloadHandler
+{
+#define CALL "QuarnEngine.Networking.DownloadHandlerAssetBundle::"
+    /// A checksum of 0 is not compared.
+    explicit DownloadHandlerAssetBundle(std::string_view url, uint32_t crc = 0)
+    {
+        m_Ptr = CallEngine<CALL "Create", void*>(this, url, crc);
+    }
+    /// Kept on the disk under its name and version, and transferred only when it isn't there.
+    DownloadHandlerAssetBundle(std::string_view url, std::string_view name, const Hash128& version, uint32_t crc = 0)
+    {
+        m_Ptr = CallEngine<CALL "CreateCached_Injected", void*>(this, url, name, version, crc);
+    }
+
+    /// Null when it can't be loaded.
+    AssetBundle* GetAssetBundle()
+    {
+        return CallEngine<CALL "get_assetBundle", AssetBundle*>(this);
+    }
+    /// Before the request is sent
+    void SetLoadsAutomatically(bool load)
+    {
+        CallEngine<CALL "set_autoLoadAssetBundle">(this, load);
+    }
+    bool IsDownloadComplete()
+    {
+        return CallEngine<CALL "get_isDownloadComplete", bool>(this);
+    }
+#undef CALL
+};
+
+/// Makes a sound of what comes.
+struct DownloadHandlerAudioClip : DownloadHandler
+{
+#define CALL "QuarnEngine.Networking.DownloadHandlerAudioClip::"
+    /// The type is that of the address's ending.
+    explicit DownloadHandlerAudioClip(std::string_view url)
+    {
+        m_Ptr = CallEngine<CALL "Create", void*>(this, url, 0);
+    }
+
+    /// Once the request has been sent, or is done
+    AudioClip* GetAudioClip()
+    {
+        return CallEngine<CALL "get_audioClip", AudioClip*>(this);
+    }
+    /// The clip plays while it still comes.
+    void SetStreamsAudio(bool streams)
+    {
+        CallEngine<CALL "set_streamAudio">(this, streams);
+    }
+#undef CALL
+};
+
+/// Makes a texture of a PNG or JPG file that comes.
+struct DownloadHandlerTexture : DownloadHandler
+{
+    explicit DownloadHandlerTexture(bool isReadable = true)
+    {
+        m_Ptr = CallEngine<"QuarnEngine.Networking.DownloadHandlerTexture::Create", void*>(this, isReadable);
+    }
+
+    /// Once the request is done. Null when the file is damaged.
+    Texture2D* GetTexture()
+    {
+        return CallEngine<"QuarnEngine.Networking.DownloadHandlerTexture::InternalGetTextureNative", Texture2D*>(this);
+    }
+};
+
 /// Gives what a web request sends.
 struct UploadHandler : WebObject<"QuarnEngine.Networking.UploadHandler::Release">
 {
@@ -112,7 +184,7 @@ struct UploadHandlerRaw : UploadHandler
     explicit UploadHandlerRaw(Array<uint8_t>* data) : m_Data(data)
     {
         m_Ptr = CallEngine<"QuarnEngine.Networking.UploadHandlerRaw::Create", void*>(this, data->begin(),
-                                                                                    int32_t(data->Length()));
+                                                                                     int32_t(data->Length()));
     }
 
 private:
@@ -280,7 +352,8 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
 
 private:
     static void Check(uint32_t error);
-    static QuarnWebRequest* MakeUpload(Method method, std::string_view url, std::string_view text, std::string_view type);
+    static QuarnWebRequest* MakeUpload(Method method, std::string_view url, std::string_view text,
+                                       std::string_view type);
 
     DownloadHandler* m_DownloadHandler;
     UploadHandler* m_UploadHandler;

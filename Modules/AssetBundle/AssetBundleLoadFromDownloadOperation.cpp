@@ -88,7 +88,7 @@ private:
 };
 } // namespace
 
-bool AssetBundleLoadFromDownloadOperation::LoadFromCache()
+bool AssetBundleLoadFromDownloadOperation::OpenFromCache()
 {
     CachingManager::CachedVersion found;
     if (m_Version == Hash128() || !GetCachingManager().FindCachedVersion(m_URL, m_CacheName, m_Version, found))
@@ -100,10 +100,7 @@ bool AssetBundleLoadFromDownloadOperation::LoadFromCache()
         folder = std::make_unique<CachedFolder>(*found.cache, found.folder);
     }
     if (OpenArchive(FileSystemEntry(ResolvePath(found.dataFile)), 0, std::move(folder)) == kIsOpen)
-    {
-        LoadInBackground();
         return true;
-    }
     if (!found.folder.empty())
         found.cache->DeleteVersion(found.folder);
     return false;
@@ -235,18 +232,14 @@ void AssetBundleLoadFromDownloadOperation::SetPriority(int32_t priority)
     m_Thread.SetPriority(priority);
 }
 
-void AssetBundleLoadFromDownloadOperation::FinishReceiving()
+bool AssetBundleLoadFromDownloadOperation::FinishReceiving()
 {
-    LoadInBackground();
+    EndThread();
+    FinishConversion();
+    return GetResult() == kBundleLoaded;
 }
 
 void AssetBundleLoadFromDownloadOperation::Cancel()
 {
     SetResult(kBundleLoadCancelled);
-}
-
-void AssetBundleLoadFromDownloadOperation::OpenSource()
-{
-    EndThread();
-    FinishConversion();
 }

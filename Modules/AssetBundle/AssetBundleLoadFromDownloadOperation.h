@@ -11,12 +11,14 @@ class Cache;
 
 /// Loads an asset bundle that arrives from elsewhere, and keeps it in the cache on the disk when it has a version:
 ///
-///     if (operation->LoadFromCache())
-///         return;
-///     while (Receive(bytes))
-///         if (!operation->ReceiveData(bytes.data(), bytes.size()))
-///             break;
-///     operation->FinishReceiving();
+///     if (!operation->OpenFromCache())
+///     {
+///         while (Receive(bytes) && operation->ReceiveData(bytes.data(), bytes.size()))
+///             continue;
+///         if (!operation->FinishReceiving())
+///             return operation->GetErrorMessage();
+///     }
+///     operation->LoadInBackground();
 ///
 /// A thread of its own converts what has arrived. All calls come from one thread at a time.
 class AssetBundleLoadFromDownloadOperation final : public AssetBundleConvertingLoadOperation
@@ -27,13 +29,13 @@ public:
                                          const Hash128& version, uint32_t crc);
 
     /// False when the cache has no such version, or a damaged one: then it must be downloaded.
-    bool LoadFromCache();
+    bool OpenFromCache();
 
     /// Waits while too much is still to be converted. False when nothing more is wanted.
     bool ReceiveData(const void* bytes, size_t size);
-    /// The last byte has arrived: loading goes on in the background.
-    void FinishReceiving();
-    /// Instead: nothing more will come, and nothing is logged.
+    /// The last byte has arrived. False when they are no asset bundle, or not the one that is expected.
+    bool FinishReceiving();
+    /// Instead: nothing more will come, and nothing is logged. Any thread.
     void Cancel();
 
     /// Also that of the thread.
@@ -42,7 +44,7 @@ public:
 private:
     ~AssetBundleLoadFromDownloadOperation() override;
 
-    void OpenSource() override;
+    void OpenSource() override {} // it has been opened
     std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter) override;
     bool KeepFolder(std::unique_ptr<BundleFolder>& folder) override;
 

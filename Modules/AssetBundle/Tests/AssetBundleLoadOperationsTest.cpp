@@ -242,6 +242,7 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     };
     const auto finish = [](AssetBundleLoadFromAsyncOperation* operation)
     {
+        operation->LoadInBackground();
         AssetBundle* bundle = operation->GetAssetBundle();
         const bool isLoaded = bundle && bundle->Contains("rules");
         if (bundle)
@@ -255,14 +256,14 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     archive.blockKinds = {BlockKind::Stored};
     const std::string bytes = archive.Bytes();
     auto* download = start();
-    EXPECT_FALSE(download->LoadFromCache());
+    EXPECT_FALSE(download->OpenFromCache());
     for (size_t position = 0; position < bytes.size(); position += 500000)
         EXPECT_TRUE(download->ReceiveData(&bytes[position], std::min<size_t>(bytes.size() - position, 500000)));
-    download->FinishReceiving();
+    EXPECT_TRUE(download->FinishReceiving());
     EXPECT_TRUE(finish(download));
 
     auto* again = start();
-    EXPECT_TRUE(again->LoadFromCache());
+    EXPECT_TRUE(again->OpenFromCache());
     EXPECT_TRUE(finish(again));
     EXPECT_EQ(log.TakeText(), "");
 
@@ -273,7 +274,7 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     EXPECT_LT(GetFileLength(data), 200000u);
     WriteBytesToFile("damaged", 7, data);
     auto* damaged = start();
-    EXPECT_FALSE(damaged->LoadFromCache());
+    EXPECT_FALSE(damaged->OpenFromCache());
     EXPECT_FALSE(IsFileCreated(data));
     damaged->ReceiveData(bytes.data(), bytes.size() / 2);
     damaged->Cancel();

@@ -3,10 +3,14 @@
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/Picture.h"
+#include "Tests/Support/SoundFiles.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
 #include <iterator>
+#include <map>
+
+using testing::HasSubstr;
 
 namespace
 {
@@ -66,7 +70,7 @@ TEST_F(WebRequestCallsTest, ScriptsAskBeforeAndAfter)
 }
 
 /// A whole game without a window.
-TEST(WebRequestGameTest, DownloadsTextPictureAndBundle)
+TEST(WebRequestGameTest, DownloadsAssets)
 {
     GameData::AssetBundle street("street");
     street.AddAsset("assets/rules.txt", street.assets.Add({.classID = 49,
@@ -78,15 +82,20 @@ TEST(WebRequestGameTest, DownloadsTextPictureAndBundle)
     const std::string file = game.folder / "picture.png";
     Picture{.width = 3, .height = 2, .rows = std::vector<uint8_t>(24, 255)}.Save(file);
     std::ifstream stream(file, std::ios::binary);
-    const std::string picture{std::istreambuf_iterator<char>(stream), {}};
+    const std::map<std::string, WebServer::Answer> answers = {
+        {"/text", {.body = "good news"}},
+        {"/picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
+        {"/sound.wav", {.body = WriteWAV(MakeTone(440, 12000))}},
+        {"/bundle", {.body = street.ToArchive().Bytes()}},
+        {"/nothing", {}},
+        {"/missing", {.status = 404, .body = "no such page"}},
+    };
+    std::atomic<int> bundleCount = 0;
     const WebServer server(
-        [&](const WebServer::Request& request) -> WebServer::Answer
+        [&](const WebServer::Request& request)
         {
-            if (request.path == "/bundle")
-                return {.body = street.ToArchive().Bytes()};
-            if (request.path == "/picture")
-                return {.body = picture};
-            return {.body = "good news"};
+            bundleCount += request.path == "/bundle";
+            return answers.at(request.path);
         });
     setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
 
@@ -94,7 +103,12 @@ TEST(WebRequestGameTest, DownloadsTextPictureAndBundle)
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Courier"), game.data.AddScript("Courier", "Game"), {});
     ASSERT_EQ(game.Play("-batchmode -nographics -logfile -"), 7) << game.output;
-    EXPECT_THAT(game.output, testing::HasSubstr("text: good news, text/plain"));
-    EXPECT_THAT(game.output, testing::HasSubstr("picture: 3 x 2"));
-    EXPECT_THAT(game.output, testing::HasSubstr("bundle: No running."));
+    for (const char* const line :
+         {"text: good news, text/plain", "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes",
+          "sound: 0.25", "bundle by itself: No running.", "bundle when asked: No running.",
+          "bundle from the cache: No running.",
+          "no bundle: Data Processing Error, see Download Handler error; Failed to decompress",
+          "no bundle: Received no data in response; Received no data", "no bundle: Generic/unknown HTTP error; "})
+        EXPECT_THAT(game.output, HasSubstr(line));
+    EXPECT_EQ(bundleCount, 1) << "it is kept";
 }

@@ -254,8 +254,10 @@ int TransportCurl::OnSeek(void* self, curl_off_t offset, int origin)
 
 void TransportCurl::End(CURLcode result)
 {
-    // Afterwards it may be gone.
-    m_Request->OnTransferDone(ReportCurlError(result, m_ErrorText, m_SuppressesErrors || m_IsAborted));
+    WebError error = ReportCurlError(result, m_ErrorText, m_SuppressesErrors || m_IsAborted);
+    if (result == CURLE_WRITE_ERROR && GetResponseCode() >= 400) // the handler has no use for an error page
+        error = kWebErrorHTTP;
+    m_Request->OnTransferDone(error); // afterwards the transport may be gone
 }
 
 WebError ReportCurlError(CURLcode code, const char* text, bool suppress)

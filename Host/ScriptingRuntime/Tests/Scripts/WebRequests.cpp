@@ -1,6 +1,4 @@
 #include "Host/ScriptClasses/WebRequests.h"
-#include "Host/ScriptClasses/AssetBundle.h"
-#include "Host/ScriptClasses/ImageConversion.h"
 #include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
@@ -104,12 +102,12 @@ IEnumerator* SendData()
         std::string_view expected;
         uint64_t size;
     } cases[] = {{QuarnWebRequest::Post(GetServer() + "/echo", "good news", "text/a"), "POST text/a good news", 9},
-                  {chunked, "POST text/b a b", 3},
-                  {QuarnWebRequest::Put(GetServer() + "/echo", ""), "PUT application/octet-stream ", 0},
-                  {QuarnWebRequest::Post(GetServer() + "/echo", "", ""), "POST application/octet-stream ", 0},
-                  {patch, "PATCH application/octet-stream half", 4},
-                  {makeFile(QuarnWebRequest::kPut, "letter"), "PUT application/octet-stream dear all", 8},
-                  {makeFile(QuarnWebRequest::kPost, "empty"), "POST application/octet-stream ", 0}};
+                 {chunked, "POST text/b a b", 3},
+                 {QuarnWebRequest::Put(GetServer() + "/echo", ""), "PUT application/octet-stream ", 0},
+                 {QuarnWebRequest::Post(GetServer() + "/echo", "", ""), "POST application/octet-stream ", 0},
+                 {patch, "PATCH application/octet-stream half", 4},
+                 {makeFile(QuarnWebRequest::kPut, "letter"), "PUT application/octet-stream dear all", 8},
+                 {makeFile(QuarnWebRequest::kPost, "empty"), "POST application/octet-stream ", 0}};
     for (const auto& [request, expected, size] : cases)
     {
         request->Send();
@@ -161,10 +159,15 @@ const auto s_WebRequests = Class<void>("Game.WebRequests")
                                .StaticMethod("GoOn", [] { return s_Story->MoveNext(); })
                                .StaticMethod("AskBeforeAndAfter", &AskBeforeAndAfter);
 
-/// Fetches a text, a picture and an asset bundle, says what they are, and quits.
+/// Fetches a text, a picture, a sound and an asset bundle, says what they are, and quits.
 struct Courier : MonoBehaviour
 {
     void Start() { StartCoroutine(Fetch()); }
+
+    static QuarnWebRequest* Get(std::string_view path, DownloadHandler* handler)
+    {
+        return New<QuarnWebRequest>(GetServer() + std::string(path), QuarnWebRequest::kGet, handler);
+    }
 
     IEnumerator* Fetch()
     {
@@ -173,16 +176,42 @@ struct Courier : MonoBehaviour
         Debug::Log("text: " + text->GetDownloadHandler()->GetText() + ", " +
                    text->GetDownloadHandler()->GetContentType());
 
-        auto* picture = QuarnWebRequest::Get(GetServer() + "/picture");
-        co_yield picture->Send();
-        auto* texture = New<Texture2D>(1, 1);
-        ImageConversion::LoadImage(texture, picture->GetDownloadHandler()->GetData());
+        auto* picture = New<DownloadHandlerTexture>();
+        co_yield Get("/picture", picture)->Send();
+        Texture2D* texture = picture->GetTexture();
         Debug::Log("picture: " + std::to_string(texture->GetWidth()) + " x " + std::to_string(texture->GetHeight()));
+        auto* damaged = New<DownloadHandlerTexture>();
+        QuarnWebRequest* request = Get("/text", damaged);
+        co_yield request->Send();
+        Expect(request->GetResult() == QuarnWebRequest::kDataProcessingError && !damaged->GetTexture());
+        Debug::Log("damaged: " + damaged->GetError());
 
-        auto* bundle = QuarnWebRequest::Get(GetServer() + "/bundle");
-        co_yield bundle->Send();
-        AssetBundle* rules = AssetBundle::LoadFromMemory(bundle->GetDownloadHandler()->GetData());
-        Debug::Log("bundle: " + rules->LoadAsset<TextAsset>("rules")->GetText());
+        auto* sound = New<DownloadHandlerAudioClip>(GetServer() + "/sound.wav");
+        request = Get("/sound.wav", sound);
+        ExpectThrows<System::InvalidOperationException>([=] { sound->GetAudioClip(); });
+        co_yield request->Send();
+        Debug::Log("sound: " + std::to_string(sound->GetAudioClip()->GetLength()));
+
+        for (const char* how : {"by itself", "when asked", "from the cache"})
+        {
+            auto* handler = New<DownloadHandlerAssetBundle>(GetServer() + "/bundle", "street", Hash128{1, 2});
+            handler->SetLoadsAutomatically(how == std::string("by itself"));
+            request = Get("/bundle", handler);
+            co_yield request->Send();
+            Expect(request->GetResult() == QuarnWebRequest::kSuccess && handler->IsDownloadComplete());
+            ExpectThrows<System::InvalidOperationException>([=] { handler->SetLoadsAutomatically(false); });
+            AssetBundle* bundle = handler->GetAssetBundle();
+            Debug::Log("bundle " + std::string(how) + ": " + bundle->LoadAsset<TextAsset>("rules")->GetText());
+            bundle->Unload(true);
+        }
+        for (const char* path : {"/text", "/nothing", "/missing"})
+        {
+            auto* handler = New<DownloadHandlerAssetBundle>(GetServer() + path);
+            request = Get(path, handler);
+            co_yield request->Send();
+            Expect(!handler->GetAssetBundle());
+            Debug::Log("no bundle: " + request->GetError() + "; " + handler->GetError());
+        }
         Application::Quit(7);
     }
 };

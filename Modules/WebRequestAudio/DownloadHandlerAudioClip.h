@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Modules/WebRequest/DownloadHandler.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
+
+/// A sound of what a handler has got, or is still getting. Null without sound, and when the type can't be told. Main
+/// thread.
+AudioClip* CreateAudioClipFromDownload(DownloadHandler& handler, core::string_ref url,
+                                       const WebAudioClipOptions& options);
+
+/// Makes a sound of what comes.
+class DownloadHandlerAudioClip final : public DownloadHandlerBuffer
+{
+public:
+    DownloadHandlerAudioClip(MemLabelId label, core::string_ref url, int32_t audioType)
+        : DownloadHandlerBuffer(label), options{.audioType = audioType}, m_URL(url, label)
+    {
+    }
+
+    WebError OnStartDownload() override
+    {
+        m_HasStarted = true;
+        return DownloadHandlerBuffer::OnStartDownload();
+    }
+    bool HasStarted() const { return m_HasStarted; }
+
+    /// Makes it the first time.
+    AudioClip* GetAudioClip();
+
+    WebAudioClipOptions options; ///< count when the clip is made
+
+private:
+    const core::string m_URL;
+    int32_t m_ClipID = 0;
+    std::atomic<bool> m_HasStarted{false};
+};
