@@ -34,6 +34,7 @@ VFXBatch::VFXBatch(uint32_t capacity, VFXBatchedEffect& owner)
     {
         m_BakedCurves = NewWithLabel<VFXBakedCurveTexture>(kMemVFX, expressions, capacity);
         m_BakeTexture = CreateEngineObject<Texture2D>(kHiddenAndNeverSaved);
+        m_BakeTextureID = m_BakeTexture->GetInstanceID();
         m_BakedCurves->InitializeTexture(*m_BakeTexture);
     }
 }
@@ -42,7 +43,7 @@ VFXBatch::~VFXBatch()
 {
     for (VFXBatchSystem* system : m_Systems)
         DeleteWithLabel(system, kMemVFX);
-    DeleteObjectInternal(m_BakeTexture);
+    DeleteObjectInternal(Object::IDToPointer(m_BakeTextureID)); // when the game ends it may have gone first
     DeleteWithLabel(m_BakedCurves, kMemVFX);
 }
 

@@ -95,4 +95,5 @@ private:
     std::atomic<int32_t> m_PendingUpdates = 0;
     VFXBakedCurveTexture* m_BakedCurves = nullptr;
     Texture2D* m_BakeTexture = nullptr;
+    int32_t m_BakeTextureID = 0;
 };

@@ -42,7 +42,7 @@ struct VFXDrawData
 {
     virtual ~VFXDrawData() = default;
 
-    uint32_t activeIndex = kVFXNoIndex; ///< of the effect, among those of its batch that are awake
+    uint32_t batchCapacity = kVFXNoIndex; ///< effects for which the batch has room, if it matters
 };
 
 /// One output in one frame. Nothing is drawn without data, or without a function.

@@ -142,7 +142,10 @@ const VFXCPUBufferDesc& VisualEffectAsset::GetEventAttributeDesc() const
 
 uint32_t VisualEffectAsset::GetInstancingCapacity() const
 {
-    if (m_Infos.instancingDisabledReason != 0)
+    // Events that the graphics device counts are those of one effect.
+    const auto receivesEvents = [](const VFXSystemDesc& system)
+    { return system.type == kVFXSystemParticle && system.flags & kVFXReceivesGPUEvents; };
+    if (m_Infos.instancingDisabledReason != 0 || std::any_of(m_Systems.begin(), m_Systems.end(), receivesEvents))
         return 1;
     uint64_t capacity = kVFXNoIndex; // for which the device has buffers
     for (const VFXGPUBufferDesc& buffer : m_Infos.buffers)

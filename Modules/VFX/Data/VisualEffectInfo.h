@@ -275,6 +275,20 @@ enum VFXSystemType : uint32_t
     kVFXSystemTypeCount
 };
 
+/// Of systems of particles.
+enum VFXParticleFlags : int32_t
+{
+    kVFXParticlesDie = 1,      ///< free places are kept in a list
+    kVFXIndirectDraws = 2,     ///< the graphics device counts what is drawn
+    kVFXReceivesGPUEvents = 4, ///< of another system, which spawn its particles
+    kVFXHasStrips = 8,
+    kVFXComputesBounds = 16,        ///< the graphics device does
+    kVFXAutomaticBounds = 32,       ///< those are the system's
+    kVFXWorldSpace = 64,            ///< bounds of old assets
+    kVFXReadsEventAttributes = 128, ///< new particles do
+    kVFXNeedsAttributeBuffer = 256,
+};
+
 struct VFXSystemDesc
 {
     static const char* GetTypeString() { return "VFXSystemDesc"; }

@@ -119,7 +119,7 @@ void DrawNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t cha
     if (!record.draw || !record.data)
         return;
     ApplyRenderNodeProperties(device, queue.GetNode(item.node), item.subMesh);
-    VFXInstancingConstants{.batchCapacity = record.data->activeIndex}.Apply(device);
+    VFXInstancingConstants{.batchCapacity = record.data->batchCapacity}.Apply(device);
     record.draw(*record.data, channels);
 }
 
@@ -138,7 +138,7 @@ void DrawInstances(GfxDevice& device, const RenderNodeQueue& queue, const Render
         const VFXDrawRecord& record = GetRecord(queue, instances.items[i]);
         if (!record.draw || !record.data)
             continue;
-        VFXInstancingConstants{.batchCapacity = record.data->activeIndex, .firstInstance = i}.Apply(device);
+        VFXInstancingConstants{.batchCapacity = record.data->batchCapacity, .firstInstance = i}.Apply(device);
         record.draw(*record.data, channels);
     }
 }

@@ -1,0 +1,262 @@
+#include "Modules/VFX/Particles/VFXParticleBatchSystemInfo.h"
+
+#include "Modules/VFX/Batches/VFXSystemKinds.h"
+#include "Modules/VFX/Data/VisualEffectAsset.h"
+#include "Modules/VFX/Particles/VFXTaskValues.h"
+#include "Runtime/Shaders/Compute/ComputeShader.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace
+{
+const FastPropertyName s_SpawnerInput("spawner_input");
+const FastPropertyName s_AttributeBuffer("attributeBuffer");
+const FastPropertyName s_DeadList("deadList");
+const FastPropertyName s_DeadListCount("deadListCount");
+const FastPropertyName s_EventList("eventList");
+const FastPropertyName s_EventListOut("eventListOut");
+const FastPropertyName s_ParentSystemIndex("parentSystemIndex");
+const FastPropertyName s_StripDataBuffer("stripDataBuffer");
+const FastPropertyName s_StripCount("stripCount");
+const FastPropertyName s_ParticlePerStripCount("particlePerStripCount");
+const FastPropertyName s_GraphValuesBuffer("graphValuesBuffer");
+const FastPropertyName s_GraphValuesOffset("graphValuesOffset");
+const FastPropertyName s_Mesh("mesh");
+const FastPropertyName s_SubMeshMask("subMeshMask");
+const FastPropertyName s_IndirectDraw("indirectDraw");
+const FastPropertyName s_IndirectIndex("indirectIndex");
+const FastPropertyName s_IndirectPerCamera("indirectPerCamera");
+const FastPropertyName s_Strips("strips");
+const FastPropertyName s_GlobalSort("globalSort");
+const FastPropertyName s_IsPerCameraSort("isPerCameraSort");
+
+constexpr char kSilent[] = "";
+
+bool Has(const dynamic_array<VFXMapping>& mappings, FastPropertyName name)
+{
+    return FindMappedIndex(mappings, name) != kVFXNoIndex;
+}
+
+bool IsIndirectBuffer(const VFXMapping& buffer)
+{
+    return buffer.index != kVFXNoIndex && std::strstr(buffer.name.GetName(), "indirectBuffer");
+}
+
+// --- Tasks ---
+
+bool IsValidOutput(const VisualEffectAsset& asset, const VFXSystemDesc& desc, const VFXTaskDesc& task)
+{
+    constexpr uint32_t kVersionWithMaterials = 3;
+    const bool hasProcessor = asset.GetInfo().compilationVersion >= kVersionWithMaterials
+                                  ? GetTaskProcessor<Material>(task) != nullptr
+                                  : GetTaskProcessor<Shader>(task) != nullptr;
+    if (!hasProcessor || uint32_t(task.type) > kVFXTaskOctagonOutput)
+        return false;
+    if (FindMapping(task.params, s_IndirectDraw) && !(desc.flags & kVFXIndirectDraws))
+        return false;
+    return task.type != int32_t(kVFXTaskMeshOutput) || (Has(task.params, s_Mesh) && Has(task.params, s_SubMeshMask));
+}
+
+bool IsValidSort(const VFXTaskDesc& task)
+{
+    static const FastPropertyName s_Buffers[] = {FastPropertyName("srcBuffer"), FastPropertyName("scratchBuffer"),
+                                                 FastPropertyName("dstBuffer")};
+    const auto isInPlace = [](const VFXMapping& buffer, FastPropertyName name) { return buffer.name == name; };
+    return !GetTaskProcessor<Object>(task) && task.buffers.size() >= std::size(s_Buffers) &&
+           std::equal(std::begin(s_Buffers), std::end(s_Buffers), task.buffers.begin(),
+                      [&](FastPropertyName name, const VFXMapping& buffer) { return isInPlace(buffer, name); }) &&
+           task.buffers[0].index != kVFXNoIndex && task.buffers[2].index != kVFXNoIndex && !task.params.empty() &&
+           task.params[0].name == s_GlobalSort && (task.params.size() != 2 || task.params[1].name == s_IsPerCameraSort);
+}
+
+bool IsValidKernel(const VFXTaskDesc& task)
+{
+    const ComputeShader* const shader = GetTaskProcessor<ComputeShader>(task);
+    return shader && shader->GetKernelCount() != 0;
+}
+
+/// `previous` is the category of the task before it: they come in an order.
+bool IsValidTask(const VisualEffectAsset& asset, const VFXSystemDesc& desc, const VFXTaskDesc& task, uint32_t previous)
+{
+    switch (task.GetCategory())
+    {
+    case kVFXOutputTaskCategory:
+        return IsValidOutput(asset, desc, task);
+    case kVFXUpdateTaskCategory:
+        if (task.type == int32_t(kVFXTaskSort) || task.type == int32_t(kVFXTaskCameraSort))
+            return previous == kVFXUpdateTaskCategory && IsValidSort(task);
+        return task.type <= int32_t(kVFXTaskComputeSort) && previous != kVFXOutputTaskCategory && IsValidKernel(task);
+    default:
+        return task.type == int32_t(kVFXTaskInitialize) && previous == kVFXInitializeTaskCategory &&
+               IsValidKernel(task);
+    }
+}
+
+/// Whether each effect has a place there for so many elements.
+bool HasBuffer(const VisualEffectAsset& asset, const VFXSystemDesc& desc, FastPropertyName name, uint32_t elementCount)
+{
+    const uint32_t index = FindMappedIndex(desc.buffers, name);
+    return index != kVFXNoIndex && asset.GetBuffers()[index].GetElementCount() >= elementCount;
+}
+} // namespace
+
+const char* VFXParticleBatchSystemInfo::FindFault(const VisualEffectAsset& asset, const VFXSystemDesc& desc)
+{
+    if (desc.type != kVFXSystemParticle || desc.tasks.empty())
+        return kSilent;
+    uint32_t previous = kVFXInitializeTaskCategory;
+    for (const VFXTaskDesc& task : desc.tasks)
+    {
+        if (!IsValidTask(asset, desc, task, previous))
+            return kSilent;
+        previous = task.GetCategory();
+    }
+
+    const auto isMissing = [&](const VFXMapping& buffer)
+    { return buffer.name == s_SpawnerInput && buffer.index >= asset.GetCPUBuffers().size(); };
+    if (std::any_of(desc.buffers.begin(), desc.buffers.end(), isMissing))
+        return kSilent;
+    constexpr uint32_t kVersionWithAttributeFlag = 5;
+    if (asset.GetInfo().compilationVersion >= kVersionWithAttributeFlag && desc.flags & kVFXNeedsAttributeBuffer &&
+        !Has(desc.buffers, s_AttributeBuffer))
+        return kSilent;
+    if (desc.flags & kVFXParticlesDie && !(desc.flags & kVFXHasStrips) &&
+        (!HasBuffer(asset, desc, s_DeadList, desc.capacity) || !HasBuffer(asset, desc, s_DeadListCount, 1)))
+        return kSilent;
+    if (desc.flags & kVFXIndirectDraws && std::none_of(desc.buffers.begin(), desc.buffers.end(), &IsIndirectBuffer))
+        return "VFX Particle System has no indirect buffer and indirect mode is On";
+    if (desc.flags & kVFXReceivesGPUEvents)
+    {
+        if (!Has(desc.buffers, s_EventList))
+            return kSilent;
+        if (!Has(desc.values, s_ParentSystemIndex))
+            return "VFX Particle System receives GPU events but does not have its parent system set";
+    }
+    if (desc.flags & kVFXHasStrips)
+    {
+        const auto isCount = [&](FastPropertyName name)
+        { return Has(desc.values, name) && FindMappedIndex(desc.values, name) != 0; };
+        if (!Has(desc.buffers, s_StripDataBuffer))
+            return "VFX Particle System has no strip data buffer";
+        if (!isCount(s_StripCount))
+            return "VFX Particle System strip count is invalid";
+        if (!isCount(s_ParticlePerStripCount))
+            return "VFX Particle System particle per strip count is invalid";
+    }
+    if (desc.flags & kVFXAutomaticBounds && !(desc.flags & kVFXComputesBounds))
+        return "VFX Particle system with Automatic Bounds must also have the Needs Compute Bounds flag.";
+    if (Has(desc.buffers, s_GraphValuesBuffer) && !Has(desc.values, s_GraphValuesOffset))
+        return "VFX Particle system uses graph value buffer but no offset provided";
+    return nullptr;
+}
+
+VFXParticleBatchSystemInfo::VFXParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex)
+    : VFXBatchSystemInfo(asset.GetSystems()[systemIndex], systemIndex)
+    , isValid(!FindFault(asset, desc))
+    , layerCount(asset.GetLayerCount())
+{
+    const auto findBuffer = [&](const char* name) { return FindMappedIndex(desc.buffers, FastPropertyName(name)); };
+    attributeBuffer = findBuffer("attributeBuffer");
+    sourceAttributeBuffer = findBuffer("sourceAttributeBuffer");
+    stripDataBuffer = HasStrips() ? findBuffer("stripDataBuffer") : kVFXNoIndex;
+    boundsBuffer = ComputesBounds() ? findBuffer("boundsBuffer") : kVFXNoIndex;
+    graphValuesBuffer = findBuffer("graphValuesBuffer");
+    instancingContextData = findBuffer("instancingContextData");
+    batchedInitParams = findBuffer("batchedInitParams");
+    sortBufferA = findBuffer("sortBufferA");
+    sortBufferB = findBuffer("sortBufferB");
+    const bool hasDeadList = CanDie() && !HasStrips();
+    deadList = hasDeadList ? findBuffer("deadList") : kVFXNoIndex;
+    deadListCount = hasDeadList ? findBuffer("deadListCount") : kVFXNoIndex;
+    deadListCountCopy = hasDeadList ? findBuffer("deadListCountCopy") : kVFXNoIndex;
+    eventList = ReceivesEvents() ? findBuffer("eventList") : kVFXNoIndex;
+    eventCountPrefixSum = findBuffer("eventCountPrefixSum");
+    spawnCountPrefixSum = findBuffer("spawnCountPrefixSum");
+    instancingPrefixSum = findBuffer("instancingPrefixSum");
+    instancingIndirect = findBuffer("instancingIndirect");
+    instancingActiveIndirect = findBuffer("instancingActiveIndirect");
+
+    const auto findVector = [&](const char* name)
+    { return FindTypedValue(asset, FindMappedIndex(desc.values, FastPropertyName(name)), kVFXValueFloat3); };
+    boundsCenter = findVector("bounds_center");
+    boundsSize = findVector("bounds_size");
+    boundsPadding = findVector("boundsPadding");
+    if (!isValid)
+        return;
+
+    if (graphValuesBuffer != kVFXNoIndex)
+    {
+        const VFXGPUBufferDesc& buffer = asset.GetBuffers()[graphValuesBuffer];
+        firstGraphValue = FindMappedIndex(desc.values, s_GraphValuesOffset);
+        graphValueWords = buffer.size * std::max(buffer.stride / uint32_t(sizeof(uint32_t)), 1U);
+    }
+    if (ReceivesEvents())
+        parentSystem = FindMappedIndex(desc.values, s_ParentSystemIndex);
+    if (HasStrips())
+    {
+        stripCount = FindMappedIndex(desc.values, s_StripCount);
+        particlesPerStrip = FindMappedIndex(desc.values, s_ParticlePerStripCount);
+    }
+    if (desc.flags & kVFXIndirectDraws)
+        for (const VFXMapping& buffer : desc.buffers)
+            if (IsIndirectBuffer(buffer))
+                (std::strstr(buffer.name.GetName(), "PerCamera") ? indirectBuffersPerCamera : indirectBuffers)
+                    .push_back(buffer.index);
+
+    const bool takesAttributes = !ReceivesEvents() && sourceAttributeBuffer != kVFXNoIndex;
+    for (const VFXMapping& buffer : desc.buffers)
+    {
+        if (buffer.name != s_SpawnerInput)
+            continue;
+        SpawnerInput& input = spawnerInputs.emplace_back();
+        input.cpuBuffer = buffer.index;
+        if (takesAttributes)
+            BuildGPULayoutRemapper(input.remapper, asset.GetCPUBuffers()[buffer.index].layout,
+                                   asset.GetBuffers()[sourceAttributeBuffer].layout);
+    }
+    if (takesAttributes)
+    {
+        const dynamic_array<VFXLayoutElementDesc>& layout = asset.GetBuffers()[sourceAttributeBuffer].layout;
+        if (desc.flags & kVFXReadsEventAttributes)
+            BuildGPULayoutRemapper(eventRemapper, asset.GetEventAttributeDesc().layout, layout);
+        for (const VFXLayoutElementDesc& element : layout)
+            sourceRecordWords = std::max(sourceRecordWords, element.offset.structure);
+    }
+
+    for (const VFXTaskDesc& task : desc.tasks)
+    {
+        dynamic_array<VFXMapping>& split = splitValues.emplace_back();
+        if (task.instanceSplitIndex < desc.instanceSplitDescs.size())
+        {
+            const dynamic_array<uint32_t>& indices = desc.instanceSplitDescs[task.instanceSplitIndex].values;
+            for (const VFXMapping& value : task.values)
+                if (std::binary_search(indices.begin(), indices.end(), value.index))
+                    split.push_back(value);
+        }
+        initializeTaskCount += task.GetCategory() == kVFXInitializeTaskCategory;
+        updateTaskCount += task.GetCategory() == kVFXUpdateTaskCategory;
+        for (const VFXMapping& buffer : task.buffers)
+            if (buffer.name == s_EventListOut && buffer.index != kVFXNoIndex)
+                eventOutputs.push_back(buffer.index);
+        if (task.GetCategory() != kVFXOutputTaskCategory)
+            continue;
+        VFXOutputSettings& output = outputs.emplace_back();
+        output.drawsStrips = FindMapping(task.params, s_Strips);
+        if (!FindMapping(task.params, s_IndirectDraw))
+            continue;
+        output.isPerCamera = FindMapping(task.params, s_IndirectPerCamera);
+        if (const VFXMapping* index = FindMapping(task.params, s_IndirectIndex))
+            output.indirectBuffer = index->index < asset.GetBuffers().size() ? index->index : kVFXNoIndex;
+        else if (!indirectBuffers.empty())
+            output.indirectBuffer = indirectBuffers[0];
+    }
+}
+
+VFXBatchSystemInfo* CreateParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex)
+{
+    asset.ResetTaskCaches();
+    return NewWithLabel<VFXParticleBatchSystemInfo>(kMemVFX, asset, systemIndex);
+}

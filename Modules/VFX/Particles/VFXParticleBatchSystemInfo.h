@@ -1,0 +1,69 @@
+#pragma once
+
+#include "Modules/VFX/Batches/VFXSystem.h"
+#include "Modules/VFX/Data/VFXCPUBuffer.h"
+
+/// How an output is drawn.
+struct VFXOutputSettings
+{
+    uint32_t indirectBuffer = kVFXNoIndex; ///< with the numbers of what is drawn. None: they are known.
+    bool isPerCamera = false;              ///< each camera has its own
+    bool drawsStrips = false;
+};
+
+/// What all effects of an asset have in common for a system of particles: which of the asset's buffers and expressions
+/// are meant by what. kVFXNoIndex stands for what it doesn't have.
+struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
+{
+    VFXParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex);
+
+    /// What is wrong with the description, for the log; empty for what nobody needs to know in detail. Null: nothing.
+    static const char* FindFault(const VisualEffectAsset& asset, const VFXSystemDesc& desc);
+
+    bool CanDie() const { return (desc.flags & kVFXParticlesDie) != 0; }
+    bool ReceivesEvents() const { return (desc.flags & kVFXReceivesGPUEvents) != 0; }
+    bool HasStrips() const { return (desc.flags & kVFXHasStrips) != 0; }
+    bool ComputesBounds() const { return (desc.flags & kVFXComputesBounds) != 0; }
+    /// Otherwise it is known how many particles there are.
+    bool IsCountedByDevice() const { return CanDie() || ReceivesEvents(); }
+    uint32_t GetFirstOutput() const { return initializeTaskCount + updateTaskCount; } ///< task
+
+    const bool isValid;
+    const uint32_t layerCount;
+    uint32_t initializeTaskCount = 0; ///< they come in this order
+    uint32_t updateTaskCount = 0;
+
+    // Buffers
+    uint32_t attributeBuffer, sourceAttributeBuffer, stripDataBuffer, boundsBuffer;
+    uint32_t graphValuesBuffer, instancingContextData, batchedInitParams;
+    uint32_t sortBufferA, sortBufferB;
+    uint32_t deadList, deadListCount, deadListCountCopy;
+    uint32_t eventList;
+    uint32_t eventCountPrefixSum, spawnCountPrefixSum, instancingPrefixSum;
+    uint32_t instancingIndirect, instancingActiveIndirect;
+    dynamic_array<uint32_t> indirectBuffers;          ///< with the numbers of what is drawn
+    dynamic_array<uint32_t> indirectBuffersPerCamera; ///< the same
+    dynamic_array<uint32_t> eventOutputs;             ///< for other systems
+
+    uint32_t boundsCenter, boundsSize, boundsPadding; ///< places among the values of an effect
+
+    // Plain numbers
+    uint32_t firstGraphValue = kVFXNoIndex; ///< among the system's values
+    uint32_t graphValueWords = 0;           ///< of one effect
+    uint32_t parentSystem = kVFXNoIndex;
+    uint32_t stripCount = 0;
+    uint32_t particlesPerStrip = 0;
+
+    struct SpawnerInput
+    {
+        uint32_t cpuBuffer;
+        VFXGPURemapper remapper;
+    };
+    dynamic_array<SpawnerInput> spawnerInputs;
+    VFXGPURemapper eventRemapper;
+    uint32_t sourceRecordWords = 0; ///< from the attributes of one request to the next
+
+    dynamic_array<VFXOutputSettings> outputs;
+    /// For each task the values that differ between the effects of a batch.
+    dynamic_array<dynamic_array<VFXMapping>> splitValues;
+};

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "Modules/VFX/Gpu/VFXShaderValues.h"
+
+class ComputeShader;
+class Material;
+class ShaderPropertySheet;
+class VisualEffect;
+class VisualEffectAsset;
+struct VFXMapping;
+struct VFXTaskDesc;
+
+// How the shaders of a task get the values of an effect's expressions. Integers and booleans lie in float properties of
+// materials with their bits as they are; kernels have integers.
+
+/// Where the value of an expression lies.
+struct VFXValueReference
+{
+    VFXValueReference(VisualEffect& effect, uint32_t expressionIndex);
+
+    const VFXValueContainer& values;
+    uint32_t index;
+    uint32_t type;
+};
+
+/// Where the value of an expression lies, if there is one of that type. Else kVFXNoIndex.
+uint32_t FindTypedValue(const VisualEffectAsset& asset, uint32_t expressionIndex, VFXValueType type);
+
+void SetPropertyValue(ShaderPropertySheet& sheet, FastPropertyName name, const VFXValueReference& value);
+void SetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value);
+/// For an image of a constant buffer: see AppendConstantWords.
+void AppendConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value);
+/// Equal values have equal hashes. Any thread.
+uint32_t HashValue(uint32_t hash, const VFXValueReference& value);
+
+// All that a task names. Buffers that there aren't are left out. Main thread only.
+
+void SetMaterialValues(Material& material, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera);
+void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera);
+/// Of the first kernel of the task's shader.
+void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect,
+                     const dynamic_array<VFXMapping>& values);
+
+/// The material, compute shader or script of the task. Null when it is something else. Main thread only.
+template <class T>
+T* GetTaskProcessor(const VFXTaskDesc& task);
+
+/// A copy of the task's material, or a new one for its shader. Null without either.
+Material* CreateTaskMaterial(const VFXTaskDesc& task);
