@@ -208,6 +208,36 @@ void FieldKernel::Apply(ParticleBuffer& particles, size_t first, Float4 multipli
         ApplyDrag(particles, first, velocity, evaluate(m_Drag, 0x653AECF2), steps * multiplier);
     Store4(particles.velocity, first, Select(isInside, velocity, before));
 }
+
+/// What a wind zone does to them.
+class WindKernel
+{
+public:
+    WindKernel(const ParticleForceSource& zone, const Matrix4x4f& worldToSimulation)
+        : m_Zone(zone)
+        , m_Center(worldToSimulation.MultiplyPoint3(zone.localToWorld.GetPosition()))
+        , m_Direction(worldToSimulation.MultiplyVector3(zone.localToWorld.GetAxis(2)))
+    {
+    }
+
+    void Apply(ParticleBuffer& particles, size_t first, Float4 multiplier, Float4 steps) const
+    {
+        Vector3x4 direction(m_Direction);
+        if (m_Zone.windMode == kSphericalWind)
+        {
+            const Vector3x4 away = Load4(particles.position, first) - Vector3x4(m_Center);
+            const Float4 distance = Min(Magnitude(away) * (1 / m_Zone.windRadius), Splat(1));
+            direction = NormalizeSafe(away, Vector3f::kZero) * (1 - distance * distance);
+        }
+        const Vector3x4 velocity = Load4(particles.velocity, first);
+        Store4(particles.velocity, first, velocity + direction * (steps * multiplier * m_Zone.windStrength));
+    }
+
+private:
+    const ParticleForceSource& m_Zone;
+    Vector3f m_Center;
+    Vector3f m_Direction;
+};
 } // namespace
 
 void ExternalForcesModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps) const
@@ -221,8 +251,23 @@ void ExternalForcesModule::Update(ParticleSystemUpdateContext& context, size_t f
     const AABB bounds = context.system.GetWorldBounds();
     ParticleBuffer& particles = context.particles;
     MinMaxCurveEvaluator multiplier(multiplierCurve);
+    const auto applyToAll = [&](auto&& kernel)
+    {
+        for (size_t i = first; i < end; i += 4)
+            kernel.Apply(particles, i,
+                         multiplier(GetNormalizedAge(particles, i), GetParticleRandom(particles, i, kRandomOffset)),
+                         steps);
+    };
     for (const ParticleForceSource& source : context.forceSources)
     {
+        if (!source.parameters)
+        {
+            const Vector3f center = source.localToWorld.GetPosition();
+            if (source.windMode == kDirectionalWind ||
+                (source.windMode == kSphericalWind && IntersectAABBSphere(bounds, {center, source.windRadius})))
+                applyToAll(WindKernel(source, worldToSimulation));
+            continue;
+        }
         const ParticleSystemForceFieldParameters& field = *source.parameters;
         const Vector3f scale = source.localToWorld.GetLossyScale();
         const float radius = field.endRange * std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
@@ -230,10 +275,6 @@ void ExternalForcesModule::Update(ParticleSystemUpdateContext& context, size_t f
         if (field.endRange == 0 || !IntersectAABBSphere(bounds, {source.localToWorld.GetPosition(), radius}) ||
             !Matrix4x4f::Invert3DAffine(source.localToWorld, worldToField))
             continue;
-        FieldKernel kernel(field, worldToField * simulationToWorld, worldToSimulation * source.localToWorld);
-        for (size_t i = first; i < end; i += 4)
-            kernel.Apply(particles, i,
-                         multiplier(GetNormalizedAge(particles, i), GetParticleRandom(particles, i, kRandomOffset)),
-                         steps);
+        applyToAll(FieldKernel(field, worldToField * simulationToWorld, worldToSimulation * source.localToWorld));
     }
 }

@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Volumes/Texture3D.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -47,9 +48,28 @@ static void UpdateVectorField(ParticleSystemForceField& field)
         pixels.colors.clear();
 }
 
+static void AddWindZones(uint32_t layers, ParticleSystemUpdateContext& context)
+{
+    const WindModuleInterface* const wind = GetWindModuleInterface();
+    if (!wind)
+        return;
+    const auto time = float(GetTimeManager().GetTimeSinceLevelLoad());
+    for (const WindZoneInterface& zone : wind->GetActiveZones())
+        if (zone.IsActive() && (zone.GetLayerMask() & layers))
+        {
+            const WindZoneSettings& settings = zone.GetSettings();
+            context.forceSources.push_back({.localToWorld = zone.GetLocalToWorldMatrix(),
+                                            .parameters = {},
+                                            .windMode = settings.mode,
+                                            .windStrength = settings.main * settings.GetPulse(time),
+                                            .windRadius = settings.radius});
+        }
+}
+
 void ExternalForcesModule::Prepare(ParticleSystemUpdateContext& context)
 {
-    // Provisional: there are no wind zones.
+    if (influenceFilter != Filter::kList)
+        AddWindZones(influenceMask.m_Bits, context);
     const auto add = [&context](ParticleSystemForceField& field)
     {
         UpdateVectorField(field);

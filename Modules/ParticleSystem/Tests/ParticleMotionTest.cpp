@@ -1,6 +1,8 @@
 #include "Modules/ParticleSystem/Noise/NoiseField.h"
 #include "Modules/ParticleSystem/ParticleSystemForceField.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Modules/Wind/WindZone.h"
+#include "Modules/Wind/WindZoneRegistry.h"
 #include "Runtime/Math/QuaternionMath.h"
 
 #include <cmath>
@@ -110,6 +112,24 @@ TEST_F(ParticleMotionTest, NoiseNeitherGathersNorThinsOut)
         EXPECT_GT(mean, 0.2f);
         EXPECT_LT(worst, 0.005f) << int(quality);
     }
+}
+
+TEST_F(ParticleMotionTest, WindCarriesThemAlong)
+{
+    SetWindModuleInterface(&WindZoneRegistry::Get());
+    ParticleSystem& system = MakeParticle();
+    system.GetModules().externalForces.enabled = true;
+    auto& zone = Add<WindZone>(MakeGameObject("fan", {0, 0, 0}));
+    zone.Set(&WindZoneSettings::pulseMagnitude, 0.0f);
+    RunFrames(5);
+    const Vector3f velocity = system.GetParticles().velocity.Get(0);
+    EXPECT_NEAR(velocity.z, 0.1f, 1e-5f);
+    EXPECT_EQ(velocity.x, 0);
+    zone.Set(&WindZoneSettings::mode, kSphericalWind);
+    zone.Set(&WindZoneSettings::radius, 4.0f); // half of the way: three quarters of the strength
+    RunFrames(5);
+    EXPECT_NEAR(system.GetParticles().velocity.Get(0).x, 0.075f, 0.001f);
+    SetWindModuleInterface(nullptr);
 }
 
 TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
