@@ -2,3 +2,4 @@
 
 /// Those of the whole module, for scripts.
 void BindTerrainCalls();
+void BindTreeCalls();

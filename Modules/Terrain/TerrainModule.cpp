@@ -1,12 +1,26 @@
+#include "Modules/Terrain/SpeedTreeWindManager.h"
 #include "Modules/Terrain/TerrainCalls.h"
 #include "Modules/Terrain/TerrainManager.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/TimeManager.h"
+
+static void Initialize()
+{
+    SetTerrainModuleInterface(&TerrainManager::Get());
+    SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_WindUpdate,
+                      [] { SpeedTreeWindManager::Get().Update(float(GetTimeManager().GetCurTime())); });
+}
+
+static void Cleanup()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_WindUpdate, nullptr);
+    SetTerrainModuleInterface(nullptr);
+}
 
 void RegisterModule_Terrain()
 {
-    static Module module{.registerInternalCalls = &BindTerrainCalls,
-                         .initialize = [] { SetTerrainModuleInterface(&TerrainManager::Get()); },
-                         .cleanup = [] { SetTerrainModuleInterface(nullptr); }};
+    static Module module{.registerInternalCalls = &BindTerrainCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

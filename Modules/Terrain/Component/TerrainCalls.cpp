@@ -198,4 +198,5 @@ void BindTerrainCalls()
     BindGround();
     BindStaticCalls();
     BindTerrainLayerCalls();
+    BindTreeCalls();
 }

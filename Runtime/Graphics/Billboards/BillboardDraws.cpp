@@ -21,7 +21,6 @@ struct Vertex
     Vector3f position;
     Vector2f outline;
     BillboardPose pose;
-    float unused;
 };
 static_assert(sizeof(Vertex) == 36);
 
@@ -70,7 +69,7 @@ void WriteBillboard(const Billboard& billboard, uint32_t firstVertex, Vertex* ve
     for (const uint16_t index : data.indices)
         *indices++ = uint16_t(firstVertex + std::min(index, last));
     for (const Vector2f& outline : data.vertices)
-        *vertices++ = {billboard.position, outline, billboard.pose, 0};
+        *vertices++ = {billboard.position, outline, billboard.pose};
 }
 
 void SetProperties(GfxDevice& device, const BillboardData& data)

@@ -106,7 +106,7 @@ void BillboardRenderer::UpdateTransforms(void* userData, uint32_t, const Transfo
         const Matrix3x3f scale = transform.GetWorldScale();
         const float yaw = QuaternionToEuler(transform.GetRotation()).y;
         BillboardPose& pose = renderer->m_Pose;
-        pose = {scale.Get(0, 0), scale.Get(1, 1), yaw - std::floor(yaw / kTurn) * kTurn};
+        pose = {scale.Get(0, 0), scale.Get(1, 1), yaw - std::floor(yaw / kTurn) * kTurn, pose.windTime};
         Matrix4x4f matrix;
         matrix.SetTRS(transform.GetPosition(), Quaternionf::kIdentity,
                       {pose.widthScale, pose.heightScale, pose.widthScale});

@@ -12,6 +12,7 @@ struct BillboardPose
     float widthScale = 1;
     float heightScale = 1;
     float yaw = 0; ///< 0 to 2 pi
+    float windTime = 0;
 };
 
 /// Draws a billboard. Main thread only.
@@ -28,6 +29,7 @@ public:
 
     PPtr<BillboardAsset> GetBillboard() const { return m_Billboard; }
     void SetBillboard(PPtr<BillboardAsset> billboard);
+    void SetWindTime(float time) { m_Pose.windTime = time; } ///< for trees
 
     int32_t GetMaterialCount() const override { return GetMaterial(0) ? 1 : 0; }
     int32_t GetMaterial(int32_t) const override { return m_Asset ? m_Asset->GetMaterial().GetInstanceID() : 0; }

@@ -299,7 +299,8 @@ void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
             FinishNode(node, renderer, data);
             if (hasLastMesh)
                 node.cleanup = nullptr;
-            node.capabilities = RenderNode::kCanBeBatched;
+            if (!renderer.m_HasSpeedTreeWind)
+                node.capabilities |= RenderNode::kCanBeBatched;
             if (!isStatic)
                 node.capabilities |= RenderNode::kCanBeInstanced;
             last = &renderer;

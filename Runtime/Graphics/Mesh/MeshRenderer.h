@@ -35,6 +35,9 @@ public:
     PPtr<Mesh> GetEnlightenVertexStream() const { return m_EnlightenVertexStream.reference; }
     void SetEnlightenVertexStream(PPtr<Mesh> mesh);
 
+    /// For trees: their vertices move where the shader has them, so they aren't put together with others'.
+    void SetHasSpeedTreeWind(bool hasWind) { m_HasSpeedTreeWind = hasWind; }
+
     static void InitializeClass();
 
 private:
@@ -65,4 +68,5 @@ private:
     MeshLink m_Mesh{*this};
     MeshLink m_AdditionalVertexStreams{*this};
     MeshLink m_EnlightenVertexStream{*this};
+    bool m_HasSpeedTreeWind = false;
 };

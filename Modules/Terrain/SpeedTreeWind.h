@@ -1,0 +1,200 @@
+#pragma once
+
+#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Math/Vector4f.h"
+
+#include <cstdint>
+
+/// How strong something is at ten strengths of the wind.
+struct WindCurve
+{
+    /// A strength from 0 to 1, found once for all curves.
+    struct Place
+    {
+        explicit Place(float strength);
+        int32_t low, high;
+        float fraction;
+    };
+    float operator()(const Place& place) const
+    {
+        return samples[place.low] * (1 - place.fraction) + samples[place.high] * place.fraction;
+    }
+
+    float samples[10] = {};
+};
+
+/// How the larger branches of a tree move, or the smaller ones.
+struct SBranchWindLevel
+{
+    static const char* GetTypeString() { return "SBranchWindLevel"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    WindCurve distance;
+    WindCurve directionAdherence;
+    WindCurve whip;
+    float turbulence = 0.3F;
+    float twitch = 0.75F;
+    float twitchFreqScale = 0.3F;
+};
+
+/// How leaves move.
+struct SWindGroup
+{
+    static const char* GetTypeString() { return "SWindGroup"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    WindCurve rippleDistance;
+    WindCurve tumbleFlip;
+    WindCurve tumbleTwist;
+    WindCurve tumbleDirectionAdherence;
+    WindCurve twitchThrow;
+    float twitchSharpness = 20;
+    float roll[4] = {1, 1, 0.3F, 0.005F}; ///< carried for who reads the asset: no shader has them
+    float leewardScalar = 1;
+};
+
+/// How a kind of tree moves, as its maker has set it.
+struct SpeedTreeWindParameters
+{
+    static constexpr int kOscillatorCount = 10;
+    static constexpr int kRollingCount = 10;
+    static constexpr int kGustCount = 7;
+
+    static const char* GetTypeString() { return "SParams"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    float strengthResponse = 5; ///< seconds
+    float directionResponse = 2.5F;
+    float anchorOffset = 0;
+    float anchorDistanceScale = 1;
+    WindCurve oscillations[kOscillatorCount]; ///< how fast the clocks run
+    float globalHeight = 50;
+    float globalHeightExponent = 2;
+    WindCurve globalDistance;
+    WindCurve globalDirectionAdherence;
+    SBranchWindLevel branches[2];
+    SWindGroup leaves[2];
+    WindCurve frondRippleDistance;
+    float frondRippleTile = 10;
+    float frondRippleLightingScalar = 1;
+    // Carried for who reads the asset.
+    float rolling[kRollingCount] = {0.005F, 9, 32, 0.4F, 0.05F, 0.5F, 0.5F, -0.5F, 0.5F, 0.5F};
+    float gusts[kGustCount] = {0, 0.5F, 1, 1, 4, 1, 1};
+};
+
+/// What shaders read, in the order of GetWindPropertyName.
+struct SpeedTreeWindConstants
+{
+    enum Name
+    {
+        kVector,
+        kGlobal,
+        kBranch,
+        kBranchTwitch,
+        kBranchWhip,
+        kBranchAnchor,
+        kBranchAdherences,
+        kTurbulences,
+        kLeaf1Ripple,
+        kLeaf1Tumble,
+        kLeaf1Twitch,
+        kLeaf2Ripple,
+        kLeaf2Tumble,
+        kLeaf2Twitch,
+        kFrondRipple,
+        kCount
+    };
+
+    /// Where the time of a clock stands.
+    float& GetTime(int oscillator);
+
+    Vector4f vectors[kCount] = {};
+};
+
+/// The clocks of one tree: trees of one kind needn't sway together.
+struct SpeedTreeWindTimes
+{
+    float lastTickTime = 0;
+    bool syncsFromWind = false; ///< the next time they are those of the wind itself
+    float times[SpeedTreeWindParameters::kOscillatorCount] = {};
+    float previousTimes[SpeedTreeWindParameters::kOscillatorCount] = {};
+};
+
+/// Turns the wind that reaches a kind of tree into what its shaders bend branches and leaves by. Changes of the wind
+/// come slowly, and stronger wind lets the clocks run faster.
+///
+///     wind.SetStrengthAndDirection(direction, strength);
+///     wind.Advance(time);
+///     const SpeedTreeWindConstants& constants = wind.GetConstants();
+///
+/// A plain value. Main thread only.
+class SpeedTreeWind
+{
+public:
+    static const char* GetTypeString() { return "SpeedTreeWind"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer);
+
+    /// Transitions begin at the time of the last advance.
+    void SetStrengthAndDirection(const Vector3f& direction, float strength);
+    const Vector3f& GetTargetDirection() const { return m_Direction.target; }
+    bool IsTransitioning() const;
+    /// As it is now.
+    Vector3f GetForce() const { return m_Direction.current * m_Strength.current; }
+
+    void Advance(double time);
+    /// Nothing moves, neither now nor before.
+    void BeStill();
+    /// The next advance counts from here.
+    void SetLastAdvanceTime(double time) { m_LastTime = time; }
+    void AdvanceTimes(SpeedTreeWindTimes& times) const;
+
+    const SpeedTreeWindConstants& GetConstants() const { return m_Constants; }
+    const SpeedTreeWindConstants& GetPreviousConstants() const { return m_PreviousConstants; }
+
+    SpeedTreeWindParameters m_Parameters;
+    Vector3f m_BranchAnchor = Vector3f::kZero;
+    float m_MaxBranchLength = 0;
+    enum Option
+    {
+        kDirectionalBranches1 = 3,
+        kDirectionalBranches2 = 9,
+        kOptionCount = 28 ///< the others are carried for who reads the asset
+    };
+    bool m_Options[kOptionCount] = {};
+
+private:
+    static constexpr double kNever = -1;
+
+    template <class T>
+    struct Transition
+    {
+        float GetProgress(double time) const;
+        void Start(double now, float duration, const T& from, const T& to)
+        {
+            start = now;
+            end = now + duration;
+            origin = from;
+            target = to;
+        }
+
+        T current, target, origin;
+        double start = 0;
+        double end = 0;
+    };
+
+    Vector3f GetAnchor() const;
+    void FillConstants();
+
+    Transition<float> m_Strength{0, 0, 0};
+    Transition<Vector3f> m_Direction{Vector3f::kXAxis, Vector3f::kXAxis, Vector3f::kXAxis};
+    Vector3f m_HalfwayDirection = Vector3f::kXAxis;
+    double m_LastTime = kNever;
+    float m_OscillatorDeltas[SpeedTreeWindParameters::kOscillatorCount] = {};
+    float m_OscillatorTimes[SpeedTreeWindParameters::kOscillatorCount] = {};
+    SpeedTreeWindConstants m_Constants;
+    SpeedTreeWindConstants m_PreviousConstants;
+};

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "Modules/Terrain/SpeedTreeWind.h"
+#include "Runtime/BaseClasses/NamedObject.h"
+
+/// How a kind of tree moves in the wind. Its trees share the simulation. Main thread only.
+class SpeedTreeWindAsset final : public NamedObject
+{
+    DECLARE_NATIVE_CLASS(SpeedTreeWindAsset, NamedObject, 228)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using NamedObject::NamedObject;
+
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
+    void MainThreadCleanup() override;
+
+    SpeedTreeWind m_Wind;
+
+protected:
+    ~SpeedTreeWindAsset() override = default;
+};

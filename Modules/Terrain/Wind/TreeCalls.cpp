@@ -1,0 +1,15 @@
+#include "Modules/Terrain/SpeedTreeWindAsset.h"
+#include "Modules/Terrain/TerrainCalls.h"
+#include "Modules/Terrain/Tree.h"
+#include "Runtime/Export/InternalCalls.h"
+
+#define TREE "QuarnEngine.Tree"
+
+void BindTreeCalls()
+{
+    // Data of trees are for tools that make them.
+    BindProperty<[](Tree&) -> Object* { return nullptr; }, [](Tree&, PPtr<Object>) {}>(TREE, "data");
+    BindProperty<[](Tree& self) -> bool {
+        return static_cast<SpeedTreeWindAsset*>(self.GetSpeedTreeWindAsset()) != nullptr;
+    }>(TREE, "hasSpeedTreeWind");
+}
