@@ -1,39 +1,16 @@
 #include "Modules/ParticleSystem/MinMaxGradient.h"
 
+#include "Runtime/Math/ColorLanes.h"
+
 #include <algorithm>
-#include <cstring>
 
 namespace
 {
-using UInt16x8 = uint16_t __attribute__((vector_size(16)));
-using Int16x8 = int16_t __attribute__((vector_size(16)));
-using UInt8x8 = uint8_t __attribute__((vector_size(8)));
-
-/// Two of four colours, a channel in each lane.
-UInt16x8 LoadTwo(const ColorRGBA32* colors)
-{
-    UInt8x8 channels;
-    memcpy(&channels, colors, sizeof(channels));
-    return __builtin_convertvector(channels, UInt16x8);
-}
-void StoreTwo(ColorRGBA32* colors, UInt16x8 channels)
-{
-    const UInt8x8 bytes = __builtin_convertvector(channels, UInt8x8);
-    memcpy(colors, &bytes, sizeof(bytes));
-}
-
 /// `colors` go towards the others, in steps of 1/256.
 void Blend4(ColorRGBA32 (&colors)[4], const ColorRGBA32 (&others)[4], Float4 randoms)
 {
     const Int4 weights = __builtin_convertvector(randoms * 255.0f, Int4);
-    for (int i = 0; i < 4; i += 2)
-    {
-        const Int16x8 from = Int16x8(LoadTwo(colors + i)), to = Int16x8(LoadTwo(others + i));
-        const auto a = int16_t(weights[i]), b = int16_t(weights[i + 1]);
-        // Only the low bytes count: what overflows does not matter.
-        const UInt16x8 steps = UInt16x8(Int16x8{a, a, a, a, b, b, b, b}) * UInt16x8(to - from) + 128;
-        StoreTwo(colors + i, UInt16x8(from) + (steps >> 8));
-    }
+    StoreColors4(colors, BlendColors4(LoadColors4(colors), LoadColors4(others), weights));
 }
 
 void ToBytes(const ColorRGBAx4& colors, ColorRGBA32 (&out)[4])
@@ -141,15 +118,6 @@ void MinMaxGradientEvaluator::operator()(Float4 times, Float4 randoms, ColorRGBA
     }
     default:
         return m_Gradient.Evaluate4(times, randoms, out);
-    }
-}
-
-void MultiplyColors4(const ColorRGBA32 (&colors)[4], ColorRGBA32* inOut)
-{
-    for (int i = 0; i < 4; i += 2)
-    {
-        const UInt16x8 product = LoadTwo(colors + i) * LoadTwo(inOut + i) + 128;
-        StoreTwo(inOut + i, (product + (product >> 8)) >> 8);
     }
 }
 

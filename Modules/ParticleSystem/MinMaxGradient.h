@@ -78,9 +78,8 @@ private:
     PackedGradient m_Min;
 };
 
-/// Multiplies channel by channel, with 255 as 1. For single colours a quicker way will do, which may miss by 1.
+/// Like MultiplyColors4, but the quick way may miss by 1.
 ColorRGBA32 MultiplyRoughly(ColorRGBA32 a, ColorRGBA32 b);
-void MultiplyColors4(const ColorRGBA32 (&colors)[4], ColorRGBA32* inOut);
 
 template <class TransferFunction>
 void MinMaxGradient::TransferColor(TransferFunction& transfer, ColorRGBAf& color, const char* name)

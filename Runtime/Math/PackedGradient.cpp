@@ -1,21 +1,13 @@
 #include "Runtime/Math/PackedGradient.h"
 
+#include "Runtime/Math/ColorLanes.h"
 #include "Runtime/Math/Gradient.h"
 
 #include <algorithm>
-#include <cstring>
 
 namespace
 {
-using UInt16x8 = uint16_t __attribute__((vector_size(16)));
-using UInt8x8 = uint8_t __attribute__((vector_size(8)));
-
 constexpr float kTimeStep = 1.5259022e-05F; // 1 / 65535, the least between two keys
-
-bool AreAll(Int4 mask)
-{
-    return (mask[0] & mask[1] & mask[2] & mask[3]) != 0;
-}
 
 Float4 Clamp01(Float4 v)
 {
@@ -23,30 +15,27 @@ Float4 Clamp01(Float4 v)
     return v < 1.0F ? v : Splat(1);
 }
 
-UInt16x8 SplatColor(ColorRGBA32 color)
+Int4 SplatColor(ColorRGBA32 color)
 {
-    const ColorRGBA32 two[2] = {color, color};
-    return __builtin_convertvector(__builtin_bit_cast(UInt8x8, two), UInt16x8);
+    return Int4{} + __builtin_bit_cast(int32_t, color);
 }
 
-/// Looks for each time's boundary, from the given one on. `getColors(index, out)` gives the colours that the four times
-/// have if they lie before that boundary.
+/// Looks for each time's boundary, from the given one on. `getColors(index)` gives the colours that the four times have
+/// if they lie before that boundary.
 template <class GetColors>
 void VisitBoundaries(const PackedGradient& packed, uint32_t index, Float4 times, ColorRGBA32 (&out)[4],
                      GetColors getColors)
 {
     Int4 result = Int4{} - 1; // white
     Int4 waiting = result;
-    while (index + 1 < packed.count && AreAll(times > packed.times[index]))
+    while (index + 1 < packed.count && GetSetLanes(times > packed.times[index]) == 0xF)
         ++index;
-    for (; index < packed.count && (waiting[0] | waiting[1] | waiting[2] | waiting[3]); ++index)
+    for (; index < packed.count && GetSetLanes(waiting) != 0; ++index)
     {
-        ColorRGBA32 colors[4];
-        getColors(index, colors);
-        result = waiting ? __builtin_bit_cast(Int4, colors) : result;
+        result = waiting ? getColors(index) : result;
         waiting &= ~(times < packed.times[index]);
     }
-    memcpy(out, &result, sizeof(out));
+    StoreColors4(out, result);
 }
 } // namespace
 
@@ -87,35 +76,28 @@ void PackedGradient::Build(const Gradient& gradient)
 
 void PackedGradient::EvaluateBlend4(Float4 at, ColorRGBA32 (&out)[4]) const
 {
-    VisitBoundaries(
-        *this, 1, at, out,
-        [&](uint32_t i, ColorRGBA32(&blended)[4])
-        {
-            const Int4 weights = __builtin_convertvector(Clamp01(at - times[i - 1]) * inverseSpans[i] * 255.0F, Int4);
-            const UInt16x8 weight = UInt16x8(weights);
-            const UInt16x8 from = SplatColor(colors[i - 1]);
-            const UInt16x8 change = SplatColor(colors[i]) - from;
-            // The upper byte of each product counts, modulo 256: what overflows does not matter.
-            const auto blendTwo = [&](UInt16x8 w)
-            { return __builtin_convertvector(from + ((w * change + 128) >> 8), UInt8x8); };
-            const UInt8x8 halves[2] = {blendTwo(__builtin_shuffle(weight, UInt16x8{0, 0, 0, 0, 2, 2, 2, 2})),
-                                       blendTwo(__builtin_shuffle(weight, UInt16x8{4, 4, 4, 4, 6, 6, 6, 6}))};
-            memcpy(blended, halves, sizeof(halves));
-        });
+    VisitBoundaries(*this, 1, at, out,
+                    [&](uint32_t i)
+                    {
+                        const Float4 weights = Clamp01(at - times[i - 1]) * inverseSpans[i] * 255.0F;
+                        return BlendColors4(SplatColor(colors[i - 1]), SplatColor(colors[i]),
+                                            __builtin_convertvector(weights, Int4));
+                    });
 }
 
 void PackedGradient::EvaluateFixed4(Float4 at, ColorRGBA32 (&out)[4]) const
 {
-    VisitBoundaries(*this, 0, at, out,
-                    [&](uint32_t i, ColorRGBA32(&same)[4]) { std::fill(same, same + 4, colors[i]); });
+    VisitBoundaries(*this, 0, at, out, [&](uint32_t i) { return SplatColor(colors[i]); });
 }
 
 void PackedGradient::EvaluatePerceptual4(Float4 at, ColorRGBA32 (&out)[4]) const
 {
     VisitBoundaries(*this, 1, at, out,
-                    [&](uint32_t i, ColorRGBA32(&blended)[4])
+                    [&](uint32_t i)
                     {
                         const Float4 factor = Clamp01(at - times[i - 1]) * inverseSpans[i];
+                        ColorRGBA32 blended[4];
                         BlendCubeRootLMS4(lmsColors[i - 1], lmsColors[i], factor, blended);
+                        return LoadColors4(blended);
                     });
 }

@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/OverLife/RotationDirection.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
+#include "Runtime/Math/ColorLanes.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
 #include <algorithm>

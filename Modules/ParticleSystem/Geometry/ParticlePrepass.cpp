@@ -6,6 +6,7 @@
 #include <array>
 #include <bit>
 #include <cmath>
+#include <utility>
 
 static size_t RoundUpToFour(size_t count)
 {
@@ -63,31 +64,59 @@ void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuf
 
 // --- The order in which they are drawn ---
 
+void SortParticles(dynamic_array<ParticleSortEntry>& entries)
+{
+    constexpr size_t kFewEntries = 400;
+    if (entries.size() < kFewEntries)
+    {
+        std::sort(entries.begin(), entries.end(),
+                  [](const ParticleSortEntry& a, const ParticleSortEntry& b) { return a.key < b.key; });
+        return;
+    }
+    // Digit by digit, the last one first.
+    constexpr uint32_t kDigits = 3, kDigitBits = 11, kDigitValues = 1 << kDigitBits;
+    const auto getDigit = [](uint32_t key, uint32_t digit) { return key >> (digit * kDigitBits) & (kDigitValues - 1); };
+    uint32_t places[kDigits][kDigitValues] = {};
+    for (const ParticleSortEntry& entry : entries)
+        for (uint32_t digit = 0; digit < kDigits; ++digit)
+            ++places[digit][getDigit(entry.key, digit)];
+
+    dynamic_array<ParticleSortEntry> sorted(kMemTempAlloc);
+    sorted.resize_uninitialized(entries.size());
+    for (uint32_t digit = 0; digit < kDigits; ++digit)
+    {
+        uint32_t* const next = places[digit];
+        if (next[getDigit(entries[0].key, digit)] == entries.size())
+            continue; // all have the same
+        uint32_t place = 0;
+        for (uint32_t value = 0; value < kDigitValues; ++value)
+            place += std::exchange(next[value], place);
+        for (const ParticleSortEntry& entry : entries)
+            sorted[next[getDigit(entry.key, digit)]++] = entry;
+        entries.swap(sorted);
+    }
+}
+
 void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
 {
-    struct Entry
-    {
-        uint32_t key; // the bits of a float, so that there is an order for any
-        uint32_t particle;
-    };
     const ParticleBuffer& particles = geometry.GetParticles();
     const ParticleSortMode mode = geometry.look.sortMode;
     const Matrix4x4f toCamera = geometry.view.toCamera * geometry.localToWorld;
     const bool isByDepth = mode == ParticleSortMode::kByDepth || geometry.view.isOrthographic;
-    const auto getKey = [&](size_t i)
+    const auto getValue = [&](size_t i)
     {
         if (mode == ParticleSortMode::kOldestInFront || mode == ParticleSortMode::kYoungestInFront)
             return std::max(100 - particles.agePercent[i], 0.0f) / particles.invStartLifetime[i];
         const Vector3f place = toCamera.MultiplyPoint3(particles.position.Get(i));
         return isByDepth ? std::max(-place.z, 0.0f) : SqrMagnitude(place);
     };
-    dynamic_array<Entry> entries(kMemTempAlloc);
+    // The bits of a float, so that there is an order for any. All but the youngest in front: the largest values first.
+    const uint32_t flips = mode == ParticleSortMode::kYoungestInFront ? 0 : ~0u;
+    dynamic_array<ParticleSortEntry> entries(kMemTempAlloc);
     entries.resize_uninitialized(particles.GetCount());
     for (size_t i = 0; i < entries.size(); ++i)
-        entries[i] = {std::bit_cast<uint32_t>(getKey(i)), uint32_t(i)};
-    const bool isAscending = mode == ParticleSortMode::kYoungestInFront;
-    std::sort(entries.begin(), entries.end(),
-              [isAscending](const Entry& a, const Entry& b) { return isAscending ? a.key < b.key : a.key > b.key; });
+        entries[i] = {std::bit_cast<uint32_t>(getValue(i)) ^ flips, uint32_t(i)};
+    SortParticles(entries);
 
     sortOrder.resize_uninitialized(RoundUpToFour(entries.size()));
     for (size_t i = 0; i < sortOrder.size(); ++i)

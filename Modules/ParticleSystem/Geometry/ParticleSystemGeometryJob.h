@@ -109,6 +109,14 @@ private:
     uint32_t m_RecordSize;
 };
 
+struct ParticleSortEntry
+{
+    uint32_t key;
+    uint32_t particle;
+};
+/// The smallest key comes first.
+void SortParticles(dynamic_array<ParticleSortEntry>& entries);
+
 /// The colour that each particle is drawn with. There is room for a multiple of 4.
 void ComputeRenderColors(const ParticleSystemModules& modules, const ParticleBuffer& particles, bool convertsColors,
                          ColorRGBA32* colors);

@@ -3,6 +3,7 @@
 #include "Runtime/Math/Float4Functions.h"
 #include "Runtime/Math/PerlinNoise.h"
 
+#include <array>
 #include <cstdint>
 
 namespace
@@ -26,23 +27,45 @@ struct Place4
     Float4 fadeSlope;
 };
 
-uint32_t Permute(uint32_t i)
+/// What the permutation makes of a number, and in the second byte of the one after it.
+using PermutedPair = uint16_t;
+const auto s_PermutedPairs = []
 {
-    return kNoisePermutation[i & 255];
+    std::array<PermutedPair, 256> pairs;
+    for (size_t i = 0; i < pairs.size(); ++i)
+        pairs[i] = PermutedPair(kNoisePermutation[i] | kNoisePermutation[(i + 1) & 255] << 8);
+    return pairs;
+}();
+PermutedPair Permute(uint32_t i)
+{
+    return s_PermutedPairs[uint8_t(i)];
 }
 
+/// One coordinate of 16 gradients. Each is twice as long as it should be, so that one byte of a float tells it.
+struct alignas(16) GradientTable
+{
+    static constexpr uint8_t kUp = 0x40, kDown = 0xC0;
+
+    /// `hashes`: in the upper byte, and nothing else.
+    Float4 Get(Int4 hashes) const
+    {
+        const __m128i lanes = __m128i(hashes | 0x808080);
+        return Float4(_mm_shuffle_epi8(*reinterpret_cast<const __m128i*>(bytes), lanes));
+    }
+
+    uint8_t bytes[16];
+};
+constexpr uint8_t kUp = GradientTable::kUp, kDown = GradientTable::kDown;
+
+// Along the axes and diagonals, which are to be made as short.
+constexpr GradientTable kGradientX2D = {{kUp, kDown, 0, 0, kUp, kDown, kUp, kDown}};
+constexpr GradientTable kGradientY2D = {{0, 0, kUp, kDown, kUp, kUp, kDown, kDown}};
 constexpr float kDiagonal = 0.70710677f;
-constexpr float kGradients2D[8][2] = {{1, 0},
-                                      {-1, 0},
-                                      {0, 1},
-                                      {0, -1},
-                                      {kDiagonal, kDiagonal},
-                                      {-kDiagonal, kDiagonal},
-                                      {kDiagonal, -kDiagonal},
-                                      {-kDiagonal, -kDiagonal}};
-constexpr float kGradients3D[16][3] = {{1, 1, 0},  {-1, 1, 0},  {1, -1, 0}, {-1, -1, 0}, {1, 0, 1},  {-1, 0, 1},
-                                       {1, 0, -1}, {-1, 0, -1}, {0, 1, 1},  {0, -1, 1},  {0, 1, -1}, {0, -1, -1},
-                                       {1, 1, 0},  {-1, 1, 0},  {0, -1, 1}, {0, -1, -1}};
+
+constexpr GradientTable kGradientX3D = {{kUp, kDown, kUp, kDown, kUp, kDown, kUp, kDown, 0, 0, 0, 0, kUp, kDown, 0, 0}};
+constexpr GradientTable kGradientY3D = {
+    {kUp, kUp, kDown, kDown, 0, 0, 0, 0, kUp, kDown, kUp, kDown, kUp, kUp, kDown, kDown}};
+constexpr GradientTable kGradientZ3D = {{0, 0, 0, 0, kUp, kUp, kDown, kDown, kUp, kUp, kDown, kDown, 0, 0, kUp, kDown}};
 
 Float4 Lerp(Float4 a, Float4 b, Float4 t)
 {
@@ -77,8 +100,9 @@ NoiseSlopes4 SampleNoiseGradient1D(Float4 x, float frequency)
     Float4 low, high;
     for (int lane = 0; lane < 4; ++lane)
     {
-        low[lane] = Permute(uint32_t(place.cell[lane])) & 1 ? -1 : 1;
-        high[lane] = Permute(uint32_t(place.cell[lane]) + 1) & 1 ? -1 : 1;
+        const PermutedPair pair = Permute(uint32_t(place.cell[lane]));
+        low[lane] = pair & 1 ? -1 : 1;
+        high[lane] = pair & 0x100 ? -1 : 1;
     }
     const Float4 rise = high * (place.fraction - 1) - low * place.fraction;
     return {(Lerp(low, high, place.fade) + place.fadeSlope * rise) * (2 * frequency), Splat(0)};
@@ -87,45 +111,55 @@ NoiseSlopes4 SampleNoiseGradient1D(Float4 x, float frequency)
 NoiseSlopes4 SampleNoiseGradient2D(Float4 x, Float4 y, float frequency)
 {
     const Place4 placeX(x * frequency), placeY(y * frequency);
+    PermutedPair columns[4];
+    for (int lane = 0; lane < 4; ++lane)
+        columns[lane] = Permute(uint32_t(placeX.cell[lane]));
     Corner corners[2][2];
-    for (uint32_t i = 0; i < 2; ++i)
-        for (uint32_t j = 0; j < 2; ++j)
+    for (int i = 0; i < 2; ++i)
+    {
+        const auto getPair = [&](int lane)
+        { return int32_t(Permute(uint32_t(columns[lane] >> (8 * i)) + uint32_t(placeY.cell[lane]))); };
+        const Int4 pairs = {getPair(0), getPair(1), getPair(2), getPair(3)};
+        for (int j = 0; j < 2; ++j)
         {
+            const Int4 hashes = (pairs >> (8 * j) & 7) << 24;
+            const Float4 length = (hashes & 4 << 24) != 0 ? Splat(kDiagonal / 2) : Splat(0.5f);
             Corner& corner = corners[i][j];
-            for (int lane = 0; lane < 4; ++lane)
-            {
-                const uint32_t column = Permute(uint32_t(placeX.cell[lane]) + i);
-                const float* const gradient = kGradients2D[Permute(column + uint32_t(placeY.cell[lane]) + j) & 7];
-                corner.x[lane] = gradient[0];
-                corner.y[lane] = gradient[1];
-            }
+            corner.x = kGradientX2D.Get(hashes) * length;
+            corner.y = kGradientY2D.Get(hashes) * length;
             corner.height = corner.x * (placeX.fraction - float(i)) + corner.y * (placeY.fraction - float(j));
         }
+    }
     return GetSlopes(corners, placeX, placeY) * Splat(1.4142135f * frequency);
 }
 
 NoiseSlopes4 SampleNoiseGradient3D(Float4 x, Float4 y, Float4 z, float frequency)
 {
     const Place4 placeX(x * frequency), placeY(y * frequency), placeZ(z * frequency);
+    PermutedPair rows[2][4];
+    for (int lane = 0; lane < 4; ++lane)
+    {
+        const uint32_t columns = Permute(uint32_t(placeX.cell[lane])), cellY = uint32_t(placeY.cell[lane]);
+        rows[0][lane] = Permute(columns + cellY);
+        rows[1][lane] = Permute((columns >> 8) + cellY);
+    }
     Corner corners[2][2][2];
-    for (uint32_t k = 0; k < 2; ++k)
-        for (uint32_t i = 0; i < 2; ++i)
-            for (uint32_t j = 0; j < 2; ++j)
+    for (int i = 0; i < 2; ++i)
+        for (int j = 0; j < 2; ++j)
+        {
+            const auto getPair = [&](int lane)
+            { return int32_t(Permute(uint32_t(rows[i][lane] >> (8 * j)) + uint32_t(placeZ.cell[lane]))); };
+            const Int4 pairs = {getPair(0), getPair(1), getPair(2), getPair(3)};
+            for (int k = 0; k < 2; ++k)
             {
+                const Int4 hashes = (pairs >> (8 * k) & 15) << 24;
                 Corner& corner = corners[k][i][j];
-                Float4 gradientZ;
-                for (int lane = 0; lane < 4; ++lane)
-                {
-                    const uint32_t column = Permute(uint32_t(placeX.cell[lane]) + i);
-                    const uint32_t row = Permute(column + uint32_t(placeY.cell[lane]) + j);
-                    const float* const gradient = kGradients3D[Permute(row + uint32_t(placeZ.cell[lane]) + k) & 15];
-                    corner.x[lane] = gradient[0];
-                    corner.y[lane] = gradient[1];
-                    gradientZ[lane] = gradient[2];
-                }
+                corner.x = kGradientX3D.Get(hashes);
+                corner.y = kGradientY3D.Get(hashes);
                 corner.height = corner.x * (placeX.fraction - float(i)) + corner.y * (placeY.fraction - float(j)) +
-                                gradientZ * (placeZ.fraction - float(k));
+                                kGradientZ3D.Get(hashes) * (placeZ.fraction - float(k));
             }
+        }
     const NoiseSlopes4 near = GetSlopes(corners[0], placeX, placeY), far = GetSlopes(corners[1], placeX, placeY);
-    return NoiseSlopes4{Lerp(near.x, far.x, placeZ.fade), Lerp(near.y, far.y, placeZ.fade)} * Splat(frequency);
+    return NoiseSlopes4{Lerp(near.x, far.x, placeZ.fade), Lerp(near.y, far.y, placeZ.fade)} * Splat(frequency / 2);
 }

@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/OverLife/BySpeed.h"
+#include "Runtime/Math/ColorLanes.h"
 
 void ColorBySpeedModule::Reset()
 {

@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Runtime/Math/ColorLanes.h"
 
 void ColorModule::Reset()
 {

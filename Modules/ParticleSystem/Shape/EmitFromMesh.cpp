@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/MinMaxGradient.h"
 #include "Modules/ParticleSystem/Shape/ShapeEmitter.h"
+#include "Runtime/Math/ColorLanes.h"
 
 #include <algorithm>
 

@@ -5,6 +5,7 @@
 #include "Modules/ParticleSystem/Shape/ShapeModule.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/ColorLanes.h"
 
 #include <algorithm>
 #include <cmath>
