@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/MinMaxGradient.h"
 #include "Modules/ParticleSystem/ParticleBuffer.h"
@@ -6,6 +7,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 
 TEST(ParticleValuesTest, CurvesAndTheirIntegralsAgree)
 {
@@ -104,4 +106,28 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
         for (int i = 0; i < 4; ++i)
             EXPECT_NEAR(frames[i], each.expected[i], 0.0001f) << int(each.time) << ' ' << int(each.row) << ' ' << i;
     }
+}
+
+TEST(ParticleValuesTest, AnyNumberOfParticlesIsSorted)
+{
+    std::mt19937 random(1);
+    for (const uint32_t count : {0, 1, 100, 5000})
+        for (const uint32_t bits : {0xFFFFFFFFu, 0x7FF00000u, 0u}) // digits that all share are skipped
+        {
+            dynamic_array<ParticleSortEntry> entries;
+            uint64_t sum = 0;
+            for (uint32_t i = 0; i < count; ++i)
+            {
+                entries.push_back({uint32_t(random()) & bits, i});
+                sum += uint64_t(entries[i].key) * i;
+            }
+            SortParticles(entries);
+            ASSERT_EQ(entries.size(), count);
+            for (uint32_t i = 0; i < count; ++i)
+            {
+                ASSERT_TRUE(i == 0 || entries[i - 1].key <= entries[i].key);
+                sum -= uint64_t(entries[i].key) * entries[i].particle;
+            }
+            EXPECT_EQ(sum, 0u);
+        }
 }
