@@ -18,6 +18,13 @@ struct StoredEffect
         infos["m_CullingFlags"] = 0; // nobody has to see it
         AddRecords();
     }
+    StoredEffect(const StoredEffect& other)
+        : stored(other.stored)
+        , recordCount(other.recordCount)
+        , expressionCount(other.expressionCount)
+        , wordCount(other.wordCount)
+    {
+    }
 
     /// A buffer of the CPU: a record for each effect.
     int AddRecords()

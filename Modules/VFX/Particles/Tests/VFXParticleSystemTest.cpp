@@ -4,12 +4,15 @@
 #include "Modules/VFX/Tests/StoredEffect.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/ComputeShader.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <random>
@@ -92,6 +95,23 @@ struct VFXParticleSystemTest : testing::Test, EffectSystem, TestScripts
         effect.AddDeviceTask(kVFXTaskQuadOutput, material);
         return effect;
     }
+    /// Particles that live for three updates.
+    ParticleEffect MakeSparks()
+    {
+        ParticleEffect effect(0);
+        effect.GetParticles()["flags"] =
+            kVFXParticlesDie | kVFXIndirectDraws | kVFXComputesBounds | kVFXAutomaticBounds;
+        for (const auto& [name, size] :
+             {std::pair("attributeBuffer", 256), std::pair("deadList", 64), std::pair("deadListCount", 1),
+              std::pair("deadListCountCopy", 1), std::pair("instancingPrefixSum", 1), std::pair("indirectBuffer", 65),
+              std::pair("boundsBuffer", 6)})
+            effect.AddBuffer(name, size);
+        effect.infos["m_InstancingMode"] = int(kVFXInstancingDisabled);
+        effect.AddDeviceTask(kVFXTaskInitialize, MakeKernel("SparksInit"));
+        effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("SparksUpdate"));
+        return effect;
+    }
+
     static void AskForMore(VisualEffect& effect, float count, const Vector3f& position = Vector3f::kZero)
     {
         auto* const attribute = NewWithLabel<VFXEventAttribute>(kMemDefault, kMemDefault);
@@ -178,11 +198,11 @@ TEST_F(VFXParticleSystemTest, MovesEffectsTogetherAsAlone)
     {
         for (int i = 0; i < kEffects; ++i)
         {
-            const uint32_t stepCount = random() % 4;
+            const uint32_t stepCount = frame % 2 == 0 ? random() % 4 : 0; // without any, other threads update them
             for (auto& kind : effects)
                 kind[i]->Simulate(stepCount, 1.0F / 30);
         }
-        Frame(0);
+        Frame(1.0 / 30);
     }
     for (int i = 0; i < kEffects; ++i)
     {
@@ -194,16 +214,7 @@ TEST_F(VFXParticleSystemTest, MovesEffectsTogetherAsAlone)
 
 TEST_F(VFXParticleSystemTest, SleepsWhenAllAreDead)
 {
-    ParticleEffect stored(0);
-    stored.GetParticles()["flags"] = kVFXParticlesDie | kVFXIndirectDraws | kVFXComputesBounds | kVFXAutomaticBounds;
-    for (const auto& [name, size] :
-         {std::pair("attributeBuffer", 256), std::pair("deadList", 64), std::pair("deadListCount", 1),
-          std::pair("deadListCountCopy", 1), std::pair("instancingPrefixSum", 1), std::pair("indirectBuffer", 65),
-          std::pair("boundsBuffer", 6)})
-        stored.AddBuffer(name, size);
-    stored.infos["m_InstancingMode"] = int(kVFXInstancingDisabled);
-    stored.AddDeviceTask(kVFXTaskInitialize, MakeKernel("SparksInit"));
-    stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("SparksUpdate"));
+    ParticleEffect stored = MakeSparks();
     StoredEffect::Map(stored.AddDeviceTask(kVFXTaskPointOutput, material)["params"], "indirectDraw", 0);
     VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
     ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
@@ -241,4 +252,129 @@ TEST_F(VFXParticleSystemTest, SleepsWhenAllAreDead)
     frame();
     EXPECT_EQ(effect.GetAliveParticleCount(), 64u);
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, DrawsMeshes)
+{
+    GameData::SerializedFile scene;
+    GameData::StoredObject camera = GameData::Camera();
+    camera["orthographic"] = true;
+    camera["orthographic size"] = 2.5F;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {2.5F, 2.5F, -5}}), camera);
+    LoadScene(scene);
+    Mesh& square = MakeMesh({.name = "Square",
+                             .vertices = {{.position = {0, 0, 0}},
+                                          {.position = {0, 1, 0}},
+                                          {.position = {1, 0, 0}},
+                                          {.position = {1, 1, 0}}},
+                             .subMeshes = {{0, 1, 2}, {2, 1, 3}}});
+    ParticleEffect stored = MakeSparks();
+    const int mesh = stored.Add(kVFXValueMesh, "m_NamedObject", GameData::ObjectRef{square.GetInstanceID(), 0});
+    const int secondPart = stored.Add(kVFXValueUint32, "m_Uint", 2);
+    const Material& meshes =
+        *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/SparkMeshes.shader"), 0);
+
+    // Those that are drawn whole are counted by the graphics device. Above them there are halves, as many as there is
+    // room for.
+    GameData::Field& counted = stored.AddDeviceTask(kVFXTaskMeshOutput, meshes);
+    StoredEffect::Map(counted["params"], "mesh", mesh);
+    StoredEffect::Map(counted["params"], "subMeshMask", 0);
+    StoredEffect::Map(counted["params"], "indirectDraw", 0);
+    StoredEffect::Map(counted["values"], "isDirect", stored.AddFloat(0));
+    GameData::Field& direct = stored.AddDeviceTask(kVFXTaskMeshOutput, meshes);
+    StoredEffect::Map(direct["params"], "mesh", mesh);
+    StoredEffect::Map(direct["params"], "subMeshMask", secondPart);
+    StoredEffect::Map(direct["values"], "isDirect", stored.AddFloat(1));
+
+    Material& green = *Material::CreateMaterial(AddEngineShader("Colored"), 0);
+    green.SetColor(FastPropertyName("_Color"), {0, 1, 0, 1});
+    GameData::Field& system = stored.AddSystem(kVFXSystemMesh, "Square");
+    StoredEffect::AddTask(system, kVFXTaskMeshOutput)["processor"] = GameData::ObjectRef{green.GetInstanceID(), 0};
+    StoredEffect::Map(system["values"], "mesh", mesh);
+    const int transform = stored.AddExpression(kVFXValueMatrix4x4);
+    StoredEffect::Map(system["values"], "transform", transform);
+    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Place", transform);
+
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    ASSERT_EQ(effect.GetSystems().size(), 3u) << log.GetText();
+    Matrix4x4f place;
+    place.SetTRS(Vector3f(1, 3.5F, 0), Quaternionf::kIdentity, Vector3f(3, 1, 1));
+    effect.GetValueStore().Set(effect.GetExposedValues().rows[0].valueIndex, place);
+    Frame(0);
+    AskForMore(effect, 4);
+    Frame(0);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Meshes"));
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, SpawnsFromEventsOfOthers)
+{
+    ParticleEffect stored(60);
+    stored.AddBuffer("events", 4);
+    GameData::Field& update = stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("EventsUpdate"));
+    StoredEffect::Map(update["buffers"], "eventListOut", 0);
+    stored.AddBuffer("born", 64);
+    GameData::Field& child = stored.AddSystem(kVFXSystemParticle, "Children");
+    child["capacity"] = 64;
+    child["layer"] = 1;
+    child["flags"] = int(kVFXReceivesGPUEvents);
+    StoredEffect::Map(child["buffers"], "eventList", 0);
+    StoredEffect::Map(child["values"], "parentSystemIndex", 1);
+    GameData::Field& initialize = StoredEffect::AddTask(child, kVFXTaskInitialize);
+    initialize["processor"] = GameData::ObjectRef{MakeKernel("EventsInit").GetInstanceID(), 0};
+    StoredEffect::Map(initialize["buffers"], "eventList", 0);
+    StoredEffect::Map(initialize["buffers"], "attributeBuffer", 1);
+
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    ASSERT_EQ(effect.GetSystems().size(), 3u) << log.GetText();
+    EXPECT_EQ(effect.GetInstance().batch->GetCapacity(), 1u);
+    Frame(0);
+    for (const uint32_t stepCount : {1, 3, 2})
+    {
+        effect.Simulate(stepCount, 1.0F / 60);
+        Frame(0);
+    }
+    uint32_t born = 0;
+    effect.GetInstance().batch->GetGPUBuffer(1).GetBuffer()->GetData(&born, sizeof(born), 0);
+    EXPECT_EQ(born, 3 * (1 + 3 + 2 + 3u)); // each frame has a step of its own
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, RefusesWrongDescriptions)
+{
+    const auto findFault = [&](auto change)
+    {
+        ParticleEffect stored = MakeSparks();
+        change(stored, stored.GetParticles());
+        const VisualEffectAsset& asset = MakeAsset(stored.stored);
+        const char* const fault = VFXParticleBatchSystemInfo::FindFault(asset, asset.GetSystems()[1]);
+        return fault ? std::string(fault) : "none";
+    };
+    using Field = GameData::Field;
+    const auto setFlags = [](int flags) { return [=](ParticleEffect&, Field& system) { system["flags"] = flags; }; };
+    EXPECT_EQ(findFault([](ParticleEffect&, Field&) {}), "none");
+    EXPECT_EQ(findFault([](ParticleEffect&, Field& system) { system["capacity"] = 65; }), ""); // no room for the dead
+    EXPECT_EQ(findFault([](ParticleEffect&, Field& system) { system["tasks"][0]["type"] = int(kVFXTaskQuadOutput); }),
+              "");
+    EXPECT_EQ(
+        findFault([](ParticleEffect&, Field& system) { StoredEffect::Map(system["buffers"], "spawner_input", 9); }),
+        "");
+    EXPECT_EQ(findFault(setFlags(kVFXAutomaticBounds)),
+              "VFX Particle system with Automatic Bounds must also have the Needs Compute Bounds flag.");
+    EXPECT_EQ(findFault(setFlags(kVFXHasStrips)), "VFX Particle System has no strip data buffer");
+    EXPECT_EQ(findFault(
+                  [](ParticleEffect& effect, Field& system)
+                  {
+                      system["flags"] = int(kVFXHasStrips);
+                      effect.AddBuffer("stripDataBuffer", 4);
+                      StoredEffect::Map(system["values"], "stripCount", 0);
+                  }),
+              "VFX Particle System strip count is invalid");
+
+    ParticleEffect stored = MakeSparks();
+    stored.GetParticles()["flags"] = int(kVFXAutomaticBounds);
+    EXPECT_EQ(MakeEffect(MakeAsset(stored.stored)).GetSystems().size(), 1u);
+    EXPECT_EQ(log.GetText(), "VFX Particle system with Automatic Bounds must also have the Needs Compute Bounds "
+                             "flag.\nInvalid VFX Particle System. It is skipped.\n");
 }
