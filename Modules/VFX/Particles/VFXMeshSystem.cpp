@@ -4,6 +4,7 @@
 #include "Modules/VFX/Gpu/VFXDeviceSample.h"
 #include "Modules/VFX/Particles/VFXOutputMesh.h"
 #include "Modules/VFX/Particles/VFXTaskValues.h"
+#include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -117,7 +118,7 @@ private:
     static void ApplyValues(const Task& task)
     {
         if (Material* material = task.system->m_Materials[task.index])
-            SetMaterialValues(*material, task.system->GetDesc().tasks[task.index], task.system->m_Owner, false);
+            PrepareTaskMaterial(task.system->m_Owner, *material, task.system->GetDesc().tasks[task.index], false);
     }
 
     Material* CreateMaterial(const VFXTaskDesc& task) const;

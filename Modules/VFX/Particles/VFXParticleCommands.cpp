@@ -5,6 +5,7 @@
 #include "Modules/VFX/Particles/VFXParticleSystemBatchData.h"
 #include "Modules/VFX/Particles/VFXTaskValues.h"
 #include "Modules/VFX/Renderer/VFXInstancingConstants.h"
+#include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
@@ -283,8 +284,8 @@ void VFXParticleSystemBatchData::CopyDrawCount(const Task& task)
 void VFXParticleSystemBatchData::ApplyOutputValues(const Task& task)
 {
     if (Material* material = m_OutputMaterials[task.index])
-        SetMaterialValues(*material, m_Info.desc.tasks[m_Info.GetFirstOutput() + task.index], *m_Effect,
-                          GetVFXManager()->GetCurrentCamera() != nullptr);
+        PrepareTaskMaterial(*m_Effect, *material, m_Info.desc.tasks[m_Info.GetFirstOutput() + task.index],
+                            GetVFXManager()->GetCurrentCamera() != nullptr);
 }
 
 void VFXParticleSystemBatchData::ReadCounts(const Task&)

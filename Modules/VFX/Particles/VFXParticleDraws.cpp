@@ -8,6 +8,7 @@
 #include "Modules/VFX/Particles/VFXParticleSystem.h"
 #include "Modules/VFX/Particles/VFXTaskValues.h"
 #include "Modules/VFX/Renderer/VFXInstancingConstants.h"
+#include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Graphics/DrawMeshData.h"
@@ -259,7 +260,7 @@ void VFXParticleSystem::PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, S
     properties.SetFloat(s_InstanceIndex, std::bit_cast<float>(slot));
     properties.SetFloat(s_InstanceActiveIndex, std::bit_cast<float>(activeIndex));
     for (const VFXMapping& value : info.splitValues[taskIndex])
-        SetPropertyValue(properties, value.name, {m_Owner, value.index});
+        SetTaskValue(m_Owner, properties, value);
 
     const uint32_t output = taskIndex - info.GetFirstOutput();
     const VFXOutputSettings& settings = info.outputs[output];

@@ -4,15 +4,12 @@
 #include "Modules/VFX/Manager/VFXManager.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
-#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/SharedMaterialData.h"
 
-#include <bit>
 #include <xxhash.h>
 
 VFXValueReference::VFXValueReference(VisualEffect& effect, uint32_t expressionIndex) : values(effect.GetValueStore())
@@ -45,49 +42,6 @@ static uint32_t GetBooleanWord(const VFXValueReference& value)
 static void LogInvalidType(const VFXValueReference& value)
 {
     LogError("Invalid value type: %d", value.type);
-}
-
-void SetPropertyValue(ShaderPropertySheet& sheet, FastPropertyName name, const VFXValueReference& value)
-{
-    const uint32_t* const words = value.values.GetWords(value.index);
-    switch (value.type)
-    {
-    case kVFXValueFloat:
-    case kVFXValueInt32:
-    case kVFXValueUint32:
-        sheet.SetFloat(name, std::bit_cast<float>(*words));
-        break;
-    case kVFXValueBoolean:
-        sheet.SetFloat(name, std::bit_cast<float>(GetBooleanWord(value)));
-        break;
-    case kVFXValueFloat2:
-    case kVFXValueFloat3:
-    case kVFXValueFloat4:
-    {
-        Vector4f vector(0, 0, 0, 0);
-        std::memcpy(&vector, words, GetVFXValueTypeSize(value.type) * sizeof(uint32_t));
-        sheet.SetVector(name, vector);
-        break;
-    }
-    case kVFXValueMatrix4x4:
-        sheet.SetMatrix(name, value.values.Get<Matrix4x4f>(value.index));
-        break;
-    case kVFXValueMesh:
-        sheet.SetFloat(name, 0);
-        break;
-    case kVFXValueGraphicsBuffer:
-        sheet.SetBuffer(name, GetGraphicsBufferValueID(value.values, value.index));
-        break;
-    default:
-    {
-        if (!IsTextureValueType(value.type))
-            return LogInvalidType(value);
-        // Shaders have defaults of their own.
-        const Texture* const texture = GetTexture(value);
-        const bool isDefault = texture && texture == GetDefaultTextureForDimension(texture->GetDimension());
-        sheet.SetTexture(name, isDefault ? nullptr : texture);
-    }
-    }
 }
 
 void SetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value)
@@ -158,51 +112,31 @@ uint32_t HashValue(uint32_t hash, const VFXValueReference& value)
 
 // --- All of a task ---
 
-template <class SetBuffer>
-static void ForEachBuffer(const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera, SetBuffer set)
-{
-    VFXBatch& batch = *effect.GetInstance().batch;
-    for (const VFXMapping& buffer : task.buffers)
-        if (buffer.index != kVFXNoIndex)
-            if (const GfxBufferID id = batch.GetGPUBuffer(buffer.index).GetBufferID(); id != kNoGfxBufferID)
-                set(buffer.name, id);
-
-    const VFXManager& manager = *GetVFXManager();
-    const Camera* const camera = isPerCamera ? manager.GetCurrentCamera() : nullptr;
-    const uint32_t viewCount = camera ? manager.GetCameraXRSettings().viewTotal : 1;
-    for (const VFXMappingTemporary& buffer : task.temporaryBuffers)
-    {
-        const uint64_t key = buffer.perCameraBuffer ? reinterpret_cast<uintptr_t>(camera) : 0;
-        VFXTemporaryGPUBuffer& temporary =
-            batch.GetOrCreateTemporaryBuffer(buffer.mapping.index, key, buffer.pastFrameIndex, viewCount);
-        if (const GraphicsBuffer* selected = temporary.GetBuffer())
-            set(buffer.mapping.name, selected->GetBufferID());
-    }
-}
-
-void SetMaterialValues(Material& material, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera)
-{
-    static const FastPropertyName s_BakedTexture("bakedTexture");
-    material.GetProperties(); // builds them
-    SharedMaterialData& data = material.GetWritableSharedData();
-    ShaderPropertySheet& sheet = *data.properties;
-    for (const VFXMapping& value : task.values)
-        SetPropertyValue(sheet, value.name, {effect, value.index});
-    ForEachBuffer(task, effect, isPerCamera,
-                  [&](FastPropertyName name, GfxBufferID buffer) { sheet.SetBuffer(name, buffer); });
-    sheet.SetTexture(s_BakedTexture, effect.GetInstance().batch->GetBakeTexture());
-    data.needsUpdate = true;
-}
-
 void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera)
 {
     static const FastPropertyName s_BakedTexture("bakedTexture");
     const int32_t shader = task.processor.GetInstanceID();
+    VFXBatch& batch = *effect.GetInstance().batch;
+    const auto setBuffer = [&](FastPropertyName name, const GraphicsBuffer* buffer)
+    {
+        if (buffer)
+            commands.AddSetComputeBufferParam(shader, 0, name, buffer->GetBufferID());
+    };
     SetKernelValues(commands, task, effect, task.values);
-    ForEachBuffer(task, effect, isPerCamera,
-                  [&](FastPropertyName name, GfxBufferID buffer)
-                  { commands.AddSetComputeBufferParam(shader, 0, name, buffer); });
-    if (const Texture* baked = effect.GetInstance().batch->GetBakeTexture())
+    for (const VFXMapping& buffer : task.buffers)
+        if (buffer.index != kVFXNoIndex)
+            setBuffer(buffer.name, batch.GetGPUBuffer(buffer.index).GetBuffer());
+
+    const VFXManager& manager = *GetVFXManager();
+    const uint64_t camera = isPerCamera ? reinterpret_cast<uintptr_t>(manager.GetCurrentCamera()) : 0;
+    const uint32_t viewCount = isPerCamera ? manager.GetCameraXRSettings().viewTotal : 1;
+    for (const VFXMappingTemporary& buffer : task.temporaryBuffers)
+        setBuffer(buffer.mapping.name,
+                  batch
+                      .GetOrCreateTemporaryBuffer(buffer.mapping.index, buffer.perCameraBuffer ? camera : 0,
+                                                  buffer.pastFrameIndex, viewCount)
+                      .GetBuffer());
+    if (const Texture* baked = batch.GetBakeTexture())
         SetComputeTextureValue({s_BakedTexture, commands, shader, 0}, baked);
 }
 

@@ -4,14 +4,12 @@
 
 class ComputeShader;
 class Material;
-class ShaderPropertySheet;
 class VisualEffect;
 class VisualEffectAsset;
 struct VFXMapping;
 struct VFXTaskDesc;
 
-// How the shaders of a task get the values of an effect's expressions. Integers and booleans lie in float properties of
-// materials with their bits as they are; kernels have integers.
+// How the kernels of a task get the values of an effect's expressions. For those that draw see VFXTaskProperties.h.
 
 /// Where the value of an expression lies.
 struct VFXValueReference
@@ -26,18 +24,16 @@ struct VFXValueReference
 /// Where the value of an expression lies, if there is one of that type. Else kVFXNoIndex.
 uint32_t FindTypedValue(const VisualEffectAsset& asset, uint32_t expressionIndex, VFXValueType type);
 
-void SetPropertyValue(ShaderPropertySheet& sheet, FastPropertyName name, const VFXValueReference& value);
 void SetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value);
 /// For an image of a constant buffer: see AppendConstantWords.
 void AppendConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value);
 /// Equal values have equal hashes. Any thread.
 uint32_t HashValue(uint32_t hash, const VFXValueReference& value);
 
-// All that a task names. Buffers that there aren't are left out. Main thread only.
+// Main thread only. They are for the first kernel of the task's shader.
 
-void SetMaterialValues(Material& material, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera);
+/// All that the task names. Buffers that there aren't are left out.
 void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera);
-/// Of the first kernel of the task's shader.
 void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect,
                      const dynamic_array<VFXMapping>& values);
 

@@ -70,16 +70,18 @@ static void BindTemporaryBuffers(VFXBatch& batch, ShaderPropertySheet& propertie
                                  .GetBuffer());
 }
 
+void SetTaskValue(VisualEffect& effect, ShaderPropertySheet& properties, const VFXMapping& value)
+{
+    const Expression& expression = effect.GetAssetData()->GetExpressions().expressions[value.index];
+    SetValue(properties, value.name, effect.GetValueStore(), uint32_t(expression.valueIndex),
+             GetExpressionValueType(expression));
+}
+
 void FillTaskProperties(VisualEffect& effect, ShaderPropertySheet& properties, const VFXTaskDesc& task, bool perCamera)
 {
     static const FastPropertyName s_BakedTexture("bakedTexture");
-    const dynamic_array<Expression>& expressions = effect.GetAssetData()->GetExpressions().expressions;
     for (const VFXMapping& value : task.values)
-    {
-        const Expression& expression = expressions[value.index];
-        SetValue(properties, value.name, effect.GetValueStore(), uint32_t(expression.valueIndex),
-                 GetExpressionValueType(expression));
-    }
+        SetTaskValue(effect, properties, value);
     VFXBatch& batch = *effect.GetInstance().batch;
     for (const VFXMapping& buffer : task.buffers)
         if (const GraphicsBuffer* held =

@@ -3,6 +3,7 @@
 class Material;
 class ShaderPropertySheet;
 class VisualEffect;
+struct VFXMapping;
 struct VFXTaskDesc;
 
 // What the tasks of an effect hand to the shaders that draw: the values, buffers and textures that they name, and
@@ -11,3 +12,5 @@ struct VFXTaskDesc;
 /// `perCamera`: of temporary buffers, the ones of the camera that is being prepared.
 void PrepareTaskMaterial(VisualEffect& effect, Material& material, const VFXTaskDesc& task, bool perCamera);
 void FillTaskProperties(VisualEffect& effect, ShaderPropertySheet& properties, const VFXTaskDesc& task, bool perCamera);
+/// One of the values alone.
+void SetTaskValue(VisualEffect& effect, ShaderPropertySheet& properties, const VFXMapping& value);
