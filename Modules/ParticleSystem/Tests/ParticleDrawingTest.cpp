@@ -123,6 +123,44 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     EXPECT_TRUE(window.Shows("Particles"));
 }
 
+TEST_F(ParticleDrawingTest, AFountainOfSparks)
+{
+    ParticleSystem& system = AddSystem({}, ParticleRenderMode::kBillboard);
+    system.GetGameObject().GetTransform()->SetLocalRotation(
+        {-std::numbers::sqrt2_v<float> / 2, 0, 0, std::numbers::sqrt2_v<float> / 2}); // upwards
+    system.GetGameObject().GetTransform()->SetPosition({0, -4, 0});
+    ParticleSystemMainSettings& settings = system.GetMainSettings();
+    settings.autoRandomSeed = false;
+    settings.randomSeed = 1;
+    settings.simulationSpace = ParticleSystemSimulationSpace::kWorld;
+    ParticleSystemModules& modules = system.GetModules();
+    modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, 11);
+    modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.15f);
+    modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 2);
+    modules.initial.gravityModifier.Reset(MinMaxCurve::kConstant, 1);
+    modules.emission.enabled = true;
+    modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, 250);
+    modules.initial.startColor.SetMode(MinMaxGradient::kTwoColors);
+    modules.initial.startColor.minColor = ColorRGBAf(1, 0, 0, 1);
+    system.Play(true);
+
+    GetTimeManager().SetCaptureDeltaTime(0.02f);
+    for (int i = 0; i < 100; ++i)
+    {
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        ParticleSystemManager::Get().EndUpdateAll();
+        if (i == 24)
+        {
+            RenderFrame();
+            EXPECT_TRUE(window.Shows("SparksRise"));
+        }
+    }
+    EXPECT_NEAR(float(system.GetParticles().GetCount()), 500, 5);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("SparksFall"));
+}
+
 TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
 {
     std::vector<ParticleRecord> particles = {MakeParticle({1, 0, 0}, kRed, 3), MakeParticle({2, 0, 0}, kGreen, 3)};
