@@ -1,7 +1,7 @@
+#include "Modules/VFX/Particles/Tests/ParticleEffect.h"
 #include "Modules/VFX/Particles/VFXParticleBatchSystemInfo.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
-#include "Modules/VFX/Tests/StoredEffect.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -19,48 +19,6 @@
 
 namespace
 {
-/// Particles that a spawner makes, at most 64 in each effect.
-struct ParticleEffect : StoredEffect
-{
-    explicit ParticleEffect(float rate)
-    {
-        const int spawned = AddRecords();
-        GameData::Field& spawner = AddSystem(kVFXSystemSpawner, "Spawner");
-        Map(spawner["buffers"], "spawner_output", spawned);
-        Map(AddTask(spawner, kVFXTaskConstantRate)["values"], "Rate", AddFloat(rate));
-        AddEvent("OnPlay", "playSystems", 0);
-        AddEvent("OnMore", "initSystems", 1);
-
-        AddSystem(kVFXSystemParticle, "Particles");
-        GameData::Field& system = GetParticles();
-        system["capacity"] = 64;
-        Map(system["buffers"], "spawner_input", spawned);
-    }
-    GameData::Field& GetParticles() { return stored["m_Systems"][1]; }
-
-    int AddBuffer(const char* name, int wordCount, int stride = 4)
-    {
-        GameData::Field& buffer = infos["m_Buffers"].Append();
-        buffer["size"] = wordCount * 4 / stride;
-        buffer["stride"] = stride;
-        Map(GetParticles()["buffers"], name, bufferCount);
-        buffers.emplace_back(name);
-        return bufferCount++;
-    }
-    /// The task sees all buffers.
-    GameData::Field& AddDeviceTask(uint32_t type, const Object& processor)
-    {
-        GameData::Field& task = AddTask(GetParticles(), type);
-        task["processor"] = GameData::ObjectRef{processor.GetInstanceID(), 0};
-        for (int i = 0; i < bufferCount; ++i)
-            Map(task["buffers"], buffers[size_t(i)].c_str(), i);
-        return task;
-    }
-
-    std::vector<std::string> buffers;
-    int bufferCount = 0;
-};
-
 struct VFXParticleSystemTest : testing::Test, EffectSystem, TestScripts
 {
     VFXParticleSystemTest() { log.TakeText(); }
@@ -71,28 +29,11 @@ struct VFXParticleSystemTest : testing::Test, EffectSystem, TestScripts
             file, GameData::ReadComputeFile(std::filesystem::path(TEST_KERNELS) / (std::string(file) + ".compute"))));
     }
 
-    /// Lights in rows of eight, which grow brighter with each update.
     ParticleEffect MakeLanterns()
     {
         ParticleEffect effect(60);
-        effect.AddBuffer("attributeBuffer", 256);
-        for (const char* name : {"instancingActiveIndirect", "instancingIndirect", "instancingPrefixSum",
-                                 "batchedInitParams", "eventCountPrefixSum", "spawnCountPrefixSum"})
-            effect.AddBuffer(name, 4);
-        effect.AddBuffer("sourceAttributeBuffer", 4);
-        GameData::Field& attribute = effect.infos["m_Buffers"][7]["layout"].Append();
-        attribute["name"] = "position";
-        attribute["type"] = int(kVFXValueFloat3);
-        attribute["offset"]["structure"] = 4;
-        effect.GetParticles()["flags"] = int(kVFXReadsEventAttributes);
-
-        effect.AddDeviceTask(kVFXTaskInitialize, initLanterns);
-        GameData::Field& update = effect.AddDeviceTask(kVFXTaskUpdate, updateLanterns);
-        const int growth = effect.AddFloat(1.0F / 64);
-        StoredEffect::Map(update["values"], "growth", growth);
-        StoredEffect::Map(effect.infos["m_ExposedExpressions"], "Growth", growth);
-        effect.GetParticles()["instanceSplitDescs"].Append()["values"] = std::vector<uint32_t>{uint32_t(growth)};
-        effect.AddDeviceTask(kVFXTaskQuadOutput, material);
+        effect.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
+                           ParticleEffect::Refer(material));
         return effect;
     }
     /// Particles that live for three updates.

@@ -1,0 +1,66 @@
+#include "Modules/VFX/Particles/Tests/ParticleEffect.h"
+#include "Tests/Support/DisplayServer.h"
+#include "Tests/Support/GameBundle.h"
+#include "Tests/Support/GameData/ComputeShader.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/Picture.h"
+
+#include <gmock/gmock.h>
+
+/// A whole game: its manager, the effect and its shaders come from files.
+TEST(LanternsGameTest, LightsThem)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
+    game.data.assemblies.push_back({"QuarnEngine.VFXModule.dll", 2});
+    const std::string folder = TEST_KERNELS "/";
+
+    const GameData::EffectShaders shaders(EFFECT_SHADERS);
+    GameData::StoredObject& manager = game.data.managers.emplace_back(GameData::DefaultVFXManager());
+    const std::pair<const char*, const GameData::StoredObject*> managerShaders[] = {
+        {"m_IndirectShader", &shaders.indirect},
+        {"m_CopyBufferShader", &shaders.copyBuffer},
+        {"m_SortShader", &shaders.sort}};
+    for (const auto& [field, shader] : managerShaders)
+        manager[field] = GameData::ObjectRef{1, game.data.managerAssets.Add(*shader).pathID};
+
+    const GameData::ObjectRef shader = game.data.AddShader(GameData::ReadShaderFile(folder + "Lanterns.shader"));
+    GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
+    const auto addKernel = [&](const std::string& name)
+    { return scene.Add(GameData::ComputeShader(name, GameData::ReadComputeFile(folder + name + ".compute"))); };
+    ParticleEffect effect(60);
+    effect.AddLanterns(addKernel("LanternsInit"), addKernel("LanternsUpdate"),
+                       scene.Add(GameData::Material({.name = "Lanterns", .shader = shader})));
+    const GameData::GameObjectRef street = AddGameObject(scene, "Street");
+    AddBehaviour(scene, street, GameData::VisualEffect(scene.Add(effect.stored)));
+    AddScriptComponent(scene, street, game.data.AddScript("Lamplighter", "Game"), {});
+    GameData::StoredObject camera = GameData::Camera();
+    camera["m_HDR"] = false; // draws into the window itself
+    camera["orthographic"] = true;
+    camera["orthographic size"] = 4;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {4, 4, -5}}), std::move(camera));
+
+    const std::string window = "-logfile - -screen-fullscreen 0 -screen-width 320 -screen-height 320 -force-glcore";
+    for (const char* threads : {"force-gfx-direct", "force-gfx-mt"})
+    {
+        game.data.bootConfig = {{threads, ""}};
+        ASSERT_EQ(game.Play(window + " -force-glcore43"), 7) << game.output;
+        EXPECT_THAT(game.output, testing::HasSubstr("40 lanterns"));
+        const Picture picture = Picture::Load(game.folder / "Lanterns.png");
+        const auto getPixel = [&](size_t x, size_t y) // from the lower left
+        {
+            const uint8_t* const pixel = &picture.rows.at(((picture.height - 1 - y) * picture.width + x) * 4);
+            return std::array{pixel[0], pixel[1], pixel[2]};
+        };
+        for (size_t row = 0; row < 8; ++row)
+            EXPECT_EQ(getPixel(15, row * 40 + 15) != getPixel(35, row * 40 + 15), row < 5) << threads << ' ' << row;
+    }
+
+    // Without a device that computes there are none.
+    EXPECT_EQ(game.Play(window), 7) << game.output;
+    EXPECT_THAT(game.output, testing::HasSubstr("0 lanterns"));
+    EXPECT_THAT(game.output, testing::HasSubstr("Invalid VFX Particle System. It is skipped."));
+}
