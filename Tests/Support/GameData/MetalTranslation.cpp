@@ -521,6 +521,26 @@ static inline float4x4 inverse(float4x4 m)
 }
 )";
 
+/// Functions that Metal has under other names, for the few texts that call them.
+std::string GetRareFunctions(const std::string& code)
+{
+    const auto makeAtomic = [](const std::string& name, const std::string& metalName)
+    {
+        return "static inline uint " + name + "(device uint& value, uint other)\n{\n    return atomic_fetch_" +
+               metalName + "_explicit((device atomic_uint*)&value, other, memory_order_relaxed);\n}\n";
+    };
+    const std::pair<const char*, std::string> functions[] = {
+        {"floatBitsToUint", "static inline uint floatBitsToUint(float value) { return as_type<uint>(value); }\n"},
+        {"floatBitsToInt", "static inline int floatBitsToInt(float value) { return as_type<int>(value); }\n"},
+        {"atomicMin", makeAtomic("atomicMin", "min")},
+        {"atomicMax", makeAtomic("atomicMax", "max")}};
+    std::string text;
+    for (const auto& [name, function] : functions)
+        if (code.find(name) != code.npos)
+            text += function;
+    return text;
+}
+
 std::string GetMetalType(const std::string& type)
 {
     static const std::map<std::string, std::string> types = {{"vec2", "float2"}, {"vec3", "float3"},
@@ -655,7 +675,7 @@ std::string TranslateToMetal(const std::string& code)
     }
 
     std::string vertexParameters, vertexValues, fragmentParameters, fragmentValues;
-    std::string text = kLibrary;
+    std::string text = kLibrary + GetRareFunctions(code);
     std::set<std::string> known;
     for (const Stage* stage : {&vertex, &fragment})
         for (const Stage::Block& structure : stage->structures)
@@ -689,7 +709,8 @@ std::string TranslateKernelToMetal(const std::string& code)
                        "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"
                        "static inline uint atomicAdd(device uint& value, uint count)\n{\n    return "
                        "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
-                       "memory_order_relaxed);\n}\n";
+                       "memory_order_relaxed);\n}\n" +
+                       GetRareFunctions(code);
     std::string parameters = "uint3 place [[thread_position_in_grid]], uint lane [[thread_index_in_threadgroup]], "
                              "uint3 group [[threadgroup_position_in_grid]]";
     std::string values = "place, lane, group", sharedVariables;
