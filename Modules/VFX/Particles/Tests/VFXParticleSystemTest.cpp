@@ -3,7 +3,9 @@
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Shaders/Material.h"
@@ -150,6 +152,30 @@ TEST_F(VFXParticleSystemTest, MovesEffectsTogetherAsAlone)
         EXPECT_GT(effects[0][i]->GetAliveParticleCount(), 10u);
         EXPECT_EQ(ReadLanterns(*effects[0][i]), ReadLanterns(*effects[1][i])) << i;
     }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, ClonesBeginAnewWithTheirValues)
+{
+    VisualEffect& effect = MakeEffect(MakeAsset(MakeLanterns().stored));
+    VFXExposedValues::Row& growth = effect.GetExposedValues().rows[0];
+    growth.isOverridden = true;
+    effect.GetValueStore().Set(growth.valueIndex, 0.5F);
+    effect.Simulate(10, 1.0F / 60);
+    Frame(0);
+    VisualEffect& clone = *static_cast<GameObject&>(*CloneObject(effect.GetGameObject())).GetComponent<VisualEffect>();
+    EXPECT_EQ(clone.GetValueStore().Get<float>(growth.valueIndex), 0.5F);
+    EXPECT_EQ(clone.GetAliveParticleCount(), 0u);
+    EXPECT_EQ(clone.GetInstance().batch, effect.GetInstance().batch);
+    VFXRenderer* const renderer = clone.GetRenderer();
+    EXPECT_EQ(renderer, clone.GetGameObject().GetComponent<VFXRenderer>());
+    EXPECT_EQ(renderer->GetMaterialCount(), 1);
+    EXPECT_EQ(renderer->batchInstanceIndex, clone.GetInstance().slot);
+    DestroyObjectImmediate(&effect.GetGameObject());
+    Frame(0);
+    clone.Simulate(3, 1.0F / 60);
+    Frame(0);
+    EXPECT_EQ(clone.GetAliveParticleCount(), 3u);
     EXPECT_EQ(log.GetText(), "");
 }
 
