@@ -87,6 +87,55 @@ void RasterizeAlignedBox(rcContext& context, rcHeightfield& field, const BuildSo
         fill(columns.first, columns.last, rows.first, rows.last, getLow(bottom), getHigh(bottom), wallCode);
 }
 
+/// Cuts triangles that reach far away at the sides of the field. Recast has room for 7 corners, and where numbers get
+/// coarse its own cuts make more. What is at no finite place is dropped.
+void CutFarTriangles(dynamic_array<Vector3f>& vertices, dynamic_array<int32_t>& triangles, dynamic_array<uint8_t>& codes,
+                     const rcHeightfield& field)
+{
+    const float farAway = 10000 * field.cs;
+    const auto isNear = [&](const Vector3f& point)
+    {
+        return std::abs(point.x - field.bmin[0]) < farAway && std::abs(point.z - field.bmin[2]) < farAway &&
+               std::isfinite(point.y);
+    };
+    if (std::all_of(vertices.begin(), vertices.end(), isNear))
+        return;
+    const Vector4f sides[] = {
+        {1, 0, 0, -field.bmin[0]}, {-1, 0, 0, field.bmax[0]}, {0, 0, 1, -field.bmin[2]}, {0, 0, -1, field.bmax[2]}};
+    dynamic_array<int32_t> cutTriangles(kMemTempAlloc);
+    dynamic_array<uint8_t> cutCodes(kMemTempAlloc);
+    for (size_t i = 0; i < codes.size(); ++i)
+    {
+        const int32_t* triangle = &triangles[3 * i];
+        Vector3f corners[16] = {vertices[triangle[0]], vertices[triangle[1]], vertices[triangle[2]]};
+        if (std::all_of(corners, corners + 3, isNear))
+        {
+            cutTriangles.insert(cutTriangles.end(), triangle, triangle + 3);
+            cutCodes.push_back(codes[i]);
+            continue;
+        }
+        int32_t count = 3;
+        for (const Vector4f& side : sides)
+        {
+            Vector3f cut[16];
+            count = ClipPolygonByPlane(corners, count, cut, side.GetXYZ(), side.w);
+            std::copy_n(cut, count, corners);
+        }
+        if (!std::all_of(corners, corners + count, isNear))
+            continue;
+        const auto first = int32_t(vertices.size());
+        vertices.insert(vertices.end(), corners, corners + count);
+        for (int32_t corner = 2; corner < count; ++corner)
+        {
+            for (const int32_t vertex : {first, first + corner - 1, first + corner})
+                cutTriangles.push_back(vertex);
+            cutCodes.push_back(codes[i]);
+        }
+    }
+    triangles.swap(cutTriangles);
+    codes.swap(cutCodes);
+}
+
 void RasterizeTriangles(rcContext& context, rcHeightfield& field, const BuildSourceRecord& record,
                         const VoxelConfig& voxels)
 {
@@ -106,8 +155,9 @@ void RasterizeTriangles(rcContext& context, rcHeightfield& field, const BuildSou
             if (triangleCode != RC_NULL_AREA)
                 triangleCode = code;
     }
-    rcRasterizeTriangles(&context, vertices[0].GetPtr(), vertices.size(), triangles.data(), codes.data(), count, field,
-                         voxels.walkableClimb);
+    CutFarTriangles(vertices, triangles, codes, field);
+    rcRasterizeTriangles(&context, vertices.data()->GetPtr(), vertices.size(), triangles.data(), codes.data(),
+                         codes.size(), field, voxels.walkableClimb);
 }
 
 /// What may not be walked on has done its work: it has won over what may.

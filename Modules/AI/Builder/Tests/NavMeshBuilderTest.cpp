@@ -9,6 +9,7 @@
 #include "Tests/Support/NavigationSystem.h"
 #include "Tests/Support/SceneObjects.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
@@ -287,4 +288,26 @@ TEST_F(NavMeshBuilderTest, MarkupsTellWhatCounts)
     EXPECT_EQ(collect({.layerMask = ~32u}, {}), "Roof0 Shed0 Yard0 ") << "a trigger is no ground";
     EXPECT_EQ(collect({.root = shed->GetTransform()}, {}), "Roof0 Shed0 ");
     EXPECT_EQ(collect({.useBounds = true, .worldBounds = AABB({9, 0, 0}, Vector3f::kOne)}, {}), "");
+}
+
+TEST_F(NavMeshBuilderTest, GroundMayReachFarAway)
+{
+    bounds = {Vector3f::kZero, {10, 10, 10}};
+    manager.AddNavMeshData(data);
+    for (const float length : {1e6F, 1e9F, 3e38F, INFINITY, NAN}) // the others are too coarse to stand on
+        for (int turn = 1; turn < 8; ++turn)
+        {
+            const Quaternionf rotation = EulerToQuaternion({0.1F, float(turn), 0});
+            Sources sources = {Make(kSourceShapeBox, {1, 0, 2}, {length, 2, 5}, 0, rotation)};
+            if (length > 1e6F || std::isnan(length))
+                for (const SourceShape shape : {kSourceShapeSphere, kSourceShapeCapsule})
+                {
+                    sources.push_back(Make(shape, {1, 0, 2}, {length, 2, 5}, 0, rotation));
+                    sources.push_back(Make(shape, {1, 0, length}, {9, 5, 9}, 0, rotation));
+                    sources.push_back(Make(shape, {1, 0, 2}, {9, 5, 9}, 0, rotation));
+                    sources.back().transform.Scale({1, 1, length});
+                }
+            Build(data, sources);
+            EXPECT_TRUE(length != 1e6F || GetArea({1, 1, 2}) == 0) << turn;
+        }
 }
