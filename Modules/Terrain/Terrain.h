@@ -3,6 +3,7 @@
 #include "Modules/Terrain/TerrainData.h"
 #include "Modules/Terrain/TerrainPassMaterials.h"
 #include "Modules/Terrain/TerrainPatchGeometry.h"
+#include "Modules/Terrain/TreeRenderer.h"
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/GameCode/Behaviour.h"
 
@@ -59,6 +60,7 @@ struct TerrainRendererSet
     int32_t camera; ///< instance ID
     int32_t lastUsedFrame;
     SharedObjectRef<TerrainRenderer> ground;
+    SharedObjectRef<TreeRenderer> trees; ///< none: the trees are others than before
 };
 
 /// Puts terrain data into a scene. Its corner is where the transform is; rotation and scale don't count.
@@ -122,7 +124,7 @@ public:
     void AttachToTerrainData(TerrainData& data);
     /// `flags` are TerrainChangedFlags.
     void OnTerrainChanged(uint32_t flags);
-    void OnTreeInstanceChanged(int32_t index);
+    void OnTreeInstanceChanged(int32_t) { m_PendingChanges |= kTreeInstancesChanged; }
 
     // Changes of the data. Without any they do nothing.
     void AddTreeInstance(const TreeInstance& tree);
@@ -201,6 +203,7 @@ private:
     SharedObjectRef<TerrainRenderer> CreateGroundRenderer();
     void ReloadGround();
     void RefreshGround();
+    void ForgetTrees();
     void ApplyLightmaps(TerrainRendererSet& set) const;
     void ApplyLightmaps();
 

@@ -5,6 +5,7 @@
 
 class CustomCullingOutput;
 class Terrain;
+class TreeRenderer;
 struct IndexSlice;
 struct Plane;
 struct SceneCullingParameters;
@@ -26,7 +27,7 @@ public:
     /// Patches that are drawn together.
     SceneNodeList GetPatchNodes() const { return {m_PatchBounds.data(), m_PatchNodes.data(), m_PatchNodes.size()}; }
     /// All else.
-    SceneNodeList GetRendererNodes() const { return m_Renderers.GetNodes(); }
+    void AddNodeLists(dynamic_array<SceneNodeList>& lists) const;
 
     /// Null when nothing is visible.
     CustomCullingOutput* CreateOutput(const IndexSlice& visiblePatches) const;
@@ -37,6 +38,7 @@ private:
     {
         Terrain* terrain; // while patches are chosen
         SharedObjectRef<TerrainRenderer> ground;
+        SharedObjectRef<TreeRenderer> trees; // none: they aren't drawn
         bool drawsGround;
         std::unique_ptr<PatchBatchLists> batches;
     };
@@ -44,6 +46,7 @@ private:
     void AddTerrain(Terrain& terrain, const SceneCullingParameters& parameters);
     void ConnectNeighbors();
     void RenderGround(SeenTerrain& seen, const SceneCullingParameters& parameters);
+    void RenderTrees(SeenTerrain& seen, const SceneCullingParameters& parameters);
     void ListPatchNodes();
     /// Calls the function with the renderer and a batch for all that are drawn together.
     template <class IsWanted, class Found>

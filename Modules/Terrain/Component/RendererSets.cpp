@@ -37,6 +37,9 @@ TerrainRendererSet* Terrain::GetOrCreateRendererSet(int32_t cameraID)
         set->ground->properties = m_SplatProperties;
         ApplyLightmaps(*set);
     }
+    if (!set->trees)
+        set->trees = Adopt(NewWithLabel<TreeRenderer>(kMemTerrain, *GetTerrainData(), GetPosition(),
+                                                      m_Settings.treeMotionVectorModeOverride));
     set->lastUsedFrame = frame;
     return set;
 }
@@ -81,11 +84,6 @@ void Terrain::OnTerrainChanged(uint32_t flags)
     m_PendingChanges |= flags;
 }
 
-void Terrain::OnTreeInstanceChanged(int32_t index)
-{
-    // Provisional: trees aren't drawn yet.
-}
-
 /// Whoever still draws with a renderer keeps it as it is.
 void Terrain::ReloadGround()
 {
@@ -108,6 +106,12 @@ void Terrain::RefreshGround()
         set.ground->RefreshPatchErrorsAndHoles();
 }
 
+void Terrain::ForgetTrees()
+{
+    for (TerrainRendererSet& set : m_RendererSets)
+        set.trees = {};
+}
+
 void Terrain::PrepareRendererSets()
 {
     if (const Vector3f position = GetPosition(); position != m_RenderedPosition)
@@ -115,6 +119,7 @@ void Terrain::PrepareRendererSets()
         m_RenderedPosition = position;
         for (TerrainRendererSet& set : m_RendererSets)
             set.ground->SetPosition(position);
+        ForgetTrees();
     }
     ReleaseUnusedRendererSets();
     ApplyPendingChanges();
@@ -136,6 +141,8 @@ void Terrain::ApplyPendingChanges()
         RefreshGround();
     if (changes & (kHeightsChanged | kHeightsChangedLodDeferred))
         MarkNeighborhoodDirty();
+    if (changes & (kHeightsChanged | kHolesChanged | kTreeInstancesChanged))
+        ForgetTrees();
 }
 
 // --- What they know of the terrain ---

@@ -6,6 +6,7 @@
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Math/Plane.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -34,6 +35,9 @@ TerrainCulling::TerrainCulling(const SceneCullingParameters& parameters, const d
     for (SeenTerrain& seen : m_Terrains)
         if (seen.drawsGround)
             RenderGround(seen, parameters);
+    for (SeenTerrain& seen : m_Terrains)
+        if (seen.trees)
+            RenderTrees(seen, parameters);
     ListPatchNodes();
 }
 
@@ -56,7 +60,12 @@ void TerrainCulling::AddTerrain(Terrain& terrain, const SceneCullingParameters& 
         return;
     const TerrainSettings& settings = terrain.GetSettings();
     const bool drawsGround = settings.drawHeightmap && settings.editorRenderFlags & TerrainSettings::kRenderHeightmap;
-    m_Terrains.push_back({&terrain, set->ground, drawsGround, std::make_unique<PatchBatchLists>()});
+    constexpr float kNoDistance = 0.001F;
+    const bool drawsTrees = settings.drawTreesAndFoliage &&
+                            settings.editorRenderFlags & TerrainSettings::kRenderTrees &&
+                            terrain.GetTreeDistance() > kNoDistance;
+    m_Terrains.push_back({&terrain, set->ground, drawsTrees ? set->trees : SharedObjectRef<TreeRenderer>(), drawsGround,
+                          std::make_unique<PatchBatchLists>()});
     if (!drawsGround)
         return;
     // While somebody paints on the alphamaps themselves, base maps are old.
@@ -106,6 +115,38 @@ void TerrainCulling::RenderGround(SeenTerrain& seen, const SceneCullingParameter
                                                    : 0,
                                 .materials = materials->GetPatchMaterials()},
                                *seen.batches);
+}
+
+void TerrainCulling::RenderTrees(SeenTerrain& seen, const SceneCullingParameters& parameters)
+{
+    const Terrain& terrain = *seen.terrain;
+    const TerrainSettings& settings = terrain.GetSettings();
+    const LightProbes* const probes = settings.bakeLightProbesForTrees ? GetLightmapSettingsLightProbes() : nullptr;
+    const auto [firstProbe, probeCount] =
+        probes ? probes->FindNonTetrahedralizedProbeSet(terrain.GetExplicitProbeSetHash()) : std::pair(-1, 0);
+    uint16_t lightmapIndex[kLightmapKindCount];
+    for (int32_t kind = 0; kind < kLightmapKindCount; ++kind)
+        lightmapIndex[kind] = terrain.GetLightmapIndex(LightmapKind(kind)) < 0 ? RendererData::kNoLightmap
+                                                                               : RendererData::kFirstSpecialLightmap;
+    seen.trees->Render({.parameters = parameters,
+                        .renderers = m_Renderers,
+                        .layer = terrain.GetGameObject().GetLayer(),
+                        .preservesPrototypeLayers = settings.preserveTreePrototypeLayers,
+                        .treeDistance = terrain.GetTreeDistance(),
+                        .billboardDistance = terrain.GetTreeBillboardDistance(),
+                        .crossFadeLength = terrain.GetTreeCrossFadeLength(),
+                        .lodBias = settings.treeLODBiasMultiplier,
+                        .firstLightProbe = firstProbe,
+                        .lightProbeCount = probeCount,
+                        .lightmapIndex = lightmapIndex});
+}
+
+void TerrainCulling::AddNodeLists(dynamic_array<SceneNodeList>& lists) const
+{
+    lists.push_back(m_Renderers.GetNodes());
+    for (const SeenTerrain& seen : m_Terrains)
+        if (seen.trees && seen.trees->GetLODTreeNodes().count > 0)
+            lists.push_back(seen.trees->GetLODTreeNodes());
 }
 
 void TerrainCulling::ListPatchNodes()

@@ -97,7 +97,7 @@ SceneNodeList TerrainManager::GetTerrainNodes(TerrainCulling& culling)
 
 void TerrainManager::AddNodeLists(TerrainCulling& culling, dynamic_array<SceneNodeList>& lists)
 {
-    lists.push_back(culling.GetRendererNodes());
+    culling.AddNodeLists(lists);
 }
 
 void TerrainManager::Cull(TerrainCulling& culling, const ShadowCullData*, IndexList& visible,

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Vector4f.h"
+
+#include <algorithm>
+
+/// Where trees of a single mesh turn into pictures.
+struct TreeFade
+{
+    TreeFade(float treeDistance, float billboardDistance, float crossFadeLength)
+        : start(std::min(treeDistance, billboardDistance))
+        , length(std::clamp(crossFadeLength, 0.0F, std::max(treeDistance - start, 0.0F)))
+    {
+    }
+
+    float GetEnd() const { return start + length; }
+    /// From 1 to 0: how much of a mesh it is still.
+    float GetSolidity(float distance) const
+    {
+        constexpr float kNone = 1e-6F;
+        const float t = length > kNone ? std::clamp((GetEnd() - distance) / length, 0.0F, 1.0F) : 1;
+        return (3 - 2 * t) * t * t;
+    }
+
+    float start;
+    float length;
+};
+
+/// How the wind bends a tree about its foot. Also gives the wind: see WindModuleInterface::ComputeWindForce.
+Matrix4x4f ComputeTreeBendMatrix(float bend, float time, const Vector3f& position, Vector4f& wind);

@@ -1,0 +1,178 @@
+#include "Modules/Terrain/Trees/TreeImposter.h"
+
+#include "Modules/Terrain/CreateTerrainTexture.h"
+#include "Modules/Terrain/TerrainData.h"
+#include "Runtime/Camera/Rendering/DeviceFrameScope.h"
+#include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/DrawMeshData.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
+#include "Runtime/Shaders/Shader.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <numbers>
+
+static ProfilerMarker s_Update("Terrain.UpdateTreeBillboardTexture", kProfilerRender);
+
+static constexpr int32_t kHeight = 256;
+
+static float GetPictureAspect(const PreparedTreePrototype& prototype)
+{
+    return std::min(prototype.treeAspect, 1.0F);
+}
+
+/// The power of two that is nearest, and the larger of two.
+static int32_t GetTextureWidth(uint32_t texels)
+{
+    constexpr uint32_t kWidest = 2048;
+    const uint32_t below = std::bit_floor(std::max(texels, 1U));
+    return int32_t(std::min(texels - below < 2 * below - texels ? below
+                            : texels == below                   ? below
+                                                                : 2 * below,
+                            kWidest));
+}
+
+TreeImposter::TreeImposter(const TerrainData& data)
+{
+    const dynamic_array<PreparedTreePrototype>& prototypes = data.GetTreeDatabase().m_PreparedPrototypes;
+    float total = 0;
+    for (const PreparedTreePrototype& prototype : prototypes)
+        total += GetPictureAspect(prototype) * kHeight + 1;
+    m_Width = GetTextureWidth(uint32_t(total + 0.5F));
+    const float texel = 1 / float(m_Width);
+    float x = 0;
+    for (const PreparedTreePrototype& prototype : prototypes)
+    {
+        const float width = GetPictureAspect(prototype) * kHeight / total;
+        m_Pictures.push_back({x + texel, 0, width - 2 * texel, 1});
+        x += width;
+    }
+}
+
+ColorRGBAf TreeImposter::GetTreeColor(const TreeInstance& tree)
+{
+    const ColorRGBAf own(tree.color), light(tree.lightmapColor);
+    const ColorRGBAf color(own.r * light.r, own.g * light.g, own.b * light.b, own.a * light.a);
+    return GetActiveColorSpace() == kLinearColorSpace ? GammaToLinearSpace(color) : color;
+}
+
+RenderTexture* TreeImposter::GetTexture() const
+{
+    return m_Texture;
+}
+
+void TreeImposter::CreateTexture()
+{
+    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
+    RenderTextureDesc desc;
+    desc.width = m_Width;
+    desc.height = kHeight;
+    desc.colorFormat = kFormatRGBA8_UNorm;
+    desc.depthStencilFormat = kFormatD24_UNorm;
+    desc.flags = kRTFlagsDefault | kRTFlagMipMap;
+    texture->SetRenderTextureDesc(desc);
+    texture->SetName("Tree Imposter Texture");
+    texture->SetMipMapBias(-1);
+    m_Texture = OwnedObject(texture);
+}
+
+float TreeImposter::GetSteepness() const
+{
+    constexpr float kDegrees = 180 / std::numbers::pi_v<float>;
+    const float t = std::clamp((std::fabs(m_Pitch) * kDegrees - 40) / 50, 0.0F, 1.0F);
+    return std::max((3 - 2 * t) * t * t, 0.1F);
+}
+
+/// Around the circle.
+static bool IsSameAngle(float a, float b)
+{
+    constexpr float kTolerance = 0.0017453292F; // a tenth of a degree
+    return std::fabs(std::remainder(a - b, 2 * std::numbers::pi_v<float>)) < kTolerance;
+}
+
+static void SetupLightAround(GfxDevice& device)
+{
+    GetRenderSettings().SetupAmbient();
+    Vector4f probe[SphericalHarmonicsL2::kShaderVectorCount];
+    GetRenderSettings().GetFinalAmbientProbe().GetShaderConstants(probe);
+    for (uint32_t i = 0; i < std::size(probe); ++i)
+        device.GetBuiltinParams().SetVector(BuiltinShaderVector(kShaderVecSHAr + i), probe[i]);
+}
+
+void TreeImposter::Update(const Vector3f& forward, const TerrainData& data)
+{
+    const float pitch = -std::asin(std::clamp(forward.y, -1.0F, 1.0F)), yaw = std::atan2(forward.x, forward.z);
+    if (m_Texture && m_Texture->IsCreated() && IsSameAngle(pitch, m_Pitch) && IsSameAngle(yaw, m_Yaw))
+        return;
+    const DeviceSample sample(*GetGfxDevice(), s_Update);
+    const DeviceFrameScope frame(*GetGfxDevice());
+    const SavedCameraRenderState saved(*GetGfxDevice());
+    if (!m_Texture)
+        CreateTexture();
+    if (!frame.IsDeviceReady() || !m_Texture->Create())
+        return;
+    m_Pitch = pitch;
+    m_Yaw = yaw;
+    m_Rotation = EulerToQuaternion({pitch, yaw, 0});
+    GfxDevice& device = *GetGfxDevice();
+    SetupLightAround(device);
+    RenderTexture::SetActive(m_Texture, 0, -1, 0, 0);
+    device.SetSRGBWrite(false);
+    device.SetViewport({0, 0, m_Width, kHeight});
+    device.Clear(kGfxClearAll, ColorRGBAf(0.2F, 0.2F, 0.2F, 0), 1, 0);
+    for (size_t i = 0; i < m_Pictures.size(); ++i)
+        DrawTree(data.GetTreeDatabase().m_PreparedPrototypes[i], m_Pictures[i]);
+}
+
+static void DrawWithAllPasses(GfxDevice& device, Material& material, const DrawMeshData& mesh, uint32_t subMesh)
+{
+    const Shader* const shader = material.GetShader();
+    for (int32_t pass = 0; shader && pass < int32_t(shader->GetPassCount()); ++pass)
+    {
+        const uint32_t flags = shader->GetRuntimeShader()->GetActiveSubShader().GetPass(uint32_t(pass)).GetFlags();
+        if (flags & ShaderPass::kSoftVegetation && !GetQualitySettings().GetCurrent().softVegetation)
+            continue;
+        const uint32_t channels = material.SetPass(pass);
+        if (channels == Material::kCannotBeSet)
+            continue;
+        const DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, subMesh);
+        DrawVertexBuffers(device, mesh, channels).Draw(&range, 1);
+    }
+}
+
+void TreeImposter::DrawTree(const PreparedTreePrototype& prototype, const Rectf& picture) const
+{
+    Mesh* const mesh = prototype.mesh;
+    DrawMeshData data;
+    if (prototype.kind != kTreeMesh || !mesh || !mesh->GetDrawData(data))
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    const float half = std::max(prototype.treeWidth, prototype.meshHeight) * 0.5F;
+    const float distance = 2 * (prototype.treeWidth + prototype.meshHeight);
+    const float aspect = GetPictureAspect(prototype);
+    Matrix4x4f projection, view, mirror = Matrix4x4f::identity;
+    projection.SetOrtho(-half * aspect, half * aspect, -half, half, 0, 2 * distance);
+    const Vector3f middle(0, prototype.meshTop - prototype.meshHeight * 0.5F, 0);
+    view.SetTRInverse(middle - RotateVectorByQuat(m_Rotation, Vector3f::kZAxis) * distance, m_Rotation);
+    mirror.Get(2, 2) = -1; // cameras look backwards
+    const auto left = int32_t(std::lround(picture.x * float(m_Width)));
+    const auto right = int32_t(std::lround(picture.GetRight() * float(m_Width)));
+    device.SetViewport({left, 0, right - left, kHeight});
+    device.SetProjectionMatrix(projection);
+    device.SetViewMatrix(mirror * view);
+    device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
+    for (uint32_t i = 0; i < prototype.materials.size(); ++i)
+        if (Material* const material = prototype.materials[i].billboardMaterial)
+            DrawWithAllPasses(device, *material, data, i);
+}

@@ -1,0 +1,240 @@
+#include "Modules/Terrain/TreeRenderer.h"
+
+#include "Modules/Terrain/Trees/TreeFade.h"
+#include "Modules/Terrain/Trees/TreePlace.h"
+#include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/LightManager.h"
+#include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/PerlinNoise.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/WindModuleInterface.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
+
+#include <cmath>
+#include <numbers>
+
+static FastPropertyName s_MainTex("_MainTex");
+static FastPropertyName s_SquashAmount("_SquashAmount");
+static FastPropertyName s_SquashPlaneNormal("_SquashPlaneNormal");
+static FastPropertyName s_Wind("_Wind");
+static FastPropertyName s_Color("_TreeInstanceColor");
+static FastPropertyName s_Scale("_TreeInstanceScale");
+static FastPropertyName s_Bend("_TerrainEngineBendTree");
+static FastPropertyName s_CameraRight("_TreeBillboardCameraRight");
+static FastPropertyName s_CameraUp("_TreeBillboardCameraUp");
+static FastPropertyName s_CameraFront("_TreeBillboardCameraFront");
+static FastPropertyName s_CameraPos("_TreeBillboardCameraPos");
+static FastPropertyName s_Distances("_TreeBillboardDistances");
+static FastPropertyName s_LightDirections("_TerrainTreeLightDirections");
+static FastPropertyName s_LightColors("_TerrainTreeLightColors");
+
+TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosition, int32_t motionVectorMode)
+    : SharedObject(kMemTerrain)
+    , m_DataID(data.GetInstanceID())
+    , m_Position(terrainPosition)
+    , m_LODTrees(data, terrainPosition, motionVectorMode)
+    , m_Billboards(data, terrainPosition)
+    , m_Imposter(data)
+{
+}
+
+/// The first four that come from afar.
+static void SetTreeLights(uint32_t layer)
+{
+    constexpr size_t kMostLights = 4;
+    Vector4f directions[kMostLights] = {}, colors[kMostLights] = {};
+    const dynamic_array<Light*> lights = GetLightManager().GetLights(kLightDirectional, layer);
+    for (size_t i = 0; i < std::min(lights.size(), kMostLights); ++i)
+    {
+        lights[i]->EnsureTransformUpToDate();
+        const SharedLightData& light = lights[i]->GetData();
+        const Vector3f toLight = -light.localToWorld.GetAxis(2);
+        directions[i] = {toLight.x, toLight.y, toLight.z, 0};
+        colors[i] = light.shaderColor;
+    }
+    ShaderPropertySheet& properties = GetGlobalShaderProperties().sheet;
+    properties.SetArray(s_LightDirections, kShaderPropVector, directions, kMostLights);
+    properties.SetArray(s_LightColors, kShaderPropVector, colors, kMostLights);
+}
+
+/// Which way the camera looks, whatever its projection.
+static Vector3f GetForward(const Matrix4x4f& worldToClip)
+{
+    return NormalizeSafe({worldToClip.Get(2, 0), worldToClip.Get(2, 1), worldToClip.Get(2, 2)}, Vector3f::kZAxis);
+}
+
+void TreeRenderer::Render(const TreeView& view)
+{
+    m_LODTrees.Prepare(view);
+    if (m_Billboards.IsEmpty())
+        return;
+    SetTreeLights(view.layer);
+    DrawBillboards(view);
+}
+
+// --- Pictures of trees ---
+
+Material* TreeRenderer::GetBillboardMaterial()
+{
+    if (m_BillboardMaterial)
+        return m_BillboardMaterial;
+    const TerrainData& data = *PPtr<TerrainData>(m_DataID);
+    Shader* shader = data.FindShader("Hidden/TerrainEngine/BillboardTree");
+    if (!shader)
+    {
+        LogError("Unable to find shaders used for the terrain engine. Please include Nature/Terrain/BillboardTree "
+                 "shader in Graphics settings.");
+        shader = GetShaderNameRegistry().FindShader("Diffuse");
+    }
+    if (shader)
+        m_BillboardMaterial = OwnedObject(Material::CreateMaterial(*shader, kHiddenAndNeverSaved));
+    return m_BillboardMaterial;
+}
+
+void TreeRenderer::DrawBillboardMesh(const TreeView& view, Mesh& mesh, ShaderPropertySheet& properties)
+{
+    auto* const renderer = new MeshIntermediateRenderer(
+        {.material = m_BillboardMaterial->GetInstanceID(), .layer = view.layer}, mesh, 0, Matrix4x4f::identity);
+    renderer->SetSharedProperties(&properties);
+    view.renderers.Add(renderer);
+}
+
+void TreeRenderer::DrawBillboards(const TreeView& view)
+{
+    const TerrainData& data = *PPtr<TerrainData>(m_DataID);
+    const TreeFade fade(view.treeDistance, view.billboardDistance, view.crossFadeLength);
+    TreeBillboards::InSight trees;
+    m_Billboards.Cull(view.parameters, fade.GetEnd(), view.treeDistance, m_Imposter, data, trees);
+    DrawNearTrees(view, fade, trees.meshes);
+    if ((trees.billboards.empty() && trees.groups.empty()) || !GetBillboardMaterial())
+        return;
+
+    m_Imposter.Update(GetForward(view.parameters.cullingMatrix), data);
+    if (m_BillboardMaterial->HasProperty(s_MainTex))
+        m_BillboardMaterial->SetTexture(s_MainTex, m_Imposter.GetTexture());
+    auto* const properties = NewWithLabel<ShaderPropertySheet>(kMemTempJobAlloc, kMemTempJobAlloc);
+    const auto setAxis = [&](FastPropertyName name, const Vector3f& axis, float w)
+    {
+        const Vector3f v = RotateVectorByQuat(m_Imposter.GetRotation(), axis);
+        properties->SetVector(name, {v.x, v.y, v.z, w});
+    };
+    const Vector3f& camera = view.parameters.position;
+    setAxis(s_CameraRight, Vector3f::kXAxis, 0);
+    setAxis(s_CameraUp, Vector3f::kYAxis, m_Imposter.GetSteepness());
+    setAxis(s_CameraFront, -Vector3f::kZAxis, 0);
+    properties->SetVector(s_CameraPos, {camera.x, camera.y, camera.z, 1 - std::cos(m_Imposter.GetPitch())});
+    properties->SetVector(s_Distances, {view.treeDistance * view.treeDistance, 0, 0, 0});
+    properties->ComputeHashes();
+
+    for (Mesh* const group : trees.groups)
+        DrawBillboardMesh(view, *group, *properties);
+    if (!trees.billboards.empty())
+    {
+        if (!m_SingleBillboards)
+        {
+            m_SingleBillboards = OwnedObject(Mesh::Create());
+            m_SingleBillboards->SetHideFlags(kHiddenAndNeverSaved);
+            m_SingleBillboards->MarkDynamic();
+        }
+        dynamic_array<uint32_t> indices(kMemTempAlloc);
+        for (const TreeBillboards::TreeInSight& tree : trees.billboards)
+            indices.push_back(tree.tree);
+        m_Billboards.BuildMesh(*m_SingleBillboards, indices, m_Imposter, data);
+        DrawBillboardMesh(view, *m_SingleBillboards, *properties);
+    }
+    properties->Release();
+}
+
+// --- Meshes of trees ---
+
+static float PerlinNoise(float x, float y)
+{
+    return (PerlinNoise2D(x, y) + 0.69F) / 1.483F; // from 0 to 1
+}
+
+Matrix4x4f ComputeTreeBendMatrix(float bend, float time, const Vector3f& position, Vector4f& wind)
+{
+    constexpr float kRadians = std::numbers::pi_v<float> / 180, kStill = 1e-5F;
+    const WindModuleInterface* const module = GetWindModuleInterface();
+    wind = module ? module->ComputeWindForce({position, Vector3f::kZero}) : Vector4f::kZero;
+    Quaternionf tilt = Quaternionf::kIdentity;
+    if (const float strength = std::hypot(wind.x, wind.z); strength > kStill)
+    {
+        const float half = bend * 7 * kRadians * strength * 0.5F, sine = std::sin(half) / strength;
+        tilt = {wind.z * sine, 0, -wind.x * sine, std::cos(half)};
+    }
+    const float sway = wind.w * bend * kRadians;
+    const float x = PerlinNoise(time * -4.7F + position.x * 0.22F, position.x * 9.005F) * 0.7F;
+    const float z = PerlinNoise(time * -4.3F + position.z * 0.22F, position.z * 9.005F) * 0.5F;
+    Matrix4x4f matrix;
+    matrix.SetTR(Vector3f::kZero, tilt * EulerToQuaternion({x * sway, 0, z * sway}));
+    return matrix;
+}
+
+void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
+                                 const dynamic_array<TreeBillboards::TreeInSight>& trees)
+{
+    const TerrainData& data = *PPtr<TerrainData>(m_DataID);
+    const auto time = float(GetTimeManager().GetTimeSinceLevelLoad());
+    const Vector3f forward = GetForward(view.parameters.cullingMatrix);
+    for (const TreeBillboards::TreeInSight& near : trees)
+    {
+        const TreeInstance& tree = data.GetTreeDatabase().m_TreeInstances[near.tree];
+        const TreePlace place(data, m_Position, tree);
+        const PreparedTreePrototype& prototype = place.prototype;
+        Mesh* const mesh = prototype.mesh;
+        const GameObject* const prefab = prototype.prefab;
+        const Renderer* const prefabRenderer = prefab ? prefab->GetComponent<Renderer>() : nullptr;
+        if (!mesh || !prefabRenderer || tree.widthScale == 0 || tree.heightScale == 0)
+            continue;
+
+        const float solidity = fade.GetSolidity(std::sqrt(near.squaredDistance));
+        Vector4f wind;
+        const Matrix4x4f bend = ComputeTreeBendMatrix(prototype.bendFactor * solidity, time, place.position, wind);
+        const ColorRGBAf color = TreeImposter::GetTreeColor(tree);
+        auto* const properties = NewWithLabel<ShaderPropertySheet>(kMemTempJobAlloc, kMemTempJobAlloc);
+        properties->Reserve(6);
+        constexpr float kFlattest = 0.04F;
+        properties->SetFloat(s_SquashAmount, solidity + (1 - solidity) * kFlattest);
+        properties->SetVector(s_SquashPlaneNormal,
+                              {forward.x, forward.y, forward.z,
+                               prototype.treeWidth * tree.widthScale * 0.5F * m_Imposter.GetSteepness()});
+        properties->SetVector(s_Wind, wind);
+        properties->SetVector(s_Color, {color.r, color.g, color.b, 1});
+        properties->SetVector(s_Scale, {place.scale.x * prototype.scale.x, place.scale.y * prototype.scale.y,
+                                        place.scale.z * prototype.scale.z, 1});
+        properties->SetMatrix(s_Bend, bend);
+        properties->ComputeHashes();
+
+        Matrix4x4f matrix = Matrix4x4f::identity;
+        matrix.SetTranslate(place.position);
+        const RendererData& settings = prefabRenderer->GetRendererData();
+        RenderParams params = {.layer = view.preservesPrototypeLayers ? prefabRenderer->GetLayer() : view.layer,
+                               .renderingLayerMask = settings.renderingLayerMask,
+                               .worldBounds = place.bounds,
+                               .reflectionProbeUsage = kReflectionProbesBlend,
+                               .shadowCastingMode = solidity < 1 ? 0U : settings.flags.shadowCastingMode,
+                               .receivesShadows = solidity >= 1 && settings.flags.receivesShadows,
+                               .lightProbeUsage = kLightProbesBlend};
+        for (size_t i = 0; i < prototype.materials.size(); ++i)
+        {
+            params.material = prototype.materials[i].meshMaterial.GetInstanceID();
+            auto* const renderer = new MeshIntermediateRenderer(params, *mesh, int32_t(i), matrix);
+            renderer->SetSharedProperties(properties);
+            std::copy_n(view.lightmapIndex, kLightmapKindCount, renderer->GetRendererDataForUpdate().lightmapIndex);
+            view.renderers.Add(renderer);
+        }
+        properties->Release();
+    }
+}

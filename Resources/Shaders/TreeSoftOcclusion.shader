@@ -1,0 +1,77 @@
+// Trees of terrains that are a single mesh. They bend in the wind, and become flat before pictures take their place.
+#pragma shader Nature/Soft Occlusion
+#pragma dependency BillboardShader Hidden/Nature/Soft Occlusion Rendertex
+#pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
+#pragma property _Cutoff float 0.5
+#pragma tag QUEUE AlphaTest
+#pragma tag DISABLEBATCHING True
+#pragma state culling 0
+uniform vec4 _TreeInstanceScale, _TreeInstanceColor, _SquashPlaneNormal;
+uniform float _SquashAmount;
+uniform mat4 _TerrainEngineBendTree;
+#pragma pass Sun
+#pragma tag LIGHTMODE ForwardBase
+#pragma vertex
+#pragma include TreeVertex.glsl
+uniform mat4 quarn_MatrixVP;
+in vec3 in_NORMAL0;
+in vec2 in_TEXCOORD0;
+out vec3 normal;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * getPlace();
+    normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+#pragma include TreeLight.glsl
+uniform sampler2D _MainTex;
+uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0;
+uniform float _Cutoff;
+in vec3 normal;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = texture(_MainTex, uv) * _Color;
+    if (color.a < _Cutoff)
+        discard;
+    vec3 n = normalize(normal);
+    vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
+    color.rgb *= _TreeInstanceColor.rgb * (getLightAround(n) + sun);
+    color.a = 1.0;
+}
+#pragma pass Shadow
+#pragma tag LIGHTMODE ShadowCaster
+#pragma vertex
+#pragma include TreeVertex.glsl
+uniform mat4 quarn_MatrixVP;
+uniform vec4 quarn_LightShadowBias;
+in vec2 in_TEXCOORD0;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * getPlace();
+    uv = in_TEXCOORD0;
+    // What is before the map's near plane still throws a shadow.
+#ifdef METAL
+    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, 1.0);
+    gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
+#else
+    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
+    gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
+#endif
+}
+#pragma fragment
+uniform sampler2D _MainTex;
+uniform float _Cutoff;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    if (texture(_MainTex, uv).a < _Cutoff)
+        discard;
+    color = vec4(0);
+}

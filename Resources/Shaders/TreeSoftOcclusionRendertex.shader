@@ -1,0 +1,38 @@
+// The same trees as pictures, in the light of the sun and its like.
+#pragma shader Hidden/Nature/Soft Occlusion Rendertex
+#pragma property _MainTex texture white
+#pragma property _Color color 1 1 1 1
+#pragma property _HalfOverCutoff float 1
+#pragma pass
+#pragma state culling 0
+#pragma vertex
+uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+in vec3 in_POSITION0, in_NORMAL0;
+in vec2 in_TEXCOORD0;
+out vec3 normal;
+out vec2 uv;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    normal = in_NORMAL0;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+#pragma include TreeLight.glsl
+uniform sampler2D _MainTex;
+uniform vec4 _Color, _TerrainTreeLightDirections[4], _TerrainTreeLightColors[4];
+uniform float _HalfOverCutoff;
+in vec3 normal;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = texture(_MainTex, uv) * _Color;
+    color.a *= _HalfOverCutoff;
+    if (color.a < 0.5)
+        discard;
+    vec3 n = normalize(normal), light = getLightAround(n);
+    for (int i = 0; i < 4; ++i)
+        light += _TerrainTreeLightColors[i].rgb * max(dot(n, _TerrainTreeLightDirections[i].xyz), 0.0);
+    color = vec4(color.rgb * light, 1);
+}

@@ -1,0 +1,9 @@
+// Where a vertex of a tree is in the world.
+uniform mat4 quarn_ObjectToWorld;
+in vec3 in_POSITION0;
+vec4 getPlace()
+{
+    vec3 place = mat3(_TerrainEngineBendTree) * (in_POSITION0 * _TreeInstanceScale.xyz);
+    vec3 flat_ = place - _SquashPlaneNormal.xyz * (dot(_SquashPlaneNormal.xyz, place) + _SquashPlaneNormal.w);
+    return quarn_ObjectToWorld * vec4(mix(flat_, place, _SquashAmount), 1);
+}
