@@ -125,7 +125,7 @@ WebError QuarnWebRequest::Begin(QuarnWebRequestAsyncOperation* operation)
         operation->Retain();
         m_Operation = operation;
     }
-    m_Steps = {&QuarnWebRequest::Finish, &QuarnWebRequest::Transfer, &QuarnWebRequest::Prepare};
+    m_Steps = {&QuarnWebRequest::FinishStep, &QuarnWebRequest::TransferStep, &QuarnWebRequest::PrepareStep};
     m_State = kExecuting;
     AddRef(); // as long as steps run
     ScheduleSteps();
@@ -165,7 +165,7 @@ void QuarnWebRequest::RunSteps()
     Release();
 }
 
-void QuarnWebRequest::Prepare()
+void QuarnWebRequest::PrepareStep()
 {
     if (IsFailure(m_Error))
         return;
@@ -181,7 +181,7 @@ void QuarnWebRequest::Prepare()
         transport->Abort();
 }
 
-void QuarnWebRequest::Transfer()
+void QuarnWebRequest::TransferStep()
 {
     if (m_Error != kWebErrorNone)
         return;
@@ -223,7 +223,7 @@ void QuarnWebRequest::StoreResponseCode()
     m_Responses.back().status = status;
 }
 
-void QuarnWebRequest::Finish()
+void QuarnWebRequest::FinishStep()
 {
     if (Transport* const transport = m_Transport)
         transport->Cleanup();
@@ -240,7 +240,7 @@ void QuarnWebRequest::Finish()
             handler->OnContentReceived();
             if (handler->CompletesOnMainThread())
             {
-                m_Steps.push_back(&QuarnWebRequest::End);
+                m_Steps.push_back(&QuarnWebRequest::PostCompleteStep);
                 m_Steps.push_back(nullptr);
                 GetBackgroundJobQueue()->ScheduleTask(
                     [](void* self)
@@ -255,10 +255,10 @@ void QuarnWebRequest::Finish()
             handler->CompleteContent();
         }
     }
-    End();
+    PostCompleteStep();
 }
 
-void QuarnWebRequest::End()
+void QuarnWebRequest::PostCompleteStep()
 {
     if (m_DownloadHandler)
         SetError(m_DownloadHandler->GetErrorCode());
@@ -327,8 +327,8 @@ bool QuarnWebRequest::FollowRedirect()
     if (IsFailure(m_Error))
         return false;
 
-    m_Steps.push_back(&QuarnWebRequest::Transfer);
-    m_Steps.push_back(&QuarnWebRequest::GoOnAfterRedirect);
+    m_Steps.push_back(&QuarnWebRequest::TransferStep);
+    m_Steps.push_back(&QuarnWebRequest::RedirectStep);
     const auto resolve = [](void* self) { static_cast<QuarnWebRequest*>(self)->ResolveRedirect(); };
     if (m_HasScripts)
         GetBackgroundJobQueue()->ScheduleJob(resolve, this);
@@ -341,10 +341,12 @@ bool QuarnWebRequest::FollowRedirect()
 void QuarnWebRequest::ResolveRedirect()
 {
     core::string target(kMemWebRequest);
-    if (IsScriptingRuntimeRunning())
+    const ScriptingMethodPtr method =
+        IsScriptingRuntimeRunning() ? GetWebRequestScriptingClasses().WebRequestUtils_RedirectTo : nullptr;
+    if (method)
     {
         const ScopedThreadAttachCounted attach;
-        ScriptingInvocation invocation(GetWebRequestScriptingClasses().WebRequestUtils_RedirectTo);
+        ScriptingInvocation invocation(method);
         invocation.AddString(GetURL());
         invocation.AddString(*m_Responses.back().headers.Find("Location"));
         invocation.logExceptions = false;
@@ -362,7 +364,7 @@ void QuarnWebRequest::ResolveRedirect()
     ScheduleSteps();
 }
 
-void QuarnWebRequest::GoOnAfterRedirect()
+void QuarnWebRequest::RedirectStep()
 {
     const int64_t status = m_Responses.back().status;
     if ((status == 302 || status == 303) && m_Method != kHead)

@@ -128,11 +128,11 @@ private:
     void RunSteps();
 
     // The steps, in their order
-    void Prepare();
-    void Transfer();
-    void GoOnAfterRedirect(); ///< and Transfer again
-    void Finish();
-    void End();
+    void PrepareStep();
+    void TransferStep();
+    void RedirectStep(); ///< and TransferStep again
+    void FinishStep();
+    void PostCompleteStep();
 
     WebError SendHop();
     bool FollowRedirect();

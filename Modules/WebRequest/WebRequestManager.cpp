@@ -1,6 +1,7 @@
 #include "Modules/WebRequest/WebRequestManager.h"
 
 #include "Modules/WebRequest/QuarnWebRequest.h"
+#include "Modules/WebRequest/Transport/CurlMultiLoop.h"
 #include "Modules/WebRequest/Transport/HttpLibrary.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -23,17 +24,23 @@ void WebRequestManager::Shutdown()
 {
     if (!std::exchange(m_IsInitialized, false))
         return;
+    AbortAll();
+    {
+        Mutex::AutoLock lock(m_HandlersMutex);
+        m_Handlers.clear();
+    }
+    ReleaseHttpLibrary();
+}
+
+void WebRequestManager::AbortAll()
+{
     {
         Mutex::AutoLock lock(m_RequestsMutex);
         for (QuarnWebRequest* const request : m_Requests)
             if (request->GetState() == QuarnWebRequest::kExecuting)
                 request->Abort();
     }
-    {
-        Mutex::AutoLock lock(m_HandlersMutex);
-        m_Handlers.clear();
-    }
-    ReleaseHttpLibrary();
+    CurlMultiLoop::Get().WaitUntilIdle();
 }
 
 void WebRequestManager::AddRequest(QuarnWebRequest& request)

@@ -15,7 +15,9 @@ public:
 
     // Main thread
     void Initialize();
-    void Shutdown(); ///< aborts what still runs
+    void Shutdown();
+    /// Nothing is transferred any more afterwards.
+    void AbortAll();
     void UpdateHandlers();
 
     // Any thread

@@ -1,6 +1,7 @@
 #include "Modules/WebRequest/WebRequestCalls.h"
 #include "Modules/WebRequest/WebRequestManager.h"
 #include "Modules/WebRequest/WebRequestScriptingClasses.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
@@ -12,6 +13,12 @@ void WebRequestScriptingClasses::Find()
         FindScriptingClassOrError(kAssembly, "QuarnEngine.Networking", "QuarnWebRequestAsyncOperation");
     WebRequestUtils_RedirectTo =
         FindScriptingMethodOrError(kAssembly, "QuarnEngineInternal", "WebRequestUtils", "RedirectTo");
+}
+
+/// When the player quits, others wait for all jobs.
+static void AbortAll()
+{
+    WebRequestManager::Get().AbortAll();
 }
 
 void RegisterModule_WebRequest()
@@ -29,11 +36,13 @@ void RegisterModule_WebRequest()
                              WebRequestManager::Get().Initialize();
                              SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate,
                                                [] { WebRequestManager::Get().UpdateHandlers(); });
+                             GlobalCallbacks::Get().quitConfirmed.Register(&AbortAll);
                          },
                          .cleanup =
                              []
                          {
                              SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate, nullptr);
+                             GlobalCallbacks::Get().quitConfirmed.Unregister(&AbortAll);
                              WebRequestManager::Get().Shutdown();
                          }};
     ModuleCallbacks::Get().AddModule(module);

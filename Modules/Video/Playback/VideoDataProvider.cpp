@@ -30,7 +30,8 @@ Stretch ClampStretch(uint64_t offset, uint64_t size, uint64_t available)
 }
 } // namespace
 
-std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size)
+std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size,
+                                                 const std::atomic<bool>& isCancelled)
 {
     const core::string path = ResolveMediaPath(location);
     if (core::HasURLScheme(path))
@@ -39,7 +40,7 @@ std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, u
         if (!stream)
             return nullptr;
         auto download = std::make_unique<VideoDataDownloadProvider>();
-        const bool hasCome = download->Download(*stream, offset, size);
+        const bool hasCome = download->Download(*stream, offset, size, isCancelled);
         stream->Release();
         return hasCome ? std::move(download) : nullptr;
     }
@@ -66,11 +67,12 @@ uint64_t VideoDataFileProvider::ReadAt(uint64_t position, uint64_t count, void* 
     return read;
 }
 
-bool VideoDataDownloadProvider::Download(IWWWStream& stream, uint64_t offset, uint64_t size)
+bool VideoDataDownloadProvider::Download(IWWWStream& stream, uint64_t offset, uint64_t size,
+                                         const std::atomic<bool>& isCancelled)
 {
-    while (!stream.IsDone() && !stream.HasFailed())
+    while (!stream.IsDone() && !stream.HasFailed() && !isCancelled)
         Thread::Sleep(0.001);
-    if (stream.HasFailed())
+    if (stream.HasFailed() || isCancelled)
         return false;
     stream.Lock();
     const Stretch stretch = ClampStretch(offset, size, stream.GetBytesReceived());

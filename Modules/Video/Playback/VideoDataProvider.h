@@ -3,6 +3,7 @@
 #include "Modules/Video/VideoMediaInfo.h"
 #include "Runtime/Files/File.h"
 
+#include <atomic>
 #include <memory>
 
 class IWWWStream;
@@ -23,8 +24,9 @@ public:
 };
 
 /// `size` bytes from `offset` on, or as many as there are; 0 is all up to the end. Null when the file can't be opened.
-/// Waits for the whole download, where the location lies in the network.
-std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size);
+/// Waits for the whole download, where the location lies in the network, or until somebody sets `isCancelled`.
+std::unique_ptr<VideoDataProvider> OpenVideoData(const core::string& location, uint64_t offset, uint64_t size,
+                                                 const std::atomic<bool>& isCancelled = false);
 
 /// Reads from the file, each time.
 class VideoDataFileProvider final : public VideoDataProvider
@@ -46,7 +48,7 @@ class VideoDataDownloadProvider final : public VideoDataProvider
 {
 public:
     /// Waits for the stream's end. False when nothing has come.
-    bool Download(IWWWStream& stream, uint64_t offset, uint64_t size);
+    bool Download(IWWWStream& stream, uint64_t offset, uint64_t size, const std::atomic<bool>& isCancelled = false);
 
     uint64_t GetSize() const override { return m_Bytes.size(); }
     uint64_t ReadAt(uint64_t position, uint64_t count, void* buffer) override;

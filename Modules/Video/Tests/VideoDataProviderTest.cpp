@@ -64,6 +64,9 @@ TEST_F(VideoDataProviderTest, GivesTheStretchThatThereIs)
     EXPECT_EQ(ReadAt(*file, 2, 100), "56");
     EXPECT_EQ(ReadAt(*file, 4, 1), "");
     EXPECT_FALSE(OpenVideoData("nothing", 0, 0));
+    FakeStream slow;
+    slow.questions = -1'000'000;
+    EXPECT_FALSE(VideoDataDownloadProvider().Download(slow, 0, 0, true));
     FakeStream failed;
     failed.hasFailed = true;
     EXPECT_FALSE(VideoDataDownloadProvider().Download(failed, 0, 0));

@@ -61,7 +61,7 @@ void VP8VideoMedia::Close()
 
 bool VP8VideoMedia::ReadFile(const core::string& path, uint64_t offset, uint64_t size, const VideoMediaRequest& request)
 {
-    std::unique_ptr<VideoDataProvider> data = OpenVideoData(path, offset, size);
+    std::unique_ptr<VideoDataProvider> data = OpenVideoData(path, offset, size, m_IsDownloadCancelled);
     if (!data)
     {
         LogError("Error: Unable to open %s\n\nmkvparser::EBMLHeader::Parse() failed", path.c_str());

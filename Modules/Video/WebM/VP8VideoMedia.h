@@ -32,6 +32,7 @@ public:
     bool ReadAudioSamples(uint16_t track, size_t maxSampleCount, dynamic_array<float>& samples) override;
     bool SeekToTime(double seconds, double earlyStop) override;
     bool Rewind() override;
+    void CancelPendingDecode() override { m_IsDownloadCancelled = true; }
 
 private:
     struct Picture
@@ -51,6 +52,7 @@ private:
     VideoMediaInfo m_Info;
     std::atomic<int64_t> m_FrameCount{-1};
     std::atomic<VideoError> m_Error{kVideoNoError};
+    std::atomic<bool> m_IsDownloadCancelled{false};
     bool m_HasDecoded = false;                 // a picture
     std::unique_ptr<WebMBlockCursor> m_Cursor; // null while it is closed
     VP8Decoder m_Decoder;

@@ -88,13 +88,17 @@ TEST(WebRequestGameTest, DownloadsAssets)
         {"/sound.wav", {.body = WriteWAV(MakeTone(440, 12000))}},
         {"/bundle", {.body = street.ToArchive().Bytes()}},
         {"/nothing", {}},
+        {"/slow", {}},
         {"/missing", {.status = 404, .body = "no such page"}},
     };
     std::atomic<int> bundleCount = 0;
+    std::atomic<bool> hasQuit = false;
     const WebServer server(
         [&](const WebServer::Request& request)
         {
             bundleCount += request.path == "/bundle";
+            if (request.path == "/slow")
+                hasQuit.wait(false);
             return answers.at(request.path);
         });
     setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
@@ -102,7 +106,10 @@ TEST(WebRequestGameTest, DownloadsAssets)
     game.data.assemblies.push_back({"QuarnEngine.QuarnWebRequestModule.dll", 2});
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Courier"), game.data.AddScript("Courier", "Game"), {});
-    ASSERT_EQ(game.Play("-batchmode -nographics -logfile -"), 7) << game.output;
+    const int exitCode = game.Play("-batchmode -nographics -logfile -");
+    hasQuit = true;
+    hasQuit.notify_all();
+    ASSERT_EQ(exitCode, 7) << game.output;
     for (const char* const line :
          {"text: good news, text/plain", "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes",
           "sound: 0.25", "bundle by itself: No running.", "bundle when asked: No running.",

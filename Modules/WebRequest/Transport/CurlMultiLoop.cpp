@@ -32,21 +32,23 @@ bool CurlMultiLoop::Add(TransportCurl& transport)
     return true;
 }
 
+void CurlMultiLoop::WaitUntilIdle()
+{
+    const auto isRunning = [this]
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        return m_IsRunning;
+    };
+    while (isRunning())
+        Thread::Sleep(0.005);
+}
+
 void CurlMultiLoop::Stop()
 {
-    for (;;)
-    {
-        {
-            Mutex::AutoLock lock(m_Mutex);
-            if (!m_IsRunning)
-            {
-                curl_multi_cleanup(m_Multi);
-                m_Multi = nullptr;
-                return;
-            }
-        }
-        Thread::Sleep(0.005);
-    }
+    WaitUntilIdle();
+    Mutex::AutoLock lock(m_Mutex);
+    curl_multi_cleanup(m_Multi);
+    m_Multi = nullptr;
 }
 
 void CurlMultiLoop::Run()

@@ -16,6 +16,8 @@ public:
     /// The transport's request is told when the hop has ended. False when it has been aborted already. Any thread.
     bool Add(TransportCurl& transport);
 
+    /// Until nobody transfers any more. Not from the loop's own thread.
+    void WaitUntilIdle();
     /// When no transport is left.
     void Stop();
 

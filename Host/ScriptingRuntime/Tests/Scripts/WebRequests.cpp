@@ -212,6 +212,7 @@ struct Courier : MonoBehaviour
             Expect(!handler->GetAssetBundle());
             Debug::Log("no bundle: " + request->GetError() + "; " + handler->GetError());
         }
+        QuarnWebRequest::Get(GetServer() + "/slow")->Send(); // nobody waits for it
         Application::Quit(7);
     }
 };

@@ -58,7 +58,7 @@ TEST_P(GameFilmTest, PlaysInAGame)
     if (GetParam().isInNetwork)
     {
         player["m_DataSource"] = 1;
-        player["m_Url"] = server.GetURL("/film.mp4");
+        player["m_Url"] = server.GetURL(GetParam().kind == kVideoMediaWebM ? "/film.webm" : "/film.mp4");
         player["m_ControlledAudioTrackCount"] = 1;
         player["m_EnabledAudioTracks"] = std::vector{1};
     }
@@ -109,4 +109,5 @@ TEST_P(GameFilmTest, PlaysInAGame)
 
 INSTANTIATE_TEST_SUITE_P(Shows, GameFilmTest,
                          testing::Values(Show{kVideoMediaWebM, false}, Show{kVideoMediaWebM, true},
-                                         Show{kVideoMediaPlatform, true}, Show{kVideoMediaPlatform, false, true}));
+                                         Show{kVideoMediaPlatform, true}, Show{kVideoMediaWebM, false, true},
+                                         Show{kVideoMediaPlatform, false, true}));
