@@ -11,6 +11,7 @@ enum WebError : uint32_t
     kWebErrorBackendInitialization = 3,
     kWebErrorMalformedURL = 5,
     kWebErrorHTTP = 10, ///< the server has answered with a status of 400 or above
+    kWebErrorWriteData = 11,
     kWebErrorReadData = 12,
     kWebErrorOutOfMemory = 13,
     kWebErrorAborted = 17,

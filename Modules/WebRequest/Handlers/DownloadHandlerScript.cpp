@@ -78,8 +78,9 @@ bool DownloadHandlerScript::GiveToScript(ScriptingArrayPtr array, uint64_t count
 
 void DownloadHandlerScript::CompleteContent()
 {
-    const ScriptingObjectPtr object = GetScriptingObject();
-    if (!IsAborted() && object && m_CompleteContent)
+    if (IsAborted())
+        return;
+    if (const ScriptingObjectPtr object = GetScriptingObject(); object && m_CompleteContent)
         ScriptingInvocation(object, m_CompleteContent).Invoke();
     m_IsDone = true;
 }

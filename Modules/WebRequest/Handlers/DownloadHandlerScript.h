@@ -25,6 +25,8 @@ public:
     uint64_t GetDataLength() const override { return 0; }
     uint64_t GetCapacity() const override { return 0; }
     float GetProgress() const override;
+    /// The script may have refused when the transfer was over.
+    WebError GetErrorCode() const override { return IsAborted() ? kWebErrorWriteData : kWebErrorNone; }
 
 protected:
     DownloadHandlerScript(MemLabelId label, ScriptingArrayPtr array);
