@@ -89,8 +89,8 @@ void RasterizeAlignedBox(rcContext& context, rcHeightfield& field, const BuildSo
 
 /// Cuts triangles that reach far away at the sides of the field. Recast has room for 7 corners, and where numbers get
 /// coarse its own cuts make more. What is at no finite place is dropped.
-void CutFarTriangles(dynamic_array<Vector3f>& vertices, dynamic_array<int32_t>& triangles, dynamic_array<uint8_t>& codes,
-                     const rcHeightfield& field)
+void CutFarTriangles(dynamic_array<Vector3f>& vertices, dynamic_array<int32_t>& triangles,
+                     dynamic_array<uint8_t>& codes, const rcHeightfield& field)
 {
     const float farAway = 10000 * field.cs;
     const auto isNear = [&](const Vector3f& point)
