@@ -25,16 +25,16 @@ const FastPropertyName s_CastShadows("castShadows");
 
 constexpr uint32_t kVersionWithMaterials = 3;
 
-struct MeshDrawData final : VFXDrawData
+struct VFXMeshDrawData final : VFXDrawData
 {
-    MeshDrawData(const VFXOutputMesh& output, const Matrix4x4f& inTransform)
+    VFXMeshDrawData(const VFXOutputMesh& output, const Matrix4x4f& inTransform)
         : subMeshMask(output.subMeshMask), transform(inTransform)
     {
         canBeDrawn = output.mesh->GetDrawData(mesh);
         if (canBeDrawn)
             mesh.AddRef();
     }
-    ~MeshDrawData() override
+    ~VFXMeshDrawData() override
     {
         if (canBeDrawn)
             mesh.ReleaseSharedMeshData();
@@ -55,7 +55,7 @@ void SetWorldMatrix(GfxDevice& device, const Matrix4x4f& matrix)
 
 void Draw(const VFXDrawData& drawData, uint32_t channels)
 {
-    const auto& data = static_cast<const MeshDrawData&>(drawData);
+    const auto& data = static_cast<const VFXMeshDrawData&>(drawData);
     if (!data.canBeDrawn)
         return;
     const VFXDeviceSample sample(g_VFXRenderMeshSystem);
@@ -97,13 +97,13 @@ public:
         for (uint32_t i = 0; i < m_Materials.size(); ++i)
             outputs.emplace_back(*this, i, m_Materials[i]);
     }
-    size_t GetDrawDataSize(uint32_t) const override { return sizeof(MeshDrawData); }
+    size_t GetDrawDataSize(uint32_t) const override { return sizeof(VFXMeshDrawData); }
     void PrepareDraw(VFXDrawRecord& record, uint32_t, ShaderPropertySheet&) override
     {
         void* const place = std::exchange(record, {}).data;
         if (const VFXOutputMesh mesh = GetMesh(); mesh.mesh)
         {
-            record.data = new (place) MeshDrawData(mesh, GetTransform());
+            record.data = new (place) VFXMeshDrawData(mesh, GetTransform());
             record.draw = &Draw;
         }
     }

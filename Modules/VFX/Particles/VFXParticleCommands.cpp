@@ -155,7 +155,7 @@ void VFXParticleSystemBatchData::CopyDeadListCount()
 
 // --- Dispatches ---
 
-void VFXParticleSystemBatchData::Dispatch(const Task& task, bool isInitializing)
+void VFXParticleSystemBatchData::DispatchTask(const Task& task, bool isInitializing)
 {
     const VFXTaskDesc& desc = m_Info.desc.tasks[task.index];
     if (!GetTaskProcessor<ComputeShader>(desc))
@@ -209,7 +209,7 @@ void VFXParticleSystemBatchData::Initialize(const Task& task)
     UploadWords(m_Info.sourceAttributeBuffer, step.attributes);
     UploadWords(m_Info.spawnCountPrefixSum, step.spawnSums);
     UploadWords(m_Info.eventCountPrefixSum, step.requestSums);
-    Dispatch(task, true);
+    DispatchTask(task, true);
 }
 
 void VFXParticleSystemBatchData::InitializeFromEvents(const Task& task)
@@ -235,7 +235,7 @@ void VFXParticleSystemBatchData::UpdateParticles(const Task& task)
 {
     Upload(task);
     const CommandSample sample(g_VFXBatchUpdate);
-    Dispatch(task, false);
+    DispatchTask(task, false);
 }
 
 void VFXParticleSystemBatchData::UpdateStrips(const Task& task)

@@ -22,6 +22,9 @@
 
 // --- Meshes ---
 
+static const FastPropertyName s_Mesh("mesh");
+static const FastPropertyName s_SubMeshMask("subMeshMask");
+
 VFXOutputMesh::VFXOutputMesh(Mesh* inMesh, uint32_t mask)
 {
     const uint32_t count = inMesh ? inMesh->GetSubMeshCount() : 0;
@@ -31,8 +34,6 @@ VFXOutputMesh::VFXOutputMesh(Mesh* inMesh, uint32_t mask)
 
 VFXOutputMesh FindOutputMesh(VisualEffect& effect, const VFXTaskDesc& task)
 {
-    static const FastPropertyName s_Mesh("mesh");
-    static const FastPropertyName s_SubMeshMask("subMeshMask");
     const auto find = [&](FastPropertyName name, VFXValueType type)
     { return FindTypedValue(*effect.GetAssetData(), FindMappedIndex(task.params, name), type); };
     const uint32_t mesh = find(s_Mesh, kVFXValueMesh);
@@ -50,7 +51,7 @@ namespace
 const FastPropertyName s_InstanceIndex("_InstanceIndex");
 const FastPropertyName s_InstanceActiveIndex("_InstanceActiveIndex");
 
-struct ParticleDrawData : VFXDrawData
+struct VFXParticleDrawData : VFXDrawData
 {
     uint32_t activeCount = 0;               ///< effects that took part in the last step
     uint32_t count = 0;                     ///< particles, if that is known
@@ -58,21 +59,21 @@ struct ParticleDrawData : VFXDrawData
     uint32_t argumentsOffset = 0;
 };
 
-struct MeshDrawData final : ParticleDrawData
+struct VFXMeshDrawData final : VFXParticleDrawData
 {
-    explicit MeshDrawData(const VFXOutputMesh& output) : subMeshMask(output.subMeshMask)
+    explicit VFXMeshDrawData(const VFXOutputMesh& output) : subMeshMask(output.subMeshMask)
     {
         canBeDrawn = output.mesh->GetDrawData(mesh);
         if (canBeDrawn)
             mesh.AddRef();
     }
-    MeshDrawData(const MeshDrawData& other)
-        : ParticleDrawData(other), mesh(other.mesh), subMeshMask(other.subMeshMask), canBeDrawn(other.canBeDrawn)
+    VFXMeshDrawData(const VFXMeshDrawData& other)
+        : VFXParticleDrawData(other), mesh(other.mesh), subMeshMask(other.subMeshMask), canBeDrawn(other.canBeDrawn)
     {
         if (canBeDrawn)
             mesh.AddRef();
     }
-    ~MeshDrawData() override
+    ~VFXMeshDrawData() override
     {
         if (canBeDrawn)
             mesh.ReleaseSharedMeshData();
@@ -115,7 +116,7 @@ constexpr Shape GetShape(uint32_t task)
 }
 
 /// Arguments for one view come first, then those for two that are drawn at once.
-uint32_t GetArgumentsOffset(const GfxDevice& device, const ParticleDrawData& data)
+uint32_t GetArgumentsOffset(const GfxDevice& device, const VFXParticleDrawData& data)
 {
     uint32_t viewCount = device.GetInstanceMultiplier();
     if (viewCount == 0 && device.GetSinglePassStereo() == kSinglePassStereoInstancing)
@@ -123,7 +124,7 @@ uint32_t GetArgumentsOffset(const GfxDevice& device, const ParticleDrawData& dat
     return data.argumentsOffset + (viewCount >= 2 ? VFXIndirectArgsBuilder::kArgsStride / viewCount : 0);
 }
 
-void DrawMeshes(GfxDevice& device, const MeshDrawData& data, uint32_t channels, bool isIndirect)
+void DrawMeshes(GfxDevice& device, const VFXMeshDrawData& data, uint32_t channels, bool isIndirect)
 {
     if (!IsGPUInstancingEnabled())
     {
@@ -152,13 +153,13 @@ void DrawMeshes(GfxDevice& device, const MeshDrawData& data, uint32_t channels, 
 template <uint32_t kTask, bool kIsIndirect>
 void Draw(const VFXDrawData& drawData, uint32_t channels)
 {
-    const auto& data = static_cast<const ParticleDrawData&>(drawData);
+    const auto& data = static_cast<const VFXParticleDrawData&>(drawData);
     const VFXDeviceSample sample(GetVFXDrawMarker(kTask, kIsIndirect));
     GfxDevice& device = *GetGfxDevice();
     if (kIsIndirect ? data.arguments == kNoGfxBufferID : data.count == 0)
         return;
     if constexpr (kTask == kVFXTaskMeshOutput)
-        DrawMeshes(device, static_cast<const MeshDrawData&>(data), channels, kIsIndirect);
+        DrawMeshes(device, static_cast<const VFXMeshDrawData&>(data), channels, kIsIndirect);
     else
     {
         constexpr Shape kShape = GetShape(kTask);
@@ -188,7 +189,7 @@ void Draw(const VFXDrawData& drawData, uint32_t channels)
 template <uint32_t kTask>
 void DrawTogether(const VFXDrawData& first, const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
 {
-    using Data = std::conditional_t<kTask == kVFXTaskMeshOutput, MeshDrawData, ParticleDrawData>;
+    using Data = std::conditional_t<kTask == kVFXTaskMeshOutput, VFXMeshDrawData, VFXParticleDrawData>;
     Data data = static_cast<const Data&>(first);
     for (uint32_t i = 1; i < batch.count; ++i)
     {
@@ -196,7 +197,7 @@ void DrawTogether(const VFXDrawData& first, const RenderNodeQueue& queue, const 
         const VFXDrawRecord& record =
             static_cast<const VFXDrawRecord*>(queue.GetNode(item.node).drawData)[item.subMesh];
         if (record.data)
-            data.count += static_cast<const ParticleDrawData*>(record.data)->count;
+            data.count += static_cast<const VFXParticleDrawData*>(record.data)->count;
     }
     VFXInstancingConstants{batch.count, data.activeCount, data.batchCapacity, 0}.Apply(*GetGfxDevice());
     Draw<kTask, false>(data, channels);
@@ -229,8 +230,8 @@ void VFXParticleSystem::CollectOutputs(dynamic_array<VFXOutputEntry>& outputs)
 
 size_t VFXParticleSystem::GetDrawDataSize(uint32_t taskIndex) const
 {
-    return GetDesc().tasks[taskIndex].type == int32_t(kVFXTaskMeshOutput) ? sizeof(MeshDrawData)
-                                                                          : sizeof(ParticleDrawData);
+    return GetDesc().tasks[taskIndex].type == int32_t(kVFXTaskMeshOutput) ? sizeof(VFXMeshDrawData)
+                                                                          : sizeof(VFXParticleDrawData);
 }
 
 void VFXParticleSystem::PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, ShaderPropertySheet& properties)
@@ -243,16 +244,16 @@ void VFXParticleSystem::PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, S
     if (activeIndex == kVFXNoIndex)
         return;
 
-    ParticleDrawData* data;
+    VFXParticleDrawData* data;
     if (task.type == int32_t(kVFXTaskMeshOutput))
     {
         const VFXOutputMesh mesh = FindOutputMesh(m_Owner, task);
         if (!mesh.mesh)
             return;
-        data = new (place) MeshDrawData(mesh);
+        data = new (place) VFXMeshDrawData(mesh);
     }
     else
-        data = new (place) ParticleDrawData;
+        data = new (place) VFXParticleDrawData;
     record.data = data;
     data->batchCapacity = batch.GetBatchCapacity();
     data->activeCount = batch.GetActiveCount();

@@ -174,7 +174,7 @@ void VFXParticleSystem::WriteGraphValues(dynamic_array<uint32_t>& values) const
     const dynamic_array<VFXMapping>& mappings = GetDesc().values;
     for (size_t i = GetInfo().firstGraphValue; i < mappings.size(); ++i)
         if (mappings[i].index < m_Owner.GetAssetData()->GetExpressions().expressions.size())
-            AppendConstantValue(values, {m_Owner, mappings[i].index});
+            VFXPackConstantValue(values, {m_Owner, mappings[i].index});
     values.resize(GetInfo().graphValueWords, 0); // the effects' parts are equally long
 }
 

@@ -192,7 +192,7 @@ void VFXParticleSystemBatchData::AddToGroups(Step& step, VisualEffect& effect, u
         if (i < splits.size())
             for (const uint32_t value : splits[i].values)
                 if (value < effect.GetAssetData()->GetExpressions().expressions.size())
-                    hash = HashValue(hash, {effect, value});
+                    hash = VFXHashValue(hash, {effect, value});
         dynamic_array<Group>& groups = step.groups[i];
         auto group = std::find_if(groups.begin(), groups.end(), [&](const Group& other) { return other.hash == hash; });
         if (group == groups.end())

@@ -152,7 +152,7 @@ private:
     void UploadWords(uint32_t buffer, const dynamic_array<uint32_t>& words);
     void ClearCounts(const dynamic_array<uint32_t>& buffers);
     void CopyDeadListCount();
-    void Dispatch(const Task& task, bool isInitializing);
+    void DispatchTask(const Task& task, bool isInitializing);
     void TakeCounts();
     void TakeBounds();
 

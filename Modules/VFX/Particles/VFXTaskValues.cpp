@@ -12,6 +12,8 @@
 
 #include <xxhash.h>
 
+static const FastPropertyName s_BakedTexture("bakedTexture");
+
 VFXValueReference::VFXValueReference(VisualEffect& effect, uint32_t expressionIndex) : values(effect.GetValueStore())
 {
     const Expression& expression = effect.GetAssetData()->GetExpressions().expressions[expressionIndex];
@@ -44,7 +46,7 @@ static void LogInvalidType(const VFXValueReference& value)
     LogError("Invalid value type: %d", value.type);
 }
 
-void SetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value)
+void VFXSetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value)
 {
     const uint32_t* const words = value.values.GetWords(value.index);
     const auto set = [&](ComputeValue::Type type, const void* data, size_t wordCount)
@@ -80,7 +82,7 @@ void SetComputeValue(const VFXComputeTarget& target, const VFXValueReference& va
     }
 }
 
-void AppendConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value)
+void VFXPackConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value)
 {
     if (value.type == kVFXValueBoolean)
     {
@@ -93,7 +95,7 @@ void AppendConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReferenc
         LogInvalidType(value);
 }
 
-uint32_t HashValue(uint32_t hash, const VFXValueReference& value)
+uint32_t VFXHashValue(uint32_t hash, const VFXValueReference& value)
 {
     const auto add = [&](const auto& data) { return XXH32(&data, sizeof(data), hash); };
     if (value.type == kVFXValueBoolean)
@@ -114,7 +116,6 @@ uint32_t HashValue(uint32_t hash, const VFXValueReference& value)
 
 void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, VisualEffect& effect, bool isPerCamera)
 {
-    static const FastPropertyName s_BakedTexture("bakedTexture");
     const int32_t shader = task.processor.GetInstanceID();
     VFXBatch& batch = *effect.GetInstance().batch;
     const auto setBuffer = [&](FastPropertyName name, const GraphicsBuffer* buffer)
@@ -144,7 +145,7 @@ void SetKernelValues(RenderingCommandBuffer& commands, const VFXTaskDesc& task, 
                      const dynamic_array<VFXMapping>& values)
 {
     for (const VFXMapping& value : values)
-        SetComputeValue({value.name, commands, task.processor.GetInstanceID(), 0}, {effect, value.index});
+        VFXSetComputeValue({value.name, commands, task.processor.GetInstanceID(), 0}, {effect, value.index});
 }
 
 template <class T>

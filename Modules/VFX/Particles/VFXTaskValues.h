@@ -24,11 +24,11 @@ struct VFXValueReference
 /// Where the value of an expression lies, if there is one of that type. Else kVFXNoIndex.
 uint32_t FindTypedValue(const VisualEffectAsset& asset, uint32_t expressionIndex, VFXValueType type);
 
-void SetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value);
+void VFXSetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value);
 /// For an image of a constant buffer: see AppendConstantWords.
-void AppendConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value);
+void VFXPackConstantValue(dynamic_array<uint32_t>& buffer, const VFXValueReference& value);
 /// Equal values have equal hashes. Any thread.
-uint32_t HashValue(uint32_t hash, const VFXValueReference& value);
+uint32_t VFXHashValue(uint32_t hash, const VFXValueReference& value);
 
 // Main thread only. They are for the first kernel of the task's shader.
 

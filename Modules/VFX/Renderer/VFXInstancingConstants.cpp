@@ -6,23 +6,19 @@
 
 #include <bit>
 
-static FastPropertyName GetConstantsName()
-{
-    static const FastPropertyName s_Name("instancingConstants");
-    return s_Name;
-}
+static const FastPropertyName s_Constants("instancingConstants");
+/// The engine's own values of an instance are found by this. Shaders round it down.
+static const FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
 
 void VFXInstancingConstants::Apply(GfxDevice& device) const
 {
-    // The engine's own values of an instance are found by this. Shaders round it down.
-    static const FastPropertyName s_BaseInstance("quarn_BaseInstanceID");
     ShaderPropertySheet sheet(kMemTempAlloc);
-    sheet.SetVector(GetConstantsName(), std::bit_cast<Vector4f>(*this));
+    sheet.SetVector(s_Constants, std::bit_cast<Vector4f>(*this));
     sheet.SetFloat(s_BaseInstance, float(firstInstance) + 0.5F);
     device.SetShaderPropertiesCopied(sheet);
 }
 
 void VFXInstancingConstants::Apply(RenderingCommandBuffer& commands, int32_t shader) const
 {
-    commands.AddSetComputeParam(shader, GetConstantsName(), ComputeValue::kInt, this, sizeof(*this));
+    commands.AddSetComputeParam(shader, s_Constants, ComputeValue::kInt, this, sizeof(*this));
 }

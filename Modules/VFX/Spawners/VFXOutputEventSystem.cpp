@@ -8,6 +8,8 @@
 
 namespace
 {
+const FastPropertyName s_SpawnerInput("spawner_input");
+
 /// Tells the game of it when spawners spawn.
 class VFXOutputEventSystem final : public VFXSystem
 {
@@ -30,7 +32,6 @@ public:
 
 VFXSystem* CreateOutputEventSystem(VisualEffect& effect, uint32_t systemIndex)
 {
-    static const FastPropertyName s_SpawnerInput("spawner_input");
     const VisualEffectAsset& asset = *effect.GetAssetData();
     const dynamic_array<VFXMapping>& inputs = asset.GetSystems()[systemIndex].buffers;
     const bool isValid =

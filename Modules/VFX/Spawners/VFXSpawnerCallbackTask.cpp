@@ -34,11 +34,11 @@ struct SpawnerScriptingClasses
     ScriptingMethodPtr setState;
 };
 
-class ScriptCallbackTask final : public VFXSpawnerTask
+class VFXSpawnerCallbackTask final : public VFXSpawnerTask
 {
 public:
-    ScriptCallbackTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect);
-    ~ScriptCallbackTask() override;
+    VFXSpawnerCallbackTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect);
+    ~VFXSpawnerCallbackTask() override;
 
     void OnPlay(const VFXSpawnerUpdate& update) override { Call(m_OnPlay, update); }
     void OnStop(const VFXSpawnerUpdate& update) override { Call(m_OnStop, update); }
@@ -66,7 +66,7 @@ private:
     bool m_IsReady = false;
 };
 
-ScriptCallbackTask::ScriptCallbackTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
+VFXSpawnerCallbackTask::VFXSpawnerCallbackTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
     : VFXSpawnerTask(enabled)
 {
     for (const VFXMapping& value : desc.values)
@@ -90,7 +90,7 @@ ScriptCallbackTask::ScriptCallbackTask(uint32_t enabled, const VFXTaskDesc& desc
     m_IsReady = Create(m_StateWrapper, createState) && Create(m_ValuesWrapper, createValues);
 }
 
-bool ScriptCallbackTask::FindMethods(ScriptingClassPtr scriptClass)
+bool VFXSpawnerCallbackTask::FindMethods(ScriptingClassPtr scriptClass)
 {
     const ScriptingClassPtr base = ScriptingClassTable<SpawnerScriptingClasses>::Get().callbacks;
     m_OnPlay = FindScriptingMethodUpTo("OnPlay", scriptClass, base);
@@ -99,7 +99,7 @@ bool ScriptCallbackTask::FindMethods(ScriptingClassPtr scriptClass)
     return m_OnPlay && m_OnUpdate && m_OnStop;
 }
 
-bool ScriptCallbackTask::Create(ScriptingGCHandle& handle, ScriptingInvocation& create)
+bool VFXSpawnerCallbackTask::Create(ScriptingGCHandle& handle, ScriptingInvocation& create)
 {
     const ScriptingObjectPtr wrapper = create.method ? create.Invoke() : nullptr;
     if (wrapper)
@@ -107,7 +107,7 @@ bool ScriptCallbackTask::Create(ScriptingGCHandle& handle, ScriptingInvocation& 
     return wrapper;
 }
 
-ScriptCallbackTask::~ScriptCallbackTask()
+VFXSpawnerCallbackTask::~VFXSpawnerCallbackTask()
 {
     // The script may have kept them.
     if (const ScriptingObjectPtr wrapper = m_StateWrapper.Resolve())
@@ -120,7 +120,7 @@ ScriptCallbackTask::~ScriptCallbackTask()
         DeleteObjectInternal(script);
 }
 
-void ScriptCallbackTask::SetState(ScriptingObjectPtr wrapper, VFXSpawnerState* state)
+void VFXSpawnerCallbackTask::SetState(ScriptingObjectPtr wrapper, VFXSpawnerState* state)
 {
     ScriptingInvocation set(wrapper, ScriptingClassTable<SpawnerScriptingClasses>::Get().setState);
     if (!set.method)
@@ -130,7 +130,7 @@ void ScriptCallbackTask::SetState(ScriptingObjectPtr wrapper, VFXSpawnerState* s
     set.Invoke();
 }
 
-void ScriptCallbackTask::Call(ScriptingMethodPtr method, const VFXSpawnerUpdate& update)
+void VFXSpawnerCallbackTask::Call(ScriptingMethodPtr method, const VFXSpawnerUpdate& update)
 {
     MonoBehaviour* const behaviour = m_IsReady ? static_cast<MonoBehaviour*>(m_Script) : nullptr;
     const ScriptingObjectPtr script = behaviour ? behaviour->GetScriptHost().GetInstance() : nullptr;
@@ -155,5 +155,5 @@ void ScriptCallbackTask::Call(ScriptingMethodPtr method, const VFXSpawnerUpdate&
 
 VFXSpawnerTask* CreateSpawnerCallbackTask(const VFXTaskDesc& desc, VisualEffect& effect, uint32_t enabled)
 {
-    return NewWithLabel<ScriptCallbackTask>(effect.GetMemoryLabel(), enabled, desc, effect);
+    return NewWithLabel<VFXSpawnerCallbackTask>(effect.GetMemoryLabel(), enabled, desc, effect);
 }

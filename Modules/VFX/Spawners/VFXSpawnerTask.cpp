@@ -80,7 +80,7 @@ public:
         if (!HasValues())
             return;
         if (update.state.IsNewLoop())
-            BeginLoop(update);
+            OnNewLoop(update);
         if (update.state.GetLoopState() == kVFXSpawnerLooping && IsEnabled(update.effect))
             update.state.SetSpawnCount(update.state.GetSpawnCount() + Count(update));
     }
@@ -88,14 +88,14 @@ public:
 protected:
     virtual bool HasValues() const = 0;
     /// Also while it is disabled: so later random numbers stay the same.
-    virtual void BeginLoop(const VFXSpawnerUpdate& update) {}
+    virtual void OnNewLoop(const VFXSpawnerUpdate& update) {}
     virtual float Count(const VFXSpawnerUpdate& update) = 0;
 };
 
-class ConstantRateTask final : public CountingTask
+class VFXSpawnerConstantRateTask final : public CountingTask
 {
 public:
-    ConstantRateTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
+    VFXSpawnerConstantRateTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
         : CountingTask(enabled), m_Rate(FindValue(desc, effect, s_Rate, 1))
     {
     }
@@ -111,17 +111,17 @@ private:
 };
 
 /// Once in each loop.
-class SingleShotTask final : public CountingTask
+class VFXSpawnerSingleShotTask final : public CountingTask
 {
 public:
-    SingleShotTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
+    VFXSpawnerSingleShotTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
         : CountingTask(enabled), m_CountRange(desc, effect, s_Count), m_DelayRange(desc, effect, s_Delay)
     {
     }
 
 private:
     bool HasValues() const override { return m_CountRange.IsThere() && m_DelayRange.IsThere(); }
-    void BeginLoop(const VFXSpawnerUpdate& update) override
+    void OnNewLoop(const VFXSpawnerUpdate& update) override
     {
         m_HasFired = false;
         m_Delay = m_DelayRange.Draw(update);
@@ -141,17 +141,17 @@ private:
 };
 
 /// At most once in an update.
-class PeriodicShotTask final : public CountingTask
+class VFXSpawnerPeriodicShotTask final : public CountingTask
 {
 public:
-    PeriodicShotTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
+    VFXSpawnerPeriodicShotTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
         : CountingTask(enabled), m_CountRange(desc, effect, s_Number), m_PeriodRange(desc, effect, s_Period)
     {
     }
 
 private:
     bool HasValues() const override { return m_CountRange.IsThere() && m_PeriodRange.IsThere(); }
-    void BeginLoop(const VFXSpawnerUpdate& update) override { m_NextShot = m_PeriodRange.Draw(update); }
+    void OnNewLoop(const VFXSpawnerUpdate& update) override { m_NextShot = m_PeriodRange.Draw(update); }
     float Count(const VFXSpawnerUpdate& update) override
     {
         if (m_NextShot > update.state.totalTime)
@@ -166,17 +166,17 @@ private:
 };
 
 /// The rate goes from one random number to the next.
-class VariableRateTask final : public CountingTask
+class VFXSpawnerVariableRateTask final : public CountingTask
 {
 public:
-    VariableRateTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
+    VFXSpawnerVariableRateTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect)
         : CountingTask(enabled), m_RateRange(desc, effect, s_Number), m_PeriodRange(desc, effect, s_Period)
     {
     }
 
 private:
     bool HasValues() const override { return m_RateRange.IsThere() && m_PeriodRange.IsThere(); }
-    void BeginLoop(const VFXSpawnerUpdate& update) override
+    void OnNewLoop(const VFXSpawnerUpdate& update) override
     {
         BeginSegment(update, 0); // for the rate at its end
         BeginSegment(update, 0);
@@ -211,10 +211,11 @@ private:
 // --- Others ---
 
 /// Writes a value into an attribute, whether the spawner runs or not.
-class SetAttributeTask final : public VFXSpawnerTask
+class VFXSpawnerSetAttributeTask final : public VFXSpawnerTask
 {
 public:
-    SetAttributeTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect, const VFXSpawnerState& state)
+    VFXSpawnerSetAttributeTask(uint32_t enabled, const VFXTaskDesc& desc, VisualEffect& effect,
+                               const VFXSpawnerState& state)
         : VFXSpawnerTask(enabled)
     {
         const dynamic_array<Expression>& expressions = effect.GetAssetData()->GetExpressions().expressions;
@@ -248,11 +249,11 @@ private:
     uint32_t m_WordCount = 0;
 };
 
-class EvaluateExpressionsTask final : public VFXSpawnerTask
+class VFXSpawnerEvaluateTask final : public VFXSpawnerTask
 {
 public:
     /// The values are pairs: from an expression up to another.
-    EvaluateExpressionsTask(uint32_t enabled, const VFXTaskDesc& desc) : VFXSpawnerTask(enabled), m_Values(desc.values)
+    VFXSpawnerEvaluateTask(uint32_t enabled, const VFXTaskDesc& desc) : VFXSpawnerTask(enabled), m_Values(desc.values)
     {
     }
 
@@ -274,19 +275,19 @@ VFXSpawnerTask* CreateSpawnerTask(const VFXTaskDesc& desc, VisualEffect& effect,
     switch (desc.type)
     {
     case kVFXTaskConstantRate:
-        return NewWithLabel<ConstantRateTask>(label, enabled, desc, effect);
+        return NewWithLabel<VFXSpawnerConstantRateTask>(label, enabled, desc, effect);
     case kVFXTaskSingleShot:
-        return NewWithLabel<SingleShotTask>(label, enabled, desc, effect);
+        return NewWithLabel<VFXSpawnerSingleShotTask>(label, enabled, desc, effect);
     case kVFXTaskPeriodicShots:
-        return NewWithLabel<PeriodicShotTask>(label, enabled, desc, effect);
+        return NewWithLabel<VFXSpawnerPeriodicShotTask>(label, enabled, desc, effect);
     case kVFXTaskVariableRate:
-        return NewWithLabel<VariableRateTask>(label, enabled, desc, effect);
+        return NewWithLabel<VFXSpawnerVariableRateTask>(label, enabled, desc, effect);
     case kVFXTaskScriptCallback:
         return CreateSpawnerCallbackTask(desc, effect, enabled);
     case kVFXTaskSetAttribute:
-        return NewWithLabel<SetAttributeTask>(label, enabled, desc, effect, state);
+        return NewWithLabel<VFXSpawnerSetAttributeTask>(label, enabled, desc, effect, state);
     case kVFXTaskEvaluateExpressions:
-        return NewWithLabel<EvaluateExpressionsTask>(label, enabled, desc);
+        return NewWithLabel<VFXSpawnerEvaluateTask>(label, enabled, desc);
     }
     LogError("Failed to create spawner task");
     return nullptr;

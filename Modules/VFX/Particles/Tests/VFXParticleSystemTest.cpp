@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -24,6 +25,8 @@ namespace
 struct VFXParticleSystemTest : testing::Test, EffectSystem, TestScripts
 {
     VFXParticleSystemTest() { log.TakeText(); }
+    /// The next device knows nothing of what this one still reads back.
+    ~VFXParticleSystemTest() override { AsyncGPUReadbackManager::Get().WaitAllRequests(); }
 
     static ComputeShader& MakeKernel(const char* file)
     {
@@ -151,6 +154,43 @@ TEST_F(VFXParticleSystemTest, MovesEffectsTogetherAsAlone)
     {
         EXPECT_GT(effects[0][i]->GetAliveParticleCount(), 10u);
         EXPECT_EQ(ReadLanterns(*effects[0][i]), ReadLanterns(*effects[1][i])) << i;
+        EXPECT_EQ(ReadLanterns(*effects[0][i])[9 * 4], 1); // the tenth hangs in the second row
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, DrawsEffectsTogetherAsAlone)
+{
+    GameData::SerializedFile scene;
+    GameData::StoredObject camera = GameData::Camera();
+    camera["orthographic"] = true;
+    camera["orthographic size"] = 8;
+    AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {8, 8, -5}}), camera);
+    LoadScene(scene);
+    material.SetEnableInstancingVariants(true);
+    ParticleEffect stored = MakeLanterns();
+    stored.AddBuffer("deadList", 64);
+    stored.AddBuffer("deadListCount", 1);
+    stored.GetParticles()["flags"] = kVFXReadsEventAttributes | kVFXParticlesDie; // how many live is not known
+    for (const VFXInstancingMode mode : {kVFXInstancingAutomatic, kVFXInstancingDisabled})
+    {
+        stored.infos["m_InstancingMode"] = int(mode);
+        VisualEffectAsset& asset = MakeAsset(stored.stored);
+        VisualEffect* effects[3];
+        for (int i = 0; i < 3; ++i)
+        {
+            effects[i] = &MakeEffect(asset);
+            effects[i]->GetGameObject().GetComponent<Transform>()->SetLocalPosition(
+                Vector3f(float(i % 2) * 8, float(i / 2) * 8, 0));
+        }
+        Frame(0);
+        for (VisualEffect* effect : effects)
+            AskForMore(*effect, 64);
+        Frame(0);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("ThreeEffects")) << mode;
+        for (VisualEffect* effect : effects)
+            DestroyObjectImmediate(&effect->GetGameObject());
     }
     EXPECT_EQ(log.GetText(), "");
 }
