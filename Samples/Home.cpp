@@ -4,7 +4,9 @@
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Illumination.h"
 #include "Tests/Support/GameData/Lighting.h"
+#include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Particles.h"
 #include "Tests/Support/GameData/Texture.h"
 
 using namespace GameData;
@@ -83,6 +85,31 @@ private:
 };
 } // namespace
 
+/// Inactive: they fly once there is a fire. They rise from the stove into the room.
+static void AddSparks(Scene& home, ObjectRef litShader)
+{
+    StoredObject sparks = ParticleSystem();
+    sparks["prewarm"] = true;
+    Field& birth = sparks["InitialModule"];
+    birth["startLifetime"] = ParticleCurve("startLifetime", 0.5f, 1.5f);
+    birth["startSpeed"] = ParticleCurve("startSpeed", 0.5f, 1.5f);
+    birth["startSize"] = ParticleCurve("startSize", 0.01f, 0.04f);
+    sparks["EmissionModule"]["rateOverTime"]["scalar"] = 80.0f;
+    sparks["ShapeModule"]["m_Rotation"]["x"] = -50.0f;
+    sparks["ShapeModule"]["m_Rotation"]["y"] = 90.0f;
+    const ObjectRef glow =
+        home.sharedAssets.Add(Material({.name = "sparks",
+                                        .shader = litShader,
+                                        .colors = {{"_Color", {0, 0, 0, 1}}, {"_EmissionColor", {1, 0.5f, 0.1f, 1}}}}));
+
+    const GameObjectRef hearth = AddGameObject(home.objects, "hearth", {.position = {-1.7f, -0.4f, 0}});
+    const GameObjectRef source = AddGameObject(home.objects, "sparks", {.parent = hearth, .isActive = false});
+    AddComponent(home.objects, source, std::move(sparks));
+    StoredObject renderer = ParticleSystemRenderer({2, glow.pathID});
+    renderer["m_CastShadows"] = uint8_t(0);
+    AddComponent(home.objects, source, std::move(renderer));
+}
+
 void AddHome(DataFolder& data, ObjectRef litShader)
 {
     Scene& home = data.AddScene("Assets/Home.quarn");
@@ -103,6 +130,7 @@ void AddHome(DataFolder& data, ObjectRef litShader)
               scenery.AddMaterial("boards", litShader, {0.8f, 0.8f, 0.8f}));
     light.Add({"stove", {-1.8f, -0.5f, -2}, {0, 0, 4}, {0, 2.5f, 0}},
               scenery.AddMaterial("tiles", litShader, {0.9f, 0.15f, 0.1f}));
+    AddSparks(home, litShader);
     for (auto& [path, bytes] : light.Finish())
         data.resources["Assets/GI/Home/" + path] = std::move(bytes);
 }

@@ -297,6 +297,7 @@ IEnumerator* Lamplighter::GoHome()
     const Color embers = {0.9f, 0.25f, 0.05f, 1};
     stove->GetMaterial()->SetColor(Shader::PropertyToID("_EmissionColor"), embers);
     DynamicGI::SetEmissive(stove, embers);
+    GameObject::Find("hearth")->GetTransform()->GetChild(0)->GetGameObject()->SetActive(true); // sparks
     Tell("She lights her stove. The room is warm.");
     co_yield WaitForLight();
     TakePicture("the fire");
