@@ -3,15 +3,12 @@
 #include "Host/ScriptClasses/Materials.h"
 #include "Host/ScriptClasses/Physics.h"
 #include "Host/ScriptClasses/Renderers.h"
+#include "Host/ScriptingRuntime/MultiArray.h"
 
 namespace QuarnEngine
 {
 
-/// The ground of a terrain, and what stands on it: an asset.
-struct TerrainData : Object
-{
-    TerrainData() {}
-};
+struct Terrain;
 
 /// A material that terrains are painted with.
 struct TerrainLayer : Object
@@ -94,6 +91,66 @@ struct TerrainLayer : Object
     }
 };
 
+/// A kind of tree: a prefab with a mesh, or with a LODGroup. The player knows where the fields lie, here and below.
+struct TreePrototype : System::Object
+{
+    /// Says why not.
+    static bool Validate(TreePrototype* prototype, System::String** message)
+    {
+        return CallEngine<"QuarnEngine.TreePrototype::ValidateTreePrototype", bool>(prototype, message);
+    }
+
+    GameObject* prefab = nullptr;
+    float bendFactor = 1;
+    int32_t navMeshLod = 0x7FFFFFFF;
+};
+
+enum class DetailRenderMode : int32_t
+{
+    kGrassBillboard, ///< turns to the camera
+    kVertexLit,
+    kGrass,
+};
+
+/// A kind of grass, or of small things: a card with a texture, or a prefab with a mesh.
+struct DetailPrototype : System::Object
+{
+    /// Says why not.
+    static bool Validate(DetailPrototype* prototype, System::String** message)
+    {
+        return CallEngine<"QuarnEngine.DetailPrototype::ValidateDetailPrototype", bool>(prototype, message);
+    }
+
+    GameObject* prototype = nullptr;
+    Texture2D* prototypeTexture = nullptr;
+    Color healthyColor = {67 / 255.0F, 249 / 255.0F, 42 / 255.0F, 1};
+    Color dryColor = {205 / 255.0F, 188 / 255.0F, 26 / 255.0F, 1};
+    float minWidth = 1, maxWidth = 2;
+    float minHeight = 1, maxHeight = 2;
+    int32_t noiseSeed = 0;
+    float noiseSpread = 0.1F;
+    float holeTestRadius = 0;
+    float density = 1;
+    DetailRenderMode renderMode = DetailRenderMode::kGrass;
+    int32_t usePrototypeMesh = 0;
+    int32_t useInstancing = 0;
+    int32_t useDensityScaling = 1;
+    float alignToGround = 0;
+    float positionJitter = 0.33F;
+    float targetCoverage = 1;
+};
+
+/// What terrains had instead of layers.
+struct SplatPrototype : System::Object
+{
+    Texture2D* texture = nullptr;
+    Texture2D* normalMap = nullptr;
+    Vector2 tileSize = {15, 15};
+    Vector2 tileOffset = {0, 0};
+    Vector4 specularMetallic = {0, 0, 0, 0};
+    float smoothness = 0;
+};
+
 /// A tree of a terrain. Place and height go from 0 to 1, over the terrain.
 struct TreeInstance
 {
@@ -102,6 +159,298 @@ struct TreeInstance
     Color32 color = {255, 255, 255, 255}, lightmapColor = {255, 255, 255, 255};
     int32_t prototypeIndex = 0;
     float temporaryDistance = 0;
+};
+
+/// The lowest and the highest place of a patch, over the terrain's own.
+struct PatchExtents
+{
+    float min, max;
+};
+
+/// Where a detail stands.
+struct DetailInstanceTransform
+{
+    Vector3 position;
+    float horizontalScale, verticalScale;
+    float rotation;
+};
+
+/// The ground of a terrain, and what stands on it: an asset.
+///
+///     auto* hills = New<TerrainData>();
+///     hills->SetHeightmapResolution(513);
+///     hills->SetSize({1000, 600, 1000});
+///     hills->SetHeights(0, 0, heights); // from 0 to 1
+///
+/// Numbers for each place come in arrays of two ranks, `[z, x]`, or of three, `[z, x, layer]`.
+struct TerrainData : Object
+{
+    template <class T>
+    using Grid = System::MultiArray<T, 2>;
+    using Weights = System::MultiArray<float, 3>;
+
+    TerrainData() { CallEngine<"QuarnEngine.TerrainData::Internal_Create">(this); }
+
+    // --- Size ---
+
+    int32_t GetHeightmapResolution()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_internalHeightmapResolution", int32_t>(this);
+    }
+    /// All becomes flat. The size stays.
+    void SetHeightmapResolution(int32_t value)
+    {
+        const Vector3 size = GetSize();
+        CallEngine<"QuarnEngine.TerrainData::set_internalHeightmapResolution">(this, value);
+        SetSize(size);
+    }
+    Vector3 GetHeightmapScale()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_heightmapScale_Injected", Vector3>(this);
+    }
+    Vector3 GetSize() { return CallEngine<"QuarnEngine.TerrainData::get_size_Injected", Vector3>(this); }
+    void SetSize(const Vector3& value) { CallEngine<"QuarnEngine.TerrainData::set_size_Injected">(this, value); }
+    Bounds GetBounds() { return CallEngine<"QuarnEngine.TerrainData::get_bounds_Injected", Bounds>(this); }
+    Array<Terrain*>* GetUsers() { return CallEngine<"QuarnEngine.TerrainData::get_users", Array<Terrain*>*>(this); }
+
+    // --- Heights ---
+
+    float GetHeight(int32_t x, int32_t z)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetHeight", float>(this, x, z);
+    }
+    // From 0 to 1, across the terrain
+    float GetInterpolatedHeight(float x, float z)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetInterpolatedHeight", float>(this, x, z);
+    }
+    Vector3 GetInterpolatedNormal(float x, float z)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetInterpolatedNormal_Injected", Vector3>(this, x, z);
+    }
+    float GetSteepness(float x, float z)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetSteepness", float>(this, x, z);
+    }
+    Grid<float>* GetHeights(int32_t x, int32_t z, int32_t width, int32_t height)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::Internal_GetHeights", Grid<float>*>(this, x, z, width, height);
+    }
+    void SetHeights(int32_t x, int32_t z, Grid<float>* heights)
+    {
+        SetBlock<"QuarnEngine.TerrainData::Internal_SetHeights">(x, z, heights);
+    }
+    /// For many changes in a row: SyncHeightmap ends them.
+    void SetHeightsDelayLOD(int32_t x, int32_t z, Grid<float>* heights)
+    {
+        SetBlock<"QuarnEngine.TerrainData::Internal_SetHeightsDelayLOD">(x, z, heights);
+    }
+    void SyncHeightmap() { CallEngine<"QuarnEngine.TerrainData::SyncHeightmap">(this); }
+    Texture* GetHeightmapTexture()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_heightmapTexture", Texture*>(this);
+    }
+    Array<PatchExtents>* GetPatchMinMaxHeights()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetPatchMinMaxHeights", Array<PatchExtents>*>(this);
+    }
+    void OverrideMinMaxPatchHeights(Array<PatchExtents>* extents)
+    {
+        CallEngine<"QuarnEngine.TerrainData::OverrideMinMaxPatchHeights">(this, extents);
+    }
+    Array<float>* GetMaximumHeightError()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetMaximumHeightError", Array<float>*>(this);
+    }
+    void OverrideMaximumHeightError(Array<float>* errors)
+    {
+        CallEngine<"QuarnEngine.TerrainData::OverrideMaximumHeightError">(this, errors);
+    }
+
+    // --- Holes: false in the arrays ---
+
+    bool IsHole(int32_t x, int32_t z)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::Internal_IsHole", bool>(this, x, z);
+    }
+    Grid<bool>* GetHoles(int32_t x, int32_t z, int32_t width, int32_t height)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::Internal_GetHoles", Grid<bool>*>(this, x, z, width, height);
+    }
+    void SetHoles(int32_t x, int32_t z, Grid<bool>* solid)
+    {
+        SetBlock<"QuarnEngine.TerrainData::Internal_SetHoles">(x, z, solid);
+    }
+    /// For many changes in a row: SyncHoles ends them.
+    void SetHolesDelayLOD(int32_t x, int32_t z, Grid<bool>* solid)
+    {
+        SetBlock<"QuarnEngine.TerrainData::Internal_SetHolesDelayLOD">(x, z, solid);
+    }
+    void SyncHoles() { CallEngine<"QuarnEngine.TerrainData::Internal_SyncHoles">(this); }
+
+    // --- Layers ---
+
+    Array<TerrainLayer*>* GetTerrainLayers()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_terrainLayers", Array<TerrainLayer*>*>(this);
+    }
+    void SetTerrainLayers(Array<TerrainLayer*>* layers)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_terrainLayers">(this, layers);
+    }
+    Array<SplatPrototype*>* GetSplatPrototypes()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_splatPrototypes", Array<SplatPrototype*>*>(this);
+    }
+    void SetSplatPrototypes(Array<SplatPrototype*>* splats)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_splatPrototypes">(this, splats);
+    }
+    int32_t GetAlphamapLayers() { return CallEngine<"QuarnEngine.TerrainData::get_alphamapLayers", int32_t>(this); }
+    int32_t GetAlphamapResolution()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_Internal_alphamapResolution", int32_t>(this);
+    }
+    void SetAlphamapResolution(int32_t value)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_Internal_alphamapResolution">(this, value);
+    }
+    int32_t GetBaseMapResolution()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_Internal_baseMapResolution", int32_t>(this);
+    }
+    void SetBaseMapResolution(int32_t value)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_Internal_baseMapResolution">(this, value);
+    }
+    /// How much there is of each layer.
+    Weights* GetAlphamaps(int32_t x, int32_t z, int32_t width, int32_t height)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::Internal_GetAlphamaps", Weights*>(this, x, z, width, height);
+    }
+    void SetAlphamaps(int32_t x, int32_t z, Weights* weights)
+    {
+        SetBlock<"QuarnEngine.TerrainData::Internal_SetAlphamaps">(x, z, weights);
+    }
+    Texture2D* GetAlphamapTexture(int32_t index)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetAlphamapTexture", Texture2D*>(this, index);
+    }
+
+    // --- Details ---
+
+    Array<DetailPrototype*>* GetDetailPrototypes()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_detailPrototypes", Array<DetailPrototype*>*>(this);
+    }
+    void SetDetailPrototypes(Array<DetailPrototype*>* prototypes)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_detailPrototypes">(this, prototypes);
+    }
+    int32_t GetDetailResolution() { return CallEngine<"QuarnEngine.TerrainData::get_detailResolution", int32_t>(this); }
+    int32_t GetDetailResolutionPerPatch()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_detailResolutionPerPatch", int32_t>(this);
+    }
+    int32_t GetMaxDetailScatterPerRes()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_maxDetailScatterPerRes", int32_t>(this);
+    }
+    /// Everything that grows there goes.
+    void SetDetailResolution(int32_t resolution, int32_t resolutionPerPatch)
+    {
+        CallEngine<"QuarnEngine.TerrainData::Internal_SetDetailResolution">(this, resolution / resolutionPerPatch,
+                                                                            resolutionPerPatch);
+    }
+    /// 0: amounts are the part of the ground that is covered, up to 255. 1: how many there are, up to 16.
+    void SetDetailScatterMode(int32_t mode)
+    {
+        CallEngine<"QuarnEngine.TerrainData::Internal_SetDetailScatterMode">(this, mode);
+    }
+    Array<int32_t>* GetSupportedLayers(int32_t x, int32_t z, int32_t width, int32_t height)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetSupportedLayers", Array<int32_t>*>(this, x, z, width, height);
+    }
+    Grid<int32_t>* GetDetailLayer(int32_t x, int32_t z, int32_t width, int32_t height, int32_t prototype)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::GetDetailLayer", Grid<int32_t>*>(this, x, z, width, height,
+                                                                                     prototype);
+    }
+    void SetDetailLayer(int32_t x, int32_t z, int32_t prototype, Grid<int32_t>* amounts)
+    {
+        CallEngine<"QuarnEngine.TerrainData::Internal_SetDetailLayer">(
+            this, x, z, int32_t(amounts->GetLength(1)), int32_t(amounts->GetLength(0)), prototype, amounts);
+    }
+    Array<DetailInstanceTransform>* ComputeDetailInstanceTransforms(int32_t patchX, int32_t patchZ, int32_t prototype,
+                                                                    float density, Bounds* bounds)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::ComputeDetailInstanceTransforms", Array<DetailInstanceTransform>*>(
+            this, patchX, patchZ, prototype, density, bounds);
+    }
+    float GetWavingGrassStrength()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_wavingGrassStrength", float>(this);
+    }
+    void SetWavingGrassStrength(float value)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_wavingGrassStrength">(this, value);
+    }
+    float GetWavingGrassAmount() { return CallEngine<"QuarnEngine.TerrainData::get_wavingGrassAmount", float>(this); }
+    void SetWavingGrassAmount(float value)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_wavingGrassAmount">(this, value);
+    }
+    float GetWavingGrassSpeed() { return CallEngine<"QuarnEngine.TerrainData::get_wavingGrassSpeed", float>(this); }
+    void SetWavingGrassSpeed(float value) { CallEngine<"QuarnEngine.TerrainData::set_wavingGrassSpeed">(this, value); }
+    Color GetWavingGrassTint()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_wavingGrassTint_Injected", Color>(this);
+    }
+    void SetWavingGrassTint(const Color& value)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_wavingGrassTint_Injected">(this, value);
+    }
+
+    // --- Trees ---
+
+    Array<TreePrototype*>* GetTreePrototypes()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_treePrototypes", Array<TreePrototype*>*>(this);
+    }
+    void SetTreePrototypes(Array<TreePrototype*>* prototypes)
+    {
+        CallEngine<"QuarnEngine.TerrainData::set_treePrototypes">(this, prototypes);
+    }
+    /// After prefabs have changed, of trees or of details.
+    void RefreshPrototypes() { CallEngine<"QuarnEngine.TerrainData::RefreshPrototypes">(this); }
+    int32_t GetTreeInstanceCount()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::get_treeInstanceCount", int32_t>(this);
+    }
+    Array<TreeInstance>* GetTreeInstances()
+    {
+        return CallEngine<"QuarnEngine.TerrainData::Internal_GetTreeInstances", Array<TreeInstance>*>(this);
+    }
+    void SetTreeInstances(Array<TreeInstance>* trees, bool snapToHeightmap)
+    {
+        CallEngine<"QuarnEngine.TerrainData::SetTreeInstances">(this, trees, snapToHeightmap);
+    }
+    TreeInstance GetTreeInstance(int32_t index)
+    {
+        return CallEngine<"QuarnEngine.TerrainData::Internal_GetTreeInstance_Injected", TreeInstance>(this, index);
+    }
+    /// Kind and place must be the same.
+    void SetTreeInstance(int32_t index, const TreeInstance& tree)
+    {
+        CallEngine<"QuarnEngine.TerrainData::SetTreeInstance_Injected">(this, index, tree);
+    }
+
+private:
+    template <Scripting::CallName kName, class Block>
+    void SetBlock(int32_t x, int32_t z, Block* block)
+    {
+        CallEngine<kName>(this, x, z, int32_t(block->GetLength(1)), int32_t(block->GetLength(0)), block);
+    }
 };
 
 /// Shows the ground of its data, and what stands on it, from the game object's place on.
@@ -380,6 +729,13 @@ struct Terrain : Behaviour
     {
         CallEngine<"QuarnEngine.TerrainExtensions::UpdateGIMaterialsForTerrain_Injected">(terrain, part);
     }
+};
+
+/// Tells terrains of their neighbours.
+struct TerrainUtility
+{
+    /// Those that allow it, and have the same group and size. Their places must fit a common grid.
+    static void AutoConnect();
 };
 
 /// Makes a terrain solid, and its trees.

@@ -1,11 +1,14 @@
 #pragma once
 
+#include "Modules/Terrain/OwnedObject.h"
 #include "Modules/Terrain/TreeDatabase.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/AABB.h"
 #include "Runtime/Math/ColorRGBAf.h"
 #include "Runtime/Math/MinMaxAABB.h"
+#include "Runtime/Math/RectInt.h"
 
 class Shader;
-class Texture2D;
 class Vector2f;
 
 /// What the numbers in detail patches mean.
@@ -66,12 +69,31 @@ struct DetailPrototype
     dynamic_array<ColorRGBA32> colors{kMemTerrain};
     dynamic_array<uint16_t> triangles{kMemTerrain};
     MinMaxAABB bounds; ///< empty when it can't be drawn
+
+    void ClearGeometry();
+};
+
+/// Whether details of this kind can be drawn; else says why not.
+bool ValidateDetailPrototype(const DetailPrototype& prototype, core::string& message);
+
+/// Where a thing stands, for scripts.
+struct DetailInstanceTransform
+{
+    Vector3f position;
+    float horizontalScale;
+    float verticalScale;
+    float rotation; ///< about the y axis, in radians
 };
 
 /// What grows on a terrain, and lies around there: a square grid of patches, each of which has a square grid of samples
 /// for every kind of detail in it.
 ///
-/// Provisional: nobody plants or draws it yet.
+///     details.SetDetailPrototypes(kinds);
+///     details.SetDetailResolution(32, 16);
+///     details.SetLayers({0, 0, 512, 512}, 0, amounts);
+///
+/// Rectangles count samples, across all patches; what lies outside is left out. All textures of details are in one
+/// atlas. Changes tell those who use the terrain data, and may run scripts. Main thread only.
 struct DetailDatabase
 {
     DetailDatabase(TerrainData& owner, TreeDatabase& trees) : m_Owner(owner), m_TreeDatabase(trees) {}
@@ -80,11 +102,45 @@ struct DetailDatabase
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer);
 
-    void AwakeFromLoad() {}
-    void AwakeFromLoadThreaded() {}
-    void MainThreadCleanup() {}
+    void AwakeFromLoad() { RefreshPrototypes(); }
+    void MainThreadCleanup() { m_AtlasTexture.Reset(); }
     /// Patches that don't fit become empty, and details without a prototype go.
     void CheckConsistency();
+
+    // --- Where there is how much ---
+
+    int32_t GetResolution() const { return m_PatchCount * m_PatchSamples; } ///< samples along each side
+    int32_t GetLargestAmount() const { return m_DetailScatterMode == kDetailScatterCoverage ? 255 : 16; }
+    /// Nothing is left, as with the next one if the mode is another one.
+    void SetDetailResolution(int32_t patchCount, int32_t patchSamples);
+    void SetDetailScatterMode(DetailScatterMode mode);
+
+    /// The prototypes that there are, lowest first.
+    dynamic_array<int32_t> GetSupportedLayers(const RectInt& samples) const;
+    /// Row after row. Where there is nothing of the prototype, `amounts` stay as they are.
+    void GetLayer(const RectInt& samples, int32_t prototype, int32_t* amounts) const;
+    void SetLayers(const RectInt& samples, int32_t prototype, const int32_t* amounts);
+    void ResetDirtyDetails();
+
+    /// As they are drawn, over the terrain's origin. Returns the box around them.
+    AABB ComputeDetailInstanceTransforms(int32_t patchX, int32_t patchY, int32_t prototype, float density,
+                                         dynamic_array<DetailInstanceTransform>& transforms) const;
+    /// How many there are where the ground is covered.
+    float ComputeDetailCoverage(int32_t prototype) const;
+
+    // --- Their kinds ---
+
+    void SetDetailPrototypes(const dynamic_array<DetailPrototype>& prototypes);
+    void RemoveDetailPrototype(int32_t index); ///< games can't
+    /// Prefabs and textures may have changed.
+    void RefreshPrototypes();
+    void RefreshPrototypesIfDirty()
+    {
+        if (m_PrototypesDirty)
+            RefreshPrototypes();
+    }
+    Texture2D* GetAtlasTexture() const { return m_AtlasTexture; }
+    Shader* GetDefaultShader(DetailRenderMode mode) const;
 
     TerrainData& m_Owner;
     TreeDatabase& m_TreeDatabase; ///< stored here
@@ -97,6 +153,15 @@ struct DetailDatabase
     float m_WavingGrassStrength = 0.5F;
     float m_WavingGrassAmount = 0.5F;
     float m_WavingGrassSpeed = 0.5F;
-    dynamic_array<PPtr<Texture2D>> m_PreloadTextureAtlasData{kMemTerrain};
-    PPtr<Shader> m_DefaultShaders[3];
+    dynamic_array<PPtr<Texture2D>> m_PreloadTextureAtlasData{kMemTerrain}; ///< one for each prototype, until it awakes
+    PPtr<Shader> m_DefaultShaders[3];                                      ///< by DetailRenderMode
+
+private:
+    template <class Function>
+    void ForEachPatch(const RectInt& samples, Function function) const;
+    void ClearPatches();
+    dynamic_array<Texture2D*> SetupPrototypeGeometry();
+
+    OwnedObject<Texture2D> m_AtlasTexture;
+    bool m_PrototypesDirty = true;
 };

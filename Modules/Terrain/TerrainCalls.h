@@ -3,3 +3,4 @@
 /// Those of the whole module, for scripts.
 void BindTerrainCalls();
 void BindTreeCalls();
+void BindTerrainDataCalls();

@@ -29,7 +29,6 @@ public:
     static void CreateForScript(ScriptingObjectPtr wrapper);
 
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
-    void AwakeFromLoadThreaded() override { m_DetailDatabase.AwakeFromLoadThreaded(); }
     void MainThreadCleanup() override;
     void CheckConsistency() override;
 

@@ -21,6 +21,7 @@
 #include "Host/ScriptClasses/RenderTextures.h"
 #include "Host/ScriptClasses/Shaders.h"
 #include "Host/ScriptClasses/SpriteShapes.h"
+#include "Host/ScriptClasses/Terrain.h"
 #include "Host/ScriptClasses/Tilemaps.h"
 #include "Host/ScriptClasses/Values.h"
 #include "Host/ScriptClasses/Vehicles.h"
@@ -54,6 +55,7 @@
 #include "Modules/Physics2D/Queries/ContactFilter2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/SpriteShape/SpriteShapeUtility.h"
+#include "Modules/Terrain/DetailDatabase.h"
 #include "Modules/Tilemap/Tile.h"
 #include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/BitField.h"
@@ -195,6 +197,8 @@ TEST(SharedStructsTest, BothSidesHaveTheSameSizes)
         SHARED(AI::NavMeshHit, NavMeshHit),
         SHARED(AI::NavMeshLinkData, NavMeshLinkData),
         SHARED(AI::OffMeshLinkData, OffMeshLinkData),
+        SHARED(TreeInstance, TreeInstance),
+        SHARED(DetailInstanceTransform, DetailInstanceTransform),
         SHARED(ParticleSystem::Particle, ParticleRecord),
         SHARED(ParticleSystem::EmitParams, ParticleEmissionParameters),
         SHARED(ParticleSystem::MinMaxCurve, ScriptingMinMaxCurve),

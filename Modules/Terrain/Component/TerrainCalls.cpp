@@ -198,5 +198,6 @@ void BindTerrainCalls()
     BindGround();
     BindStaticCalls();
     BindTerrainLayerCalls();
+    BindTerrainDataCalls();
     BindTreeCalls();
 }

@@ -74,6 +74,8 @@ void DetailMesh::InstanceGenerationJob(void* userData)
     for (size_t slot = 0; slot < source.patch->layerIndices.size(); ++slot)
     {
         const int32_t index = source.patch->layerIndices[slot];
+        if (size_t(index) >= source.prototypes->size()) // scripts have taken it away
+            continue;
         const DetailPrototype& prototype = (*source.prototypes)[size_t(index)];
         const bool isWanted = data->prototypeFilter == DetailInstanceJobData::kAllInstanced
                                   ? prototype.useInstancing != 0

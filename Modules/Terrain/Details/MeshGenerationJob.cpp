@@ -75,7 +75,10 @@ private:
 
 void DetailMeshBuilder::AddLayer(size_t slot)
 {
-    const DetailPrototype& prototype = (*m_Data.source.prototypes)[m_Data.source.patch->layerIndices[slot]];
+    const size_t index = m_Data.source.patch->layerIndices[slot];
+    if (index >= m_Data.source.prototypes->size()) // scripts have taken it away
+        return;
+    const DetailPrototype& prototype = (*m_Data.source.prototypes)[index];
     if (prototype.renderMode != m_Data.renderMode || prototype.useInstancing || prototype.vertices.empty())
         return;
     DetailLayerPlacer placer(m_Data.source, slot);

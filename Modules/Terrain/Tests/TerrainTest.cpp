@@ -68,4 +68,26 @@ TEST_F(TerrainTest, ScriptsUseThem)
                               "treeLODBiasMultiplier must be greater than 0. Clamp to 0.001.\n"
                               "Terrain has no valid TerrainData!\n");
 }
+
+TEST_F(TerrainTest, ScriptsChangeTheirData)
+{
+    AddTerrain(MakeSlope());
+    RunScript("Game.Terrains", "CheckTerrainData");
+    log.TakeText(); // of the tree, which has no mesh
+    RunScript("Game.Terrains", "CheckDetails");
+    EXPECT_EQ(log.TakeText(), "only implemented in editor\nonly implemented in editor\n");
+}
+
+TEST_F(TerrainTest, NeighboursFindEachOther)
+{
+    TerrainData& data = MakeSlope();
+    for (const auto& [name, x] : {std::pair("West", 100.0F), {"East", 132.0F}, {"Far", 180.0F}})
+    {
+        Terrain& terrain = AddTerrain(data, {x, 0, 0});
+        terrain.GetGameObject().SetName(name);
+        terrain.SetAllowAutoConnect(true);
+    }
+    RenderFrame();
+    RunScript("Game.Terrains", "CheckAutoConnect");
+}
 } // namespace
