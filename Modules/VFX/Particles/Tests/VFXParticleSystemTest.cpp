@@ -385,3 +385,55 @@ TEST_F(VFXParticleSystemTest, RefusesWrongDescriptions)
     EXPECT_EQ(log.GetText(), "VFX Particle system with Automatic Bounds must also have the Needs Compute Bounds "
                              "flag.\nInvalid VFX Particle System. It is skipped.\n");
 }
+
+TEST_F(VFXParticleSystemTest, SortsParticles)
+{
+    ParticleEffect stored(60);
+    stored.AddBuffer("sortBufferA", 128, 8);
+    stored.AddBuffer("sortBufferB", 128, 8);
+    stored.AddBuffer("indirectBuffer", 128, 8);
+    stored.GetParticles()["flags"] = int(kVFXIndirectDraws);
+    GameData::Field& sort = stored.AddDeviceTask(kVFXTaskComputeSort, MakeKernel("SortKeys"));
+    StoredEffect::Map(sort["params"], "globalSort", 1);
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
+    Frame(0);
+    effect.Simulate(64, 1.0F / 60);
+    Frame(0);
+    std::vector<uint32_t> pairs(128);
+    effect.GetInstance().batch->GetGPUBuffer(2).GetBuffer()->GetData(pairs.data(), 512, 0);
+    for (uint32_t i = 0; i < 64; ++i)
+        ASSERT_EQ(pairs[i * 2 + 1] * 37 % 64, i);
+    EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, ShortensStrips)
+{
+    ComputeShader& shader = *MakeShader(GameData::EffectShaders(EFFECT_SHADERS).stripUpdate);
+    GameData::StoredObject settings = GameData::DefaultVFXManager();
+    const auto refer = [&](const char* name, const Object& object) {
+        settings[name] = GameData::ObjectRef{object.GetInstanceID(), 0};
+    };
+    const VFXBufferOperations& operations = manager.GetBufferOperations();
+    refer("m_IndirectShader", *static_cast<ComputeShader*>(operations.indirectShader));
+    refer("m_CopyBufferShader", *static_cast<ComputeShader*>(operations.copyBufferShader));
+    refer("m_SortShader", *static_cast<ComputeShader*>(operations.sortShader));
+    refer("m_StripUpdateShader", shader);
+    ReadStored(manager, settings);
+
+    ParticleEffect stored(60);
+    stored.AddBuffer("stripDataBuffer", 8);
+    stored.AddBuffer("instancingIndirect", 1);
+    stored.GetParticles()["flags"] = kVFXHasStrips | kVFXParticlesDie;
+    StoredEffect::Map(stored.GetParticles()["values"], "stripCount", 2);
+    StoredEffect::Map(stored.GetParticles()["values"], "particlePerStripCount", 7);
+    stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("StripsUpdate"));
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
+    Frame(0);
+    std::vector<uint32_t> strips(8);
+    effect.GetInstance().batch->GetGPUBuffer(0).GetBuffer()->GetData(strips.data(), 32, 0);
+    constexpr uint32_t kNone = 0xFFFFFFFF;
+    EXPECT_EQ(strips, (std::vector<uint32_t>{0, 3, kNone, 0, 0, 0, kNone, 0}));
+    EXPECT_EQ(log.GetText(), "");
+}
