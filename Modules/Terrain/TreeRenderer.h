@@ -48,6 +48,10 @@ public:
 private:
     ~TreeRenderer() override = default;
 
+    /// Upright ones, which shaders turn to the camera.
+    void SetUprightProperties(const TreeView& view, const TreeFade& fade, bool areAlone,
+                              ShaderPropertySheet& properties) const;
+    void SetTurnedProperties(const TreeView& view, ShaderPropertySheet& properties) const;
     void DrawNearTrees(const TreeView& view, const TreeFade& fade,
                        const dynamic_array<TreeBillboards::TreeInSight>& trees);
     void DrawBillboards(const TreeView& view);
@@ -56,6 +60,7 @@ private:
 
     const int32_t m_DataID;
     const Vector3f m_Position;
+    const bool m_StandsUpright; ///< for head-mounted displays: see TreeImposter
     LODTrees m_LODTrees;
     TreeBillboards m_Billboards;
     TreeImposter m_Imposter;

@@ -27,6 +27,7 @@ void main()
 }
 #pragma fragment
 #pragma include TreeLight.glsl
+#pragma include TreeDissolve.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0;
 uniform float _Cutoff;
@@ -38,6 +39,7 @@ void main()
     color = texture(_MainTex, uv) * _Color;
     if (color.a < _Cutoff)
         discard;
+    dissolve(_TreeInstanceColor.a);
     vec3 n = normalize(normal);
     vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
     color.rgb *= _TreeInstanceColor.rgb * (getLightAround(n) + sun);

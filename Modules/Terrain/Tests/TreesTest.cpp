@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/FakeModules.h"
 
 #include <cmath>
 
@@ -121,6 +122,26 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     Look({64, 60, 20}, {1.1F, 0, 0});
     RenderFrame();
     EXPECT_TRUE(window.Shows("TreesFromAbove"));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+/// Pictures for both eyes: with light of their own, since the camera may turn without their being drawn again.
+TEST_F(TreesTest, UprightPicturesForHeadMountedDisplays)
+{
+    struct : FakeVRDevice
+    {
+        bool IsDeviceActive() override { return true; }
+    } device;
+    for (const char* file : {"CameraFacingBillboardTree", "TreeAlbedoRendertex", "TreeNormalRendertex"})
+        AddEngineShader(file);
+    Plant({&MakePrefab(MakeBark(shader))});
+    terrain.GetSettings().treeBillboardDistance = 40;
+    terrain.GetSettings().treeCrossFadeLength = 20;
+    Look({64, 22, -8}, {0.2F, 3, 0});
+    RenderFrame();
+    Look({64, 22, -8}, {0.2F, 0, 0});
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("UprightTrees"));
     EXPECT_EQ(log.TakeText(), "");
 }
 

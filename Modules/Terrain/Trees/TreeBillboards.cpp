@@ -69,6 +69,7 @@ struct TreeBillboards::Culling
     const TreeImposter& imposter;
     const Vector3f& camera;
     Plane planes[6];
+    float squaredBillboardStart;
     float squaredMeshDistance;
     float squaredTreeDistance;
     InSight& found;
@@ -76,15 +77,21 @@ struct TreeBillboards::Culling
     bool IsInView(const AABB& box) const { return IntersectAABBPlaneBounds(box, planes, 6); }
 };
 
-void TreeBillboards::Cull(const SceneCullingParameters& parameters, float meshDistance, float treeDistance,
-                          const TreeImposter& imposter, const TerrainData& data, InSight& found)
+static float Square(float x)
+{
+    return x * x;
+}
+
+void TreeBillboards::Cull(const SceneCullingParameters& parameters, const Ranges& ranges, const TreeImposter& imposter,
+                          const TerrainData& data, InSight& found)
 {
     Culling culling = {.data = data,
                        .imposter = imposter,
                        .camera = parameters.position,
                        .planes = {},
-                       .squaredMeshDistance = meshDistance * meshDistance,
-                       .squaredTreeDistance = treeDistance * treeDistance,
+                       .squaredBillboardStart = Square(std::max(ranges.billboardStart, 0.0F)),
+                       .squaredMeshDistance = Square(ranges.meshEnd),
+                       .squaredTreeDistance = Square(ranges.treeEnd),
                        .found = found};
     ExtractProjectionPlanes(parameters.cullingMatrix, culling.planes);
     for (Node& node : m_Nodes)
@@ -117,9 +124,11 @@ void TreeBillboards::CullNode(Node& node, Culling& culling)
         const uint32_t tree = m_Trees[i];
         const TreePlace place(culling.data, m_TerrainPosition, culling.data.GetTreeDatabase().m_TreeInstances[tree]);
         const float toTree = SqrMagnitude(place.position - culling.camera);
-        if (toTree < culling.squaredMeshDistance && toTree < culling.squaredTreeDistance)
+        if (toTree >= culling.squaredTreeDistance)
+            continue;
+        if (toTree < culling.squaredMeshDistance)
             culling.found.meshes.push_back({tree, toTree}); // also behind the camera, for its shadow
-        else if (toTree < culling.squaredTreeDistance && culling.IsInView(place.bounds))
+        if (toTree >= culling.squaredBillboardStart && culling.IsInView(place.bounds))
             culling.found.billboards.push_back({tree, toTree});
     }
 }

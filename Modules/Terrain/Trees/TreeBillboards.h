@@ -31,8 +31,15 @@ public:
         dynamic_array<TreeInSight> billboards{kMemTempAlloc}; ///< the farthest first
         dynamic_array<Mesh*> groups{kMemTempAlloc};
     };
-    void Cull(const SceneCullingParameters& parameters, float meshDistance, float treeDistance,
-              const TreeImposter& imposter, const TerrainData& data, InSight& found);
+    /// How far trees are drawn: those in between are both.
+    struct Ranges
+    {
+        float billboardStart;
+        float meshEnd;
+        float treeEnd;
+    };
+    void Cull(const SceneCullingParameters& parameters, const Ranges& ranges, const TreeImposter& imposter,
+              const TerrainData& data, InSight& found);
 
     /// A square for each tree, in this order.
     void BuildMesh(Mesh& mesh, std::span<const uint32_t> trees, const TreeImposter& imposter,

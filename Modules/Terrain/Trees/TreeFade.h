@@ -5,7 +5,8 @@
 
 #include <algorithm>
 
-/// Where trees of a single mesh turn into pictures.
+/// Where trees of a single mesh turn into pictures: either they become flat, or they dissolve over pictures that are
+/// there already.
 struct TreeFade
 {
     TreeFade(float treeDistance, float billboardDistance, float crossFadeLength)
@@ -21,6 +22,12 @@ struct TreeFade
         constexpr float kNone = 1e-6F;
         const float t = length > kNone ? std::clamp((GetEnd() - distance) / length, 0.0F, 1.0F) : 1;
         return (3 - 2 * t) * t * t;
+    }
+
+    /// From 1 to 0: how much of it is left when it dissolves.
+    float GetOpacity(float distance) const
+    {
+        return length > 0 ? std::clamp((GetEnd() - distance) / length, 0.0F, 1.0F) : 1;
     }
 
     float start;

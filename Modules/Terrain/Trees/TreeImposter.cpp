@@ -6,9 +6,11 @@
 #include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -17,6 +19,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderNameRegistry.h"
 
 #include <algorithm>
 #include <bit>
@@ -24,6 +27,8 @@
 #include <numbers>
 
 static ProfilerMarker s_Update("Terrain.UpdateTreeBillboardTexture", kProfilerRender);
+
+static FastPropertyName s_Cutoff("_Cutoff");
 
 static constexpr int32_t kHeight = 256;
 
@@ -43,7 +48,7 @@ static int32_t GetTextureWidth(uint32_t texels)
                             kWidest));
 }
 
-TreeImposter::TreeImposter(const TerrainData& data)
+TreeImposter::TreeImposter(const TerrainData& data, bool standsUpright) : m_StandsUpright(standsUpright)
 {
     const dynamic_array<PreparedTreePrototype>& prototypes = data.GetTreeDatabase().m_PreparedPrototypes;
     float total = 0;
@@ -72,19 +77,32 @@ RenderTexture* TreeImposter::GetTexture() const
     return m_Texture;
 }
 
-void TreeImposter::CreateTexture()
+RenderTexture* TreeImposter::GetNormals() const
+{
+    return m_Normals;
+}
+
+Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint)
+{
+    if (Shader* const shader = data.FindShader(name))
+        return shader;
+    LogError("%s", complaint);
+    return GetShaderNameRegistry().FindShader("Diffuse");
+}
+
+OwnedObject<RenderTexture> TreeImposter::CreateTexture(GraphicsFormat format) const
 {
     auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
     RenderTextureDesc desc;
     desc.width = m_Width;
     desc.height = kHeight;
-    desc.colorFormat = kFormatRGBA8_UNorm;
-    desc.depthStencilFormat = kFormatD24_UNorm;
+    desc.colorFormat = format;
+    desc.depthStencilFormat = kFormatD16_UNorm;
     desc.flags = kRTFlagsDefault | kRTFlagMipMap;
     texture->SetRenderTextureDesc(desc);
     texture->SetName("Tree Imposter Texture");
     texture->SetMipMapBias(-1);
-    m_Texture = OwnedObject(texture);
+    return OwnedObject(texture);
 }
 
 float TreeImposter::GetSteepness() const
@@ -95,10 +113,19 @@ float TreeImposter::GetSteepness() const
 }
 
 /// Around the circle.
-static bool IsSameAngle(float a, float b)
+static float GetTurn(float a, float b)
 {
-    constexpr float kTolerance = 0.0017453292F; // a tenth of a degree
-    return std::fabs(std::remainder(a - b, 2 * std::numbers::pi_v<float>)) < kTolerance;
+    return std::fabs(std::remainder(a - b, 2 * std::numbers::pi_v<float>));
+}
+
+bool TreeImposter::IsUpToDate(float pitch, float yaw) const
+{
+    constexpr float kTenthOfDegree = 0.0017453292F, kEighthOfCircle = std::numbers::pi_v<float> / 4;
+    if (!m_Texture || !m_Texture->IsCreated())
+        return false;
+    if (m_StandsUpright)
+        return m_Normals ? m_Normals->IsCreated() : GetTurn(yaw, m_Yaw) < kEighthOfCircle;
+    return GetTurn(pitch, m_Pitch) < kTenthOfDegree && GetTurn(yaw, m_Yaw) < kTenthOfDegree;
 }
 
 static void SetupLightAround(GfxDevice& device)
@@ -112,27 +139,49 @@ static void SetupLightAround(GfxDevice& device)
 
 void TreeImposter::Update(const Vector3f& forward, const TerrainData& data)
 {
-    const float pitch = -std::asin(std::clamp(forward.y, -1.0F, 1.0F)), yaw = std::atan2(forward.x, forward.z);
-    if (m_Texture && m_Texture->IsCreated() && IsSameAngle(pitch, m_Pitch) && IsSameAngle(yaw, m_Yaw))
+    const float pitch = m_StandsUpright ? 0 : -std::asin(std::clamp(forward.y, -1.0F, 1.0F));
+    const float yaw = std::atan2(forward.x, forward.z);
+    if (IsUpToDate(pitch, yaw))
         return;
-    const DeviceSample sample(*GetGfxDevice(), s_Update);
-    const DeviceFrameScope frame(*GetGfxDevice());
-    const SavedCameraRenderState saved(*GetGfxDevice());
+    GfxDevice& device = *GetGfxDevice();
+    const DeviceSample sample(device, s_Update);
+    const DeviceFrameScope frame(device);
+    const SavedCameraRenderState saved(device);
     if (!m_Texture)
-        CreateTexture();
-    if (!frame.IsDeviceReady() || !m_Texture->Create())
+    {
+        m_Texture = CreateTexture(kFormatRGBA8_UNorm);
+        if (m_StandsUpright && device.GetRenderer() != kGfxDeviceMetal &&
+            GetGraphicsCaps().IsFormatSupported(kFormatRGBA16_SFloat, kUsageRender))
+            m_Normals = CreateTexture(kFormatRGBA16_SFloat);
+    }
+    if (!frame.IsDeviceReady() || !m_Texture->Create() || (m_Normals && !m_Normals->Create()))
         return;
     m_Pitch = pitch;
     m_Yaw = yaw;
     m_Rotation = EulerToQuaternion({pitch, yaw, 0});
-    GfxDevice& device = *GetGfxDevice();
     SetupLightAround(device);
-    RenderTexture::SetActive(m_Texture, 0, -1, 0, 0);
+    if (!m_Normals)
+        return DrawTrees(*m_Texture, data, {});
+    Shader* const bark = data.FindShader("Hidden/Nature/Grovewright Bark Rendertex");
+    DrawTrees(*m_Texture, data,
+              {FindTreeShader(data, "Hidden/Nature/Grovewright Albedo Rendertex",
+                              "Unable to find Nature/Grovewright Albedo Rendertex shader"),
+               bark});
+    DrawTrees(*m_Normals, data,
+              {FindTreeShader(data, "Hidden/Nature/Grovewright Normal Rendertex",
+                              "Unable to find Nature/Grovewright Normal Rendertex shader"),
+               bark});
+}
+
+void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, const Replacement& replacement) const
+{
+    GfxDevice& device = *GetGfxDevice();
+    RenderTexture::SetActive(&texture, 0, -1, 0, 0);
     device.SetSRGBWrite(false);
     device.SetViewport({0, 0, m_Width, kHeight});
     device.Clear(kGfxClearAll, ColorRGBAf(0.2F, 0.2F, 0.2F, 0), 1, 0);
     for (size_t i = 0; i < m_Pictures.size(); ++i)
-        DrawTree(data.GetTreeDatabase().m_PreparedPrototypes[i], m_Pictures[i]);
+        DrawTree(data.GetTreeDatabase().m_PreparedPrototypes[i], m_Pictures[i], replacement);
 }
 
 static void DrawWithAllPasses(GfxDevice& device, Material& material, const DrawMeshData& mesh, uint32_t subMesh)
@@ -151,7 +200,8 @@ static void DrawWithAllPasses(GfxDevice& device, Material& material, const DrawM
     }
 }
 
-void TreeImposter::DrawTree(const PreparedTreePrototype& prototype, const Rectf& picture) const
+void TreeImposter::DrawTree(const PreparedTreePrototype& prototype, const Rectf& picture,
+                            const Replacement& replacement) const
 {
     Mesh* const mesh = prototype.mesh;
     DrawMeshData data;
@@ -173,6 +223,19 @@ void TreeImposter::DrawTree(const PreparedTreePrototype& prototype, const Rectf&
     device.SetViewMatrix(mirror * view);
     device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
     for (uint32_t i = 0; i < prototype.materials.size(); ++i)
-        if (Material* const material = prototype.materials[i].billboardMaterial)
-            DrawWithAllPasses(device, *material, data, i);
+    {
+        Material* const material = prototype.materials[i].billboardMaterial;
+        if (!material)
+            continue;
+        Shader* const own = material->GetShader();
+        if (replacement.shader)
+        {
+            material->SetShader(replacement.shader);
+            if (material->HasProperty(s_Cutoff))
+                material->SetFloat(s_Cutoff, own == replacement.bark ? 0 : 0.5F);
+        }
+        DrawWithAllPasses(device, *material, data, i);
+        if (replacement.shader)
+            material->SetShader(own);
+    }
 }

@@ -8,20 +8,29 @@
 #include "Runtime/Math/Vector3f.h"
 
 class RenderTexture;
+class Shader;
 class TerrainData;
 struct PreparedTreePrototype;
 struct TreeInstance;
+enum GraphicsFormat : int32_t;
+
+/// By its name. Complains, and takes "Diffuse", when the game lacks it.
+Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint);
 
 /// Pictures of all kinds of trees, side by side in one texture, as a camera sees them that looks in this direction.
+///
+/// Both eyes of a head-mounted display share billboards that stand upright and face the head: their trees are seen from
+/// the side, without light where the device can draw their normals as well, and then once for all.
 class TreeImposter
 {
 public:
-    explicit TreeImposter(const TerrainData& data);
+    TreeImposter(const TerrainData& data, bool standsUpright);
 
     /// Draws them again when the camera has turned.
     void Update(const Vector3f& forward, const TerrainData& data);
 
     RenderTexture* GetTexture() const;
+    RenderTexture* GetNormals() const; ///< null: the trees have light on them
     const Rectf& GetPicture(size_t prototype) const { return m_Pictures[prototype]; }
     /// In the colours that the device computes with.
     static ColorRGBAf GetTreeColor(const TreeInstance& tree);
@@ -33,12 +42,22 @@ public:
     float GetSteepness() const;
 
 private:
-    void CreateTexture();
-    void DrawTree(const PreparedTreePrototype& prototype, const Rectf& picture) const;
+    /// A shader that the trees are drawn with instead of their own.
+    struct Replacement
+    {
+        Shader* shader; ///< null: with their own
+        Shader* bark;   ///< of what has no holes
+    };
+    OwnedObject<RenderTexture> CreateTexture(GraphicsFormat format) const;
+    bool IsUpToDate(float pitch, float yaw) const;
+    void DrawTrees(RenderTexture& texture, const TerrainData& data, const Replacement& replacement) const;
+    void DrawTree(const PreparedTreePrototype& prototype, const Rectf& picture, const Replacement& replacement) const;
 
     dynamic_array<Rectf> m_Pictures{kMemTerrain};
     int32_t m_Width = 0;
+    const bool m_StandsUpright;
     OwnedObject<RenderTexture> m_Texture;
+    OwnedObject<RenderTexture> m_Normals;
     float m_Pitch = __builtin_inff();
     float m_Yaw = 0;
     Quaternionf m_Rotation = Quaternionf::kIdentity;

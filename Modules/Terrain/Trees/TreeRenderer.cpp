@@ -11,20 +11,22 @@
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightManager.h"
-#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/PerlinNoise.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Modules/WindModuleInterface.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
-#include "Runtime/Shaders/ShaderNameRegistry.h"
 
 #include <cmath>
 #include <numbers>
 
 static FastPropertyName s_MainTex("_MainTex");
+static FastPropertyName s_NormalTex("_NormalTex");
+static FastPropertyName s_AlphaToMask("_AlphaToMask");
 static FastPropertyName s_SquashAmount("_SquashAmount");
 static FastPropertyName s_SquashPlaneNormal("_SquashPlaneNormal");
 static FastPropertyName s_Wind("_Wind");
@@ -43,9 +45,10 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
     : SharedObject(kMemTerrain)
     , m_DataID(data.GetInstanceID())
     , m_Position(terrainPosition)
+    , m_StandsUpright(GetVRDeviceInterface() && GetVRDeviceInterface()->IsDeviceActive())
     , m_LODTrees(data, terrainPosition, motionVectorMode)
     , m_Billboards(data, terrainPosition)
-    , m_Imposter(data)
+    , m_Imposter(data, m_StandsUpright)
 {
 }
 
@@ -90,13 +93,13 @@ Material* TreeRenderer::GetBillboardMaterial()
     if (m_BillboardMaterial)
         return m_BillboardMaterial;
     const TerrainData& data = *PPtr<TerrainData>(m_DataID);
-    Shader* shader = data.FindShader("Hidden/TerrainEngine/BillboardTree");
-    if (!shader)
-    {
-        LogError("Unable to find shaders used for the terrain engine. Please include Nature/Terrain/BillboardTree "
-                 "shader in Graphics settings.");
-        shader = GetShaderNameRegistry().FindShader("Diffuse");
-    }
+    Shader* const shader = m_StandsUpright
+                               ? FindTreeShader(data, "Hidden/TerrainEngine/CameraFacingBillboardTree",
+                                                "Unable to find shaders used for the terrain engine. Please include "
+                                                "Nature/Terrain/CameraFacingBillboardTree shader in Graphics settings.")
+                               : FindTreeShader(data, "Hidden/TerrainEngine/BillboardTree",
+                                                "Unable to find shaders used for the terrain engine. Please include "
+                                                "Nature/Terrain/BillboardTree shader in Graphics settings.");
     if (shader)
         m_BillboardMaterial = OwnedObject(Material::CreateMaterial(*shader, kHiddenAndNeverSaved));
     return m_BillboardMaterial;
@@ -110,50 +113,86 @@ void TreeRenderer::DrawBillboardMesh(const TreeView& view, Mesh& mesh, ShaderPro
     view.renderers.Add(renderer);
 }
 
-void TreeRenderer::DrawBillboards(const TreeView& view)
+void TreeRenderer::SetTurnedProperties(const TreeView& view, ShaderPropertySheet& properties) const
 {
-    const TerrainData& data = *PPtr<TerrainData>(m_DataID);
-    const TreeFade fade(view.treeDistance, view.billboardDistance, view.crossFadeLength);
-    TreeBillboards::InSight trees;
-    m_Billboards.Cull(view.parameters, fade.GetEnd(), view.treeDistance, m_Imposter, data, trees);
-    DrawNearTrees(view, fade, trees.meshes);
-    if ((trees.billboards.empty() && trees.groups.empty()) || !GetBillboardMaterial())
-        return;
-
-    m_Imposter.Update(GetForward(view.parameters.cullingMatrix), data);
-    if (m_BillboardMaterial->HasProperty(s_MainTex))
-        m_BillboardMaterial->SetTexture(s_MainTex, m_Imposter.GetTexture());
-    auto* const properties = NewWithLabel<ShaderPropertySheet>(kMemTempJobAlloc, kMemTempJobAlloc);
     const auto setAxis = [&](FastPropertyName name, const Vector3f& axis, float w)
     {
         const Vector3f v = RotateVectorByQuat(m_Imposter.GetRotation(), axis);
-        properties->SetVector(name, {v.x, v.y, v.z, w});
+        properties.SetVector(name, {v.x, v.y, v.z, w});
     };
     const Vector3f& camera = view.parameters.position;
     setAxis(s_CameraRight, Vector3f::kXAxis, 0);
     setAxis(s_CameraUp, Vector3f::kYAxis, m_Imposter.GetSteepness());
     setAxis(s_CameraFront, -Vector3f::kZAxis, 0);
-    properties->SetVector(s_CameraPos, {camera.x, camera.y, camera.z, 1 - std::cos(m_Imposter.GetPitch())});
-    properties->SetVector(s_Distances, {view.treeDistance * view.treeDistance, 0, 0, 0});
-    properties->ComputeHashes();
+    properties.SetVector(s_CameraPos, {camera.x, camera.y, camera.z, 1 - std::cos(m_Imposter.GetPitch())});
+    properties.SetVector(s_Distances, {view.treeDistance * view.treeDistance, 0, 0, 0});
+}
 
-    for (Mesh* const group : trees.groups)
-        DrawBillboardMesh(view, *group, *properties);
-    if (!trees.billboards.empty())
+void TreeRenderer::SetUprightProperties(const TreeView& view, const TreeFade& fade, bool areAlone,
+                                        ShaderPropertySheet& properties) const
+{
+    const Vector3f& camera = view.parameters.position;
+    properties.SetVector(s_CameraFront, {0, 0, 0, 0.05F});
+    properties.SetVector(s_CameraPos, {camera.x, camera.y, camera.z, 0});
+    properties.SetVector(s_Distances, {view.treeDistance * view.treeDistance, areAlone ? 1.0F : 0.0F,
+                                       fade.start - fade.length, fade.length});
+}
+
+static void SetTexture(Material& material, FastPropertyName name, const RenderTexture* texture)
+{
+    if (material.HasProperty(name))
+        material.SetTexture(name, texture);
+}
+
+void TreeRenderer::DrawBillboards(const TreeView& view)
+{
+    const TerrainData& data = *PPtr<TerrainData>(m_DataID);
+    const TreeFade fade(view.treeDistance, view.billboardDistance, view.crossFadeLength);
+    TreeBillboards::InSight trees;
+    m_Billboards.Cull(view.parameters,
+                      {.billboardStart = m_StandsUpright ? fade.start - fade.length : fade.GetEnd(),
+                       .meshEnd = fade.GetEnd(),
+                       .treeEnd = view.treeDistance},
+                      m_Imposter, data, trees);
+    DrawNearTrees(view, fade, trees.meshes);
+    if ((trees.billboards.empty() && trees.groups.empty()) || !GetBillboardMaterial())
+        return;
+
+    m_Imposter.Update(GetForward(view.parameters.cullingMatrix), data);
+    SetTexture(*m_BillboardMaterial, s_MainTex, m_Imposter.GetTexture());
+    if (m_StandsUpright)
     {
-        if (!m_SingleBillboards)
-        {
-            m_SingleBillboards = OwnedObject(Mesh::Create());
-            m_SingleBillboards->SetHideFlags(kHiddenAndNeverSaved);
-            m_SingleBillboards->MarkDynamic();
-        }
-        dynamic_array<uint32_t> indices(kMemTempAlloc);
-        for (const TreeBillboards::TreeInSight& tree : trees.billboards)
-            indices.push_back(tree.tree);
-        m_Billboards.BuildMesh(*m_SingleBillboards, indices, m_Imposter, data);
-        DrawBillboardMesh(view, *m_SingleBillboards, *properties);
+        SetTexture(*m_BillboardMaterial, s_NormalTex, m_Imposter.GetNormals());
+        if (m_BillboardMaterial->HasProperty(s_AlphaToMask))
+            m_BillboardMaterial->SetFloat(s_AlphaToMask, GetQualitySettings().GetCurrent().antiAliasing > 1);
     }
-    properties->Release();
+    const auto draw = [&](std::span<Mesh* const> meshes, bool areAlone)
+    {
+        auto* const properties = NewWithLabel<ShaderPropertySheet>(kMemTempJobAlloc, kMemTempJobAlloc);
+        if (m_StandsUpright)
+            SetUprightProperties(view, fade, areAlone, *properties);
+        else
+            SetTurnedProperties(view, *properties);
+        properties->ComputeHashes();
+        for (Mesh* const mesh : meshes)
+            DrawBillboardMesh(view, *mesh, *properties);
+        properties->Release();
+    };
+    draw(trees.groups, true);
+    if (trees.billboards.empty())
+        return;
+    if (!m_SingleBillboards)
+    {
+        m_SingleBillboards = OwnedObject(Mesh::Create());
+        m_SingleBillboards->SetHideFlags(kHiddenAndNeverSaved);
+        m_SingleBillboards->MarkDynamic();
+    }
+    dynamic_array<uint32_t> indices(kMemTempAlloc);
+    for (const TreeBillboards::TreeInSight& tree : trees.billboards)
+        indices.push_back(tree.tree);
+    m_Billboards.BuildMesh(*m_SingleBillboards, indices, m_Imposter, data);
+    Mesh* const singles = m_SingleBillboards;
+    draw({&singles, 1}, false);
 }
 
 // --- Meshes of trees ---
@@ -199,7 +238,8 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
         if (!mesh || !prefabRenderer || tree.widthScale == 0 || tree.heightScale == 0)
             continue;
 
-        const float solidity = fade.GetSolidity(std::sqrt(near.squaredDistance));
+        const float distance = std::sqrt(near.squaredDistance);
+        const float solidity = m_StandsUpright ? 1 : fade.GetSolidity(distance);
         Vector4f wind;
         const Matrix4x4f bend = ComputeTreeBendMatrix(prototype.bendFactor * solidity, time, place.position, wind);
         const ColorRGBAf color = TreeImposter::GetTreeColor(tree);
@@ -207,11 +247,11 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
         properties->Reserve(6);
         constexpr float kFlattest = 0.04F;
         properties->SetFloat(s_SquashAmount, solidity + (1 - solidity) * kFlattest);
-        properties->SetVector(s_SquashPlaneNormal,
-                              {forward.x, forward.y, forward.z,
-                               prototype.treeWidth * tree.widthScale * 0.5F * m_Imposter.GetSteepness()});
+        properties->SetVector(s_SquashPlaneNormal, {forward.x, forward.y, forward.z,
+                                                    prototype.treeWidth * tree.widthScale * 0.5F *
+                                                        (m_StandsUpright ? 1 : m_Imposter.GetSteepness())});
         properties->SetVector(s_Wind, wind);
-        properties->SetVector(s_Color, {color.r, color.g, color.b, 1});
+        properties->SetVector(s_Color, {color.r, color.g, color.b, m_StandsUpright ? fade.GetOpacity(distance) : 1});
         properties->SetVector(s_Scale, {place.scale.x * prototype.scale.x, place.scale.y * prototype.scale.y,
                                         place.scale.z * prototype.scale.z, 1});
         properties->SetMatrix(s_Bend, bend);

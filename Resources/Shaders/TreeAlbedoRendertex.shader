@@ -1,0 +1,3 @@
+// The colours of trees.
+#pragma shader Hidden/Nature/Grovewright Albedo Rendertex
+#pragma include TreePicture.glsl
