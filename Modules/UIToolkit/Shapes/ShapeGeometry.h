@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Modules/UIToolkit/Shapes/ShapeParams.h"
+
+struct MeshBuildBuffer;
+
+// The shapes behind most elements. Each is written into an empty buffer, with `depth` as the z of its vertices. Nothing
+// is written for rectangles without a size.
+
+/// In one colour or, when `isTextured`, with a texture from edge to edge.
+void RectGeometry(const RectParams& params, MeshBuildBuffer& buffer, bool isTextured, float depth);
+
+/// Four sides, which may differ in width and colour, and their corners.
+void BorderGeometry(const BorderParams& params, MeshBuildBuffer& buffer, float depth);
+
+/// A texture whose corners keep their size while the rest is stretched. Knows no round corners.
+void NineSliceGeometry(const RectParams& params, MeshBuildBuffer& buffer, float depth);

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Rectf.h"
+
+#include <array>
+#include <cstdint>
+
+// What scripts tell of the shapes that they want.
+
+/// Copied into every vertex of a shape, for the toolkit's shader.
+struct ShapeIds
+{
+    uint32_t isSet; ///< or 0
+    uint8_t firstPageId;
+    uint8_t secondPageId;
+    uint8_t id;
+    uint8_t unused;
+};
+static_assert(sizeof(ShapeIds) == 8);
+
+/// Horizontal and vertical radii: top left, top right, bottom right, bottom left.
+using CornerRadii = std::array<Vector2f, 4>;
+
+/// Sides are in the order left, top, right, bottom.
+struct BorderParams
+{
+    Rectf rect;
+    std::array<ColorRGBAf, 4> colors;
+    std::array<float, 4> widths;
+    CornerRadii radii;
+    std::array<ShapeIds, 4> ids;
+};
+static_assert(sizeof(BorderParams) == 160);
+
+struct RectParams
+{
+    Rectf rect;
+    Rectf subRect;  ///< the part of the sprite's frame that is there, from 0 to 1; only slices look at it
+    Rectf uv;       ///< the texture's part, whose y goes up
+    Rectf uvRegion; ///< then the place is scaled by the size, and moved by the corner
+    ColorRGBAf color;
+    uint32_t unused;
+    CornerRadii radii;
+    Vector2f spriteSize;           ///< the frame's, in texels
+    Vector2f textureSize;          ///< in pixels
+    float texelsPerSlice;          ///< what a slice of 1 takes of the texture
+    std::array<int32_t, 4> slices; ///< left, top, right, bottom
+    float sliceScale;              ///< what a slice of 1 takes of the rectangle
+    ShapeIds ids;
+};
+static_assert(sizeof(RectParams) == 164);

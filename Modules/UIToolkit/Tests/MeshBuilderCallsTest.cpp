@@ -1,0 +1,13 @@
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <gtest/gtest.h>
+
+struct MeshBuilderCallsTest : testing::Test, ScriptingSystem
+{
+};
+
+TEST_F(MeshBuilderCallsTest, ScriptsGetMeshes)
+{
+    RunScript("Game.MeshBuilderCalls", "CheckShapes");
+    RunScript("Game.MeshBuilderCalls", "CheckVectorImages");
+}

@@ -1,0 +1,5 @@
+#pragma once
+
+// What scripts call. See Runtime/Export/InternalCalls.h.
+
+void BindMeshBuilderCalls();
