@@ -71,10 +71,10 @@ size_t DownloadHandlerBuffer::OnReceiveData(const uint8_t* data, size_t length)
     const uint64_t needed = m_Data.size() + length;
     if (needed > m_Data.capacity())
     {
-        // Nobody gets more memory for an announcement than for data.
-        const uint64_t growth = std::max<uint64_t>(m_Data.capacity() * 2, kFirstCapacity);
+        // What is announced counts as soon as a part of it is there: an announcement alone gets no memory.
+        const uint64_t credible = std::max<uint64_t>(needed * 16, kFirstCapacity);
         const uint64_t expected = m_ExpectedLength;
-        const uint64_t capacity = std::max(needed, expected >= needed ? std::min(expected, growth) : m_Data.size() * 2);
+        const uint64_t capacity = expected >= needed ? std::min(expected, credible) : needed * 2;
         if (m_IsInUse)
         {
             dynamic_array<uint8_t> larger(kMemWebRequest);

@@ -37,6 +37,7 @@ WebServer::WebServer(Handler handler) : m_Server(std::make_unique<httplib::Serve
                                               });
     };
     m_Server->Get(".*", answer).Post(".*", answer).Put(".*", answer).Patch(".*", answer).Delete(".*", answer);
+    m_Server->set_tcp_nodelay(true);
     m_Port = m_Server->bind_to_any_port("127.0.0.1");
     m_Thread = std::jthread([this] { m_Server->listen_after_bind(); });
     while (!m_Server->is_running())
