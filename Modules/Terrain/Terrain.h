@@ -124,7 +124,7 @@ public:
     void AttachToTerrainData(TerrainData& data);
     /// `flags` are TerrainChangedFlags.
     void OnTerrainChanged(uint32_t flags);
-    void OnTreeInstanceChanged(int32_t) { m_PendingChanges |= kTreeInstancesChanged; }
+    void OnTreeInstanceChanged(int32_t index);
 
     // Changes of the data. Without any they do nothing.
     void AddTreeInstance(const TreeInstance& tree);
@@ -204,6 +204,7 @@ private:
     void ReloadGround();
     void RefreshGround();
     void ForgetTrees();
+    void UpdateChangedTrees(const TerrainData& data);
     void ApplyLightmaps(TerrainRendererSet& set) const;
     void ApplyLightmaps();
 
@@ -226,6 +227,7 @@ private:
     dynamic_array<TerrainRendererSet> m_RendererSets{kMemTerrain};
     std::set<int32_t> m_KeptCameras;
     uint32_t m_PendingChanges = 0; // TerrainChangedFlags
+    dynamic_array<uint32_t> m_ChangedTrees{kMemTerrain};
     Vector3f m_RenderedPosition = Vector3f::kZero;
     SharedObjectRef<TerrainPatchGeometry> m_PatchGeometry;
     OwnedObject<Mesh> m_QuadMesh;

@@ -40,6 +40,9 @@ public:
     /// `motionVectorMode` may be that of the prefabs: see TerrainSettings.
     TreeRenderer(const TerrainData& data, const Vector3f& terrainPosition, int32_t motionVectorMode);
 
+    /// After a change of a tree at its place, when nobody draws. False: only a new renderer can show it.
+    bool UpdateTree(uint32_t tree, const TerrainData& data) { return m_Billboards.UpdateTree(tree, data); }
+
     /// Adds all that is drawn for this cull alone.
     void Render(const TreeView& view);
     /// The other trees. They stay as they are while somebody holds a reference.

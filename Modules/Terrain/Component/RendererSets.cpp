@@ -68,6 +68,7 @@ void Terrain::Flush()
 {
     m_RendererSets.clear_dealloc();
     m_PendingChanges = 0;
+    m_ChangedTrees.clear();
     MarkNeighborhoodDirty();
 }
 
@@ -82,6 +83,15 @@ void Terrain::OnTerrainChanged(uint32_t flags)
     if (flags & kHolesChanged)
         RefreshGround();
     m_PendingChanges |= flags;
+}
+
+void Terrain::OnTreeInstanceChanged(int32_t index)
+{
+    constexpr size_t kMostAlone = 100; // from there on, a new renderer is as quick
+    if (m_ChangedTrees.size() < kMostAlone)
+        m_ChangedTrees.push_back(uint32_t(index));
+    else
+        m_PendingChanges |= kTreeInstancesChanged;
 }
 
 /// Whoever still draws with a renderer keeps it as it is.
@@ -110,6 +120,17 @@ void Terrain::ForgetTrees()
 {
     for (TerrainRendererSet& set : m_RendererSets)
         set.trees = {};
+}
+
+/// Scripts may let trees grow in every frame.
+void Terrain::UpdateChangedTrees(const TerrainData& data)
+{
+    for (TerrainRendererSet& set : m_RendererSets)
+        if (set.trees && !m_ChangedTrees.empty() &&
+            !(set.trees->IsOnlyReference() &&
+              std::ranges::all_of(m_ChangedTrees, [&](uint32_t tree) { return set.trees->UpdateTree(tree, data); })))
+            set.trees = {};
+    m_ChangedTrees.clear();
 }
 
 void Terrain::PrepareRendererSets()
@@ -143,6 +164,7 @@ void Terrain::ApplyPendingChanges()
         MarkNeighborhoodDirty();
     if (changes & (kHeightsChanged | kHolesChanged | kTreeInstancesChanged))
         ForgetTrees();
+    UpdateChangedTrees(*GetTerrainData());
 }
 
 // --- What they know of the terrain ---

@@ -122,6 +122,17 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     Look({64, 60, 20}, {1.1F, 0, 0});
     RenderFrame();
     EXPECT_TRUE(window.Shows("TreesFromAbove"));
+
+    TreeDatabase& trees = data.GetTreeDatabase();
+    const TreeInstance before = trees.m_TreeInstances[40];
+    TreeInstance grown = before;
+    grown.widthScale = grown.heightScale = 5;
+    for (const TreeInstance& tree : {grown, before})
+    {
+        EXPECT_EQ(trees.SetTreeInstance(40, tree), nullptr);
+        RenderFrame();
+        EXPECT_EQ(bool(window.Shows("TreesFromAbove")), tree.widthScale != 5);
+    }
     EXPECT_EQ(log.TakeText(), "");
 }
 

@@ -61,6 +61,22 @@ void TreeBillboards::Split(uint32_t index, const TerrainData& data)
     Split(children + 1, data);
 }
 
+bool TreeBillboards::UpdateTree(uint32_t tree, const TerrainData& data)
+{
+    const uint32_t* const found = std::ranges::find(m_Trees, tree);
+    if (found == m_Trees.end())
+        return false;
+    const auto index = uint32_t(found - m_Trees.begin());
+    const TreePlace place(data, m_TerrainPosition, data.GetTreeDatabase().m_TreeInstances[tree]);
+    for (Node& node : m_Nodes)
+        if (node.first <= index && index < node.end)
+        {
+            node.bounds.Encapsulate(MinMaxAABB(place.bounds));
+            node.mesh.Reset();
+        }
+    return true;
+}
+
 // --- What a camera sees ---
 
 struct TreeBillboards::Culling

@@ -19,6 +19,8 @@ public:
     TreeBillboards(const TerrainData& data, const Vector3f& terrainPosition);
 
     bool IsEmpty() const { return m_Nodes.empty(); }
+    /// The tree looks different, or is of another size. False when it is none of these.
+    bool UpdateTree(uint32_t tree, const TerrainData& data);
 
     struct TreeInSight
     {
