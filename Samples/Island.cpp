@@ -113,21 +113,6 @@ GameObjectRef AddGoat(Scenery& scenery, SerializedFile& objects)
     return goat;
 }
 
-/// Bright in the middle.
-ObjectRef AddGlow(Scene& scene)
-{
-    constexpr int kSize = 32;
-    std::string pixels;
-    for (int i = 0; i < kSize * kSize; ++i)
-    {
-        const float distance = std::hypot(float(i % kSize) - 15.5f, float(i / kSize) - 15.5f) / 15.5f;
-        pixels.append(3, '\xFF');
-        pixels += char(uint8_t(255 * std::clamp(1.6f * (1 - distance), 0.0f, 1.0f)));
-    }
-    return scene.sharedAssets.Add(
-        Texture2D({.name = "glow", .width = kSize, .height = kSize, .pixels = std::move(pixels)}));
-}
-
 /// Returns its sparks.
 ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
 {
@@ -154,7 +139,7 @@ ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
     sparks["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", 40);
     const ObjectRef system = AddComponent(island.objects, fire, std::move(sparks));
     AddComponent(island.objects, fire,
-                 ParticleSystemRenderer(scenery.AddMaterial("sparks", sparkShader, {1, 1, 1}, AddGlow(island))));
+                 ParticleSystemRenderer(scenery.AddMaterial("sparks", sparkShader, {1, 1, 1}, scenery.AddGlow())));
     return system;
 }
 } // namespace

@@ -2,6 +2,7 @@
 
 #include "Samples/Canal.h"
 #include "Samples/Cinema.h"
+#include "Samples/Forge.h"
 #include "Samples/Home.h"
 #include "Samples/Island.h"
 #include "Samples/Parade.h"
@@ -199,5 +200,6 @@ DataFolder MakeSampleGame()
     AddParade(data, litShader);
     AddCinema(data, litShader);
     AddIsland(data, litShader, spriteShader);
+    AddForge(data, litShader, spriteShader);
     return data;
 }

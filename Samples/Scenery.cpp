@@ -4,6 +4,7 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Texture.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -49,6 +50,20 @@ ObjectRef Scenery::AddMaterial(const char* name, ObjectRef shader, const Rgb& co
                                                         .isInstanced = true})));
 }
 
+ObjectRef Scenery::AddGlow()
+{
+    constexpr int kSize = 32;
+    std::string pixels;
+    for (int i = 0; i < kSize * kSize; ++i)
+    {
+        const float distance = std::hypot(float(i % kSize) - 15.5f, float(i / kSize) - 15.5f) / 15.5f;
+        pixels.append(3, '\xFF');
+        pixels += char(uint8_t(255 * std::clamp(1.6f * (1 - distance), 0.0f, 1.0f)));
+    }
+    return m_Scene.sharedAssets.Add(
+        Texture2D({.name = "glow", .width = kSize, .height = kSize, .pixels = std::move(pixels)}));
+}
+
 ObjectRef Scenery::GetPaint(const Rgb& color)
 {
     ObjectRef& paint = m_Paints[color];
@@ -92,13 +107,13 @@ static StoredObject MakeLight(int32_t type, const Rgb& color, float intensity)
     return light;
 }
 
-void Scenery::AddLamp(const GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity)
+StoredObject& Scenery::AddLamp(const GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity)
 {
     constexpr int32_t kPoint = 2;
     StoredObject light = MakeLight(kPoint, color, intensity);
     light["m_DrawHalo"] = true;
-    AddBehaviour(m_Scene.objects, AddGameObject(m_Scene.objects, "light", {.parent = parent, .position = position}),
-                 std::move(light));
+    const GameObjectRef lamp = AddGameObject(m_Scene.objects, "light", {.parent = parent, .position = position});
+    return m_Scene.objects[AddBehaviour(m_Scene.objects, lamp, std::move(light))];
 }
 
 void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, const Float3& size)

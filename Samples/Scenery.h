@@ -30,7 +30,8 @@ public:
     GameData::ObjectRef AddPiece(const char* name, const Rgb& color);
 
     /// Shines into all directions, and throws shadows. The air glows around it.
-    void AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color, float intensity);
+    GameData::StoredObject& AddLamp(const GameData::GameObjectRef& parent, const Float3& position, const Rgb& color,
+                                    float intensity);
     /// Mirrors what stands around it, as it is when the scene begins.
     void AddPuddle(const GameData::GameObjectRef& parent, const Float3& position, const Float3& size);
     void AddSun(const Float3& angles, const Rgb& color, float intensity);
@@ -43,6 +44,8 @@ public:
     /// A material of the scene, as its objects refer to it.
     GameData::ObjectRef AddMaterial(const char* name, GameData::ObjectRef shader, const Rgb& color,
                                     GameData::ObjectRef texture = {});
+    /// A picture for materials: white, and less and less of it towards its edge.
+    GameData::ObjectRef AddGlow();
 
 private:
     GameData::ObjectRef GetPaint(const Rgb& color);

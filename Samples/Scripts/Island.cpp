@@ -53,7 +53,7 @@ void Island::WriteName()
 void Island::HangUpPennant()
 {
     auto* canvas = New<GameObject>("a pole")->AddComponent<Canvas>();
-    canvas->GetTransform()->SetParent(wall->GetParent());
+    SceneManager::MoveGameObjectToScene(canvas->GetGameObject(), SceneManager::GetSceneByName("Island"));
     canvas->SetRenderMode(RenderMode::kScreenSpaceOverlay);
     auto* pennant = New<GameObject>("a pennant");
     auto* place = pennant->AddComponent<RectTransform>();

@@ -9,6 +9,7 @@
 #include "Host/ScriptClasses/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/Cinema.h"
+#include "Samples/Scripts/Forge.h"
 #include "Samples/Scripts/Island.h"
 #include "Samples/Scripts/Parade.h"
 #include "Samples/Scripts/PuppetTheatre.h"
@@ -97,6 +98,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheParade();
     co_yield VisitTheCinema();
     co_yield VisitTheIsland();
+    co_yield VisitTheForge();
     co_yield GoHome();
 }
 
@@ -268,6 +270,17 @@ IEnumerator* Lamplighter::VisitTheIsland()
     co_yield SceneManager::LoadSceneAsync("Island", true);
     co_yield (*Object::FindObjectsOfType<Island>())[0]->Visit();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Island"));
+}
+
+IEnumerator* Lamplighter::VisitTheForge()
+{
+    GameObject* sun = GameObject::Find("sun");
+    sun->SetActive(false); // it is night
+    co_yield SceneManager::LoadSceneAsync("Forge", true);
+    SceneManager::SetActiveScene(SceneManager::GetSceneByName("Forge"));
+    co_yield (*Object::FindObjectsOfType<Forge>())[0]->Work();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Forge"));
+    sun->SetActive(true);
 }
 
 /// Until all of it has come back from floor and walls, and is to be seen.

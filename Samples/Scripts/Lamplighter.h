@@ -80,6 +80,7 @@ private:
     IEnumerator* VisitTheParade();
     IEnumerator* VisitTheCinema();
     IEnumerator* VisitTheIsland();
+    IEnumerator* VisitTheForge();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

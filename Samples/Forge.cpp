@@ -1,0 +1,357 @@
+#include "Samples/Forge.h"
+
+#include "Samples/Scenery.h"
+#include "Tests/Support/GameData/EngineValues.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Particles.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <cmath>
+
+using namespace GameData;
+
+namespace
+{
+constexpr float kFarAway = 300;   // the street is still there
+constexpr int32_t kImportant = 1; // a light that all around it show, however many there are
+constexpr Rgb kWood = {0.42f, 0.27f, 0.16f}, kIron = {0.2f, 0.21f, 0.24f};
+constexpr Float3 kFire = {-2.2f, 1.1f, kFarAway + 2.4f}, kAnvil = {0.1f, 0.55f, kFarAway + 1};
+constexpr Float3 kTrough = {2.1f, 0.6f, kFarAway + 2.2f}; // the middle of its water
+
+constexpr Float3 operator-(const Float3& a, const Float3& b)
+{
+    return {a[0] - b[0], a[1] - b[1], a[2] - b[2]};
+}
+
+/// A box of four-sided layers, one on the other.
+struct Layer
+{
+    float height;
+    float left, right; // ends
+    float depth;
+};
+MeshDescription StackMesh(const char* name, const std::vector<Layer>& layers)
+{
+    MeshDescription mesh{.name = name, .subMeshes = {{}}};
+    const auto addSide = [&](const std::array<Float3, 4>& corners) // clockwise
+    {
+        const Float3 a = corners[2] - corners[0], b = corners[3] - corners[1];
+        Float3 normal = {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+        const float length = std::hypot(normal[0], normal[1], normal[2]);
+        for (float& each : normal)
+            each /= length;
+        const auto first = uint16_t(mesh.vertices.size());
+        for (const Float3& corner : corners)
+            mesh.vertices.push_back({.position = corner, .normal = normal});
+        for (const int corner : {0, 1, 2, 0, 2, 3})
+            mesh.subMeshes[0].push_back(uint16_t(first + corner));
+    };
+    const auto getCorners = [](const Layer& layer) -> std::array<Float3, 4> // clockwise from above
+    {
+        const float z = layer.depth / 2;
+        return {{{layer.left, layer.height, -z},
+                 {layer.left, layer.height, z},
+                 {layer.right, layer.height, z},
+                 {layer.right, layer.height, -z}}};
+    };
+    for (size_t i = 0; i + 1 < layers.size(); ++i)
+    {
+        const std::array<Float3, 4> below = getCorners(layers[i]), above = getCorners(layers[i + 1]);
+        for (size_t side = 0; side < 4; ++side)
+        {
+            const size_t next = (side + 1) % 4;
+            addSide({below[next], above[next], above[side], below[side]});
+        }
+    }
+    addSide(getCorners(layers.back()));
+    return mesh;
+}
+
+ObjectRef AddBrickPicture(Scene& scene)
+{
+    constexpr int kWidth = 64, kHeight = 32, kBrickWidth = 32, kBrickHeight = 16;
+    std::string pixels;
+    for (int i = 0; i < kWidth * kHeight; ++i)
+    {
+        const int row = i / kWidth / kBrickHeight, x = i % kWidth + row * kBrickWidth / 2;
+        const bool isJoint = x % kBrickWidth < 2 || i / kWidth % kBrickHeight < 2;
+        const float shade = 0.8f + 0.1f * float((x / kBrickWidth % 2 + row) % 3) + 0.1f * float(i * 7919 % 101) / 100;
+        for (const float channel : isJoint ? Rgb{0.36f, 0.34f, 0.32f} : Rgb{0.6f, 0.4f, 0.32f})
+            pixels += char(uint8_t(255 * channel * shade));
+        pixels += '\xFF';
+    }
+    constexpr int32_t kRepeats = 0;
+    return scene.sharedAssets.Add(Texture2D(
+        {.name = "bricks", .width = kWidth, .height = kHeight, .pixels = std::move(pixels), .wrapMode = kRepeats}));
+}
+
+/// A material of the scene, as its objects refer to it.
+ObjectRef AddBricks(Scene& scene, ObjectRef litShader, ObjectRef picture, float repeats)
+{
+    return {2, scene.sharedAssets
+                   .Add(Material({.name = "bricks",
+                                  .shader = litShader,
+                                  .textures = {{"_MainTex", {.texture = picture, .scale = {repeats, repeats}}}},
+                                  .colors = {{"_Color", {1, 1, 1, 1}}}}))
+                   .pathID};
+}
+
+ObjectRef AddHotMaterial(Scene& scene, ObjectRef litShader, const Rgb& glow)
+{
+    return {2, scene.sharedAssets
+                   .Add(Material({.name = "hot",
+                                  .shader = litShader,
+                                  .colors = {{"_Color", {0.2f, 0.1f, 0.1f, 1}},
+                                             {"_EmissionColor", {glow[0], glow[1], glow[2], 1}}}}))
+                   .pathID};
+}
+
+void AddRoom(Scenery& scenery, ObjectRef bricks, ObjectRef moonlight)
+{
+    scenery.AddBox("floor", {}, {0, -0.1f, kFarAway}, {14, 0.2f, 12}, {0.36f, 0.33f, 0.32f});
+    scenery.AddBox("wall", {}, {0, 3, kFarAway + 4.2f}, {14, 6, 0.4f}, bricks);
+    for (const float x : {-4.6f, 4.6f})
+        scenery.AddBox("wall", {}, {x, 3, kFarAway}, {0.4f, 6, 12}, bricks);
+    for (const float x : {-3.2f, 0.0f, 3.2f})
+        scenery.AddBox("beam", {}, {x, 4.1f, kFarAway + 1}, {0.25f, 0.3f, 7}, kWood);
+
+    constexpr Float3 kWindow = {2.2f, 2.5f, kFarAway + 3.97f};
+    scenery.AddBox("window", {}, kWindow, {1.3f, 1.3f, 0.06f}, moonlight);
+    scenery.AddBox("bar", {}, kWindow, {0.07f, 1.4f, 0.14f}, kWood);
+    scenery.AddBox("bar", {}, kWindow, {1.4f, 0.07f, 0.14f}, kWood);
+
+    // Tools on a rail
+    scenery.AddBox("rail", {}, {-0.1f, 2.6f, kFarAway + 3.9f}, {2, 0.08f, 0.1f}, kWood);
+    for (int i = 0; i < 4; ++i)
+    {
+        const float x = -0.85f + 0.5f * float(i), length = 0.7f + 0.12f * float(i * 3 % 4);
+        scenery.AddBox("handle", {}, {x, 2.6f - length / 2, kFarAway + 3.82f}, {0.05f, length, 0.05f}, kWood);
+        scenery.AddBox("hammer", {}, {x, 2.6f - length, kFarAway + 3.82f}, {0.3f, 0.13f, 0.13f}, kIron);
+    }
+}
+
+void AddHearth(Scenery& scenery, ObjectRef bricks, ObjectRef embers, ObjectRef coals)
+{
+    const auto [x, y, z] = kFire;
+    scenery.AddBox("hearth", {}, {x, y / 2 - 0.05f, z}, {2, y - 0.1f, 1.7f}, bricks);
+    scenery.AddBox("embers", {}, {x, y - 0.03f, z}, {1.5f, 0.1f, 1.2f}, embers);
+    for (int i = 0; i < 14; ++i)
+    {
+        const float size = 0.14f + 0.03f * float(i % 4);
+        scenery.AddBox("coal", {}, {x - 0.6f + 0.2f * float(i % 7), y + 0.05f, z - 0.4f + 0.11f * float(i * 5 % 8)},
+                       {size, size, size}, i % 3 ? coals : embers, {20.0f * float(i), 35.0f * float(i), 0});
+    }
+    scenery.AddBox("hood", {}, {x, 3.3f, z + 0.5f}, {2.1f, 0.9f, 1.8f}, bricks);
+    scenery.AddBox("chimney", {}, {x, 5, z + 0.8f}, {1.2f, 2.6f, 1.1f}, bricks);
+    scenery.AddLamp({}, {x + 0.2f, y + 0.8f, z - 0.4f}, {1, 0.5f, 0.18f}, 2)["m_RenderMode"] = kImportant;
+}
+
+/// They push what flies over the fire into the room.
+void AddBellows(Scenery& scenery, SerializedFile& objects)
+{
+    const auto [x, y, z] = kFire;
+    for (const float angle : {-14.0f, 14.0f})
+        scenery.AddBox("board", {}, {x - 1.65f, y + 0.25f + angle / 80, z - 0.5f}, {1, 0.06f, 0.7f}, kWood,
+                       {0, 0, -angle});
+    scenery.AddBox("leather", {}, {x - 1.7f, y + 0.25f, z - 0.5f}, {0.8f, 0.3f, 0.6f}, {0.25f, 0.13f, 0.08f});
+
+    StoredObject wind = ParticleSystemForceField();
+    Field& settings = wind["m_Parameters"];
+    settings["m_EndRange"] = 1.5f;
+    settings["m_GravityCurve"] = ParticleCurve("m_GravityCurve", 0);
+    settings["m_DirectionCurveX"] = ParticleCurve("m_DirectionCurveX", 3);
+    AddBehaviour(objects, AddGameObject(objects, "bellows", {.position = {x, y + 0.5f, z}}), std::move(wind));
+}
+
+/// Returns the anvil's mesh.
+ObjectRef AddAnvil(Scenery& scenery, Scene& forge, ObjectRef litShader, ObjectRef hotIron)
+{
+    const auto [x, y, z] = kAnvil;
+    scenery.AddBox("block", {}, {x, y / 2, z}, {0.75f, y, 0.65f}, kWood);
+    const ObjectRef mesh = {2, forge.sharedAssets
+                                   .Add(Mesh(StackMesh("anvil", {{0, -0.34f, 0.34f, 0.44f},
+                                                                 {0.1f, -0.3f, 0.3f, 0.38f},
+                                                                 {0.2f, -0.15f, 0.15f, 0.2f},
+                                                                 {0.3f, -0.18f, 0.2f, 0.22f},
+                                                                 {0.4f, -0.75f, 0.42f, 0.3f},
+                                                                 {0.5f, -0.85f, 0.42f, 0.3f}})))
+                                   .pathID};
+    const GameObjectRef anvil = AddGameObject(forge.objects, "an anvil", {.position = kAnvil});
+    AddComponent(forge.objects, anvil, MeshFilter(mesh));
+    AddComponent(forge.objects, anvil, MeshRenderer({scenery.AddMaterial("iron", litShader, {0.3f, 0.32f, 0.36f})}));
+    scenery.AddBox("hot iron", {}, {x + 0.1f, y + 0.53f, z}, {0.9f, 0.06f, 0.1f}, hotIron, {0, 24, 0});
+    return mesh;
+}
+
+/// Returns its water.
+ObjectRef AddTrough(Scenery& scenery, SerializedFile& objects)
+{
+    const auto [x, y, z] = kTrough;
+    for (const float side : {-1.0f, 1.0f})
+    {
+        scenery.AddBox("board", {}, {x, y / 2 + 0.05f, z + side * 0.6f}, {2.1f, y + 0.1f, 0.1f}, kWood);
+        scenery.AddBox("board", {}, {x + side, y / 2 + 0.05f, z}, {0.1f, y + 0.1f, 1.2f}, kWood);
+    }
+    scenery.AddPuddle({}, {x, y - 0.02f, z}, {1.9f, 0.04f, 1.1f});
+    const GameObjectRef water = AddGameObject(objects, "water", {.position = {x, y / 2, z}});
+    StoredObject collider = BoxCollider();
+    collider["m_IsTrigger"] = true;
+    collider["m_Size"] = Vector3("m_Size", {1.9f, y, 1.1f});
+    return AddComponent(objects, water, std::move(collider));
+}
+
+StoredObject MakeParticles(int32_t seed, float rate, std::array<float, 2> lifetime, std::array<float, 2> speed,
+                           std::array<float, 2> size)
+{
+    constexpr int32_t kSimulatesUnseen = 3, kInWorld = 1;
+    StoredObject particles = ParticleSystem();
+    particles["autoRandomSeed"] = false;
+    particles["randomSeed"] = seed;
+    particles["cullingMode"] = kSimulatesUnseen;
+    particles["moveWithTransform"] = kInWorld;
+    particles["playOnAwake"] = false;
+    particles["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", rate);
+    Field& birth = particles["InitialModule"];
+    birth["startLifetime"] = ParticleCurve("startLifetime", lifetime[0], lifetime[1]);
+    birth["startSpeed"] = ParticleCurve("startSpeed", speed[0], speed[1]);
+    birth["startSize"] = ParticleCurve("startSize", size[0], size[1]);
+    return particles;
+}
+
+void FadeOverLife(StoredObject& particles, const GradientKeys& colors)
+{
+    constexpr uint16_t kGradient = 1;
+    Field& module = particles["ColorModule"];
+    module["enabled"] = true;
+    module["gradient"]["minMaxState"] = kGradient;
+    module["gradient"]["maxGradient"] = Gradient("maxGradient", colors);
+}
+
+StoredObject MakeRenderer(ObjectRef material)
+{
+    StoredObject renderer = ParticleSystemRenderer(material);
+    renderer["m_CastShadows"] = uint8_t(0);
+    return renderer;
+}
+
+/// Rises from where sparks die.
+ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef material)
+{
+    StoredObject smoke = MakeParticles(3, 0, {2, 3.5f}, {0.05f, 0.2f}, {0.8f, 1.6f});
+    smoke["EmissionModule"]["m_BurstCount"] = 1;
+    smoke["EmissionModule"]["m_Bursts"].Append() = ParticleBurst(0, 1);
+    smoke["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", -0.04f);
+    smoke["NoiseModule"]["enabled"] = true;
+    smoke["NoiseModule"]["strength"] = ParticleCurve("strength", 0.5f);
+    smoke["SizeModule"]["enabled"] = true;
+    smoke["SizeModule"]["curve"] = ParticleRamp("curve", 0.3f, 1);
+    FadeOverLife(smoke, {{{0, {0.5f, 0.32f, 0.22f}}, {1, {0.3f, 0.3f, 0.34f}}}, {{0, 0}, {0.2f, 0.16f}, {1, 0}}});
+    const GameObjectRef object = AddGameObject(objects, "smoke", {.parent = sparks});
+    const ObjectRef system = AddComponent(objects, object, std::move(smoke));
+    AddComponent(objects, object, MakeRenderer(material));
+    return system;
+}
+
+void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef anvil, ObjectRef material)
+{
+    constexpr int32_t kMesh = 6, kTriangles = 2;
+    StoredObject embers = MakeParticles(5, 40, {0.6f, 1.6f}, {0.1f, 0.5f}, {0.02f, 0.05f});
+    embers["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", -0.05f);
+    embers["ShapeModule"]["type"] = kMesh;
+    embers["ShapeModule"]["placementMode"] = kTriangles;
+    embers["ShapeModule"]["m_Mesh"] = anvil;
+    embers["NoiseModule"]["enabled"] = true;
+    embers["NoiseModule"]["strength"] = ParticleCurve("strength", 0.4f);
+    FadeOverLife(embers, {{{0, {1, 0.75f, 0.35f}}, {1, {1, 0.25f, 0.05f}}}, {{0, 1}, {0.6f, 1}, {1, 0}}});
+    const GameObjectRef object = AddGameObject(objects, "embers", {.parent = sparks, .position = kAnvil - kFire});
+    AddComponent(objects, object, std::move(embers));
+    AddComponent(objects, object, MakeRenderer(material));
+}
+
+/// What each spark has.
+ObjectRef AddSparkLight(SerializedFile& objects)
+{
+    StoredObject light = Light();
+    light["m_Color"] = Color("m_Color", {1, 0.55f, 0.2f, 1});
+    light["m_Intensity"] = 0.7f;
+    light["m_Range"] = 1.3f;
+    light["m_RenderMode"] = kImportant;
+    return AddBehaviour(objects, AddGameObject(objects, "a spark's light", {.isActive = false}), std::move(light));
+}
+
+/// Returns the object that has them.
+GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, ObjectRef anvil, ObjectRef water)
+{
+    SerializedFile& objects = forge.objects;
+    const ObjectRef glow = scenery.AddMaterial("sparks", sparkShader, {1, 1, 1}, scenery.AddGlow());
+    const GameObjectRef object = AddGameObject(objects, "sparks", {.position = kFire});
+
+    StoredObject sparks = MakeParticles(7, 36, {0.9f, 1.6f}, {3, 5.5f}, {0.03f, 0.06f});
+    sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.7f);
+    sparks["ShapeModule"]["radius"]["value"] = 0.3f;
+    sparks["ShapeModule"]["angle"] = 22.0f;
+    sparks["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", {-58, 93, 0}); // up, and to the trough
+    sparks["ExternalForcesModule"]["enabled"] = true;
+    FadeOverLife(sparks, {{{0, {1, 0.9f, 0.6f}}, {0.5f, {1, 0.6f, 0.2f}}, {1, {0.9f, 0.2f, 0.05f}}},
+                          {{0, 1}, {0.7f, 1}, {1, 0}}});
+
+    Field& bounces = sparks["CollisionModule"];
+    bounces["enabled"] = true;
+    bounces["m_Planes"].Append() =
+        Reference("data", "Transform", AddGameObject(objects, "ground", {.position = {0, 0.02f, kFarAway}}).transform);
+    bounces["m_Bounce"] = ParticleCurve("m_Bounce", 0.45f);
+
+    constexpr int32_t kIgnore = 0, kKill = 1, kTell = 2;
+    Field& trigger = sparks["TriggerModule"];
+    trigger["enabled"] = true;
+    trigger["primitives"].Append() = Reference("data", "Component", water);
+    trigger["enter"] = kTell;
+    trigger["inside"] = kKill;
+    trigger["outside"] = kIgnore;
+
+    Field& lights = sparks["LightsModule"];
+    lights["enabled"] = true;
+    lights["ratio"] = 1.0f;
+    lights["light"] = AddSparkLight(objects);
+    lights["range"] = false; // sparks are small
+    lights["maxLights"] = 64;
+
+    constexpr int32_t kDeath = 2;
+    sparks["SubModule"]["enabled"] = true;
+    Field& end = sparks["SubModule"]["subEmitters"].Append();
+    end["emitter"] = AddSmoke(objects, object, glow);
+    end["type"] = kDeath;
+
+    AddComponent(objects, object, std::move(sparks));
+    StoredObject renderer = MakeRenderer(glow);
+    constexpr uint16_t kStretched = 1;
+    renderer["m_RenderMode"] = kStretched;
+    renderer["m_VelocityScale"] = 0.04f;
+    AddComponent(objects, object, std::move(renderer));
+    AddEmbers(objects, object, anvil, glow);
+    return object;
+}
+} // namespace
+
+void AddForge(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
+{
+    const ObjectRef script = data.AddScript("Forge", "Lanterns");
+    Scene& forge = data.AddScene("Assets/Forge.quarn");
+    Scenery scenery(forge, litShader);
+    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.15f, 0.18f, 0.3f, 1});
+    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.Settings()["m_HaloStrength"] = 0.06f;
+    const ObjectRef bricks = AddBrickPicture(forge), embers = AddHotMaterial(forge, litShader, {1, 0.35f, 0.05f});
+
+    AddRoom(scenery, AddBricks(forge, litShader, bricks, 8), AddHotMaterial(forge, litShader, {0.12f, 0.2f, 0.38f}));
+    AddHearth(scenery, AddBricks(forge, litShader, bricks, 2), embers,
+              AddHotMaterial(forge, litShader, {0.35f, 0.06f, 0}));
+    AddBellows(scenery, forge.objects);
+    const ObjectRef anvil = AddAnvil(scenery, forge, litShader, AddHotMaterial(forge, litShader, {1, 0.6f, 0.2f}));
+    const ObjectRef water = AddTrough(scenery, forge.objects);
+    AddScriptComponent(forge.objects, AddSparks(scenery, forge, sparkShader, anvil, water), script, {});
+    scenery.AddCamera({-0.3f, 2, kFarAway - 3.3f}, {6, 0, 0})["m_Depth"] = 1.0f; // over the street
+}

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Host/ScriptClasses/Particles.h"
+#include "Samples/Scripts/Story.h"
+
+namespace Lanterns
+{
+/// Sparks over a smith's fire.
+struct Forge : MonoBehaviour
+{
+    IEnumerator* Work();
+
+    /// One has fallen into the trough.
+    void OnParticleTrigger() { m_HasHissed = true; }
+
+private:
+    bool m_HasHissed = false;
+};
+} // namespace Lanterns
