@@ -49,7 +49,8 @@ TestScripts::TestScripts()
                                "AI",
                                "UI",
                                "QuarnWebRequest",
-                               "VFX"})
+                               "VFX",
+                               "Subsystems"})
         names.push_back(core::Format("QuarnEngine.%sModule.dll", module));
     dynamic_array<int32_t> types;
     types.resize(names.size(), kOfEngine);

@@ -1,0 +1,29 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingClassTable.h"
+
+class SubsystemInstance;
+
+/// What subsystems call in scripts, and make objects of. All are null in games without them.
+struct SubsystemScriptingClasses
+{
+    void Find();
+
+    ScriptingClassPtr ExampleSubsystem;
+    ScriptingClassPtr ExampleSubsystemDescriptor;
+
+    ScriptingMethodPtr SubsystemManager_ReloadSubsystemsStarted;
+    ScriptingMethodPtr SubsystemManager_ReloadSubsystemsCompleted;
+    ScriptingMethodPtr SubsystemManager_ClearSubsystems;
+    ScriptingMethodPtr SubsystemManager_InitializeIntegratedSubsystem;
+    ScriptingMethodPtr SubsystemDescriptorStore_ClearManagedDescriptors;
+    ScriptingMethodPtr SubsystemDescriptorStore_InitializeManagedDescriptor;
+};
+
+/// Null while there are no scripts.
+ScriptingClassPtr GetSubsystemScriptingClass(ScriptingClassPtr SubsystemScriptingClasses::*scriptClass);
+/// Nothing happens while there are no scripts.
+void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method);
+/// The same, with something native and a new object that is to stand for it.
+void CallSubsystemScript(ScriptingMethodPtr SubsystemScriptingClasses::*method, void* native,
+                         ScriptingClassPtr scriptClass);
