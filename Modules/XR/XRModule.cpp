@@ -1,0 +1,31 @@
+#include "Modules/XR/XRAudioDriverOverride.h"
+#include "Modules/XR/XRModuleEvents.h"
+#include "Modules/XR/XRPreInit.h"
+#include "Modules/XR/XRProviderServices.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+
+#include <optional>
+
+static std::optional<XRPreInit> s_PreInit;
+
+void RegisterModule_XR()
+{
+    static Module module{.initialize =
+                             []
+                         {
+                             s_PreInit.emplace(); // behind the subsystems, which are discovered first
+                             RegisterXRTrace();
+                             XRModuleEvents::Get();
+                             XRAudioDriverOverride::Get().Start();
+                             StartXRProviderMatrixHook();
+                         },
+                         .cleanup =
+                             []
+                         {
+                             StopXRProviderMatrixHook();
+                             XRAudioDriverOverride::Get().Stop();
+                             s_PreInit.reset();
+                         }};
+    ModuleCallbacks::Get().AddModule(module);
+}
