@@ -2,6 +2,7 @@
 #include "Modules/XR/LegacySubsystems.h"
 #include "Modules/XR/XRModuleEvents.h"
 #include "Modules/XR/XRStats.h"
+#include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/GUID.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -21,6 +22,7 @@
 #include <gmock/gmock.h>
 
 #include <bit>
+#include <filesystem>
 #include <thread>
 
 namespace
@@ -202,23 +204,12 @@ TEST_F(XRModuleTest, ARuntimeAnswersBeforeThereIsADevice)
     EXPECT_EQ(count, 0u);
     EXPECT_FALSE(preInit.HasPreInitLibrary());
 
+    std::filesystem::create_directories(folder / "Contents/PlugIns");
+    std::filesystem::create_symlink(RUNTIME_PATH, folder / "Contents/PlugIns/XRRuntime.bundle");
+    BootConfig::GetGlobalData()->Set("xrsdk-pre-init-library", "XRRuntime");
+    EXPECT_TRUE(preInit.HasPreInitLibrary());
     GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
-    struct Provider
-    {
-        void* userData;
-        bool (*getFlags)(void* userData, uint64_t* flags);
-        void* others[3];
-    };
-    struct Table
-    {
-        void (*registerProvider)(const Provider* provider);
-    };
-    const Provider provider = {&flags, [](void* userData, uint64_t* result)
-                               {
-                                   *result = userData == result ? 0x60 : 0;
-                                   return true;
-                               }};
-    GetInterface<Table>(0x4e5eb567159f4848, 0x9969601f505a455e).registerProvider(&provider);
+    BootConfig::GetGlobalData()->Parse(nullptr, 0, "");
     EXPECT_TRUE(preInit.GetPreInitFlags(&flags));
     EXPECT_EQ(flags, 0x60u);
 }
