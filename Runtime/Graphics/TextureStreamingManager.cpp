@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
@@ -387,7 +388,7 @@ uint64_t TextureStreamingManager::GetPendingLoadCount() const
     {
         const StreamingTextureRecord& texture = m_Data->textures[i];
         const int target = i < m_Levels.size() ? m_Levels[i].target : texture.loadingLevel;
-        count += texture.IsUsed() && texture.loadedLevel != target;
+        count += texture.IsUsed() && !texture.hasLostFile && texture.loadedLevel != target;
     }
     return count;
 }
@@ -431,8 +432,17 @@ void TextureStreamingManager::MaterialTextureChanged(const Material& material)
 {
     if (!m_AreTexturesGathered)
         return;
-    if (const auto* const renderer = dynamic_object_cast<Renderer>(Object::FindLoaded(material.GetOwnerInstanceID())))
-        RendererMaterialChanged(*renderer);
+    if (const int32_t owner = material.GetOwnerInstanceID())
+    {
+        if (const auto* const renderer = dynamic_object_cast<Renderer>(Object::FindLoaded(owner)))
+            RendererMaterialChanged(*renderer);
+        return;
+    }
+    const PPtr<Material> changed(&material);
+    for (const Renderer* renderer : m_Renderers)
+        if (const auto& materials = renderer->GetMaterialArray();
+            std::find(materials.begin(), materials.end(), changed) != materials.end())
+            RendererMaterialChanged(*renderer);
 }
 
 // --- An update ---
@@ -500,8 +510,11 @@ bool TextureStreamingManager::RequestLevel(size_t slot, int level)
 {
     StreamingTextureRecord& record = GetWritableData().textures[slot];
     level = std::max<int>(level, record.mipmapLimit);
-    if (level == record.loadedLevel || level == record.loadingLevel ||
-        !m_Textures[slot]->RequestStreamedMipLevel(level))
+    if (level == record.loadedLevel || level == record.loadingLevel)
+        return false;
+    // Textures may outlive the bundle that they came from.
+    record.hasLostFile = !IsFileCreated(m_Textures[slot]->GetStreamData().path);
+    if (record.hasLostFile || !m_Textures[slot]->RequestStreamedMipLevel(level))
         return false;
     record.loadingLevel = int8_t(level);
     ++m_LoadingCount;
@@ -604,7 +617,7 @@ void TextureStreamingManager::RestoreMipLevels()
     {
         const size_t slot = isSorted ? uint32_t(m_Results.order[i]) : i;
         const StreamingTextureRecord& record = m_Data->textures[slot];
-        if (!m_Textures[slot] ||
+        if (!m_Textures[slot] || record.hasLostFile ||
             (record.loadedLevel == record.mipmapLimit && record.loadingLevel == record.mipmapLimit))
             continue;
         m_IsRestorePending = true;

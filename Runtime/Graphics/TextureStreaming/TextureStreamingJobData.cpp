@@ -264,7 +264,7 @@ void TextureStreamingJobData::CalcLoadOrder()
                getTexture(place).GetSize(getTexture(place).loadedLevel);
     };
     const auto isSettled = [](const StreamingTextureRecord& texture)
-    { return texture.IsUsed() && texture.loadingLevel == texture.loadedLevel; };
+    { return texture.IsUsed() && !texture.hasLostFile && texture.loadingLevel == texture.loadedLevel; };
 
     const auto count = int64_t(order.size());
     const auto findUpgrade = [&](int64_t place)

@@ -1,5 +1,7 @@
 #include "Runtime/Graphics/TextureStreaming/Tests/StreamedPicture.h"
 
+#include <filesystem>
+
 namespace
 {
 using Pixel = OffscreenDevice::Pixel;
@@ -67,6 +69,38 @@ TEST_F(TextureStreamingTest, RenderersMayGetTheirMeshesAndTexturesLater)
     manager.SetDiscardUnusedMips(true);
     RunFrames();
     EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 2);
+}
+
+TEST_F(TextureStreamingTest, SharedMaterialsMayGetTheirTexturesLater)
+{
+    SwitchOn();
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    Material& material = Show(LoadTexture());
+    RunFrames();
+    Texture2D& other = LoadTexture();
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 2);
+    material.SetTexture(FastPropertyName("_MainTex"), &other);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 0);
+}
+
+TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
+{
+    SwitchOn();
+    Texture2D& texture = LoadTexture();
+    Show(texture);
+    RunFrames();
+    std::filesystem::remove(folder / "wall.resource");
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    RunFrames();
+    EXPECT_EQ(Look(), kBlue);
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+    EXPECT_EQ(manager.GetPendingLoadCount(), 0);
+    SwitchOn(false);
+    RunFrames();
+    EXPECT_EQ(manager.GetLoadedMipmapLevel(texture), 2);
+    EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_F(TextureStreamingTest, ScriptsAskForLevels)
