@@ -56,6 +56,8 @@ void Tilemap::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Settings.orientation, "m_TileOrientation", kMetaReference);
     transfer.Align();
     transfer.Transfer(m_Settings.customOrientation, "m_TileOrientationMatrix", kMetaReference);
+    if (transfer.HasFlag(kTransferWithoutHierarchy)) // clones have copies of them
+        transfer.Transfer(m_InstantiatedObjects, "m_InstantiatedObjects", kMap);
 }
 IMPLEMENT_OBJECT_TRANSFER(Tilemap)
 
@@ -84,10 +86,22 @@ void Tilemap::AwakeFromLoad(AwakeFromLoadMode mode)
             animation.frame = -1;
         }
         dynamic_array<int3_storage> cells(kMemTempAlloc);
+        // A clone has copies of its children. What has left the original's stays with that.
+        for (const auto& [cell, object] : m_InstantiatedObjects)
+            if (GameObject* copy = object; !copy || copy->GetTransform()->GetParent() != GetGameObject().GetTransform())
+                cells.push_back(cell);
+        for (const int3_storage& cell : cells)
+            m_InstantiatedObjects.Erase(cell);
+        cells.clear();
         for (const auto& [cell, tile] : m_Tiles.tiles)
             cells.push_back(cell);
         for (const int3_storage& cell : cells) // tiles start up, and may change the map
-            InstantiateObject(cell);
+        {
+            if (GameObject* copy = GetInstantiatedObject(cell))
+                TilemapScripting::StartUp(*this, cell, m_Tiles.GetAsset(m_Tiles.Find(cell)), copy);
+            else
+                InstantiateObject(cell);
+        }
     }
     if (mode == kAwakeDefault || mode & kAwakeAnimated)
         SendChange(kTilemapLooksChanged);

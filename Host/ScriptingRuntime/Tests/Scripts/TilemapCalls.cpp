@@ -116,6 +116,11 @@ void CheckObjects()
     GameObject* light = map->GetInstantiatedObject({2, 3});
     Expect(light->GetTransform()->GetParent() == map->GetTransform());
     Expect(light->GetTransform()->GetPosition() == Vector3{2.5F, 3.5F, 0});
+
+    Tilemap* clone = Object::Instantiate(map);
+    GameObject* copy = clone->GetInstantiatedObject({2, 3});
+    Expect(copy != light && clone->GetTransform()->GetChildCount() == 1);
+    Expect(copy->GetTransform()->GetParent() == clone->GetTransform());
     map->SetTile({2, 3}, nullptr);
     Expect(!Object::Exists(light) && Object::Exists(other->GetInstantiatedObject({2, 3})));
 }
