@@ -1,6 +1,10 @@
 #include "Runtime/CommandBuffers/RecordedCommands.h"
 
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
+#include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Threads/Mutex.h"
 
 const char* GetRenderingCommandName(uint32_t kind)
 {
@@ -11,6 +15,48 @@ const char* GetRenderingCommandName(uint32_t kind)
     };
     return kind < kRenderingCommandCount ? kNames[kind] : "";
 }
+
+// --- Assets that are only used here ---
+
+static Mutex s_AllMutex; // guards s_All: threads that carry commands out may have the last reference
+static core::hash_set<const RecordedCommands*> s_All(kMemGfxDevice);
+
+static void AppendUsedAssets(dynamic_array<int32_t>& instanceIDs)
+{
+    Mutex::AutoLock lock(s_AllMutex);
+    for (const RecordedCommands* commands : s_All)
+    {
+        for (const RecordedCommands::Draw& draw : commands->draws)
+            instanceIDs.push_back(draw.mesh);
+        for (const auto* table : {&commands->materials, &commands->readTextures, &commands->targetTextures})
+            instanceIDs.insert(instanceIDs.end(), table->begin(), table->end());
+
+        const auto appendComputeAssets = [&](const auto& command)
+        {
+            if constexpr (requires { command.shader; })
+                instanceIDs.push_back(command.shader);
+            if constexpr (requires { command.texture.instanceID; })
+                instanceIDs.push_back(command.texture.instanceID);
+        };
+        for (RenderingCommandReader reader(commands->stream); reader.HasMore();)
+            if (!reader.Read(appendComputeAssets))
+                break;
+    }
+}
+
+static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&AppendUsedAssets); },
+                                            [](void*) { GetGCRootCallbacks().Unregister(&AppendUsedAssets); });
+
+static void SetAlive(const RecordedCommands& commands, bool isAlive)
+{
+    Mutex::AutoLock lock(s_AllMutex);
+    if (isAlive)
+        s_All.insert(&commands);
+    else
+        s_All.erase(&commands);
+}
+
+// --- Life ---
 
 constexpr size_t kFirstCapacity = 256;
 constexpr size_t kGrowthStep = 8192;
@@ -27,6 +73,13 @@ RecordedCommands::RecordedCommands(MemLabelId label)
     , fences(label)
     , callbacks(label)
 {
+    SetAlive(*this, true);
+}
+
+RecordedCommands::~RecordedCommands()
+{
+    SetAlive(*this, false);
+    ReleaseReferences();
 }
 
 RecordedCommands::RecordedCommands(const RecordedCommands& source, MemLabelId label)
@@ -46,6 +99,7 @@ RecordedCommands::RecordedCommands(const RecordedCommands& source, MemLabelId la
         fence->AddRef();
     for (const ScriptingGCHandle& callback : source.callbacks)
         callbacks.emplace_back().AcquireStrong(callback.Resolve());
+    SetAlive(*this, true);
 }
 
 void RecordedCommands::ReleaseReferences()

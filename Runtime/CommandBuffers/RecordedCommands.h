@@ -11,7 +11,7 @@
 
 /// What a command buffer has recorded: the commands, and tables with what they name. Copies of the buffer share it, and
 /// so does whoever carries it out: scripts may go on recording meanwhile. Once there is a second reference, it stays as
-/// it is.
+/// it is. Assets that it names count as used.
 class RecordedCommands final : public SharedObject
 {
 public:
@@ -62,7 +62,7 @@ public:
     dynamic_array<ScriptingGCHandle> callbacks;            ///< of scripts, for read-backs
 
 private:
-    ~RecordedCommands() override { ReleaseReferences(); }
+    ~RecordedCommands() override;
     void ReleaseReferences();
 };
 

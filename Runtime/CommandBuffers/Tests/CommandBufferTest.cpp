@@ -14,6 +14,7 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
@@ -176,6 +177,24 @@ TEST_F(CommandBufferTest, CamerasRunWhatIsAttached)
     RenderFrame();
     EXPECT_THAT(GetQuarters(), testing::Each(kBlack));
     EXPECT_EQ(log.TakeText(), "RenderingCommandBuffer: shader Plain: invalid pass index 3 in DrawMesh\n");
+}
+
+TEST_F(CommandBufferTest, AssetsThatItNamesAreUsed)
+{
+    const Material& red = MakeMaterial({1, 0, 0, 1});
+    const RenderTexture& target = MakeTarget(4);
+    m_Buffer.AddDrawMesh(At(0, 0), &m_Cube, &red, 0, 0, nullptr);
+    m_Buffer.AddSetGlobalTexture(s_Scratch, Of(target), 0);
+    const auto getUsed = []
+    {
+        dynamic_array<int32_t> used(kMemTempAlloc);
+        GetGCRootCallbacks().Invoke(used);
+        return std::vector<int32_t>(used.begin(), used.end());
+    };
+    EXPECT_THAT(getUsed(),
+                testing::IsSupersetOf({m_Cube.GetInstanceID(), red.GetInstanceID(), target.GetInstanceID()}));
+    m_Buffer.Clear();
+    EXPECT_THAT(getUsed(), testing::Not(testing::Contains(red.GetInstanceID())));
 }
 
 TEST_F(CommandBufferTest, TexturesAreBorrowedAndEverythingIsPutBack)
