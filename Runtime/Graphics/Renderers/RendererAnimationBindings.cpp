@@ -4,7 +4,8 @@
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
-#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
+#include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Modules/AnimationPropertyBindingTable.h"
 #include "Runtime/Modules/GlobalIlluminationInterface.h"
 #include "Runtime/Shaders/Material.h"
@@ -17,6 +18,8 @@ namespace
 constexpr uint32_t kMaterialReferenceBinding = 21;
 constexpr uint32_t kMaterialPropertyBinding = 22;
 constexpr uint32_t kRendererBinding = 26;
+constexpr uint32_t kLineBinding = 29;
+constexpr uint32_t kTrailBinding = 30;
 
 bool StartsWith(core::string_ref text, core::string_ref prefix)
 {
@@ -192,6 +195,7 @@ private:
 struct Bindings
 {
     AnimationPropertyBindingTable values;
+    AnimationPropertyBindingTable strips; // of lines and trails
     MaterialReferenceBinding materials;
     MaterialPropertyBinding properties;
 };
@@ -215,10 +219,17 @@ void RegisterRendererAnimationBindings()
         [](Object& target, float value)
         { static_cast<Renderer&>(target).SetSortingOrder(int16_t(int32_t(std::floor(value + 0.5F)))); },
         &GetValueType(kIntType));
+    s_Bindings->strips.Add(
+        "m_Parameters.widthMultiplier",
+        [](Object& target) { return static_cast<StripRenderer&>(target).GetParameters().widthMultiplier; },
+        [](Object& target, float value)
+        { static_cast<StripRenderer&>(target).SetParameter(&LineParameters::widthMultiplier, value); });
     const NativeTypeRecord& type = Renderer::GetClassType();
     animation->RegisterCustomBinding(type, kRendererBinding, s_Bindings->values);
     animation->RegisterCustomBinding(type, kMaterialReferenceBinding, s_Bindings->materials);
     animation->RegisterCustomBinding(type, kMaterialPropertyBinding, s_Bindings->properties);
+    animation->RegisterCustomBinding(LineRenderer::GetClassType(), kLineBinding, s_Bindings->strips);
+    animation->RegisterCustomBinding(TrailRenderer::GetClassType(), kTrailBinding, s_Bindings->strips);
 }
 
 void UnregisterRendererAnimationBindings()

@@ -5,6 +5,8 @@
 #include "Runtime/Camera/LightProbeContext.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
+#include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Graphics/Renderers/Tests/TestRenderer.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -21,11 +23,10 @@ struct FakeAnimation : AnimationModuleInterface
     FakeAnimation() { SetAnimationModuleInterface(this); }
     ~FakeAnimation() { SetAnimationModuleInterface(nullptr); }
 
-    void RegisterCustomBinding(const NativeTypeRecord& type, uint32_t index,
+    void RegisterCustomBinding(const NativeTypeRecord&, uint32_t index,
                                const AnimationBindingInterface& binding) override
     {
-        if (&type == &Renderer::GetClassType())
-            bindings[index] = &binding;
+        bindings[index] = &binding;
     }
 
     std::map<uint32_t, const AnimationBindingInterface*> bindings;
@@ -43,7 +44,7 @@ struct RendererTest : testing::Test, FakeAnimation, RendererSystem
     }
 
     /// What an animated property is after it was set. An empty text when it can't be bound.
-    std::string Animate(TestRenderer& renderer, uint32_t bindingIndex, const char* attribute, float value)
+    std::string Animate(Renderer& renderer, uint32_t bindingIndex, const char* attribute, float value)
     {
         const AnimationBindingInterface& binding = *bindings.at(bindingIndex);
         GenericBinding generic = {};
@@ -222,6 +223,13 @@ TEST_F(RendererTest, IsAnimated)
         materials.SetPPtrValue(curve, 8);
         EXPECT_EQ(materials.GetPPtrValue(curve), index == 1 ? 8 : 0);
     }
+}
+
+TEST_F(RendererTest, WidthsOfLinesAndTrailsAreAnimated)
+{
+    constexpr char kWidth[] = "m_Parameters.widthMultiplier";
+    EXPECT_EQ(Animate(*MakeObject<LineRenderer>(), 29, kWidth, 2.5F), "2.50");
+    EXPECT_EQ(Animate(*MakeObject<TrailRenderer>(), 30, kWidth, 0.5F), "0.50");
 }
 
 TEST_F(RendererTest, IsStored)
