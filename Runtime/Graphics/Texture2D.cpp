@@ -566,8 +566,13 @@ bool Texture2D::CompleteStreamedLoad()
 void Texture2D::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
-    if (!CompleteStreamedLoad() && m_TexData)
+    if (CompleteStreamedLoad())
+        return;
+    if (m_TexData)
         UploadTexture(m_CreationFlags & kTextureCreateWithoutUpload);
+    else if (mode & kAwakeInstantiated && !m_IsReadable && m_StreamData.path.empty())
+        LogErrorObject(GetInstanceID(),
+                       "No texture data available. Please mark the texture readable or don't instantiate it.");
 }
 
 // --- Stored form ---

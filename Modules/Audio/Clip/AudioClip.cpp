@@ -126,6 +126,9 @@ void AudioClip::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (IsAudioDisabled())
         return;
+    if (mode & kAwakeInstantiated && m_Channels != 0 && !m_Legacy && m_Resource.m_Source.empty())
+        LogErrorObject(GetInstanceID(), "No audio data available. Clips that scripts or downloads have made can't be "
+                                        "instantiated.");
     constexpr int32_t kLoadedByThread = 2;
     SoundManager* manager = GetSoundManager();
     if (!(mode & kLoadedByThread) && m_PreloadAudioData && m_LoadType != kStreaming)

@@ -194,6 +194,9 @@ void Mesh::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     const ProfilerMarker::AutoSample sample(s_AwakeFromLoad);
     Super::AwakeFromLoad(mode);
+    if (mode & kAwakeInstantiated && !m_IsReadable && m_StreamData.path.empty() && !m_SharedData->vertices.GetData())
+        LogErrorObject(GetInstanceID(),
+                       "No mesh data available. Please mark the mesh readable or don't instantiate it.");
     if (m_StreamData.path.empty())
         UploadMeshData(!m_IsReadable);
     else if (m_Upload)

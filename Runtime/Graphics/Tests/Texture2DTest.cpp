@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Cubemap.h"
 
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/CubeEdgeFixup.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -212,6 +213,17 @@ TEST_F(Texture2DTest, WritersLeaveReadersTheOldPixels)
     EXPECT_EQ(device.TakeCalls(), "") << "the device's pixels are the only ones";
     texture->UnloadFromGfxDevice(true);
     EXPECT_EQ(device.TakeCalls(), "gone; ");
+}
+
+TEST_F(Texture2DTest, ClonesNeedReadablePixels)
+{
+    Texture2D& texture = *Texture2D::Create();
+    ASSERT_TRUE(texture.InitTexture(2, 2, kTextureFormatRGBA32));
+    CloneObject(texture);
+    EXPECT_EQ(log.TakeText(), "");
+    texture.Apply(false, true);
+    CloneObject(texture);
+    EXPECT_EQ(log.TakeText(), "No texture data available. Please mark the texture readable or don't instantiate it.\n");
 }
 
 TEST_F(Texture2DTest, BytesAreTakenOnlyWhereTheyFit)
