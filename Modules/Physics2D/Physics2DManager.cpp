@@ -219,6 +219,13 @@ bool Physics2DManager::Simulate(PhysicsSceneWorld& scene, float step)
     return true;
 }
 
+/// On the way to its last pose: from now on, nobody interpolates it.
+static bool HasJustFallenAsleep(const MovementState2D& state)
+{
+    return state.isPreviousValid && state.owner.GetSimulated() && state.owner.IsSleeping() &&
+           !(state.shown.position == state.current.position && state.shown.rotation == state.current.rotation);
+}
+
 void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
 {
     if (scene.IsEmpty() || scene.lastSimulationStep < kSolverEpsilon || scene.GetMovementStates().empty())
@@ -227,9 +234,11 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
     const double elapsed = GetTimeManager().GetCurTime() - scene.lastSimulationTime;
     const auto part = float(std::clamp(elapsed / scene.lastSimulationStep, 0.0, 1.0));
     ComputeShownPoses(scene, part, float(elapsed));
-    for (const MovementState2D* state : scene.GetMovementStates())
+    for (MovementState2D* state : scene.GetMovementStates())
     {
-        if (!IsInterpolatedNow(*state))
+        if (HasJustFallenAsleep(*state))
+            state->shown = state->current;
+        else if (!IsInterpolatedNow(*state))
             continue;
         Transform& transform = *state->owner.GetGameObject().GetTransform();
         const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);

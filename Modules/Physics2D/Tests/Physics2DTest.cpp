@@ -1,5 +1,6 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
@@ -30,6 +31,24 @@ TEST_F(Physics2DTest, ABallFallsOnABox)
     Step(100);
     EXPECT_TRUE(body.IsSleeping());
     EXPECT_NEAR(GetHeight(body), 0.51F, 0.006F);
+}
+
+TEST_F(Physics2DTest, InterpolatedBodiesAreSeenWhereTheySleep)
+{
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
+    body.SetInterpolation(kInterpolate2D);
+    body.SetVelocity({10, 0});
+    Step(5);
+    Physics2DManager& manager = *GetPhysics2DManager();
+    const auto getDistance = [&]
+    {
+        manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+        return body.GetPosition().x - body.GetGameObject().GetTransform()->GetPosition().x;
+    };
+    EXPECT_NEAR(getDistance(), 0.2F, 0.001F) << "the step has just begun";
+    body.Sleep();
+    EXPECT_EQ(getDistance(), 0);
+    EXPECT_TRUE(body.IsSleeping());
 }
 
 TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
