@@ -9,6 +9,7 @@
 #include <SDL2/SDL.h>
 #include <algorithm>
 #include <codecvt>
+#include <cstdio>
 #include <locale>
 #include <utility>
 #ifdef __SANITIZE_ADDRESS__
@@ -80,6 +81,8 @@ public:
                                (style & kResizable ? SDL_WINDOW_RESIZABLE : 0) |
                                (Application::Get() && Application::Get()->isAccessory ? SDL_WINDOW_SKIP_TASKBAR : 0);
         m_Sdl = SDL_CreateWindow("", rect.x, rect.y, std::max(rect.w, 1), std::max(rect.h, 1), flags);
+        if (!m_Sdl)
+            fprintf(stderr, "Failed to open a window: %s\n", SDL_GetError());
         SDL_SetWindowData(m_Sdl, kSelf, this);
         MakeBackgroundBlack(m_Sdl);
     }

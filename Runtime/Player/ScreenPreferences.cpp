@@ -68,7 +68,10 @@ Size MoveToDisplay(const ScreenStartupOverrides& overrides, int32_t fullscreenMo
     return displays[display];
 }
 
-/// Nothing, 0 by 0, when none was saved.
+/// No window is larger. Earlier versions saved any size that a script had asked for.
+constexpr int32_t kLargestSize = 16384;
+
+/// Nothing, 0 by 0, when none was saved, or none that can be had.
 Size GetSavedSize(int32_t fullscreenMode, Size nativeSize)
 {
     if (IsFullscreenMode(fullscreenMode) && GetInt("Screenmanager Resolution Use Native", 0) != 0)
@@ -77,7 +80,8 @@ Size GetSavedSize(int32_t fullscreenMode, Size nativeSize)
     constexpr char kHeight[] = "Screenmanager Resolution Height";
     if (!HasKey(kWidth) || !HasKey(kHeight))
         return {0, 0};
-    return {std::max(GetInt(kWidth, 0), 1), std::max(GetInt(kHeight, 0), 1)};
+    const Size size = {std::max(GetInt(kWidth, 0), 1), std::max(GetInt(kHeight, 0), 1)};
+    return std::max(size.width, size.height) <= kLargestSize ? size : Size{0, 0};
 }
 
 Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& overrides, int32_t fullscreenMode,
@@ -90,8 +94,9 @@ Size ChooseSize(const PlayerSettings& settings, const ScreenStartupOverrides& ov
         size = saved;
     else if (IsFullscreenMode(fullscreenMode) && settings.defaultIsNativeResolution)
         size = nativeSize;
-    return {overrides.width >= 1 ? overrides.width : size.width,
-            overrides.height >= 1 ? overrides.height : size.height};
+    const auto choose = [](int32_t wanted, int32_t otherwise)
+    { return wanted >= 1 && wanted <= kLargestSize ? wanted : otherwise; };
+    return {choose(overrides.width, size.width), choose(overrides.height, size.height)};
 }
 } // namespace
 

@@ -76,6 +76,9 @@ TEST_F(ScreenPreferencesTest, TakeWhatTheLastRunLeftAsLongAsTheGameIsTheSame)
         PlayerPrefs::SetInt(key, value);
     EXPECT_EQ(Read(), "display 1 at 30,40: 1x500 mode 3");
     EXPECT_EQ(Read({.display = 0}), "display 0 at 0,0: 1x500 mode 3");
+    PlayerPrefs::SetInt("Screenmanager Resolution Height", 20000);
+    EXPECT_EQ(Read(), "display 1 at 30,40: 800x600 mode 3") << "no window is that large";
+    EXPECT_EQ(Read({.width = 20000, .hasResolution = true}), "display 1 at 30,40: 800x600 mode 3");
     PlayerPrefs::SetInt("Screenmanager Fullscreen mode", kFullscreenWindow);
     EXPECT_EQ(Read(), "display 1 at 30,40: 1024x768 mode 1");
 
