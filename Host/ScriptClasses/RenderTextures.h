@@ -53,6 +53,8 @@ struct RenderTexture : Texture
     RenderTexture() {}
     explicit RenderTexture(const RenderTextureDescriptor& descriptor)
     {
+        if (descriptor.width < 1 || descriptor.height < 1)
+            Throw<System::ArgumentException>("There is no render texture of this size.");
         CallEngine<"QuarnEngine.RenderTexture::Internal_Create">(this);
         CallEngine<"QuarnEngine.RenderTexture::SetRenderTextureDescriptor_Injected">(this, descriptor);
     }

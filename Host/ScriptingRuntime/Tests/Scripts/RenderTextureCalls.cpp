@@ -8,6 +8,7 @@ namespace
 {
 void CheckRenderTextures()
 {
+    ExpectThrows<System::ArgumentException>([] { New<RenderTexture>(RenderTextureDescriptor{.width = -1}); });
     auto* texture = New<RenderTexture>(RenderTextureDescriptor{.width = 64, .height = 32});
     Expect(texture->GetWidth() == 64 && texture->GetDescriptor().height == 32 && !texture->IsCreated());
     texture->SetWidth(48);
