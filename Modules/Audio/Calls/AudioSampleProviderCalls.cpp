@@ -4,6 +4,7 @@
 #include "Modules/Audio/Providers/AudioSampleProviderChannel.h"
 #include "Modules/Audio/Providers/SoundDecoder.h"
 #include "Modules/Audio/Source/AudioSource.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Export/InternalCalls.h"
 
@@ -81,9 +82,31 @@ uint32_t ConsumeSampleFrames(uint32_t id, float* buffer, uint32_t frameCount)
 
 // --- Providers that play through sources ---
 
-std::map<uint32_t, std::unique_ptr<AudioSampleProviderChannel>> s_SourceChannels; // by provider
-const InitializeCleanupRecord s_Cleanup(
-    nullptr, [](void*) { s_SourceChannels.clear(); }, 0);
+struct SourceChannel
+{
+    PPtr<AudioSource> source;
+    std::unique_ptr<AudioSampleProviderChannel> channel; // null when a new sound system could not play it
+};
+std::map<uint32_t, SourceChannel> s_SourceChannels; // by provider
+
+/// The sound system has stopped them all.
+void PlayAgain()
+{
+    for (auto& [id, playing] : s_SourceChannels)
+    {
+        playing.channel = AudioSampleProviderChannel::Create(id, AudioSampleProviderChannel::kPositioned);
+        if (AudioSource* source = playing.source; source && playing.channel)
+            source->RegisterSampleProviderChannel(playing.channel->GetChannel());
+    }
+}
+
+const InitializeCleanupRecord
+    s_SourceChannelsRecord([](void*) { GlobalCallbacks::Get().audioSystemStartedUp.Register(&PlayAgain); },
+                           [](void*)
+                           {
+                               GlobalCallbacks::Get().audioSystemStartedUp.Unregister(&PlayAgain);
+                               s_SourceChannels.clear();
+                           });
 
 ScriptingExceptionPtr CheckProvider(uint32_t id)
 {
@@ -106,7 +129,7 @@ void Register(AudioSource& source, uint32_t id, ScriptingExceptionPtr* exception
         return;
     }
     source.RegisterSampleProviderChannel(channel->GetChannel());
-    s_SourceChannels[id] = std::move(channel);
+    s_SourceChannels[id] = {&source, std::move(channel)};
 }
 
 void Unregister(AudioSource& source, uint32_t id, ScriptingExceptionPtr* exception)
@@ -119,7 +142,8 @@ void Unregister(AudioSource& source, uint32_t id, ScriptingExceptionPtr* excepti
         *exception = CreateInvalidOperationException("Provider not registered with source.");
         return;
     }
-    source.UnregisterSampleProviderChannel(found->second->GetChannel());
+    if (found->second.channel)
+        source.UnregisterSampleProviderChannel(found->second.channel->GetChannel());
     s_SourceChannels.erase(found);
 }
 

@@ -1,3 +1,4 @@
+#include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -57,6 +58,8 @@ TEST_F(SoundScriptsTest, SourcesPlaySampleProviders)
                               "supported number of channels is 8.\n");
     AudioSource& source = *FindGameObject("stream").GetComponent<AudioSource>();
     EXPECT_TRUE(source.IsPlaying());
+    EXPECT_TRUE(GetAudioManager().SetConfiguration(GetAudioManager().GetConfiguration())) << "all begins anew";
+    GetAudioManager().GetRenderer().Start();
     PlayFrames(5);
     EXPECT_NEAR(MeasureStereo(PlayFrames(50), 1000).first, 0.3535f, 0.002f);
     RunScript("Game.SoundCalls", "StopSampleProvider");
