@@ -99,4 +99,93 @@ struct MeshBuilderNative
 #undef CALL
 };
 
+/// Draws lines and areas. Its meshes are good until it makes the next one.
+class UIPainter2D
+{
+#define CALL "QuarnEngine.UIElements.UIPainter2D::"
+#define PAINTER_PROPERTY(Type, Name, suffix)                                                                           \
+    Type Get##Name() const                                                                                             \
+    {                                                                                                                  \
+        return CallEngine<CALL "Get" #Name suffix, Type>(m_Painter);                                                   \
+    }                                                                                                                  \
+    void Set##Name(const Type& value)                                                                                  \
+    {                                                                                                                  \
+        CallEngine<CALL "Set" #Name suffix>(m_Painter, value);                                                         \
+    }
+
+public:
+    explicit UIPainter2D(float value = 0) : m_Painter(CallEngine<CALL "Create", void*>(value)) {}
+    ~UIPainter2D() noexcept(false)
+    {
+        CallEngine<CALL "Destroy">(m_Painter);
+    }
+    UIPainter2D(const UIPainter2D&) = delete;
+
+    void Reset()
+    {
+        CallEngine<CALL "Reset">(m_Painter);
+    }
+    PAINTER_PROPERTY(float, LineWidth, "")
+    PAINTER_PROPERTY(Color, StrokeColor, "_Injected")
+    PAINTER_PROPERTY(Color, FillColor, "_Injected")
+    PAINTER_PROPERTY(int32_t, LineJoin, "") ///< mitre, bevel, round
+    PAINTER_PROPERTY(int32_t, LineCap, "")  ///< butt, round
+    PAINTER_PROPERTY(float, MiterLimit, "")
+    Gradient* GetStrokeGradient() const
+    {
+        return CallEngine<CALL "GetStrokeGradient", Gradient*>(m_Painter);
+    }
+    void SetStrokeGradient(Gradient* gradient)
+    {
+        CallEngine<CALL "SetStrokeGradient">(m_Painter, gradient);
+    }
+
+    void BeginPath()
+    {
+        CallEngine<CALL "BeginPath">(m_Painter);
+    }
+    void MoveTo(const Vector2& point)
+    {
+        CallEngine<CALL "MoveTo_Injected">(m_Painter, point);
+    }
+    void LineTo(const Vector2& point)
+    {
+        CallEngine<CALL "LineTo_Injected">(m_Painter, point);
+    }
+    void ArcTo(const Vector2& corner, const Vector2& target, float radius)
+    {
+        CallEngine<CALL "ArcTo_Injected">(m_Painter, corner, target, radius);
+    }
+    void Arc(const Vector2& centre, float radius, float startAngle, float endAngle, int32_t direction = 0)
+    {
+        CallEngine<CALL "Arc_Injected">(m_Painter, centre, radius, startAngle, endAngle, direction);
+    }
+    void BezierCurveTo(const Vector2& control1, const Vector2& control2, const Vector2& point)
+    {
+        CallEngine<CALL "BezierCurveTo_Injected">(m_Painter, control1, control2, point);
+    }
+    void QuadraticCurveTo(const Vector2& control, const Vector2& point)
+    {
+        CallEngine<CALL "QuadraticCurveTo_Injected">(m_Painter, control, point);
+    }
+    void ClosePath()
+    {
+        CallEngine<CALL "ClosePath">(m_Painter);
+    }
+
+    MeshWriteData Stroke()
+    {
+        return CallEngine<CALL "Stroke_Injected", MeshWriteData>(m_Painter);
+    }
+    MeshWriteData Fill(int32_t rule = 0)
+    {
+        return CallEngine<CALL "Fill_Injected", MeshWriteData>(m_Painter, rule);
+    }
+
+private:
+    void* m_Painter;
+#undef PAINTER_PROPERTY
+#undef CALL
+};
+
 } // namespace QuarnEngine::UIElements

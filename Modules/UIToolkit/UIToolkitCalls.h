@@ -3,3 +3,4 @@
 // What scripts call. See Runtime/Export/InternalCalls.h.
 
 void BindMeshBuilderCalls();
+void BindUIPainter2DCalls();

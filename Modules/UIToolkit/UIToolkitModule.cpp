@@ -3,8 +3,14 @@
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
+static void BindCalls()
+{
+    BindMeshBuilderCalls();
+    BindUIPainter2DCalls();
+}
+
 void RegisterModule_UIToolkit()
 {
-    static Module module{.registerInternalCalls = &BindMeshBuilderCalls, .cleanup = &MeshBuilder::Cleanup};
+    static Module module{.registerInternalCalls = &BindCalls, .cleanup = &MeshBuilder::Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -10,4 +10,5 @@ TEST_F(MeshBuilderCallsTest, ScriptsGetMeshes)
 {
     RunScript("Game.MeshBuilderCalls", "CheckShapes");
     RunScript("Game.MeshBuilderCalls", "CheckVectorImages");
+    RunScript("Game.MeshBuilderCalls", "CheckPainter");
 }

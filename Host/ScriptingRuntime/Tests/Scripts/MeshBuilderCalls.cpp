@@ -57,7 +57,46 @@ void CheckVectorImages()
                .indexCount == 0);
 }
 
+void CheckPainter()
+{
+    UIPainter2D painter(1);
+    Expect(painter.GetLineWidth() == 1 && painter.GetMiterLimit() == 10 && painter.GetStrokeColor().a == 1);
+    painter.SetMiterLimit(0.5F);
+    painter.SetLineWidth(3);
+    painter.SetLineCap(1);
+    painter.SetLineJoin(2);
+    painter.SetFillColor({0, 1, 0, 1});
+    Expect(painter.GetMiterLimit() == 1 && painter.GetLineWidth() == 3 && painter.GetLineCap() == 1);
+    Expect(painter.GetLineJoin() == 2 && painter.GetFillColor().g == 1);
+
+    painter.BeginPath();
+    painter.MoveTo({10, 10});
+    painter.LineTo({50, 10});
+    MeshWriteData mesh = painter.Stroke();
+    Expect(mesh.vertexCount == 6 + 2 * 5 && mesh.indexCount == 12 + 2 * 9);
+    painter.ArcTo({90, 10}, {90, 50}, 10);
+    painter.Arc({50, 50}, 40, 0, 1);
+    painter.BezierCurveTo({40, 90}, {20, 90}, {10, 50});
+    painter.QuadraticCurveTo({0, 30}, {10, 20});
+    painter.ClosePath();
+    mesh = painter.Fill();
+    Expect(mesh.indexCount > 0 && mesh.vertices[0].tint[1] == 255);
+
+    // One colour turns the gradient off, but it can still be asked for.
+    auto* gradient = New<Gradient>();
+    gradient->SetKeys({{{1, 0, 0, 1}, 0}, {{0, 0, 1, 1}, 1}}, {{1, 0}, {1, 1}});
+    painter.SetStrokeGradient(gradient);
+    mesh = painter.Stroke();
+    Expect(mesh.vertices[0].tint[0] == 255 && mesh.vertices[mesh.vertexCount - 1].tint[0] < 20);
+    painter.SetStrokeColor({0, 1, 0, 1});
+    Expect(painter.Stroke().vertices[0].tint[1] == 255);
+    Expect(painter.GetStrokeGradient()->Evaluate(1).b == 1);
+    painter.Reset();
+    Expect(painter.GetLineWidth() == 1 && painter.Fill().vertexCount == 0);
+}
+
 const auto s_MeshBuilderCalls = Class<void>("Game.MeshBuilderCalls")
                                     .StaticMethod("CheckShapes", &CheckShapes)
-                                    .StaticMethod("CheckVectorImages", &CheckVectorImages);
+                                    .StaticMethod("CheckVectorImages", &CheckVectorImages)
+                                    .StaticMethod("CheckPainter", &CheckPainter);
 } // namespace

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/Vector2f.h"
+
+#include <array>
+#include <cstdint>
+
+/// Where a stroked segment begins or ends: what joins and caps go on from.
+struct StrokeSegmentEnd
+{
+    /// Vertices of the segment's strip: the edge's earlier and later one, and one on the centre line beside them.
+    using Side = std::array<int32_t, 3>;
+
+    // The centre line of the segment's first or last step.
+    Vector2f from{0.0F, 0.0F};
+    Vector2f to{0.0F, 0.0F};
+    Side sideA{}; ///< to the right of the way there, with y up
+    Side sideB{};
+    bool hasVertices = false; ///< else the sides name none: so do all but lines
+    bool isStroked = false;   ///< else nothing can be joined here
+    Vector2f tangent{0.0F, 0.0F};
+    ColorRGBAf color{0.0F, 0.0F, 0.0F, 0.0F};
+};
+
+/// A piece of a painter's path, or a mark between two of them.
+struct PathCommand
+{
+    enum Type : uint32_t
+    {
+        kMoveTo, ///< separates what is not connected
+        kLineTo, ///< p0 to p1
+        kArc,    ///< p0 is the centre, p1 the angles, p2 the radius and 1 if it goes down from angle to angle
+        kArcTo,  ///< rounds the corner p0, p1, p2; p3.x is the radius
+        kBezierCurveTo,
+        kBeginCap,
+        kEndCap,
+        kJoin
+    };
+
+    bool IsSegment() const { return type >= kLineTo && type <= kBezierCurveTo; }
+
+    Type type = kMoveTo;
+    Vector2f p0{0.0F, 0.0F};
+    Vector2f p1{0.0F, 0.0F};
+    Vector2f p2{0.0F, 0.0F};
+    Vector2f p3{0.0F, 0.0F};
+    Vector2f start{0.0F, 0.0F};
+    Vector2f origin{0.0F, 0.0F}; ///< of a curve's points: small numbers are more exact
+    StrokeSegmentEnd startEnd;
+    StrokeSegmentEnd endEnd;
+    int32_t nextSegment = 0; ///< of a join
+};

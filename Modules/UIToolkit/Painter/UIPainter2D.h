@@ -1,0 +1,155 @@
+#pragma once
+
+#include "Modules/UIToolkit/Painter/BezierPieces.h"
+#include "Modules/UIToolkit/Painter/FillSegment.h"
+#include "Modules/UIToolkit/Painter/PathCommand.h"
+#include "Modules/UIToolkit/Shapes/MeshBuildBuffer.h"
+#include "Runtime/Math/Gradient.h"
+
+#include <algorithm>
+
+/// Draws lines and areas into elements, for scripts:
+///
+///     painter.BeginPath();
+///     painter.MoveTo({10, 10});
+///     painter.LineTo({90, 10});
+///     painter.ArcTo({90, 90}, {10, 90}, 8);
+///     painter.ClosePath();
+///     MeshWriteData outline = painter.Stroke();
+///
+/// A path can be stroked and filled in turn. A mesh is good until the painter makes the next one. Edges are smoothed by
+/// the toolkit's shader, which also makes arcs round: see UIRVertex. Numbers that are none are ignored.
+class UIPainter2D
+{
+public:
+    enum LineJoin : int32_t
+    {
+        kMiterJoin,
+        kBevelJoin,
+        kRoundJoin
+    };
+    enum LineCap : int32_t
+    {
+        kButtCap,
+        kRoundCap
+    };
+    enum FillRule : int32_t
+    {
+        kNonZero,
+        kOddEven
+    };
+
+    UIPainter2D();
+
+    /// Back to the defaults, but for the stroke's gradient. There is no path until BeginPath.
+    void Reset();
+
+    void SetStrokeColor(const ColorRGBAf& color); ///< instead of a gradient
+    const ColorRGBAf& GetStrokeColor() const { return m_StrokeColor; }
+    void SetStrokeGradient(const Gradient* gradient); ///< along the path; null for the colour
+    const Gradient& GetStrokeGradient() const { return m_StrokeGradient; }
+    void SetMiterLimit(float limit) { m_MiterLimit = limit > 1.0F ? limit : 1.0F; }
+    float GetMiterLimit() const { return m_MiterLimit; }
+
+    void BeginPath();
+    void MoveTo(Vector2f point);
+    void LineTo(Vector2f point);
+    void Arc(Vector2f centre, float radius, float startAngle, float endAngle, int32_t direction);
+    void ArcTo(Vector2f corner, Vector2f target, float radius);
+    void BezierCurveTo(Vector2f control1, Vector2f control2, Vector2f point);
+    void QuadraticCurveTo(Vector2f control, Vector2f point);
+    void ClosePath();
+
+    MeshWriteData Stroke();
+    MeshWriteData Fill(int32_t fillRule);
+
+    const dynamic_array<PathCommand>& GetCommands() const { return m_Commands; }
+
+    float lineWidth = 1.0F;
+    ColorRGBAf fillColor{0.0F, 0.0F, 0.0F, 1.0F};
+    int32_t lineJoin = kMiterJoin; ///< others join nothing
+    int32_t lineCap = kButtCap;
+
+private:
+    /// How far a stroke has come.
+    struct StrokeProgress
+    {
+        float GetPosition() const { return GetPosition(distance); }
+        float GetPosition(float at) const { return total > 0.0001F ? std::clamp(at / total, 0.0F, 1.0F) : 0.0F; }
+
+        float distance = 0.0F;
+        float total = 0.0F; ///< 0 without a gradient
+    };
+
+    // ---- Path
+    bool CanAdd(const char* command, std::initializer_list<float> numbers) const;
+    void BeginSegment(bool addBeginCap);
+    void EndSubPath(bool addEndCap);
+    void RemoveOpenEnd();
+    void AddCurve(Vector2f control1, Vector2f control2, Vector2f point);
+
+    // ---- Meshes
+    Vector2f GetPosition(int32_t vertex) const;
+    void WriteVertex(Vector2f position, const ColorRGBAf& color, Vector2f outerArc,
+                     Vector2f innerArc = UIRVertex::kNoArc);
+    void WriteTriangle(size_t a, size_t b, size_t c);
+    void AddTriangle(size_t a, size_t b, size_t c); ///< turns it to the side that all have
+    void AddFan(size_t first, int cornerCount);
+    bool IsFull() const { return m_Mesh.vertices.size() >= MeshBuildBuffer::kMaxVertexCount; }
+    MeshWriteData GetMesh();
+
+    // ---- Stroke
+    ColorRGBAf EvaluateStrokeColor(float position) const;
+    float GetNextGradientKey(float position) const;
+    float ComputePathLength() const;
+    void StrokeLine(PathCommand& line, StrokeProgress& progress);
+    void WriteLineSection(const PathCommand& line, int section, const ColorRGBAf& color, float position);
+    void StrokeArc(PathCommand& arc, StrokeProgress& progress);
+    void StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress);
+    void PrepareBezier(const PathCommand& curve, size_t ordinal);
+    void SplitPiecesAtGradientKeys(dynamic_array<BezierPiece>& pieces, StrokeProgress progress) const;
+    void ComputePieceOffsets(const PathCommand& curve, dynamic_array<BezierPiece>& pieces, size_t index) const;
+    void StrokeBezier(PathCommand& curve, size_t ordinal, size_t index, StrokeProgress& progress);
+    void WriteBezierPiece(const BezierPiece& piece, Vector2f origin, const ColorRGBAf& from, const ColorRGBAf& to);
+
+    // ---- Joins and caps
+    void Join(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
+    void MiterJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
+    void BevelJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
+    void RoundJoin(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
+    void RoundCap(const StrokeSegmentEnd& end, bool atStart);
+    void ClipInnerCorner(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
+    std::array<Vector2f, 4> GetOuterCornerEdges(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next) const;
+
+    // ---- Fill
+    void BuildFillSegments();
+    void AddFillSegment(const FillSegment& segment);
+    void AddArcFillSegments(const PathCommand& arc);
+    void AddBezierFillSegments(const PathCommand& curve);
+    void BuildFillContours();
+    void Tessellate(int32_t fillRule);
+    void GenerateFillMesh();
+    void GenerateTriangle(const std::array<int32_t, 3>& points, const std::array<Vector2f, 3>& corners);
+    void WriteArcCutTriangle(const FillSegment& segment, Vector2f apex);
+    void WriteEdgeTriangle(const FillSegment& segment, Vector2f apex);
+    void WriteArcBulge(const FillSegment& segment);
+
+    Vector2f m_CurrentPoint{0.0F, 0.0F};
+    bool m_SubPathEnded = true; ///< no segment since it began
+    bool m_HasCurrentPoint = false;
+    bool m_SubPathClosed = false;
+    bool m_InPath = false;
+    size_t m_SubPathFirstIndex = 0;
+    dynamic_array<PathCommand> m_Commands;
+    ColorRGBAf m_StrokeColor{0.0F, 0.0F, 0.0F, 1.0F};
+    Gradient m_StrokeGradient;
+    bool m_HasStrokeGradient = false;
+    float m_MiterLimit = 10.0F;
+    MeshBuildBuffer m_Mesh;
+
+    // Kept for their memory.
+    dynamic_array<dynamic_array<BezierPiece>> m_StrokePieces; ///< for each curve of the path
+    dynamic_array<BezierPiece> m_FillBezierPieces;
+    dynamic_array<FillSegment> m_FillSegments;
+    FillOutline m_FillOutline;
+};
