@@ -48,9 +48,9 @@ vec3 LinearToGamma(vec3 value)
 float CoverCorner(vec2 offset, vec2 radii, float pixel)
 {
     if (offset.x <= 0 || offset.y <= 0)
-        return 1;
+        return 1.0;
     if (radii.x <= 0 || radii.y <= 0)
-        return 0;
+        return 0.0;
     float beyond = (length(offset / radii) - 1) * min(radii.x, radii.y);
     return _SmoothCorners > 0 ? clamp(0.5 - beyond / pixel, 0, 1) : float(beyond <= 0);
 }
