@@ -2,6 +2,8 @@
 
 #include "Host/ScriptClasses/QuarnEngine.h"
 
+#include <functional>
+
 namespace QuarnEngine::UIElements
 {
 
@@ -188,4 +190,244 @@ private:
 #undef CALL
 };
 
+/// When panels are updated and drawn. A game sets what it needs, then registers.
+struct UIElementsRuntimeUtilityNative
+{
+#define CALL "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative::"
+    static void RegisterPlayerloopCallback() { CallEngine<CALL "RegisterPlayerloopCallback">(); }
+    static void UnregisterPlayerloopCallback() { CallEngine<CALL "UnregisterPlayerloopCallback">(); }
+#undef CALL
+
+    static inline std::function<void()> s_UpdatePanels;   ///< once a frame
+    static inline std::function<void()> s_RepaintOverlay; ///< after the cameras, into the window
+
+    // For the engine
+    static void UpdateRuntimePanels() { Call(s_UpdatePanels); }
+    static void RepaintOverlayPanels() { Call(s_RepaintOverlay); }
+    static void RepaintOffscreenPanels() {}
+
+private:
+    static void Call(const std::function<void()>& callback)
+    {
+        if (callback)
+            callback();
+    }
+};
+
+struct TextNativeSettings
+{
+    String* text = nullptr;
+    Object* font = nullptr;
+    int32_t fontSize = 0;
+    float scaling = 1;
+    int32_t fontStyle = 0;
+    Color color = {1, 1, 1, 1};
+    int32_t anchor = 0;
+    bool wordWrap = false;
+    float wordWrapWidth = 0;
+    bool richText = false;
+};
+
+struct TextNative
+{
+#define CALL "QuarnEngine.UIElements.TextNative::"
+    static float ComputeTextWidth(const TextNativeSettings& settings)
+    {
+        return CallEngine<CALL "DoComputeTextWidth_Injected", float>(settings);
+    }
+    static float ComputeTextHeight(const TextNativeSettings& settings)
+    {
+        return CallEngine<CALL "DoComputeTextHeight_Injected", float>(settings);
+    }
+    static Vector2 GetOffset(const TextNativeSettings& settings, const Rect& rect)
+    {
+        return CallEngine<CALL "DoGetOffset_Injected", Vector2>(settings, rect);
+    }
+    static Vector2 GetCursorPosition(const TextNativeSettings& settings, const Rect& rect, int32_t index)
+    {
+        return CallEngine<CALL "DoGetCursorPosition_Injected", Vector2>(settings, rect, index);
+    }
+    static int32_t GetVertexCount(const TextNativeSettings& settings)
+    {
+        int32_t count = 0;
+        CallEngine<CALL "GetVertices_Injected">(settings, static_cast<void*>(nullptr), 0, &count);
+        return count;
+    }
+#undef CALL
+};
+
+/// Of elements that draw at once, inside OnGUI. Borders: left, top, right, bottom. Radii: clockwise, from the upper
+/// left.
+struct ImmediateStylePainter
+{
+#define CALL "QuarnEngine.UIElements.ImmediateStylePainter::"
+    static void DrawRect(const Rect& rect, const Color& color, const Vector4& borderWidths, const Vector4& radii)
+    {
+        CallEngine<CALL "DrawRect_Injected">(rect, color, borderWidths, radii);
+    }
+    static void DrawTexture(const Rect& rect, Object* texture, const Rect& source, const Color& color,
+                            const Vector4& borderWidths, const Vector4& radii)
+    {
+        CallEngine<CALL "DrawTexture_Injected">(rect, texture, source, color, borderWidths, radii, 0, 0, 0, 0, false);
+    }
+    static void DrawText(const Rect& rect, std::string_view text, Object* font, int32_t size, const Color& color)
+    {
+        constexpr int32_t kUpperLeft = 0, kPlain = 0, kClips = 1;
+        CallEngine<CALL "DrawText_Injected">(rect, text, font, size, kPlain, color, kUpperLeft, false, false, kClips,
+                                             0.0F);
+    }
+#undef CALL
+};
+
+namespace UIR
+{
+/// What the toolkit's renderer asks of the graphics device.
+struct Utility
+{
+#define CALL "QuarnEngine.UIElements.UIR.Utility::"
+    struct BufferRange
+    {
+        uint32_t offset;
+        uint32_t size;
+        const void* data;
+    };
+    struct DrawRange
+    {
+        uint32_t firstIndex;
+        uint32_t indexCount;
+        uint32_t firstVertex;
+        uint32_t vertexCount;
+    };
+    struct VertexAttribute
+    {
+        int32_t attribute;
+        int32_t format;
+        int32_t dimension;
+        int32_t stream;
+    };
+
+    static void* AllocateBuffer(int32_t count, int32_t stride, bool isVertexBuffer)
+    {
+        return CallEngine<CALL "AllocateBuffer", void*>(count, stride, isVertexBuffer);
+    }
+    static void FreeBuffer(void* buffer) { CallEngine<CALL "FreeBuffer">(buffer); }
+    static void UpdateBuffer(void* buffer, const void* data, uint32_t size)
+    {
+        const BufferRange range = {0, size, data};
+        CallEngine<CALL "UpdateBufferRanges">(buffer, &range, 1, 0, int32_t(size));
+    }
+    /// Of `Vertex`, as the toolkit's shader reads it.
+    static void* GetVertexDeclaration()
+    {
+        constexpr int32_t kFloat = 0, kBytes = 2;
+        return CallEngine<CALL "GetVertexDeclaration", void*>(Array<VertexAttribute>::New({{0, kFloat, 3, 0},
+                                                                                            {3, kBytes, 4, 0},
+                                                                                            {4, kFloat, 2, 0},
+                                                                                            {5, kBytes, 4, 0},
+                                                                                            {6, kBytes, 4, 0},
+                                                                                            {7, kBytes, 4, 0},
+                                                                                            {8, kBytes, 4, 0},
+                                                                                            {9, kBytes, 4, 0},
+                                                                                            {10, kFloat, 4, 0},
+                                                                                            {11, kFloat, 1, 0}}));
+    }
+    /// With the pass that is set.
+    static void Draw(void* indexBuffer, void* vertexBuffer, const DrawRange* ranges, int32_t count, void* declaration)
+    {
+        CallEngine<CALL "DrawRanges">(indexBuffer, &vertexBuffer, 1, ranges, count, declaration);
+    }
+    static void NotifyOfUIREvents(bool subscribe) { CallEngine<CALL "NotifyOfUIREvents">(subscribe); }
+    /// `userData` are copied, and handed to the callbacks below: 1 when it is added, 2 drawn, 4 done with.
+    static void RegisterIntermediateRenderer(Object* camera, Object* material, const Matrix4x4& transform,
+                                             const Bounds& bounds, int32_t callbacks, const void* userData,
+                                             int32_t userDataSize)
+    {
+        constexpr int32_t kLayer = 0, kNoShadows = 0, kOrder = 0;
+        constexpr uint64_t kEverywhere = ~0ULL;
+        CallEngine<CALL "RegisterIntermediateRenderer_Injected">(camera, material, transform, bounds, kLayer,
+                                                                 kNoShadows, false, kOrder, kEverywhere, callbacks,
+                                                                 userData, userDataSize);
+    }
+#undef CALL
+
+    static inline std::function<void(Object* camera)> s_RegisterIntermediateRenderers;
+    static inline std::function<void(int32_t callback, void* userData)> s_RenderNode;
+
+    // For the engine
+    static void RaiseGraphicsResourcesRecreate(bool) {}
+    static void RaiseFlushPendingResources() {}
+    static void RaiseRegisterIntermediateRenderers(Object* camera)
+    {
+        if (s_RegisterIntermediateRenderers)
+            s_RegisterIntermediateRenderers(camera);
+    }
+    static void RaiseRenderNodeAdd(void* userData) { Call(1, userData); }
+    static void RaiseRenderNodeExecute(void* userData) { Call(2, userData); }
+    static void RaiseRenderNodeCleanup(void* userData) { Call(4, userData); }
+
+private:
+    static void Call(int32_t callback, void* userData)
+    {
+        if (s_RenderNode)
+            s_RenderNode(callback, userData);
+    }
+};
+} // namespace UIR
+
 } // namespace QuarnEngine::UIElements
+
+namespace QuarnEngine::Yoga
+{
+
+/// Whose size the layout asks for.
+struct Measured : System::Object
+{
+    virtual Vector2 Measure(float width, float height) = 0;
+};
+
+/// Layout nodes. The constants are those of the Yoga library.
+struct Native
+{
+#define CALL "QuarnEngine.Yoga.Native::"
+    static void* NewNode() { return CallEngine<CALL "YGNodeNew", void*>(); }
+    static void FreeNode(void* node) { CallEngine<CALL "YGNodeFreeInternal">(node); }
+    static int32_t GetNodeCount() { return CallEngine<CALL "YGNodeGetInstanceCount", int32_t>(); }
+    static void Insert(void* node, void* child, uint32_t index)
+    {
+        CallEngine<CALL "YGNodeInsertChild">(node, child, index);
+    }
+    static void SetWidth(void* node, float width) { CallEngine<CALL "YGNodeStyleSetWidth">(node, width); }
+    static void SetWidthPercent(void* node, float width) { CallEngine<CALL "YGNodeStyleSetWidthPercent">(node, width); }
+    static void SetHeight(void* node, float height) { CallEngine<CALL "YGNodeStyleSetHeight">(node, height); }
+    static void SetFlexGrow(void* node, float grow) { CallEngine<CALL "YGNodeStyleSetFlexGrow">(node, grow); }
+    static void SetMeasured(void* node, Measured* object)
+    {
+        CallEngine<CALL "YGSetManagedObject">(node, object);
+        CallEngine<CALL "YGNodeSetMeasureFunc">(node);
+    }
+    static void CalculateLayout(void* node, float width, float height)
+    {
+        constexpr int32_t kLeftToRight = 1;
+        CallEngine<CALL "YGNodeCalculateLayout">(node, width, height, kLeftToRight);
+    }
+    /// After the layout; in the parent.
+    static Rect GetLayout(void* node)
+    {
+        return {CallEngine<CALL "YGNodeLayoutGetLeft", float>(node), CallEngine<CALL "YGNodeLayoutGetTop", float>(node),
+                CallEngine<CALL "YGNodeLayoutGetWidth", float>(node),
+                CallEngine<CALL "YGNodeLayoutGetHeight", float>(node)};
+    }
+#undef CALL
+
+    // For the engine
+    static void YGNodeMeasureInvoke(Measured* object, float width, int32_t, float height, int32_t, void* size)
+    {
+        *static_cast<Vector2*>(size) = object->Measure(width, height);
+    }
+    static void YGNodeBaselineInvoke(Measured*, float, float height, void* baseline)
+    {
+        *static_cast<float*>(baseline) = height;
+    }
+};
+
+} // namespace QuarnEngine::Yoga

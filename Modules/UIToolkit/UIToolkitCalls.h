@@ -4,3 +4,12 @@
 
 void BindMeshBuilderCalls();
 void BindUIPainter2DCalls();
+void BindMeshJobCalls();
+void BindRendererCalls();
+void BindRuntimeCalls();
+void BindImmediatePainterCalls();
+void BindTextCalls();
+void BindYogaCalls();
+
+/// Layout takes its memory from the engine.
+void InstallYogaAllocator();

@@ -48,6 +48,7 @@ TestScripts::TestScripts()
                                "IMGUI",
                                "AI",
                                "UI",
+                               "UIElements",
                                "QuarnWebRequest",
                                "VFX",
                                "Subsystems"})

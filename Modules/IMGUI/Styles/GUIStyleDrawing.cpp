@@ -197,7 +197,7 @@ GUIContentLayout::GUIContentLayout(const GUIStyle& style, const Rectf& rect, Vec
                      textSize.x, textSize.y);
 }
 
-static void DrawGUIText(const Rectf& rect, CachedText& text)
+void DrawGUIText(const Rectf& rect, CachedText& text)
 {
     static const FastPropertyName s_Color("_Color"), s_MainTex("_MainTex");
     Material* material = GetGUIMaterial(kGUITextMaterial);

@@ -4,6 +4,7 @@
 #include "Runtime/GUI/GUIStyle.h"
 #include "Runtime/Math/Rectf.h"
 
+class CachedText;
 struct GUIState;
 
 /// In which state a control is seen.
@@ -57,6 +58,9 @@ private:
     const GUIStyle& m_Style;
     GUIState& m_State;
 };
+
+/// Text by itself, in its rectangle. Seen within the clip that is set.
+void DrawGUIText(const Rectf& rect, CachedText& text);
 
 /// Where image and text lie in a rectangle. The image shrinks to fit.
 struct GUIContentLayout

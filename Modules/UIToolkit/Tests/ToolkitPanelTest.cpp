@@ -1,0 +1,53 @@
+#include "Modules/IMGUI/Tests/GUISystem.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/AddComponent.h"
+
+#include <gtest/gtest.h>
+
+/// Scripts draw elements into a window, as the toolkit's renderer does.
+struct ToolkitPanelTest : testing::Test, GUISystem
+{
+    ToolkitPanelTest() { AddEngineShader("UIToolkit"); }
+};
+
+TEST_F(ToolkitPanelTest, PanelsAreSeen)
+{
+    RunScript("Game.ToolkitPanel", "Start");
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels)]();
+    window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
+    g_PlayerLoopHooks.renderUIToolkitOverlays();
+    EXPECT_TRUE(window.Shows("ToolkitPanel"));
+    RunScript("Game.ToolkitPanel", "Stop");
+}
+
+TEST_F(ToolkitPanelTest, ElementsMayDrawAtOnce)
+{
+    RunScript("Game.ToolkitPanel", "ShowStylePainter");
+    Repaint();
+    EXPECT_TRUE(window.Shows("StylePainter"));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(ToolkitPanelTest, ScriptsMeasureTextsAndLayOutElements)
+{
+    RunScript("Game.ToolkitPanel", "CheckTexts");
+    RunScript("Game.ToolkitPanel", "CheckLayout");
+}
+
+TEST_F(ToolkitPanelTest, ScriptsDrawInCameras)
+{
+    CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera"});
+    const uint32_t count = GlobalCallbacks::Get().gfxResourcesReleased.GetCount();
+    g_PlayerLoopHooks.emitUIToolkitGeometry(0, 1); // nobody wants to know
+    RunScript("Game.ToolkitPanel", "WatchCameras");
+    g_PlayerLoopHooks.emitUIToolkitGeometry(1, 1); // no camera shows there
+    RenderFrame();
+    EXPECT_EQ(log.TakeText(), "");
+    g_PlayerLoopHooks.emitUIToolkitGeometry(0, 1);
+    RenderFrame();
+    CameraDataMap::ClearAllIntermediateRenderers();
+    EXPECT_EQ(log.TakeText(), "1: 43\n2: 43\n4: 43\n");
+    RunScript("Game.ToolkitPanel", "ForgetCameras");
+    EXPECT_EQ(GlobalCallbacks::Get().gfxResourcesReleased.GetCount(), count);
+}

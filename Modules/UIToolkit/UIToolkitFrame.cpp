@@ -1,0 +1,119 @@
+#include "Modules/UIToolkit/UIToolkitFrame.h"
+
+#include "Modules/UIToolkit/UIToolkitCalls.h"
+#include "Modules/UIToolkit/UIToolkitScriptingClasses.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Mono/ScriptingRuntime.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+
+#define RUNTIME "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative"
+
+static constexpr uint32_t kAllDisplays = uint32_t(-1);
+
+template <ScriptingMethodPtr UIToolkitScriptingClasses::*kMethod>
+static void Call()
+{
+    if (!IsScriptingRuntimeRunning())
+        return;
+    if (const ScriptingMethodPtr method = GetUIToolkitScriptingClasses().*kMethod)
+        ScriptingInvocation(method).Invoke();
+}
+
+// --- The renderer's events ---
+
+static bool s_AreEventsWanted;
+
+template <bool kIsReleased>
+static void TellOfResources()
+{
+    const ScriptingMethodPtr method =
+        IsScriptingRuntimeRunning() ? GetUIToolkitScriptingClasses().Utility_RaiseGraphicsResourcesRecreate : nullptr;
+    if (!method)
+        return;
+    ScriptingInvocation invocation(method);
+    invocation.AddBoolean(kIsReleased);
+    invocation.Invoke();
+}
+
+void SetUIRendererEventsWanted(bool areWanted)
+{
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    constexpr auto kFlush = &Call<&UIToolkitScriptingClasses::Utility_RaiseFlushPendingResources>;
+    if (areWanted == s_AreEventsWanted)
+        return;
+    s_AreEventsWanted = areWanted;
+    if (areWanted)
+    {
+        callbacks.gfxResourcesReleased.Register(&TellOfResources<true>);
+        callbacks.gfxResourcesRecreated.Register(&TellOfResources<false>);
+        callbacks.scriptingRuntimeStopping.Register(kFlush);
+    }
+    else
+    {
+        callbacks.gfxResourcesReleased.Unregister(&TellOfResources<true>);
+        callbacks.gfxResourcesRecreated.Unregister(&TellOfResources<false>);
+        callbacks.scriptingRuntimeStopping.Unregister(kFlush);
+    }
+}
+
+static void TellOfCameras(uint32_t display, uint32_t isOnScreen)
+{
+    const ScriptingMethodPtr method =
+        s_AreEventsWanted ? GetUIToolkitScriptingClasses().Utility_RaiseRegisterIntermediateRenderers : nullptr;
+    if (!method)
+        return;
+    RenderManager& manager = GetRenderManager();
+    // Scripts may add cameras, and take them away.
+    const dynamic_array<int32_t> cameras = isOnScreen ? manager.GetOnscreenCameras() : manager.GetOffscreenCameras();
+    for (const int32_t id : cameras)
+    {
+        Camera* const camera = PPtr<Camera>(id);
+        if (!camera || (display != kAllDisplays && uint32_t(camera->GetTargetDisplay()) != display))
+            continue;
+        ScriptingInvocation invocation(method);
+        invocation.AddObject(GetOrCreateScriptingWrapper(camera));
+        invocation.Invoke();
+    }
+}
+
+// --- The panels ---
+
+static void RegisterPlayerloopCallback()
+{
+    g_PlayerLoopHooks.renderUIToolkitOverlays = &Call<&UIToolkitScriptingClasses::Runtime_RepaintOverlayPanels>;
+    g_PlayerLoopHooks.renderUIToolkitOffscreen = &Call<&UIToolkitScriptingClasses::Runtime_RepaintOffscreenPanels>;
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels,
+                      &Call<&UIToolkitScriptingClasses::Runtime_UpdateRuntimePanels>);
+}
+
+/// The panels are still updated.
+static void UnregisterPlayerloopCallback()
+{
+    g_PlayerLoopHooks.renderUIToolkitOverlays = nullptr;
+    g_PlayerLoopHooks.renderUIToolkitOffscreen = nullptr;
+}
+
+void StartUIToolkitFrame()
+{
+    g_PlayerLoopHooks.emitUIToolkitGeometry = &TellOfCameras;
+}
+
+void StopUIToolkitFrame()
+{
+    SetUIRendererEventsWanted(false);
+    UnregisterPlayerloopCallback();
+    SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels, nullptr);
+    g_PlayerLoopHooks.emitUIToolkitGeometry = nullptr;
+}
+
+void BindRuntimeCalls()
+{
+    BindInternalCall<&RegisterPlayerloopCallback>(RUNTIME "::RegisterPlayerloopCallback");
+    BindInternalCall<&UnregisterPlayerloopCallback>(RUNTIME "::UnregisterPlayerloopCallback");
+    BindInternalCall(RUNTIME "::VisualElementCreation", [] {}); // for tools that watch elements
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingClassTable.h"
+
+/// What the UI toolkit calls in scripts. All methods are static. The element tree is the game's: where it lacks one of
+/// them, there is nobody to call.
+struct UIToolkitScriptingClasses
+{
+    void Find();
+
+    // Once a frame, and where the frame draws.
+    ScriptingMethodPtr Runtime_UpdateRuntimePanels;
+    ScriptingMethodPtr Runtime_RepaintOverlayPanels;
+    ScriptingMethodPtr Runtime_RepaintOffscreenPanels;
+
+    ScriptingMethodPtr Utility_RaiseGraphicsResourcesRecreate; ///< true: they go; false: they are made anew
+    ScriptingMethodPtr Utility_RaiseFlushPendingResources;
+    ScriptingMethodPtr Utility_RaiseRegisterIntermediateRenderers; ///< camera
+    // Of an intermediate renderer's node: the address of its user data.
+    ScriptingMethodPtr Utility_RaiseRenderNodeAdd;
+    ScriptingMethodPtr Utility_RaiseRenderNodeExecute;
+    ScriptingMethodPtr Utility_RaiseRenderNodeCleanup;
+
+    ScriptingMethodPtr Yoga_YGNodeMeasureInvoke;  ///< node, width, its mode, height, its mode, where the size goes
+    ScriptingMethodPtr Yoga_YGNodeBaselineInvoke; ///< node, width, height, where the baseline goes
+};
+
+inline const UIToolkitScriptingClasses& GetUIToolkitScriptingClasses()
+{
+    return ScriptingClassTable<UIToolkitScriptingClasses>::Get();
+}
