@@ -295,19 +295,21 @@ void UIPainter2D::GenerateTriangle(const std::array<int32_t, 3>& points, const s
 
 void UIPainter2D::WriteArcCutTriangle(const FillSegment& segment, Vector2f apex)
 {
+    const ColorRGBA32 tint(fillColor);
     const size_t first = m_Mesh.vertices.size();
     for (const Vector2f position : {segment.p0, segment.p1, apex})
-        WriteVertex(position, fillColor, UIRVertex::kNoArc, (position - segment.centre) / segment.radius);
+        WriteVertex(position, tint, UIRVertex::kNoArc, (position - segment.centre) / segment.radius);
     AddTriangle(first, first + 1, first + 2);
 }
 
 void UIPainter2D::WriteEdgeTriangle(const FillSegment& segment, Vector2f apex)
 {
+    const ColorRGBA32 tint(fillColor);
     const Vector2f a = segment.p0, b = segment.p1;
     size_t first = m_Mesh.vertices.size();
-    WriteVertex(a, fillColor, Vector2f::kYAxis);
-    WriteVertex(b, fillColor, Vector2f::kYAxis);
-    WriteVertex(apex, fillColor, Vector2f::kZero);
+    WriteVertex(a, tint, Vector2f::kYAxis);
+    WriteVertex(b, tint, Vector2f::kYAxis);
+    WriteVertex(apex, tint, Vector2f::kZero);
     AddTriangle(first, first + 1, first + 2);
 
     // Room to fade out.
@@ -315,10 +317,10 @@ void UIPainter2D::WriteEdgeTriangle(const FillSegment& segment, Vector2f apex)
     if (Dot(out, apex - a) > 0.0F)
         out = -out;
     first = m_Mesh.vertices.size();
-    WriteVertex(a, fillColor, Vector2f::kYAxis);
-    WriteVertex(b, fillColor, Vector2f::kYAxis);
-    WriteVertex(b + out, fillColor, Vector2f(1.0F, 2.0F));
-    WriteVertex(a + out, fillColor, Vector2f(1.0F, 2.0F));
+    WriteVertex(a, tint, Vector2f::kYAxis);
+    WriteVertex(b, tint, Vector2f::kYAxis);
+    WriteVertex(b + out, tint, Vector2f(1.0F, 2.0F));
+    WriteVertex(a + out, tint, Vector2f(1.0F, 2.0F));
     AddFan(first, 4);
 }
 
@@ -326,6 +328,7 @@ void UIPainter2D::WriteArcBulge(const FillSegment& segment)
 {
     if (std::abs(segment.radius) <= 0.001F)
         return;
+    const ColorRGBA32 tint(fillColor);
     const Vector2f middle = (segment.p0 + segment.p1) * 0.5F - segment.centre;
     const float height = segment.radius - Magnitude(middle) + kEdgeMargin;
     Vector2f out = GetNormal(NormalizeSafe(segment.p1 - segment.p0)) * height;
@@ -333,6 +336,6 @@ void UIPainter2D::WriteArcBulge(const FillSegment& segment)
         out = -out;
     const size_t first = m_Mesh.vertices.size();
     for (const Vector2f position : {segment.p0, segment.p1, segment.p1 + out, segment.p0 + out})
-        WriteVertex(position, fillColor, (position - segment.centre) / segment.radius);
+        WriteVertex(position, tint, (position - segment.centre) / segment.radius);
     AddFan(first, 4);
 }

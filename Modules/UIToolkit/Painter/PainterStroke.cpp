@@ -61,15 +61,16 @@ MeshWriteData UIPainter2D::Stroke()
 
 // ---- Gradients
 
-ColorRGBAf UIPainter2D::EvaluateStrokeColor(float position) const
+ColorRGBA32 UIPainter2D::EvaluateStrokeColor(float position) const
 {
     if (!m_HasStrokeGradient)
-        return m_StrokeColor;
-    ColorRGBAf color(ColorRGBA32(m_StrokeGradient.Evaluate(std::clamp(position, 0.0F, 1.0F))));
-    if (m_StrokeGradient.GetColorSpace() == 1)
-        color =
-            ColorRGBAf(LinearToGammaSpace(color.r), LinearToGammaSpace(color.g), LinearToGammaSpace(color.b), color.a);
-    return color;
+        return ColorRGBA32(m_StrokeColor);
+    const ColorRGBA32 color(m_StrokeGradient.Evaluate(std::clamp(position, 0.0F, 1.0F)));
+    if (m_StrokeGradient.GetColorSpace() != 1)
+        return color;
+    const ColorRGBAf linear(color);
+    return ColorRGBA32(
+        ColorRGBAf(LinearToGammaSpace(linear.r), LinearToGammaSpace(linear.g), LinearToGammaSpace(linear.b), linear.a));
 }
 
 /// The first one after a position; 1 if there is none.
@@ -152,7 +153,7 @@ void UIPainter2D::StrokeLine(PathCommand& line, StrokeProgress& progress)
 }
 
 /// The centre, and a vertex on either side. `position` goes from 0 to 1 on the line.
-void UIPainter2D::WriteLineSection(const PathCommand& line, int section, const ColorRGBAf& color, float position)
+void UIPainter2D::WriteLineSection(const PathCommand& line, int section, ColorRGBA32 color, float position)
 {
     const Vector2f centre = Lerp(line.p0, line.p1, position);
     const Vector2f side = GetNormal(Normalize(line.p1 - line.p0)) * (lineWidth * 0.5F + kEdgeMargin);
@@ -185,8 +186,8 @@ void UIPainter2D::StrokeArc(PathCommand& arc, StrokeProgress& progress)
     const float step = sweep > kLongestStep ? kLongestStep : sweep * 0.5F;
     const Vector2f start = Normalize(points.start - centre);
     const Vector2f end = Normalize(points.end - centre);
-    const ColorRGBAf startColor = EvaluateStrokeColor(progress.GetPosition());
-    ColorRGBAf color = startColor;
+    const ColorRGBA32 startColor = EvaluateStrokeColor(progress.GetPosition());
+    ColorRGBA32 color = startColor;
 
     if (step > 0.001F)
     {
@@ -332,7 +333,7 @@ void UIPainter2D::StrokeBezier(PathCommand& curve, size_t ordinal, size_t index,
         SplitPiecesAtGradientKeys(pieces, progress);
     ComputePieceOffsets(curve, pieces, index);
 
-    const auto getEnd = [&](const BezierPiece& piece, Vector2f tangent, const ColorRGBAf& color)
+    const auto getEnd = [&](const BezierPiece& piece, Vector2f tangent, ColorRGBA32 color)
     {
         return StrokeSegmentEnd{.from = piece.p0 + curve.origin,
                                 .to = piece.p1 + curve.origin,
@@ -340,14 +341,15 @@ void UIPainter2D::StrokeBezier(PathCommand& curve, size_t ordinal, size_t index,
                                 .tangent = tangent,
                                 .color = color};
     };
-    ColorRGBAf color = EvaluateStrokeColor(progress.GetPosition());
+    ColorRGBA32 color = EvaluateStrokeColor(progress.GetPosition());
     const BezierPiece& first = pieces.front();
     curve.startEnd =
         getEnd(first, first.isArc ? PieceEndTangent(first, curve, true) : BezierTangent(curve, first.t0), color);
     for (const BezierPiece& piece : pieces)
     {
-        progress.distance += piece.GetLength();
-        const ColorRGBAf nextColor = EvaluateStrokeColor(progress.GetPosition());
+        if (m_HasStrokeGradient)
+            progress.distance += piece.GetLength();
+        const ColorRGBA32 nextColor = EvaluateStrokeColor(progress.GetPosition());
         WriteBezierPiece(piece, curve.origin, color, nextColor);
         color = nextColor;
     }
@@ -357,8 +359,7 @@ void UIPainter2D::StrokeBezier(PathCommand& curve, size_t ordinal, size_t index,
                color);
 }
 
-void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, const ColorRGBAf& from,
-                                   const ColorRGBAf& to)
+void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, ColorRGBA32 from, ColorRGBA32 to)
 {
     const float halfWidth = lineWidth * 0.5F;
     const Vector2f corners[] = {piece.outerStart, piece.outerEnd, piece.innerEnd, piece.innerStart};
@@ -367,7 +368,7 @@ void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, co
     size_t first = m_Mesh.vertices.size();
     for (int i = 0; i < 4; ++i)
     {
-        const ColorRGBAf& color = i == 1 || i == 2 ? to : from;
+        ColorRGBA32 color = i == 1 || i == 2 ? to : from;
         const Vector2f position = corners[i] + origin;
         const Vector2f across = corners[i] - corners[3 - i];
         const Vector2f ray = corners[i] - piece.centre;
@@ -396,7 +397,7 @@ void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, co
         const Vector2f normal = GetNormal(NormalizeSafe(piece.outerEnd - piece.outerStart));
         const Vector2f out = normal * (piece.turnsLeft ? -height : height);
         first = m_Mesh.vertices.size();
-        const auto write = [&](Vector2f position, float radius, const ColorRGBAf& color)
+        const auto write = [&](Vector2f position, float radius, ColorRGBA32 color)
         { WriteVertex(position + origin, color, (position - tip) / radius); };
         write(piece.outerStart, startRadius, from);
         write(piece.outerEnd, endRadius, to);

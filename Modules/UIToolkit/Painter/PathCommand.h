@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Math/ColorRGBAf.h"
+#include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <array>
@@ -20,7 +20,7 @@ struct StrokeSegmentEnd
     bool hasVertices = false; ///< else the sides name none: so do all but lines
     bool isStroked = false;   ///< else nothing can be joined here
     Vector2f tangent{0.0F, 0.0F};
-    ColorRGBAf color{0.0F, 0.0F, 0.0F, 0.0F};
+    ColorRGBA32 color{0, 0, 0, 0};
 };
 
 /// A piece of a painter's path, or a mark between two of them.

@@ -1,7 +1,6 @@
 #include "Modules/UIToolkit/Painter/UIPainter2D.h"
 
 #include "Modules/UIToolkit/Painter/ArcGeometry.h"
-#include "Modules/UIToolkit/Shapes/ShapePieces.h"
 #include "Runtime/Logging/LogEntry.h"
 
 UIPainter2D::UIPainter2D()
@@ -244,9 +243,14 @@ Vector2f UIPainter2D::GetPosition(int32_t vertex) const
     return Vector2f(position.x, position.y);
 }
 
-void UIPainter2D::WriteVertex(Vector2f position, const ColorRGBAf& color, Vector2f outerArc, Vector2f innerArc)
+void UIPainter2D::WriteVertex(Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc)
 {
-    WriteArcVertex(m_Mesh, MakeShapeVertex(color, {}, 0.0F), position, outerArc, innerArc);
+    UIRVertex& vertex = m_Mesh.vertices.emplace_back(); // written in place: the copy would cost more than the rest
+    vertex.position = Vector3f(position.x, position.y, 0.0F);
+    vertex.tint = tint;
+    vertex.flags[UIRVertex::kHasArcs] = 1;
+    vertex.outerArc = outerArc;
+    vertex.innerArc = innerArc;
 }
 
 /// Triangles that indices don't reach are left out.

@@ -90,8 +90,7 @@ private:
 
     // ---- Meshes
     Vector2f GetPosition(int32_t vertex) const;
-    void WriteVertex(Vector2f position, const ColorRGBAf& color, Vector2f outerArc,
-                     Vector2f innerArc = UIRVertex::kNoArc);
+    void WriteVertex(Vector2f position, ColorRGBA32 tint, Vector2f outerArc, Vector2f innerArc = UIRVertex::kNoArc);
     void WriteTriangle(size_t a, size_t b, size_t c);
     void AddTriangle(size_t a, size_t b, size_t c); ///< turns it to the side that all have
     void AddFan(size_t first, int cornerCount);
@@ -99,18 +98,18 @@ private:
     MeshWriteData GetMesh();
 
     // ---- Stroke
-    ColorRGBAf EvaluateStrokeColor(float position) const;
+    ColorRGBA32 EvaluateStrokeColor(float position) const;
     float GetNextGradientKey(float position) const;
     float ComputePathLength() const;
     void StrokeLine(PathCommand& line, StrokeProgress& progress);
-    void WriteLineSection(const PathCommand& line, int section, const ColorRGBAf& color, float position);
+    void WriteLineSection(const PathCommand& line, int section, ColorRGBA32 color, float position);
     void StrokeArc(PathCommand& arc, StrokeProgress& progress);
     void StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress);
     void PrepareBezier(const PathCommand& curve, size_t ordinal);
     void SplitPiecesAtGradientKeys(dynamic_array<BezierPiece>& pieces, StrokeProgress progress) const;
     void ComputePieceOffsets(const PathCommand& curve, dynamic_array<BezierPiece>& pieces, size_t index) const;
     void StrokeBezier(PathCommand& curve, size_t ordinal, size_t index, StrokeProgress& progress);
-    void WriteBezierPiece(const BezierPiece& piece, Vector2f origin, const ColorRGBAf& from, const ColorRGBAf& to);
+    void WriteBezierPiece(const BezierPiece& piece, Vector2f origin, ColorRGBA32 from, ColorRGBA32 to);
 
     // ---- Joins and caps
     void Join(const StrokeSegmentEnd& previous, const StrokeSegmentEnd& next);
