@@ -6,29 +6,26 @@ static constexpr float kMaxRadius = 100000.0F; // flatter arcs are lines
 static constexpr int kMaxDepth = 7;
 static constexpr int kMaxArcDepth = 10; // enough for the largest arc
 
-static Vector2f GetPoint(const PathCommand& curve, float t)
+BezierCurve::BezierCurve(const PathCommand& command)
+    : m_A(command.p3 - 3.0F * command.p2 + 3.0F * command.p1 - command.p0)
+    , m_B(3.0F * command.p2 - 6.0F * command.p1 + 3.0F * command.p0)
+    , m_C(3.0F * (command.p1 - command.p0))
+    , m_Start(command.p0)
 {
-    const Vector2f a = curve.p3 - 3.0F * curve.p2 + 3.0F * curve.p1 - curve.p0;
-    const Vector2f b = 3.0F * curve.p2 - 6.0F * curve.p1 + 3.0F * curve.p0;
-    const Vector2f c = 3.0F * (curve.p1 - curve.p0);
-    return ((a * t + b) * t + c) * t + curve.p0;
 }
 
-Vector2f BezierTangent(const PathCommand& curve, float t)
+Vector2f BezierCurve::GetTangent(float t) const
 {
     constexpr float kTooShort = 1e-5F * 1e-5F;
-    const Vector2f a = curve.p3 - 3.0F * curve.p2 + 3.0F * curve.p1 - curve.p0;
-    const Vector2f b = 3.0F * curve.p2 - 6.0F * curve.p1 + 3.0F * curve.p0;
-    const Vector2f c = 3.0F * (curve.p1 - curve.p0);
-    Vector2f tangent = (3.0F * a * t + 2.0F * b) * t + c;
+    Vector2f tangent = (3.0F * m_A * t + 2.0F * m_B) * t + m_C;
     if (SqrMagnitude(tangent) <= kTooShort) // the curve stands still: where it goes next, or came from
-        tangent = (6.0F * a * t + 2.0F * b) * (t < 0.5F ? 1.0F : -1.0F);
+        tangent = (6.0F * m_A * t + 2.0F * m_B) * (t < 0.5F ? 1.0F : -1.0F);
     if (SqrMagnitude(tangent) <= kTooShort)
-        tangent = curve.p3 - curve.p0;
+        tangent = m_A + m_B + m_C;
     return SqrMagnitude(tangent) > kTooShort ? Normalize(tangent) : tangent;
 }
 
-Vector2f PieceEndTangent(const BezierPiece& piece, const PathCommand& curve, bool atStart)
+Vector2f PieceEndTangent(const BezierPiece& piece, const BezierCurve& curve, bool atStart)
 {
     const Vector2f chord = piece.p1 - piece.p0;
     const Vector2f ray = (atStart ? piece.p0 : piece.p1) - piece.centre;
@@ -39,7 +36,7 @@ Vector2f PieceEndTangent(const BezierPiece& piece, const PathCommand& curve, boo
     }
     if (!piece.isArc && Magnitude(chord) > kSamePoint)
         return Normalize(chord);
-    return BezierTangent(curve, atStart ? piece.t0 : piece.t1);
+    return curve.GetTangent(atStart ? piece.t0 : piece.t1);
 }
 
 float BezierPiece::GetLength() const
@@ -48,7 +45,7 @@ float BezierPiece::GetLength() const
 }
 
 /// Until no arc rises more than 1 above its chord.
-static void SplitArcPieceBySagitta(const PathCommand& curve, const BezierPiece& piece,
+static void SplitArcPieceBySagitta(const BezierCurve& curve, const BezierPiece& piece,
                                    dynamic_array<BezierPiece>& pieces, int depth)
 {
     const float sagitta = piece.radius - Magnitude((piece.p0 + piece.p1) * 0.5F - piece.centre);
@@ -60,9 +57,9 @@ static void SplitArcPieceBySagitta(const PathCommand& curve, const BezierPiece& 
     const float middle = (piece.t0 + piece.t1) * 0.5F;
     BezierPiece first = piece, second = piece;
     first.t1 = second.t0 = middle;
-    first.p1 = second.p0 = GetPoint(curve, middle);
-    first.mid = GetPoint(curve, (first.t0 + first.t1) * 0.5F);
-    second.mid = GetPoint(curve, (second.t0 + second.t1) * 0.5F);
+    first.p1 = second.p0 = curve.GetPoint(middle);
+    first.mid = curve.GetPoint((first.t0 + first.t1) * 0.5F);
+    second.mid = curve.GetPoint((second.t0 + second.t1) * 0.5F);
     SplitArcPieceBySagitta(curve, first, pieces, depth + 1);
     SplitArcPieceBySagitta(curve, second, pieces, depth + 1);
 }
@@ -79,11 +76,26 @@ static bool FindCircle(Vector2f a, Vector2f b, Vector2f c, Vector2f& centre)
     return true;
 }
 
-static void ComputePieces(const PathCommand& curve, dynamic_array<BezierPiece>& pieces, int depth, float t0, float t1)
+namespace
 {
-    const float middle = (t0 + t1) * 0.5F;
-    BezierPiece piece{.t0 = t0, .t1 = t1, .p0 = GetPoint(curve, t0), .p1 = GetPoint(curve, t1)};
-    const Vector2f mid = GetPoint(curve, middle);
+struct CurvePoint
+{
+    CurvePoint(const BezierCurve& curve, float inT)
+        : t(inT), position(curve.GetPoint(inT)), tangent(curve.GetTangent(inT))
+    {
+    }
+
+    float t;
+    Vector2f position, tangent;
+};
+} // namespace
+
+static void ComputePieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, int depth,
+                          const CurvePoint& from, const CurvePoint& to)
+{
+    const CurvePoint middle(curve, (from.t + to.t) * 0.5F);
+    const Vector2f mid = middle.position;
+    BezierPiece piece{.t0 = from.t, .t1 = to.t, .p0 = from.position, .p1 = to.position};
     const bool isLoop = AreSamePoint(piece.p0, piece.p1) && (depth == 1 || !AreSamePoint(piece.p0, mid));
     if (depth > kMaxDepth || (AreSamePoint(piece.p0, piece.p1) && !isLoop))
     {
@@ -92,13 +104,13 @@ static void ComputePieces(const PathCommand& curve, dynamic_array<BezierPiece>& 
     }
     if (!isLoop)
     {
-        const Vector2f tangents[] = {BezierTangent(curve, t0), BezierTangent(curve, middle), BezierTangent(curve, t1)};
+        const Vector2f tangents[] = {from.tangent, middle.tangent, to.tangent};
         Vector2f centre;
         const float radius = FindCircle(piece.p0, mid, piece.p1, centre) ? Magnitude(piece.p0 - centre) : kMaxRadius;
         if (radius < kMaxRadius)
         {
-            const float error0 = Magnitude(GetPoint(curve, (t0 + middle) * 0.5F) - centre) - radius;
-            const float error1 = Magnitude(GetPoint(curve, (middle + t1) * 0.5F) - centre) - radius;
+            const float error0 = Magnitude(curve.GetPoint((from.t + middle.t) * 0.5F) - centre) - radius;
+            const float error1 = Magnitude(curve.GetPoint((middle.t + to.t) * 0.5F) - centre) - radius;
             if (Dot(tangents[2], tangents[0]) >= 0.0F && Dot(tangents[0], tangents[1]) >= 0.0F &&
                 error0 * error0 + error1 * error1 <= 0.01F)
             {
@@ -120,11 +132,11 @@ static void ComputePieces(const PathCommand& curve, dynamic_array<BezierPiece>& 
             }
         }
     }
-    ComputePieces(curve, pieces, depth + 1, t0, middle);
-    ComputePieces(curve, pieces, depth + 1, middle, t1);
+    ComputePieces(curve, pieces, depth + 1, from, middle);
+    ComputePieces(curve, pieces, depth + 1, middle, to);
 }
 
-void ComputeBezierPieces(const PathCommand& curve, dynamic_array<BezierPiece>& pieces)
+void ComputeBezierPieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces)
 {
-    ComputePieces(curve, pieces, 1, 0.0F, 1.0F);
+    ComputePieces(curve, pieces, 1, CurvePoint(curve, 0.0F), CurvePoint(curve, 1.0F));
 }

@@ -27,10 +27,23 @@ struct BezierPiece
     float GetLength() const;
 };
 
-/// Appends the pieces of the whole curve.
-void ComputeBezierPieces(const PathCommand& curve, dynamic_array<BezierPiece>& pieces);
+/// A path's curve as a polynomial, which is quick to ask.
+class BezierCurve
+{
+public:
+    explicit BezierCurve(const PathCommand& command);
 
-/// The direction of the curve. It has one where control points fall together, too.
-Vector2f BezierTangent(const PathCommand& curve, float t);
+    Vector2f GetPoint(float t) const { return ((m_A * t + m_B) * t + m_C) * t + m_Start; }
+    /// There is one where control points fall together, too.
+    Vector2f GetTangent(float t) const;
+
+private:
+    Vector2f m_A, m_B, m_C;
+    Vector2f m_Start;
+};
+
+/// Appends the pieces of the whole curve.
+void ComputeBezierPieces(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces);
+
 /// The direction of the piece.
-Vector2f PieceEndTangent(const BezierPiece& piece, const PathCommand& curve, bool atStart);
+Vector2f PieceEndTangent(const BezierPiece& piece, const BezierCurve& curve, bool atStart);

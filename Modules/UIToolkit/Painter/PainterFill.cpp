@@ -69,7 +69,7 @@ void UIPainter2D::AddArcFillSegments(const PathCommand& arc)
 void UIPainter2D::AddBezierFillSegments(const PathCommand& curve)
 {
     m_FillBezierPieces.clear();
-    ComputeBezierPieces(curve, m_FillBezierPieces);
+    ComputeBezierPieces(BezierCurve(curve), m_FillBezierPieces);
     for (const BezierPiece& piece : m_FillBezierPieces)
         AddFillSegment({.p0 = piece.p0 + curve.origin,
                         .mid = piece.mid + curve.origin,

@@ -243,7 +243,7 @@ void UIPainter2D::PrepareBezier(const PathCommand& curve, size_t ordinal)
     if (ordinal == m_StrokePieces.size())
         m_StrokePieces.emplace_back();
     m_StrokePieces[ordinal].clear();
-    ComputeBezierPieces(curve, m_StrokePieces[ordinal]);
+    ComputeBezierPieces(BezierCurve(curve), m_StrokePieces[ordinal]);
 }
 
 static Vector2f GetMiddle(const BezierPiece& piece)
@@ -292,17 +292,17 @@ static bool IntersectSections(Vector2f a0, Vector2f a1, Vector2f b0, Vector2f b1
     return onA >= 0.0F && onA <= 1.0F && onB >= 0.0F && onB <= 1.0F;
 }
 
-void UIPainter2D::ComputePieceOffsets(const PathCommand& curve, dynamic_array<BezierPiece>& pieces, size_t index) const
+void UIPainter2D::ComputePieceOffsets(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, size_t index) const
 {
     const float reach = lineWidth * 0.5F + kEdgeMargin;
     const bool hasStartCap = index > 0 && m_Commands[index - 1].type == PathCommand::kBeginCap;
     const bool hasEndCap = index + 1 < m_Commands.size() && m_Commands[index + 1].type == PathCommand::kEndCap;
+    Vector2f end = hasStartCap ? PieceEndTangent(pieces.front(), curve, true) : curve.GetTangent(0.0F);
     for (BezierPiece& piece : pieces)
     {
-        const Vector2f start = &piece == pieces.begin() && hasStartCap ? PieceEndTangent(piece, curve, true)
-                                                                       : BezierTangent(curve, piece.t0);
-        const Vector2f end = &piece == pieces.end() - 1 && hasEndCap ? PieceEndTangent(piece, curve, false)
-                                                                     : BezierTangent(curve, piece.t1);
+        const Vector2f start = end;
+        end =
+            hasEndCap && &piece == pieces.end() - 1 ? PieceEndTangent(piece, curve, false) : curve.GetTangent(piece.t1);
         piece.turnsLeft = Cross(start, end) >= 0.0F;
         const float outward = piece.turnsLeft ? -reach : reach;
         piece.outerStart = piece.p0 + GetNormal(start) * outward;
@@ -326,8 +326,9 @@ void UIPainter2D::ComputePieceOffsets(const PathCommand& curve, dynamic_array<Be
     }
 }
 
-void UIPainter2D::StrokeBezier(PathCommand& curve, size_t ordinal, size_t index, StrokeProgress& progress)
+void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress)
 {
+    const BezierCurve curve(command);
     dynamic_array<BezierPiece>& pieces = m_StrokePieces[ordinal];
     if (m_HasStrokeGradient)
         SplitPiecesAtGradientKeys(pieces, progress);
@@ -335,28 +336,27 @@ void UIPainter2D::StrokeBezier(PathCommand& curve, size_t ordinal, size_t index,
 
     const auto getEnd = [&](const BezierPiece& piece, Vector2f tangent, ColorRGBA32 color)
     {
-        return StrokeSegmentEnd{.from = piece.p0 + curve.origin,
-                                .to = piece.p1 + curve.origin,
+        return StrokeSegmentEnd{.from = piece.p0 + command.origin,
+                                .to = piece.p1 + command.origin,
                                 .isStroked = true,
                                 .tangent = tangent,
                                 .color = color};
     };
     ColorRGBA32 color = EvaluateStrokeColor(progress.GetPosition());
     const BezierPiece& first = pieces.front();
-    curve.startEnd =
-        getEnd(first, first.isArc ? PieceEndTangent(first, curve, true) : BezierTangent(curve, first.t0), color);
+    command.startEnd =
+        getEnd(first, first.isArc ? PieceEndTangent(first, curve, true) : curve.GetTangent(first.t0), color);
     for (const BezierPiece& piece : pieces)
     {
         if (m_HasStrokeGradient)
             progress.distance += piece.GetLength();
         const ColorRGBA32 nextColor = EvaluateStrokeColor(progress.GetPosition());
-        WriteBezierPiece(piece, curve.origin, color, nextColor);
+        WriteBezierPiece(piece, command.origin, color, nextColor);
         color = nextColor;
     }
     const BezierPiece& last = pieces.back();
-    curve.endEnd =
-        getEnd(last, last.isArc && pieces.size() > 1 ? PieceEndTangent(last, curve, false) : BezierTangent(curve, 1.0F),
-               color);
+    command.endEnd = getEnd(
+        last, last.isArc && pieces.size() > 1 ? PieceEndTangent(last, curve, false) : curve.GetTangent(1.0F), color);
 }
 
 void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, ColorRGBA32 from, ColorRGBA32 to)

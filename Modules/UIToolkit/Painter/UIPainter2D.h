@@ -107,8 +107,8 @@ private:
     void StrokeArcTo(PathCommand& arcTo, StrokeProgress& progress);
     void PrepareBezier(const PathCommand& curve, size_t ordinal);
     void SplitPiecesAtGradientKeys(dynamic_array<BezierPiece>& pieces, StrokeProgress progress) const;
-    void ComputePieceOffsets(const PathCommand& curve, dynamic_array<BezierPiece>& pieces, size_t index) const;
-    void StrokeBezier(PathCommand& curve, size_t ordinal, size_t index, StrokeProgress& progress);
+    void ComputePieceOffsets(const BezierCurve& curve, dynamic_array<BezierPiece>& pieces, size_t index) const;
+    void StrokeBezier(PathCommand& command, size_t ordinal, size_t index, StrokeProgress& progress);
     void WriteBezierPiece(const BezierPiece& piece, Vector2f origin, ColorRGBA32 from, ColorRGBA32 to);
 
     // ---- Joins and caps
