@@ -1,6 +1,8 @@
+#include "Host/ScriptClasses/Cameras.h"
 #include "Host/ScriptClasses/Drawing.h"
 #include "Host/ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptClasses/Materials.h"
+#include "Host/ScriptClasses/ScreenCapture.h"
 #include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptClasses/Shaders.h"
 #include "Host/ScriptClasses/TextRendering.h"
@@ -85,6 +87,25 @@ void Stop()
     Expect(s_Updates == 1);
     UIElementsRuntimeUtilityNative::UnregisterPlayerloopCallback();
 }
+
+/// Shows the panel in a game, and makes a picture.
+struct PanelShow : MonoBehaviour
+{
+    void Start()
+    {
+        New<GameObject>("eye")->AddComponent<Camera>();
+        ::Start();
+    }
+    void Update()
+    {
+        if (++m_Frame == 4)
+            ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/Panel.png");
+        if (m_Frame == 8)
+            Application::Quit(s_Updates >= 7 ? 8 : 9);
+    }
+
+    int32_t m_Frame = 0;
+};
 
 /// Elements that draw at once, as the immediate-mode GUI does.
 struct StylePainter : MonoBehaviour
@@ -181,6 +202,9 @@ void ForgetCameras()
 
 const auto s_StylePainter =
     Class<StylePainter, MonoBehaviour>("Game.StylePainter").Method("OnGUI", &StylePainter::OnGUI);
+const auto s_PanelShow = Class<PanelShow, MonoBehaviour>("Game.PanelShow")
+                             .Method("Start", &PanelShow::Start)
+                             .Method("Update", &PanelShow::Update);
 const auto s_Label = Class<Label, Yoga::Measured>("Game.MeasuredLabel");
 const auto s_ToolkitPanel = Class<void>("Game.ToolkitPanel")
                                 .StaticMethod("Start", &Start)
