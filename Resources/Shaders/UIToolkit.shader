@@ -42,7 +42,7 @@ float Cover(vec2 place)
 void main()
 {
     color = texture(_MainTex, uv) * tint;
-    float outer = Cover(arcs.xy);
+    float outer = arcs.x > -9999 ? Cover(arcs.xy) : 1;
     float inner = arcs.z > -9999 ? Cover(arcs.zw) : 0;
     if (hasArcs > 0.5)
         color.a *= outer * (1 - inner);
