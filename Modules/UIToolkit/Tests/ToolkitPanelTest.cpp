@@ -11,14 +11,17 @@ struct ToolkitPanelTest : testing::Test, GUISystem
     ToolkitPanelTest() { AddEngineShader("UIToolkit"); }
 };
 
-TEST_F(ToolkitPanelTest, PanelsAreSeen)
+TEST_F(ToolkitPanelTest, PanelsAndDrawingsAreSeen)
 {
-    RunScript("Game.ToolkitPanel", "Start");
-    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels)]();
-    window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
-    g_PlayerLoopHooks.renderUIToolkitOverlays();
-    EXPECT_TRUE(window.Shows("ToolkitPanel"));
-    RunScript("Game.ToolkitPanel", "Stop");
+    for (const auto& [start, picture] : {std::pair("Start", "ToolkitPanel"), {"StartDrawing", "ToolkitDrawing"}})
+    {
+        RunScript("Game.ToolkitPanel", start);
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels)]();
+        window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
+        g_PlayerLoopHooks.renderUIToolkitOverlays();
+        EXPECT_TRUE(window.Shows(picture));
+        RunScript("Game.ToolkitPanel", "Stop");
+    }
 }
 
 TEST_F(ToolkitPanelTest, ElementsMayDrawAtOnce)

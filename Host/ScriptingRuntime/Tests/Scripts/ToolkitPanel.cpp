@@ -40,7 +40,20 @@ struct Element
 
 int32_t s_Updates;
 
-/// A panel with round corners, a frame around it and a pill on it. The window has 320 by 200 pixels.
+/// The window has 320 by 200 pixels.
+void DrawInWindow(std::initializer_list<Element> elements)
+{
+    GL::PushMatrix();
+    CallEngine<"QuarnEngine.GL::GLLoadPixelMatrixScript">(0.0F, 320.0F, 200.0F, 0.0F);
+    New<Material>(Shader::Find("Hidden/Internal-UIRDefault"))->SetPass(0);
+    for (const Element& element : elements)
+        element.Draw();
+    GL::PopMatrix();
+    for (const Element& element : elements)
+        element.Free();
+}
+
+/// A panel with round corners, a frame around it and a pill on it.
 void Repaint()
 {
     RectParams panel;
@@ -61,17 +74,42 @@ void Repaint()
         frame.widths[i] = 6;
         frame.radii[i] = {30, 30};
     }
-    const Element elements[] = {Element(MeshBuilderNative::MakeSolidRect(panel, 0)),
-                                Element(MeshBuilderNative::MakeBorder(frame, 0)),
-                                Element(MeshBuilderNative::MakeSolidRect(pill, 0))};
-    GL::PushMatrix();
-    CallEngine<"QuarnEngine.GL::GLLoadPixelMatrixScript">(0.0F, 320.0F, 200.0F, 0.0F);
-    New<Material>(Shader::Find("Hidden/Internal-UIRDefault"))->SetPass(0);
-    for (const Element& element : elements)
-        element.Draw();
-    GL::PopMatrix();
-    for (const Element& element : elements)
-        element.Free();
+    DrawInWindow({Element(MeshBuilderNative::MakeSolidRect(panel, 0)), Element(MeshBuilderNative::MakeBorder(frame, 0)),
+                  Element(MeshBuilderNative::MakeSolidRect(pill, 0))});
+}
+
+/// A crescent, whose inner arc is cut out of it, a wave with a gradient, and a corner of each kind.
+void RepaintDrawing()
+{
+    UIPainter2D moon, wave, corners[3];
+    moon.SetFillColor({1, 0.8F, 0.2F, 1});
+    moon.BeginPath();
+    moon.Arc({70, 70}, 50, 0.8F, 5.5F);
+    moon.Arc({95, 70}, 34, -1.2F, 1.2F, 1);
+    moon.ClosePath();
+
+    auto* gradient = New<Gradient>();
+    gradient->SetKeys({{{1, 0.2F, 0.2F, 1}, 0}, {{0.2F, 0.4F, 1, 1}, 1}}, {{1, 0}, {1, 1}});
+    wave.SetStrokeGradient(gradient);
+    wave.SetLineWidth(12);
+    wave.SetLineCap(1);
+    wave.BeginPath();
+    wave.MoveTo({20, 165});
+    wave.BezierCurveTo({110, 90}, {200, 240}, {300, 150});
+
+    for (int32_t i = 0; i < 3; ++i)
+    {
+        const float x = 150 + float(i) * 55;
+        corners[i].SetStrokeColor({1, 1, 1, 1});
+        corners[i].SetLineWidth(14);
+        corners[i].SetLineJoin(i);
+        corners[i].BeginPath();
+        corners[i].MoveTo({x, 100});
+        corners[i].LineTo({x + 18, 40});
+        corners[i].LineTo({x + 36, 100});
+    }
+    DrawInWindow({Element(moon.Fill()), Element(wave.Stroke()), Element(corners[0].Stroke()),
+                  Element(corners[1].Stroke()), Element(corners[2].Stroke())});
 }
 
 void Start()
@@ -80,6 +118,12 @@ void Start()
     UIElementsRuntimeUtilityNative::s_UpdatePanels = [] { ++s_Updates; };
     UIElementsRuntimeUtilityNative::s_RepaintOverlay = &Repaint;
     UIElementsRuntimeUtilityNative::RegisterPlayerloopCallback();
+}
+
+void StartDrawing()
+{
+    Start();
+    UIElementsRuntimeUtilityNative::s_RepaintOverlay = &RepaintDrawing;
 }
 
 void Stop()
@@ -208,6 +252,7 @@ const auto s_PanelShow = Class<PanelShow, MonoBehaviour>("Game.PanelShow")
 const auto s_Label = Class<Label, Yoga::Measured>("Game.MeasuredLabel");
 const auto s_ToolkitPanel = Class<void>("Game.ToolkitPanel")
                                 .StaticMethod("Start", &Start)
+                                .StaticMethod("StartDrawing", &StartDrawing)
                                 .StaticMethod("Stop", &Stop)
                                 .StaticMethod("ShowStylePainter", &ShowStylePainter)
                                 .StaticMethod("CheckTexts", &CheckTexts)
