@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Modules/Terrain/DetailRenderer.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Modules/Terrain/TerrainPassMaterials.h"
 #include "Modules/Terrain/TerrainPatchGeometry.h"
@@ -61,6 +62,7 @@ struct TerrainRendererSet
     int32_t lastUsedFrame;
     SharedObjectRef<TerrainRenderer> ground;
     SharedObjectRef<TreeRenderer> trees; ///< none: the trees are others than before
+    SharedObjectRef<DetailRenderer> details;
 };
 
 /// Puts terrain data into a scene. Its corner is where the transform is; rotation and scale don't count.

@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
 class CustomCullingOutput;
+class DetailRenderer;
 class Terrain;
 class TreeRenderer;
 struct IndexSlice;
@@ -47,6 +48,7 @@ private:
     void ConnectNeighbors();
     void RenderGround(SeenTerrain& seen, const SceneCullingParameters& parameters);
     void RenderTrees(SeenTerrain& seen, const SceneCullingParameters& parameters);
+    void RenderDetails(const Terrain& terrain, DetailRenderer& details, const SceneCullingParameters& parameters);
     void ListPatchNodes();
     /// Calls the function with the renderer and a batch for all that are drawn together.
     template <class IsWanted, class Found>

@@ -133,16 +133,11 @@ void main()
 #endif
 }
 #pragma fragment
-#ifdef _ALPHATEST_ON
-uniform sampler2D _TerrainHolesTexture;
-#endif
+#pragma include TerrainSurface.glsl
 in vec2 uv;
 out vec4 color;
 void main()
 {
-#ifdef _ALPHATEST_ON
-    if (texture(_TerrainHolesTexture, uv).r < 0.5)
-        discard;
-#endif
+    cutHoles(uv);
     color = vec4(0);
 }

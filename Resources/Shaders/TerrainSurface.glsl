@@ -1,15 +1,24 @@
 // The ground's colour, of its layers or of the base map. There is none in holes.
-#ifdef _ALPHATEST_ON
+#ifdef TERRAIN_DETAILS
+uniform sampler2D _MainTex;
+uniform float _Cutoff;
+in vec4 tint;
+#elif defined(_ALPHATEST_ON)
 uniform sampler2D _TerrainHolesTexture;
 #endif
 void cutHoles(vec2 uv)
 {
-#ifdef _ALPHATEST_ON
+#ifdef TERRAIN_DETAILS
+    if (texture(_MainTex, uv).a * tint.a < _Cutoff)
+        discard;
+#elif defined(_ALPHATEST_ON)
     if (texture(_TerrainHolesTexture, uv).r < 0.5)
         discard;
 #endif
 }
-#ifdef TERRAIN_LAYERS
+#ifdef TERRAIN_DETAILS
+vec3 getSurface(vec2 uv) { return texture(_MainTex, uv).rgb * tint.rgb; }
+#elif defined(TERRAIN_LAYERS)
 uniform sampler2D _Control, _Splat0, _Splat1, _Splat2, _Splat3;
 uniform vec4 _Control_TexelSize, _Splat0_ST, _Splat1_ST, _Splat2_ST, _Splat3_ST;
 uniform vec4 _DiffuseRemapScale0, _DiffuseRemapScale1, _DiffuseRemapScale2, _DiffuseRemapScale3;

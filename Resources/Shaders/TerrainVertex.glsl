@@ -1,7 +1,9 @@
 // Places on the ground. A patch that is drawn alone has vertices; of many together, each only knows its cell, and the
 // heights are read from a texture.
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
-#ifdef INSTANCING_ON
+#ifdef TERRAIN_DETAILS
+#pragma include DetailVertex.glsl
+#elif defined(INSTANCING_ON)
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
 #endif

@@ -35,6 +35,7 @@ TerrainRendererSet* Terrain::GetOrCreateRendererSet(int32_t cameraID)
             return nullptr;
         set = &m_RendererSets.emplace_back(cameraID, frame, CreateGroundRenderer());
         set->ground->properties = m_SplatProperties;
+        set->details = Adopt(NewWithLabel<DetailRenderer>(kMemTerrain, *GetTerrainData(), GetPosition()));
         ApplyLightmaps(*set);
     }
     if (!set->trees)
@@ -82,6 +83,9 @@ void Terrain::OnTerrainChanged(uint32_t flags)
         ReloadGround();
     if (flags & kHolesChanged)
         RefreshGround();
+    if (flags & kDetailLayerChanged) // the data know only now which patches those are
+        for (TerrainRendererSet& set : m_RendererSets)
+            set.details->RemoveDirtyPatches();
     m_PendingChanges |= flags;
 }
 
@@ -139,7 +143,10 @@ void Terrain::PrepareRendererSets()
     {
         m_RenderedPosition = position;
         for (TerrainRendererSet& set : m_RendererSets)
+        {
             set.ground->SetPosition(position);
+            set.details->SetPosition(position);
+        }
         ForgetTrees();
     }
     ReleaseUnusedRendererSets();
@@ -165,6 +172,9 @@ void Terrain::ApplyPendingChanges()
     if (changes & (kHeightsChanged | kHolesChanged | kTreeInstancesChanged))
         ForgetTrees();
     UpdateChangedTrees(*GetTerrainData());
+    if (changes & (kHeightsChanged | kHolesChanged))
+        for (TerrainRendererSet& set : m_RendererSets)
+            set.details->ResetCache();
 }
 
 // --- What they know of the terrain ---
@@ -228,5 +238,8 @@ void Terrain::ApplyLightmaps(TerrainRendererSet& set) const
     ground.lightmapScaleOffset[kDynamicLightmap] = {inner.x * outer.x, inner.y * outer.y, inner.z * outer.x + outer.z,
                                                     inner.w * outer.y + outer.w};
     for (int32_t kind = 0; kind < kLightmapKindCount; ++kind)
-        ground.lightmapIndex[kind] = m_LightmapIndex[kind];
+    {
+        ground.lightmapIndex[kind] = set.details->lightmapIndex[kind] = m_LightmapIndex[kind];
+        set.details->lightmapScaleOffset[kind] = ground.lightmapScaleOffset[kind];
+    }
 }

@@ -66,6 +66,9 @@ void TerrainCulling::AddTerrain(Terrain& terrain, const SceneCullingParameters& 
                             terrain.GetTreeDistance() > kNoDistance;
     m_Terrains.push_back({&terrain, set->ground, drawsTrees ? set->trees : SharedObjectRef<TreeRenderer>(), drawsGround,
                           std::make_unique<PatchBatchLists>()});
+    if (settings.drawTreesAndFoliage && settings.editorRenderFlags & TerrainSettings::kRenderDetails &&
+        terrain.GetDetailObjectDistance() > kNoDistance)
+        RenderDetails(terrain, *set->details, parameters);
     if (!drawsGround)
         return;
     // While somebody paints on the alphamaps themselves, base maps are old.
@@ -139,6 +142,17 @@ void TerrainCulling::RenderTrees(SeenTerrain& seen, const SceneCullingParameters
                         .firstLightProbe = firstProbe,
                         .lightProbeCount = probeCount,
                         .lightmapIndex = lightmapIndex});
+}
+
+void TerrainCulling::RenderDetails(const Terrain& terrain, DetailRenderer& details,
+                                   const SceneCullingParameters& parameters)
+{
+    details.Render({.parameters = parameters,
+                    .renderers = m_Renderers,
+                    .layer = terrain.GetGameObject().GetLayer(),
+                    .collectsPatches = terrain.GetSettings().collectDetailPatches,
+                    .distance = terrain.GetDetailObjectDistance(),
+                    .density = terrain.GetDetailObjectDensity()});
 }
 
 void TerrainCulling::AddNodeLists(dynamic_array<SceneNodeList>& lists) const

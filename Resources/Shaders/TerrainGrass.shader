@@ -1,0 +1,8 @@
+// Grass of a terrain, seen from both sides.
+#pragma shader Hidden/TerrainEngine/Details/Grass
+#pragma property _MainTex texture white
+#pragma property _Cutoff float 0.5
+#pragma tag QUEUE AlphaTest
+#pragma state culling 0
+#define TERRAIN_DETAILS
+#pragma include TerrainPasses.glsl
