@@ -51,7 +51,8 @@ private:
     {
         SharedObjectRef<DetailMeshRecord> meshes[kModeCount];
         SharedObjectRef<DetailInstanceData> instances;
-        uint32_t lastUsed = 0; // in calls of Render
+        dynamic_array<SharedObjectRef<DetailInstanceCBCache>> caches{kMemTerrain}; // one for each group, or none
+        uint32_t lastUsed = 0;                                                     // in calls of Render
     };
     /// A prototype that is drawn as instances.
     struct InstancedPrototype
@@ -80,7 +81,7 @@ private:
     void UpdateProperties(const DetailView& view, const DetailDatabase& details);
     void UpdateMaterialCopies();
     void DrawPatch(const DetailView& view, const Patch& patch);
-    void DrawInstances(const DetailView& view, const DetailInstanceData& instances);
+    void DrawInstances(const DetailView& view, const Patch& patch);
     bool IsInSight(const DetailView& view, const AABB& localBounds) const;
     void AddRenderer(const DetailView& view, IntermediateRenderer* renderer, ShaderPropertySheet& properties) const;
 

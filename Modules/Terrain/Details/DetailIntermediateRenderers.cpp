@@ -92,6 +92,7 @@ struct InstancedDraw
     DrawMeshData mesh;
     const DetailInstanceData* data; // a reference
     uint32_t group;
+    DetailInstanceCBCache* cache; // a reference, or null
 
     const DetailInstances::Group& GetGroup() const { return data->instances.groups[group]; }
     InstanceMatrixRun GetRun() const
@@ -129,15 +130,69 @@ struct InstanceRanges
     uint32_t count = 0;
 };
 
+/// The buffers that a draw of these instances finds ready.
+class KeptBuffers
+{
+public:
+    KeptBuffers(GfxDevice& device, const InstancingLayout& layout, const InstancedDraw& draw,
+                const InstanceLightProbe* light)
+        : m_Device(device), m_Layout(layout)
+    {
+        if (draw.cache)
+            m_Buffers = draw.cache->LookupOrAdd(layout, light);
+    }
+    KeptBuffers(const KeptBuffers&) = delete;
+    ~KeptBuffers()
+    {
+        if (!m_Buffers.empty())
+            Bind([](const DetailInstanceCBCache::Buffer&) { return ConstantBufferBinding(); });
+    }
+
+    uint32_t GetMask() const
+    {
+        uint32_t mask = 0;
+        for (const DetailInstanceCBCache::Buffer& buffer : m_Buffers)
+            mask |= 1U << buffer.index;
+        return mask;
+    }
+    void BindChunk(uint32_t first, uint32_t count) const
+    {
+        const uint32_t batch = first / m_Layout.GetMaxInstanceCount();
+        if (!m_Buffers.empty())
+            Bind(
+                [&](const DetailInstanceCBCache::Buffer& buffer)
+                {
+                    const uint32_t size = m_Layout.GetBuffer(buffer.index, count).boundSize;
+                    return ConstantBufferBinding{buffer.id, batch * buffer.batchSize, size};
+                });
+    }
+
+private:
+    template <class Function>
+    void Bind(Function getBinding) const
+    {
+        ShaderPropertySheet sheet(kMemTempAlloc);
+        for (const DetailInstanceCBCache::Buffer& buffer : m_Buffers)
+            sheet.SetConstantBuffer(m_Layout.GetBuffer(buffer.index, 1).name, getBinding(buffer));
+        m_Device.SetShaderPropertiesCopied(sheet);
+    }
+
+    GfxDevice& m_Device;
+    const InstancingLayout& m_Layout;
+    dynamic_array<DetailInstanceCBCache::Buffer> m_Buffers{kMemTempAlloc};
+};
+
 void DrawRanges(GfxDevice& device, const InstancingLayout& layout, const InstanceRanges& ranges, const RenderNode& node,
                 uint32_t subMesh, uint32_t channels)
 {
-    const DrawMeshData& mesh = static_cast<const InstancedDraw*>(node.drawData)->mesh;
+    const auto& draw = *static_cast<const InstancedDraw*>(node.drawData);
+    const DrawMeshData& mesh = draw.mesh;
     if (ranges.count == 0 || !mesh.CanBeDrawn())
         return;
     if (const ShaderPropertySheet* const properties = node.GetProperties(subMesh))
         device.SetShaderPropertiesShared(*properties);
     DrawBuffersRange range = PrepareSubMeshDraw(device, mesh, subMesh);
+    const KeptBuffers kept(device, layout, draw, ranges.probes.empty() ? nullptr : ranges.probes.data());
     const auto fill = [&](uint32_t first, uint32_t count, uint8_t* const* blocks)
     {
         dynamic_array<InstanceMatrixRun> runs(kMemTempAlloc);
@@ -150,12 +205,15 @@ void DrawRanges(GfxDevice& device, const InstancingLayout& layout, const Instanc
                                         .renderingLayer = node.renderingLayerMask});
         return JobFence();
     };
-    DrawInstancedChunks(device, layout, ranges.count, fill,
-                        [&](uint32_t, uint32_t count)
-                        {
-                            range.instanceCount = count;
-                            DrawVertexBuffers(device, mesh, channels).Draw(&range, 1);
-                        });
+    DrawInstancedChunks(
+        device, layout, ranges.count, fill,
+        [&](uint32_t first, uint32_t count)
+        {
+            kept.BindChunk(first, count);
+            range.instanceCount = count;
+            DrawVertexBuffers(device, mesh, channels).Draw(&range, 1);
+        },
+        kept.GetMask());
 }
 
 void DrawInstances(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels)
@@ -182,6 +240,8 @@ void DrawInstances(const RenderNodeQueue& queue, const RenderBatch& batch, uint3
                 node.renderingLayerMask != firstNode.renderingLayerMask)
                 break;
             const auto& draw = *static_cast<const InstancedDraw*>(node.drawData);
+            if (end > first && draw.cache) // each patch has buffers of its own
+                break;
             ranges.runs.push_back(draw.GetRun());
             ranges.count += draw.GetGroup().count;
             if (layout.HasLightProbes() && batch.instanceVectors)
@@ -206,12 +266,14 @@ void DetailInstancedMeshIntermediateRenderer::operator delete(void* memory)
 DetailInstancedMeshIntermediateRenderer::DetailInstancedMeshIntermediateRenderer(const RenderParams& params, Mesh& mesh,
                                                                                  const DetailInstanceData& instances,
                                                                                  uint32_t group,
+                                                                                 DetailInstanceCBCache* cache,
                                                                                  const Vector3f& terrainPosition)
     : MeshBoundIntermediateRenderer(params, mesh, 0, GetPlace(terrainPosition),
                                     instances.instances.groups[group].bounds,
                                     Move(instances.instances.groups[group].bounds, terrainPosition), nullptr)
     , m_Instances(&instances)
     , m_Group(group)
+    , m_Cache(cache)
 {
 }
 
@@ -223,7 +285,10 @@ int32_t DetailInstancedMeshIntermediateRenderer::AddAsRenderNode(RenderNodeQueue
         return kNoNode;
     RenderNode& node = queue.GetNode(uint32_t(index));
     m_Instances->AddRef();
-    node.drawData = new (block) InstancedDraw{static_cast<DrawData*>(node.drawData)->mesh, m_Instances.Get(), m_Group};
+    if (m_Cache)
+        m_Cache->AddRef();
+    node.drawData = new (block)
+        InstancedDraw{static_cast<DrawData*>(node.drawData)->mesh, m_Instances.Get(), m_Group, m_Cache.Get()};
     node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kIsAlwaysInstanced;
     node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // nothing without instancing
     node.drawBatch = &DrawInstances;
@@ -232,6 +297,8 @@ int32_t DetailInstancedMeshIntermediateRenderer::AddAsRenderNode(RenderNodeQueue
         const auto& draw = *static_cast<const InstancedDraw*>(ended.drawData);
         draw.mesh.ReleaseSharedMeshData();
         draw.data->Release();
+        if (draw.cache)
+            draw.cache->Release();
     };
     return index;
 }

@@ -1,8 +1,7 @@
 #pragma once
 
-#include "Modules/Terrain/DetailMesh.h"
+#include "Modules/Terrain/Details/DetailInstanceCBCache.h"
 #include "Modules/Terrain/OwnedObject.h"
-#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 
 /// All details of a patch that have one render mode, as a single mesh. Main thread only.
@@ -20,14 +19,6 @@ private:
 
     const OwnedObject<Mesh> m_Mesh;
     const AABB m_LocalBounds;
-};
-
-/// The instances of a patch: a group for each prototype that is drawn so. Any thread may read them.
-struct DetailInstanceData final : SharedObject
-{
-    DetailInstanceData() : SharedObject(kMemTerrain) {}
-
-    DetailInstances instances;
 };
 
 /// Draws such a mesh, for one cull.
@@ -50,9 +41,10 @@ private:
 class DetailInstancedMeshIntermediateRenderer final : public MeshBoundIntermediateRenderer
 {
 public:
-    /// The instances know where the terrain is.
+    /// The instances know where the terrain is. There may be no cache.
     DetailInstancedMeshIntermediateRenderer(const RenderParams& params, Mesh& mesh, const DetailInstanceData& instances,
-                                            uint32_t group, const Vector3f& terrainPosition);
+                                            uint32_t group, DetailInstanceCBCache* cache,
+                                            const Vector3f& terrainPosition);
 
     static void* operator new(size_t size);
     static void operator delete(void* memory);
@@ -64,4 +56,5 @@ private:
 
     const SharedObjectRef<const DetailInstanceData> m_Instances;
     const uint32_t m_Group;
+    const SharedObjectRef<DetailInstanceCBCache> m_Cache;
 };

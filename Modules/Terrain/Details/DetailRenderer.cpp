@@ -233,8 +233,12 @@ void DetailRenderer::MakePatches(const TerrainData& data, const Window& columns,
     {
         if (!generation.mesh)
         {
-            if (generation.patch->instances->instances.groups.empty())
-                generation.patch->instances = {};
+            Patch& patch = *generation.patch;
+            if (patch.instances->instances.groups.empty())
+                patch.instances = {};
+            else if (DetailInstanceCBCache::IsSupported())
+                for (size_t i = 0; i < patch.instances->instances.groups.size(); ++i)
+                    patch.caches.push_back(Adopt(NewWithLabel<DetailInstanceCBCache>(kMemTerrain)));
             continue;
         }
         if (!generation.mesh->subMeshes.empty())
@@ -331,11 +335,12 @@ void DetailRenderer::DrawPatch(const DetailView& view, const Patch& patch)
                     mode == kDetailVertexLit ? *m_StillProperties.Get() : *m_Properties.Get());
     }
     if (patch.instances)
-        DrawInstances(view, *patch.instances);
+        DrawInstances(view, patch);
 }
 
-void DetailRenderer::DrawInstances(const DetailView& view, const DetailInstanceData& instances)
+void DetailRenderer::DrawInstances(const DetailView& view, const Patch& patch)
 {
+    const DetailInstanceData& instances = *patch.instances;
     const dynamic_array<DetailInstances::Group>& groups = instances.instances.groups;
     for (uint32_t i = 0; i < groups.size(); ++i)
     {
@@ -346,12 +351,15 @@ void DetailRenderer::DrawInstances(const DetailView& view, const DetailInstanceD
         const Material* const material = prototype.copy ? prototype.copy : static_cast<Material*>(prototype.material);
         if (!mesh || !material)
             continue;
+        DetailInstanceCBCache* const cache = i < patch.caches.size() ? patch.caches[i].Get() : nullptr;
+        if (cache)
+            cache->BuildMissing(instances, i, prototype.renderingLayerMask);
         const RenderParams params = {.material = material->GetInstanceID(),
                                      .layer = view.layer,
                                      .renderingLayerMask = prototype.renderingLayerMask,
                                      .shadowCastingMode = prototype.shadowCastingMode,
                                      .receivesShadows = prototype.receivesShadows};
-        AddRenderer(view, new DetailInstancedMeshIntermediateRenderer(params, *mesh, instances, i, m_Position),
+        AddRenderer(view, new DetailInstancedMeshIntermediateRenderer(params, *mesh, instances, i, cache, m_Position),
                     *m_Properties.Get());
     }
 }

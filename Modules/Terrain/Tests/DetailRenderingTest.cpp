@@ -53,6 +53,8 @@ struct DetailRenderingTest : testing::Test, TerrainScene
         details.SetLayers({isLeft ? 0 : 32, 0, 32, 64}, prototype, amounts.data());
     }
 
+    void ShowCones();
+
     TerrainData& data = MakeGround(65, {64, 10, 64}, [](float x, float z) { return 0.2F + 0.2F * std::sin(x * 0.2F); });
     DetailDatabase& details = data.GetDetailDatabase();
 };
@@ -72,7 +74,7 @@ TEST_F(DetailRenderingTest, GrassOfBothKinds)
 }
 
 /// Cones, once as one mesh, and once as instances with a material of their own.
-TEST_F(DetailRenderingTest, MeshesAndInstances)
+void DetailRenderingTest::ShowCones()
 {
     auto* const cone = CreateEngineObject<Mesh>();
     const Vector3f corners[] = {{0, 1, 0}, {0.4F, 0, 0}, {0, 0, -0.4F}, {-0.4F, 0, 0}, {0, 0, 0.4F}};
@@ -97,15 +99,18 @@ TEST_F(DetailRenderingTest, MeshesAndInstances)
         kind.usePrototypeMesh = 1;
         kind.renderMode = kDetailVertexLit;
         kind.useInstancing = isInstanced;
-        kind.prototype =
-            makePrefab(isInstanced ? AddEngineShader("../../Samples/Shaders/Lit") : AddEngineShader("UnlitColor"));
+        kind.prototype = makePrefab(isInstanced ? AddShaderFile("Modules/Terrain/Tests/Cone.shader")
+                                                : AddEngineShader("UnlitColor"));
     }
     details.SetDetailPrototypes(kinds);
     Plant(0, 1, true);
     Plant(1, 1, false);
     Terrain& terrain = AddTerrain(data);
-    RenderFrame();
-    EXPECT_TRUE(window.Shows("Cones"));
+    for (int frame = 0; frame < 4; ++frame) // from the third on with buffers that are kept
+    {
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("Cones"));
+    }
 
     // Elsewhere it looks the same from there.
     terrain.GetGameObject().GetTransform()->SetPosition({100, 5, 0});
@@ -113,5 +118,28 @@ TEST_F(DetailRenderingTest, MeshesAndInstances)
     RenderFrame();
     EXPECT_TRUE(window.Shows("Cones"));
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(DetailRenderingTest, MeshesAndInstances)
+{
+    ShowCones();
+}
+
+struct DetailBuffersTest : OffscreenCompute, DetailRenderingTest
+{
+};
+
+TEST_F(DetailBuffersTest, MeshesAndInstances)
+{
+    ShowCones();
+}
+
+struct DetailsOnMetalTest : OffscreenMetal, DetailRenderingTest
+{
+};
+
+TEST_F(DetailsOnMetalTest, MeshesAndInstances)
+{
+    ShowCones();
 }
 } // namespace

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "Modules/Terrain/DetailMesh.h"
+#include "Runtime/GfxDevice/SharedObject.h"
+
+/// The instances of a patch: a group for each prototype that is drawn so. Any thread may read them.
+struct DetailInstanceData final : SharedObject
+{
+    DetailInstanceData() : SharedObject(kMemTerrain) {}
+
+    DetailInstances instances;
+};
