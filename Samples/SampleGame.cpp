@@ -5,6 +5,7 @@
 #include "Samples/Forge.h"
 #include "Samples/Home.h"
 #include "Samples/Island.h"
+#include "Samples/Lake.h"
 #include "Samples/Parade.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
@@ -201,5 +202,6 @@ DataFolder MakeSampleGame()
     AddCinema(data, litShader);
     AddIsland(data, litShader, spriteShader);
     AddForge(data, litShader, spriteShader);
+    AddLake(data, litShader);
     return data;
 }

@@ -11,6 +11,7 @@
 #include "Samples/Scripts/Cinema.h"
 #include "Samples/Scripts/Forge.h"
 #include "Samples/Scripts/Island.h"
+#include "Samples/Scripts/Lake.h"
 #include "Samples/Scripts/Parade.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
@@ -98,7 +99,9 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheParade();
     co_yield VisitTheCinema();
     co_yield VisitTheIsland();
+    GameObject::Find("sun")->SetActive(false); // it is night
     co_yield VisitTheForge();
+    co_yield VisitTheLake();
     co_yield GoHome();
 }
 
@@ -274,13 +277,18 @@ IEnumerator* Lamplighter::VisitTheIsland()
 
 IEnumerator* Lamplighter::VisitTheForge()
 {
-    GameObject* sun = GameObject::Find("sun");
-    sun->SetActive(false); // it is night
     co_yield SceneManager::LoadSceneAsync("Forge", true);
     SceneManager::SetActiveScene(SceneManager::GetSceneByName("Forge"));
     co_yield (*Object::FindObjectsOfType<Forge>())[0]->Work();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Forge"));
-    sun->SetActive(true);
+}
+
+IEnumerator* Lamplighter::VisitTheLake()
+{
+    co_yield SceneManager::LoadSceneAsync("Lake", true);
+    SceneManager::SetActiveScene(SceneManager::GetSceneByName("Lake"));
+    co_yield (*Object::FindObjectsOfType<Lake>())[0]->LetLanternsGo();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Lake"));
 }
 
 /// Until all of it has come back from floor and walls, and is to be seen.

@@ -81,6 +81,7 @@ private:
     IEnumerator* VisitTheCinema();
     IEnumerator* VisitTheIsland();
     IEnumerator* VisitTheForge();
+    IEnumerator* VisitTheLake();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

@@ -2,13 +2,15 @@
 
 #include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
-#include "Modules/VFX/Tests/StoredEffect.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/StoredEffect.h"
+
+using GameData::StoredEffect;
 
 namespace
 {

@@ -1,8 +1,10 @@
 #include "Modules/VFX/Spawners/VFXSpawnerState.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
-#include "Modules/VFX/Tests/StoredEffect.h"
 #include "Runtime/Mono/MonoScript.h"
+#include "Tests/Support/GameData/StoredEffect.h"
 #include "Tests/Support/ScriptingSystem.h"
+
+using GameData::StoredEffect;
 
 namespace
 {
