@@ -33,7 +33,8 @@ static std::string Play(const std::string& fileName, Damage damage, const std::s
 {
     GameBundle game(TEST_BUILD_FOLDER "/Sample.app/Contents/Frameworks/GameAssembly.dylib");
     fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
-    game.data = MakeSampleGame();
+    static const GameData::DataFolder s_Whole = MakeSampleGame(); // takes a while
+    game.data = s_Whole;
     const int exitCode = game.Play("-batchmode -nographics -logfile - -patience " + patience,
                                    [&](const fs::path& dataFolder)
                                    {
