@@ -79,6 +79,8 @@ IEnumerator* WriteFile()
             co_yield nullptr;
         const bool isThere = access("file", F_OK) == 0;
         Expect(isThere == (request->GetResult() == QuarnWebRequest::kSuccess));
+        request->Dispose();
+        file->Dispose(); // before the file system goes
     }
 }
 
@@ -89,7 +91,9 @@ IEnumerator* SendData()
     const auto makeFile = [](QuarnWebRequest::Method method, std::string_view path)
     {
         auto* request = New<QuarnWebRequest>(GetServer() + "/echo", method, New<DownloadHandlerBuffer>());
-        request->SetUploadHandler(New<UploadHandlerFile>(path));
+        auto* file = New<UploadHandlerFile>(path);
+        request->SetUploadHandler(file);
+        file->Dispose(); // the request has it
         return request;
     };
     QuarnWebRequest* chunked = QuarnWebRequest::Post(GetServer() + "/echo", "a b", "text/b");
@@ -115,6 +119,7 @@ IEnumerator* SendData()
             co_yield nullptr;
         Expect(request->GetDownloadHandler()->GetText() == expected);
         Expect(request->GetUploadedBytes() == size && request->GetUploadProgress() == 1);
+        request->Dispose();
     }
 
     // Nobody has to wait before the data go.
