@@ -5,6 +5,7 @@
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/JSONDocument.h"
+#include "Runtime/Serialize/JSONText.h"
 
 #include <rapidjson/error/en.h>
 
@@ -159,6 +160,20 @@ void JSONRead::BeginElement(size_t index, const char* typeName)
 {
     const Document::Field& array = m_Document->Top();
     m_Document->open.push_back({&(*array.value)[rapidjson::SizeType(index)], typeName, array.metaFlags});
+}
+
+template <>
+void JSONRead::TransferBasicData(JSONMemberVisitor& visitor)
+{
+    const Document::Field object = m_Document->Top(); // the list may move
+    if (!object.value->IsObject())
+        return;
+    for (const auto& member : object.value->GetObject())
+    {
+        m_Document->open.push_back({&member.value, nullptr, object.metaFlags});
+        visitor(TextOf(member.name));
+        EndField();
+    }
 }
 
 void JSONRead::EndField()

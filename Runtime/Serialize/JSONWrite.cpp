@@ -3,8 +3,15 @@
 #include "Runtime/Core/HexText.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/JSONDocument.h"
+#include "Runtime/Serialize/JSONText.h"
 
 #include <rapidjson/writer.h>
+
+namespace
+{
+using Buffer = rapidjson::GenericStringBuffer<rapidjson::UTF8<>, JSONAllocator>;
+using Writer = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
+} // namespace
 
 /// The text grows as fields are written: there are no values in between.
 struct JSONWrite::Document
@@ -21,8 +28,6 @@ struct JSONWrite::Document
         Kind kind;
         uint32_t metaFlags; // with those of the fields around it
     };
-    using Buffer = rapidjson::GenericStringBuffer<rapidjson::UTF8<>, JSONAllocator>;
-    using Writer = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
 
     Buffer buffer;
     Writer writer{buffer};
@@ -43,6 +48,15 @@ struct JSONWrite::Document
 
 namespace
 {
+/// The end of the first string of a text that begins with one: behind its quotation mark.
+size_t EndOfString(core::string_ref text)
+{
+    size_t end = 1;
+    while (text[end] != '"')
+        end += text[end] == '\\' ? 2 : 1;
+    return end + 1;
+}
+
 /// The same text on several lines.
 core::string Indent(const core::string& compact)
 {
@@ -110,7 +124,7 @@ bool JSONWrite::BeginField(const char* name, uint32_t metaFlags)
     Document::Field& parent = m_Document->open.back();
     if (parent.kind == Document::kUndecided || parent.kind == Document::kValue)
     {
-        Document::Writer* writer = m_Document->BeginValue(Document::kObject);
+        Writer* writer = m_Document->BeginValue(Document::kObject);
         if (!writer)
             return false;
         writer->StartObject();
@@ -123,7 +137,7 @@ bool JSONWrite::BeginField(const char* name, uint32_t metaFlags)
 
 void JSONWrite::EndField()
 {
-    Document::Writer& writer = m_Document->writer;
+    Writer& writer = m_Document->writer;
     const Document::Kind kind = m_Document->open.back().kind;
     m_Document->open.pop_back();
     if (kind == Document::kUndecided)
@@ -136,7 +150,7 @@ void JSONWrite::EndField()
 
 void JSONWrite::BeginArray()
 {
-    if (Document::Writer* writer = m_Document->BeginValue(Document::kArray))
+    if (Writer* writer = m_Document->BeginValue(Document::kArray))
         writer->StartArray();
 }
 
@@ -151,19 +165,19 @@ void JSONWrite::SetVersion(int16_t version)
 
 void JSONWrite::SetStringValue(const char* text)
 {
-    if (Document::Writer* writer = m_Document->BeginValue())
+    if (Writer* writer = m_Document->BeginValue())
         writer->String(text);
 }
 
 void JSONWrite::SetBool(bool value)
 {
-    if (Document::Writer* writer = m_Document->BeginValue())
+    if (Writer* writer = m_Document->BeginValue())
         writer->Bool(value);
 }
 
 void JSONWrite::SetInteger(int64_t value)
 {
-    if (Document::Writer* writer = m_Document->BeginValue())
+    if (Writer* writer = m_Document->BeginValue())
         writer->Int64(value);
 }
 
@@ -179,7 +193,7 @@ void JSONWrite::SetInteger64(uint64_t bits, bool isSigned)
     {
         SetInteger(int64_t(bits));
     }
-    else if (Document::Writer* writer = m_Document->BeginValue())
+    else if (Writer* writer = m_Document->BeginValue())
     {
         writer->Uint64(bits);
     }
@@ -187,7 +201,7 @@ void JSONWrite::SetInteger64(uint64_t bits, bool isSigned)
 
 void JSONWrite::SetDouble(double value)
 {
-    if (Document::Writer* writer = m_Document->BeginValue())
+    if (Writer* writer = m_Document->BeginValue())
         writer->Double(value == 0 ? 0.0 : value); // zero has no sign in the text
 }
 
@@ -210,4 +224,47 @@ void JSONWrite::OutputToString(core::string& text, bool pretty) const
     }
     if (pretty)
         text = Indent(text);
+}
+
+template <>
+void JSONWrite::TransferBasicData(const JSONText& json)
+{
+    if (Writer* writer = m_Document->BeginValue())
+        writer->RawValue(json.text.data(), json.text.size(), rapidjson::kObjectType);
+}
+
+template <>
+void JSONWrite::TransferBasicData(const JSONMembers& members)
+{
+    constexpr size_t kSmallest = 6; // {"":0}
+    if (members.object.size() < kSmallest || members.object[0] != '{')
+        return;
+    Document::Field& field = m_Document->open.back();
+    if (field.kind != Document::kObject)
+    {
+        Writer* writer = m_Document->BeginValue(Document::kObject);
+        if (!writer)
+            return;
+        writer->StartObject();
+    }
+    // The writer counts names and values by turns: all that follows the first name passes for its value.
+    const core::string_ref text = members.object.substr(1, members.object.size() - 2);
+    const size_t nameSize = EndOfString(text);
+    m_Document->writer.RawValue(text.data(), nameSize, rapidjson::kStringType);
+    m_Document->writer.RawValue(text.data() + nameSize + 1, text.size() - nameSize - 1, rapidjson::kObjectType);
+}
+
+bool MinifyJSON(core::string_ref text, core::string& compact)
+{
+    constexpr unsigned kFlags =
+        rapidjson::kParseIterativeFlag | rapidjson::kParseNanAndInfFlag | rapidjson::kParseFullPrecisionFlag;
+    const core::string terminated(text, kMemTempAlloc);
+    rapidjson::StringStream stream(terminated.c_str());
+    rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator> reader;
+    Buffer buffer;
+    Writer writer(buffer);
+    if (reader.Parse<kFlags>(stream, writer).IsError())
+        return false;
+    compact.assign(buffer.GetString(), buffer.GetSize());
+    return true;
 }

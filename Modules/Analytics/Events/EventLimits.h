@@ -1,0 +1,126 @@
+#pragma once
+
+#include "Modules/Analytics/Events/ConnectConfig.h"
+#include "Runtime/Core/HashMap.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+#include "Runtime/Threads/Mutex.h"
+
+class EventRecord;
+
+/// What scripts and modules are told.
+enum AnalyticsResult : uint32_t
+{
+    kAnalyticsOk = 0,
+    kAnalyticsNotInProject = 1, ///< the project has no statistics
+    kAnalyticsDisabled = 2,     ///< they are off, or the event is, or nobody knows it
+    kAnalyticsTooManyItems = 3,
+    kAnalyticsSizeLimit = 4, ///< a name that is too long, or too much of anything else
+    kAnalyticsRateLimit = 5, ///< so often in an hour
+    kAnalyticsInvalidData = 6,
+};
+
+/// How often an event came in the present hour.
+struct EventWindow
+{
+    uint32_t count = 0;
+    uint32_t dropped = 0;
+    uint64_t start = 0; ///< milliseconds since the engine started
+};
+
+/// What an event limit asks of the service that sends the events.
+class EventLimitsOwner
+{
+public:
+    /// False while the project, the configuration or a script has the statistics off.
+    virtual bool AreEventsAllowed() const = 0;
+
+    /// Without `limits` the event is checked by its name, and known by it from then on. Else their priority and address
+    /// hold, and nothing is checked. The prefix is the service's own when it is empty.
+    virtual bool QueueEvent(EventRecord& event, const char* prefix, uint32_t version, bool isImmediate,
+                            const LimitEventConfig* limits) = 0;
+
+    /// For the event that collects under this name, if there is one.
+    virtual void SetContinuousEventEnabled(const core::string& name, bool isEnabled) = 0;
+
+    /// Milliseconds since the engine started.
+    virtual uint64_t GetTime() const;
+
+protected:
+    ~EventLimitsOwner() = default;
+};
+
+/// Who may send which events, and how many in an hour. What goes beyond is dropped; one event tells so, and another one
+/// in the next hour how many were lost.
+///
+/// Events are known by their full names, "analytics.levelDone.v1". What the section "connect" of the configuration says
+/// about a name holds over its registration: that section lives here, behind the same lock.
+///
+/// Any thread. No lock is held while an event is queued.
+class EventLimits
+{
+public:
+    explicit EventLimits(EventLimitsOwner& owner) : m_Owner(owner) {}
+
+    // --- Events that scripts and modules register ---
+
+    /// The vendor's key begins with "quarn.".
+    AnalyticsResult RegisterEventWithLimit(const core::string& name, uint32_t maxEventPerHour, uint32_t maxItems,
+                                           const core::string& vendorKey, uint32_t version, const core::string& prefix,
+                                           const core::string& assemblyInfo);
+    /// With the fields of a script's object, which may be null. Its thread is attached to the scripting runtime.
+    AnalyticsResult SendEventWithLimit(const core::string& name, ScriptingObjectPtr parameters, uint32_t version,
+                                       const core::string& prefix);
+    AnalyticsResult SetEventWithLimitEndPoint(const core::string& name, const core::string& endPoint, uint32_t version,
+                                              const core::string& prefix);
+    AnalyticsResult SetEventWithLimitPriority(const core::string& name, uint32_t priority, uint32_t version,
+                                              const core::string& prefix);
+    AnalyticsResult EnableEventWithLimit(const core::string& name, bool isEnabled, uint32_t version,
+                                         const core::string& prefix);
+    AnalyticsResult IsEventWithLimitEnabled(const core::string& name, uint32_t version, const core::string& prefix);
+
+    // --- By the full name ---
+
+    /// Counts the event, if it may be sent. `limits` gets what holds for the name, unless it is null. A name that
+    /// nobody knows is refused, or with `autoRegister` registered for very many events.
+    AnalyticsResult CheckEventLimit(const core::string& fullName, LimitEventConfig* limits, bool autoRegister);
+
+    /// Registers the name, or changes its registration: very many events and items.
+    void RegisterDefaultLimit(const core::string& fullName, bool isEnabled);
+    /// A copy of the registration.
+    std::optional<LimitEventConfig> FindLimitRecord(core::string_ref fullName) const;
+    /// Whether the configuration has the name, and allows it.
+    bool IsEnabledByConfig(core::string_ref fullName) const;
+
+    /// For windows that lie elsewhere, and are guarded there. False when the hour is full.
+    bool AdmitToWindow(uint32_t limit, EventWindow& window, const core::string& fullName, bool isCustom);
+
+    static core::string FormatFullName(core::string_ref name, uint32_t version, core::string_ref prefix);
+    /// Without a dot, all of it is the name, and the others stay as they are.
+    static void ParseFullName(core::string_ref fullName, core::string& name, uint32_t& version, core::string& prefix);
+
+    // --- The configuration ---
+
+    void ReadConnectConfig(const char* section, JSONRead& transfer);
+    ConnectConfigValue GetConnectConfig() const; ///< a copy
+
+private:
+    /// What every event of the name tells about where it comes from.
+    struct Extras
+    {
+        core::string assemblyInfo;
+        core::string package;
+        core::string packageVersion;
+    };
+
+    AnalyticsResult ChangeRegistration(const core::string& fullName,
+                                       const std::function<void(LimitEventConfig&)>& change);
+    bool Report(EventRecord* report, bool isAdmitted);
+
+    EventLimitsOwner& m_Owner;
+
+    mutable Mutex m_Mutex; // guards all below
+    ConnectConfigValue m_ConnectConfig;
+    NamedLimitEventConfig m_Registry;
+    std::map<core::string, EventWindow, std::less<>> m_Windows;
+    core::hash_map<core::string, Extras> m_Extras;
+};

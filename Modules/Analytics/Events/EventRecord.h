@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+#include "Runtime/Serialize/JSONWrite.h"
+
+#include <optional>
+
+/// What an event asks of the queue and the dispatcher.
+enum EventPriority : uint32_t
+{
+    kEventClosesContainer = 1, ///< what comes later goes into another one
+    kEventSavesContainer = 2,  ///< the container is written to disk at once
+    kEventSkipsPending = 4,    ///< does not wait until the session runs
+    kEventHighPriority = 8,
+    kEventNeverSaved = 16,
+    kEventUploadedAtOnce = 32, ///< in a request of its own
+};
+
+/// Something that has happened, on its way to the statistics. Whoever reports it derives a class that writes what there
+/// is to tell, makes one on the stack, and queues it: it becomes a line of text then, and is not needed any more.
+class EventRecord
+{
+public:
+    EventRecord(core::string_ref name, uint32_t priority) : name(name), priority(priority) {}
+    virtual ~EventRecord() = default;
+
+    /// Into the object that is open. The base writes the two times.
+    virtual void WriteFields(JSONWrite& writer) const;
+
+    core::string name;
+    uint32_t priority; ///< bits of EventPriority
+
+    // Set when the event is queued.
+    uint64_t ts = 0;          ///< milliseconds since 1970
+    uint64_t tSinceStart = 0; ///< microseconds since the engine started; 0 is not told
+};
+
+/// An event that tells whatever was written into its parameters:
+///
+///     ParamsEventRecord event("appInstall", kEventClosesContainer);
+///     event.GetParameters().Transfer(version, "app_ver");
+///     service.QueueEventNow(event);
+///
+/// The parameters stay: the event can be queued again.
+class ParamsEventRecord : public EventRecord
+{
+public:
+    ParamsEventRecord(core::string_ref name, uint32_t priority) : EventRecord(name, priority), m_Own(std::in_place) {}
+    /// With the parameters of somebody else, who keeps them as long as the event.
+    ParamsEventRecord(core::string_ref name, JSONWrite& parameters) : EventRecord(name, 0), m_Parameters(&parameters) {}
+    ParamsEventRecord(const ParamsEventRecord&) = delete;
+
+    /// Its members are the parameters.
+    JSONWrite& GetParameters() { return m_Own ? *m_Own : *m_Parameters; }
+
+    void WriteFields(JSONWrite& writer) const override;
+
+    /// The stored fields of a script's object become parameters. Null has none.
+    static void FillFromScriptingObject(JSONWrite& parameters, ScriptingObjectPtr object);
+
+    /// So do the members of an object in JSON. False when the text is none.
+    static bool FillFromJson(JSONWrite& parameters, core::string_ref json);
+
+protected:
+    /// The member that holds the parameters. Without a name they stand among the event's own members.
+    core::string m_ParameterKey;
+
+private:
+    std::optional<JSONWrite> m_Own;
+    JSONWrite* m_Parameters = nullptr; // unless there are own ones
+};
+
+/// The event as the servers know it: one line of JSON, {"type":"analytics.appStart.v1","msg":{...}}. With version 0 the
+/// type is the bare name, and there is no "msg". The type's name is stored, too, unless that is null; the prefix may
+/// be.
+void SerializeEvent(const EventRecord& event, core::string* typeName, core::string& text, uint32_t version,
+                    const char* prefix);
