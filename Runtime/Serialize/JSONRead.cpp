@@ -187,6 +187,11 @@ void JSONRead::SetRequestedTypeName(const char* typeName)
     m_Document->Top().typeName = typeName;
 }
 
+const JSONValue& JSONRead::GetValue() const
+{
+    return m_Document->Value();
+}
+
 bool JSONRead::IsNull() const
 {
     return m_Document->Value().IsNull();

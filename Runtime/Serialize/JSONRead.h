@@ -3,7 +3,11 @@
 #include "Runtime/Serialize/TransferBase.h"
 
 #include <memory>
+#include <rapidjson/fwd.h>
 #include <type_traits>
+
+struct JSONAllocator;
+using JSONValue = rapidjson::GenericValue<rapidjson::UTF8<char>, rapidjson::MemoryPoolAllocator<JSONAllocator>>;
 
 /// Fills fields from JSON text, each from the member of its name:
 ///
@@ -69,6 +73,8 @@ public:
     /// Old names of the fields inside are looked up under this type from here on.
     void SetRequestedTypeName(const char* typeName);
 
+    /// For those who don't know what to expect. Include "Runtime/Serialize/JSONDocument.h" to look into it.
+    const JSONValue& GetValue() const;
     bool IsNull() const;
     bool IsObject() const;
     /// -1 when the present value is no array.
