@@ -211,7 +211,7 @@ void Camera::AwakeFromLoad(AwakeFromLoadMode mode)
                 script->AddImageEffect();
     }
     if (VRDeviceInterface* vrDevice = GetVRDeviceInterface(); vrDevice && GetStereoEnabled())
-        vrDevice->SetIsStereoCamera(*this, true);
+        vrDevice->AttachCameraToTracking(*this);
     MarkProjectionsDirty();
     if (m_ImplicitAspect)
         ResetAspect();

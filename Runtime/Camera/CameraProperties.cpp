@@ -207,8 +207,13 @@ void Camera::SetTargetDisplay(int32_t display)
 void Camera::SetTargetEye(StereoTargetEyeMask eyes)
 {
     m_TargetEye = eyes;
-    if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
-        vrDevice->SetIsStereoCamera(*this, eyes != kStereoTargetNone);
+    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    if (!vrDevice)
+        return;
+    if (eyes != kStereoTargetNone)
+        vrDevice->AttachCameraToTracking(*this);
+    else
+        vrDevice->DetachCameraFromTracking(*this);
 }
 
 bool Camera::GetAllowDynamicResolution() const

@@ -106,12 +106,13 @@ CameraStackTargetMode CameraStackState::ComputeStereoTargetMode() const
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const bool isDirect = IsWholeTarget(targetBuffers.viewport) && vrDevice &&
                           vrDevice->GetEyeTexture(kStereoEyeLeft) && !forceIntermediate && !hdr && !deferred &&
-                          !(msaa && hasCommandBufferThatReadsTarget) && vrDevice->GetRenderViewportScale() >= 1 &&
+                          !(msaa && hasCommandBufferThatReadsTarget) && vrDevice->GetEyeTextureScale().x >= 1 &&
                           isFirstOrStandalone;
     if (!isDirect)
         return kTargetStereoIntermediate;
-    const int32_t layout = vrDevice->GetStereoLayout();
-    const bool isResolvedByHand = (layout == 5 || layout == 2) && !GetGraphicsCaps().m_HasMultiSampleAutoResolve;
+    const int32_t dimension = vrDevice->GetEyeTextureDimension();
+    const bool isResolvedByHand =
+        (dimension == kTexDim2DArray || dimension == kTexDim2D) && !GetGraphicsCaps().m_HasMultiSampleAutoResolve;
     return msaa && isResolvedByHand ? kTargetStereoIntermediateResolved : kTargetEyeTexture;
 }
 

@@ -121,35 +121,35 @@ float Camera::GetStereoSeparation() const
 
 namespace
 {
-/// Displays with a texture for each eye answer for the one that is chosen.
-class EyeTextureIndexScope
+/// Displays with a render pass for each eye answer for the one that is chosen.
+class EyePassScope
 {
 public:
-    explicit EyeTextureIndexScope(StereoEye eye)
+    explicit EyePassScope(StereoEye eye)
     {
         VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-        if (!vrDevice || vrDevice->GetStereoLayout() != 0)
+        if (!vrDevice || vrDevice->GetStereoRenderingPath() != kStereoMultiPass)
             return;
         m_Device = vrDevice;
-        m_Saved = vrDevice->GetEyeTextureIndex();
-        vrDevice->SetEyeTextureIndex(eye);
+        m_Saved = vrDevice->GetRenderPassIndex();
+        vrDevice->SetRenderPassIndex(int32_t(eye));
     }
-    EyeTextureIndexScope(const EyeTextureIndexScope&) = delete;
-    ~EyeTextureIndexScope()
+    EyePassScope(const EyePassScope&) = delete;
+    ~EyePassScope()
     {
         if (m_Device)
-            m_Device->SetEyeTextureIndex(m_Saved);
+            m_Device->SetRenderPassIndex(m_Saved);
     }
 
 private:
     VRDeviceInterface* m_Device = nullptr;
-    uint32_t m_Saved = 0;
+    int32_t m_Saved = 0;
 };
 } // namespace
 
 Matrix4x4f Camera::GetStereoProjectionMatrixForScript(StereoEye eye)
 {
-    const EyeTextureIndexScope scope(eye);
+    const EyePassScope scope(eye);
     const Matrix4x4f& projection = GetStereoProjectionMatrix(eye);
     if (!m_StereoProjectionMatrixValid[eye])
         LogWarningObject(GetInstanceID(), "Camera.GetStereoProjectionMatrix is returning an invalid valid value since "
@@ -159,7 +159,7 @@ Matrix4x4f Camera::GetStereoProjectionMatrixForScript(StereoEye eye)
 
 Matrix4x4f Camera::GetStereoViewMatrixForScript(StereoEye eye)
 {
-    const EyeTextureIndexScope scope(eye);
+    const EyePassScope scope(eye);
     return GetStereoViewMatrix(eye);
 }
 
@@ -180,7 +180,7 @@ bool Camera::IsSinglePassStereoCullable() const
            (m_ImplicitStereoProjectionMatrices ||
             (m_UseCustomStereoNonJitteredProjection[0] && m_UseCustomStereoNonJitteredProjection[1])) &&
            m_StereoViewMatrixMode != 1 && !vrDevice->ExcludesSingleCull() &&
-           (m_TargetEye == kStereoTargetBoth || vrDevice->RendersCameraInSinglePass(*this));
+           (m_TargetEye == kStereoTargetBoth || vrDevice->CanRenderBothEyesInOnePass());
 }
 
 bool Camera::AreStereoViewMatricesWithinSingleCullTolerance()
@@ -237,7 +237,7 @@ void Camera::SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, b
         }
         const float width = float(device.GetCurrentTargetWidth());
         const float height = float(device.GetCurrentTargetHeight());
-        const float scale = appliesViewportScale ? std::max(vrDevice->GetRenderViewportScale(), 0.01F) : 1;
+        const float scale = appliesViewportScale ? std::max(vrDevice->GetEyeTextureScale().x, 0.01F) : 1;
         device.SetStereoViewport(eye,
                                  RectfToRectInt(Rectf(viewport.x * width, viewport.y * height,
                                                       std::min(std::ceil(viewport.width * width / scale), width),

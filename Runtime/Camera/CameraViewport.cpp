@@ -108,7 +108,7 @@ Rectf Camera::GetNormalizedViewportRect(const RenderTexture* texture, bool adjus
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const bool isAdjusted = texture && adjustForXR && vrDevice && !texture->GetDescriptor().HasFlag(kRTFlagEyeTexture);
-    return isAdjusted ? vrDevice->GetTextureViewport() : m_NormalizedViewPortRect;
+    return isAdjusted ? vrDevice->GetTextureViewport(true) : m_NormalizedViewPortRect;
 }
 
 bool Camera::IsScaledByDynamicResolution() const
@@ -129,7 +129,7 @@ Rectf Camera::GetRenderRectangle()
     const RenderTexture* target = m_CurrentTargetTexture;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0] ||
-        (vrDevice && vrDevice->HasRenderViewport() && !vrDevice->ScalesRenderViewport()) ||
+        (vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
         (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
          !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees)))
         return GetPixelRect(true);

@@ -213,13 +213,13 @@ void RenderManager::RenderCameras(int32_t display)
     for (int32_t pass = 0; pass < passCount; pass = vrDevice ? vrDevice->GetNextRenderPass(pass) : pass + 1)
     {
         if (vrDevice)
-            vrDevice->SetCurrentRenderPass(pass);
+            vrDevice->SetRenderPassIndex(pass);
         if (UIRenderingInterface* canvases = pass > 0 ? GetUIRenderingInterface() : nullptr)
             canvases->EmitGeometryForDisplay(display);
         RenderStacks(stacks, display);
     }
     if (vrDevice)
-        vrDevice->SetCurrentRenderPass(0);
+        vrDevice->SetRenderPassIndex(0);
     m_InsideRender = false;
     ApplyPendingCameraChanges();
     CheckRenderPipelineStateAfterRender();
@@ -245,7 +245,8 @@ void RenderManager::RenderStacks(const dynamic_array<CameraStack>& stacks, int32
         if (vrDevice && state.targetMode >= kTargetStereoIntermediate)
         {
             vrDevice->SubmitStack(state.intermediateTarget, state.targetMode == kTargetStereoIntermediateResolved);
-            vrDevice->FinishStack(PPtr<Camera>(stack.cameraIDs.back()));
+            vrDevice->ApplyCameraMSAA(PPtr<Camera>(stack.cameraIDs.back()));
+            vrDevice->MirrorToGameView();
         }
         state.Release();
         m_CurrentStackState = nullptr;

@@ -252,8 +252,8 @@ static bool IsStereoTarget(const RenderTexture& texture)
         kDeviceSpecific = 3
     };
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    return texture.GetVRUsage() == kTwoEyes ||
-           (texture.GetVRUsage() == kDeviceSpecific && vrDevice && vrDevice->SharesTexture(kDeviceSpecific));
+    return texture.GetVRUsage() == kTwoEyes || (texture.GetVRUsage() == kDeviceSpecific && vrDevice &&
+                                                vrDevice->GetStereoRenderingPath() != kStereoMultiPass);
 }
 
 StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,

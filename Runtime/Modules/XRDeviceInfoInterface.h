@@ -2,12 +2,13 @@
 
 #include "Runtime/Modules/ModuleInterfaces.h"
 
-/// What a head-mounted display does by itself.
+/// What a head-mounted display does by itself. Any thread.
 class XRDeviceInfoInterface
 {
 public:
-    virtual bool HandlesPresent() = 0; ///< shows the frames
-    virtual bool ControlsVSync() = 0;  ///< tells how fast they follow each other
+    virtual bool HandlesPresent() { return false; } ///< shows the frames
+    virtual bool ControlsVSync() { return false; }  ///< tells how fast they follow each other
+    virtual float GetRefreshRate() { return 0; }    ///< a second
 
 protected:
     ~XRDeviceInfoInterface() = default;

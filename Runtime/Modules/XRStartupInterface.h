@@ -6,9 +6,10 @@
 class XRStartupInterface
 {
 public:
-    virtual bool HandlesSplashScreen() = 0;
+    virtual bool HandlesSplashScreen() { return false; }
     /// Later it calls PlayerLoadFirstScene.
-    virtual void BeginSplashScreen() = 0;
+    virtual void BeginSplashScreen() {}
+    virtual void UpdateSplashScreen() {}
 
 protected:
     ~XRStartupInterface() = default;

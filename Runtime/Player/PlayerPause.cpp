@@ -52,8 +52,6 @@ void SetPlayerPause(PlayerPauseState state, bool notify)
         GlobalCallbacks::Get().pauseChanged.Invoke(isPaused);
         BroadcastMessageToAllGameObjects(kOnApplicationPause, MessageArgument(isPaused));
     }
-    if (vrDevice)
-        vrDevice->SetPaused(isPaused);
 }
 
 void SetApplicationFocus(bool focused, bool force)

@@ -98,19 +98,8 @@ struct FakeVRDevice : VRDeviceInterface
     FakeVRDevice() { SetVRDeviceInterface(this); }
     ~FakeVRDevice() { SetVRDeviceInterface(nullptr); }
 
-    bool IsDeviceActive() override { return false; }
-    bool ShouldRunInBackground() override { return false; }
-    bool HandlesPresent() override { return false; }
-    bool ControlsVSync() override { return false; }
-    bool HandlesSplashScreen() override { return false; }
-    void BeginSplashScreen() override {}
-    bool IsActive() override { return false; }
-    void SetCaptureParameters(int32_t width, int32_t height, int32_t stereoMode) override {}
-    std::unique_ptr<Image> Capture() override { return nullptr; }
-    bool HasEyeTexture() override { return false; }
-    void MarkEyeTexturesDirty() override {}
-    bool AllowsPauseChange(PlayerPauseState current, PlayerPauseState requested) override { return true; }
-    void SetPaused(bool isPaused) override {}
+    bool RendersStereo() override { return false; }
+    int32_t GetRenderPassCount() override { return 1; }
 };
 
 struct FakePhysicsQueries : PhysicsQueryInterface
@@ -129,8 +118,7 @@ struct FakePhysicsQueries : PhysicsQueryInterface
     {
     }
     bool Raycast(uint32_t, const Ray&, uint32_t, QueryTriggerInteraction, RaycastHit&, float) override { return false; }
-    void RaycastAll(uint32_t, const Ray&, uint32_t, QueryTriggerInteraction, dynamic_array<RaycastHit>&,
-                    float) override
+    void RaycastAll(uint32_t, const Ray&, uint32_t, QueryTriggerInteraction, dynamic_array<RaycastHit>&, float) override
     {
     }
     GameObject* GetColliderGameObject(int32_t colliderID) override { return nullptr; }

@@ -106,10 +106,15 @@ public:
     void SetEye(uint32_t eye)
     {
         GfxDevice& device = *GetGfxDevice();
-        Vector4f scaleOffset(1, 1, 0, 0);
+        Rectf part(0, 0, 1, 1); // of textures that both eyes share
         VRDeviceInterface* vrDevice = GetVRDeviceInterface();
         if (vrDevice && vrDevice->RendersStereo())
-            vrDevice->GetEyeScaleOffset(StereoEye(eye), device.GetSinglePassStereo(), scaleOffset);
+        {
+            part = vrDevice->GetTextureViewport(false);
+            if (!vrDevice->HasEyeTexturesOfItsOwnKind())
+                vrDevice->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
+        }
+        const Vector4f scaleOffset(part.width, part.height, part.x, part.y);
         if (m_Stereo.GetMode() == kSinglePassStereoSideBySide)
             device.SetStereoActiveEye(1 << eye);
 

@@ -249,10 +249,10 @@ static RenderTexture* GetRealTarget(const Camera& camera)
     if (!vrDevice)
         return camera.GetTargetTexture();
     const auto eye = StereoEye(GetGfxDevice()->GetStereoActiveEye() == 1 << kStereoEyeRight);
-    const uint32_t present = vrDevice->GetEyeTextureIndex();
-    vrDevice->SetEyeTextureIndex(vrDevice->HasEyeTexturesOfItsOwnKind() ? 0 : uint32_t(eye));
+    const int32_t present = vrDevice->GetRenderPassIndex();
+    vrDevice->SetRenderPassIndex(vrDevice->GetStereoRenderingPath() == kStereoMultiPass ? int32_t(eye) : 0);
     RenderTexture* target = vrDevice->GetEyeTexture(eye);
-    vrDevice->SetEyeTextureIndex(present);
+    vrDevice->SetRenderPassIndex(present);
     return target;
 }
 

@@ -143,7 +143,8 @@ void Camera::RenderStereo(uint32_t flags)
     {
         vrDevice->PrepareCulling(kStereoEyeLeft);
         Matrix4x4f view, projection;
-        vrDevice->GetStereoCullingMatrices(*this, view, projection);
+        float separation = 0;
+        vrDevice->GetStereoCullingMatrices(*this, view, projection, separation);
         SetWorldToCameraMatrix(view);
         SetProjectionMatrix(projection);
         Cull({.options = kCullShadows | kCullReflectionProbes | kCullForBothEyes |
@@ -190,14 +191,14 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
 {
     constexpr int32_t kEyeBegins = 1, kEyeHasBegun = 0;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    const uint32_t firstTexture = vrDevice->GetEyeTextureIndex();
-    const uint32_t firstEye = std::max(m_TargetEye & kStereoTargetLeft ? 0U : 1U, vrDevice->GetFirstEye());
-    const uint32_t endEye = std::min(m_TargetEye & kStereoTargetRight ? 2U : 1U, vrDevice->GetEndEye());
-    for (uint32_t i = firstEye; i < endEye; ++i)
+    const int32_t firstPass = vrDevice->GetRenderPassIndex();
+    const int32_t firstEye = std::max(m_TargetEye & kStereoTargetLeft ? 0 : 1, vrDevice->GetFirstEye());
+    const int32_t endEye = std::min(m_TargetEye & kStereoTargetRight ? 2 : 1, vrDevice->GetEndEye());
+    for (int32_t i = firstEye; i < endEye; ++i)
     {
         const auto eye = StereoEye(i);
         void* const eventData = reinterpret_cast<void*>(uintptr_t(i));
-        vrDevice->SetEyeTextureIndex(firstTexture + i);
+        vrDevice->SetRenderPassIndex(firstPass + i);
         SendRenderingExtEvent(kEyeBegins, eventData);
         vrDevice->BeginEye(*this, eye, kSinglePassStereoNone);
         SendRenderingExtEvent(kEyeHasBegun, eventData);
@@ -219,7 +220,7 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
         vrDevice->EndEye(*this, eye);
         RestoreMonoState(mono);
     }
-    vrDevice->SetEyeTextureIndex(firstTexture);
+    vrDevice->SetRenderPassIndex(firstPass);
 }
 
 // --- Eyes of a render pipeline ---
@@ -279,7 +280,10 @@ void Camera::EndStereoEye(StereoEye eye, bool restores)
     if (!restores)
         return;
     if (vrDevice)
-        vrDevice->FinishStack(this);
+    {
+        vrDevice->ApplyCameraMSAA(this);
+        vrDevice->MirrorToGameView();
+    }
     if (m_MonoState)
         RestoreMonoState(*m_MonoState);
     m_MonoState.reset();

@@ -11,7 +11,7 @@ namespace
 /// Is asked in the middle of each frame, when scripts run, too.
 struct Interference : FakeVRDevice
 {
-    void SetCurrentRenderPass(int32_t pass) override
+    void SetRenderPassIndex(int32_t pass) override
     {
         if (onRender)
             std::exchange(onRender, nullptr)();

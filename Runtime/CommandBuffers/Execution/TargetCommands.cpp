@@ -168,7 +168,7 @@ static uint32_t GetPresentVRUsage(GfxDevice& device)
         kDeviceSpecific
     };
     VRDeviceInterface* const vrDevice = GetVRDeviceInterface();
-    if (vrDevice && vrDevice->RendersStereo())
+    if (vrDevice && vrDevice->HasEyeTexturesOfItsOwnKind())
         return kDeviceSpecific;
     return device.GetSinglePassStereo() != kSinglePassStereoNone ? kTwoEyes : kNoEyes;
 }

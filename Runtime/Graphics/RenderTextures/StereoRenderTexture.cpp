@@ -15,7 +15,8 @@ static bool HasTextureForEachEye(uint32_t vrUsage)
         kDeviceSpecific = 3
     };
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    return vrUsage == kOneEye || (vrUsage == kDeviceSpecific && vrDevice && !vrDevice->SharesTexture(vrUsage));
+    return vrUsage == kOneEye ||
+           (vrUsage == kDeviceSpecific && vrDevice && vrDevice->GetStereoRenderingPath() == kStereoMultiPass);
 }
 
 void StereoRenderTexture::Allocate(const RenderTextureDesc& desc)

@@ -271,12 +271,12 @@ struct Headset : FakeVRDevice
         projection.SetPerspective(90, 1, 0.1F, 100);
         return projection;
     }
-    uint32_t GetEyeTextureIndex() override { return index; }
-    void SetEyeTextureIndex(uint32_t newIndex) override { index = newIndex; }
+    int32_t GetRenderPassIndex() override { return index; }
+    void SetRenderPassIndex(int32_t newIndex) override { index = newIndex; }
 
     float GetEyeAspect(const Rectf&, StereoEye, SinglePassStereo) override { return 3; }
     void BeginCamera(Camera&, bool isCulledOnce) override { trace += isCulledOnce ? "both: " : "each: "; }
-    void GetStereoCullingMatrices(Camera&, Matrix4x4f& view, Matrix4x4f& projection) override
+    void GetStereoCullingMatrices(Camera&, Matrix4x4f& view, Matrix4x4f& projection, float&) override
     {
         view = MakeView(0.5F);
         projection.SetPerspective(100, 1, 0.1F, 100);
@@ -299,7 +299,7 @@ struct Headset : FakeVRDevice
     }
 
     StereoRenderingPath path = kStereoMultiPass;
-    uint32_t index = 0;
+    int32_t index = 0;
     std::string trace;
 };
 } // namespace
@@ -319,7 +319,7 @@ TEST_F(CameraRenderingTest, DisplaysHaveEachEyeDrawnInItsPlace)
         EXPECT_EQ(camera.GetWorldToCameraMatrix(), camera.ComputeImplicitWorldToCameraMatrix());
         EXPECT_EQ(camera.GetProjectionMatrix(), camera.CalculateProjectionMatrix(0.3F, 1000, 60, 1));
         EXPECT_EQ(camera.m_NormalizedViewPortRect, Rectf(0, 0, 1, 1));
-        EXPECT_EQ(headset.index, 0U);
+        EXPECT_EQ(headset.index, 0);
     };
 
     RenderFrame();
