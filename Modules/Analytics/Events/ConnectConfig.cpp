@@ -1,6 +1,6 @@
 #include "Modules/Analytics/Events/ConnectConfig.h"
 
-#include "Runtime/Serialize/JSONText.h"
+#include "Modules/Analytics/Events/ReadNamedValues.h"
 
 namespace
 {
@@ -47,29 +47,7 @@ void LimitEventConfig::Transfer(JSONRead& transfer)
 
 void ReadNamedLimitEventConfig(JSONRead& transfer, NamedLimitEventConfig& map, const char* memberName)
 {
-    if (!transfer.BeginField(memberName, "NamedLimitEventConfig"))
-        return;
-    if (transfer.IsObject())
-    {
-        map.clear();
-        JSONMemberVisitor visitor(
-            [&](core::string_ref name)
-            {
-                LimitEventConfig config;
-                config.Transfer(transfer);
-                map.insert_or_assign(core::string(name), std::move(config));
-            });
-        transfer.TransferBasicData(visitor);
-    }
-    else if (transfer.IsNull() || transfer.GetArraySize() >= 0)
-    {
-        dynamic_array<std::pair<core::string, LimitEventConfig>> pairs;
-        transfer.TransferArray(pairs);
-        map.clear();
-        for (std::pair<core::string, LimitEventConfig>& pair : pairs)
-            map.insert(std::move(pair));
-    }
-    transfer.EndField();
+    ReadNamedValues(transfer, map, memberName);
 }
 
 void EventsConfig::Transfer(JSONRead& transfer)

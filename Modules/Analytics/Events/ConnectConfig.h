@@ -44,8 +44,7 @@ struct LimitEventConfig
 /// By the names of the events, in their order.
 using NamedLimitEventConfig = std::map<core::string, LimitEventConfig, std::less<>>;
 
-/// An object has a member for each name, of which the last one counts. So has a list of pairs; there the first counts.
-/// Null is empty. Anything else, and a member that isn't there, leaves the map as it is.
+/// As in ReadNamedValues.h.
 void ReadNamedLimitEventConfig(JSONRead& transfer, NamedLimitEventConfig& map, const char* memberName);
 
 struct EventsConfig

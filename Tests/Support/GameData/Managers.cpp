@@ -465,6 +465,27 @@ StoredObject DefaultShaderNameRegistry()
             .pathID = 5};
 }
 
+StoredObject DefaultQuarnConnectSettings()
+{
+    const auto record = [](const std::string& name, std::vector<Field> fields)
+    { return Struct(name, name, std::move(fields)); };
+    return {.classID = 310,
+            .className = "QuarnConnectSettings",
+            .fields = {Bool("m_Enabled", false), Bool("m_TestMode", false).Align(), String("m_EventOldUrl", ""),
+                       String("m_EventUrl", ""), String("m_ConfigUrl", ""), String("m_DashboardUrl", ""),
+                       Int("m_TestInitMode", 0).Align(),
+                       record("CrashReportingSettings", {String("m_EventUrl", ""), Bool("m_Enabled", false).Align(),
+                                                         UInt("m_LogBufferSize", 10).Align()}),
+                       record("QuarnPurchasingSettings", {Bool("m_Enabled", false), Bool("m_TestMode", false).Align()}),
+                       record("QuarnAnalyticsSettings",
+                              {Bool("m_Enabled", false), Bool("m_TestMode", false), Bool("m_InitializeOnStartup", true),
+                               Bool("m_PackageRequiringCoreStatsPresent", false).Align()}),
+                       record("QuarnAdsSettings", {Bool("m_Enabled", false), Bool("m_InitializeOnStartup", true),
+                                                   Bool("m_TestMode", false).Align(), String("m_GameId", "")}),
+                       record("PerformanceReportingSettings", {Bool("m_Enabled", false).Align()})},
+            .pathID = 18};
+}
+
 StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources)
 {
     Field container = Map(

@@ -29,6 +29,8 @@ StoredObject DefaultMonoManager();
 StoredObject DefaultDelayedCallManager();
 /// Without shaders: see DataFolder::AddShader.
 StoredObject DefaultShaderNameRegistry();
+/// All services are off. A game need not have it.
+StoredObject DefaultQuarnConnectSettings();
 /// With the assets that scripts load by a path.
 StoredObject DefaultResourceManager(const std::multimap<std::string, ObjectRef>& resources = {});
 
