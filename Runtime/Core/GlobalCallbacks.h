@@ -67,6 +67,9 @@ struct GlobalCallbacks
     CallbackArray<bool> pauseChanged; ///< the player pauses, or goes on
     CallbackArray<> pausedTick;       ///< now and then, while paused: there are no frames
     CallbackArray<> lowMemory;
+    /// Somebody begins to play, pauses or ends: the state, the session's ID, the milliseconds played, the number of
+    /// sessions, and why. See PlayerSessionInfo.h.
+    CallbackArray<uint32_t, uint64_t, uint64_t, uint64_t, uint32_t> playerSessionStateChanged;
 
     // The player's end, in this order.
     CallbackArray<> quitConfirmed; ///< scripts agree, and may still be called

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Runtime/Core/String.h"
+
+#include <cstdint>
+
+/// Known to scripts by number.
+enum AnalyticsSessionState : uint32_t
+{
+    kSessionStopped = 0,
+    kSessionStarted = 1,
+    kSessionPaused = 2,
+    kSessionResumed = 3,
+};
+
+enum SessionChangeReason : uint32_t
+{
+    kSessionPlayerPaused = 0,
+    kSessionPlayerUnpaused = 1,
+    kSessionPlayerQuits = 2,
+    kSessionFirstSceneLoaded = 5,
+};
+
+/// Whether somebody plays, and for how long: what the statistics, the crash reports and scripts understand by a
+/// session. One begins with the first scene, or when the player comes back after more than half an hour:
+///
+///     GlobalCallbacks::Get().playerSessionStateChanged.Register(&OnSessionStateChanged, this);
+///     ...
+///     if (const PlayerSessionInfo* session = GetPlayerSessionInfo())
+///         report.sessionID = session->GetSessionId();
+///
+/// The preferences keep the player's ID and the number of sessions, also when a script deletes all others. Main thread
+/// only.
+class PlayerSessionInfo
+{
+public:
+    /// The clock counts milliseconds.
+    explicit PlayerSessionInfo(uint64_t (*getTime)() = &GetMillisecondsSinceStartup) : m_GetTime(getTime) {}
+    PlayerSessionInfo(const PlayerSessionInfo&) = delete;
+    ~PlayerSessionInfo() { Detach(); }
+
+    // From then on it follows the player.
+    void Attach();
+    void Detach();
+
+    AnalyticsSessionState GetState() const { return m_State; }
+    uint64_t GetSessionId() const { return m_SessionId; } ///< 0 before the first one
+    uint64_t GetPreviousSessionId() const { return m_PreviousSessionId; }
+    uint64_t GetSessionCount() const { return m_SessionCount; } ///< of this installation
+    uint64_t GetSessionElapsedTime() const;                     ///< milliseconds that were played
+    bool IsFirstRun() const { return m_IsFirstRun; }            ///< of this installation
+
+    void SetSessionState(AnalyticsSessionState state, SessionChangeReason reason);
+
+    static uint64_t GetMillisecondsSinceStartup();
+
+private:
+    void OnPlayerQuit();
+    void StopOrPause(AnalyticsSessionState state);
+    bool StartOrResume(AnalyticsSessionState state);
+    void BeginSession();
+    void Notify(bool isNewSession, SessionChangeReason reason, bool tellScripts) const;
+
+    uint64_t (*m_GetTime)();
+    bool m_IsAttached = false;
+    bool m_IsFirstRun = false;
+    AnalyticsSessionState m_State = kSessionStopped;
+    uint64_t m_SessionId = 0;
+    uint64_t m_PreviousSessionId = 0;
+    uint64_t m_SessionCount = 0;
+    uint64_t m_ElapsedTime = 0; // up to the last pause
+    uint64_t m_ResumeTime = 0;
+    uint64_t m_PauseTime = 0;
+};
+
+// The one of the process, from the start of the statistics module to its end.
+void CreatePlayerSessionInfo();
+void DestroyPlayerSessionInfo();
+PlayerSessionInfo* GetPlayerSessionInfo(); ///< else null
+
+/// Who plays, as the servers know this installation: 32 digits that are made once. Any thread.
+core::string GetCloudUserId();
+
+/// Random, and below 2^63: for sessions and purchases.
+uint64_t NewSessionId();
