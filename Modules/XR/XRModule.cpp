@@ -1,3 +1,6 @@
+#include "Modules/Subsystems/SubsystemRegistry.h"
+#include "Modules/XR/Input/XRInputCalls.h"
+#include "Modules/XR/Input/XRInputSubsystemDescriptor.h"
 #include "Modules/XR/XRAudioDriverOverride.h"
 #include "Modules/XR/XRModuleEvents.h"
 #include "Modules/XR/XRPreInit.h"
@@ -11,9 +14,12 @@ static std::optional<XRPreInit> s_PreInit;
 
 void RegisterModule_XR()
 {
-    static Module module{.initialize =
+    static Module module{.registerInternalCalls = [] { BindXRInputSubsystem(); },
+                         .initialize =
                              []
                          {
+                             SubsystemRegistry& registry = SubsystemRegistry::Get();
+                             registry.RegisterSubsystemType(std::make_unique<XRInputSubsystemDescriptor>());
                              s_PreInit.emplace(); // behind the subsystems, which are discovered first
                              RegisterXRTrace();
                              XRModuleEvents::Get();

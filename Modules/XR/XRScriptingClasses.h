@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingClassTable.h"
+
+/// What XR calls in scripts, and makes objects of.
+struct XRScriptingClasses
+{
+    void Find();
+
+    ScriptingClassPtr Bone;
+    ScriptingClassPtr Eyes;
+    ScriptingClassPtr Hand;
+    ScriptingClassPtr InputDevice;
+    ScriptingClassPtr InputDevices;
+    ScriptingMethodPtr InputDevices_InvokeConnectionEvent;
+    ScriptingClassPtr InputFeatureUsage;
+    ScriptingClassPtr InputTracking;
+    ScriptingMethodPtr InputTracking_InvokeTrackingEvent;
+    ScriptingClassPtr MeshGenerationResult;
+    ScriptingClassPtr MeshInfo;
+    ScriptingClassPtr XRDisplaySubsystem;
+    ScriptingMethodPtr XRDisplaySubsystem_InvokeDisplayFocusChanged;
+    ScriptingClassPtr XRDisplaySubsystemDescriptor;
+    ScriptingClassPtr XRInputSubsystem;
+    ScriptingMethodPtr XRInputSubsystem_InvokeBoundaryChangedEvent;
+    ScriptingMethodPtr XRInputSubsystem_InvokeTrackingOriginUpdatedEvent;
+    ScriptingClassPtr XRInputSubsystemDescriptor;
+    ScriptingClassPtr XRMeshSubsystem;
+    ScriptingMethodPtr XRMeshSubsystem_InvokeMeshReadyDelegate;
+    ScriptingClassPtr XRMeshSubsystemDescriptor;
+    ScriptingClassPtr XRNodeState;
+};
+
+/// All are null while there are no scripts.
+const XRScriptingClasses& GetXRModuleScriptingClasses();

@@ -1,0 +1,25 @@
+#include "Modules/XR/Input/DeviceConnectionEventQueue.h"
+#include "Modules/XR/Input/DisconnectedDeviceCache.h"
+#include "Runtime/Core/LazyStaticObject.h"
+
+/// What is there as long as the engine runs. It begins in this order, and ends in the opposite one: all hear of input
+/// devices through the manager. Scripts learn first that there is a device, and then what it is for.
+static struct
+{
+    LazyStaticObject<XRInputManager> manager{kMemVR, "XR", "XRInputManager"};
+    LazyStaticObject<DisconnectedDeviceCache> disconnectedDevices{kMemVR, "XR", "DisconnectedDeviceCache"};
+    LazyStaticObject<DeviceConnectionEventQueue> connectionEvents{kMemVR, "XR", "DeviceConnectionEventQueue"};
+} s_Objects;
+
+XRInputManager& XRInputManager::Get()
+{
+    return *s_Objects.manager;
+}
+DisconnectedDeviceCache& DisconnectedDeviceCache::Get()
+{
+    return *s_Objects.disconnectedDevices;
+}
+DeviceConnectionEventQueue& DeviceConnectionEventQueue::Get()
+{
+    return *s_Objects.connectionEvents;
+}
