@@ -132,9 +132,9 @@ static SerializedFile MakeResources(const std::filesystem::path& folder, const s
         file.Add(std::move(object));
     };
     const auto shader = [&](const char* name) { return Shader(ReadShaderFile(folder / "Shaders" / name)); };
-    const auto compute = [&](const char* name)
+    const auto compute = [&](const char* name, const char* prefix = "Internal-")
     {
-        return ComputeShader("Internal-" + std::string(name),
+        return ComputeShader(prefix + std::string(name),
                              ReadComputeFile(folder / "Shaders" / (std::string(name) + ".compute")));
     };
     add(17, shader("ErrorShader.shader"));
@@ -143,6 +143,8 @@ static SerializedFile MakeResources(const std::filesystem::path& folder, const s
     add(70, shader("Loading.shader"));
     add(300, compute("Skinning"));
     add(301, compute("BlendShape"));
+    add(400, compute("TranslationTableReplace", "Internal-VT-"));
+    add(401, compute("TranslationTableUpsample", "Internal-VT-"));
     add(10001, MakeSpot());
     // What stands in for every font that is missing.
     constexpr char kFontName[] = "LegacyRuntime";

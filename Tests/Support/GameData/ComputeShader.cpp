@@ -112,7 +112,15 @@ static Field MetalVariant(const std::vector<ComputeKernel>& kernels)
         program["cbs"] = Resources("cbs", {values.name});
         program["cbVariantIndices"] = std::vector<uint32_t>{0};
         program["threadGroupSize"] = std::vector<uint32_t>{kernel.groupSize, 1, 1};
+        std::vector<std::string> outputs = kernel.outBuffers;
+        outputs.insert(outputs.end(), kernel.images.begin(), kernel.images.end());
+        program["outBuffers"] = Resources("outBuffers", outputs);
+        program["textures"] = Resources("textures", kernel.textures);
         NumberBuffers(program, kernel);
+        for (size_t i = 0; i < kernel.images.size(); ++i)
+            program["outBuffers"][kernel.outBuffers.size() + i]["bindPoint"] = int(i);
+        for (size_t i = 0; i < kernel.textures.size(); ++i)
+            program["textures"][i]["bindPoint"] = int(kernel.images.size() + i);
         elements.push_back(std::move(element));
     }
     variant["kernels"] = List("kernels", KernelWithPrograms({}), std::move(elements));
@@ -154,7 +162,7 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
     if (!file)
         throw std::runtime_error("no compute shader at " + path.string());
     std::vector<ComputeKernel> kernels;
-    std::vector<std::string> inBuffers, outBuffers;
+    std::vector<std::string> inBuffers, outBuffers, images, textures;
     std::string text;
     std::string groupSize = "1";
     for (std::string line; std::getline(file, line); text += line + "\n")
@@ -178,6 +186,8 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
             {
                 if (word == "buffer" && words >> word)
                     (before == "readonly" ? inBuffers : outBuffers).push_back(word);
+                else if ((word == "image2D" || word == "usampler2D") && words >> before)
+                    (word == "image2D" ? images : textures).push_back(before.substr(0, before.size() - 1));
                 before = word;
             }
     }
@@ -186,6 +196,8 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
         kernel.programs[0].second += text;
         kernel.inBuffers = inBuffers;
         kernel.outBuffers = outBuffers;
+        kernel.images = images;
+        kernel.textures = textures;
         kernel.metalCode = TranslateKernelToMetal(kernel.programs[0].second);
         kernel.groupSize = ReadGroupSize(groupSize, kernel.programs[0].second);
     }

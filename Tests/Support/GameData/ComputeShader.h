@@ -21,7 +21,8 @@ struct ComputeKernel
     std::vector<std::string> inBuffers = {}, outBuffers = {};
     /// For Metal: one text without keywords, whose function is called computeMain. Empty: there is none.
     std::string metalCode = {};
-    uint32_t groupSize = 0; ///< of that
+    uint32_t groupSize = 0;                              ///< of that
+    std::vector<std::string> images = {}, textures = {}; ///< that it writes, and that it reads
 };
 
 /// For OpenGL devices that compute, and for Metal if there is a text. All kernels name their buffers, or none does.
@@ -34,8 +35,8 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
 ///     layout(std430, binding = 0) readonly buffer _Points { vec4 points[]; };
 ///     ...
 ///
-/// A buffer is declared on one line, with one array, and those that are read come first. Metal gets a text made of this
-/// one: see TranslateKernelToMetal.
+/// A buffer is declared on one line, with one array, and those that are read come first. So are textures: "image2D"
+/// first, to be written, then "usampler2D", to be read. Metal gets a text made of this one: see TranslateKernelToMetal.
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path);
 
 // Parts of it, without contents

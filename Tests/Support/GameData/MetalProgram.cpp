@@ -51,8 +51,9 @@ static MetalDeclarations::ConstantBuffer ReadStructure(const std::string& source
         bool isInteger = false;
     };
     static const std::map<std::string, Layout> layouts = {
-        {"float", {1, 1, 4}},     {"float2", {1, 2, 8}},    {"float3", {1, 3, 16}},     {"float4", {1, 4, 16}},
-        {"float4x4", {4, 4, 64}}, {"int", {1, 1, 4, true}}, {"int4", {1, 4, 16, true}}, {"uint4", {1, 4, 16, true}}};
+        {"float", {1, 1, 4}},       {"float2", {1, 2, 8}},     {"float3", {1, 3, 16}},
+        {"float4", {1, 4, 16}},     {"float4x4", {4, 4, 64}},  {"int", {1, 1, 4, true}},
+        {"int4", {1, 4, 16, true}}, {"uint", {1, 1, 4, true}}, {"uint4", {1, 4, 16, true}}};
     MetalDeclarations::ConstantBuffer buffer = {};
     ForEachMatch(Find(source, "struct " + name + "\\s*\\{([^}]*)\\}", "structure " + name),
                  "(\\w+)\\s+(\\w+)(?:\\[(\\d+)\\])?\\s*;",

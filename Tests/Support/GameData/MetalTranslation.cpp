@@ -267,6 +267,7 @@ Stage::Stage(const std::string& text)
                 variable.location = std::stoi(layout.back());
         }
         variable.isFlat = reader.Take("flat");
+        reader.Take("writeonly");
         if (reader.Take("struct"))
             structures.push_back(ReadBlock(reader));
         else if (reader.Take("shared"))
@@ -297,7 +298,7 @@ public:
     explicit BodyTranslator(const Stage& stage)
     {
         for (const Variable& uniform : stage.uniforms)
-            m_Globals[uniform.name] = (uniform.type.starts_with("sampler") ? "s." : "s.uniforms->") + uniform.name;
+            m_Globals[uniform.name] = (IsTexture(uniform.type) ? "s." : "s.uniforms->") + uniform.name;
         for (const auto* variables : {&stage.inputs, &stage.outputs})
             for (const Variable& variable : *variables)
                 m_Globals[variable.name] = "s." + variable.name;
@@ -325,6 +326,11 @@ public:
     }
 
 private:
+    static bool IsTexture(const std::string& type)
+    {
+        return type.starts_with("sampler") || type == "usampler2D" || type == "image2D";
+    }
+
     static bool IsType(const std::string& token)
     {
         static const std::set<std::string> types = {"float", "int",   "bool",  "uint",  "vec2",  "vec3", "vec4",
@@ -532,6 +538,10 @@ std::string GetRareFunctions(const std::string& code)
     const std::pair<const char*, std::string> functions[] = {
         {"floatBitsToUint", "static inline uint floatBitsToUint(float value) { return as_type<uint>(value); }\n"},
         {"floatBitsToInt", "static inline int floatBitsToInt(float value) { return as_type<int>(value); }\n"},
+        {"usampler2D", "static inline uint4 texelFetch(texture2d<uint> t, int2 p, int l) { return t.read(uint2(p), "
+                       "uint(l)); }\n"},
+        {"imageStore", "static inline void imageStore(texture2d<float, access::write> t, int2 p, float4 c)\n"
+                       "{\n    t.write(c, uint2(p));\n}\n"},
         {"atomicMin", makeAtomic("atomicMin", "min")},
         {"atomicMax", makeAtomic("atomicMax", "max")}};
     std::string text;
@@ -732,6 +742,14 @@ std::string TranslateKernelToMetal(const std::string& code)
     }
     for (const auto& [isReadOnly, name, elements] : stage.buffers)
         add((isReadOnly ? "const device " : "device ") + GetMetalType(elements.type), elements.name, "*", "");
+    for (const Variable& texture : stage.uniforms)
+    {
+        const std::string type = texture.type == "image2D" ? "texture2d<float, access::write>" : "texture2d<uint>";
+        parameters +=
+            ", " + type + " " + texture.name + " [[texture(" + std::to_string(&texture - &stage.uniforms[0]) + ")]]";
+        members += "    " + type + " " + texture.name + ";\n";
+        values += ", " + texture.name;
+    }
     for (const Variable& variable : stage.shared)
     {
         const std::string type = "threadgroup " + GetMetalType(variable.type);
