@@ -33,6 +33,11 @@ private:
     static constexpr bool kIsRemapping = TransferFunction::kIsRemapping;
     static constexpr bool kIsTypeTree = TransferFunction::kIsTypeTree;
     static constexpr bool kIsJSON = TransferFunction::kIsJSON;
+    /// Of families beyond those of the serialization: they read fields by name, as JSON does.
+    static constexpr bool kIsValueTree = requires
+    {
+        TransferFunction::kIsValueTree;
+    };
 
     void TransferFields(const TransferCommand* command, const TransferCommand* end, const ManagedValueOwner& owner);
     bool TransferRun(const TransferCommand& first, const ManagedValueOwner& owner);
@@ -410,9 +415,11 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbedded(const TransferComm
         return TransferEmbeddedArray(command, owner);
 
     void* slot = owner.GetFieldAddress(command.fieldOffset);
-    if constexpr (kIsJSON)
+    if constexpr (kIsJSON || kIsValueTree)
     {
-        if (!BeginJSONField(command)) // then the field may stay empty
+        if constexpr (kIsValueTree)
+            GetEmbeddedOwner(command, slot);
+        if (!BeginJSONField(command)) // then, in JSON, the field may stay empty
             return;
         TransferChildren(command, GetEmbeddedOwner(command, slot));
         m_Transfer.EndField();
@@ -481,7 +488,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferEmbeddedArray(const Transfe
         }
         m_Transfer.EndTransfer();
     }
-    else if constexpr (kIsJSON)
+    else if constexpr (kIsJSON || kIsValueTree)
     {
         TransferJSONElements(command, array, transferElement);
     }
@@ -528,7 +535,7 @@ void ManagedFieldTransfer<TransferFunction>::TransferJSONElements(const Transfer
     if constexpr (kIsReading)
     {
         const int64_t size = m_Transfer.GetArraySize();
-        if (size >= 0 || m_Transfer.IsNull())
+        if (size >= 0 || kIsValueTree || m_Transfer.IsNull())
             array.Resize(uint32_t(std::max<int64_t>(size, 0)));
         for (int64_t i = 0; i < size; ++i)
         {

@@ -376,7 +376,8 @@ inline void TransferReferencesBlock(JSONWrite& transfer, ManagedReferenceTransfe
 }
 
 /// Reads the object that the present value tells of. False at the end of an old block, and after a failure.
-inline bool ReadReferencedObject(JSONRead& transfer, ManagedReferenceTransferState& references, RefId id)
+template <class TransferFunction>
+bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferState& references, RefId id)
 {
     StoredManagedType type;
     transfer.Transfer(type, "type");
@@ -401,7 +402,9 @@ inline bool ReadReferencedObject(JSONRead& transfer, ManagedReferenceTransferSta
     return true;
 }
 
-inline void TransferReferencesBlock(JSONRead& transfer, ManagedReferenceTransferState& references)
+/// For all who read fields by name.
+template <class TransferFunction>
+void TransferReferencesBlock(TransferFunction& transfer, ManagedReferenceTransferState& references)
 {
     constexpr char kTypeName[] = "ReferencedObject";
     if (!transfer.BeginField("references", "ManagedReferencesRegistry"))

@@ -1,0 +1,115 @@
+#pragma once
+
+#include "Modules/Analytics/Upload/EventDispatcher.h"
+#include "Modules/Analytics/Upload/EventQueue.h"
+
+/// Is told what comes from the server and the disk, on threads of their own.
+class CloudEventServiceListener
+{
+public:
+    /// The configuration's request is over. With an answer that is whole and good, its file is a new one. The status is 0
+    /// when there was no answer.
+    virtual void OnConfigResponse(uint32_t status) = 0;
+    /// What ReadFileAsync has found.
+    virtual void OnFileRead(const core::string& content, bool isThere) = 0;
+    /// The statistics are about to end: the last moment for an event about them. True when there is one.
+    virtual bool OnDispatcherStopping() = 0;
+
+protected:
+    ~CloudEventServiceListener() = default;
+};
+
+/// Stores and sends events, and fetches the configuration:
+///
+///     service.SetUp(appId, 0, &listener);
+///     service.BeginQueue(header, 300, 300);
+///     service.Configure(dispatchConfig);
+///     service.PostEvent(std::move(event));
+///     ...
+///     service.Shutdown();                     // what hasn't been sent by then, the next run sends
+///
+/// The folder of the statistics is "Quarn/<app id>/Analytics" among the user's files for the game. Main thread, but for
+/// what says otherwise.
+class CloudEventService final : CloudWebRequestListener, EventDispatcherListener
+{
+public:
+    enum ClearFlags : uint32_t
+    {
+        kClearArchive = 1,
+        kClearAll = 2
+    };
+
+    CloudEventService();
+    ~CloudEventService() { Shutdown(); }
+
+    /// False when that has been done already. `clearFlags` says what earlier runs shall not have left.
+    bool SetUp(core::string_ref appId, uint32_t clearFlags, CloudEventServiceListener* listener);
+    bool IsSetUp() const { return m_IsSetUp; } ///< any thread
+    /// Waits for one second at most for what is being sent. False when there is nothing to end.
+    bool Shutdown();
+    void Update(); ///< every frame
+
+    // Sending
+    void Configure(const DispatchConfig& config);
+    void Suspend();
+    void ResetRetryWait();
+
+    // Events
+    void BeginQueue(core::string_ref sessionHeader, uint32_t maxEvents, uint32_t timeout);
+    void PauseQueue();
+    void StopQueue();
+    void SetSessionHeader(core::string_ref sessionHeader);
+    /// Any thread. False when the queue is stopped, unless the event skips waiting.
+    bool PostEvent(QueuedEvent event);
+    /// Sends what there is. Any thread.
+    bool ForceFlush();
+
+    /// Any thread, one at a time. The answer goes into the file of that name. A request that is under way is given up.
+    bool SendConfigRequest(core::string_ref fileName, core::string_ref url, core::string_ref body);
+    /// Does work where files and events are handled. Any thread.
+    template <class Function>
+    bool Run(Function function)
+    {
+        return m_Jobs.Run(std::move(function));
+    }
+
+    // Small files in the folder. They change as a whole, or not at all.
+    bool WriteFile(core::string_ref fileName, core::string_ref content) const;
+    /// False for an empty one, too.
+    bool ReadFile(core::string_ref fileName, core::string& content) const;
+    /// The listener gets it.
+    bool ReadFileAsync(core::string_ref fileName);
+
+    /// On the dispatcher's thread.
+    void WriteStatistics(JSONWrite& parameters) const;
+
+private:
+    enum QueueState : uint32_t
+    {
+        kQueueNotSetUp,
+        kQueueRunning,
+        kQueuePaused,
+        kQueueStopped
+    };
+
+    void OnTransferFinished(uint32_t status, bool hasFailed) override;
+    bool OnDispatcherStopping() override { return m_Listener->OnDispatcherStopping(); }
+    core::string GetPath(core::string_ref fileName) const;
+
+    CloudEventServiceListener* m_Listener = nullptr;
+    std::atomic<bool> m_IsSetUp{false};
+    std::atomic<QueueState> m_QueueState{kQueueNotSetUp};
+    core::string m_DataFolder;
+
+    CloudJobs m_Jobs;
+    EventDispatcher m_Dispatcher{m_Jobs};
+    EventQueue m_Queue{m_Dispatcher};
+
+    // The configuration's request
+    Mutex m_ConfigMutex; // held while one is made or ended
+    CloudWebRequest m_ConfigRequest;
+    core::string m_ConfigFile;
+    uint64_t m_ConfigStart = 0;
+    std::atomic<uint32_t> m_ConfigResponse{0};
+    std::atomic<uint64_t> m_ConfigTime{0};
+};
