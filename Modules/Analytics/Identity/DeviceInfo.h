@@ -56,4 +56,4 @@ core::string GetActiveVRDeviceName();
 core::string GetActiveVRDeviceModel();
 
 /// The engine's version, "_" and the revision of its sources.
-const char* GetEngineFullVersion();
+core::string GetEngineFullVersion();

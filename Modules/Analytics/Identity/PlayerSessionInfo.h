@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/Core/String.h"
+#include "Modules/Analytics/Identity/CloudUserId.h"
 
 #include <cstdint>
 
@@ -51,14 +51,14 @@ public:
     bool IsFirstRun() const { return m_IsFirstRun; }            ///< of this installation
 
     void SetSessionState(AnalyticsSessionState state, SessionChangeReason reason);
+    void OnPlayerQuit(); ///< everybody hears of it but scripts that know
 
     static uint64_t GetMillisecondsSinceStartup();
 
 private:
-    void OnPlayerQuit();
-    void StopOrPause(AnalyticsSessionState state);
-    bool StartOrResume(AnalyticsSessionState state);
-    void BeginSession();
+    bool IsPlaying() const { return m_State == kSessionStarted || m_State == kSessionResumed; }
+    void Rest(AnalyticsSessionState state);
+    bool Play(AnalyticsSessionState state); // true for a new session
     void Notify(bool isNewSession, SessionChangeReason reason, bool tellScripts) const;
 
     uint64_t (*m_GetTime)();
@@ -77,9 +77,6 @@ private:
 void CreatePlayerSessionInfo();
 void DestroyPlayerSessionInfo();
 PlayerSessionInfo* GetPlayerSessionInfo(); ///< else null
-
-/// Who plays, as the servers know this installation: 32 digits that are made once. Any thread.
-core::string GetCloudUserId();
 
 /// Random, and below 2^63: for sessions and purchases.
 uint64_t NewSessionId();
