@@ -45,6 +45,7 @@ TestScripts::TestScripts()
                                "TerrainPhysics",
                                "ParticleSystem",
                                "TextRendering",
+                               "TextCoreFontEngine",
                                "IMGUI",
                                "AI",
                                "UI",

@@ -1,0 +1,232 @@
+#pragma once
+
+#include "Host/ScriptClasses/TextRendering.h"
+#include "Host/ScriptClasses/Textures.h"
+
+namespace QuarnEngine::TextCore
+{
+
+using System::Array;
+using System::String;
+
+/// In an atlas, y is that of the lowest row.
+struct GlyphRect
+{
+    int32_t x = 0;
+    int32_t y = 0;
+    int32_t width = 0;
+    int32_t height = 0;
+};
+
+struct GlyphMetrics
+{
+    float width = 0;
+    float height = 0;
+    float horizontalBearingX = 0;
+    float horizontalBearingY = 0;
+    float horizontalAdvance = 0;
+};
+
+struct FaceInfo
+{
+    int32_t faceIndex = 0;
+    String* familyName = nullptr;
+    String* styleName = nullptr;
+    int32_t pointSize = 0;
+    float scale = 0;
+    int32_t unitsPerEM = 0;
+    float lineHeight = 0;
+    float ascentLine = 0;
+    float capLine = 0;
+    float meanLine = 0;
+    float baseline = 0;
+    float descentLine = 0;
+    float superscriptOffset = 0;
+    float superscriptSize = 0;
+    float subscriptOffset = 0;
+    float subscriptSize = 0;
+    float underlineOffset = 0;
+    float underlineThickness = 0;
+    float strikethroughOffset = 0;
+    float strikethroughThickness = 0;
+    float tabWidth = 0;
+};
+
+namespace LowLevel
+{
+
+struct FontReference
+{
+    String* familyName = nullptr;
+    String* styleName = nullptr;
+    int32_t faceIndex = 0;
+    String* filePath = nullptr;
+};
+
+/// A glyph on its way to the engine and back.
+struct GlyphMarshallingStruct
+{
+    uint32_t index = 0;
+    GlyphMetrics metrics;
+    GlyphRect glyphRect;
+    float scale = 0;
+    int32_t atlasIndex = 0;
+    int32_t classDefinitionType = 0;
+};
+
+enum class GlyphPackingMode : int32_t
+{
+    BestShortSideFit,
+    BestLongSideFit,
+    BestAreaFit,
+    BottomLeftRule,
+    ContactPointRule
+};
+
+enum class GlyphRenderMode : int32_t
+{
+    SMOOTH_HINTED = 4121,
+    SMOOTH = 4117,
+    RASTER_HINTED = 4122,
+    RASTER = 4118,
+    SDF = 4134,
+    SDF8 = 8230,
+    SDF16 = 16422,
+    SDF32 = 32806,
+    SDFAA_HINTED = 4169,
+    SDFAA = 4165,
+    COLOR_HINTED = 69656,
+    COLOR = 69652
+};
+
+/// What is free in an atlas, and what is taken.
+struct GlyphAtlasSpace
+{
+    GlyphAtlasSpace(int32_t width, int32_t height, int32_t capacity = 1024)
+        : freeRects(Array<GlyphRect>::New(capacity)), usedRects(Array<GlyphRect>::New(capacity))
+    {
+        (*freeRects)[0] = {0, 0, width, height};
+    }
+
+    Array<GlyphRect>* freeRects;
+    Array<GlyphRect>* usedRects;
+    int32_t freeCount = 1;
+    int32_t usedCount = 0;
+};
+
+/// Faces of font files, and atlases of their glyphs. Errors are numbers; 0 is none.
+struct FontEngine
+{
+#define CALL "QuarnEngine.TextCore.LowLevel.FontEngine::"
+    static int32_t LoadFontFace(std::string_view path, int32_t pointSize, int32_t faceIndex = 0)
+    {
+        return CallEngine<CALL "LoadFontFace_With_Size_And_FaceIndex_Internal", int32_t>(path, pointSize, faceIndex);
+    }
+    static int32_t LoadFontFace(Array<uint8_t>* file, int32_t pointSize, int32_t faceIndex = 0)
+    {
+        return CallEngine<CALL "LoadFontFace_With_Size_And_FaceIndex_FromSourceFontFile_Internal", int32_t>(
+            file, pointSize, faceIndex);
+    }
+    static int32_t LoadFontFace(Font* font, int32_t pointSize, int32_t faceIndex = 0)
+    {
+        return CallEngine<CALL "LoadFontFace_With_Size_and_FaceIndex_FromFont_Internal", int32_t>(font, pointSize,
+                                                                                                  faceIndex);
+    }
+    static int32_t LoadFontFace(std::string_view family, std::string_view style, int32_t pointSize)
+    {
+        return CallEngine<CALL "LoadFontFace_With_Size_by_FamilyName_and_StyleName_Internal", int32_t>(family, style,
+                                                                                                       pointSize);
+    }
+    static int32_t UnloadFontFace()
+    {
+        return CallEngine<CALL "UnloadFontFace_Internal", int32_t>();
+    }
+    static int32_t UnloadAllFontFaces()
+    {
+        return CallEngine<CALL "UnloadAllFontFaces_Internal", int32_t>();
+    }
+
+    static Array<String*>* GetSystemFontNames()
+    {
+        return CallEngine<CALL "GetSystemFontNames_Internal", Array<String*>*>();
+    }
+    static Array<FontReference>* GetSystemFontReferences()
+    {
+        return CallEngine<CALL "GetSystemFontReferences", Array<FontReference>*>();
+    }
+    static bool TryGetSystemFontReference(std::string_view family, std::string_view style, FontReference& reference)
+    {
+        return CallEngine<CALL "TryGetSystemFontReference_Internal", bool>(family, style, &reference);
+    }
+
+    static int32_t SetFaceSize(int32_t pointSize)
+    {
+        return CallEngine<CALL "SetFaceSize_Internal", int32_t>(pointSize);
+    }
+    static FaceInfo GetFaceInfo()
+    {
+        FaceInfo info;
+        CallEngine<CALL "GetFaceInfo_Internal", int32_t>(&info);
+        return info;
+    }
+    static Array<String*>* GetFontFaces()
+    {
+        return CallEngine<CALL "GetFontFaces_Internal", Array<String*>*>();
+    }
+
+    static uint32_t GetGlyphIndex(uint32_t unicode)
+    {
+        return CallEngine<CALL "GetGlyphIndex", uint32_t>(unicode);
+    }
+    static bool TryGetGlyphWithUnicodeValue(uint32_t unicode, int32_t loadFlags, GlyphMarshallingStruct& glyph)
+    {
+        return CallEngine<CALL "TryGetGlyphWithUnicodeValue_Internal", bool>(unicode, loadFlags, &glyph);
+    }
+
+    static bool TryPackGlyphInAtlas(GlyphMarshallingStruct& glyph, int32_t padding, GlyphPackingMode packing,
+                                    GlyphRenderMode mode, int32_t width, int32_t height, GlyphAtlasSpace& space)
+    {
+        return CallEngine<CALL "TryPackGlyphInAtlas_Internal", bool>(&glyph, padding, packing, mode, width, height,
+                                                                     space.freeRects, &space.freeCount, space.usedRects,
+                                                                     &space.usedCount);
+    }
+    static int32_t RenderGlyphsToTexture(Array<GlyphMarshallingStruct>* glyphs, int32_t padding, GlyphRenderMode mode,
+                                         Texture2D* texture)
+    {
+        return CallEngine<CALL "RenderGlyphsToTexture_Internal", int32_t>(glyphs, int32_t(glyphs->Length()), padding,
+                                                                          mode, texture);
+    }
+    static int32_t RenderGlyphsToTextureBuffer(Array<GlyphMarshallingStruct>* glyphs, int32_t padding,
+                                               GlyphRenderMode mode, Array<uint8_t>* buffer, int32_t width,
+                                               int32_t height)
+    {
+        return CallEngine<CALL "RenderGlyphsToTextureBuffer_Internal", int32_t>(glyphs, int32_t(glyphs->Length()),
+                                                                                padding, mode, buffer, width, height);
+    }
+    static bool TryAddGlyphToTexture(uint32_t index, int32_t padding, GlyphPackingMode packing, GlyphAtlasSpace& space,
+                                     GlyphRenderMode mode, Texture2D* texture, GlyphMarshallingStruct& glyph)
+    {
+        return CallEngine<CALL "TryAddGlyphToTexture_Internal", bool>(index, padding, packing, space.freeRects,
+                                                                      &space.freeCount, space.usedRects,
+                                                                      &space.usedCount, mode, texture, &glyph);
+    }
+    /// The glyphs come into the array; returns how many.
+    static int32_t TryAddGlyphsToTexture(Array<uint32_t>* indices, int32_t padding, GlyphPackingMode packing,
+                                         GlyphAtlasSpace& space, GlyphRenderMode mode, Texture2D* texture,
+                                         Array<GlyphMarshallingStruct>* glyphs)
+    {
+        int32_t count = int32_t(indices->Length());
+        CallEngine<CALL "TryAddGlyphsToTexture_Internal", bool>(indices, padding, packing, space.freeRects,
+                                                                &space.freeCount, space.usedRects, &space.usedCount,
+                                                                mode, texture, glyphs, &count);
+        return count;
+    }
+    static void ResetAtlasTexture(Texture2D* texture)
+    {
+        CallEngine<CALL "ResetAtlasTexture">(texture);
+    }
+#undef CALL
+};
+
+} // namespace LowLevel
+} // namespace QuarnEngine::TextCore

@@ -1,0 +1,76 @@
+#pragma once
+
+#include "Modules/FontEngine/FontEngine.h"
+
+/// Finds places in an atlas. The free rectangles overlap: each is as large as it can be without touching what is taken.
+///
+///     AtlasPacker packer(space, rendering, packing, width, height);
+///     if (packer.Pack(glyph)) ...
+class AtlasPacker
+{
+public:
+    AtlasPacker(GlyphAtlasSpace& space, const GlyphRendering& rendering, GlyphPackingMode packing, int32_t atlasWidth,
+                int32_t atlasHeight);
+
+    /// Writes the glyph's x and y. When it doesn't fit, nothing changes.
+    bool Pack(GlyphMarshallingStruct& glyph);
+    /// The best one is placed first, then the best of the rest. Those that are placed go from one list to the other.
+    /// Stops when LongOperation is cancelled.
+    void PackMany(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
+                  dynamic_array<GlyphMarshallingStruct>& glyphsAdded);
+
+private:
+    /// Less is better. Of equal ones, the first counts.
+    struct Score
+    {
+        int32_t primary = INT32_MAX;
+        int32_t secondary = INT32_MAX;
+        auto operator<=>(const Score&) const = default;
+    };
+    static constexpr uint32_t kNoGlyph = ~0U;
+    struct Size
+    {
+        int32_t width, height;
+    };
+    /// Glyphs that need equal places, and the best one for them.
+    struct SizeClass
+    {
+        Size size;
+        uint32_t first = kNoGlyph; ///< of the glyphs to add; each knows the next
+        uint32_t last = kNoGlyph;
+        Score best;
+        bool isCertain = true; ///< else it may be worse
+        GlyphRect place = {};
+        uint32_t placeNumber = 0;
+        dynamic_array<int32_t> contacts{kMemTempAlloc}; ///< of a place in each free rectangle
+    };
+
+    Size GetNeededSize(const GlyphMarshallingStruct& glyph) const;
+    Score ScorePlace(const GlyphRect& free, const Size& size) const;
+    int32_t GetContact(const GlyphRect& place) const;
+    void PutGlyph(GlyphMarshallingStruct& glyph, const GlyphRect& place) const;
+    void Take(const GlyphRect& place);
+    void RemoveContained(const dynamic_array<uint32_t>& suspects);
+
+    void LookAtPlaces(SizeClass& sizeClass, size_t first) const;
+    void LookAtAllPlaces(SizeClass& sizeClass) const;
+    void FindPlaceWithMostContact(SizeClass& sizeClass) const;
+    SizeClass* ChooseBest(dynamic_array<SizeClass>& sizeClasses, uint32_t end) const;
+    dynamic_array<SizeClass> SortBySize(const dynamic_array<GlyphMarshallingStruct>& glyphs,
+                                        dynamic_array<uint32_t>& nextOfSize) const;
+
+    GlyphAtlasSpace& m_Space;
+    const GlyphPackingMode m_Packing;
+    const int32_t m_Padding;
+    const int32_t m_Gutter; ///< empty pixels before a glyph
+    const int32_t m_Width;
+    const int32_t m_Height;
+
+    // Free rectangles are numbered as they appear, and keep their order: so who knows one sees whether it is still
+    // there.
+    dynamic_array<uint32_t> m_FreeNumbers{kMemTempAlloc};
+    dynamic_array<uint32_t> m_LastFreeNumbers{kMemTempAlloc}; ///< before the last place was taken
+    dynamic_array<uint8_t> m_IsGone{kMemTempAlloc};           ///< by number
+    size_t m_FirstNew = 0;                                    ///< what comes from here on was not free before that
+    bool m_IsTidy = false;                                    ///< no free rectangle lies in another
+};

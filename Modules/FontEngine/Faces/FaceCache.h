@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Modules/FontEngine/FontEngine.h"
+#include "Modules/TextRendering/Fonts/FontData.h"
+#include "Modules/TextRendering/Fonts/FreeTypeLibrary.h"
+#include "Runtime/Core/HashMap.h"
+
+/// A face that is open, and where it comes from: a file, or bytes that it reads as long as it lives.
+struct OpenFace
+{
+    FT_Face face = nullptr;
+    core::string path;
+    FontDataRef data;
+};
+
+/// What the operations of the font engine have in common.
+struct FontEngineState
+{
+    FreeTypeLibrary library{kMemFontEngine};
+    int32_t lastError = 0; ///< FreeType's
+
+    FT_Face face = nullptr; ///< the chosen one: one of `faces`, as long as there is one
+    int32_t pointSize = 0;  ///< its size
+    uint64_t faceKey = 0;
+
+    core::hash_map<uint64_t, OpenFace> faces{kMemFontEngine};
+    core::hash_map<uint64_t, FontReference> systemFonts{kMemFontEngine}; ///< by family and style; see FontNameHash
+};
+extern FontEngineState g_FontEngine;
+
+/// Any face of the same file. Returns FreeType's error.
+int32_t OpenFaceOfSource(const OpenFace& source, int32_t faceIndex, FT_Face& face);
+
+/// Takes the case of letters for one. Control characters, quotes and backslashes count as hyphens.
+uint32_t FontNameHash(core::string_ref name);
+
+/// 0 is the font's own design. A font without outlines takes the nearest size that it has, and of two the later one.
+/// Returns FreeType's error; else `effectiveSize` is the new one.
+int32_t SetSizeOfFace(FT_Face face, int32_t size, int32_t& effectiveSize);
+
+/// Of a glyph that was drawn larger by a whole factor.
+GlyphMetrics GetMetricsOfSlot(const FT_GlyphSlotRec& slot, int32_t enlargement);

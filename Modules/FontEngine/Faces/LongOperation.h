@@ -1,0 +1,41 @@
+#pragma once
+
+#include <cstdint>
+
+/// Packing or drawing glyphs, from its start to its end. Others may ask meanwhile how far it has come, or cancel it:
+///
+///     LongOperation operation(LongOperation::kRendering);
+///     for (...)
+///     {
+///         if (operation.IsCancelled())
+///             return FontEngine::kCancelled;
+///         operation.SetProgress(...);
+///     }
+///
+/// When the font engine was to end meanwhile, that is done at the end of the operation: make it before anything that
+/// must be let go by then.
+class LongOperation
+{
+public:
+    /// Scripts know the numbers.
+    enum State : int32_t
+    {
+        kIdle,
+        kDone,
+        kWasCancelled,
+        kPacking,
+        kRendering,
+        kCancelling
+    };
+
+    explicit LongOperation(State state);
+    LongOperation(const LongOperation&) = delete;
+    ~LongOperation();
+
+    static bool IsCancelled(); ///< whether somebody asked for it
+    static void SetProgress(float progress);
+    static void AddProgress(float progress); ///< for jobs
+
+    /// False when nothing goes on.
+    static bool CancelAndDestroyLater();
+};

@@ -1,0 +1,254 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+#include <span>
+
+class Font;
+class Texture2D;
+
+/// Pixels, from the pen.
+struct GlyphMetrics
+{
+    float width;
+    float height;
+    float bearingX; ///< of the left edge
+    float bearingY; ///< of the upper edge
+    float advanceX;
+};
+
+/// Pixels; in an atlas, from its first row on, which is the lowest.
+struct GlyphRect
+{
+    int32_t x, y, width, height;
+
+    bool operator==(const GlyphRect&) const = default;
+};
+
+/// A picture of a character. Fonts number theirs; 0 stands for all that are missing.
+struct Glyph
+{
+    uint32_t index;
+    GlyphMetrics metrics;
+    GlyphRect glyphRect;
+    float scale;
+    int32_t userValue;
+};
+/// As scripts pass them. Both values of theirs stay what they are.
+struct GlyphMarshallingStruct : Glyph
+{
+    int32_t userValue2;
+};
+static_assert(sizeof(GlyphMarshallingStruct) == 52);
+
+/// One face of an installed font file.
+struct FontReference
+{
+    core::string familyName;
+    core::string styleName;
+    int32_t faceIndex = 0;
+    core::string filePath;
+};
+
+/// In pixels at the face's size, from the base line upwards.
+struct FaceMeasures
+{
+    int32_t pointSize = 0;
+    float scale = 0.0F;
+    int32_t unitsPerEM = 0; ///< of the font's own design
+    float lineHeight = 0.0F;
+    float ascender = 0.0F;
+    float capHeight = 0.0F; ///< of an H
+    float xHeight = 0.0F;
+    float baseline = 0.0F;
+    float descender = 0.0F;
+    float superscriptOffset = 0.0F;
+    float superscriptScale = 0.0F;
+    float subscriptOffset = 0.0F;
+    float subscriptScale = 0.0F;
+    float underlinePosition = 0.0F;
+    float underlineThickness = 0.0F;
+    float strikethroughOffset = 0.0F;
+    float strikethroughThickness = 0.0F;
+    float spaceAdvance = 0.0F;
+};
+struct FaceInfo : FaceMeasures
+{
+    int32_t faceIndex = 0;
+    core::string familyName;
+    core::string styleName;
+};
+
+/// Where a glyph goes in an atlas: where what the enumerator names is best.
+enum GlyphPackingMode : int32_t
+{
+    kGlyphPackBestShortSideFit,
+    kGlyphPackBestLongSideFit,
+    kGlyphPackBestAreaFit,
+    kGlyphPackBottomLeft,
+    kGlyphPackContactPoint
+};
+
+/// What an atlas gets of a glyph. Each is a sum of the bits below it.
+enum GlyphRenderMode : int32_t
+{
+    kGlyphRenderAntiAliased = 0x1015,
+    kGlyphRenderMono = 0x1016, ///< black and white
+    kGlyphRenderAntiAliasedHinted = 0x1019,
+    kGlyphRenderMonoHinted = 0x101A,
+
+    // 127.5 is the outline, 255 the depth of padding + 1 pixels inside, 0 the same outside.
+    kGlyphRenderDistanceField = 0x1026,   ///< of a black and white picture
+    kGlyphRenderDistanceField8 = 0x2026,  ///< of one that is 8 times as large
+    kGlyphRenderDistanceField16 = 0x4026, ///< 16 times
+    kGlyphRenderDistanceField32 = 0x8026,
+    kGlyphRenderDistanceFieldAA = 0x1045, ///< of a smooth one
+    kGlyphRenderDistanceFieldAAHinted = 0x1049,
+
+    // For atlases of 8-bit RGBA; all others take those of one byte a pixel.
+    kGlyphRenderColor = 0x11014,
+    kGlyphRenderColorHinted = 0x11018,
+
+    kGlyphRenderBitmapBit = 0x10,
+    kGlyphRenderSampledFieldBit = 0x20,
+    kGlyphRenderSmoothFieldBit = 0x40,
+    kGlyphRenderColorBit = 0x10000
+};
+
+struct GlyphRendering
+{
+    int32_t padding; ///< on each side of a glyph; how far its distance field reaches
+    GlyphRenderMode mode;
+};
+
+/// What is left of an atlas, and what is taken. It begins with one free rectangle. Bitmaps keep a pixel off all others
+/// and off the atlas's last row and column, which is therefore not free.
+struct GlyphAtlasSpace
+{
+    dynamic_array<GlyphRect> free;
+    dynamic_array<GlyphRect> used;
+};
+
+/// Fonts for scripts that lay out text themselves. They choose a face, which then is the one that all else is asked of:
+///
+///     if (FontEngine::LoadFontFace("/usr/share/fonts/Sans.ttf", 32) == FontEngine::kSuccess)
+///         FontEngine::TryAddGlyphToTexture(FontEngine::GetGlyphIndex('A'), ...);
+///
+/// Operations tell by a number how they went: one of these, or FreeType's own. One thread at a time, but while glyphs
+/// are packed or drawn: then others may ask how far it has come, cancel it, and end the engine.
+namespace FontEngine
+{
+enum Result : int32_t
+{
+    kSuccess = 0,
+    kNoFontData = 4,
+    kNoSuchGlyph = 16,
+    kGlyphNotLoaded = 19,
+    kNoLibrary = 33,
+    kNoSuchFace = 35,
+    kNoFace = 41, ///< none was chosen
+    kCancelled = 100,
+    kNoTexture = 101, ///< or none that the glyphs could be drawn into
+};
+
+// --- The engine starts when it is needed, and ends with the player ---
+
+int32_t InitializeFontEngine();
+/// Closes all faces. While glyphs are packed or drawn, cancels that; then it is done at its end.
+int32_t DestroyFontEngine();
+
+// --- Choosing a face. It stays open, and is the same one the next time. A size of 0 is the font's own design. ---
+
+int32_t LoadFontFace(const char* path, int32_t pointSize = 0, int32_t faceIndex = 0);
+int32_t LoadFontFaceFromMemory(std::span<const uint8_t> file, int32_t pointSize = 0, int32_t faceIndex = 0);
+int32_t LoadFontFaceFromFont(const Font* font, int32_t pointSize = 0, int32_t faceIndex = 0);
+/// An installed one. Without a style, the regular one or else any.
+int32_t LoadFontFaceByName(const core::string* family, const core::string* style, int32_t pointSize = 0);
+int32_t UnloadFontFace();
+int32_t UnloadAllFontFaces();
+
+// --- Installed fonts. Those that come while the engine runs are not seen. ---
+
+/// "Family - Style", in alphabetical order.
+dynamic_array<core::string> GetSystemFontNames();
+dynamic_array<FontReference> GetSystemFontReferences();
+/// As LoadFontFaceByName finds it.
+bool TryGetSystemFontReference(const core::string* family, const core::string* style, FontReference& reference);
+
+// --- The face ---
+
+int32_t SetFaceSize(int32_t pointSize);
+/// What the face doesn't tell stays as it is.
+int32_t GetFaceInfo(FaceInfo& info);
+/// How many the face's file has; kNoFace without a face.
+int32_t GetFaceCount();
+/// "Family - Style", for each.
+dynamic_array<core::string> GetFontFaces();
+
+// --- Its glyphs. The flags are FreeType's. ---
+
+/// Without a face kNoFace, which is also a glyph's number.
+uint32_t GetGlyphIndex(uint32_t unicode);
+uint32_t GetVariantGlyphIndex(uint32_t unicode, uint32_t variationSelector);
+bool TryGetGlyphIndex(uint32_t unicode, uint32_t& index);
+int32_t LoadGlyph(uint32_t unicode, int32_t loadFlags);
+/// For a character that the face lacks, false and the glyph for missing ones. That glyph is the right one for a white
+/// square.
+bool TryGetGlyphWithUnicodeValue(uint32_t unicode, int32_t loadFlags, Glyph& glyph);
+bool TryGetGlyphWithIndexValue(uint32_t index, int32_t loadFlags, Glyph& glyph);
+
+// --- How far packing or drawing has come ---
+
+/// For the one that goes on. One that comes too late counts as "not done" until the next begins.
+void SendCancellationRequest();
+bool IsProcessingDone();
+float GetGenerationProgress(); ///< 0 to 1
+
+// --- Places in an atlas ---
+
+/// Writes the glyph's x and y. When it doesn't fit, all stays as it is.
+bool TryPackGlyphInAtlas(GlyphMarshallingStruct& glyph, const GlyphRendering& rendering, GlyphPackingMode packing,
+                         int32_t atlasWidth, int32_t atlasHeight, GlyphAtlasSpace& space);
+/// Takes those that fit, the best first, out of one list and appends them to the other. True when that were all. When
+/// cancelled, all lists are empty.
+bool TryPackGlyphsInAtlas(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
+                          dynamic_array<GlyphMarshallingStruct>& glyphsAdded, const GlyphRendering& rendering,
+                          GlyphPackingMode packing, int32_t atlasWidth, int32_t atlasHeight, GlyphAtlasSpace& space);
+
+// --- Drawing glyphs that have a place. What lies outside of it, or of the atlas, is left out. ---
+
+/// The device doesn't get it yet.
+int32_t RenderGlyphToTexture(const GlyphMarshallingStruct& glyph, const GlyphRendering& rendering, Texture2D* texture);
+int32_t RenderGlyphsToTexture(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
+                              Texture2D* texture);
+/// For the next RenderGlyphsToSharedTexture, which may run on any thread. The caller applies the texture.
+void SetSharedTexture(Texture2D* texture);
+int32_t RenderGlyphsToSharedTexture(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering);
+/// With jobs.
+int32_t RenderGlyphsToTextureBuffer(std::span<const GlyphMarshallingStruct> glyphs, const GlyphRendering& rendering,
+                                    std::span<uint8_t> buffer, int32_t bufferWidth);
+
+// --- Measuring glyphs, finding them a place and drawing them ---
+
+/// Whether TryAddGlyphToTexture applies the texture. At first it does.
+void SetTextureUploadMode(bool uploadsAtOnce);
+bool TryAddGlyphToTexture(uint32_t index, const GlyphRendering& rendering, GlyphPackingMode packing,
+                          GlyphAtlasSpace& space, Texture2D* texture, GlyphMarshallingStruct& glyph);
+/// With jobs, as the next. False when some didn't fit.
+bool TryAddGlyphsToTexture(std::span<const uint32_t> indices, const GlyphRendering& rendering, GlyphPackingMode packing,
+                           GlyphAtlasSpace& space, Texture2D* texture, dynamic_array<GlyphMarshallingStruct>& glyphs);
+/// Those that don't fit stay in the first list.
+bool TryAddGlyphsToTextureMultiThread(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
+                                      dynamic_array<GlyphMarshallingStruct>& glyphsAdded,
+                                      const GlyphRendering& rendering, GlyphPackingMode packing, GlyphAtlasSpace& space,
+                                      Texture2D* texture);
+
+// --- Whole atlases ---
+
+/// All pixels become 0. The device doesn't get them yet.
+void ResetAtlasTexture(Texture2D* texture);
+/// Puts a picture into the middle of another, or its distance field, which comes out upside down. Both have one byte a
+/// pixel.
+void RenderBufferToTexture(const Texture2D* source, const GlyphRendering& rendering, Texture2D* destination);
+} // namespace FontEngine

@@ -1,0 +1,6 @@
+#pragma once
+
+// What scripts call. See Runtime/Export/InternalCalls.h.
+
+void BindFaceCalls();
+void BindAtlasCalls();
