@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Modules/VirtualTexturing/Kit/CpuCache.h"
+
+namespace TileKit
+{
+/// Has the game make tiles: the processor writes them into pages of the CPU cache, or the graphics device draws them
+/// into copy caches, one texture for each layer. Belongs to a tile set.
+class TileMaker
+{
+public:
+    TileMaker(const TileSetInfo& info, const ProceduralParams& params, GpuDevice& device, uint32_t tileSet);
+    TileMaker(const TileMaker&) = delete;
+    ~TileMaker();
+
+    /// Takes over the copy caches.
+    Result Initialize();
+
+    /// Unless it is under way. Waits for a later call when the game has its hands full.
+    void Request(uint32_t tile, CpuCache* cache);
+    void Update(CpuCache* cache);
+    /// What the game had begun before is done once more.
+    void Invalidate(uint32_t tile, CpuCache* cache);
+
+    /// A tile in the copy caches.
+    struct Made
+    {
+        uint32_t tile;
+        uint32_t place;
+        uint32_t x;
+        uint32_t y;
+    };
+    const dynamic_array<Made>& GetMade() const { return m_Made; }
+    /// It has been copied.
+    void ForgetMade(size_t index);
+    TileTexture* GetCopyCache(uint32_t layer) const { return m_CopyCaches[layer]; }
+
+private:
+    struct Making
+    {
+        uint32_t tile;
+        void* slot;
+        uint32_t page; ///< of the CPU cache, or a place in the copy caches
+        bool isStale;  ///< nobody wants the result
+    };
+    void Finish(const Making& request, bool isValid, CpuCache* cache);
+    Made GetPlace(uint32_t tile, uint32_t place) const;
+
+    const TileSetInfo& m_Info;
+    const ProceduralParams m_Params;
+    GpuDevice& m_Device;
+    const uint32_t m_TileSet;
+    TileTexture* m_CopyCaches[kMaxLayers] = {};
+    dynamic_array<Making> m_Requests{kMemVirtualTexturing};
+    dynamic_array<bool> m_IsPlaceTaken{kMemVirtualTexturing};
+    dynamic_array<Made> m_Made{kMemVirtualTexturing};
+};
+} // namespace TileKit
