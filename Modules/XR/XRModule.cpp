@@ -1,6 +1,7 @@
 #include "Modules/Subsystems/SubsystemRegistry.h"
 #include "Modules/XR/Input/XRInputCalls.h"
 #include "Modules/XR/Input/XRInputSubsystemDescriptor.h"
+#include "Modules/XR/Tracking/TrackingCalls.h"
 #include "Modules/XR/XRAudioDriverOverride.h"
 #include "Modules/XR/XRModuleEvents.h"
 #include "Modules/XR/XRPreInit.h"
@@ -14,7 +15,13 @@ static std::optional<XRPreInit> s_PreInit;
 
 void RegisterModule_XR()
 {
-    static Module module{.registerInternalCalls = [] { BindXRInputSubsystem(); },
+    static Module module{.registerInternalCalls =
+                             []
+                         {
+                             BindXRInputSubsystem();
+                             BindInputTracking();
+                             BindInputDevices();
+                         },
                          .initialize =
                              []
                          {

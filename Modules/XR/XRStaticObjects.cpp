@@ -1,5 +1,9 @@
 #include "Modules/XR/Input/DeviceConnectionEventQueue.h"
 #include "Modules/XR/Input/DisconnectedDeviceCache.h"
+#include "Modules/XR/Tracking/InputTrackingFacade.h"
+#include "Modules/XR/Tracking/XRInputSystemBridge.h"
+#include "Modules/XR/Tracking/XRJoystickBridge.h"
+#include "Modules/XR/Tracking/XRNodeTracker.h"
 #include "Runtime/Core/LazyStaticObject.h"
 
 /// What is there as long as the engine runs. It begins in this order, and ends in the opposite one: all hear of input
@@ -9,6 +13,10 @@ static struct
     LazyStaticObject<XRInputManager> manager{kMemVR, "XR", "XRInputManager"};
     LazyStaticObject<DisconnectedDeviceCache> disconnectedDevices{kMemVR, "XR", "DisconnectedDeviceCache"};
     LazyStaticObject<DeviceConnectionEventQueue> connectionEvents{kMemVR, "XR", "DeviceConnectionEventQueue"};
+    LazyStaticObject<XRJoystickBridge> joysticks{kMemVR, "XR", "XRJoystickBridge"};
+    LazyStaticObject<XRInputSystemBridge> inputSystem{kMemVR, "XR", "XRInputSystemBridge"};
+    LazyStaticObject<XRNodeTracker> nodes{kMemVR, "XR", "XRNodeTracker"};
+    LazyStaticObject<InputTrackingFacade> inputTracking{kMemVR, "XR", "InputTrackingFacade"};
 } s_Objects;
 
 XRInputManager& XRInputManager::Get()
@@ -22,4 +30,20 @@ DisconnectedDeviceCache& DisconnectedDeviceCache::Get()
 DeviceConnectionEventQueue& DeviceConnectionEventQueue::Get()
 {
     return *s_Objects.connectionEvents;
+}
+XRJoystickBridge& XRJoystickBridge::Get()
+{
+    return *s_Objects.joysticks;
+}
+XRInputSystemBridge& XRInputSystemBridge::Get()
+{
+    return *s_Objects.inputSystem;
+}
+XRNodeTracker& XRNodeTracker::Get()
+{
+    return *s_Objects.nodes;
+}
+InputTrackingFacade& InputTrackingFacade::Get()
+{
+    return *s_Objects.inputTracking;
 }

@@ -52,7 +52,8 @@ TestScripts::TestScripts()
                                "UIElements",
                                "QuarnWebRequest",
                                "VFX",
-                               "Subsystems"})
+                               "Subsystems",
+                               "XR"})
         names.push_back(core::Format("QuarnEngine.%sModule.dll", module));
     dynamic_array<int32_t> types;
     types.resize(names.size(), kOfEngine);

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Modules/XR/Tracking/VRInputTracking.h"
+#include "Runtime/Core/DynamicArray.h"
+
+/// Where eyes, head and hands are, whoever knows it: a tracked input device, or else the old VR device. Main thread
+/// only.
+class InputTrackingFacade
+{
+public:
+    static InputTrackingFacade& Get();
+
+    /// The old VR device's answers, as long as it is there.
+    void SetTrackingProvider(VRInputTracking* provider) { m_TrackingProvider = provider; }
+    /// Nothing happens when another one has taken its place.
+    void ClearTrackingProvider(VRInputTracking* provider);
+
+    // Only for nodes of which there is one at most. What isn't known is zero, or no rotation.
+    Vector3f GetLocalPosition(uint32_t node);
+    Quaternionf GetLocalRotation(uint32_t node);
+    void Recenter();
+
+    /// Of all tracked devices, sorted by node.
+    const dynamic_array<VRNodeState>& GetNodeStates();
+    /// Null when there is none. The ID is the one that scripts know: see GetScriptNodeId.
+    const VRNodeState* FindNodeState(uint64_t uniqueId);
+
+    bool GetDisablePositionalTracking();
+    void SetDisablePositionalTracking(bool isDisabled);
+
+private:
+    VRInputTracking* m_TrackingProvider = nullptr;
+    dynamic_array<VRNodeState> m_NodeStates;
+    uint32_t m_StatesUpdateCount = 0xFFFFFFFF; // of the tracker, when they were built
+};
+
+inline uint64_t GetScriptNodeId(const VRNodeState& state)
+{
+    return uint64_t(state.nodeType) << 32 | state.uniqueId;
+}

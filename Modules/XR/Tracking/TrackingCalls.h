@@ -1,0 +1,5 @@
+#pragma once
+
+/// What scripts may call.
+void BindInputTracking();
+void BindInputDevices();
