@@ -74,6 +74,14 @@ endif()
 add_library(tess2 STATIC IMPORTED GLOBAL)
 set_target_properties(tess2 PROPERTIES IMPORTED_LOCATION ${tess2}/lib/libtess2.a
   INTERFACE_INCLUDE_DIRECTORIES ${tess2}/include)
+set(mbedtls ${kits}/mbedtls)
+if(NOT EXISTS ${mbedtls}/lib/recipe)
+  message(FATAL_ERROR "mbedTLS is missing: tools/setup builds it")
+endif()
+add_library(mbedtls STATIC IMPORTED GLOBAL)
+set_target_properties(mbedtls PROPERTIES IMPORTED_LOCATION ${mbedtls}/lib/libmbedtls.a
+  INTERFACE_INCLUDE_DIRECTORIES ${mbedtls}/include
+  INTERFACE_COMPILE_DEFINITIONS MBEDTLS_USER_CONFIG_FILE=<engine_config.h>)
 set(curl ${kits}/curl)
 if(NOT EXISTS ${curl}/lib/recipe)
   message(FATAL_ERROR "curl is missing: tools/setup builds it")
