@@ -1,0 +1,65 @@
+#pragma once
+
+#include "Modules/TLS/quarntls.h"
+#include "Runtime/Core/DynamicArray.h"
+
+#include <mbedtls/pk.h>
+#include <mbedtls/x509_crt.h>
+
+// What the handles of quarntls.h stand for, and what only the engine itself does with them.
+
+struct quarntls_key
+{
+    quarntls_key() { mbedtls_pk_init(&pk); }
+    quarntls_key(const quarntls_key&) = delete;
+    ~quarntls_key() { mbedtls_pk_free(&pk); }
+
+    mbedtls_pk_context pk;
+};
+
+/// An empty one is a certificate without data.
+struct quarntls_x509list
+{
+    quarntls_x509list() { mbedtls_x509_crt_init(&first); }
+    quarntls_x509list(const quarntls_x509list&) = delete;
+    ~quarntls_x509list() { mbedtls_x509_crt_free(&first); }
+
+    /// Copies what a chain holds from there on. Returns the TLS library's error.
+    int Append(const mbedtls_x509_crt* chain);
+    void Clear();
+
+    mbedtls_x509_crt first;
+};
+
+inline quarntls_x509_ref ToReference(mbedtls_x509_crt* certificate)
+{
+    return {reinterpret_cast<uint64_t>(certificate)};
+}
+inline mbedtls_x509_crt* FromReference(quarntls_x509_ref certificate)
+{
+    return reinterpret_cast<mbedtls_x509_crt*>(certificate.handle);
+}
+inline mbedtls_x509_crt* FromReference(quarntls_x509list_ref list)
+{
+    return reinterpret_cast<mbedtls_x509_crt*>(list.handle);
+}
+inline mbedtls_pk_context* FromReference(quarntls_key_ref key)
+{
+    return reinterpret_cast<mbedtls_pk_context*>(key.handle);
+}
+
+/// The first block of a text between "-----BEGIN " and "-----END ", whatever it is. Returns the length; at most as many
+/// bytes come as the text has characters.
+size_t quarntls_pem_decode(uint8_t* output, size_t capacity, const char* text, size_t length,
+                           quarntls_errorstate* error);
+
+/// New lists: of one certificate, of the text's first one, of all.
+quarntls_x509list* quarntls_x509list_parse_der(const uint8_t* buffer, size_t length, quarntls_errorstate* error);
+quarntls_x509list* quarntls_x509list_parse_pem(const char* text, size_t length, quarntls_errorstate* error);
+quarntls_x509list* quarntls_x509list_create_from_pem(const char* text, size_t length, quarntls_errorstate* error);
+
+/// From the TLS library's flags.
+quarntls_x509verify_result ToVerifyResult(uint32_t flags);
+
+/// All that this machine trusts.
+void AppendTrustedCertificates(quarntls_x509list& list);

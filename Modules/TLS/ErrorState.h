@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Modules/TLS/quarntls.h"
+
+/// The way into every function that gets an error state. Bad arguments are raised. True if nothing is wrong, and the
+/// function may do its work.
+inline bool CanBegin(quarntls_errorstate* error, bool areArgumentsValid = true)
+{
+    if (!areArgumentsValid)
+        quarntls_errorstate_raise_error(error, QUARNTLS_INVALID_ARGUMENT);
+    return error && error->magic == QUARNTLS_ERRORSTATE_MAGIC && error->code == QUARNTLS_SUCCESS;
+}
+
+/// With the number that the TLS library gave.
+inline void RaiseError(quarntls_errorstate* error, uint32_t code, int64_t reserved)
+{
+    if (!error || error->code != QUARNTLS_SUCCESS)
+        return;
+    error->code = code;
+    error->reserved = uint64_t(reserved);
+}
+
+template <class Reference>
+bool IsValid(Reference reference)
+{
+    return reference.handle != QUARNTLS_INVALID_HANDLE;
+}

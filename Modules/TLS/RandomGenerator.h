@@ -1,0 +1,30 @@
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <mbedtls/ctr_drbg.h>
+#include <mbedtls/entropy.h>
+
+/// Where all sessions, and all others, get unpredictable numbers. Any thread.
+class RandomGenerator
+{
+public:
+    static RandomGenerator& Get();
+
+    /// Returns the TLS library's error. Nobody may use the bytes then.
+    int Fill(uint8_t* buffer, size_t length);
+
+    /// The same as the TLS library wants it, with the generator as its first argument.
+    static int Fill(void* self, uint8_t* buffer, size_t length)
+    {
+        return static_cast<RandomGenerator*>(self)->Fill(buffer, length);
+    }
+
+private:
+    RandomGenerator();
+    ~RandomGenerator();
+
+    mbedtls_entropy_context m_Entropy;
+    mbedtls_ctr_drbg_context m_Generator;
+    int m_SeedError;
+};

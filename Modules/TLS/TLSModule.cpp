@@ -1,0 +1,24 @@
+#include "Modules/TLS/quarntls.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Mono/TrenoxFunctions.h"
+
+static void GiveInterfaceToScripts()
+{
+    trenox_quarn_install_quarntls_interface(quarntls_get_scripting_interface(), 0, 0);
+}
+
+void RegisterModule_TLS()
+{
+    static Module module{.initialize =
+                             []
+                         {
+                             GlobalCallbacks::Get().scriptingRuntimeLoaded.Register(&GiveInterfaceToScripts);
+                             if (trenox_quarn_install_quarntls_interface) // loaded already
+                                 GiveInterfaceToScripts();
+                         },
+                         .cleanup = []
+                         { GlobalCallbacks::Get().scriptingRuntimeLoaded.Unregister(&GiveInterfaceToScripts); }};
+    ModuleCallbacks::Get().AddModule(module);
+}
