@@ -118,6 +118,9 @@ static const auto s_UploadHandler = Class<UploadHandler>(NETWORKING "UploadHandl
 static const auto s_UploadHandlerRaw = Class<UploadHandlerRaw, UploadHandler>(NETWORKING "UploadHandlerRaw", kAssembly);
 static const auto s_UploadHandlerFile =
     Class<UploadHandlerFile, UploadHandler>(NETWORKING "UploadHandlerFile", kAssembly);
+static const auto s_CertificateHandler =
+    Class<CertificateHandler>(NETWORKING "CertificateHandler", kAssembly)
+        .Method("ValidateCertificateNative", &CertificateHandler::ValidateCertificate);
 static const auto s_QuarnWebRequest = Class<QuarnWebRequest>(NETWORKING "QuarnWebRequest", kAssembly);
 static const auto s_QuarnWebRequestAsyncOperation =
     Class<QuarnWebRequestAsyncOperation, AsyncOperation>(NETWORKING "QuarnWebRequestAsyncOperation", kAssembly)

@@ -200,6 +200,21 @@ struct UploadHandlerFile : UploadHandler
     }
 };
 
+/// Decides whether a request may speak to a server, whatever the player thinks of it:
+///
+///     struct OurServer : CertificateHandler
+///     {
+///         bool ValidateCertificate(Array<uint8_t>* certificate) override { return IsOurs(certificate); }
+///     };
+///     static const auto s_OurServer = Class<OurServer, CertificateHandler>("Game.OurServer");
+struct CertificateHandler : WebObject<"QuarnEngine.Networking.CertificateHandler::Release">
+{
+    CertificateHandler() { m_Ptr = CallEngine<"QuarnEngine.Networking.CertificateHandler::Create", void*>(this); }
+
+    /// On another thread. The certificate has the form DER.
+    virtual bool ValidateCertificate(Array<uint8_t>* certificate) { return false; }
+};
+
 struct QuarnWebRequestAsyncOperation : AsyncOperation
 {
     QuarnWebRequestAsyncOperation() {}
@@ -292,6 +307,11 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         Check(CallEngine<CALL "SetUploadHandler", uint32_t>(this, handler));
         m_UploadHandler = handler;
     }
+    void SetCertificateHandler(CertificateHandler* handler)
+    {
+        Check(CallEngine<CALL "SetCertificateHandler", uint32_t>(this, handler));
+        m_CertificateHandler = handler;
+    }
     /// In pieces, without telling the length before
     void SetChunked(bool chunked)
     {
@@ -357,6 +377,7 @@ private:
 
     DownloadHandler* m_DownloadHandler;
     UploadHandler* m_UploadHandler;
+    CertificateHandler* m_CertificateHandler;
 };
 
 } // namespace QuarnEngine

@@ -1,16 +1,22 @@
 #pragma once
 
+#include "Modules/TLS/quarntls.h"
 #include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/Mono/ScriptingGCHandle.h"
 
-#include <cstdint>
-#include <span>
-
-/// Judges the certificate of the server that a web request speaks to.
+/// Lets a script decide whether a web request may speak to a server, by its certificate alone. What the engine itself
+/// would think of the certificate, or of the server's name, doesn't count then.
 class CertificateHandler : public SharedObject
 {
 public:
-    explicit CertificateHandler(MemLabelId label) : SharedObject(label) {}
+    CertificateHandler(MemLabelId label, ScriptingObjectPtr object);
+    ~CertificateHandler() override { m_Object.Release(); }
 
-    /// On the thread that transfers. The certificate comes in the form DER.
-    virtual bool ValidateCertificate(std::span<const uint8_t> certificate) = 0;
+    static CertificateHandler* Create(ScriptingObjectPtr object);
+
+    /// On the thread that transfers.
+    virtual bool ValidateCertificate(quarntls_x509_ref certificate);
+
+private:
+    ScriptingGCHandle m_Object;
 };

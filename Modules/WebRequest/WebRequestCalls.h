@@ -5,3 +5,4 @@
 void BindWebRequests();
 void BindDownloadHandlers();
 void BindUploadHandlers();
+void BindCertificateHandlers();

@@ -13,6 +13,8 @@ void WebRequestScriptingClasses::Find()
         FindScriptingClassOrError(kAssembly, "QuarnEngine.Networking", "QuarnWebRequestAsyncOperation");
     WebRequestUtils_RedirectTo =
         FindScriptingMethodOrError(kAssembly, "QuarnEngineInternal", "WebRequestUtils", "RedirectTo");
+    CertificateHandler_ValidateCertificateNative = FindScriptingMethodOrError(
+        kAssembly, "QuarnEngine.Networking", "CertificateHandler", "ValidateCertificateNative");
 }
 
 /// When the player quits, others wait for all jobs.
@@ -29,6 +31,7 @@ void RegisterModule_WebRequest()
                              BindWebRequests();
                              BindDownloadHandlers();
                              BindUploadHandlers();
+                             BindCertificateHandlers();
                          },
                          .initialize =
                              []

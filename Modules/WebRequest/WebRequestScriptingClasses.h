@@ -9,6 +9,7 @@ struct WebRequestScriptingClasses
 
     ScriptingClassPtr QuarnWebRequestAsyncOperation;
     ScriptingMethodPtr WebRequestUtils_RedirectTo;
+    ScriptingMethodPtr CertificateHandler_ValidateCertificateNative;
 };
 
 inline const WebRequestScriptingClasses& GetWebRequestScriptingClasses()

@@ -1,3 +1,4 @@
+#include "Modules/WebRequest/CertificateHandler.h"
 #include "Modules/WebRequest/Handlers/DownloadHandlerFile.h"
 #include "Modules/WebRequest/Handlers/DownloadHandlerScript.h"
 #include "Modules/WebRequest/Handlers/UploadHandlerFile.h"
@@ -84,14 +85,22 @@ void BindUploadHandlers()
                          return NewWithLabel<UploadHandlerRaw>(kMemWebRequest, kMemWebRequest,
                                                                std::span(data, size_t(std::max(length, 0))));
                      });
-    BindInternalCall(NETWORKING "UploadHandlerFile::Create",
-                     [](ScriptingObjectPtr, core::string_ref path, ScriptingExceptionPtr* exception) -> UploadHandlerFile*
-                     {
-                         auto* const handler = NewWithLabel<UploadHandlerFile>(kMemWebRequest, kMemWebRequest);
-                         if (handler->Open(path))
-                             return handler;
-                         handler->Release();
-                         *exception = CreateArgumentException("Failed to open file %s", core::string(path).c_str());
-                         return nullptr;
-                     });
+    BindInternalCall(
+        NETWORKING "UploadHandlerFile::Create",
+        [](ScriptingObjectPtr, core::string_ref path, ScriptingExceptionPtr* exception) -> UploadHandlerFile*
+        {
+            auto* const handler = NewWithLabel<UploadHandlerFile>(kMemWebRequest, kMemWebRequest);
+            if (handler->Open(path))
+                return handler;
+            handler->Release();
+            *exception = CreateArgumentException("Failed to open file %s", core::string(path).c_str());
+            return nullptr;
+        });
+}
+
+void BindCertificateHandlers()
+{
+    BindInternalCall<&CertificateHandler::Create>(NETWORKING "CertificateHandler::Create");
+    BindInternalCall(NETWORKING "CertificateHandler::Release",
+                     [](NativeReceiver<CertificateHandler> self) { self->Release(); });
 }

@@ -80,9 +80,11 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
                                .c_str());
     if (hop.certificateHandler)
     {
-        // Provisional: it isn't asked yet, since there is no TLS.
+        set(CURLOPT_SSL_CTX_FUNCTION, &OnTLSContext);
+        set(CURLOPT_SSL_CTX_DATA, hop.certificateHandler);
         set(CURLOPT_SSL_VERIFYHOST, 0L);
-        set(CURLOPT_FORBID_REUSE, 1L); // it shall see every handshake
+        set(CURLOPT_FRESH_CONNECT, 1L); // it shall see every handshake
+        set(CURLOPT_FORBID_REUSE, 1L);
     }
     if (hop.timeoutMsec != 0)
     {
@@ -100,6 +102,21 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
     ApplyCookies();
 
     return CurlMultiLoop::Get().Add(*this) ? kWebErrorNone : kWebErrorAborted;
+}
+
+/// The certificate handler judges in place of the engine.
+CURLcode TransportCurl::OnTLSContext(CURL*, void* context, void* handler)
+{
+    const auto verify = [](void* handler, quarntls_x509list_ref chain, quarntls_errorstate* error)
+    {
+        const quarntls_x509_ref certificate = quarntls_x509list_get_x509(chain, 0, error);
+        return static_cast<CertificateHandler*>(handler)->ValidateCertificate(certificate)
+                   ? QUARNTLS_X509VERIFY_SUCCESS
+                   : QUARNTLS_X509VERIFY_NOT_TRUSTED;
+    };
+    quarntls_errorstate error = quarntls_errorstate_create();
+    quarntls_tlsctx_set_x509verify_callback(static_cast<quarntls_tlsctx*>(context), verify, handler, &error);
+    return error.code == QUARNTLS_SUCCESS ? CURLE_OK : CURLE_SSL_CONNECT_ERROR;
 }
 
 /// And the headers, some of which depend on it.

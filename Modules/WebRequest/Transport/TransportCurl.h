@@ -31,6 +31,7 @@ private:
     void ApplyCookies();
     bool IsForeignHost(core::string_ref url);
 
+    static CURLcode OnTLSContext(CURL*, void* context, void* handler);
     static int OnProgress(void* self, curl_off_t, curl_off_t, curl_off_t, curl_off_t);
     static size_t OnHeader(char* data, size_t size, size_t count, void* self);
     static size_t OnBody(char* data, size_t size, size_t count, void* self);
