@@ -1,4 +1,5 @@
 #include "Modules/Subsystems/SubsystemRegistry.h"
+#include "Modules/XR/Device/XRSettingsCalls.h"
 #include "Modules/XR/Input/XRInputCalls.h"
 #include "Modules/XR/Input/XRInputSubsystemDescriptor.h"
 #include "Modules/XR/Tracking/TrackingCalls.h"
@@ -21,6 +22,7 @@ void RegisterModule_XR()
                              BindXRInputSubsystem();
                              BindInputTracking();
                              BindInputDevices();
+                             BindXRSettings();
                          },
                          .initialize =
                              []

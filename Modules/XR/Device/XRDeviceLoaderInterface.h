@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/String.h"
+
+/// Loads head-mounted displays by their names, for scripts. Main thread only.
+///
+/// The VR module has one. Once a plug-in offers XR displays, these have theirs, which comes first.
+class XRDeviceLoaderInterface
+{
+public:
+    /// The first of them that can be had.
+    virtual void LoadDeviceByName(const dynamic_array<core::string>& names) = 0;
+    virtual dynamic_array<core::string> GetSupportedDevices() = 0;
+    virtual void SetEnabled(bool isEnabled) = 0;
+
+protected:
+    ~XRDeviceLoaderInterface() = default;
+};
+
+inline XRDeviceLoaderInterface* s_VRDeviceLoader = nullptr;
+inline XRDeviceLoaderInterface* s_XRDisplayLoader = nullptr;
+
+// Null when it goes
+inline void SetVRDeviceLoader(XRDeviceLoaderInterface* loader)
+{
+    s_VRDeviceLoader = loader;
+}
+inline void SetXRDisplayLoader(XRDeviceLoaderInterface* loader)
+{
+    s_XRDisplayLoader = loader;
+}
+
+inline XRDeviceLoaderInterface* GetXRDeviceLoaderInterface()
+{
+    return s_XRDisplayLoader ? s_XRDisplayLoader : s_VRDeviceLoader;
+}

@@ -1,0 +1,130 @@
+#include "Modules/XR/Device/XRSettingsCalls.h"
+
+#include "Modules/XR/Device/XRDeviceLoaderInterface.h"
+#include "Modules/XR/XRStats.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
+
+#include <bit>
+
+#define SETTINGS "QuarnEngine.XR.XRSettings::"
+#define DEVICE "QuarnEngine.XR.XRDevice::"
+#define STATS "QuarnEngine.XR.XRStats::"
+
+namespace
+{
+/// An operation of what is installed. Without it: nothing, 0 or an empty text.
+template <auto kGetInterface, auto kOperation>
+struct IfInstalled;
+template <auto kGetInterface, class Interface, class Result, class... Arguments,
+          Result (Interface::*kOperation)(Arguments...)>
+struct IfInstalled<kGetInterface, kOperation>
+{
+    static Result Call(Arguments... arguments)
+    {
+        if (auto* const installed = kGetInterface())
+            return (installed->*kOperation)(arguments...);
+        return Result();
+    }
+};
+
+template <auto kOperation>
+constexpr auto kSetting = &IfInstalled<&GetXRSettingsInterface, kOperation>::Call;
+template <auto kOperation>
+constexpr auto kInfo = &IfInstalled<&GetXRDeviceInfoInterface, kOperation>::Call;
+template <auto kOperation>
+constexpr auto kDevice = &IfInstalled<&GetVRDeviceInterface, kOperation>::Call;
+
+using Settings = XRSettingsInterface;
+
+void LoadDeviceByName(const dynamic_array<core::string>& names)
+{
+    if (XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface())
+        loader->LoadDeviceByName(names);
+}
+
+void BindSettings()
+{
+    BindInternalCall<kSetting<&Settings::GetEnabled>>(SETTINGS "get_enabled");
+    BindInternalCall(SETTINGS "set_enabled",
+                     [](bool isEnabled)
+                     {
+                         if (XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface())
+                             loader->SetEnabled(isEnabled);
+                     });
+    BindInternalCall<kSetting<&Settings::GetGameViewRenderMode>>(SETTINGS "get_gameViewRenderMode");
+    BindInternalCall(SETTINGS "set_gameViewRenderMode",
+                     [](int32_t mode) { kSetting<&Settings::SetGameViewRenderMode>(mode); });
+    BindInternalCall<kSetting<&Settings::IsDeviceActive>>(SETTINGS "get_isDeviceActive");
+    BindInternalCall<kSetting<&Settings::GetShowDeviceView>>(SETTINGS "get_showDeviceView");
+    BindInternalCall<kSetting<&Settings::SetShowDeviceView>>(SETTINGS "set_showDeviceView");
+    BindInternalCall<kSetting<&Settings::GetEyeTextureResolutionScale>>(SETTINGS "get_eyeTextureResolutionScale");
+    BindInternalCall<kSetting<&Settings::SetEyeTextureResolutionScale>>(SETTINGS "set_eyeTextureResolutionScale");
+    BindInternalCall<kSetting<&Settings::GetEyeTextureWidth>>(SETTINGS "get_eyeTextureWidth");
+    BindInternalCall<kSetting<&Settings::GetEyeTextureHeight>>(SETTINGS "get_eyeTextureHeight");
+    BindInternalCall(SETTINGS "get_eyeTextureDesc_Injected",
+                     [](RenderTextureDesc& desc)
+                     {
+                         if (Settings* const settings = GetXRSettingsInterface())
+                             desc = settings->GetEyeTextureDesc();
+                     });
+    BindInternalCall<kSetting<&Settings::GetDeviceEyeTextureDimension>>(SETTINGS "get_deviceEyeTextureDimension");
+    BindInternalCall<kSetting<&Settings::GetRenderViewportScale>>(SETTINGS "get_renderViewportScaleInternal");
+    BindInternalCall<kSetting<&Settings::SetRenderViewportScale>>(SETTINGS "set_renderViewportScaleInternal");
+    BindInternalCall<kSetting<&Settings::GetOcclusionMaskScale>>(SETTINGS "get_occlusionMaskScale");
+    BindInternalCall<kSetting<&Settings::SetOcclusionMaskScale>>(SETTINGS "set_occlusionMaskScale");
+    BindInternalCall<kSetting<&Settings::GetUseOcclusionMesh>>(SETTINGS "get_useOcclusionMesh");
+    BindInternalCall<kSetting<&Settings::SetUseOcclusionMesh>>(SETTINGS "set_useOcclusionMesh");
+    BindInternalCall<kSetting<&Settings::GetLoadedDeviceName>>(SETTINGS "get_loadedDeviceName");
+    BindInternalCall<&LoadDeviceByName>(SETTINGS "LoadDeviceByName");
+    BindInternalCall(SETTINGS "get_supportedDevices",
+                     []
+                     {
+                         XRDeviceLoaderInterface* const loader = GetXRDeviceLoaderInterface();
+                         return loader ? loader->GetSupportedDevices() : dynamic_array<core::string>();
+                     });
+    BindInternalCall<kSetting<&Settings::GetStereoRenderingMode>>(SETTINGS "get_stereoRenderingMode");
+}
+
+void BindDevice()
+{
+    BindInternalCall<kInfo<&XRDeviceInfoInterface::GetRefreshRate>>(DEVICE "get_refreshRate");
+    BindInternalCall<kSetting<&Settings::GetNativePtr>>(DEVICE "GetNativePtr");
+    BindInternalCall<kDevice<&VRDeviceInterface::GetTrackingSpaceType>>(DEVICE "GetTrackingSpaceType");
+    BindInternalCall<kDevice<&VRDeviceInterface::SetTrackingSpaceType>>(DEVICE "SetTrackingSpaceType");
+    BindInternalCall(DEVICE "DisableAutoXRCameraTracking", [](Required<Camera*, "camera"> camera, bool isDisabled)
+                     { kDevice<&VRDeviceInterface::DisableAutoCameraTracking>(camera, isDisabled); });
+    BindInternalCall<kSetting<&Settings::UpdateEyeTextureMSAASetting>>(DEVICE "UpdateEyeTextureMSAASetting");
+    BindInternalCall(DEVICE "get_fovZoomFactor",
+                     []
+                     {
+                         Settings* const settings = GetXRSettingsInterface();
+                         return settings ? settings->GetFovZoomFactor() : 1;
+                     });
+    BindInternalCall<kSetting<&Settings::SetFovZoomFactor>>(DEVICE "set_fovZoomFactor");
+}
+
+void BindStats()
+{
+    BindInternalCall<kSetting<&Settings::TryGetGPUTimeLastFrame>>(STATS "TryGetGPUTimeLastFrame");
+    BindInternalCall<kSetting<&Settings::TryGetDroppedFrameCount>>(STATS "TryGetDroppedFrameCount");
+    BindInternalCall<kSetting<&Settings::TryGetFramePresentCount>>(STATS "TryGetFramePresentCount");
+    BindInternalCall("QuarnEngine.XR.Provider.XRStats::TryGetStat_Internal",
+                     [](uint64_t subsystem, const core::string& tag, float& value)
+                     {
+                         uint32_t bits;
+                         const bool isThere = XRStats::Get().TryGetStat(subsystem, tag, &bits);
+                         if (isThere)
+                             value = std::bit_cast<float>(bits);
+                         return isThere;
+                     });
+}
+} // namespace
+
+void BindXRSettings()
+{
+    BindSettings();
+    BindDevice();
+    BindStats();
+}
