@@ -2,10 +2,10 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
@@ -74,7 +74,6 @@ GraphicsFormat GetCameraTargetGraphicsFormat(bool hdr, bool deferred, bool prefe
                 return format;
 
     // The display's format holds for everything that it is to show.
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
+    const RenderTexture* eyeTexture = GetStereoView().eyeTextures[0];
     return eyeTexture ? eyeTexture->GetColorFormat() : caps.GetDefaultGraphicsFormat(kDefaultFormatLDR);
 }

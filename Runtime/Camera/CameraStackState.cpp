@@ -41,6 +41,7 @@ void CameraStackState::Init(const CameraStack& stack, bool isFirst)
     hasCommandBufferThatReadsTarget = stack.hasCommandBufferThatReadsTarget;
     isFirstOrStandalone = isFirst;
     targetBuffers = stack.targetBuffers;
+    UpdateStereoView();
     targetMode = ComputeTargetMode();
 }
 
@@ -51,7 +52,10 @@ void CameraStackState::InitForStack(const CameraStack& stack, bool isFirstStack)
     lastCamera = PPtr<Camera>(stack.cameraIDs.back());
     UpdateEyeCameras(stack);
     if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
+    {
         vrDevice->SetStackRendersForward(!deferred);
+        UpdateStereoView();
+    }
 }
 
 void CameraStackState::InitForCamera(Camera& camera)
@@ -103,14 +107,12 @@ CameraStackTargetMode CameraStackState::ComputeTargetMode() const
 
 CameraStackTargetMode CameraStackState::ComputeStereoTargetMode() const
 {
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    const bool isDirect = IsWholeTarget(targetBuffers.viewport) && vrDevice &&
-                          vrDevice->GetEyeTexture(kStereoEyeLeft) && !forceIntermediate && !hdr && !deferred &&
-                          !(msaa && hasCommandBufferThatReadsTarget) && vrDevice->GetEyeTextureScale().x >= 1 &&
-                          isFirstOrStandalone;
+    const bool isDirect = IsWholeTarget(targetBuffers.viewport) && stereoView.eyeTextures[0] && !forceIntermediate &&
+                          !hdr && !deferred && !(msaa && hasCommandBufferThatReadsTarget) &&
+                          stereoView.textureScale.x >= 1 && isFirstOrStandalone;
     if (!isDirect)
         return kTargetStereoIntermediate;
-    const int32_t dimension = vrDevice->GetEyeTextureDimension();
+    const int32_t dimension = stereoView.textureDimension;
     const bool isResolvedByHand =
         (dimension == kTexDim2DArray || dimension == kTexDim2D) && !GetGraphicsCaps().m_HasMultiSampleAutoResolve;
     return msaa && isResolvedByHand ? kTargetStereoIntermediateResolved : kTargetEyeTexture;
@@ -141,15 +143,13 @@ RenderTextureDesc CameraStackState::MakeTargetDesc() const
 
 RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
 {
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     RenderTextureDesc desc = MakeTargetDesc();
-    const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
+    const RenderTexture* eyeTexture = stereoView.eyeTextures[0];
     if (!eyeTexture)
         return desc;
     const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
-    const Vector2f scale = vrDevice->GetEyeTextureScale();
-    desc.width = ScaleSize(eye.width, scale.x);
-    desc.height = ScaleSize(eye.height, scale.y);
+    desc.width = ScaleSize(eye.width, stereoView.textureScale.x);
+    desc.height = ScaleSize(eye.height, stereoView.textureScale.y);
     desc.dimension = eye.dimension;
     desc.volumeDepth = eye.volumeDepth;
     desc.vrUsage = eye.vrUsage;
@@ -159,7 +159,7 @@ RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
         if (!GetGraphicsCaps().m_UVStartsAtBottom)
             desc.flags &= ~kRTFlagAllowVerticalFlip;
     }
-    if (vrDevice->WantsDepthExposed())
+    if (stereoView.wantsDepthExposed)
         desc.flags |= kRTFlagExposeDepth;
     return desc;
 }
@@ -173,7 +173,7 @@ RenderTexture* CameraStackState::GetTargetTexture()
     case kTargetBackBuffer:
         return nullptr;
     case kTargetEyeTexture:
-        return GetVRDeviceInterface()->GetEyeTexture(StereoEye(eyeIndex));
+        return GetEyeTexture();
     default:
         if (!intermediateTarget.IsAllocated())
             intermediateTarget.Allocate(targetMode == kTargetIntermediate ? MakeTargetDesc() : MakeStereoTargetDesc());
@@ -200,7 +200,7 @@ RenderTexture* CameraStackState::GetStereoTargetTexture(bool wantsIntermediate)
             return intermediateTarget.GetTexture(eyeIndex);
         [[fallthrough]];
     case kTargetEyeTexture:
-        return GetVRDeviceInterface()->GetEyeTexture(StereoEye(eyeIndex));
+        return GetEyeTexture();
     default:
         LogError("Unknown camera stack stereo target type: %d.", int(targetMode));
         return nullptr;
@@ -219,11 +219,10 @@ RenderTexture* CameraStackState::GetBuiltinTemporaryRT(uint32_t type, RenderText
     const int32_t width = desc.width, height = desc.height;
     if (IsDynamicallyScalable())
         desc.flags |= kRTFlagDynamicallyScalable;
-    VRDeviceInterface* vrDevice = targetMode == kTargetStereoIntermediate ? GetVRDeviceInterface() : nullptr;
-    if (const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr)
+    if (const RenderTexture* eyeTexture = targetMode == kTargetStereoIntermediate ? stereoView.eyeTextures[0] : nullptr)
     {
         const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
-        const Vector2f scale = vrDevice->GetEyeTextureScale();
+        const Vector2f scale = stereoView.textureScale;
         if (width == -1)
             desc.width = ScaleSize(eye.width, scale.x);
         if (height == -1)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Camera/CameraStack.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 #include "Runtime/Graphics/RenderTextures/StereoRenderTexture.h"
 
@@ -60,8 +61,11 @@ public:
     void SetTargetTexture(RenderTexture* texture);
     /// For the present eye. With `wantsIntermediate`, before the last camera has drawn.
     RenderTexture* GetStereoTargetTexture(bool wantsIntermediate);
+    RenderTexture* GetEyeTexture() const { return stereoView.eyeTextures[eyeIndex & 1]; } ///< the display's own
     bool IsLastCamera() const { return currentCamera == lastCamera; }
     void SetEyeIndex(uint32_t eye) { eyeIndex = eye; }
+    /// The display has gone on, to another eye or render pass.
+    void UpdateStereoView() { stereoView = StereoView::Ask(); }
 
     /// Lent until the end of the stack. Whoever asks first says what it is like; a width or height of -1 is the
     /// target's. Null, with a warning in the log, when it cannot be had.
@@ -81,7 +85,8 @@ public:
     Camera* leftEyeCamera = nullptr;
     Camera* rightEyeCamera = nullptr;
     CameraTargetBuffers targetBuffers;
-    uint32_t eyeIndex = 0;
+    uint32_t eyeIndex = 0; ///< the display sets it when an eye begins
+    StereoView stereoView;
     // See CameraStack
     bool forceIntermediate = false;
     bool usesCommandBufferEffects = false;

@@ -1,6 +1,7 @@
 #include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
@@ -59,11 +60,8 @@ Rectf Camera::GetTargetRect(bool isStereo, bool isScaled)
                               std::ceil(surface->height * scale.GetHeightScaleFactor()));
     }
 
-    VRDeviceInterface* vrDevice = isStereo ? GetVRDeviceInterface() : nullptr;
-    const RenderTexture* eyeTexture =
-        vrDevice && vrDevice->IsDeviceActive() ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
-    if (eyeTexture)
-        return MakeTargetRect(eyeTexture->GetDataWidth(), eyeTexture->GetDataHeight());
+    if (const StereoView view = isStereo ? GetStereoView() : StereoView(); view.isActive && view.eyeTextures[0])
+        return MakeTargetRect(view.eyeTextures[0]->GetDataWidth(), view.eyeTextures[0]->GetDataHeight());
 
     if (surface && surface->textureID != kNoTextureID && GetGfxDeviceRendererType() == kGfxDeviceMetal)
         return MakeTargetRect(surface->width, surface->height);

@@ -44,12 +44,79 @@ bool HasMoved(const RenderNode& node, uint32_t frame)
 
 namespace
 {
-/// What the camera saw a frame ago, and sees now, without the jitter of effects.
+/// What the camera saw a frame ago, and sees now, without the jitter of effects. When both eyes are drawn at once,
+/// there are two of each.
 struct CameraMotion
 {
-    Matrix4x4f previous;
-    Matrix4x4f present;
+    /// To a material or a property sheet.
+    template <class Properties>
+    void Apply(Properties& properties) const
+    {
+        static const FastPropertyName s_Previous("_PreviousVP"), s_Present("_NonJitteredVP");
+        static const FastPropertyName s_StereoPrevious("_StereoPreviousVP"), s_StereoPresent("_StereoNonJitteredVP");
+        if (!isForBothEyes)
+        {
+            properties.SetMatrix(s_Previous, previous[0]);
+            properties.SetMatrix(s_Present, present[0]);
+            return;
+        }
+        properties.SetArray(s_StereoPrevious, kShaderPropMatrix, previous, 2);
+        properties.SetArray(s_StereoPresent, kShaderPropMatrix, present, 2);
+    }
+
+    Matrix4x4f previous[2];
+    Matrix4x4f present[2];
+    bool isForBothEyes;
 };
+
+Matrix4x4f GetDeviceViewProjection(Matrix4x4f projection, const Matrix4x4f& view)
+{
+    GetGfxDevice()->CalculateDeviceProjectionMatrix(projection, false, false);
+    return projection * view;
+}
+
+CameraMotion GetCameraMotion(Camera& camera)
+{
+    CameraMotion motion = {};
+    motion.isForBothEyes = GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone;
+    const auto setEye = [&](StereoEye eye, int place)
+    {
+        motion.previous[place] = camera.GetStereoPreviousViewProjectionMatrix(eye);
+        motion.present[place] =
+            GetDeviceViewProjection(camera.GetStereoNonJitteredProjectionMatrix(eye), camera.GetStereoViewMatrix(eye));
+    };
+    if (motion.isForBothEyes)
+    {
+        setEye(kStereoEyeLeft, 0);
+        setEye(kStereoEyeRight, 1);
+    }
+    else if (const StereoEye eye = camera.GetStereoActiveEye(); eye != kStereoEyeMono)
+    {
+        setEye(eye, 0);
+    }
+    else
+    {
+        motion.previous[0] = camera.GetPreviousViewProjectionMatrix();
+        motion.present[0] =
+            GetDeviceViewProjection(camera.GetNonJitteredProjectionMatrix(), camera.GetWorldToCameraMatrix());
+    }
+    return motion;
+}
+
+/// The next frame's previous one
+void StoreCameraMotion(Camera& camera, const CameraMotion& motion)
+{
+    const StereoEye eye = camera.GetStereoActiveEye();
+    if (motion.isForBothEyes)
+    {
+        camera.SetStereoLastViewProjectionMatrix(kStereoEyeLeft, motion.present[0]);
+        camera.SetStereoLastViewProjectionMatrix(kStereoEyeRight, motion.present[1]);
+    }
+    else if (eye != kStereoEyeMono)
+        camera.SetStereoLastViewProjectionMatrix(eye, motion.present[0]);
+    else
+        camera.SetLastViewProjectionMatrix(motion.present[0]);
+}
 
 /// A shader's first pass for motion vectors; none has no pass.
 struct MotionPass
@@ -135,7 +202,6 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
 {
     static const FastPropertyName s_PreviousMatrix("_PreviousM"), s_ForceNoMotion("_ForceNoMotion");
     static const FastPropertyName s_HasLastPosition("_HasLastPositionData"), s_DepthBias("_MotionVectorDepthBias");
-    static const FastPropertyName s_PreviousVP("_PreviousVP"), s_PresentVP("_NonJitteredVP");
     const ProfilerMarker::AutoSample sample(s_RenderJob);
     auto& job = static_cast<Job&>(*jobObject);
     const auto& moving = static_cast<const MovingObjects&>(*objectsObject);
@@ -143,8 +209,7 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
     GfxDevice& device = *GetGfxDevice();
     ShaderPropertySheet& sheet = job.properties.sheet;
     sheet.SetFloat(s_DepthBias, IsDynamicBatchingEnabled() ? -0.001F : 0);
-    sheet.SetMatrix(s_PreviousVP, moving.m_Camera.previous);
-    sheet.SetMatrix(s_PresentVP, moving.m_Camera.present);
+    moving.m_Camera.Apply(sheet);
     NodePassDrawer drawer(device, nodes, job.properties, {.allowsDynamicBatching = false});
     for (uint32_t i = job.first; i < job.end; ++i)
     {
@@ -195,8 +260,7 @@ void RenderCameraMotion(Camera& camera, const CameraMotion& motion, int32_t pass
     GfxDevice& device = *GetGfxDevice();
     const SavedDeviceMatrices matrices(device);
     LoadFullScreenOrthoMatrix(device);
-    s_Material->SetMatrix(FastPropertyName("_PreviousVP"), motion.previous);
-    s_Material->SetMatrix(FastPropertyName("_NonJitteredVP"), motion.present);
+    motion.Apply(*s_Material);
     if (const uint32_t channels = s_Material->SetPass(pass); channels != Material::kCannotBeSet)
         DrawScreenQuad(device, camera, Rectf(0, 0, 1, 1), channels);
 }
@@ -225,9 +289,7 @@ void RenderMotionVectors(RenderLoopContext& context)
     const RenderSurfaceHandle color = texture->GetColorSurface();
     RenderTexture::SetRenderTargets(1, &color, (hasOwnDepth ? texture : target)->GetDepthSurface(), texture, 0, -1, 0,
                                     0);
-    CameraMotion motion = {camera.GetPreviousViewProjectionMatrix(), camera.GetNonJitteredProjectionMatrix()};
-    GetGfxDevice()->CalculateDeviceProjectionMatrix(motion.present, false, false);
-    motion.present = motion.present * camera.GetWorldToCameraMatrix();
+    const CameraMotion motion = GetCameraMotion(camera);
     RenderCameraMotion(camera, motion, hasOwnDepth ? kCameraPassWithDepth : kCameraPass);
 
     auto* const moving = NewWithLabel<MovingObjects>(kMemTempJobAlloc, context, pass, motion);
@@ -236,5 +298,5 @@ void RenderMotionVectors(RenderLoopContext& context)
     GetGfxDevice()->ReleaseSharedObject(moving);
     RenderTexture::SetActive(target, 0, -1, 0, 0);
     GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName("_CameraMotionVectorsTexture"), texture);
-    camera.SetLastViewProjectionMatrix(motion.present); // the next frame's previous one
+    StoreCameraMotion(camera, motion);
 }

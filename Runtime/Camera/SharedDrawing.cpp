@@ -3,11 +3,11 @@
 #include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Billboards/BillboardCamera.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Math/Vector3fMath.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
@@ -251,9 +251,8 @@ static bool IsStereoTarget(const RenderTexture& texture)
         kTwoEyes = 2,
         kDeviceSpecific = 3
     };
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    return texture.GetVRUsage() == kTwoEyes || (texture.GetVRUsage() == kDeviceSpecific && vrDevice &&
-                                                vrDevice->GetStereoRenderingPath() != kStereoMultiPass);
+    return texture.GetVRUsage() == kTwoEyes ||
+           (texture.GetVRUsage() == kDeviceSpecific && GetStereoView().hasBothEyesInOneTexture);
 }
 
 StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shaderContext, const Texture* source,
@@ -283,9 +282,7 @@ StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shad
         LoadFullScreenOrthoMatrix(device);
         return;
     }
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    if (vrDevice && (destination == vrDevice->GetEyeTexture(kStereoEyeLeft) ||
-                     destination == vrDevice->GetEyeTexture(kStereoEyeRight)))
+    if (GetStereoView().IsEyeTexture(destination))
         m_IsFlipSuppressed = device.SetInvertProjectionMatrix(false);
     LoadFullScreenOrthoMatrixStereo(device);
 }

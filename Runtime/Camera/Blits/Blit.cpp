@@ -4,6 +4,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
@@ -45,17 +46,15 @@ bool NeedsFlip(const Texture* source, const RenderTexture* destination)
 {
     if (!source)
         return false;
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    const StereoView view = GetStereoView();
     const RenderTexture* sourceTarget = AsRenderTexture(source);
-    const bool isForEyes = vrDevice && vrDevice->IsDeviceActive() && !GetGraphicsCaps().m_UVStartsAtBottom &&
-                           sourceTarget && (IsEyeTexture(sourceTarget) || IsEyeTexture(destination));
+    const bool isForEyes = view.isActive && !GetGraphicsCaps().m_UVStartsAtBottom && sourceTarget &&
+                           (IsEyeTexture(sourceTarget) || IsEyeTexture(destination));
     if (!isForEyes)
         return source->GetTexelSizeY() < 0;
     if (IsEyeTexture(sourceTarget) && destination && !IsEyeTexture(destination))
         return false;
-    const bool isEyesOwn = destination && (destination == vrDevice->GetEyeTexture(kStereoEyeLeft) ||
-                                           destination == vrDevice->GetEyeTexture(kStereoEyeRight));
-    return !destination || (sourceTarget->GetFlipState() && !isEyesOwn);
+    return !destination || (sourceTarget->GetFlipState() && !view.IsEyeTexture(destination));
 }
 
 /// Remembers which way up the destination is from now on.
@@ -107,12 +106,11 @@ public:
     {
         GfxDevice& device = *GetGfxDevice();
         Rectf part(0, 0, 1, 1); // of textures that both eyes share
-        VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-        if (vrDevice && vrDevice->RendersStereo())
+        if (m_View.drawsStereo)
         {
-            part = vrDevice->GetTextureViewport(false);
-            if (!vrDevice->HasEyeTexturesOfItsOwnKind())
-                vrDevice->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
+            part = m_View.textureViewport;
+            if (!m_View.hasTexturesOfItsOwnKind)
+                GetVRDeviceInterface()->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
         }
         const Vector4f scaleOffset(part.width, part.height, part.x, part.y);
         if (m_Stereo.GetMode() == kSinglePassStereoSideBySide)
@@ -128,7 +126,7 @@ public:
             m_Properties.SetTextureAndScaleOffset(s_MainTex, m_Source, m_Scale, m_Offset);
         for (const FastPropertyName name : s_CameraTextureScales)
             m_Properties.SetVector(name, scaleOffset);
-        if (vrDevice)
+        if (m_View.drawsStereo)
             for (const FastPropertyName name : m_Material.GetTexturePropertyNames())
                 if (const Texture* texture = m_Material.GetTexture(name);
                     texture && texture->GetVRUsage() != 0 && name != s_MainTex)
@@ -138,6 +136,7 @@ public:
     void Apply() const { GetGfxDevice()->SetShaderPropertiesCopied(m_Properties); }
 
 private:
+    const StereoView m_View = GetStereoView();
     const StereoBlitScope& m_Stereo;
     const Material& m_Material;
     const Texture* m_Source;

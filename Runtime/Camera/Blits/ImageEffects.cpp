@@ -6,11 +6,11 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <algorithm>
 #include <utility>
@@ -236,7 +236,7 @@ RenderTexture* RenderFinalImageEffects(const ImageFilters& filters)
     if (!state.IsLastCamera())
         return state.GetTargetTexture();
     if (state.targetMode >= kTargetStereoIntermediate)
-        return GetVRDeviceInterface()->GetEyeTexture(StereoEye(state.eyeIndex));
+        return state.GetEyeTexture();
     return state.targetMode == kTargetBackBuffer ? nullptr : state.currentCamera->GetTargetTexture();
 }
 
@@ -245,15 +245,8 @@ RenderTexture* RenderFinalImageEffects(const ImageFilters& filters)
 /// What the camera's target is without the intermediate texture; null for the screen.
 static RenderTexture* GetRealTarget(const Camera& camera)
 {
-    VRDeviceInterface* vrDevice = camera.GetStereoEnabled() ? GetVRDeviceInterface() : nullptr;
-    if (!vrDevice)
-        return camera.GetTargetTexture();
-    const auto eye = StereoEye(GetGfxDevice()->GetStereoActiveEye() == 1 << kStereoEyeRight);
-    const int32_t present = vrDevice->GetRenderPassIndex();
-    vrDevice->SetRenderPassIndex(vrDevice->GetStereoRenderingPath() == kStereoMultiPass ? int32_t(eye) : 0);
-    RenderTexture* target = vrDevice->GetEyeTexture(eye);
-    vrDevice->SetRenderPassIndex(present);
-    return target;
+    const bool isRightEye = GetGfxDevice()->GetStereoActiveEye() == 1 << kStereoEyeRight;
+    return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
 void CopyTargetIntoIntermediate(Camera& camera)

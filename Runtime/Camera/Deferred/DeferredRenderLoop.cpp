@@ -10,6 +10,7 @@
 #include "Runtime/Camera/RenderLoops/ForwardShadows.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -191,6 +192,7 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
         setTargets(kTargetCount);
 
     m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
+    DrawOcclusionMesh(m_Camera);
     m_Camera.ExecuteCommandBuffers(kBeforeGBuffer);
     SetLightmapDecodeValues(*m_Context.m_Scene->lightmaps, m_Properties.sheet);
     gBuffer.Render();

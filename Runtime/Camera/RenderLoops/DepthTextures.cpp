@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -68,6 +69,7 @@ static void UpdateTexture(Camera& camera, RenderTexture*& texture, const CameraT
         return;
     camera.SetupRender(shaderContext, 0);
     camera.EnableSinglePassStereo(shaderContext, flags);
+    DrawOcclusionMesh(camera);
     camera.ExecuteCommandBuffers(kind.before);
     draw();
     Camera::DisableSinglePassStereo(shaderContext, flags);

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -226,6 +227,8 @@ void ForwardRenderLoop::Render()
     if (m_Options.clearsTarget)
         m_Context->m_Camera.Clear();
     GetRenderSettings().SetupAmbient();
+    if (m_Options.isOpaque && !(m_Options.setupFlags & kRenderFlagAfterDeferred))
+        DrawOcclusionMesh(m_Context->m_Camera);
     RenderNodeQueue& nodes = m_Context->m_Scene->commandBufferNodes;
     m_Context->m_Camera.ExecuteCommandBuffers(m_Options.isOpaque ? kBeforeForwardOpaque : kBeforeForwardAlpha, nodes);
     ScheduleDrawJobs();

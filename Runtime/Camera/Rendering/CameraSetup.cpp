@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -11,7 +12,6 @@
 #include "Runtime/Lighting/Environment/Skybox.h"
 #include "Runtime/Lighting/Environment/SkyboxRendering.h"
 #include "Runtime/Math/ColorSpace.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -112,11 +112,8 @@ void Camera::SetTemporaryTextureStereoUsage() const
     StereoUsage usage = kNoEye;
     if (GetStereoEnabled())
     {
-        VRDeviceInterface* vrDevice = GetVRDeviceInterface();
         const bool isSinglePass = GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone;
-        usage = vrDevice && vrDevice->HasEyeTexturesOfItsOwnKind() ? kDeviceSpecific
-                : isSinglePass                                     ? kTwoEyes
-                                                                   : kOneEye;
+        usage = GetStereoView().hasTexturesOfItsOwnKind ? kDeviceSpecific : isSinglePass ? kTwoEyes : kOneEye;
     }
     RenderBufferManager::Get()->SetStereoUsage(usage);
 }

@@ -1,5 +1,7 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/XRRenderInterface.h"
 #include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -63,12 +65,18 @@ void Camera::DisableSinglePassStereo(GlobalShaderProperties& shaderContext, uint
     shaderContext.keywords.Disable(GetStereoKeyword(flags));
 }
 
+/// The display tells of another eye from now on.
+static void UpdateStereoView()
+{
+    if (CameraStackState* state = GetRenderManager().GetCurrentStackState())
+        state->UpdateStereoView();
+}
+
 RenderTextureDesc Camera::GetPictureDesc() const
 {
     RenderTextureDesc desc;
     desc.width = desc.height = -1; // as the camera's
-    VRDeviceInterface* vrDevice = GetStereoEnabled() ? GetVRDeviceInterface() : nullptr;
-    const RenderTexture* eyes = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
+    const RenderTexture* eyes = GetStereoEnabled() ? GetStereoView().eyeTextures[0] : nullptr;
     if (!eyes)
         return desc;
     const RenderTextureDesc& whole = eyes->GetDescriptor();
@@ -177,11 +185,13 @@ void Camera::RenderBothEyes(CullResults& cull, uint32_t flags, SinglePassStereo 
     const bool isLateLatched = xr && xr->IsLateLatchingEnabled();
     GetGfxDevice()->SetStereoActiveEye(uint32_t(m_TargetEye));
     vrDevice->BeginEye(*this, kStereoEyeLeft, mode);
+    UpdateStereoView();
     UseStereoEye(kStereoEyeLeft);
     if (isLateLatched)
         xr->BeginLateLatchedCamera(*this);
     Render(cull, GetGlobalShaderProperties(), flags | GetStereoRenderFlag(mode));
     vrDevice->EndEye(*this, kStereoEyeLeft);
+    UpdateStereoView();
     if (isLateLatched)
         xr->EndLateLatchedCamera(*this);
 }
@@ -201,6 +211,7 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
         vrDevice->SetRenderPassIndex(firstPass + i);
         SendRenderingExtEvent(kEyeBegins, eventData);
         vrDevice->BeginEye(*this, eye, kSinglePassStereoNone);
+        UpdateStereoView();
         SendRenderingExtEvent(kEyeHasBegun, eventData);
         if (!cullOfBoth)
             vrDevice->PrepareCulling(eye);
@@ -221,6 +232,7 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
         RestoreMonoState(mono);
     }
     vrDevice->SetRenderPassIndex(firstPass);
+    UpdateStereoView();
 }
 
 // --- Eyes of a render pipeline ---
@@ -237,6 +249,7 @@ void Camera::SetupStereoEye(GlobalShaderProperties& shaderContext, uint32_t flag
     {
         SetAspect(vrDevice->GetEyeAspect(m_NormalizedViewPortRect, eye, mode));
         vrDevice->BeginEye(*this, eye, mode);
+        UpdateStereoView();
     }
     UseStereoEye(eye);
     SetupRender(shaderContext, flags | GetStereoRenderFlag(mode));

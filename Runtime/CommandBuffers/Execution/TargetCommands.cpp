@@ -1,9 +1,9 @@
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogStringOnce.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 // What is drawn into, and the textures that are borrowed for it.
@@ -167,8 +167,7 @@ static uint32_t GetPresentVRUsage(GfxDevice& device)
         kTwoEyes,
         kDeviceSpecific
     };
-    VRDeviceInterface* const vrDevice = GetVRDeviceInterface();
-    if (vrDevice && vrDevice->HasEyeTexturesOfItsOwnKind())
+    if (GetStereoView().hasTexturesOfItsOwnKind)
         return kDeviceSpecific;
     return device.GetSinglePassStereo() != kSinglePassStereoNone ? kTwoEyes : kNoEyes;
 }

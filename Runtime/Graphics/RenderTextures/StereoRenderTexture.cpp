@@ -1,9 +1,9 @@
 #include "Runtime/Graphics/RenderTextures/StereoRenderTexture.h"
 
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <utility>
 
@@ -14,9 +14,8 @@ static bool HasTextureForEachEye(uint32_t vrUsage)
         kOneEye = 1,
         kDeviceSpecific = 3
     };
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    return vrUsage == kOneEye ||
-           (vrUsage == kDeviceSpecific && vrDevice && vrDevice->GetStereoRenderingPath() == kStereoMultiPass);
+    const StereoView view = GetStereoView();
+    return vrUsage == kOneEye || (vrUsage == kDeviceSpecific && view.drawsStereo && !view.hasBothEyesInOneTexture);
 }
 
 void StereoRenderTexture::Allocate(const RenderTextureDesc& desc)

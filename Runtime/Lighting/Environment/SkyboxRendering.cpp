@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -10,7 +11,6 @@
 #include "Runtime/Lighting/Environment/SkyboxGeometry.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeRendering.h"
-#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Material.h"
@@ -139,8 +139,7 @@ void RenderSkybox(Material& material, Camera& camera)
     const SavedMatrixArray viewProjection(FastPropertyName("quarn_StereoMatrixVP"));
 
     const bool isSixSided = IsSixSidedSkybox(material);
-    VRDeviceInterface* const headset = GetVRDeviceInterface();
-    if (camera.GetStereoEnabled() && headset && !headset->DrawsSkyAtInfinity())
+    if (camera.GetStereoEnabled() && !GetStereoView().drawsSkyAtInfinity)
     {
         constexpr float kInsideFarPlane = 0.99F, kCornerScale = 0.57735026F;
         device.SetWorldMatrix(

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/Vector2f.h"
+
+#include <cstdint>
+
+class Camera;
+class RenderTexture;
+
+/// What a head-mounted display says of the pictures that are drawn for it. The display is asked when a stack of cameras
+/// begins, and at each eye. All that is drawn meanwhile reads the answers here:
+///
+///     if (GetStereoView().hasBothEyesInOneTexture)
+///
+/// Without a display they are as below. Main thread only.
+struct StereoView
+{
+    static StereoView Ask();
+
+    bool isActive = false;    ///< the display is in use
+    bool drawsStereo = false; ///< cameras draw for it
+    bool hasBothEyesInOneTexture = false;
+    bool hasTexturesOfItsOwnKind = false;
+    bool drawsSkyAtInfinity = true;
+    bool wantsDepthExposed = false;
+    int32_t textureDimension = -1;      ///< TextureDimension
+    RenderTexture* eyeTextures[2] = {}; ///< of the present render pass
+    Vector2f textureScale{1, 1};        ///< of the eyes' textures, the part that is drawn into
+    Rectf textureViewport{0, 0, 1, 1};  ///< the same, with its place
+
+    bool IsEyeTexture(const RenderTexture* texture) const;
+};
+
+/// Nothing is drawn where the lenses hide it: before anything else, into a target that has been cleared. Only for
+/// cameras that draw for the display.
+void DrawOcclusionMesh(const Camera& camera);
+
+/// Of the stack that is being drawn. Between stacks the display is asked each time.
+StereoView GetStereoView();
