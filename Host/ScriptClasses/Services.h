@@ -93,3 +93,52 @@ struct QuarnAdsSettings
 };
 
 } // namespace QuarnEngine::Advertisements
+
+namespace QuarnEngine::CrashReportHandler
+{
+
+/// What the developers hear of exceptions and crashes.
+struct CrashReportHandler
+{
+    static bool GetEnableCaptureExceptions()
+    {
+        return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::get_enableCaptureExceptions", bool>();
+    }
+    static void SetEnableCaptureExceptions(bool enable)
+    {
+        CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_enableCaptureExceptions">(enable);
+    }
+    /// So many messages of the log go into a report.
+    static uint32_t GetLogBufferSize()
+    {
+        return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::get_logBufferSize", uint32_t>();
+    }
+    static void SetLogBufferSize(uint32_t size)
+    {
+        CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_logBufferSize">(size);
+    }
+    static std::string GetInstallationIdentifier()
+    {
+        return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::get_installationIdentifier",
+                          std::string>();
+    }
+    static void SetInstallationIdentifier(const std::string& identifier)
+    {
+        CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::set_installationIdentifier">(identifier);
+    }
+    /// Null when there is none.
+    static String* GetUserMetadata(const std::string& key)
+    {
+        return CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::GetUserMetadata", String*>(key);
+    }
+    static void SetUserMetadata(const std::string& key, String* value)
+    {
+        CallEngine<"QuarnEngine.CrashReportHandler.CrashReportHandler::SetUserMetadata">(key, value);
+    }
+    static void SetUserMetadata(const std::string& key, const std::string& value)
+    {
+        SetUserMetadata(key, String::New(value));
+    }
+};
+
+} // namespace QuarnEngine::CrashReportHandler

@@ -3,6 +3,7 @@
 #include "Host/CrashReport.h"
 #include "Host/CrashReporter.h"
 #include "Host/Paths.h"
+#include "Modules/CrashReporting/CrashReporter.h"
 #include "Platform/macOS/ApplicationInfo.h"
 #include "Runtime/Logging/Console.h"
 
@@ -10,11 +11,10 @@
 #include <fcntl.h>
 #include <unistd.h>
 
-using Host::CrashReport;
 using Host::CrashReportField;
 using Host::CrashReportWriter;
 
-static Host::CrashReporter& GetCrashReporter()
+static Host::CrashReporter& GetCrashCatcher()
 {
     static Host::CrashReporter& s_Reporter = []() -> Host::CrashReporter&
     {
@@ -27,15 +27,26 @@ static Host::CrashReporter& GetCrashReporter()
 
 // --- The crash. Nothing may be allocated here, and no lock taken. ---
 
-static void WriteLogMessage(CrashReportWriter& report, const CrashReportLogMessage& message)
+/// Takes copies: other threads may still write.
+static void WriteLogMessage(CrashReportWriter& report, const CrashLogBuffer::Slot message)
 {
     report.AddMessage(CrashReportField::kLogMessage,
                       [&](CrashReportWriter& writer)
                       {
-                          writer.AddText(CrashReportField::kLogText, message.text.c_str());
+                          writer.AddText(CrashReportField::kLogText, message.text);
                           writer.AddNumber(CrashReportField::kLogTimeStamp, message.timeStamp);
                           writer.AddNumber(CrashReportField::kLogFrameCount, message.frameCount);
                           writer.AddNumber(CrashReportField::kLogType, uint32_t(int32_t(message.type)));
+                      });
+}
+
+static void WriteMetadata(CrashReportWriter& report, const CrashUserMetadata::Slot entry)
+{
+    report.AddMessage(CrashReportField::kMetadata,
+                      [&](CrashReportWriter& writer)
+                      {
+                          writer.AddText(CrashReportField::kMetadataKey, entry.key);
+                          writer.AddText(CrashReportField::kMetadataValue, entry.value);
                       });
 }
 
@@ -44,20 +55,11 @@ static void CrashReportPostCrashCallback(const char* reportFile)
     const int file = open(reportFile, O_WRONLY | O_APPEND | O_CLOEXEC);
     if (file < 0)
         return;
-    const CrashReporterState& state = GetCrashReporterState();
+    const CrashReporter& reporter = CrashReporter::Get();
     {
         CrashReportWriter report(file);
-        const size_t count = state.hasWrapped ? state.log.size() : state.nextMessage;
-        const size_t oldest = state.hasWrapped ? state.nextMessage : 0;
-        for (size_t i = 0; i < count; ++i)
-            WriteLogMessage(report, state.log[(oldest + i) % state.log.size()]);
-        for (const auto& [key, value] : state.metadata)
-            report.AddMessage(CrashReportField::kMetadata,
-                              [&](CrashReportWriter& entry)
-                              {
-                                  entry.AddText(CrashReportField::kMetadataKey, {key.data(), key.size()});
-                                  entry.AddText(CrashReportField::kMetadataValue, {value.data(), value.size()});
-                              });
+        reporter.logBuffer.VisitMessages([&](const auto& message) { WriteLogMessage(report, message); });
+        reporter.userMetadata.VisitEntries([&](const auto& entry) { WriteMetadata(report, entry); });
     }
     fsync(file);
     close(file);
@@ -68,8 +70,8 @@ void EnableCrashReporter()
     static bool s_IsEnabled;
     if (std::exchange(s_IsEnabled, true))
         return;
-    GetCrashReporterState();
-    const std::string error = GetCrashReporter().Enable(&CrashReportPostCrashCallback);
+    CrashReporter::Get(); // the crash must not make it
+    const std::string error = GetCrashCatcher().Enable(&CrashReportPostCrashCallback);
     if (error.empty())
         PrintfConsole("CrashReporter: initialized\n");
     else
@@ -78,11 +80,11 @@ void EnableCrashReporter()
 
 // --- The next run ---
 
-static NativeCrashReport::Frame DescribeFrame(const CrashReport& report, uint64_t address)
+static CrashReportFrame DescribeFrame(const Host::CrashReport& report, uint64_t address)
 {
-    NativeCrashReport::Frame frame;
+    CrashReportFrame frame;
     frame.absolutePC = address;
-    const auto holdsIt = [address](const CrashReport::Image& image)
+    const auto holdsIt = [address](const Host::CrashReport::Image& image)
     { return address >= image.base && address - image.base < image.size; };
     const auto image = std::find_if(report.images.begin(), report.images.end(), holdsIt);
     if (image == report.images.end())
@@ -99,30 +101,32 @@ static NativeCrashReport::Frame DescribeFrame(const CrashReport& report, uint64_
     return frame;
 }
 
-static NativeCrashReport Describe(const CrashReport& report)
+static CrashReport Describe(const Host::CrashReport& report)
 {
-    NativeCrashReport described;
-    described.signalName = report.signalName.c_str();
-    described.signalCode = report.signalCode.c_str();
-    described.address = report.address;
-    for (const CrashReport::Thread& thread : report.threads)
+    CrashReport described;
+    CrashReportNativeCrash& crash = described.nativeCrash.emplace();
+    crash.signalName = report.signalName.c_str();
+    crash.signalCode = report.signalCode.c_str();
+    crash.signalAddress = report.address;
+    for (const Host::CrashReport::Thread& thread : report.threads)
     {
-        NativeCrashReport::Thread& added = described.threads.emplace_back();
-        added.number = thread.number;
-        added.hasCrashed = thread.hasCrashed;
+        CrashReportThread added{.number = uint32_t(thread.number), .hasCrashed = thread.hasCrashed};
         for (const uint64_t address : thread.frames)
-            added.frames.push_back(DescribeFrame(report, address));
+            added.AddFrame(DescribeFrame(report, address));
+        if (thread.hasCrashed && !thread.frames.empty())
+            crash.signalPC = thread.frames[0];
+        crash.AddThread(std::move(added));
     }
-    for (const CrashReport::LogMessage& message : report.log)
+    for (const Host::CrashReport::LogMessage& message : report.log)
         described.log.push_back({message.text.c_str(), message.timeStamp, message.frameCount, int16_t(message.type)});
-    for (const CrashReport::Metadata& entry : report.metadata)
+    for (const Host::CrashReport::Metadata& entry : report.metadata)
         described.metadata.push_back({entry.key.c_str(), entry.value.c_str()});
     return described;
 }
 
-std::optional<NativeCrashReport> ProcessPendingCrashReport()
+std::optional<CrashReport> ProcessPendingCrashReport()
 {
-    const Host::CrashReporter& reporter = GetCrashReporter();
+    const Host::CrashReporter& reporter = GetCrashCatcher();
     if (!reporter.HasPendingReport())
         return std::nullopt;
     std::string bytes, error;
@@ -131,7 +135,7 @@ std::optional<NativeCrashReport> ProcessPendingCrashReport()
         PrintfConsole("CrashReporter: failed to load crash report data: %s\n", error.c_str());
         return std::nullopt;
     }
-    const std::optional<CrashReport> report = Host::ParseCrashReport(bytes);
+    const std::optional<Host::CrashReport> report = Host::ParseCrashReport(bytes);
     if (!report)
     {
         PrintfConsole("CrashReporter: Could not parse crash report: %s\n", "it is damaged");

@@ -18,6 +18,14 @@ void AskOtherPlatforms()
     ExpectThrows<System::NotSupportedException>([] { s_ResetCoverage(); });
     static InternalCall<uint64_t()> s_GetBytesRead("QuarnEngine.IO.File::GetTotalBytesRead");
     Expect(s_GetBytesRead() == 0);
+
+    void* const device = nullptr;
+    CallEngine<"QuarnEngine.TouchScreenKeyboard::set_text">(device, std::string("typed"));
+    Expect(CallEngine<"QuarnEngine.TouchScreenKeyboard::get_text", String*>(device)->Length() == 0);
+    Rect area{1, 2, 3, 4};
+    CallEngine<"QuarnEngine.TouchScreenKeyboard::get_area_Injected">(&area);
+    Expect(area.x == 0 && area.height == 0);
+    Expect(!CallEngine<"QuarnEngine.Windows.WebCam.VideoCapture::get_IsRecording", bool>(device));
 }
 
 const auto s_PlatformCalls =
