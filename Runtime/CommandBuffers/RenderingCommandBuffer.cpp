@@ -8,6 +8,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Modules/VirtualTexturingModuleInterface.h"
 #include "Runtime/Shaders/Material.h"
 
 #include <algorithm>
@@ -32,6 +33,19 @@ RenderingCommandBuffer::RenderingCommandBuffer(const RenderingCommandBuffer& sou
     m_Commands->AddRef();
 }
 
+RenderingCommandBuffer::~RenderingCommandBuffer()
+{
+    ForgetTextureStackCompletions();
+    m_Commands->Release();
+}
+
+void RenderingCommandBuffer::ForgetTextureStackCompletions()
+{
+    if (VirtualTexturingModuleInterface* const module = GetVirtualTexturingModuleInterface())
+        module->DestroyCompletionList(m_TextureStackCompletions);
+    m_TextureStackCompletions = nullptr;
+}
+
 void RenderingCommandBuffer::CopyCommands()
 {
     auto* const copy = NewWithLabel<RecordedCommands>(m_Label, *m_Commands, m_Label);
@@ -49,6 +63,7 @@ void RenderingCommandBuffer::Clear()
         m_Commands = NewWithLabel<RecordedCommands>(m_Label, m_Label);
     }
     m_ExecutionFlags = 0;
+    ForgetTextureStackCompletions();
 }
 
 bool RenderingCommandBuffer::SetExecutionFlags(uint32_t flags)

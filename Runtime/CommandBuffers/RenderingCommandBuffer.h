@@ -10,6 +10,7 @@ class Material;
 class Mesh;
 class RenderTexture;
 class Renderer;
+class TextureStackCompletions;
 
 /// The device's queue for everything. Those below it only compute, beside it.
 constexpr uint32_t kGraphicsQueue = 3;
@@ -52,6 +53,10 @@ public:
     /// Where cameras and lights run it.
     void SetQueueType(uint32_t queue) { m_QueueType = queue; }
     uint32_t GetQueueType() const { return m_QueueType; }
+    /// Tiles of textures that the commands make. Virtual texturing makes the list, and is told each time the buffer has
+    /// run.
+    TextureStackCompletions* GetTextureStackCompletions() const { return m_TextureStackCompletions; }
+    void SetTextureStackCompletions(TextureStackCompletions* tiles) { m_TextureStackCompletions = tiles; }
     /// Something reads what the camera draws into.
     bool UsesCameraTarget() const { return m_UsesCameraTarget; }
 
@@ -276,7 +281,8 @@ public:
     void AddEndSample(ProfilerMarker& marker) { Add<RenderingCommands::EndSample>(&marker); }
 
 private:
-    ~RenderingCommandBuffer() override { m_Commands->Release(); }
+    ~RenderingCommandBuffer() override;
+    void ForgetTextureStackCompletions();
 
     /// What others hold is copied before it changes.
     RecordedCommands& GetWritableCommands()
@@ -299,4 +305,5 @@ private:
     uint32_t m_QueueType = kGraphicsQueue;
     uint32_t m_ExecutionFlags = 0;
     bool m_UsesCameraTarget = false;
+    TextureStackCompletions* m_TextureStackCompletions = nullptr;
 };

@@ -4,17 +4,42 @@
 #include "Runtime/Modules/ModuleInterfaces.h"
 
 class RenderTexture;
+struct BuildTextureStackReference;
+struct TextureStackBindingParams;
 
-/// What the engine asks of textures that are in memory only tile by tile.
+/// A texture stack that somebody holds. It belongs to virtual texturing.
+struct TextureStackReference;
+/// Tiles that the commands of a command buffer make.
+class TextureStackCompletions;
+
+/// What the engine asks of textures that are in memory only tile by tile. Main thread only, unless it says otherwise.
 class VirtualTexturingModuleInterface
 {
 public:
     virtual void Initialize() = 0; ///< there is a graphics device
+    virtual bool IsInitialized() const = 0;
+
+    /// Null when the stack can't be had.
+    virtual TextureStackReference* CreateTextureStackReference(const BuildTextureStackReference& stack) = 0;
+    virtual void IncRefTextureStackHandle(TextureStackReference& stack) = 0;
+    /// Any thread. Null is ignored.
+    virtual void DecRefTextureStackHandle(TextureStackReference* stack) = 0;
+    /// False while shaders can't read it.
+    virtual bool GetShaderParametersOfReference(const TextureStackReference* stack,
+                                                TextureStackBindingParams& params) = 0;
 
     /// The part of a picture tells which tiles were looked at. Unknown resolvers do nothing.
     virtual void ProcessFeedback(uint32_t resolver, RenderTexture& texture, int32_t slice, int32_t mip,
                                  const RectInt& part) = 0;
 
+    /// The commands that make the tiles have been given to the device. Empties the list.
+    virtual void ExecuteCompletionList(TextureStackCompletions& tiles) = 0;
+    /// They won't be made. Any thread. Null is ignored.
+    virtual void DestroyCompletionList(TextureStackCompletions* tiles) = 0;
+
 protected:
     ~VirtualTexturingModuleInterface() = default;
 };
+
+/// Whether the module is there, and the project uses it.
+bool IsVirtualTexturingEnabled();

@@ -146,6 +146,7 @@ void Material::CopySettingsFromOther(Material& source)
     data.overrideTags = source.m_SharedData->overrideTags;
     data.disabledPassTags = source.m_SharedData->disabledPassTags;
     data.usesInstancing = source.m_SharedData->usesInstancing;
+    data.textureStacks.SetStored(data, m_BuildTextureStacks);
     if (data.ownerInstanceID == 0)
         data.ownerInstanceID = GetInstanceID();
     ValidateKeywords();

@@ -145,6 +145,7 @@ void Material::ClearRuntimeProperties()
 {
     SharedMaterialData& data = GetWritableSharedData();
     data.properties->Clear();
+    data.textureStacks.Release();
     data.isBuilt = false;
 }
 
@@ -169,6 +170,7 @@ void Material::BuildProperties()
         BindSharedData(shader, true);
     data.isBuilt = true;
     data.ownerInstanceID = GetInstanceID();
+    data.textureStacks.SetStored(data, m_BuildTextureStacks);
     UpdateKeywordsAndHashes(own);
     for (const auto& [name, texture] : shader->GetNonModifiableTextures())
         data.properties->SetTexture(FastPropertyName(name.c_str()), texture);
@@ -251,6 +253,11 @@ void Material::UpdateBatchData()
 SharedMaterialData* Material::AcquireSharedMaterialData()
 {
     EnsureBuilt();
+    if (m_SharedData->textureStacks.NeedsUpdate())
+    {
+        SharedMaterialData& data = GetWritableSharedData();
+        data.textureStacks.Update(data, GetName());
+    }
     UpdateHashesIfNeeded();
     if (NeedsBatchUpdate())
         UpdateBatchData();
@@ -260,7 +267,8 @@ SharedMaterialData* Material::AcquireSharedMaterialData()
 
 bool Material::IsReadyForRendering() const
 {
-    return m_SharedData->isBuilt && !m_SharedData->needsUpdate && !NeedsBatchUpdate();
+    return m_SharedData->isBuilt && !m_SharedData->needsUpdate && !NeedsBatchUpdate() &&
+           !m_SharedData->textureStacks.NeedsUpdate();
 }
 
 SharedMaterialData* Material::AcquireSharedMaterialDataIfReady()

@@ -24,6 +24,7 @@ SharedMaterialData::SharedMaterialData(const SharedMaterialData& source)
     , overrideTags(source.overrideTags)
 {
     properties->CopyPropertiesFrom(*source.properties);
+    textureStacks.CopyFrom(source.textureStacks, *this);
 }
 
 SharedMaterialData::~SharedMaterialData()

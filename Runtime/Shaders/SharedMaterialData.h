@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Shaders/Keywords/ShaderKeywordSet.h"
+#include "Runtime/Shaders/Materials/MaterialTextureStacks.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
 class GfxBuffer;
@@ -52,6 +53,8 @@ public:
     GfxBuffer* constantBuffer = nullptr;               ///< null: the shader has none
     dynamic_array<TextureID> textureIDs{kMemMaterial}; ///< by the shader's numbers
     bool needsBatchUpdate = true;                      ///< the two are old
+
+    MaterialTextureStacks textureStacks;
 
 private:
     ~SharedMaterialData() override;

@@ -9,6 +9,7 @@
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
 #include <cmath>
@@ -209,6 +210,12 @@ void DrawGUITexture(const GUITexture& gui)
     {
         LogError("Invalid pass number (%d) for Graphics.DrawTexture. Material=%s, npasses=%d", gui.pass,
                  material->GetName(), passCount);
+        return;
+    }
+    if (const Shader* const shader = material->GetShader(); shader && !shader->GetTextureStacks().GetStacks().empty())
+    {
+        LogError("DrawGUITexture is not allowed to be called with a material (%s) using Virtual Texturing!",
+                 material->GetName());
         return;
     }
     GfxDevice& device = *GetGfxDevice();

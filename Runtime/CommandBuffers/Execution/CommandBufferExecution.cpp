@@ -5,6 +5,7 @@
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Logging/LogStringOnce.h"
+#include "Runtime/Modules/VirtualTexturingModuleInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <utility>
@@ -16,11 +17,14 @@ void ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, RenderNodeQueue&
 {
     if (!buffer.IsEmpty())
         CommandBufferExecution(buffer, nodes, options).Run();
+    TextureStackCompletions* const tiles = buffer.GetTextureStackCompletions();
+    if (tiles && IsVirtualTexturingEnabled())
+        GetVirtualTexturingModuleInterface()->ExecuteCompletionList(*tiles);
 }
 
 void ExecuteCommandBufferNow(const RenderingCommandBuffer& buffer, uint32_t queue)
 {
-    if (buffer.IsEmpty())
+    if (buffer.IsEmpty() && !buffer.GetTextureStackCompletions())
         return;
     UpdateAllRenderers();
     RenderNodeQueue nodes(kMemTempJobAlloc);
