@@ -1,5 +1,6 @@
 #include "Modules/Analytics/Identity/PlayerSessionInfo.h"
 
+#include "Modules/Analytics/AnalyticsClock.h"
 #include "Modules/Analytics/AnalyticsScriptingClasses.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Core/CityHash.h"
@@ -8,7 +9,6 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Player/LoadSceneMode.h"
-#include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <memory>
 
@@ -19,6 +19,12 @@ constexpr char kSessionCountKey[] = "quarn.player_session_count";
 constexpr uint64_t kLongestPause = 30 * 60 * 1000;
 
 std::unique_ptr<PlayerSessionInfo> s_PlayerSessionInfo;
+
+/// Milliseconds since the engine started.
+uint64_t GetTime()
+{
+    return uint64_t(AnalyticsClock::GetSeconds() * 1000);
+}
 
 // The preferences hold texts and small numbers.
 uint64_t GetNumber(const char* key, uint64_t defaultValue)
@@ -94,11 +100,6 @@ uint64_t NewSessionId()
     return CityHash64(bytes, sizeof(bytes)) & INT64_MAX;
 }
 
-uint64_t PlayerSessionInfo::GetMillisecondsSinceStartup()
-{
-    return uint64_t(GetTimeSinceStartup() * 1000);
-}
-
 void PlayerSessionInfo::Attach()
 {
     if (std::exchange(m_IsAttached, true))
@@ -123,7 +124,7 @@ void PlayerSessionInfo::Detach()
 
 uint64_t PlayerSessionInfo::GetSessionElapsedTime() const
 {
-    return IsPlaying() ? m_ElapsedTime + m_GetTime() - m_ResumeTime : m_ElapsedTime;
+    return IsPlaying() ? m_ElapsedTime + GetTime() - m_ResumeTime : m_ElapsedTime;
 }
 
 void PlayerSessionInfo::SetSessionState(AnalyticsSessionState state, SessionChangeReason reason)
@@ -149,14 +150,14 @@ void PlayerSessionInfo::OnPlayerQuit()
 void PlayerSessionInfo::Rest(AnalyticsSessionState state)
 {
     m_ElapsedTime = GetSessionElapsedTime(); // a pause that ends with the game has been left out already
-    m_PauseTime = m_GetTime();
+    m_PauseTime = GetTime();
     m_State = state;
 }
 
 bool PlayerSessionInfo::Play(AnalyticsSessionState state)
 {
     m_State = state;
-    m_ResumeTime = m_GetTime();
+    m_ResumeTime = GetTime();
     if (state != kSessionStarted && m_SessionId != 0 && m_ResumeTime - m_PauseTime <= kLongestPause)
         return false;
 

@@ -34,8 +34,7 @@ enum SessionChangeReason : uint32_t
 class PlayerSessionInfo
 {
 public:
-    /// The clock counts milliseconds.
-    explicit PlayerSessionInfo(uint64_t (*getTime)() = &GetMillisecondsSinceStartup) : m_GetTime(getTime) {}
+    PlayerSessionInfo() = default;
     PlayerSessionInfo(const PlayerSessionInfo&) = delete;
     ~PlayerSessionInfo() { Detach(); }
 
@@ -53,15 +52,12 @@ public:
     void SetSessionState(AnalyticsSessionState state, SessionChangeReason reason);
     void OnPlayerQuit(); ///< everybody hears of it but scripts that know
 
-    static uint64_t GetMillisecondsSinceStartup();
-
 private:
     bool IsPlaying() const { return m_State == kSessionStarted || m_State == kSessionResumed; }
     void Rest(AnalyticsSessionState state);
     bool Play(AnalyticsSessionState state); // true for a new session
     void Notify(bool isNewSession, SessionChangeReason reason, bool tellScripts) const;
 
-    uint64_t (*m_GetTime)();
     bool m_IsAttached = false;
     bool m_IsFirstRun = false;
     AnalyticsSessionState m_State = kSessionStopped;

@@ -1,5 +1,6 @@
 #include "Modules/Analytics/Identity/PlayerSessionInfo.h"
 
+#include "Modules/Analytics/AnalyticsClock.h"
 #include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/PathName.h"
@@ -15,18 +16,20 @@
 
 namespace
 {
-uint64_t s_Time;
-
 struct PlayerSessionInfoTest : testing::Test, ObjectSystem, TemporaryFileSystem
 {
     PlayerSessionInfoTest()
     {
         PlayerPrefs::DeleteAll();
-        s_Time = 1000;
+        Wait(1000);
         GlobalCallbacks::Get().playerSessionStateChanged.Register(&Write, this);
         session.Attach();
     }
-    ~PlayerSessionInfoTest() override { GlobalCallbacks::Get().playerSessionStateChanged.Unregister(&Write, this); }
+    ~PlayerSessionInfoTest() override
+    {
+        GlobalCallbacks::Get().playerSessionStateChanged.Unregister(&Write, this);
+        AnalyticsClock::Continue();
+    }
 
     static void Write(void* self, uint32_t state, uint64_t id, uint64_t elapsed, uint64_t count, uint32_t reason)
     {
@@ -35,6 +38,11 @@ struct PlayerSessionInfoTest : testing::Test, ObjectSystem, TemporaryFileSystem
         test.heard += std::to_string(state) + " after " + std::to_string(elapsed) + " in " + std::to_string(count) +
                       " since " + std::to_string(reason) + "\n";
     }
+    void Wait(uint64_t milliseconds)
+    {
+        time += milliseconds;
+        AnalyticsClock::Stop(0, double(time) / 1000);
+    }
     static void SetPause(bool isPaused) { GlobalCallbacks::Get().pauseChanged.Invoke(isPaused); }
     static void LoadScene(LoadSceneMode mode)
     {
@@ -42,7 +50,8 @@ struct PlayerSessionInfoTest : testing::Test, ObjectSystem, TemporaryFileSystem
         GlobalCallbacks::Get().sceneAwake.Invoke(1, queue, mode, 0);
     }
 
-    PlayerSessionInfo session{[] { return s_Time; }};
+    uint64_t time = 0;
+    PlayerSessionInfo session;
     std::string heard;
 };
 } // namespace
@@ -57,23 +66,23 @@ TEST_F(PlayerSessionInfoTest, FollowsThePlayer)
     const uint64_t first = session.GetSessionId();
     EXPECT_TRUE(session.IsFirstRun());
 
-    s_Time += 500;
+    Wait(500);
     EXPECT_EQ(session.GetSessionElapsedTime(), 500U);
     SetPause(true);
-    s_Time += 1800000;
+    Wait(1800000);
     SetPause(false);
     EXPECT_EQ(session.GetSessionId(), first);
-    s_Time += 20;
+    Wait(20);
     SetPause(true);
-    s_Time += 1800001;
+    Wait(1800001);
     SetPause(false);
     EXPECT_NE(session.GetSessionId(), first);
     EXPECT_EQ(session.GetPreviousSessionId(), first);
     EXPECT_FALSE(session.IsFirstRun());
 
-    s_Time += 7;
+    Wait(7);
     SetPause(true);
-    s_Time += 100;
+    Wait(100);
     GlobalCallbacks::Get().playerCleanup.Invoke();
     GlobalCallbacks::Get().playerCleanup.Invoke();
     EXPECT_EQ(heard, "1 after 0 in 1 since 5\n"
