@@ -1,3 +1,4 @@
+#include "Modules/TLS/Client/TLSClient.h"
 #include "Modules/TLS/quarntls.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Modules/Module.h"
@@ -11,7 +12,8 @@ static void GiveInterfaceToScripts()
 
 void RegisterModule_TLS()
 {
-    static Module module{.initialize =
+    static Module module{.registerInternalCalls = &BindTLSClients,
+                         .initialize =
                              []
                          {
                              GlobalCallbacks::Get().scriptingRuntimeLoaded.Register(&GiveInterfaceToScripts);

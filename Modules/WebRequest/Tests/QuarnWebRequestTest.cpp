@@ -51,29 +51,7 @@ struct QuarnWebRequestTest : testing::Test, WebRequestSystem
     SharedObjectRef<QuarnWebRequest> Make(const std::string& url,
                                           QuarnWebRequest::Method method = QuarnWebRequest::kGet)
     {
-        QuarnWebRequest* const created = QuarnWebRequest::Create();
-        const SharedObjectRef<QuarnWebRequest> request(created);
-        created->Release();
-        auto* const buffer = NewWithLabel<DownloadHandlerBuffer>(kMemWebRequest, kMemWebRequest);
-        request->SetURL(url.starts_with("/") ? server.GetURL(url) : url);
-        request->SetMethod(method);
-        request->SetDownloadHandler(buffer);
-        buffer->Release();
-        return request;
-    }
-
-    /// Sends it and waits.
-    WebError Send(QuarnWebRequest& request)
-    {
-        request.Begin();
-        Finish(request);
-        return request.GetError();
-    }
-
-    static std::string GetText(const QuarnWebRequest& request)
-    {
-        DownloadHandler& handler = *request.GetDownloadHandler();
-        return {reinterpret_cast<const char*>(handler.GetData()), handler.GetDataLength()};
+        return MakeRequest(url.starts_with("/") ? server.GetURL(url) : url, method);
     }
 
     std::string TakeHeard()

@@ -31,10 +31,36 @@ struct WebRequestSystem : JobThreads, ScriptingSystem
         WebRequestManager::Get().UpdateHandlers();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
+    /// What comes is kept in memory.
+    static SharedObjectRef<QuarnWebRequest> MakeRequest(const std::string& url,
+                                                        QuarnWebRequest::Method method = QuarnWebRequest::kGet)
+    {
+        QuarnWebRequest* const created = QuarnWebRequest::Create();
+        const SharedObjectRef<QuarnWebRequest> request(created);
+        created->Release();
+        auto* const buffer = NewWithLabel<DownloadHandlerBuffer>(kMemWebRequest, kMemWebRequest);
+        request->SetURL(url);
+        request->SetMethod(method);
+        request->SetDownloadHandler(buffer);
+        buffer->Release();
+        return request;
+    }
     static void Finish(const QuarnWebRequest& request)
     {
         while (!request.IsDone())
             RunFrame();
+    }
+    /// Sends it and waits.
+    static WebError Send(QuarnWebRequest& request)
+    {
+        request.Begin();
+        Finish(request);
+        return request.GetError();
+    }
+    static std::string GetText(const QuarnWebRequest& request)
+    {
+        DownloadHandler& handler = *request.GetDownloadHandler();
+        return {reinterpret_cast<const char*>(handler.GetData()), handler.GetDataLength()};
     }
 
     CapturedLog log;

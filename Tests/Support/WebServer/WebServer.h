@@ -5,6 +5,7 @@
 #include <memory>
 #include <string>
 #include <thread>
+#include <utility>
 
 namespace httplib
 {
@@ -34,13 +35,15 @@ public:
     };
     using Handler = std::function<Answer(const Request&)>;
 
-    explicit WebServer(Handler handler);
+    explicit WebServer(Handler handler) : WebServer(std::move(handler), nullptr, nullptr) {}
+    /// Speaks https, as "localhost". Certificate and key are PEM texts: see Certificates.h.
+    WebServer(Handler handler, const char* certificate, const char* key);
     ~WebServer(); ///< waits until all is answered
 
     std::string GetURL(const std::string& path) const;
 
 private:
     std::unique_ptr<httplib::Server> m_Server;
-    int m_Port;
+    std::string m_Address;
     std::jthread m_Thread;
 };
