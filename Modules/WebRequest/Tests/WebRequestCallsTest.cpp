@@ -4,6 +4,7 @@
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/Picture.h"
 #include "Tests/Support/SoundFiles.h"
+#include "Tests/Support/WebServer/Certificates.h"
 
 #include <fstream>
 #include <gmock/gmock.h>
@@ -64,12 +65,17 @@ TEST_F(WebRequestCallsTest, ScriptsSendData)
     RunStory("SendData");
 }
 
+TEST_F(WebRequestCallsTest, ScriptsTalkByCurl)
+{
+    RunStory("TalkByCurl");
+}
+
 TEST_F(WebRequestCallsTest, ScriptsAskBeforeAndAfter)
 {
     RunScript("Game.WebRequests", "AskBeforeAndAfter");
 }
 
-/// A whole game without a window.
+/// A whole game without a window. It trusts one of two servers.
 TEST(WebRequestGameTest, DownloadsAssets)
 {
     GameData::AssetBundle street("street");
@@ -83,7 +89,8 @@ TEST(WebRequestGameTest, DownloadsAssets)
     Picture{.width = 3, .height = 2, .rows = std::vector<uint8_t>(24, 255)}.Save(file);
     std::ifstream stream(file, std::ios::binary);
     const std::map<std::string, WebServer::Answer> answers = {
-        {"/text", {.body = "good news"}},
+        {"/text", {.status = 302, .headers = {{"Location", "/text/new"}}}},
+        {"/text/new", {.body = "good news"}},
         {"/picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
         {"/sound.wav", {.body = WriteWAV(MakeTone(440, 12000))}},
         {"/bundle", {.body = street.ToArchive().Bytes()}},
@@ -100,8 +107,14 @@ TEST(WebRequestGameTest, DownloadsAssets)
             if (request.path == "/slow")
                 hasQuit.wait(false);
             return answers.at(request.path);
-        });
+        },
+        kLocalhostCertificate, kLocalhostKey);
+    const WebServer stranger([](const WebServer::Request&) { return WebServer::Answer{.body = "trust me"}; },
+                             kStrangerCertificate, kStrangerKey);
     setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
+    setenv("TEST_STRANGER", stranger.GetURL("").c_str(), 1);
+    const TemporaryFolder folder;
+    setenv("SSL_CERT_FILE", folder.Write("authority.pem", kAuthorityCertificate).c_str(), 1);
 
     game.data.assemblies.push_back({"QuarnEngine.QuarnWebRequestModule.dll", 2});
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
@@ -111,9 +124,9 @@ TEST(WebRequestGameTest, DownloadsAssets)
     hasQuit.notify_all();
     ASSERT_EQ(exitCode, 7) << game.output;
     for (const char* const line :
-         {"text: good news, text/plain", "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes",
-          "sound: 0.25", "bundle by itself: No running.", "bundle when asked: No running.",
-          "bundle from the cache: No running.",
+         {"text: good news, text/plain", "stranger: SSL CA certificate error\n", "stranger: trust me\n",
+          "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes", "sound: 0.25",
+          "bundle by itself: No running.", "bundle when asked: No running.", "bundle from the cache: No running.",
           "no bundle: Data Processing Error, see Download Handler error; Failed to decompress",
           "no bundle: Received no data in response; Received no data", "no bundle: Generic/unknown HTTP error; "})
         EXPECT_THAT(game.output, HasSubstr(line));

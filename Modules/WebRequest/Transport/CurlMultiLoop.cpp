@@ -1,7 +1,5 @@
 #include "Modules/WebRequest/Transport/CurlMultiLoop.h"
 
-#include "Modules/WebRequest/QuarnWebRequest.h"
-#include "Modules/WebRequest/Transport/TransportCurl.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/Thread.h"
@@ -14,22 +12,35 @@ CurlMultiLoop& CurlMultiLoop::Get()
     return s_Loop;
 }
 
-bool CurlMultiLoop::Add(TransportCurl& transport)
+bool CurlMultiLoop::Add(CurlTransfer& transfer)
 {
     Mutex::AutoLock lock(m_Mutex);
-    if (transport.IsAborted())
+    if (transfer.IsAborted())
         return false;
     if (!m_Multi)
         m_Multi = curl_multi_init();
-    m_Pending.push_back(&transport);
+    m_Pending.push_back(&transfer);
     if (m_IsRunning)
     {
         curl_multi_wakeup(m_Multi);
         return true;
     }
     m_IsRunning = true;
-    GetBackgroundJobQueue()->ScheduleJob([](void* self) { static_cast<CurlMultiLoop*>(self)->Run(); }, this);
+    m_Job = GetBackgroundJobQueue()->ScheduleJob([](void* self) { static_cast<CurlMultiLoop*>(self)->Run(); }, this);
     return true;
+}
+
+void CurlMultiLoop::WakeUp()
+{
+    Mutex::AutoLock lock(m_Mutex);
+    if (m_IsRunning)
+        curl_multi_wakeup(m_Multi);
+}
+
+JobFence CurlMultiLoop::GetJob()
+{
+    Mutex::AutoLock lock(m_Mutex);
+    return m_Job;
 }
 
 void CurlMultiLoop::WaitUntilIdle()
@@ -56,7 +67,7 @@ void CurlMultiLoop::Run()
     constexpr int kLongestWaitMsec = 10; // aborts are noticed between two waits
     for (;;)
     {
-        dynamic_array<TransportCurl*> added(kMemWebRequest);
+        dynamic_array<CurlTransfer*> added(kMemWebRequest);
         {
             Mutex::AutoLock lock(m_Mutex);
             if (m_Pending.empty() && m_Active.empty())
@@ -66,11 +77,13 @@ void CurlMultiLoop::Run()
             }
             added.swap(m_Pending);
         }
-        for (TransportCurl* const transport : added)
-            if (curl_multi_add_handle(m_Multi, transport->GetHandle()) == CURLM_OK)
-                m_Active.push_back(transport);
+        for (CurlTransfer* const transfer : added)
+            if (curl_multi_add_handle(m_Multi, transfer->GetHandle()) == CURLM_OK)
+                m_Active.push_back(transfer);
             else
-                transport->End(CURLE_FAILED_INIT);
+                transfer->End(CURLE_FAILED_INIT);
+        for (CurlTransfer* const transfer : m_Active)
+            transfer->OnRound();
 
         int runningCount = 0;
         const CURLMcode error = curl_multi_perform(m_Multi, &runningCount);
@@ -91,11 +104,11 @@ void CurlMultiLoop::EndFinishedTransfers()
             continue;
         const CURLcode result = message->data.result;
         CURL* const handle = message->easy_handle;
-        TransportCurl* transport = nullptr;
-        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transport);
+        CurlTransfer* transfer = nullptr;
+        curl_easy_getinfo(handle, CURLINFO_PRIVATE, &transfer);
         curl_multi_remove_handle(m_Multi, handle); // the message goes with it
-        m_Active.erase_swap_back(std::find(m_Active.begin(), m_Active.end(), transport));
-        transport->End(result);
+        m_Active.erase_swap_back(std::find(m_Active.begin(), m_Active.end(), transfer));
+        transfer->End(result);
     }
 }
 
@@ -122,18 +135,18 @@ void CurlMultiLoop::EndAll(CURLMcode error)
         LogError("Downloads failed. Unknown CURLMcode: %d.\n", error);
     }
 
-    dynamic_array<TransportCurl*> ended(kMemWebRequest);
+    dynamic_array<CurlTransfer*> ended(kMemWebRequest);
     ended.swap(m_Active);
     {
         Mutex::AutoLock lock(m_Mutex);
         if (error != CURLM_BAD_HANDLE)
         {
-            for (TransportCurl* const transport : ended)
-                curl_multi_remove_handle(m_Multi, transport->GetHandle());
+            for (CurlTransfer* const transfer : ended)
+                curl_multi_remove_handle(m_Multi, transfer->GetHandle());
             curl_multi_cleanup(m_Multi);
         }
         m_Multi = curl_multi_init();
     }
-    for (TransportCurl* const transport : ended)
-        transport->GetRequest().OnTransferDone(error == CURLM_OUT_OF_MEMORY ? kWebErrorOutOfMemory : kWebErrorUnknown);
+    for (CurlTransfer* const transfer : ended)
+        transfer->End(error == CURLM_OUT_OF_MEMORY ? CURLE_OUT_OF_MEMORY : CURLE_UNRECOVERABLE_POLL);
 }

@@ -1,34 +1,52 @@
 #pragma once
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Jobs/JobQueue.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <curl/curl.h>
 
-class TransportCurl;
+/// What a loop moves. Curl's own callbacks run on the loop's thread, as does what follows.
+class CurlTransfer
+{
+public:
+    virtual CURL* GetHandle() const = 0;
+    virtual bool IsAborted() const = 0;
+    virtual void OnRound() {}              ///< again and again
+    virtual void End(CURLcode result) = 0; ///< the loop has forgotten it
 
-/// Moves the data of all web requests, in one background job that runs as long as there are any.
+protected:
+    ~CurlTransfer() = default;
+};
+
+/// Moves data, in one background job that runs as long as there are any.
 class CurlMultiLoop
 {
 public:
+    /// That of all web requests.
     static CurlMultiLoop& Get();
 
-    /// The transport's request is told when the hop has ended. False when it has been aborted already. Any thread.
-    bool Add(TransportCurl& transport);
+    /// The transfer is told when it has ended. False when it has been aborted already. Any thread.
+    bool Add(CurlTransfer& transfer);
+    /// Some transfer has a reason to go on. Any thread.
+    void WakeUp();
 
     /// Until nobody transfers any more. Not from the loop's own thread.
     void WaitUntilIdle();
-    /// When no transport is left.
+    /// When no transfer is left.
     void Stop();
+    /// Is done when the loop is idle.
+    JobFence GetJob();
 
 private:
     void Run();
     void EndFinishedTransfers();
     void EndAll(CURLMcode error);
 
-    Mutex m_Mutex; // guards the next three; never held while a request is told
+    Mutex m_Mutex; // guards the next four; never held while a transfer is told
     CURLM* m_Multi = nullptr;
     bool m_IsRunning = false;
-    dynamic_array<TransportCurl*> m_Pending{kMemWebRequest};
-    dynamic_array<TransportCurl*> m_Active{kMemWebRequest}; // the job's own
+    JobFence m_Job;
+    dynamic_array<CurlTransfer*> m_Pending{kMemWebRequest};
+    dynamic_array<CurlTransfer*> m_Active{kMemWebRequest}; // the job's own
 };

@@ -1,7 +1,6 @@
 #include "Modules/WebRequest/Transport/TransportCurl.h"
 
 #include "Modules/WebRequest/QuarnWebRequest.h"
-#include "Modules/WebRequest/Transport/CurlMultiLoop.h"
 #include "Modules/WebRequest/Transport/HttpLibrary.h"
 #include "Modules/WebRequest/Transport/ProxySettings.h"
 #include "Runtime/Core/EngineVersion.h"
@@ -58,7 +57,7 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
 
     curl_easy_reset(m_Handle); // nothing of the last hop stays but its cookies
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_Handle, option, value); };
-    set(CURLOPT_PRIVATE, this);
+    set(CURLOPT_PRIVATE, static_cast<CurlTransfer*>(this));
     set(CURLOPT_URL, hop.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
     set(CURLOPT_NOPROGRESS, 0L);

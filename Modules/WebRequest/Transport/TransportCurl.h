@@ -1,12 +1,11 @@
 #pragma once
 
 #include "Modules/WebRequest/Transport/CookieCache.h"
+#include "Modules/WebRequest/Transport/CurlMultiLoop.h"
 #include "Modules/WebRequest/Transport/Transport.h"
 
-#include <curl/curl.h>
-
 /// Speaks http. The hops of its request share its handle, each with options of its own.
-class TransportCurl final : public Transport
+class TransportCurl final : public Transport, public CurlTransfer
 {
 public:
     TransportCurl();
@@ -20,11 +19,10 @@ public:
     void Cleanup() override;
 
     // For the loop
-    CURL* GetHandle() const { return m_Handle; }
-    bool IsAborted() const { return m_IsAborted; }
-    QuarnWebRequest& GetRequest() const { return *m_Request; }
+    CURL* GetHandle() const override { return m_Handle; }
+    bool IsAborted() const override { return m_IsAborted; }
     /// Prints what went wrong, and tells the request.
-    void End(CURLcode result);
+    void End(CURLcode result) override;
 
 private:
     void SetMethod(const TransportRequest& hop);

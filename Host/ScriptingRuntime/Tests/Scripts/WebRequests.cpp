@@ -1,6 +1,9 @@
 #include "Host/ScriptClasses/WebRequests.h"
+#include "Host/ScriptClasses/Curl.h"
 #include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
+
+#include <cstring>
 
 using namespace QuarnEngine;
 
@@ -137,6 +140,61 @@ IEnumerator* SendData()
            "PUT application/octet-stream " + std::string(data->Length(), 'x'));
 }
 
+/// Sends "one two three" in pieces, while a request that nobody feeds waits.
+IEnumerator* TalkByCurl()
+{
+    using namespace Quarn::Curl;
+    constexpr uint32_t kAll = QuarnCurl::kCollectsHeaders | QuarnCurl::kCollectsBody | QuarnCurl::kFollowsRedirects;
+    uint32_t post = 0;
+    uint32_t custom = 0;
+    void* multi = QuarnCurl::CreateMultiHandle();
+    void* headers = QuarnCurl::AppendHeader(QuarnCurl::AppendHeader(nullptr, "Content-Type: text/c"), "Expect:");
+    void* hungry = QuarnCurl::CreateEasyHandle("PATCH", (GetServer() + "/echo").c_str(), &custom);
+    QuarnCurl::SetupEasyHandle(hungry, custom, headers, 0, QuarnCurl::kSendsBody);
+    QuarnCurl::QueueRequest(multi, hungry);
+    void* fed = QuarnCurl::CreateEasyHandle("POST", (GetServer() + "/echo").c_str(), &post);
+    Expect(post == 47 && custom == 10036);
+    QuarnCurl::SetupEasyHandle(fed, post, headers, 13, kAll | QuarnCurl::kSendsBody);
+    QuarnCurl::QueueRequest(multi, fed);
+    for (const char* piece : {"one ", "two ", "three"})
+    {
+        QuarnCurl::SendMoreBody(fed, piece, uint32_t(strlen(piece)), piece[1] == 'w' ? 2 : 0);
+        co_yield nullptr;
+    }
+    QuarnCurl::SendMoreBody(fed, nullptr, 0, 0);
+    while (QuarnCurl::GetRequestStatus(fed) < QuarnCurl::kDone)
+        co_yield nullptr;
+    Expect(QuarnCurl::GetRequestStatus(fed) == QuarnCurl::kDone && QuarnCurl::GetRequestStatusCode(fed) == 200);
+
+    uint32_t length = 0;
+    uint8_t* body = QuarnCurl::GetMoreBody(fed, &length);
+    Expect(std::string_view(reinterpret_cast<char*>(body), length) == "POST text/c one two three");
+    CallEngine<"Quarn.Collections.LowLevel.Unsafe.UnsafeUtility::Free">(body, 4);
+    Expect(!QuarnCurl::GetMoreBody(fed, &length) && length == 0);
+    uint64_t downloaded = 0;
+    uint64_t expected = 0;
+    Expect(QuarnCurl::GetDownloadSize(fed, &downloaded, &expected) == 25 && downloaded == 25);
+    uint32_t count = 0;
+    Expect(std::string_view(QuarnCurl::GetResponseHeader(fed, 0, &length)).starts_with("HTTP/1.1 200"));
+    while (QuarnCurl::GetResponseHeader(fed, count, &length))
+        ++count;
+    Expect(count > 1 && length == 0);
+
+    Expect(QuarnCurl::GetRequestStatus(hungry) == QuarnCurl::kSendingBody);
+    QuarnCurl::AbortRequest(hungry);
+    while (QuarnCurl::GetRequestStatus(hungry) < QuarnCurl::kDone)
+        co_yield nullptr;
+    Expect(QuarnCurl::GetRequestStatus(hungry) == QuarnCurl::kFailed && QuarnCurl::GetRequestErrorCode(hungry) == 12);
+
+    void* dropped = QuarnCurl::CreateEasyHandle("GET", (GetServer() + "/bytes").c_str(), &custom);
+    QuarnCurl::SetupEasyHandle(dropped, custom, nullptr, 0, kAll);
+    QuarnCurl::QueueRequest(multi, dropped);
+    for (void* request : {hungry, fed, dropped})
+        QuarnCurl::DestroyEasyHandle(request);
+    QuarnCurl::DestroyMultiHandle(multi); // whatever it still does
+    QuarnCurl::FreeHeaderList(headers);
+}
+
 void AskBeforeAndAfter()
 {
     auto* request = QuarnWebRequest::Get(GetServer() + "/text");
@@ -161,8 +219,20 @@ const auto s_WebRequests = Class<void>("Game.WebRequests")
                                .StaticMethod("ReadBytes", [] { s_Story = ReadBytes(); })
                                .StaticMethod("WriteFile", [] { s_Story = WriteFile(); })
                                .StaticMethod("SendData", [] { s_Story = SendData(); })
+                               .StaticMethod("TalkByCurl", [] { s_Story = TalkByCurl(); })
                                .StaticMethod("GoOn", [] { return s_Story->MoveNext(); })
                                .StaticMethod("AskBeforeAndAfter", &AskBeforeAndAfter);
+
+/// Knows its server.
+struct Pin : CertificateHandler
+{
+    bool ValidateCertificate(Array<uint8_t>* certificate) override
+    {
+        const std::string text(certificate->begin(), certificate->end());
+        return text.find("localhost") != text.npos;
+    }
+};
+const auto s_Pin = Class<Pin, CertificateHandler>("Game.Pin");
 
 /// Fetches a text, a picture, a sound and an asset bundle, says what they are, and quits.
 struct Courier : MonoBehaviour
@@ -180,6 +250,15 @@ struct Courier : MonoBehaviour
         co_yield text->Send();
         Debug::Log("text: " + text->GetDownloadHandler()->GetText() + ", " +
                    text->GetDownloadHandler()->GetContentType());
+
+        CertificateHandler* const handlers[] = {nullptr, New<CertificateHandler>(), New<Pin>()};
+        for (CertificateHandler* handler : handlers)
+        {
+            auto* stranger = QuarnWebRequest::Get(getenv("TEST_STRANGER"));
+            stranger->SetCertificateHandler(handler);
+            co_yield stranger->Send();
+            Debug::Log("stranger: " + stranger->GetError() + stranger->GetDownloadHandler()->GetText());
+        }
 
         auto* picture = New<DownloadHandlerTexture>();
         co_yield Get("/picture", picture)->Send();
