@@ -5,12 +5,25 @@
 #include "Runtime/Serialize/JSONDocument.h"
 #include "Runtime/Serialize/JSONText.h"
 
+#include <atomic>
 #include <rapidjson/writer.h>
 
 namespace
 {
 using Buffer = rapidjson::GenericStringBuffer<rapidjson::UTF8<>, JSONAllocator>;
-using Writer = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
+
+class Writer : public rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>
+{
+public:
+    using rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>::Writer;
+
+    /// What is JSON already.
+    void Copy(core::string_ref json, rapidjson::Type type)
+    {
+        Prefix(type);
+        memcpy(os_->Push(json.size()), json.data(), json.size());
+    }
+};
 } // namespace
 
 /// The text grows as fields are written: there are no values in between.
@@ -29,9 +42,31 @@ struct JSONWrite::Document
         uint32_t metaFlags; // with those of the fields around it
     };
 
+    /// Writers come and go, often many a second: some wait for the next one, with their memory.
+    static std::unique_ptr<Document> Take()
+    {
+        for (std::atomic<Document*>& waiting : s_Waiting)
+            if (Document* const document = waiting.exchange(nullptr))
+                return std::unique_ptr<Document>(document);
+        return std::make_unique<Document>();
+    }
+    static void GiveBack(std::unique_ptr<Document> document)
+    {
+        constexpr size_t kLargest = 4096;
+        if (document->buffer.GetSize() > kLargest)
+            return;
+        document->buffer.Clear();
+        document->writer.Reset(document->buffer);
+        document->open.clear();
+        for (std::atomic<Document*>& waiting : s_Waiting)
+            if (Document* none = nullptr; waiting.compare_exchange_strong(none, document.get()))
+                return void(document.release());
+    }
+
     Buffer buffer;
     Writer writer{buffer};
     dynamic_array<Field> open{kMemSerialization}; // the root, and the fields that are being written
+    static inline std::atomic<Document*> s_Waiting[4];
 
     /// Where the open field's value goes. Null when it has one already.
     Writer* BeginValue(Kind kind = kValue)
@@ -104,13 +139,16 @@ core::string Indent(const core::string& compact)
 }
 } // namespace
 
-JSONWrite::JSONWrite(uint64_t flags) : TransferBase(flags), m_Document(std::make_unique<Document>())
+JSONWrite::JSONWrite(uint64_t flags) : TransferBase(flags), m_Document(Document::Take())
 {
     m_Document->open.reserve(64);
     m_Document->open.push_back({Document::kUndecided, kMetaNone});
 }
 
-JSONWrite::~JSONWrite() = default;
+JSONWrite::~JSONWrite()
+{
+    Document::GiveBack(std::move(m_Document));
+}
 
 uint32_t JSONWrite::GetMetaFlags() const
 {
@@ -207,6 +245,7 @@ void JSONWrite::SetDouble(double value)
 
 void JSONWrite::OutputToString(core::string& text, bool pretty) const
 {
+    text.reserve(m_Document->buffer.GetSize() + 1);
     text.assign(m_Document->buffer.GetString(), m_Document->buffer.GetSize());
     switch (m_Document->open[0].kind)
     {
@@ -230,7 +269,7 @@ template <>
 void JSONWrite::TransferBasicData(const JSONText& json)
 {
     if (Writer* writer = m_Document->BeginValue())
-        writer->RawValue(json.text.data(), json.text.size(), rapidjson::kObjectType);
+        writer->Copy(json.text, rapidjson::kObjectType);
 }
 
 template <>
@@ -250,8 +289,8 @@ void JSONWrite::TransferBasicData(const JSONMembers& members)
     // The writer counts names and values by turns: all that follows the first name passes for its value.
     const core::string_ref text = members.object.substr(1, members.object.size() - 2);
     const size_t nameSize = EndOfString(text);
-    m_Document->writer.RawValue(text.data(), nameSize, rapidjson::kStringType);
-    m_Document->writer.RawValue(text.data() + nameSize + 1, text.size() - nameSize - 1, rapidjson::kObjectType);
+    m_Document->writer.Copy(text.substr(0, nameSize), rapidjson::kStringType);
+    m_Document->writer.Copy(text.substr(nameSize + 1), rapidjson::kObjectType);
 }
 
 bool MinifyJSON(core::string_ref text, core::string& compact)

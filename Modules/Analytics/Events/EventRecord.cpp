@@ -1,9 +1,10 @@
 #include "Modules/Analytics/Events/EventRecord.h"
 
-#include "Runtime/Core/Format.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/Serialization/TransferManagedObject.h"
 #include "Runtime/Serialize/JSONText.h"
+
+#include <charconv>
 
 void EventRecord::WriteFields(JSONWrite& writer) const
 {
@@ -42,10 +43,16 @@ bool ParamsEventRecord::FillFromJson(JSONWrite& parameters, core::string_ref jso
 void SerializeEvent(const EventRecord& event, core::string* typeName, core::string& text, uint32_t version,
                     const char* prefix)
 {
-    core::string type = event.name;
+    core::string type;
+    if (version != 0 && prefix)
+        (type += prefix) += '.';
+    type += event.name;
     if (version != 0)
-        type = prefix ? core::Format("%s.%s.v%u", prefix, event.name.c_str(), version)
-                      : core::Format("%s.v%u", event.name.c_str(), version);
+    {
+        char digits[10];
+        type += ".v";
+        type.append(digits, std::to_chars(digits, std::end(digits), version).ptr - digits);
+    }
     if (typeName)
         *typeName = type;
 
