@@ -1,0 +1,113 @@
+#pragma once
+
+#include "Modules/Analytics/Events/ConnectConfig.h"
+#include "Runtime/Core/DynamicArray.h"
+
+#include <map>
+#include <memory>
+
+class JSONWrite;
+
+// Events that sum up a value: it is sampled again and again, and told once in a period.
+namespace ContinuousEvent
+{
+
+class Collector;
+
+/// Makes an event of what a collector has gathered.
+class EventSender
+{
+public:
+    virtual void SendCollectorEvent(const Collector& collector) = 0;
+
+protected:
+    ~EventSender() = default;
+};
+
+/// Gathers one value for one event. Main thread only.
+class Collector
+{
+public:
+    virtual ~Collector() = default;
+
+    /// What the configuration leaves out, such as thresholds, stays. So does what has been gathered.
+    void Configure(const core::string& eventName, bool isEnabled, const EventDataConfig& config);
+
+    /// Every frame, with its length in seconds. A disabled one does nothing.
+    virtual void Update(float deltaTime, EventSender& sender);
+    /// Without samples, nothing is sent.
+    void SendAndReset(EventSender& sender);
+    virtual void Reset(bool resetTimers);
+
+    virtual void WriteParameters(JSONWrite& parameters) const = 0;
+
+    const core::string& GetEventName() const { return m_EventName; }
+    bool IsCustom() const { return m_IsCustom; }
+    void SetEnabled(bool isEnabled) { m_IsEnabled = isEnabled; }
+
+protected:
+    virtual void TakeSample() = 0;
+    /// The period is over.
+    virtual void FinishStatistics() = 0;
+    /// Numbers with commas between them.
+    virtual void SetHistogramThresholds(core::string_ref text) = 0;
+
+    bool m_IsEnabled = true;
+    float m_PeriodTimer = 0;
+    int32_t m_Count = 0; ///< samples in this period
+
+private:
+    core::string m_EventName;
+    bool m_IsCustom = false;
+    float m_Interval = 0;
+    float m_Period = 0;
+    float m_IntervalTimer = 0;
+};
+
+/// Where a value comes from.
+template <class T>
+class ValueProvider
+{
+public:
+    virtual ~ValueProvider() = default;
+    virtual T Sample() = 0;
+};
+
+/// T is float, double, int32_t, int64_t or uint64_t.
+template <class T>
+class ValueCollector : public Collector
+{
+public:
+    /// Without a provider, samples are added by hand.
+    explicit ValueCollector(std::shared_ptr<ValueProvider<T>> provider = nullptr);
+
+    void AddSample(T sample);
+
+    /// The event tells how many samples lay between any two of them. None: it doesn't.
+    void SetHistogramThresholds(const T* thresholds, size_t count);
+
+    void Reset(bool resetTimers) override;
+    void WriteParameters(JSONWrite& parameters) const override;
+
+protected:
+    void TakeSample() override;
+    void FinishStatistics() override;
+    void SetHistogramThresholds(core::string_ref text) override;
+
+private:
+    using Statistic = std::conditional_t<std::is_same_v<T, float>, float, double>;
+
+    Statistic m_Minimum;
+    Statistic m_Maximum;
+    Statistic m_Mean;
+    Statistic m_Variance;    // the sum of all squared deviations, until the period is over
+    uint64_t m_ProviderTime; // nanoseconds: of all samples, and in the end of one
+    std::shared_ptr<ValueProvider<T>> m_Provider;
+    dynamic_array<T> m_Thresholds;          // sorted, behind the smallest number there is
+    dynamic_array<uint32_t> m_BucketCounts; // one for each: samples up to it. The last has those above, too
+};
+
+/// The member "histogram", which has one of its own for each text.
+void WriteHistogramObject(JSONWrite& parameters, const std::map<core::string, uint32_t>& histogram);
+
+} // namespace ContinuousEvent
