@@ -23,8 +23,7 @@ void AnalyticsScriptingClasses::Find()
         FindScriptingMethodByName(configSettings, "RemoteConfigSettingsUpdated");
     RemoteSettings_RemoteSettingsBeforeFetchFromServer =
         FindScriptingMethodByName(settings, "RemoteSettingsBeforeFetchFromServer");
-    RemoteSettings_RemoteSettingsUpdateCompleted =
-        FindScriptingMethodByName(settings, "RemoteSettingsUpdateCompleted");
+    RemoteSettings_RemoteSettingsUpdateCompleted = FindScriptingMethodByName(settings, "RemoteSettingsUpdateCompleted");
     RemoteSettings_RemoteSettingsUpdated = FindScriptingMethodByName(settings, "RemoteSettingsUpdated");
 }
 

@@ -51,6 +51,7 @@ TestScripts::TestScripts()
                                "UI",
                                "UIElements",
                                "QuarnWebRequest",
+                               "QuarnAnalytics",
                                "VFX",
                                "Subsystems",
                                "XR"})

@@ -9,8 +9,8 @@
 ///
 ///     RemoteConfigRead(map).ReadObject(object, scriptClass);
 ///
-/// Other types of the engine are read as in old files, before they had versions. A field whose value is no map looks for
-/// its own members beside itself.
+/// Other types of the engine are read as in old files, before they had versions. A field whose value is no map looks
+/// for its own members beside itself.
 class RemoteConfigRead : public TransferBase
 {
 public:

@@ -4,8 +4,8 @@
 #include "Modules/Analytics/RemoteSettings/RemoteConfigStore.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
-/// One section of the configuration, as scripts read it. Their class RemoteSettings shows the service's own view, of the
-/// section "prefs"; every object of RemoteConfigSettings has a view of its own, and owns it.
+/// One section of the configuration, as scripts read it. Their class RemoteSettings shows the service's own view, of
+/// the section "prefs"; every object of RemoteConfigSettings has a view of its own, and owns it.
 ///
 ///     RemoteConfigSettings prefs("prefs");
 ///     prefs.Attach(store);

@@ -14,7 +14,8 @@
 /// Parts of the engine listen for their own section, and read it from the document:
 ///
 ///     store->AddSectionListener("connect", &OnConnectSection, this);
-///     static void OnConnectSection(void* self, const core::string& key, JSONRead& document, bool fromServer, bool isThere)
+///     static void OnConnectSection(void* self, const core::string& key, JSONRead& document, bool fromServer, bool
+///     isThere)
 ///
 /// Scripts see the same as a tree of values, through RemoteConfigSettings. Hold the lock for as long as you look into
 /// it: the next configuration replaces it whole, from any thread.
@@ -38,7 +39,8 @@ public:
     void Retain() { ++m_ReferenceCount; }
     void Release();
 
-    // All listeners are told under the lock, which any thread may hold: nobody is told any more once it has been removed.
+    // All listeners are told under the lock, which any thread may hold: nobody is told any more once it has been
+    // removed.
 
     /// Told whenever the text is a new one, in the order of the keys.
     void AddSectionListener(core::string_ref key, SectionListener listener, void* userData);

@@ -17,7 +17,8 @@ static core::string_ref TextOf(const JSONValue& value)
 
 const RemoteConfigValue* RemoteConfigValueMap::Find(core::string_ref key) const
 {
-    const Entry* found = std::lower_bound(begin(), end(), key, [](const Entry& entry, core::string_ref wanted)
+    const Entry* found = std::lower_bound(begin(), end(), key,
+                                          [](const Entry& entry, core::string_ref wanted)
                                           { return core::string_ref(entry.key).compare(wanted) < 0; });
     return found != end() && found->key == key ? &found->value : nullptr;
 }

@@ -3,7 +3,8 @@
 #include "Modules/Analytics/Upload/CloudWebRequest.h"
 #include "Runtime/Files/File.h"
 
-/// Counts what the servers of the statistics answer, writes it into a file if there is a path, and tells when it is over.
+/// Counts what the servers of the statistics answer, writes it into a file if there is a path, and tells when it is
+/// over.
 class CloudDownloadHandler final : public DownloadHandler
 {
 public:

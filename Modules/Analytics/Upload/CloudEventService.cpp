@@ -188,17 +188,6 @@ bool CloudEventService::ReadFile(core::string_ref fileName, core::string& conten
     return m_IsSetUp && ReadTextFile(content, GetPath(fileName)) && !content.empty();
 }
 
-bool CloudEventService::ReadFileAsync(core::string_ref fileName)
-{
-    return m_IsSetUp && m_Jobs.Run(
-                            [this, name = core::string(fileName)]
-                            {
-                                core::string content;
-                                const bool isThere = ReadFile(name, content);
-                                m_Listener->OnFileRead(content, isThere);
-                            });
-}
-
 void CloudEventService::WriteStatistics(JSONWrite& parameters) const
 {
     const uint32_t response = m_ConfigResponse;

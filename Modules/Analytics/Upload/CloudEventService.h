@@ -3,15 +3,13 @@
 #include "Modules/Analytics/Upload/EventDispatcher.h"
 #include "Modules/Analytics/Upload/EventQueue.h"
 
-/// Is told what comes from the server and the disk, on threads of their own.
+/// Is told of the server and the dispatcher, on threads of their own.
 class CloudEventServiceListener
 {
 public:
-    /// The configuration's request is over. With an answer that is whole and good, its file is a new one. The status is 0
-    /// when there was no answer.
+    /// The configuration's request is over. With an answer that is whole and good, its file is a new one. The status is
+    /// 0 when there was no answer.
     virtual void OnConfigResponse(uint32_t status) = 0;
-    /// What ReadFileAsync has found.
-    virtual void OnFileRead(const core::string& content, bool isThere) = 0;
     /// The statistics are about to end: the last moment for an event about them. True when there is one.
     virtual bool OnDispatcherStopping() = 0;
 
@@ -77,8 +75,6 @@ public:
     bool WriteFile(core::string_ref fileName, core::string_ref content) const;
     /// False for an empty one, too.
     bool ReadFile(core::string_ref fileName, core::string& content) const;
-    /// The listener gets it.
-    bool ReadFileAsync(core::string_ref fileName);
 
     /// On the dispatcher's thread.
     void WriteStatistics(JSONWrite& parameters) const;

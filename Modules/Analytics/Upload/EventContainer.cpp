@@ -45,7 +45,8 @@ uint32_t GetContainerSeconds(core::string_ref name)
 uint32_t GetContainerNameHash(core::string_ref name)
 {
     const size_t dot = name.find('.');
-    return dot == core::string_ref::npos ? 0 : uint32_t(strtoul(core::string(name.substr(dot + 1)).c_str(), nullptr, 16));
+    return dot == core::string_ref::npos ? 0
+                                         : uint32_t(strtoul(core::string(name.substr(dot + 1)).c_str(), nullptr, 16));
 }
 
 void MarkContainerDelivered(core::string_ref archiveFolder, core::string_ref name)
@@ -60,8 +61,12 @@ bool IsContainerDelivered(core::string_ref archiveFolder, core::string_ref name)
 
 EventContainer::EventContainer(core::string_ref archiveFolder, core::string_ref sessionHeader,
                                core::string_ref groupKey)
-    : m_ArchiveFolder(archiveFolder), m_GroupKey(groupKey), m_SessionHeader(sessionHeader), m_HeaderLine(sessionHeader),
-      m_GroupLine(groupKey), m_IsHeaderNew(true)
+    : m_ArchiveFolder(archiveFolder)
+    , m_GroupKey(groupKey)
+    , m_SessionHeader(sessionHeader)
+    , m_HeaderLine(sessionHeader)
+    , m_GroupLine(groupKey)
+    , m_IsHeaderNew(true)
 {
 }
 

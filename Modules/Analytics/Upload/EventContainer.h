@@ -7,8 +7,8 @@
 
 /// Events that were told in one session and go to one place, in their order.
 ///
-/// Stored as a folder of small files below the archive's: "e" has the events, a line each, "s" the session's header, "g"
-/// where they go, "c" how many there are, "p" how many of them have been sent. "d" says that all have.
+/// Stored as a folder of small files below the archive's: "e" has the events, a line each, "s" the session's header,
+/// "g" where they go, "c" how many there are, "p" how many of them have been sent. "d" says that all have.
 class EventContainer
 {
 public:

@@ -449,7 +449,8 @@ void EventDispatcher::ScanArchive()
     const auto isSame = [](const core::string& a, const core::string& b)
     { return GetContainerID(a) == GetContainerID(b); };
     std::stable_sort(m_Archive.begin(), m_Archive.end(), isOlder);
-    m_Archive.erase(std::unique(m_Archive.begin(), m_Archive.end(), isSame), m_Archive.end()); // another one's turn is later
+    m_Archive.erase(std::unique(m_Archive.begin(), m_Archive.end(), isSame),
+                    m_Archive.end()); // another one's turn is later
     m_Counts.foundPastContainers = uint32_t(m_Archive.size());
     m_ScanState = kScanning;
 }

@@ -23,8 +23,8 @@ protected:
 };
 
 /// Sends what lies in containers, one upload after the other: first those of high priority, then what earlier runs have
-/// left in the archive, the oldest first, then those of this run. What a server has answered is deleted. After a failure
-/// it waits, and tries again.
+/// left in the archive, the oldest first, then those of this run. What a server has answered is deleted. After a
+/// failure it waits, and tries again.
 ///
 /// All of it runs as work of CloudJobs, but for what says otherwise.
 class EventDispatcher final : CloudWebRequestListener

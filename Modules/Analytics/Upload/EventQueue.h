@@ -30,8 +30,8 @@ public:
     /// Closes the container.
     void Flush();
 
-    /// Main thread, every frame: whether the container has been open for too long, which is told once. Call FlushTimedOut
-    /// then.
+    /// Main thread, every frame: whether the container has been open for too long, which is told once. Call
+    /// FlushTimedOut then.
     bool HasTimedOut(uint32_t now);
     void FlushTimedOut();
 

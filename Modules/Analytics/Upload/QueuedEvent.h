@@ -16,9 +16,9 @@ enum UploadKind : uint32_t
 /// An event on its way into a container: nothing but text from here on.
 struct QueuedEvent
 {
-    core::string name; ///< "analytics.appStart.v1"
-    core::string line; ///< one line of JSON
-    core::string url;  ///< an address of its own, or none
+    core::string name;  ///< "analytics.appStart.v1"
+    core::string line;  ///< one line of JSON
+    core::string url;   ///< an address of its own, or none
     uint32_t flags = 0; ///< bits of EventPriority
     int32_t kind = kUploadNewLines;
 };

@@ -101,7 +101,6 @@ struct CloudEventServiceTest : testing::Test, WebRequestSystem, CloudEventServic
     }
 
     void OnConfigResponse(uint32_t status) override { configStatus = int(status); }
-    void OnFileRead(const core::string&, bool) override {}
     bool OnDispatcherStopping() override
     {
         JSONWrite parameters;
@@ -134,9 +133,9 @@ TEST_F(CloudEventServiceTest, EventsGoOutWithAllThatTheServerWantsToKnow)
 
     ASSERT_EQ(requests.size(), 2);
     std::string text = requests[0].body;
-    for (const char* name : {"accept", "content-type", "x-event-count", "x-data-size-info", "x-highest-priority-events",
-                             "x-expired-session-dropped", "x-data-retry-count", "x-dispacher-states",
-                             "x-continuous-request"})
+    for (const char* name :
+         {"accept", "content-type", "x-event-count", "x-data-size-info", "x-highest-priority-events",
+          "x-expired-session-dropped", "x-data-retry-count", "x-dispacher-states", "x-continuous-request"})
         text += requests[0].headers[name] + " ";
     EXPECT_EQ(text, "{\"common\":{\"sessionid\":7}}\n{\"a\"}\n{\"b\"}\n"
                     "*/* application/json 2 39,27,6,6 0 0 1 1,2,0,6 1 ");
@@ -146,7 +145,8 @@ TEST_F(CloudEventServiceTest, EventsGoOutWithAllThatTheServerWantsToKnow)
     EXPECT_TRUE(service->Shutdown());
     EXPECT_FALSE(service->Shutdown());
     EXPECT_EQ(CountArchive(), 0);
-    EXPECT_THAT(statistics.c_str(), testing::HasSubstr(R"("queued_events":3,"queued_event_names":{"a":1,"b":1,"c":1},)"));
+    EXPECT_THAT(statistics.c_str(),
+                testing::HasSubstr(R"("queued_events":3,"queued_event_names":{"a":1,"b":1,"c":1},)"));
     EXPECT_THAT(statistics.c_str(), testing::HasSubstr(R"("dispatched_events":3,"min_dispatched_events":1,)"));
     EXPECT_THAT(statistics.c_str(), testing::HasSubstr(R"("response":{"200":2},)"));
 }
