@@ -12,10 +12,45 @@ namespace
 {
 using Buffer = rapidjson::GenericStringBuffer<rapidjson::UTF8<>, JSONAllocator>;
 
+/// Whether the text stands in JSON as it is, between quotation marks. Looks at eight characters at a time.
+bool IsPlainText(core::string_ref text)
+{
+    constexpr uint64_t kOnes = 0x0101010101010101;
+    constexpr uint64_t kHighBits = kOnes << 7;
+    const auto isBelow = [](uint64_t characters, uint64_t limit) // in some character
+    { return (characters - kOnes * limit) & ~characters & kHighBits; };
+    const auto isPlain = [&](uint64_t characters) {
+        return !(isBelow(characters, ' ') | isBelow(characters ^ kOnes * '"', 1) |
+                 isBelow(characters ^ kOnes * '\\', 1));
+    };
+    uint64_t characters;
+    size_t i = 0;
+    for (; i + sizeof(characters) <= text.size(); i += sizeof(characters))
+    {
+        memcpy(&characters, text.data() + i, sizeof(characters));
+        if (!isPlain(characters))
+            return false;
+    }
+    characters = kOnes * ' ';
+    memcpy(&characters, text.data() + i, text.size() - i);
+    return isPlain(characters);
+}
+
 class Writer : public rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>
 {
 public:
     using rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>::Writer;
+
+    void Text(core::string_ref text)
+    {
+        if (!IsPlainText(text))
+            return void(String(text.data(), rapidjson::SizeType(text.size())));
+        Prefix(rapidjson::kStringType);
+        char* const written = os_->Push(text.size() + 2);
+        written[0] = '"';
+        memcpy(written + 1, text.data(), text.size());
+        written[text.size() + 1] = '"';
+    }
 
     /// What is JSON already.
     void Copy(core::string_ref json, rapidjson::Type type)
@@ -168,7 +203,7 @@ bool JSONWrite::BeginField(const char* name, uint32_t metaFlags)
         writer->StartObject();
     }
     if (parent.kind == Document::kObject)
-        m_Document->writer.Key(name);
+        m_Document->writer.Text(name);
     m_Document->open.push_back({Document::kUndecided, metaFlags | parent.metaFlags});
     return true;
 }
@@ -204,7 +239,7 @@ void JSONWrite::SetVersion(int16_t version)
 void JSONWrite::SetStringValue(const char* text)
 {
     if (Writer* writer = m_Document->BeginValue())
-        writer->String(text);
+        writer->Text(text);
 }
 
 void JSONWrite::SetBool(bool value)

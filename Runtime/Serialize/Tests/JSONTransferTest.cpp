@@ -174,3 +174,17 @@ TEST(JSONRead, RefusesDamagedTextHoweverDeep)
     cut.Transfer(value, "v");
     EXPECT_EQ(value, 5);
 }
+
+TEST(JSONRead, ReadsTextsWhateverTheyHold)
+{
+    for (int character = 1; character < 128; ++character)
+        for (size_t place = 0; place < 10; ++place)
+        {
+            core::string text(place, 'x');
+            text += char(character);
+            text.append(9 - place, '~');
+            core::string read;
+            JSONRead(Write(text)).Transfer(read, "v");
+            EXPECT_EQ(read, text);
+        }
+}
