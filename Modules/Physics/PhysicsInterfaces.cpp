@@ -128,6 +128,10 @@ public:
     {
         return static_cast<const MeshCollider&>(meshCollider).GetSharedMesh().GetInstanceID();
     }
+    void SetMeshColliderMesh(Component& meshCollider, Mesh* mesh) override
+    {
+        static_cast<MeshCollider&>(meshCollider).SetSharedMesh(mesh);
+    }
     void SetCapsuleColliderHeight(Component& collider, float height) override
     {
         static_cast<CapsuleCollider&>(collider).SetHeight(height);
@@ -166,6 +170,13 @@ public:
     void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes) override
     {
         ::BakeCollisionMesh(mesh, convex, options, bytes);
+    }
+    CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, const void* indices, size_t indexCount,
+                                 bool has32BitIndices) override
+    {
+        return has32BitIndices
+                   ? ::CookTriangles(vertices, std::span(static_cast<const uint32_t*>(indices), indexCount))
+                   : ::CookTriangles(vertices, std::span(static_cast<const uint16_t*>(indices), indexCount));
     }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override { GetConvexMesh(mesh)->release(); }
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override { GetTriangleMesh(mesh)->release(); }

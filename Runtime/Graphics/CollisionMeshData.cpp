@@ -49,6 +49,12 @@ CollisionMesh* CollisionMeshData::BakeCollisionMesh(const Mesh& mesh, bool conve
     return Cook(mesh, convex, options);
 }
 
+void CollisionMeshData::SetTriangleMesh(CollisionMesh* mesh)
+{
+    Release(false);
+    m_Triangles = {mesh, m_CookingOptions};
+}
+
 void CollisionMeshData::SetStored(uint32_t options, uint32_t usageFlags)
 {
     Cleanup();

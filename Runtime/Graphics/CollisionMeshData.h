@@ -51,6 +51,8 @@ public:
     CollisionMesh* GetSharedCollisionMesh(const Mesh& mesh, uint32_t options, bool convex);
     /// Makes it anew. Null when it cannot be made.
     CollisionMesh* BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options);
+    /// Takes over one that was made elsewhere, of the mesh as it is now. Null: none.
+    void SetTriangleMesh(CollisionMesh* mesh);
 
     // While a mesh is loaded
 

@@ -3,6 +3,8 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Modules/PhysicsScenes.h"
 
+#include <span>
+
 class Collider;
 class CollisionMesh;
 class Component;
@@ -88,6 +90,7 @@ public:
                                         dynamic_array<Collider*>& colliders) = 0;
     virtual int32_t GetColliderMaterial(const Collider& collider) const = 0;      ///< its instance ID
     virtual int32_t GetMeshColliderMesh(const Component& meshCollider) const = 0; ///< its instance ID
+    virtual void SetMeshColliderMesh(Component& meshCollider, Mesh* mesh) = 0;
     virtual void SetCapsuleColliderHeight(Component& collider, float height) = 0;
 
     // --- Bodies ---
@@ -107,6 +110,10 @@ public:
     /// The same as bytes, to be stored. Empty when nothing can be made of it.
     virtual void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t cookingOptions,
                                    dynamic_array<uint8_t>& bytes) = 0;
+    /// Quickly, for surfaces that change while the game runs. Three indices for each triangle, of 16 or 32 bits. Null
+    /// when nothing can be made of them. Any thread.
+    virtual CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, const void* indices, size_t indexCount,
+                                         bool has32BitIndices) = 0;
     virtual void ReleaseConvexCollisionMesh(CollisionMesh* mesh) = 0;
     virtual void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) = 0;
 

@@ -73,6 +73,7 @@ struct FakePhysics : PhysicsModuleInterface
     void GetCollidersInChildren(const GameObject&, bool, bool, dynamic_array<Collider*>&) override {}
     int32_t GetColliderMaterial(const Collider&) const override { return 0; }
     int32_t GetMeshColliderMesh(const Component&) const override { return 0; }
+    void SetMeshColliderMesh(Component& meshCollider, Mesh* mesh) override {}
     void SetCapsuleColliderHeight(Component& collider, float height) override {}
 
     void SetBodyState(Rigidbody&, const RigidbodyState&) override {}
@@ -86,6 +87,10 @@ struct FakePhysics : PhysicsModuleInterface
         return nullptr;
     }
     void BakeCollisionMesh(const Mesh&, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes) override {}
+    CollisionMesh* CookTriangles(std::span<const Vector3f>, const void*, size_t, bool has32BitIndices) override
+    {
+        return nullptr;
+    }
     void ReleaseConvexCollisionMesh(CollisionMesh* mesh) override {}
     void ReleaseTriangleCollisionMesh(CollisionMesh* mesh) override {}
     physx::PxHeightField* CreateHeightField(const physx::PxHeightFieldDesc&) override { return nullptr; }

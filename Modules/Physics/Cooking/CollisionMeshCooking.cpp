@@ -1,11 +1,15 @@
 #include "Modules/Physics/Cooking/CollisionMeshCooking.h"
 
 #include "Modules/Physics/Cooking/CollisionGeometry.h"
+#include "Modules/Physics/Cooking/FastCooker.h"
+#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
 
 // Everything here is said of the mesh by its instance ID.
 #define LogMeshError(format) LogErrorObject(mesh.GetInstanceID(), format, mesh.GetName())
@@ -177,6 +181,20 @@ void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_
     if (!Cook(mesh, convex, options, Matrix4x4f::identity, 0, &stream).isSuccess)
         bytes.clear_dealloc();
 }
+
+template <class Index>
+CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, std::span<const Index> indices)
+{
+    const auto isPlace = [](const Vector3f& vertex) { return IsFinite(vertex); };
+    const auto isVertex = [&](Index index) { return index < vertices.size(); };
+    if (!GetPhysicsSDK() || !std::ranges::all_of(vertices, isPlace) || !std::ranges::all_of(indices, isVertex))
+        return nullptr;
+    const FastCooker cooker; // each thread has its own
+    return reinterpret_cast<CollisionMesh*>(static_cast<PxBase*>(
+        cooker.Cook(vertices.data(), uint32_t(vertices.size()), indices.data(), uint32_t(indices.size()))));
+}
+template CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, std::span<const uint16_t> indices);
+template CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, std::span<const uint32_t> indices);
 
 PxConvexMesh* GetConvexMesh(CollisionMesh* mesh)
 {

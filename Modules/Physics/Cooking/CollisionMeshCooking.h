@@ -3,6 +3,8 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Vector3f.h"
 
+#include <span>
+
 class CollisionMesh;
 class Matrix4x4f;
 class Mesh;
@@ -31,6 +33,10 @@ CollisionMesh* CookCollisionMesh(const Mesh& mesh, bool convex, uint32_t options
 
 /// As bytes, which are empty when nothing can be made of the mesh.
 void BakeCollisionMesh(const Mesh& mesh, bool convex, uint32_t options, dynamic_array<uint8_t>& bytes);
+
+/// Quickly, for surfaces that change while the game runs. Null when an index or a vertex leads nowhere.
+template <class Index>
+CollisionMesh* CookTriangles(std::span<const Vector3f> vertices, std::span<const Index> indices);
 
 physx::PxConvexMesh* GetConvexMesh(CollisionMesh* mesh);
 physx::PxTriangleMesh* GetTriangleMesh(CollisionMesh* mesh);
