@@ -29,6 +29,7 @@ public:
 
     /// The object that stands for it in scripts, which it doesn't keep alive.
     void SetScriptingObject(ScriptingObjectPtr object);
+    ScriptingObjectPtr GetScriptingObject() const { return m_ScriptingObject.Resolve(); } ///< may be null
 
     /// Memory that goes with the subsystem.
     template <class T>

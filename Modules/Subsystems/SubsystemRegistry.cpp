@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 using core::string;
 using Classes = SubsystemScriptingClasses;
@@ -376,24 +377,28 @@ void SubsystemRegistry::DestroySubsystemInstance(SubsystemInstance* instance)
 {
     if (!HasInstance(instance))
         return;
-    instance->Shutdown();
-    void*& library = instance->GetDescriptor().plugin->library;
-    if (std::ranges::none_of(m_Instances, [&](const auto& each)
-                             { return each.get() != instance && each->GetDescriptor().plugin->library == library; }))
-        library = nullptr;
+    // It goes first: scripts that hear of its end may destroy it once more.
     const auto found = std::ranges::find_if(m_Instances, [&](const auto& each) { return each.get() == instance; });
     const std::unique_ptr<SubsystemInstance> destroyed = std::move(*found);
     m_Instances.erase(found);
+    destroyed->Shutdown();
+    void*& library = destroyed->GetDescriptor().plugin->library;
+    if (std::ranges::none_of(m_Instances,
+                             [&](const auto& each) { return each->GetDescriptor().plugin->library == library; }))
+        library = nullptr;
 }
 
 void SubsystemRegistry::ClearInstances()
 {
     CallSubsystemScript(&Classes::SubsystemManager_ClearSubsystems);
-    for (const std::unique_ptr<SubsystemInstance>& instance : m_Instances)
-        instance->Shutdown();
-    for (const std::unique_ptr<SubsystemInstance>& instance : m_Instances)
-        instance->GetDescriptor().plugin->library = nullptr;
-    m_Instances.clear();
+    while (!m_Instances.empty()) // scripts may still make some
+    {
+        const auto instances = std::exchange(m_Instances, decltype(m_Instances)(kMemSubsystems));
+        for (const std::unique_ptr<SubsystemInstance>& instance : instances)
+            instance->Shutdown();
+        for (const std::unique_ptr<SubsystemInstance>& instance : instances)
+            instance->GetDescriptor().plugin->library = nullptr;
+    }
 }
 
 void SubsystemRegistry::RebuildManagedMirror()

@@ -2,6 +2,8 @@
 #include "Modules/XR/Device/XRSettingsCalls.h"
 #include "Modules/XR/Input/XRInputCalls.h"
 #include "Modules/XR/Input/XRInputSubsystemDescriptor.h"
+#include "Modules/XR/Meshes/XRMeshSubsystemCalls.h"
+#include "Modules/XR/Meshes/XRMeshSubsystemDescriptor.h"
 #include "Modules/XR/Tracking/TrackingCalls.h"
 #include "Modules/XR/XRAudioDriverOverride.h"
 #include "Modules/XR/XRModuleEvents.h"
@@ -23,12 +25,14 @@ void RegisterModule_XR()
                              BindInputTracking();
                              BindInputDevices();
                              BindXRSettings();
+                             BindXRMeshSubsystem();
                          },
                          .initialize =
                              []
                          {
                              SubsystemRegistry& registry = SubsystemRegistry::Get();
                              registry.RegisterSubsystemType(std::make_unique<XRInputSubsystemDescriptor>());
+                             registry.RegisterSubsystemType(std::make_unique<XRMeshSubsystemDescriptor>());
                              s_PreInit.emplace(); // behind the subsystems, which are discovered first
                              RegisterXRTrace();
                              XRModuleEvents::Get();

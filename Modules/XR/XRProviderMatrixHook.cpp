@@ -1,5 +1,6 @@
 #include "Modules/XR/XRProviderServices.h"
 
+#include "Modules/XR/XRResult.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Modules/XRProviderMatrixHookInterface.h"
@@ -9,13 +10,6 @@
 
 namespace
 {
-enum Result : uint32_t
-{
-    kSuccess = 0,
-    kFailure = 1,
-    kInvalidArguments = 2
-};
-
 /// What a plug-in registers.
 struct MatrixProvider
 {
@@ -37,22 +31,22 @@ public:
         return QueryMatrices(1, argument, first, second);
     }
 
-    Result Register(const MatrixProvider* provider)
+    XRResult Register(const MatrixProvider* provider)
     {
         if (!provider)
-            return kInvalidArguments;
+            return kXRInvalidArguments;
         if (m_IsRegistered)
-            return kFailure;
+            return kXRFailure;
         m_Provider = *provider;
         m_IsRegistered = true;
-        return kSuccess;
+        return kXRSuccess;
     }
-    Result Unregister()
+    XRResult Unregister()
     {
         const MatrixProvider provider = std::exchange(m_Provider, {});
         if (std::exchange(m_IsRegistered, false) && provider.Release)
             provider.Release(provider.userData);
-        return kSuccess;
+        return kXRSuccess;
     }
 
 private:
@@ -74,8 +68,8 @@ XRProviderMatrixHook s_Hook;
 /// The interface for plug-ins.
 struct MatrixHookInterfaceTable
 {
-    Result (*Register)(const MatrixProvider* provider);
-    Result (*Unregister)();
+    XRResult (*Register)(const MatrixProvider* provider);
+    XRResult (*Unregister)();
 };
 MatrixHookInterfaceTable s_Table = {[](const MatrixProvider* provider) { return s_Hook.Register(provider); },
                                     [] { return s_Hook.Unregister(); }};

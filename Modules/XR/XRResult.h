@@ -10,3 +10,10 @@ enum XRResult : uint32_t
     kXRInvalidArguments = 2,
     kXRNotSupported = 3
 };
+
+/// Plug-ins may lack functions. In their place stands one that fails.
+template <class... Arguments>
+void SetProviderFunction(XRResult (*&function)(Arguments...), XRResult (*given)(Arguments...))
+{
+    function = given ? given : [](Arguments...) { return kXRFailure; };
+}

@@ -33,6 +33,11 @@ StatsInterfaceTable s_Interface = {
     &XRStats::IncrementStatsFrame, [](uint64_t handle) { return XRStats::Get().UnregisterStatsHandle(handle); }};
 const PluginInterfaceRegistration s_Registration({0xab695a1c94114266, 0x0bdb5a1b3f7a54b8}, &s_Interface);
 
+void Warn(const char* message)
+{
+    SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__, "%s", message);
+}
+
 /// In order with what the render thread is told.
 void TellRenderThread(void (*function)(int32_t, void*))
 {
@@ -88,13 +93,13 @@ uint32_t XRStats::RegisterStatDefinition(uint64_t handle, const char* name, uint
     constexpr size_t kNameSize = 128;
     if (!name || strnlen(name, kNameSize) == kNameSize)
     {
-        LogWarning("XRStats::RegisterStatDefinition Failed. The name was invalid.");
+        Warn("XRStats::RegisterStatDefinition Failed. The name was invalid.");
         return kInvalidIndex;
     }
     const auto names = m_Handles.find(handle);
     if (names == m_Handles.end())
     {
-        LogWarning("XRStats::RegisterStatDefinition failed. Subsystem handle was invalid");
+        Warn("XRStats::RegisterStatDefinition failed. Subsystem handle was invalid");
         return kInvalidIndex;
     }
     const auto [definition, isNew] = names->second.try_emplace(core::string(name), 0U);
@@ -121,7 +126,7 @@ XRStats::SetResult XRStats::SetStatFloat(uint32_t index, float value)
         return kInvalid;
     if (Enqueue({index, value, t_StatsFrame}))
         return kSet;
-    LogWarning("XRStats::SetStatFloat failed. Stats queue full! Stats for this frame will be lost.");
+    Warn("XRStats::SetStatFloat failed. Stats queue full! Stats for this frame will be lost.");
     return kQueueFull;
 }
 

@@ -31,6 +31,8 @@ using Older = XRInputProviderCallbacksGen3;
 
 static decltype(XRInputPluginSDK::RegisterInputProvider) s_RegisterCurrent;
 
+namespace
+{
 /// Calls the same function of the older provider.
 template <auto kFunction>
 struct Forward;
@@ -43,6 +45,7 @@ struct Forward<kFunction>
         return (older.*kFunction)(handle, older.userData, arguments...);
     }
 };
+} // namespace
 
 static XRResult OnUpdate(void* handle, void* provider, uint32_t updateType)
 {

@@ -15,17 +15,12 @@ static constexpr uint32_t kNoDevice = 0xFFFFFFFF;
 
 // --- The provider ---
 
-template <class... Arguments>
-static void SetUnlessNull(XRResult (*&function)(Arguments...), XRResult (*given)(Arguments...))
-{
-    function = given ? given : [](Arguments...) { return kXRFailure; };
-}
-
 /// Null has none of the functions.
 static Provider Complete(const Provider* given)
 {
     Provider provider = given ? *given : Provider();
-    const auto complete = [&](auto... functions) { (SetUnlessNull(provider.*functions, provider.*functions), ...); };
+    const auto complete = [&](auto... functions)
+    { (SetProviderFunction(provider.*functions, provider.*functions), ...); };
     complete(&Provider::OnUpdate, &Provider::DescribeDevice, &Provider::RefreshCharacteristics,
              &Provider::UpdateDeviceState, &Provider::HandleEvent, &Provider::Recenter, &Provider::SendHapticImpulse,
              &Provider::SendHapticBuffer, &Provider::GetHapticCapabilities, &Provider::StopHaptics,

@@ -155,7 +155,8 @@ XRInputSystemBridge::~XRInputSystemBridge() = default;
 void XRInputSystemBridge::OnDeviceConnected(const XRInputDevice& device)
 {
     InputSystemInterface* const inputSystem = GetInputSystemInterface();
-    if (inputSystem && GetPlayerSettings().UsesInputSystemPackage())
+    const PlayerSettings* const settings = GetPlayerSettingsPtr();
+    if (inputSystem && settings && settings->UsesInputSystemPackage())
         m_Devices.push_back(std::make_unique<XRInputSystemDevice>(device, *inputSystem));
 }
 
