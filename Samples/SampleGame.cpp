@@ -7,6 +7,7 @@
 #include "Samples/Island.h"
 #include "Samples/Lake.h"
 #include "Samples/Parade.h"
+#include "Samples/Post.h"
 #include "Samples/Scenery.h"
 #include "Samples/Theatre.h"
 #include "Samples/Yard.h"
@@ -203,5 +204,6 @@ DataFolder MakeSampleGame()
     AddIsland(data, litShader, spriteShader);
     AddForge(data, litShader, spriteShader);
     AddLake(data, litShader);
+    AddPost(data, litShader);
     return data;
 }

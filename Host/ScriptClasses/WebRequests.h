@@ -312,6 +312,11 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
         Check(CallEngine<CALL "SetCertificateHandler", uint32_t>(this, handler));
         m_CertificateHandler = handler;
     }
+    /// What goes wrong is no error in the log.
+    void SetSuppressesErrors(bool suppress)
+    {
+        Check(CallEngine<CALL "SetSuppressErrorsToConsole", uint32_t>(this, suppress));
+    }
     /// In pieces, without telling the length before
     void SetChunked(bool chunked)
     {

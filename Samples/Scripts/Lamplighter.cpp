@@ -13,6 +13,7 @@
 #include "Samples/Scripts/Island.h"
 #include "Samples/Scripts/Lake.h"
 #include "Samples/Scripts/Parade.h"
+#include "Samples/Scripts/Post.h"
 #include "Samples/Scripts/PuppetTheatre.h"
 #include "Samples/Scripts/Yard.h"
 
@@ -102,6 +103,7 @@ IEnumerator* Lamplighter::Evening()
     GameObject::Find("sun")->SetActive(false); // it is night
     co_yield VisitTheForge();
     co_yield VisitTheLake();
+    co_yield VisitThePost();
     co_yield GoHome();
 }
 
@@ -289,6 +291,14 @@ IEnumerator* Lamplighter::VisitTheLake()
     SceneManager::SetActiveScene(SceneManager::GetSceneByName("Lake"));
     co_yield (*Object::FindObjectsOfType<Lake>())[0]->LetLanternsGo();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Lake"));
+}
+
+IEnumerator* Lamplighter::VisitThePost()
+{
+    co_yield SceneManager::LoadSceneAsync("Post", true);
+    SceneManager::SetActiveScene(SceneManager::GetSceneByName("Post"));
+    co_yield (*Object::FindObjectsOfType<Post>())[0]->Arrive();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Post"));
 }
 
 /// Until all of it has come back from floor and walls, and is to be seen.

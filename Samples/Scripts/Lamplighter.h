@@ -82,6 +82,7 @@ private:
     IEnumerator* VisitTheIsland();
     IEnumerator* VisitTheForge();
     IEnumerator* VisitTheLake();
+    IEnumerator* VisitThePost();
     IEnumerator* GoHome();
     IEnumerator* Stumble();
 

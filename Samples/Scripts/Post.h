@@ -1,0 +1,20 @@
+#pragma once
+
+#include "Host/ScriptClasses/Audio.h"
+#include "Host/ScriptClasses/Renderers.h"
+#include "Samples/Scripts/Story.h"
+
+namespace Lanterns
+{
+/// What comes from far away. The environment variables POST_OFFICE and STRANGER tell from where.
+struct Post : MonoBehaviour
+{
+    AudioSource* musicBox = nullptr;
+    MeshFilter* present = nullptr;
+
+    IEnumerator* Arrive();
+
+private:
+    IEnumerator* ReadLetter(std::string sender);
+};
+} // namespace Lanterns
