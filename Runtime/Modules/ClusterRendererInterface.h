@@ -2,13 +2,15 @@
 
 #include "Runtime/Modules/ModuleInterfaces.h"
 
-/// Several players that show one picture together, each a part of it.
+/// Several players that show one picture together, each a part of it. One of them is the master: the others get time,
+/// input and random numbers from it, once a frame. Null in games that no cluster plays.
 class ClusterRendererInterface
 {
 public:
-    virtual bool IsIdle() = 0; ///< there are no others
-    /// Waits until all are at the same frame. False when that failed, or the time came from them.
-    virtual bool SynchronizeFrame() = 0;
+    /// Also of a player that is alone.
+    virtual bool IsMasterOfCluster() const = 0;
+    /// Some of the others are missing, or there are none.
+    virtual bool IsDisconnected() const = 0;
 
 protected:
     ~ClusterRendererInterface() = default;

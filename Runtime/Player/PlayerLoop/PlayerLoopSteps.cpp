@@ -46,8 +46,8 @@ void CallScripts(ScriptingMethodPtr method)
 
 void WaitForLastPresentationAndUpdateTime()
 {
-    ClusterRendererInterface* cluster = GetClusterRendererInterface();
-    const bool isTimeOurs = !cluster || cluster->IsIdle() || cluster->SynchronizeFrame();
+    const ClusterRendererInterface* const cluster = GetClusterRendererInterface();
+    const bool isTimeOurs = !cluster || cluster->IsMasterOfCluster() || cluster->IsDisconnected();
     TimeManager& time = GetTimeManager();
     if (isTimeOurs)
         time.NotifyFramePhase(FramePhase::TimeUpdate);

@@ -1,0 +1,50 @@
+#include "Modules/ClusterInput/ClusterInputModule.h"
+
+#include "Modules/ClusterInput/ClusterInputManager.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Modules/ClusterRendererInterface.h"
+#include "Runtime/Modules/Module.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+
+static std::unique_ptr<ClusterInputRemoteTable> s_Remotes;
+
+ClusterInputRemoteTable* GetClusterInputRemoteTable()
+{
+    return s_Remotes.get();
+}
+
+/// The other nodes' inputs come from the master.
+static void UpdateClusterInputs()
+{
+    const ClusterRendererInterface* const cluster = GetClusterRendererInterface();
+    if (cluster && !cluster->IsMasterOfCluster())
+        return;
+    if (ClusterInputManager* const manager = GetClusterInputManagerPtr())
+        manager->Update();
+    s_Remotes->UpdateDevices();
+}
+
+static void Start()
+{
+    const BuildSettings* const settings = GetBuildSettingsPtr();
+    if (!settings || !settings->hasClusterRendering)
+        return;
+    s_Remotes = std::make_unique<ClusterInputRemoteTable>();
+    SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeInputs, &UpdateClusterInputs);
+}
+
+void RegisterModule_ClusterInput()
+{
+    static Module module{.registerInternalCalls = &BindClusterInput,
+                         .initialize = [] { GlobalCallbacks::Get().engineGraphicsInitialized.Register(&Start); },
+                         .cleanup =
+                             []
+                         {
+                             GlobalCallbacks::Get().engineGraphicsInitialized.Unregister(&Start);
+                             SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeInputs, nullptr);
+                             s_Remotes.reset();
+                         }};
+    ModuleCallbacks::Get().AddModule(module);
+}
