@@ -88,7 +88,7 @@ void AnalyticsIdentity::WriteDeviceIds()
 bool AnalyticsIdentity::IsTrackingLimitedBySettings() const
 {
     QuarnConnectSettings* const settings = GetQuarnConnectSettings();
-    return settings && settings->GetAnalytics().GetEnabled() && !IsExternalAnalyticsEnabled();
+    return settings && settings->GetAnalytics().GetPackageRequiringCoreStatsPresent() && !IsExternalAnalyticsEnabled();
 }
 
 bool AnalyticsIdentity::IsLimited() const

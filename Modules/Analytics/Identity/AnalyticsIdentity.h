@@ -32,7 +32,7 @@ public:
     // --- Whether tracking is limited: by a script, by the configuration, or by the project ---
 
     bool IsTrackingLimited() const;
-    /// The project has statistics, and no package has taken them over.
+    /// They are there for a package of the game that has not taken them over: it needs no more than counts.
     bool IsTrackingLimitedBySettings() const;
     bool SetLimitUserTracking(bool isLimited);
     bool SetConfigLimitsTracking(bool isLimited); ///< what the section "connect" says

@@ -89,7 +89,7 @@ TEST_F(AnalyticsIdentityTest, HidesTheDeviceWhereTrackingIsLimited)
 
     auto& settings = *MakeObject<QuarnConnectSettings>();
     SetManagerPtrInContext(kQuarnConnectSettings, &settings);
-    settings.GetAnalytics().SetEnabled(true);
+    settings.GetAnalytics().SetPackageRequiringCoreStatsPresent(true);
     EXPECT_TRUE(identity.IsTrackingLimited());
     identity.SetExternalAnalyticsEnabled(true);
     EXPECT_FALSE(identity.IsTrackingLimited());
