@@ -454,6 +454,31 @@ struct ContinuousEvent
 
 } // namespace QuarnEngine::Analytics
 
+namespace QuarnEngine::Analytics
+{
+
+/// How the game performs is told, too.
+struct PerformanceReporting
+{
+#define CALL "QuarnEngine.Analytics.PerformanceReporting::"
+    static bool GetEnabled()
+    {
+        return CallEngine<CALL "get_enabled", bool>();
+    }
+    static void SetEnabled(bool enabled)
+    {
+        CallEngine<CALL "set_enabled">(enabled);
+    }
+    /// In microseconds
+    static int64_t GetGraphicsInitializationFinishTime()
+    {
+        return CallEngine<CALL "get_graphicsInitializationFinishTime", int64_t>();
+    }
+#undef CALL
+};
+
+} // namespace QuarnEngine::Analytics
+
 // --- Settings from the server ---
 
 namespace QuarnEngine

@@ -208,7 +208,7 @@ void ValueCollector<T>::WriteParameters(JSONWrite& parameters) const
     for (size_t i = 0; i < m_Thresholds.size(); ++i)
         if (m_BucketCounts[i] != 0)
             histogram.emplace(ToText(m_Thresholds[i]), m_BucketCounts[i]);
-    WriteHistogramObject(parameters, histogram);
+    WriteHistogramObject(parameters, "histogram", histogram);
 }
 
 template class ValueCollector<float>;
@@ -217,11 +217,11 @@ template class ValueCollector<int32_t>;
 template class ValueCollector<int64_t>;
 template class ValueCollector<uint64_t>;
 
-void WriteHistogramObject(JSONWrite& parameters, const std::map<core::string, uint32_t>& histogram)
+void WriteHistogramObject(JSONWrite& parameters, const char* name, const std::map<core::string, uint32_t>& histogram)
 {
-    parameters.BeginField("histogram");
-    for (const auto& [name, count] : histogram)
-        parameters.Transfer(count, name.c_str());
+    parameters.BeginField(name);
+    for (const auto& [text, count] : histogram)
+        parameters.Transfer(count, text.c_str());
     parameters.EndField();
 }
 

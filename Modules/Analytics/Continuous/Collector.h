@@ -107,7 +107,7 @@ private:
     dynamic_array<uint32_t> m_BucketCounts; // one for each: samples up to it. The last has those above, too
 };
 
-/// The member "histogram", which has one of its own for each text.
-void WriteHistogramObject(JSONWrite& parameters, const std::map<core::string, uint32_t>& histogram);
+/// A member that has one of its own for each text.
+void WriteHistogramObject(JSONWrite& parameters, const char* name, const std::map<core::string, uint32_t>& histogram);
 
 } // namespace ContinuousEvent

@@ -323,13 +323,13 @@ void AnalyticsSessionService::AnalyticsCoreStatsUpdate()
 
 void AnalyticsSessionService::CheckAppRunning(double now)
 {
-    if (m_AppRunningLast == 0)
+    if (!m_AppRunningLast)
     {
         m_AppRunningLast = uint32_t(now);
         m_LastUpdateTime = now;
         return;
     }
-    if (now - m_AppRunningLast >= m_AppRunningInterval)
+    if (now - *m_AppRunningLast >= m_AppRunningInterval)
     {
         m_AppRunningInterval = GetNextAppRunningInterval();
         m_AppRunningLast = uint32_t(now);

@@ -10,6 +10,7 @@
 #include "Modules/Analytics/Upload/CloudEventService.h"
 #include "Runtime/Modules/AnalyticsInterface.h"
 
+#include <optional>
 #include <set>
 
 /// Follows the player's sessions, and sends events about them and about all else that is worth telling:
@@ -209,7 +210,7 @@ private:
     DeviceInfoSnapshot m_DeviceInfo;
 
     // "appRunning"
-    uint32_t m_AppRunningLast = 0; // whole seconds
+    std::optional<uint32_t> m_AppRunningLast; // in whole seconds; none before the first frame of a session
     uint32_t m_AppRunningInterval = 3600;
     size_t m_AppRunningIndex = 0;
     double m_LastUpdateTime = 0;

@@ -101,6 +101,34 @@ void AskWithoutService()
     Events::SetEnabled(false);
 }
 
+/// Plays until the server has said what it wants to know, then goes to another scene, and home.
+struct Wanderer : MonoBehaviour
+{
+    void Start()
+    {
+        RemoteSettings::Completed = [this](bool wasUpdated, bool, int32_t) { knowsServer |= wasUpdated; };
+        Expect(Analytics::PerformanceReporting::GetEnabled());
+        Expect(Analytics::PerformanceReporting::GetGraphicsInitializationFinishTime() > 0);
+    }
+    void Update()
+    {
+        if (!knowsServer)
+            return;
+        if (++steps == 2)
+            SceneManager::LoadScene("Square", true);
+        if (steps == 5)
+            CallEngine<"QuarnEngine.Application::set_targetFrameRate">(30);
+        if (steps == 8)
+            Application::Quit(7);
+    }
+
+    bool knowsServer;
+    int32_t steps;
+};
+
+const auto s_Wanderer = Class<Wanderer, MonoBehaviour>("Game.Wanderer")
+                            .Method("Start", &Wanderer::Start)
+                            .Method("Update", &Wanderer::Update);
 const auto s_Level =
     Class<Level, System::Object>("Game.Level").Field("level", &Level::level).Field("name", &Level::name);
 const auto s_Temperature =

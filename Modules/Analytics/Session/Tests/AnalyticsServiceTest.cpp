@@ -53,7 +53,8 @@ struct AnalyticsServiceTest : testing::Test, WebRequestSystem
     static void RunGameFrame()
     {
         RunFrame();
-        if (const PlayerLoopStep step = g_PlayerLoopStepTable[size_t(PlayerLoopSystem::EarlyUpdate_AnalyticsCoreStatsUpdate)])
+        if (const PlayerLoopStep step =
+                g_PlayerLoopStepTable[size_t(PlayerLoopSystem::EarlyUpdate_AnalyticsCoreStatsUpdate)])
             step();
     }
     template <class Condition>
@@ -157,8 +158,7 @@ TEST_F(AnalyticsServiceTest, ThreeEvenings)
     const std::vector<std::string> types = TakeTypes("custom");
     EXPECT_EQ(types.front(), "appStart") << "the oldest comes first";
     EXPECT_THAT(types, testing::Not(testing::Contains("appInstall")));
-    if (std::count(types.begin(), types.end(), "appStart") < 2)
-        TakeTypes("appStart"); // that of the third, unless it has come along
+    TakeTypes("appStart"); // that of the third
     EndGame();
     EXPECT_THAT(TakeTypes("appStop"), testing::Not(testing::Contains("custom")));
 }

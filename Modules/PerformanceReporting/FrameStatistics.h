@@ -1,0 +1,43 @@
+#pragma once
+
+#include <cstdint>
+#include <iterator>
+#include <limits>
+
+class JSONWrite;
+
+/// How long frames took, and what they drew. Times are in seconds, and in events in milliseconds.
+class FrameStatistics
+{
+public:
+    /// The counts are those of the last frame that drew anything. Without a target the rate is 0 or less.
+    void AddFrame(float deltaTime, int64_t drawCalls, int64_t batches, int32_t targetFrameRate);
+
+    void Write(JSONWrite& parameters, int32_t targetFrameRate) const;
+    /// The totals stay.
+    void Reset();
+
+private:
+    /// A second with fewer frames than this, and no fewer than the one before, counts here.
+    static constexpr int32_t kBucketBounds[] = {0,  5,  10, 15,  20,  25,  30,  35,  40,  45,  50,  55,       60,
+                                                70, 80, 90, 100, 110, 120, 130, 140, 150, 160, 170, INT32_MAX};
+
+    uint32_t m_TotalFrames = 0;
+    uint32_t m_TotalLongFrames = 0; ///< they took longer than the target allows
+
+    struct SinceReset
+    {
+        float drawCalls = 0; ///< of the last frames, on average
+        float batches = 0;
+        uint32_t frames = 0;
+        uint32_t longFrames = 0;
+        float time = 0;
+        float mean = 0;
+        float minimum = std::numeric_limits<float>::max();
+        float maximum = std::numeric_limits<float>::min();
+        float squares = 0; ///< of all deviations from the mean, together
+        float windowTime = 0;
+        int32_t windowFrames = 0; ///< in the present second
+        uint32_t bucketCounts[std::size(kBucketBounds)] = {};
+    } m_SinceReset;
+};
