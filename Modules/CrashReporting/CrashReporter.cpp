@@ -113,13 +113,12 @@ void CrashReporter::Configure(CrashReportingSettings& settings)
     if (!m_CapturesExceptions)
         return;
     const std::shared_ptr<const CrashReportGame> game = CrashReportGame::Gather();
-    const CrashReportScreen screen = GetScreen();
+    UpdateScreen();
     {
         Mutex::AutoLock lock(m_Mutex);
         m_UploadUrl = core::Format("%s/api/v2/projects/%s/reports", settings.GetEventUrl().c_str(),
                                    game ? game->cloudProjectId.c_str() : "");
         m_Game = game;
-        m_Screen = screen;
     }
     if (settings.GetLogBufferSize() <= CrashLogBuffer::kMaxSize)
         logBuffer.Resize(settings.GetLogBufferSize());
@@ -129,7 +128,7 @@ void CrashReporter::Configure(CrashReportingSettings& settings)
     EnableCrashReporter();
     if (std::optional<CrashReport> report = ProcessPendingCrashReport())
     {
-        FillReport(*report, false, true);
+        FillReport(*report, false);
         SendReport(*report);
     }
     m_State = kStarted;
@@ -173,6 +172,8 @@ void CrashReporter::ReportException(const LogEntry& entry, bool isMainThread)
     Fingerprint fingerprint = {};
     SpookyHash::Hash128(text.data(), text.size(), fingerprint.first, fingerprint.second);
 
+    if (isMainThread)
+        UpdateScreen();
     std::optional<CrashReport> first;
     bool isTooMuch;
     {
@@ -180,13 +181,13 @@ void CrashReporter::ReportException(const LogEntry& entry, bool isMainThread)
         const auto pending = m_PendingReports.find(fingerprint);
         if (pending != m_PendingReports.end())
         {
-            FillReport(pending->second, true, isMainThread);
+            FillReport(pending->second, true);
             isTooMuch = ++pending->second.counter > kMostRepeats;
         }
         else
         {
             first.emplace().managedException = DescribeException(entry);
-            FillReport(*first, true, isMainThread);
+            FillReport(*first, true);
             m_PendingReports.emplace(fingerprint, *first).first->second.counter = 0;
             isTooMuch = m_PendingReports.size() > kMostPendingReports;
         }
@@ -200,13 +201,18 @@ void CrashReporter::ReportException(const LogEntry& entry, bool isMainThread)
     }
 }
 
-void CrashReporter::FillReport(CrashReport& report, bool includeLogsAndMetadata, bool isMainThread)
+void CrashReporter::UpdateScreen()
+{
+    CrashReportScreen screen = GetScreen();
+    Mutex::AutoLock lock(m_Mutex);
+    m_Screen = std::move(screen);
+}
+
+void CrashReporter::FillReport(CrashReport& report, bool includeLogsAndMetadata)
 {
     Mutex::AutoLock lock(m_Mutex);
     if (!m_Game)
         return;
-    if (isMainThread)
-        m_Screen = GetScreen();
     report.game = m_Game;
     report.screen = m_Screen;
     report.clientTimeStamp = AnalyticsClock::GetMilliseconds();

@@ -59,14 +59,15 @@ private:
 
     static void OnLogMessage(const LogEntry& entry, LogType type, bool isMainThread);
     void ReportException(const LogEntry& entry, bool isMainThread);
-    void FillReport(CrashReport& report, bool includeLogsAndMetadata, bool isMainThread);
+    void UpdateScreen(); // main thread
+    void FillReport(CrashReport& report, bool includeLogsAndMetadata);
     void SendReport(const CrashReport& report);
 
     std::atomic<State> m_State{kWaiting};
     std::atomic<bool> m_CapturesExceptions{false};
     std::atomic<uint64_t> m_SessionId{0};
 
-    // Requests may log, and whoever logs may wait for this lock: nothing is sent under it.
+    // Whoever logs may wait for this lock: nothing is asked or sent under it that may log, or has a lock of its own.
     mutable Mutex m_Mutex; // guards all below
     core::string m_UploadUrl;
     core::string m_InstallationIdentifier;
