@@ -144,6 +144,8 @@ public:
     /// them. What was being composed is given up.
     virtual void SetInputMethodsEnabled(bool isEnabled) {}
 
+    /// What the machine calls the user's keyboard layout: ASCII, empty when it doesn't tell.
+    virtual std::string GetKeyboardLayout() const { return {}; }
     /// The UTF-16 unit that a key types in the user's keyboard layout without modifiers, 0 when it types none.
     virtual char16_t GetKeyCharacter(uint16_t keyCode) const { return 0; }
 

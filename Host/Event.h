@@ -87,6 +87,7 @@ struct Event
     PointerEventKind pointerKind = kMouseEvent;
     uint32_t penButtons = 0; ///< of PenButton
     bool isEraser = false;
+    bool hasLeft = false; ///< the pen is no longer near
     float pressure = 0;
     Point tilt;         ///< between -1 and 1
     float rotation = 0; ///< in degrees

@@ -8,6 +8,7 @@ namespace
 {
 bool s_IsStarted;
 bool s_HaveChanged;
+uint32_t s_Generation;
 std::vector<Host::Joystick> s_Joysticks;
 std::vector<SDL_Joystick*> s_Open; // of the same numbers
 
@@ -84,10 +85,17 @@ void OpenAll()
         if (!joystick)
             continue;
         const char* const name = SDL_JoystickName(joystick);
+        const char* const serialNumber = SDL_JoystickGetSerial(joystick);
         const int axisCount = SDL_JoystickNumAxes(joystick) + 2 * SDL_JoystickNumHats(joystick);
         s_Open.push_back(joystick);
         s_Joysticks.push_back(
-            {.name = name ? name : "",
+            {.id = SDL_JoystickInstanceID(joystick),
+             .name = name ? name : "",
+             .serialNumber = serialNumber ? serialNumber : "",
+             .vendorId = SDL_JoystickGetVendor(joystick),
+             .productId = SDL_JoystickGetProduct(joystick),
+             .productVersion = SDL_JoystickGetProductVersion(joystick),
+             .isGamepad = SDL_JoystickGetType(joystick) == SDL_JOYSTICK_TYPE_GAMECONTROLLER,
              .axes = std::vector<Host::Joystick::Axis>(size_t(axisCount)),
              .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))});
     }
@@ -109,14 +117,19 @@ void Host::StartJoysticks()
     OpenAll();
 }
 
-bool Host::UpdateJoysticks()
+void Host::UpdateJoysticks()
 {
     if (!s_IsStarted)
-        return false;
+        return;
     SDL_JoystickUpdate();
     SDL_FlushEvents(SDL_JOYAXISMOTION, SDL_JOYDEVICEREMOVED); // without a desktop nobody empties the queue
     if (!std::exchange(s_HaveChanged, false))
-        return false;
+        return;
     OpenAll();
-    return true;
+    ++s_Generation;
+}
+
+uint32_t Host::GetJoystickGeneration()
+{
+    return s_Generation;
 }

@@ -19,7 +19,13 @@ struct Joystick
         bool wasPressed = false;
     };
 
+    int32_t id = 0; ///< stays the same until it is unplugged
     std::string name;
+    std::string serialNumber;
+    uint16_t vendorId = 0;
+    uint16_t productId = 0;
+    uint16_t productVersion = 0;
+    bool isGamepad = false;
     std::vector<Axis> axes; ///< hats, which know 8 directions, have the last ones, two each
     std::vector<Button> buttons;
 };
@@ -27,7 +33,8 @@ struct Joystick
 /// Those that are plugged in.
 ///
 ///     StartJoysticks();
-///     if (UpdateJoysticks()) ... // others than before
+///     UpdateJoysticks();
+///     if (GetJoystickGeneration() != m_Generation) ... // others than before
 ///     for (Joystick& joystick : GetJoysticks())
 ///         for (Joystick::Button& button : joystick.buttons)
 ///             if (std::exchange(button.wasPressed, false)) ...
@@ -37,6 +44,8 @@ std::vector<Joystick>& GetJoysticks();
 
 void StartJoysticks();
 
-/// Hears what has happened. True when joysticks came or went: then all are as new.
-bool UpdateJoysticks();
+/// Hears what has happened.
+void UpdateJoysticks();
+/// Another number when joysticks have come or gone: then all are as new.
+uint32_t GetJoystickGeneration();
 } // namespace Host

@@ -2,6 +2,7 @@
 
 #include "Host/Application.h"
 #include "Host/GLWindowSurface.h"
+#include "Host/KeyboardLayout.h"
 #include "Host/PictureSurface.h"
 #include "Host/SdlKeys.h"
 #include "Host/WindowBackground.h"
@@ -524,6 +525,11 @@ void Host::SdlDesktop::SetComposedTextLocation(Point location)
 void Host::SdlDesktop::SetInputMethodsEnabled(bool isEnabled)
 {
     isEnabled ? SDL_StartTextInput() : SDL_StopTextInput();
+}
+
+std::string Host::SdlDesktop::GetKeyboardLayout() const
+{
+    return GetX11KeyboardLayout();
 }
 
 char16_t Host::SdlDesktop::GetKeyCharacter(uint16_t keyCode) const

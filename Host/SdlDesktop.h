@@ -35,6 +35,7 @@ public:
     bool IsKeyDown(uint16_t keyCode) const override;
     void SetComposedTextLocation(Point location) override;
     void SetInputMethodsEnabled(bool isEnabled) override;
+    std::string GetKeyboardLayout() const override;
     char16_t GetKeyCharacter(uint16_t keyCode) const override;
 
     std::string GetClipboardText() const override;

@@ -51,6 +51,7 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     ASSERT_EQ(desktop.GetScreens().size(), 1U);
     const Rect screen = {0, 0, 1280, 1024};
     EXPECT_EQ(desktop.GetScreens()[0].frame, screen);
+    EXPECT_EQ(desktop.GetKeyboardLayout(), "us");
 
     Recorder recorder;
     Application application(recorder);

@@ -2,7 +2,9 @@
 
 #include "Host/Desktop.h"
 #include "Host/GameControllers.h"
+#include "Host/Joysticks.h"
 #include "Platform/macOS/EventTranslation.h"
+#include "Platform/macOS/HIDInputDevices.h"
 #include "Platform/macOS/ScreenCoordinates.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -170,11 +172,8 @@ public:
             GetInputManager().SetCompositionCursorPos(position);
             return 1;
         }
-        case MakeInputCode("KBLT"): // the layout, which the desktop does not name
-            if (size < int32_t(sizeof(uint16_t)))
-                return -1;
-            memset(buffer, 0, sizeof(uint16_t));
-            return 1;
+        case MakeInputCode("KBLT"):
+            return DescribeLayout(static_cast<uint8_t*>(buffer), size);
         case MakeInputCode("KYCF"):
             return DescribeKey(static_cast<uint8_t*>(buffer), size);
         default:
@@ -183,6 +182,19 @@ public:
     }
 
 private:
+    /// Out: the length and the units of its name.
+    static int64_t DescribeLayout(uint8_t* buffer, int32_t size)
+    {
+        const std::string name = Host::Desktop::Get().GetKeyboardLayout();
+        const std::u16string units(name.begin(), name.end());
+        const auto length = uint16_t(units.size());
+        if (size < int32_t(sizeof(length) + length * sizeof(char16_t)))
+            return -1;
+        memcpy(buffer, &length, sizeof(length));
+        memcpy(buffer + sizeof(length), units.data(), length * sizeof(char16_t));
+        return 1;
+    }
+
     /// In: the key. Out: its key code, and the length and units of its name, of which as many as fit before a 0.
     static int64_t DescribeKey(uint8_t* buffer, int32_t size)
     {
@@ -318,7 +330,7 @@ public:
         PenState& state = m_Event.state;
         if (event.pointerKind == Host::kPenProximityEvent)
         {
-            state.buttons |= kInRange;
+            state.buttons = uint16_t((state.buttons & ~kInRange) | (event.hasLeft ? 0 : kInRange));
             m_IsEraser = event.isEraser;
         }
         else
@@ -443,6 +455,7 @@ void StopInputSystemProvider()
     {
         GetInputSystemInterface()->Shutdown();
         s_Gamepads.clear();
+        ForgetHIDInputDevices();
     }
     GlobalCallbacks::Get().screenSizeChanged.Unregister(&OnScreenSizeChanged);
     s_IsStarted = false;
@@ -455,6 +468,7 @@ void StartInputSystemProvider()
     if (!inputSystem || std::exchange(s_IsStarted, true))
         return;
     inputSystem->Initialize();
+    Host::StartJoysticks();
     s_Keyboard.Register("Keyboard");
     s_Mouse.Register("Mouse");
     s_Pen.Register("Pen");
@@ -472,7 +486,10 @@ void StartInputSystemProvider()
 
 void UpdateInputSystemDevices()
 {
-    if (!IsStarted() || !Host::HaveGameControllersChanged())
+    if (!IsStarted())
+        return;
+    UpdateHIDInputDevices();
+    if (!Host::HaveGameControllersChanged())
         return;
     const std::vector<std::shared_ptr<Host::GameController>> controllers = Host::FindGameControllers();
     std::erase_if(s_Gamepads, [&](const std::unique_ptr<Gamepad>& gamepad)

@@ -18,6 +18,7 @@ struct ReportedButtons
     std::bitset<kJoystickButtonCount> released; ///< to be told in the next frame
 };
 ReportedButtons s_Buttons[kJoystickCount + 1]; // by number
+uint32_t s_Generation;                         // of the joysticks that they belong to
 
 void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool isDown)
 {
@@ -58,7 +59,8 @@ void StartHIDInput()
 
 void PollJoysticks()
 {
-    if (Host::UpdateJoysticks())
+    Host::UpdateJoysticks();
+    if (std::exchange(s_Generation, Host::GetJoystickGeneration()) != Host::GetJoystickGeneration())
     {
         ResetLegacyInputState();
         std::fill(std::begin(s_Buttons), std::end(s_Buttons), ReportedButtons());

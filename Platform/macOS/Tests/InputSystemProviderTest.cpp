@@ -25,7 +25,8 @@ struct FakeInputSystem : InputSystemInterface
     void Shutdown() override {}
     uint16_t RegisterDevice(const InputDeviceDescription& description, InputDeviceCallbacks* callbacks) override
     {
-        devices[description.type.c_str()] = callbacks;
+        devices[description.type.empty() ? description.interface.c_str() : description.type.c_str()] = callbacks;
+        capabilities = description.capabilities.c_str();
         return uint16_t(devices.size());
     }
     uint16_t RegisterDeviceJSON(const core::string&, InputDeviceCallbacks*) override { return 0; }
@@ -53,6 +54,7 @@ struct FakeInputSystem : InputSystemInterface
     std::map<std::string, InputDeviceCallbacks*> devices;
     std::vector<std::string> events;
     std::string text;
+    std::string capabilities;
     uint32_t changedDevice = 0;
     uint32_t removedDevice = 0;
 };
@@ -161,6 +163,8 @@ TEST_F(InputSystemProviderTest, MouseAndPenTellTheirOwnMovements)
     EXPECT_EQ(system.events[4].size(), 60U);
     EXPECT_EQ(system.Get<float>(4, 52), 0.25F);
     EXPECT_EQ(system.Get<uint16_t>(4, kPenButtons), 2 + 8 + 16);
+    QueueInputSystemEvent({.type = Host::kMouseMoved, .pointerKind = Host::kPenProximityEvent, .hasLeft = true});
+    EXPECT_EQ(system.Get<uint16_t>(5, kPenButtons), 2 + 8);
 }
 
 TEST_F(InputSystemProviderTest, GamePadsComeTellWhatChangesAndGo)
@@ -187,9 +191,49 @@ TEST_F(InputSystemProviderTest, GamePadsComeTellWhatChangesAndGo)
     EXPECT_EQ(system.Get<Vector2f>(0, 28), Vector2f(0, 1));
 
     system.devices.erase("ExtendedGamepad");
+    system.devices.erase("HID"); // which it is, too
     SDL_JoystickClose(joystick);
     SDL_JoystickDetachVirtual(stick);
     SDL_JoystickUpdate();
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.removedDevice, 5U);
+}
+
+TEST_F(InputSystemProviderTest, JoysticksSendTheirReports)
+{
+    constexpr size_t kReport = 24;
+    const int stick = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_FLIGHT_STICK, 2, 9, 0);
+    SDL_Joystick* const joystick = SDL_JoystickOpen(stick);
+    UpdateInputSystemDevices();
+    ASSERT_TRUE(system.devices.contains("HID"));
+    EXPECT_EQ(system.capabilities, R"({ "vendorId" : 0, "productId" : 0, "usage" : 4, "usagePage" : 1, )"
+                                   R"("inputReportSize" : 6, "outputReportSize" : 0, "featureReportSize" : 0})");
+    SDL_JoystickSetVirtualButton(joystick, 8, 1);
+    SDL_JoystickSetVirtualAxis(joystick, 1, SDL_JOYSTICK_AXIS_MIN);
+    UpdateInputSystemDevices();
+    UpdateInputSystemDevices();
+    ASSERT_EQ(system.events.size(), 1U);
+    EXPECT_EQ(system.events[0].substr(20), std::string(" DIH\0\1\0\0\1\x80", 10));
+
+    InputDeviceCallbacks& device = *system.devices["HID"];
+    EXPECT_EQ(device.IOCTL(MakeInputCode("RSET"), nullptr, 0), 1);
+    EXPECT_EQ(device.IOCTL(MakeInputCode("SYNC"), nullptr, 0), 1);
+    EXPECT_EQ(system.events[2].substr(kReport), std::string(6, '\0'));
+    const int64_t size = device.IOCTL(MakeInputCode("HIDS"), nullptr, 0);
+    std::string descriptor(size_t(size), '\0');
+    EXPECT_EQ(device.IOCTL(MakeInputCode("HIDD"), descriptor.data(), int32_t(size - 1)), -1);
+    EXPECT_EQ(device.IOCTL(MakeInputCode("HIDD"), descriptor.data(), int32_t(size)), size);
+    EXPECT_EQ(descriptor, std::string("\x05\x01\x09\x04\xA1\x01"                         // a joystick
+                                      "\x05\x09\x19\x01\x29\x09\x15\x00\x25\x01\x75\x01" // with 9 buttons
+                                      "\x95\x09\x81\x02\x95\x07\x81\x01"                 // in 2 bytes
+                                      "\x05\x01\x09\x30\x09\x31\x16\x01\x80\x26\xFF\x7F" // and 2 axes
+                                      "\x75\x10\x95\x02\x81\x02\xC0",
+                                      45));
+    EXPECT_EQ(device.IOCTL(MakeInputCode("HIDO"), descriptor.data(), 1), -1);
+
+    system.devices.erase("HID");
+    SDL_JoystickClose(joystick);
+    SDL_JoystickDetachVirtual(stick);
     UpdateInputSystemDevices();
     EXPECT_EQ(system.removedDevice, 4U);
 }
