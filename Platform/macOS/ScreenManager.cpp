@@ -28,7 +28,7 @@ void ScreenManager::RequestResolution(int32_t width, int32_t height, int32_t ful
 
 void ScreenManager::SetFullscreenMode(int32_t mode)
 {
-    if (mode != m_FullscreenMode)
+    if (mode != GetWantedFullscreenMode())
         m_Request.fullscreenMode = mode;
 }
 

@@ -81,6 +81,7 @@ public:
     int32_t GetWidth() const { return m_Width; }
     int32_t GetHeight() const { return m_Height; }
     int32_t GetFullscreenMode() const { return m_FullscreenMode; }
+    int32_t GetWantedFullscreenMode() const; ///< the requested one, if any
     bool IsFullscreen() const { return IsFullscreenMode(m_FullscreenMode); }
     /// The part that no camera housing covers.
     Rectf GetSafeArea() const { return Rectf(0, 0, float(m_Width), float(m_Height)); }
@@ -163,7 +164,6 @@ protected:
     virtual void ApplyCursorLock(int32_t state) {}
 
     bool ApplyResolutionRequest();
-    int32_t GetWantedFullscreenMode() const; ///< the requested one, if any
     void SetSize(int32_t width, int32_t height, int32_t fullscreenMode);
     void UpdateCameras();  ///< after that
     void TellScreenSize(); ///< in the end
