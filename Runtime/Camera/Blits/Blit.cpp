@@ -147,6 +147,11 @@ private:
 };
 } // namespace
 
+bool Graphics::NeedsVerticalFlip(const Texture& source, const RenderTexture* destination)
+{
+    return NeedsFlip(&source, destination);
+}
+
 void Graphics::Blit(const Texture* source, RenderTexture* destination, Material& material, const BlitOptions& options)
 {
     const int32_t passCount = material.GetPassCount();

@@ -64,4 +64,7 @@ struct RegionBlit
 void BlitRegion(const RegionBlit& blit, Material& material);
 /// The kind says whether depth is read.
 void BlitRegion(RegionBlit blit, BlitMaterialKind kind, int32_t sourceSlice = 0);
+
+/// For those who draw by themselves: whether the source is upside down, as the destination is to be.
+bool NeedsVerticalFlip(const Texture& source, const RenderTexture* destination);
 } // namespace Graphics
