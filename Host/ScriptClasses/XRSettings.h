@@ -3,6 +3,8 @@
 #include "Host/ScriptClasses/Cameras.h"
 #include "Host/ScriptClasses/RenderTextures.h"
 
+#include <functional>
+
 /// The head-mounted display that the game is shown on:
 ///
 ///     if (XR::XRSettings::IsDeviceActive())
@@ -65,6 +67,8 @@ struct XRDevice
     static void UpdateEyeTextureMSAASetting() { CallEngine<CALL "UpdateEyeTextureMSAASetting">(); }
     static float GetFovZoomFactor() { return CallEngine<CALL "get_fovZoomFactor", float>(); }
     static void SetFovZoomFactor(float factor) { CallEngine<CALL "set_fovZoomFactor">(factor); }
+
+    static inline std::function<void(const std::string& name)> deviceLoaded;
 };
 #undef CALL
 

@@ -1,0 +1,41 @@
+#include "Host/ScriptClasses/ScreenCapture.h"
+#include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/XRSettings.h"
+
+#include <cstdlib>
+
+using namespace QuarnEngine;
+using namespace QuarnEngine::XR;
+
+namespace
+{
+/// Tells what it is shown on, and makes a picture of the window.
+struct HeadsetVisitor : MonoBehaviour
+{
+    void Awake()
+    {
+        XRDevice::deviceLoaded = [](const std::string& name) { Debug::Log("loaded " + name); };
+        Debug::Log(XRSettings::GetLoadedDeviceName() + (XRSettings::IsDeviceActive() ? " is on" : " is off"));
+    }
+    void OnApplicationFocus(bool isFocused) { Debug::Log(isFocused ? "focused" : "not focused"); }
+    void Update()
+    {
+        switch (++m_Frame)
+        {
+        case 3:
+            return ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/Eyes.png");
+        case 6:
+            return XRSettings::LoadDeviceByName(XRSettings::GetSupportedDevices());
+        case 9:
+            return Application::Quit(9);
+        }
+    }
+
+private:
+    int32_t m_Frame = 0;
+};
+const auto s_HeadsetVisitor = Class<HeadsetVisitor, MonoBehaviour>("Game.HeadsetVisitor")
+                                  .Method("Awake", &HeadsetVisitor::Awake)
+                                  .Method("OnApplicationFocus", &HeadsetVisitor::OnApplicationFocus)
+                                  .Method("Update", &HeadsetVisitor::Update);
+} // namespace

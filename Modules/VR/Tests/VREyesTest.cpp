@@ -1,0 +1,212 @@
+#include "Modules/VR/Tests/FakeHeadset.h"
+#include "Modules/VR/Tests/VRSystem.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+struct VREyesTest : testing::Test, FakeHeadset, VRSystem
+{
+    VREyesTest() : VRSystem({"Headset", "MockHMD"}, 256, 128) {}
+
+    Camera& AddCamera()
+    {
+        Camera& camera = Add<Camera>(MakeGameObject("Camera", Vector3f::kZero));
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor({0, 0, 1, 1});
+        return camera;
+    }
+
+    void AddSquare(const ColorRGBAf& color, const Vector3f& center, float halfSize)
+    {
+        const Vector3f corners[] = {
+            {-halfSize, -halfSize, 0}, {halfSize, -halfSize, 0}, {halfSize, halfSize, 0}, {-halfSize, halfSize, 0}};
+        constexpr uint16_t kIndices[] = {0, 2, 1, 0, 3, 2};
+        Mesh& mesh = *Mesh::Create();
+        mesh.SetVertices(corners, 4);
+        mesh.SetIndices(kIndices, 6, 0, kPrimitiveTriangles);
+        GameObject& square =
+            *CreateActiveGameObjectWithComponents("Square", {"Transform", "MeshFilter", "MeshRenderer"});
+        square.GetTransform()->SetPosition(center);
+        square.GetComponent<MeshFilter>()->SetSharedMesh(&mesh);
+        Material& material = *Material::CreateMaterial(m_Shader, 0);
+        material.SetColor(FastPropertyName("_Color"), color);
+        square.GetComponent<Renderer>()->SetMaterial(material.GetInstanceID(), 0);
+    }
+
+    Shader& m_Shader = AddEngineShader("UnlitColor");
+};
+
+/// Where a row of the texture stops being blue, and where it is so again.
+std::pair<int, int> FindSquare(RenderTexture* texture)
+{
+    Image image(texture->GetDataWidth(), texture->GetDataHeight(), kFormatRGBA8_UNorm);
+    RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    EXPECT_TRUE(GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image));
+    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    const uint8_t* const row = image.GetRowPtr(image.GetHeight() / 2);
+    std::pair<int, int> edges = {-1, -1};
+    for (int x = 0; x < image.GetWidth(); ++x)
+        if (row[x * 4 + 1] > 128)
+            (edges.first < 0 ? edges.first : edges.second) = x;
+    return edges;
+}
+} // namespace
+
+TEST_F(VREyesTest, EachEyeSeesFromItsOwnPlace)
+{
+    AddCamera();
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
+    StartPlayer();
+    log.TakeText();
+    PlayFrame();
+    EXPECT_TRUE(GetDevice().IsDeviceActive());
+    ASSERT_TRUE(GetDevice().GetEyeTexture(kStereoEyeLeft));
+    // The square reaches from -0.1 to 0.1, a metre away. The left eye is at -0.011, and sees from -1.391 to 1.241.
+    EXPECT_EQ(FindSquare(GetDevice().GetEyeTexture(kStereoEyeLeft)), std::make_pair(748, 862));
+    EXPECT_EQ(FindSquare(GetDevice().GetEyeTexture(kStereoEyeRight)), std::make_pair(648, 761));
+    EXPECT_TRUE(window.Shows("BothEyes"));
+    EXPECT_EQ(log.TakeText(), "");
+
+    // The corners are covered.
+    GetDevice().SetGameViewRenderMode(kVRMirrorBothEyesWhole);
+    PlayFrame();
+    EXPECT_TRUE(window.Shows("BothEyesWhole"));
+}
+
+TEST_F(VREyesTest, PicturesFindTheirWayToAnyDisplay)
+{
+    // Cameras draw for each eye, the display wants both side by side: the engine copies them.
+    table.eyeTextures = {.supportedLayouts = kVRLayoutDoubleWide, .width = 128, .height = 128, .setCount = 2};
+    table.gameViewRenderMode = kVRMirrorBothEyes;
+    table.BuildDistortionGrid =
+        [](uint32_t, uint32_t columns, uint32_t rows, Vector2f* positions, Vector2f* uvs, uint32_t* indices)
+    {
+        for (uint32_t y = 0; y < rows; ++y)
+            for (uint32_t x = 0; x < columns; ++x)
+            {
+                const Vector2f place(float(x) / float(columns - 1), float(y) / float(rows - 1));
+                const Vector2f fromCenter = place - Vector2f(0.5F, 0.5F);
+                *positions++ = place;
+                *uvs++ = Vector2f(0.5F, 0.5F) + fromCenter * (0.8F + SqrMagnitude(fromCenter));
+                if (x == 0 || y == 0)
+                    continue;
+                const uint32_t vertex = y * columns + x;
+                for (const uint32_t back : {0U, 1U, columns, columns, 1U, columns + 1})
+                    *indices++ = vertex - back;
+            }
+    };
+    Register("Headset");
+    Camera& camera = AddCamera();
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    AddSquare({1, 0, 0, 1}, {-0.3F, 0.3F, 1}, 0.15F);
+    StartPlayer();
+    PlayFrame();
+    PlayFrame();
+    RenderTexture& copy = *GetDevice().GetEyeRenderTarget(kStereoEyeRight);
+    EXPECT_STREQ(GetDevice().GetEyeTexture(kStereoEyeRight)->GetName(), "RTQuarnEyeTextureRight0");
+    EXPECT_STREQ(copy.GetName(), "RTDeviceEyeTextureDoubleWide1");
+    const std::pair<int, int> left = FindSquare(GetDevice().GetEyeTexture(kStereoEyeLeft));
+    const std::pair<int, int> right = FindSquare(GetDevice().GetEyeTexture(kStereoEyeRight));
+    EXPECT_GT(left.first, right.first);
+    EXPECT_EQ(FindSquare(&copy), std::make_pair(left.first, right.second + 128));
+    EXPECT_TRUE(window.Shows("Plain"));
+
+    camera.SetForceIntoRT(true); // another way to the same
+    PlayFrame();
+    EXPECT_TRUE(window.Shows("Plain"));
+
+    AddEngineShader("VRDistortion");
+    GetDevice().SetGameViewRenderMode(kVRMirrorDistorted);
+    PlayFrame();
+    EXPECT_TRUE(window.Shows("Distorted"));
+}
+
+TEST_F(VREyesTest, CamerasSeeWithoutHelpFromThePlugin)
+{
+    table.fieldOfView = 90;
+    table.providesFieldOfView = true;
+    Register("Headset");
+    Camera& camera = AddCamera();
+    camera.GetGameObject().GetTransform()->SetPosition({1, 2, 3});
+    StartPlayer();
+    PlayFrame();
+    constexpr float kSeparation = 0.064F;
+    const Vector3f point(1, 2, 8);
+    EXPECT_EQ(GetDevice().GetEyeViewMatrix(camera, kStereoEyeMono).MultiplyPoint3(point), Vector3f(0, 0, -5));
+    EXPECT_NEAR(GetDevice().GetEyeViewMatrix(camera, kStereoEyeLeft).MultiplyPoint3(point).x, kSeparation / 2, 1e-6F);
+    // Both eyes look at the same point, ten metres away.
+    const auto toScreen = [](const Matrix4x4f& worldToClip, const Vector3f& seen)
+    {
+        Vector3f result;
+        EXPECT_TRUE(worldToClip.PerspectiveMultiplyPoint3(seen, result));
+        return result;
+    };
+    const auto project = [&](StereoEye eye, const Vector3f& seen) {
+        return toScreen(GetDevice().GetEyeProjectionMatrix(camera, eye) * GetDevice().GetEyeViewMatrix(camera, eye),
+                        seen);
+    };
+    EXPECT_NEAR(project(kStereoEyeLeft, {1, 2, 13}).x, 0, 1e-5F);
+    EXPECT_NEAR(project(kStereoEyeRight, {1, 2, 13}).x, 0, 1e-5F);
+    EXPECT_NEAR(project(kStereoEyeMono, {1, 12, 13}).y, 1, 1e-5F);
+    EXPECT_NEAR(project(kStereoEyeMono, {21, 2, 13}).x, 1, 1e-5F) << "32 by 16 pixels";
+
+    // One frustum holds what both see.
+    Matrix4x4f view, projection;
+    float separation;
+    GetDevice().GetStereoCullingMatrices(camera, view, projection, separation);
+    EXPECT_EQ(separation, kSeparation);
+    const float edge = toScreen(projection * view, {1 - kSeparation / 2 - 20, 2, 13}).x;
+    EXPECT_NEAR(edge, -1, 0.002F);
+    EXPECT_GE(edge, -1);
+
+    const Matrix4x4f unchanged = GetDevice().GetEyeProjectionMatrix(camera, kStereoEyeLeft);
+    GetDevice().SetFovZoomFactor(0.5F);
+    EXPECT_EQ(GetDevice().GetFovZoomFactor(), 1);
+    EXPECT_EQ(GetDevice().GetEyeProjectionMatrix(camera, kStereoEyeLeft), unchanged);
+    GetDevice().SetFovZoomFactor(2);
+    EXPECT_NEAR(project(kStereoEyeMono, {1, 2 + 4.1421356F, 13}).y, 1, 1e-5F) << "half of 90 degrees";
+}
+
+TEST_F(VREyesTest, TexturesAreAsLargeAsTheyCanBe)
+{
+    table.eyeTextures = {.supportedLayouts = kVRLayoutSeparate, .width = 40, .height = 20, .setCount = 1};
+    table.extraRenderScale = 3;
+    Register("Headset");
+    GetGraphicsCaps().m_MaxTextureSize = 100;
+    StartPlayer();
+    EXPECT_EQ(GetDevice().GetEyeTextureResolutionScale(), 2);
+    EXPECT_EQ(GetDevice().GetEyeTextureWidth(), 80);
+    EXPECT_NE(
+        log.TakeText().find("Requested VR texture of dimensions (320,80) at render scale 4.00 exceeds max texture "
+                            "size 100 on one or both dimensions. Reducing render scale to 2.00 and retrying..."),
+        std::string::npos);
+    PlayFrame();
+    GetDevice().SetEyeTextureResolutionScale(3);
+    EXPECT_EQ(GetDevice().GetEyeTextureResolutionScale(), 2);
+    EXPECT_NE(log.TakeText().find("The Requested Render Scale: 3.000000, is too large."), std::string::npos);
+
+    // Without a size they are the halves of the screen.
+    table.eyeTextures.width = 0;
+    table.extraRenderScale = 0;
+    GetGraphicsCaps().m_MaxTextureSize = 4096;
+    VRDeviceManager::RequestLoad({"Headset"}, true, false);
+    PlayFrame();
+    GetDevice().SetEyeTextureResolutionScale(1); // it had another
+    PlayFrame();
+    EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft)->GetDataWidth(), 128);
+    EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft)->GetDataHeight(), 128);
+}

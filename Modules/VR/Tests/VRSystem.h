@@ -1,0 +1,54 @@
+#pragma once
+
+#include "Modules/VR/VRDeviceManager.h"
+#include "Modules/VR/VRDeviceRegistry.h"
+#include "Modules/XR/Device/VRDeviceCallbacks.h"
+#include "Modules/XR/XRModuleEvents.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Player/BuiltinResourceManager.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Tests/Support/RenderingSystem.h"
+
+/// A player that was built for some head-mounted displays:
+///
+///     GetVRDeviceRegistration().RegisterVRDevice(record);
+///     StartPlayer();
+///     PlayFrame();
+struct VRSystem : RenderingSystem
+{
+    explicit VRSystem(std::initializer_list<core::string> enabledDevices, int width = 64, int height = 64)
+        : RenderingSystem(width, height)
+    {
+        GetBuildSettings().enabledVRDevices = enabledDevices;
+        GetPersistentManager()->SetPathRemap("library/quarn default resources",
+                                             TEST_BUILD_FOLDER "/Resources/quarn default resources");
+        GetBuiltinResourceManager().RegisterResources();
+        VRDeviceManager::Initialize();
+    }
+    ~VRSystem()
+    {
+        VRDeviceManager::Cleanup();
+        GetBuiltinResourceManager().DestroyLoadedResources();
+    }
+
+    /// The graphics device is there already, which makes no difference here.
+    static void StartPlayer()
+    {
+        GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
+        GlobalCallbacks::Get().firstSceneStarting.Invoke();
+    }
+
+    static void PlayFrame()
+    {
+        XRModuleEvents& events = XRModuleEvents::Get();
+        events.earlyUpdate.Invoke();
+        events.update.Invoke();
+        events.frameStarted.Invoke();
+        RenderFrame();
+        events.frameComplete.Invoke();
+        events.framePostPresent.Invoke();
+    }
+
+    static VRDeviceInterface& GetDevice() { return *GetVRDeviceInterface(); }
+};

@@ -1,0 +1,70 @@
+#pragma once
+
+#include "Modules/VR/Tracking/VRHaptics.h"
+#include "Modules/XR/Tracking/VRInputTracking.h"
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/HashSet.h"
+
+#include <map>
+
+class Camera;
+class Transform;
+class VRDevice;
+
+struct TrackedPose
+{
+    Vector3f position = Vector3f::kZero;
+    Quaternionf rotation = Quaternionf::kIdentity;
+};
+
+/// Knows where the wearer of a VR device is, as its plug-in told last. Cameras follow the head: their transforms move
+/// and turn with it from where the scene had them, and go back there when the tracking ends. Main thread only.
+///
+/// The input devices that scripts see are LegacyVRInputProvider's.
+class LegacyVRInputManager final : private VRInputTracking
+{
+public:
+    explicit LegacyVRInputManager(VRDevice& device);
+    LegacyVRInputManager(const LegacyVRInputManager&) = delete;
+    ~LegacyVRInputManager();
+
+    // --- What the plug-in tells ---
+
+    void UpdateNodes();
+    void UpdateActiveControllers();
+    VRHaptics& GetHaptics() { return m_Haptics; }
+
+    // Only for nodes of which there is one at most. What isn't known is zero, or no rotation. With a transform that
+    // follows the head, in the space in which that one lies.
+    Vector3f GetNodeLocalPosition(uint32_t node, int32_t transformID = 0) const;
+    Quaternionf GetNodeLocalRotation(uint32_t node, int32_t transformID = 0) const;
+    /// The same, where input devices of XR come first.
+    TrackedPose GetTrackedPose(uint32_t node) const;
+
+    // --- What follows the head ---
+
+    void UpdateTrackedCameras(const core::hash_set<int32_t>& untrackedCameras);
+    /// Remembers where it is.
+    void TrackTransform(int32_t transformID);
+    void UntrackTransform(int32_t transformID);
+    /// All are back, and the head is in the middle.
+    void ForgetTrackedTransforms();
+
+private:
+    void Recenter() override;
+    Vector3f GetLocalPosition(uint32_t node) override { return GetNodeLocalPosition(node); }
+    Quaternionf GetLocalRotation(uint32_t node) override { return GetNodeLocalRotation(node); }
+    void GetNodeStates(dynamic_array<VRNodeState>& states) override;
+    bool GetDisablePositionalTracking() override;
+    void SetDisablePositionalTracking(bool isDisabled) override;
+
+    void ResetNodes();
+    const VRNodeState* FindNode(uint32_t node) const;
+    TrackedPose GetSavedPose(int32_t transformID) const;
+    void ApplyHeadPose(const Camera& camera);
+
+    VRDevice& m_Device;
+    std::map<int32_t, TrackedPose> m_CameraPoses; // by the transform's instance ID
+    dynamic_array<VRNodeState> m_Nodes;
+    VRHaptics m_Haptics;
+};
