@@ -52,7 +52,10 @@ void StatePlayerPlayable::UpdateClips(const BlendTreeConstant* motion, const Cli
     for (uint32_t i = 0; i < m_ClipCount; ++i)
     {
         if (i >= m_UsedClipCount)
+        {
             GetClipPlayable(i).SetClip(nullptr);
+            SetInputWeight(int32_t(i), 0); // of a state with more clips, whose transition was interrupted
+        }
         GetClipPlayable(i).ClearEventRange();
     }
 }

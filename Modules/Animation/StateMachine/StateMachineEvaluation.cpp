@@ -305,7 +305,9 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
 /// The state is left already, and shown as a pose.
 void Evaluation::EvaluateFrozenState()
 {
-    UpdateSpeed(m_Memory.Current(), GetCurrentState(), m_Memory.nextMotionDuration);
+    StateProgress& progress = m_Memory.Current();
+    UpdateSpeed(progress, GetCurrentState(), m_Memory.nextMotionDuration);
+    progress.previousTime = progress.time; // it passes no exit times any more
     m_Output.currentMessages = kOnStateUpdate | kOnStateMove | kOnStateIK;
 }
 

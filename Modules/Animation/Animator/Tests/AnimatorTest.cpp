@@ -248,6 +248,30 @@ TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
     }
 }
 
+TEST_F(AnimatorTest, AStateShowsNothingOfTheOneThatItInterrupted)
+{
+    const GameData::BlendTreeNode blend = {.parameter = "speed", .children = {1, 2}, .thresholds = {0, 1}};
+    const GameData::AnimatorControllerDescription description = {
+        .parameters = {{"speed", GameData::AnimatorParameter::kFloat, 0.5F}},
+        .stateMachines =
+            {{.states = {{.name = "Rest", .motions = {{{.clip = 0}}}, .writesDefaults = false},
+                         {.name = "Walk", .motions = {{blend, {.clip = 0}, {.clip = 1}}}, .writesDefaults = false}}}},
+        .clips = {{MakeClip("rest", "arm", 1, 1).GetInstanceID()}, {MakeClip("run", "arm", 3, 3).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    RunFrame();
+    for (const char* state : {"Walk", "Rest"})
+    {
+        puppet.ForEachController(
+            [&](AnimatorControllerPlayable& playable) {
+                playable.GotoState({GameData::NameID(state), 0, 0, 0.3F, 0, true});
+            });
+        RunFrame();
+    }
+    EXPECT_THAT(GetWay(6).back(), testing::FloatEq(1));
+}
+
 TEST_F(AnimatorTest, TellsScriptsOfStates)
 {
     AddScript(root, "Game.AnimatorTracer");

@@ -256,6 +256,25 @@ TEST_F(StateMachineTest, TransitionsInterruptOthersInTheirOrder)
     EXPECT_EQ(Step(0.25F), "B 1.25");
 }
 
+TEST_F(StateMachineTest, AStateThatStandsStillPassesNoExitTime)
+{
+    const auto interruptible = [](uint32_t destination, float exitTime)
+    {
+        return AnimatorTransition{.destination = destination,
+                                  .duration = 1,
+                                  .exitTime = exitTime,
+                                  .interruptionSource = 1,
+                                  .isOrdered = false};
+    };
+    Load({.stateMachines = {
+              {.states = {{.motions = {Clip(0)}, .transitions = {interruptible(1, 0.25F), interruptible(2, 0.5F)}},
+                          {.motions = {Clip(0)}},
+                          {.motions = {Clip(0)}}}}}});
+    Step(0.25F);
+    EXPECT_EQ(Step(0.25F), "pose -> C 0.00 (0%), next enters, interrupted leaves");
+    EXPECT_EQ(Step(0.25F), "pose -> C 0.25 (25%)");
+}
+
 TEST_F(StateMachineTest, ScriptsJumpToStates)
 {
     Load({.stateMachines = {{.states = {{.name = "A", .motions = {Clip(0)}}, {.name = "B", .motions = {Clip(0)}}}}}});
