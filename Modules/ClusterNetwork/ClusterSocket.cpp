@@ -151,7 +151,7 @@ void MasterSocket::WaitForAcks(int32_t milliseconds)
             LogError("[CR]: Failed to read ack slave %d.", slave);
             EndClusterGame("Error reading");
         }
-        if (header.destination != slave + 1)
+        if (header.destination != uint8_t(slave + 1))
             EndClusterGame("[CR]: Master Invalid destinationID value from Slave %d Expected:%d Got:%d", slave,
                            slave + 1, header.destination);
         if (header.sequence != m_Sequence)

@@ -7,19 +7,10 @@ void XRScriptingClasses::Find()
     constexpr char kAssembly[] = "QuarnEngine.XRModule.dll";
     constexpr char kNameSpace[] = "QuarnEngine.XR";
 #define FIND(name) name = FindScriptingClass(kAssembly, kNameSpace, #name)
-#define FIND_OR_ERROR(name) name = FindScriptingClassOrError(kAssembly, kNameSpace, #name)
 #define FIND_METHOD(scriptClass, name)                                                                                 \
     scriptClass##_##name = FindScriptingMethodOrError(kAssembly, kNameSpace, #scriptClass, #name)
-    FIND_OR_ERROR(Bone);
-    FIND_OR_ERROR(Eyes);
-    FIND_OR_ERROR(Hand);
-    FIND(InputDevice);
-    FIND(InputDevices);
     FIND_METHOD(InputDevices, InvokeConnectionEvent);
-    FIND_OR_ERROR(InputFeatureUsage);
-    FIND_OR_ERROR(InputTracking);
     FIND_METHOD(InputTracking, InvokeTrackingEvent);
-    FIND_OR_ERROR(MeshGenerationResult);
     FIND(MeshInfo);
     FIND(XRDisplaySubsystem);
     FIND_METHOD(XRDisplaySubsystem, InvokeDisplayFocusChanged);
@@ -31,9 +22,7 @@ void XRScriptingClasses::Find()
     FIND(XRMeshSubsystem);
     FIND_METHOD(XRMeshSubsystem, InvokeMeshReadyDelegate);
     FIND(XRMeshSubsystemDescriptor);
-    FIND(XRNodeState);
 #undef FIND
-#undef FIND_OR_ERROR
 #undef FIND_METHOD
 }
 

@@ -7,16 +7,8 @@ struct XRScriptingClasses
 {
     void Find();
 
-    ScriptingClassPtr Bone;
-    ScriptingClassPtr Eyes;
-    ScriptingClassPtr Hand;
-    ScriptingClassPtr InputDevice;
-    ScriptingClassPtr InputDevices;
     ScriptingMethodPtr InputDevices_InvokeConnectionEvent;
-    ScriptingClassPtr InputFeatureUsage;
-    ScriptingClassPtr InputTracking;
     ScriptingMethodPtr InputTracking_InvokeTrackingEvent;
-    ScriptingClassPtr MeshGenerationResult;
     ScriptingClassPtr MeshInfo;
     ScriptingClassPtr XRDisplaySubsystem;
     ScriptingMethodPtr XRDisplaySubsystem_InvokeDisplayFocusChanged;
@@ -28,7 +20,6 @@ struct XRScriptingClasses
     ScriptingClassPtr XRMeshSubsystem;
     ScriptingMethodPtr XRMeshSubsystem_InvokeMeshReadyDelegate;
     ScriptingClassPtr XRMeshSubsystemDescriptor;
-    ScriptingClassPtr XRNodeState;
 };
 
 /// All are null while there are no scripts.

@@ -117,8 +117,9 @@ static void SetAxis(int32_t joystick, uint32_t axis, float position)
 
 static void SetButton(int32_t joystick, uint32_t button, bool isDown)
 {
-    if (InputManager* const input = GetInputManagerPtr())
-        input->SetKeyState(GetJoystickButtonKeyCode(joystick, int32_t(button)), isDown);
+    const int32_t key = GetJoystickButtonKeyCode(joystick, int32_t(button)); // 0: there are too many joysticks
+    if (InputManager* const input = GetInputManagerPtr(); input && key != 0)
+        input->SetKeyState(key, isDown);
 }
 
 void XRJoystickBridge::OnDeviceDisconnected(const XRInputDevice& device)
