@@ -2,6 +2,7 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Modules/VirtualTexturingModuleInterface.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -232,9 +233,13 @@ void BindTextures()
     BindInternalCall(COMMAND_BUFFER "IncrementUpdateCount_Injected",
                      [](Buffer self, Identifier texture) { self->AddIncrementUpdateCount(texture); });
     BindInternalCall(COMMAND_BUFFER "Internal_ProcessVTFeedback_Injected",
-                     [](Buffer self, Identifier texture, uintptr_t resolver, int32_t slice, int32_t mip, int32_t x,
+                     [](Buffer self, Identifier texture, const void* resolver, int32_t slice, int32_t mip, int32_t x,
                         int32_t width, int32_t y, int32_t height)
-                     { self->AddProcessVTFeedback(texture, uint32_t(resolver), slice, mip, x, width, y, height); });
+                     {
+                         const VirtualTexturingModuleInterface* const module = GetVirtualTexturingModuleInterface();
+                         self->AddProcessVTFeedback(texture, module ? module->FindResolverID(resolver) : 0, slice, mip,
+                                                    x, width, y, height);
+                     });
 
     using Commands = Required<RenderingCommandBuffer>;
 #define EXTENSIONS "QuarnEngine.Rendering.CommandBufferExtensions::"

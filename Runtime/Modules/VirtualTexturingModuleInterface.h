@@ -28,6 +28,8 @@ public:
     virtual bool GetShaderParametersOfReference(const TextureStackReference* stack,
                                                 TextureStackBindingParams& params) = 0;
 
+    /// By which commands name what a script's resolver holds. 0 when there is no such thing.
+    virtual uint32_t FindResolverID(const void* resolver) const = 0;
     /// The part of a picture tells which tiles were looked at. Unknown resolvers do nothing.
     virtual void ProcessFeedback(uint32_t resolver, RenderTexture& texture, int32_t slice, int32_t mip,
                                  const RectInt& part) = 0;

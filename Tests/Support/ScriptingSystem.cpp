@@ -54,7 +54,8 @@ TestScripts::TestScripts()
                                "QuarnAnalytics",
                                "VFX",
                                "Subsystems",
-                               "XR"})
+                               "XR",
+                               "VirtualTexturing"})
         names.push_back(core::Format("QuarnEngine.%sModule.dll", module));
     dynamic_array<int32_t> types;
     types.resize(names.size(), kOfEngine);

@@ -87,8 +87,7 @@ void GpuCache::BeginFrame()
 
 bool GpuCache::HasRoom() const
 {
-    const float ratio = GetFloatProperty(kGpuCacheRatioProperty);
-    return float(m_UsedPages) < float(m_Pages.size()) * (ratio > 0 ? ratio : 1);
+    return float(m_UsedPages) < float(m_Pages.size()) * m_ClaimRatio;
 }
 
 void GpuCache::MarkUsed(uint32_t page)

@@ -21,7 +21,7 @@ Result FillGpuCacheParams(const TileSetInfo& info, uint32_t layer, uint64_t size
 
 /// The pages that shaders read tiles from: an array texture, shared by all layers that fit. Where a page has changed
 /// hands, tables must learn of it: the changes wait here until they are taken.
-class GpuCache : public Object
+class GpuCache
 {
 public:
     static Result Create(const GpuCacheParams& params, GpuDevice& device, GpuCache*& cache);
@@ -43,6 +43,8 @@ public:
     /// As tables hold it, with the width of the tile's level.
     uint32_t GetLocation(uint32_t page, uint32_t widthLog2) const;
 
+    /// The part of the pages that one frame may claim. Beyond that, tiles stay coarser.
+    void SetClaimRatio(float ratio) { m_ClaimRatio = ratio; }
     void BeginFrame();
     /// Whether this frame may claim another page.
     bool HasRoom() const;
@@ -80,6 +82,7 @@ private:
     uint32_t m_Columns = 0; ///< and rows
     uint32_t m_Frame = 1;
     uint32_t m_UsedPages = 0; ///< in this frame
+    float m_ClaimRatio = 1;
 
     dynamic_array<Page> m_Pages{kMemVirtualTexturing};
     PageList m_Order;

@@ -82,6 +82,7 @@ bool GraphineGfxDevice::CreateTexture(const TextureDesc& desc, bool isPrepared, 
     TileTexture made = {.format = GetGraphicsFormat(desc.format),
                         .mipCount = desc.mipCount,
                         .dimension = desc.slices > 1 || desc.usage == kUsagePages ? kTexDim2DArray : kTexDim2D};
+    const bool isOwnID = m_PendingTextureID == kNoTextureID; // else it stays the manager's until there is a texture
     const int width = int(desc.width), height = int(desc.height), mipCount = int(desc.mipCount);
     if (isPrepared)
     {
@@ -100,9 +101,7 @@ bool GraphineGfxDevice::CreateTexture(const TextureDesc& desc, bool isPrepared, 
     }
     else
     {
-        made.textureID = std::exchange(m_PendingTextureID, kNoTextureID);
-        if (made.textureID == kNoTextureID)
-            made.textureID = device.CreateTextureID();
+        made.textureID = isOwnID ? device.CreateTextureID() : std::exchange(m_PendingTextureID, kNoTextureID);
         const uint32_t flags = data ? 0U : kUploadWithoutData;
         const size_t size = ComputeMipChainSize2D(width, height, made.format, mipCount);
         if (made.dimension == kTexDim2DArray)
@@ -114,7 +113,7 @@ bool GraphineGfxDevice::CreateTexture(const TextureDesc& desc, bool isPrepared, 
     }
     if (!device.GetNativeTexturePointer(made.textureID))
     {
-        if (!isPrepared)
+        if (!isPrepared && isOwnID)
             device.FreeTextureID(made.textureID);
         return false;
     }

@@ -32,15 +32,13 @@ Result TileContext::UnregisterTranscoder(const Transcoder& transcoder)
     return kOk;
 }
 
-Result TileContext::RegisterGeneratorFactory(const PropertyId& id, GeneratorFactory& factory)
+Result TileContext::RegisterGeneratorFactory(GeneratorFactory& factory)
 {
-    if (id != kGeneratorFactoryId)
-        return kInvalid;
     m_GeneratorFactory = &factory;
     return kOk;
 }
 
-void TileContext::SetDebugFlag(const PropertyId& flag, bool value)
+void TileContext::SetDebugFlag(const FlagId& flag, bool value)
 {
     if (flag == kDebugFlag)
         m_TellsOfTiles = value;

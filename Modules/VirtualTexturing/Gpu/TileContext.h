@@ -37,7 +37,7 @@ public:
     Result RegisterTranscoder(const Transcoder& transcoder);
     Result UnregisterTranscoder(const Transcoder& transcoder);
     /// Without one, tables are written by the processor.
-    Result RegisterGeneratorFactory(const PropertyId& id, GeneratorFactory& factory);
+    Result RegisterGeneratorFactory(GeneratorFactory& factory);
 
     Result LoadTileSet(const char* path, TileSet*& tileSet);
     Result CreateProceduralTileSet(const ProceduralParams& params, TileSet*& tileSet);
@@ -51,7 +51,7 @@ public:
     void ProcessFeedback(const Feedback& feedback);
     /// Once a frame.
     void Tick();
-    void SetDebugFlag(const PropertyId& flag, bool value);
+    void SetDebugFlag(const FlagId& flag, bool value);
 
     // For tile sets
     GpuDevice& GetDevice() { return m_Device; }

@@ -327,7 +327,6 @@ static void MarkTile(uint8_t* pixels, uint32_t size, uint32_t rowBytes, uint32_t
 void TileSet::UploadTile(uint32_t tile, const uint8_t* data, TileUploads& uploads)
 {
     const uint32_t edge = GetTable().tileWidth, level = GetEntryLevel(tile);
-    const bool isMarked = GetProperty(kDebugTilesProperty) != 0;
     for (uint32_t layer = 0; layer < GetLayerCount(); ++layer)
     {
         if (!IsLayerMissing(tile, layer))
@@ -341,7 +340,7 @@ void TileSet::UploadTile(uint32_t tile, const uint8_t* data, TileUploads& upload
         {
             const uint32_t size = edge >> mip;
             const uint8_t* pixels = data + part.offset;
-            if (isMarked && GetLayer(layer).tileFormat == kTileRGBA8)
+            if (m_MarksTiles && GetLayer(layer).tileFormat == kTileRGBA8)
             {
                 auto& copy = uploads.markedTiles.emplace_back(kMemTempAlloc);
                 copy.assign(pixels, pixels + part.size);

@@ -30,6 +30,8 @@ public:
     /// The number that shaders write into feedback for it.
     void SetFeedbackNumber(uint32_t number) { m_FeedbackNumber = number; }
     uint32_t GetFeedbackNumber() const { return m_FeedbackNumber; }
+    /// Each tile gets a frame in the colour of its level, if its pixels have 4 bytes. For those to come.
+    void SetMarksTiles(bool marksTiles) { m_MarksTiles = marksTiles; }
     /// For shaders that look at all tile sets.
     static constexpr uint32_t kConstantsSize = 128;
     void WriteConstants(void* constants) const;
@@ -93,6 +95,7 @@ private:
     TileContext& m_Context;
     const uint32_t m_Id;
     uint32_t m_FeedbackNumber = ~0U;
+    bool m_MarksTiles = false;
 
     CpuCache* m_CpuCache = nullptr;
     GpuCache* m_GpuCaches[kMaxLayers] = {};

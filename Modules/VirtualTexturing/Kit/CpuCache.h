@@ -25,7 +25,7 @@ Result FillCpuCacheParams(const TileSetInfo& info, uint64_t size, CpuCacheParams
 ///         Upload(cache.GetData(page));
 ///
 /// Pages that weren't used for longest give way to others. One thread uses a cache; workers of its own unpack.
-class CpuCache : public Object
+class CpuCache
 {
 public:
     enum State : uint8_t

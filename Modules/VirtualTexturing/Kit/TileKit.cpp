@@ -1,7 +1,6 @@
 #include "Modules/VirtualTexturing/Kit/TileKit.h"
 
 #include <algorithm>
-#include <bit>
 #include <iterator>
 #include <lz4.h>
 
@@ -74,38 +73,6 @@ TileBlocks GetTileBlocks(uint32_t tileFormat)
     if (tileFormat >= std::size(kSizes))
         return {1, 0};
     return {tileFormat >= kTileBC1 && tileFormat <= kTileBC7 ? 4U : 1U, kSizes[tileFormat]};
-}
-
-// --- Properties ---
-
-uint64_t Object::GetProperty(const PropertyId& id) const
-{
-    for (uint32_t i = 0; i < m_PropertyCount; ++i)
-        if (m_Properties[i].id == id)
-            return m_Properties[i].value;
-    return 0;
-}
-
-float Object::GetFloatProperty(const PropertyId& id) const
-{
-    return std::bit_cast<float>(uint32_t(GetProperty(id)));
-}
-
-void Object::SetProperty(const PropertyId& id, uint64_t value)
-{
-    for (uint32_t i = 0; i < m_PropertyCount; ++i)
-        if (m_Properties[i].id == id)
-        {
-            m_Properties[i].value = value;
-            return;
-        }
-    if (m_PropertyCount < kMaxProperties)
-        m_Properties[m_PropertyCount++] = {id, value};
-}
-
-void Object::SetFloatProperty(const PropertyId& id, float value)
-{
-    SetProperty(id, std::bit_cast<uint32_t>(value));
 }
 
 // --- The library ---

@@ -98,40 +98,16 @@ struct TileBlocks
 };
 TileBlocks GetTileBlocks(uint32_t tileFormat);
 
-// --- Properties that others hang on the kit's objects ---
-
-struct PropertyId
+/// Names a flag for debugging.
+struct FlagId
 {
     uint64_t high;
     uint64_t low;
 
-    bool operator==(const PropertyId&) const = default;
+    bool operator==(const FlagId&) const = default;
 };
-// Those that the kit itself looks at
-constexpr PropertyId kDebugTilesProperty = {0x5A1B7C33D0E94F10, 0x9C6E20B1F4A87D01}; ///< of a tile set: marks its tiles
-/// Of a GPU cache: the part of its pages that one frame's feedback may claim. Beyond that tiles stay coarser.
-constexpr PropertyId kGpuCacheRatioProperty = {0x5A1B7C33D0E94F10, 0x9C6E20B1F4A87D02};
-constexpr PropertyId kDebugFlag = {0x5A1B7C33D0E94F10, 0x9C6E20B1F4A87D03}; ///< the context tells of each tile
-
-class Object
-{
-public:
-    /// 0 until it is set.
-    uint64_t GetProperty(const PropertyId& id) const;
-    float GetFloatProperty(const PropertyId& id) const;
-    void SetProperty(const PropertyId& id, uint64_t value);
-    void SetFloatProperty(const PropertyId& id, float value);
-
-private:
-    static constexpr uint32_t kMaxProperties = 8;
-    struct Property
-    {
-        PropertyId id;
-        uint64_t value;
-    };
-    Property m_Properties[kMaxProperties] = {};
-    uint32_t m_PropertyCount = 0;
-};
+/// The context tells of each tile that it uploads.
+constexpr FlagId kDebugFlag = {0x5A1B7C33D0E94F10, 0x9C6E20B1F4A87D03};
 
 // --- What the engine gives the kit ---
 
@@ -414,7 +390,6 @@ public:
 protected:
     ~GeneratorFactory() = default;
 };
-constexpr PropertyId kGeneratorFactoryId = {0x484D99A741E82FAF, 0x846D2C49754829BA};
 
 // --- The library ---
 

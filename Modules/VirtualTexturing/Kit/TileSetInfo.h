@@ -44,7 +44,7 @@ struct ProceduralParams
 /// What a tile set consists of. Its table has a width and a height that are powers of two; each level halves them. All
 /// layers of a tile lie one after the other, and behind each, for filtering between levels, the same tile at half the
 /// size.
-class TileSetInfo : public Object
+class TileSetInfo
 {
 public:
     static constexpr uint32_t kMaxTableSize = 2048; ///< so many tiles can feedback name in a row

@@ -538,6 +538,15 @@ std::string GetRareFunctions(const std::string& code)
     const std::pair<const char*, std::string> functions[] = {
         {"floatBitsToUint", "static inline uint floatBitsToUint(float value) { return as_type<uint>(value); }\n"},
         {"floatBitsToInt", "static inline int floatBitsToInt(float value) { return as_type<int>(value); }\n"},
+        {"textureSize(",
+         "static inline int2 textureSize(sampler2D s, int l)\n{\n    return int2(int(s.image.get_width(uint(l))), "
+         "int(s.image.get_height(uint(l))));\n}\n"
+         "static inline int3 textureSize(sampler2DArray s, int l)\n{\n    return "
+         "int3(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))), 0);\n}\n"},
+        {"textureLod(", "static inline float4 textureLod(sampler2DArray s, float3 p, float l)\n{\n    return "
+                        "s.image.sample(s.settings, p.xy, uint(p.z + 0.5), level(l));\n}\n"},
+        {"dFdx", "static inline float2 dFdx(float2 v) { return dfdx(v); }\n"
+                 "static inline float2 dFdy(float2 v) { return dfdy(v); }\n"},
         {"usampler2D", "static inline uint4 texelFetch(texture2d<uint> t, int2 p, int l) { return t.read(uint2(p), "
                        "uint(l)); }\n"},
         {"imageStore", "static inline void imageStore(texture2d<float, access::write> t, int2 p, float4 c)\n"

@@ -386,9 +386,10 @@ static Field Property(const ShaderProperty& property)
     if (property.kind == ShaderProperty::Int)
         value[0] = std::bit_cast<float>(int32_t(value[0]));
     return Struct("data", "SerializedProperty",
-                  {String("m_Name", property.name), String("m_Description", ""), Strings("m_Attributes", {}),
-                   Int("m_Type", property.kind), UInt("m_Flags", 0), Float("m_DefValue[0]", value[0]),
-                   Float("m_DefValue[1]", value[1]), Float("m_DefValue[2]", value[2]), Float("m_DefValue[3]", value[3]),
+                  {String("m_Name", property.name), String("m_Description", ""),
+                   Strings("m_Attributes", property.attributes), Int("m_Type", property.kind), UInt("m_Flags", 0),
+                   Float("m_DefValue[0]", value[0]), Float("m_DefValue[1]", value[1]), Float("m_DefValue[2]", value[2]),
+                   Float("m_DefValue[3]", value[3]),
                    Struct("m_DefTexture", "SerializedTextureProperty",
                           {String("m_DefaultName", property.texture),
                            Int("m_TexDim", property.kind == ShaderProperty::Texture ? property.dimension : 1)})});

@@ -25,6 +25,7 @@ struct ShaderProperty
     Kind kind = Float;
     std::array<float, 4> value = {};
     std::string texture = {};
+    std::vector<std::string> attributes = {};
     int32_t dimension = 2; // of a texture: flat
 };
 

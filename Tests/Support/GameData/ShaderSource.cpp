@@ -51,7 +51,11 @@ ShaderProperty ReadProperty(std::istringstream& words)
         {"range", ShaderProperty::Range}, {"texture", ShaderProperty::Texture}, {"int", ShaderProperty::Int}};
     property.kind = kinds.at(type);
     if (property.kind == ShaderProperty::Texture)
+    {
         words >> property.texture;
+        for (std::string attribute; words >> attribute;)
+            property.attributes.push_back(attribute);
+    }
     else
         for (float& value : property.value)
             if (!(words >> value))

@@ -43,7 +43,7 @@ struct TileStreamingTest : testing::TestWithParam<bool>, OffscreenMetal, Renderi
         {
             kernels.emplace(device, MakeShader("TranslationTableReplace"), MakeShader("TranslationTableUpsample"));
             EXPECT_TRUE(kernels->IsLoaded());
-            context->RegisterGeneratorFactory(kGeneratorFactoryId, *kernels);
+            context->RegisterGeneratorFactory(*kernels);
         }
     }
     ~TileStreamingTest() override
@@ -90,7 +90,7 @@ struct TileStreamingTest : testing::TestWithParam<bool>, OffscreenMetal, Renderi
         FillGpuCacheParams(*tileSet, 0, gpuCacheSize, gpuParams);
         ASSERT_TRUE(gpuParams.IsCompatible(*tileSet, 1));
         ASSERT_EQ(context->CreateGpuCache(gpuParams, gpuCache), kOk);
-        gpuCache->SetFloatProperty(kGpuCacheRatioProperty, 0.66F);
+        gpuCache->SetClaimRatio(0.66F);
         for (const uint32_t layer : {0, 1})
             ASSERT_EQ(tileSet->BindGpuCache(layer, gpuCache), kOk);
         tileSet->SetFeedbackNumber(5);

@@ -1,0 +1,159 @@
+#include "Modules/VirtualTexturing/VirtualTexturingCalls.h"
+#include "Modules/VirtualTexturing/VirtualTexturingManager.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
+#include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+#define BINDING "QuarnEngine.Rendering.VirtualTexturing.Procedural/Binding::"
+#define LAYER "QuarnEngine.Rendering.VirtualTexturing.Procedural/GPUTextureStackRequestLayerParameters::"
+
+namespace
+{
+/// As scripts have it.
+struct ScriptStackParams
+{
+    int32_t width;
+    int32_t height;
+    int32_t requestSlots;
+    int32_t tileSize;
+    ScriptingArrayPtr layers; ///< GraphicsFormats
+    int32_t filterMode;
+    int32_t borderSize;
+    int32_t isMadeOnGpu;
+    int32_t flags; ///< either of the first two bits: a cache of its own
+};
+static_assert(sizeof(ScriptStackParams) == 40);
+
+TextureStackHandle Create(const ScriptStackParams& params)
+{
+    ProceduralStackParams stack = {.width = params.width,
+                                   .height = params.height,
+                                   .requestSlots = params.requestSlots,
+                                   .tileSize = params.tileSize,
+                                   .filterMode = params.filterMode,
+                                   .borderSize = params.borderSize,
+                                   .isMadeOnGpu = params.isMadeOnGpu != 0,
+                                   .hasOwnCpuCache = (params.flags & 3) != 0};
+    if (params.layers)
+    {
+        const auto* const formats = GetScriptingArrayElements<GraphicsFormat>(params.layers);
+        stack.layers.assign(formats, formats + GetScriptingArrayLength(params.layers));
+    }
+    return GetVirtualTexturingManager()->CreateProceduralStack(stack);
+}
+
+/// Goes through the requests until one raises an exception.
+template <class Function>
+void ForEachRequest(const RequestHandlePayload* requests, const void* others, const char* othersError, int32_t count,
+                    ScriptingExceptionPtr* exception, const Function& function)
+{
+    if (!requests || !others)
+        *exception = CreateNullReferenceExceptionFormat("%s", requests ? othersError : "invalid handle array");
+    else if (count == 0)
+        *exception = CreateArgumentException("Length is zero");
+    for (int32_t i = 0; i < count && !*exception; ++i)
+        if (requests[i].pool)
+            function(requests[i], i);
+        else
+            *exception = CreateNullReferenceExceptionFormat("Invalid handle passes at array slot %i", i);
+}
+
+void UpdateStates(const RequestHandlePayload* requests, const uint32_t* states, int32_t count,
+                  TextureStackCompletions** completions, ScriptingExceptionPtr* exception)
+{
+    ForEachRequest(requests, states, "invalid status array", count, exception,
+                   [&](const RequestHandlePayload& request, int32_t i)
+                   { ProceduralRequestPool::UpdateRequestState(request, states[i], completions, exception); });
+}
+
+void BindRequests()
+{
+    BindInternalCall(BINDING "PopRequests", [](TextureStackHandle handle, RequestHandlePayload* requests,
+                                               int32_t capacity, ScriptingExceptionPtr* exception)
+                     { return GetVirtualTexturingManager()->PopRequests(handle, requests, capacity, exception); });
+    BindInternalCall(
+        BINDING "GetRequestParameters",
+        [](const RequestHandlePayload* requests, void* parameters, int32_t count, ScriptingExceptionPtr* exception)
+        {
+            ForEachRequest(requests, parameters, "invalid parameter array", count, exception,
+                           [&](const RequestHandlePayload& request, int32_t i)
+                           { ProceduralRequestPool::GetRequestParameters(request, parameters, i, exception); });
+        });
+    BindInternalCall(BINDING "UpdateRequestState", [](const RequestHandlePayload* requests, const uint32_t* states,
+                                                      int32_t count, ScriptingExceptionPtr* exception)
+                     { UpdateStates(requests, states, count, nullptr, exception); });
+    BindInternalCall(BINDING "UpdateRequestStateWithCommandBuffer",
+                     [](const RequestHandlePayload* requests, const uint32_t* states, int32_t count,
+                        Held<RenderingCommandBuffer> buffer, ScriptingExceptionPtr* exception)
+                     {
+                         TextureStackCompletions* completions = buffer ? buffer->GetTextureStackCompletions() : nullptr;
+                         UpdateStates(requests, states, count, buffer ? &completions : nullptr, exception);
+                         if (buffer)
+                             buffer->SetTextureStackCompletions(completions);
+                     });
+}
+
+/// Nothing for a handle that isn't one.
+void Bind(TextureStackHandle handle, ShaderPropertySheet& sheet, core::string_ref name)
+{
+    TextureStackBindingParams params;
+    if (GetVirtualTexturingManager()->GetShaderParametersHandle(handle, params))
+        TextureStackInfo(name, uint32_t(params.layerCount)).BindToSheet(sheet, params);
+}
+
+void BindTargets()
+{
+    BindInternalCall(BINDING "BindToMaterialPropertyBlock",
+                     [](TextureStackHandle handle, Required<ShaderPropertySheet, "material"> block,
+                        const core::string& name) { Bind(handle, block, name); });
+    BindInternalCall(BINDING "BindToMaterial",
+                     [](TextureStackHandle handle, Required<Material, "material"> material, const core::string& name)
+                     {
+                         material->GetProperties(); // so that they are there
+                         Bind(handle, *material->GetWritableSharedData().properties, name);
+                     });
+    BindInternalCall(BINDING "BindGlobally", [](TextureStackHandle handle, const core::string& name)
+                     { Bind(handle, GetGlobalShaderProperties().sheet, name); });
+}
+
+template <TileStreamer::RegionOperation kOperation>
+void UpdateRegion(TextureStackHandle handle, const Rectf& region, int32_t mip, int32_t mipCount,
+                  ScriptingExceptionPtr* exception)
+{
+    if (VirtualTexturingManager* const manager = GetEnabledVirtualTexturing(exception))
+        manager->UpdateRegion(handle, region, mip, mipCount, kOperation, exception);
+}
+
+const RenderTexture* FindTexture(const GPUTextureStackRequestParameters::Layer& layer)
+{
+    const Object* const object = layer.instanceID ? Object::IDToPointer(layer.instanceID) : nullptr;
+    return object && object->Is<RenderTexture>() ? static_cast<const RenderTexture*>(object) : nullptr;
+}
+} // namespace
+
+void BindProceduralStacks()
+{
+    BindInternalCall<&Create>(BINDING "Create_Injected");
+    BindInternalCall(BINDING "Destroy", [](TextureStackHandle handle)
+                     { GetVirtualTexturingManager()->ReleaseTextureStackHandle(handle); });
+    BindRequests();
+    BindTargets();
+    BindInternalCall<&UpdateRegion<TileStreamer::kRegionStream>>(BINDING "RequestRegion_Injected");
+    BindInternalCall<&UpdateRegion<TileStreamer::kRegionInvalidate>>(BINDING "InvalidateRegion_Injected");
+    BindInternalCall<&UpdateRegion<TileStreamer::kRegionEvict>>(BINDING "EvictRegion_Injected");
+    BindInternalCall(LAYER "GetWidth_Injected",
+                     [](const GPUTextureStackRequestParameters::Layer& layer)
+                     {
+                         const RenderTexture* const texture = FindTexture(layer);
+                         return texture ? texture->GetDataWidth() : 0;
+                     });
+    BindInternalCall(LAYER "GetHeight_Injected",
+                     [](const GPUTextureStackRequestParameters::Layer& layer)
+                     {
+                         const RenderTexture* const texture = FindTexture(layer);
+                         return texture ? texture->GetDataHeight() : 0;
+                     });
+}

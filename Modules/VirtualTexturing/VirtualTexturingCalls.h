@@ -1,0 +1,13 @@
+#pragma once
+
+#include "Runtime/Mono/ScriptingException.h"
+
+class VirtualTexturingManager;
+
+// What scripts call.
+
+void BindVirtualTexturing();
+void BindProceduralStacks();
+
+/// Null, with an exception, when the project doesn't use virtual texturing.
+VirtualTexturingManager* GetEnabledVirtualTexturing(ScriptingExceptionPtr* exception);
