@@ -25,8 +25,8 @@ struct ShaderProperty
     Kind kind = Float;
     std::array<float, 4> value = {};
     std::string texture = {};
-    std::vector<std::string> attributes = {};
     int32_t dimension = 2; // of a texture: flat
+    std::vector<std::string> attributes = {};
 };
 
 /// One compiled program: for OpenGL the text of all stages, each between "#ifdef VERTEX" (FRAGMENT, ...) and "#endif";
