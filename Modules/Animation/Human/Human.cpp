@@ -49,6 +49,8 @@ bool IsValidHuman(const Human& human)
     const int32_t nodeCount = int32_t(skeleton.GetNodeCount());
     if (!human.m_SkeletonPose || int32_t(human.m_SkeletonPose->size()) != nodeCount)
         return false;
+    if (nodeCount < 2) // the root, and what hangs on it
+        return false;
     const auto isJoint = [&](int32_t node) { return node < nodeCount && skeleton.GetAxes(node); };
     for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
         if (human.HasBone(bone) ? !isJoint(human.GetNode(bone)) : IsRequiredBone(bone))
