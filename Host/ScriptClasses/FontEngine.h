@@ -99,6 +99,116 @@ enum class GlyphRenderMode : int32_t
     COLOR = 69652
 };
 
+// What a font says about its glyphs in company. Tags are OpenType's.
+
+struct OTL_Language
+{
+    String* tag = nullptr;
+    Array<uint32_t>* featureIndices = nullptr;
+};
+struct OTL_Script
+{
+    String* tag = nullptr;
+    Array<OTL_Language>* languages = nullptr;
+};
+struct OTL_Feature
+{
+    String* tag = nullptr;
+    Array<uint32_t>* lookupIndices = nullptr;
+};
+struct OTL_Lookup
+{
+    uint32_t lookupType = 0;
+    uint32_t lookupFlag = 0;
+    uint32_t markFilteringSet = 0;
+};
+struct OTL_Table
+{
+    Array<OTL_Script>* scripts = nullptr;
+    Array<OTL_Feature>* features = nullptr;
+    Array<OTL_Lookup>* lookups = nullptr;
+};
+
+struct SingleSubstitutionRecord
+{
+    uint32_t targetGlyphID = 0;
+    uint32_t substituteGlyphID = 0;
+};
+struct MultipleSubstitutionRecord
+{
+    uint32_t targetGlyphID = 0;
+    Array<uint32_t>* substituteGlyphIDs = nullptr;
+};
+struct AlternateSubstitutionRecord
+{
+    uint32_t targetGlyphID = 0;
+    Array<uint32_t>* alternateGlyphIDs = nullptr;
+};
+struct LigatureSubstitutionRecord
+{
+    Array<uint32_t>* componentGlyphIDs = nullptr;
+    uint32_t ligatureGlyphID = 0;
+};
+struct GlyphIDSequence
+{
+    Array<uint32_t>* glyphIDs = nullptr;
+};
+struct SequenceLookupRecord
+{
+    uint32_t glyphSequenceIndex = 0;
+    uint32_t lookupListIndex = 0;
+};
+struct ContextualSubstitutionRecord
+{
+    Array<GlyphIDSequence>* inputSequences = nullptr;
+    Array<SequenceLookupRecord>* sequenceLookupRecords = nullptr;
+};
+struct ChainingContextualSubstitutionRecord
+{
+    Array<GlyphIDSequence>* backtrackGlyphSequences = nullptr;
+    Array<GlyphIDSequence>* inputGlyphSequences = nullptr;
+    Array<GlyphIDSequence>* lookaheadGlyphSequences = nullptr;
+    Array<SequenceLookupRecord>* sequenceLookupRecords = nullptr;
+};
+
+struct GlyphValueRecord
+{
+    float xPlacement = 0;
+    float yPlacement = 0;
+    float xAdvance = 0;
+    float yAdvance = 0;
+};
+struct GlyphAdjustmentRecord
+{
+    uint32_t glyphIndex = 0;
+    GlyphValueRecord glyphValueRecord;
+};
+struct GlyphPairAdjustmentRecord
+{
+    GlyphAdjustmentRecord firstAdjustmentRecord;
+    GlyphAdjustmentRecord secondAdjustmentRecord;
+    uint32_t featureLookupFlags = 0;
+};
+struct GlyphAnchorPoint
+{
+    float xCoordinate = 0;
+    float yCoordinate = 0;
+};
+struct MarkToBaseAdjustmentRecord
+{
+    uint32_t baseGlyphID = 0;
+    GlyphAnchorPoint baseGlyphAnchorPoint;
+    uint32_t markGlyphID = 0;
+    GlyphAnchorPoint markPositionAdjustment;
+};
+struct MarkToMarkAdjustmentRecord
+{
+    uint32_t baseMarkGlyphID = 0;
+    GlyphAnchorPoint baseMarkGlyphAnchorPoint;
+    uint32_t combiningMarkGlyphID = 0;
+    GlyphAnchorPoint combiningMarkPositionAdjustment;
+};
+
 /// What is free in an atlas, and what is taken.
 struct GlyphAtlasSpace
 {
@@ -221,6 +331,36 @@ struct FontEngine
                                                                 mode, texture, glyphs, &count);
         return count;
     }
+    /// 0x8000: substitutions; else positions
+    static OTL_Table GetOpenTypeLayoutTable(uint32_t table)
+    {
+        OTL_Table layout;
+        CallEngine<CALL "GetOpenTypeLayoutTable_Injected">(table, &layout);
+        return layout;
+    }
+    static Array<ChainingContextualSubstitutionRecord>* GetAllChainingContextualSubstitutionRecords()
+    {
+        return CallEngine<CALL "GetAllChainingContextualSubstitutionRecords",
+                          Array<ChainingContextualSubstitutionRecord>*>();
+    }
+    static Array<LigatureSubstitutionRecord>* GetLigatures(Array<uint32_t>* glyphs, int32_t lookupIndex = -1)
+    {
+        uint32_t count = 0;
+        CallEngine<CALL "PopulateLigatureSubstitutionRecordMarshallingArray_for_LookupIndex", int32_t>(
+            glyphs, lookupIndex, &count);
+        auto* records = Array<LigatureSubstitutionRecord>::New(count);
+        CallEngine<CALL "GetLigatureSubstitutionRecordsFromMarshallingArray", int32_t>(records);
+        return records;
+    }
+    static GlyphPairAdjustmentRecord GetPairAdjustmentRecord(uint32_t first, uint32_t second)
+    {
+        return CallEngine<CALL "GetPairAdjustmentRecord_Injected", GlyphPairAdjustmentRecord>(first, second);
+    }
+    static Array<MarkToBaseAdjustmentRecord>* GetMarkToBaseAdjustmentRecords(uint32_t glyph)
+    {
+        return CallEngine<CALL "GetMarkToBaseAdjustmentRecords", Array<MarkToBaseAdjustmentRecord>*>(glyph);
+    }
+
     static void ResetAtlasTexture(Texture2D* texture)
     {
         CallEngine<CALL "ResetAtlasTexture">(texture);

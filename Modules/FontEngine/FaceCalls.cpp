@@ -1,6 +1,5 @@
 #include "Modules/FontEngine/FontEngine.h"
 #include "Modules/FontEngine/FontEngineCalls.h"
-#include "Modules/FontEngine/FontEngineScriptingClasses.h"
 #include "Modules/TextRendering/Font.h"
 #include "Runtime/Export/InternalCalls.h"
 
@@ -31,6 +30,8 @@ struct ScriptFaceInfo
 static_assert(sizeof(ScriptFaceInfo) == 96);
 } // namespace
 
+FONT_ENGINE_CLASS(ScriptFontReference, "FontReference")
+
 static void StoreText(ScriptingStringPtr& field, const core::string& text)
 {
     StoreScriptingReference(&field, scripting_string_new(text));
@@ -47,7 +48,7 @@ static void StoreReference(ScriptFontReference& result, const FontReference& fon
 static ScriptingArrayPtr GetReferences()
 {
     const dynamic_array<FontReference> fonts = GetSystemFontReferences();
-    const ScriptingArrayPtr array = scripting_array_new(GetFontEngineScriptingClasses().FontReference, fonts.size());
+    const ScriptingArrayPtr array = scripting_array_new(GetScriptingClassOf<ScriptFontReference>(), fonts.size());
     for (size_t i = 0; i < fonts.size(); ++i)
         StoreReference(GetScriptingArrayElements<ScriptFontReference>(array)[i], fonts[i]);
     return array;

@@ -1,19 +1,13 @@
 #include "Modules/FontEngine/FontEngine.h"
 #include "Modules/FontEngine/FontEngineCalls.h"
-#include "Modules/FontEngine/FontEngineScriptingClasses.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
-
-void FontEngineScriptingClasses::Find()
-{
-    FontReference = FindScriptingClassOrError("QuarnEngine.TextCoreFontEngineModule.dll",
-                                              "QuarnEngine.TextCore.LowLevel", "FontReference");
-}
 
 static void BindCalls()
 {
     BindFaceCalls();
     BindAtlasCalls();
+    BindOpenTypeCalls();
 }
 
 /// In case nobody has drawn into it.

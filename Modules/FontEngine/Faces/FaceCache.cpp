@@ -1,6 +1,7 @@
 #include "Modules/FontEngine/Faces/FaceCache.h"
 
 #include "Modules/FontEngine/Faces/LongOperation.h"
+#include "Modules/FontEngine/OpenTypeLayout.h"
 #include "Modules/TextRendering/FontImpl.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/Hash128.h"
@@ -55,6 +56,7 @@ int32_t FontEngine::DestroyFontEngine()
     if (!state.library.Get() || LongOperation::CancelAndDestroyLater())
         return 0;
     CloseFaces();
+    ForgetGatheredRecords();
     state.library.Close();
     state.systemFonts.clear_dealloc();
     state.pointSize = 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/FontEngine/FontEngine.h"
+#include "Modules/FontEngine/OpenType/LayoutTable.h"
 #include "Modules/TextRendering/Fonts/FontData.h"
 #include "Modules/TextRendering/Fonts/FreeTypeLibrary.h"
 #include "Runtime/Core/HashMap.h"
@@ -11,6 +12,7 @@ struct OpenFace
     FT_Face face = nullptr;
     core::string path;
     FontDataRef data;
+    FaceLayout layout;
 };
 
 /// What the operations of the font engine have in common.

@@ -280,4 +280,5 @@ TEST_F(FontEngineCallsTest, ScriptsUseFontsAndAtlases)
 {
     RunScript("Game.FontEngineCalls", "CheckFaces");
     RunScript("Game.FontEngineCalls", "CheckAtlas");
+    RunScript("Game.FontEngineCalls", "CheckLayout");
 }

@@ -65,6 +65,28 @@ void CheckAtlas()
     FontEngine::UnloadAllFontFaces();
 }
 
-const auto s_FontEngineCalls =
-    Class<void>("Game.FontEngineCalls").StaticMethod("CheckFaces", &CheckFaces).StaticMethod("CheckAtlas", &CheckAtlas);
+void CheckLayout()
+{
+    Expect(FontEngine::GetOpenTypeLayoutTable(0x8000).scripts->Length() == 0);
+    Expect(FontEngine::LoadFontFace("Liberation Sans", "Regular", 32) == 0);
+    const OTL_Table table = FontEngine::GetOpenTypeLayoutTable(0x8000);
+    Expect((*table.scripts)[3].tag->Utf8() == "cyrl" && (*(*table.scripts)[3].languages)[1].tag->Utf8() == "MKD ");
+    Expect((*(*table.features)[4].lookupIndices)[0] == 5 && (*table.lookups)[2].lookupType == 0x8006);
+
+    auto* rules = FontEngine::GetAllChainingContextualSubstitutionRecords();
+    Expect(rules->Length() == 1 && (*(*rules)[0].inputGlyphSequences)[0].glyphIDs->Length() > 1);
+
+    const uint32_t component = (*(*FontEngine::GetLigatures(Array<uint32_t>::New({1280})))[0].componentGlyphIDs)[0];
+    Expect(component == 1280 && FontEngine::GetLigatures(Array<uint32_t>::New({1280}), 5)->Length() == 0);
+    const uint32_t a = FontEngine::GetGlyphIndex('A'), v = FontEngine::GetGlyphIndex('V');
+    const GlyphPairAdjustmentRecord pair = FontEngine::GetPairAdjustmentRecord(a, v);
+    Expect(pair.secondAdjustmentRecord.glyphIndex == v && pair.firstAdjustmentRecord.glyphValueRecord.xAdvance < -2);
+    Expect((*FontEngine::GetMarkToBaseAdjustmentRecords(a))[0].baseGlyphID == a);
+    FontEngine::UnloadAllFontFaces();
+}
+
+const auto s_FontEngineCalls = Class<void>("Game.FontEngineCalls")
+                                   .StaticMethod("CheckFaces", &CheckFaces)
+                                   .StaticMethod("CheckAtlas", &CheckAtlas)
+                                   .StaticMethod("CheckLayout", &CheckLayout);
 } // namespace
