@@ -38,6 +38,8 @@ VirtualTexturingManager::TileSetRecord* VirtualTexturingManager::AddTileSet(Tile
     if (m_FreeSlots == 0)
     {
         LogError("Tileset %s can't be opened: there are %d already.", tileSet->name.c_str(), int(kMaxTileSets));
+        if (tileSet->pool)
+            tileSet->pool->Release();
         DeleteWithLabel(tileSet, kMemVirtualTexturing);
         return nullptr;
     }

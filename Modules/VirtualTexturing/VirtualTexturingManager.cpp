@@ -205,6 +205,7 @@ void VirtualTexturingManager::ReleaseGraphics()
     if (m_TilesetConstants)
     {
         const GfxBufferID id = m_TilesetConstants->GetDesc().id;
+        GetGlobalShaderProperties().sheet.SetBuffer(s_TilesetBuffer, kNoGfxBufferID);
         GetGfxDevice()->DeleteBuffer(std::exchange(m_TilesetConstants, nullptr));
         FreeGfxResourceID(id);
     }
