@@ -15,12 +15,14 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/JSONRead.h"
 
 #include <utility>
 
 static constexpr char kPrefix[] = "perf";
 static constexpr char kSection[] = "performance";
+static ProfilerMarker s_Initialize("PerformanceReporting.Initialize", kProfilerOther);
 static PerformanceReporting* s_PerformanceReporting = nullptr;
 
 namespace
@@ -204,6 +206,7 @@ void PerformanceReporting::OnSessionStateChanged(void* userData, uint32_t state,
 
 void PerformanceReporting::Initialize()
 {
+    const ProfilerMarker::AutoSample sample(s_Initialize);
     AnalyticsService* const service = GetAnalyticsService();
     if (m_IsInitialized || !service)
         return;

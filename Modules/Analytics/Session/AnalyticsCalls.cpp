@@ -30,9 +30,10 @@ struct ServiceCall<kCall, Result (*)(Target&, Arguments...)>
     static uint32_t Run(Arguments... arguments)
     {
         Service* const service = GetAnalyticsService();
+        constexpr bool kIsGathering = std::is_same_v<Target, ContinuousEvent::Manager>;
         if (!service)
-            return kAnalyticsNotInProject;
-        if constexpr (std::is_same_v<Target, ContinuousEvent::Manager>)
+            return kIsGathering ? kAnalyticsDisabled : kAnalyticsNotInProject;
+        if constexpr (kIsGathering)
             return (service->GetContinuousEventManager().*kCall)(arguments...);
         else if constexpr (std::is_same_v<Target, EventLimits>)
         {
