@@ -1,5 +1,6 @@
-// Writes the sample game's data folder.
+// Writes the sample game's data folder, or that of its parcel hall.
 
+#include "Samples/ParcelHall.h"
 #include "Samples/SampleGame.h"
 
 #include <cstdio>
@@ -11,11 +12,11 @@ int main(int argumentCount, char** arguments)
 {
     if (argumentCount < 2)
     {
-        fprintf(stderr, "usage: SampleData <folder> [loose | packed | window]\n");
+        fprintf(stderr, "usage: SampleData <folder> [loose | packed | window] [<address of the head office>]\n");
         return 2;
     }
     const std::string_view form = argumentCount > 2 ? arguments[2] : "loose";
-    DataFolder data = MakeSampleGame();
+    DataFolder data = argumentCount > 3 ? MakeParcelHall(arguments[3]) : MakeSampleGame();
     if (form == "packed")
         data.packedData = Archive{.blockKinds = {BlockKind::LZ4, BlockKind::LZMA, BlockKind::Stored}};
     if (form != "window")
