@@ -88,11 +88,8 @@ void TileStreamer::RegisterRenderTileSet(uint32_t id, const RenderTileSet& tileS
 {
     tileSet.tileSet->SetMarksTiles(m_MarksTiles);
     tileSet.tileSet->SetFeedbackNumber(tileSet.slot);
-    if (!tileSet.isMadeOnGpu && !BindCpuCache(tileSet))
-    {
-        m_Context.DestroyTileSet(tileSet.tileSet);
-        return;
-    }
+    if (!tileSet.isMadeOnGpu)
+        BindCpuCache(tileSet); // without one it stays empty
     BindGpuCaches(tileSet);
     m_TileSets.insert(id, tileSet);
 }
@@ -151,11 +148,28 @@ void TileStreamer::RegisterMipPreloadRT(uint32_t tileSet, core::string_ref stack
 
 void TileStreamer::RemoveMipPreloadRT(uint32_t tileSet, core::string_ref stack)
 {
-    erase_if(m_MipPreloads,
-             [&](const MipPreload& preload) { return preload.tileSet == tileSet && preload.stack == stack; });
+    // Others may have the stack open, too.
+    MipPreload* const found =
+        std::find_if(m_MipPreloads.begin(), m_MipPreloads.end(),
+                     [&](const MipPreload& preload) { return preload.tileSet == tileSet && preload.stack == stack; });
+    if (found != m_MipPreloads.end())
+        m_MipPreloads.erase(found);
 }
 
 // --- CPU caches ---
+
+static void TellOfMissingCache(const char* kind, uint64_t size, Result result)
+{
+    const char* const reason = result == kInvalid
+                                   ? " because it is incompatible with the CPU cache creation parameters."
+                               : result == kOutOfMemory ? " because there isn't enough memory available."
+                                                        : nullptr;
+    if (reason)
+        LogError("Couldn't create a %s cache (%llu bytes)%s", kind, static_cast<unsigned long long>(size), reason);
+    else
+        LogError("Couldn't create a %s cache (%llu bytes). (Error: %s)", kind, static_cast<unsigned long long>(size),
+                 GetResultText(result));
+}
 
 bool TileStreamer::BindCpuCache(const RenderTileSet& tileSet)
 {
@@ -173,11 +187,8 @@ bool TileStreamer::BindCpuCache(const RenderTileSet& tileSet)
         record = &m_CpuCaches.emplace_back(CpuCacheRecord{cache, tileSet.kind, 0});
     }
     ++record->users;
-    const Result result = tileSet.tileSet->BindCpuCache(record->cache);
-    if (result == kOk)
-        return true;
-    LogError("Failed to bind CPU cache. (Error: %s)", GetResultText(result));
-    return false;
+    tileSet.tileSet->BindCpuCache(record->cache); // they fit
+    return true;
 }
 
 bool TileStreamer::CreateCpuCache(const RenderTileSet& tileSet, CpuCache*& cache)
@@ -193,7 +204,7 @@ bool TileStreamer::CreateCpuCache(const RenderTileSet& tileSet, CpuCache*& cache
     }
     result = m_Context.CreateCpuCache(params, cache);
     if (result != kOk)
-        LogError("Couldn't create a CPU cache (%d bytes). (Error: %s)", int(params.size), GetResultText(result));
+        TellOfMissingCache("CPU", params.size, result);
     return result == kOk;
 }
 
@@ -218,7 +229,7 @@ void TileStreamer::SetCpuCacheSizeRT(TileCacheKind kind, uint32_t megabytes)
         return;
     dynamic_array<RenderTileSet*> users(kMemTempAlloc);
     for (auto& [id, tileSet] : m_TileSets)
-        if (tileSet.kind == kind && tileSet.tileSet->GetCpuCache())
+        if (tileSet.kind == kind && !tileSet.isMadeOnGpu)
         {
             ReleaseCpuCache(tileSet);
             users.push_back(&tileSet);
@@ -252,15 +263,8 @@ GpuCache* TileStreamer::CreateGpuCache(const GpuCacheParams& params, TextureID t
     m_Device.SetPendingTextureID(kNoTextureID);
     if (result == kOk)
         cache->SetClaimRatio(kClaimRatio);
-    else if (result == kInvalid)
-        LogError("Couldn't create a GPU cache (%d bytes) because it is incompatible with the CPU cache creation "
-                 "parameters.",
-                 int(params.size));
-    else if (result == kOutOfMemory)
-        LogError("Couldn't create a GPU cache (%d bytes) because there isn't enough memory available.",
-                 int(params.size));
     else
-        LogError("Couldn't create a GPU cache (%d bytes). (Error: %s)", int(params.size), GetResultText(result));
+        TellOfMissingCache("GPU", params.size, result);
     return cache;
 }
 

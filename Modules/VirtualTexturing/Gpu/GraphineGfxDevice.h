@@ -44,7 +44,11 @@ public:
     /// The next texture that is destroyed leaves its number to another.
     void KeepNextTextureID() { m_KeepsTextureID = true; }
     void AddPreparedTexture(const PreparedTexture& texture) { m_PreparedTextures.push_back(texture); }
-    void ForgetPreparedTextures() { m_PreparedTextures.clear(); }
+    void ForgetPreparedTextures()
+    {
+        m_PreparedTextures.clear();
+        m_PendingTextureID = kNoTextureID;
+    }
     /// Nothing is uploaded any more.
     void SetShuttingDown(bool isShuttingDown);
     void ReleaseUploadSurfaces();

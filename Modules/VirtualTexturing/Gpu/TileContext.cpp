@@ -88,6 +88,9 @@ Result TileContext::CreateCpuCache(const CpuCacheParams& params, CpuCache*& cach
 {
     if (params.pageSize == 0 || params.size < params.pageSize)
         return kInvalid;
+    constexpr uint64_t kMostPages = 1 << 20; // no machine has memory for more
+    if (params.size / params.pageSize > kMostPages)
+        return kOutOfMemory;
     cache = m_CpuCaches.emplace_back(NewWithLabel<CpuCache>(kMemVirtualTexturing, params, m_ReadCallbacks));
     return kOk;
 }

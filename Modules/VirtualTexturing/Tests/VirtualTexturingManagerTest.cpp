@@ -76,6 +76,18 @@ TEST_F(VirtualTexturingManagerTest, TileSetsOpenAndCloseInOneFrame)
         manager.ReleaseTextureStackHandle(handle);
     }
     EXPECT_NE(log.TakeText().find("Failed to load tileset"), std::string::npos);
+
+    // A cache that no memory can hold is none, until there is a smaller one.
+    ScriptingExceptionPtr exception = nullptr;
+    manager.SetCPUCacheSize(kTileCacheStreamed, ~0U, &exception);
+    EXPECT_EQ(manager.FindTextureStackHandle(path, "one"), 1U);
+    Tick(1);
+    EXPECT_EQ(manager.GetCPUCacheMemory(), 0U);
+    EXPECT_NE(log.TakeText().find("there isn't enough memory"), std::string::npos);
+    manager.SetCPUCacheSize(kTileCacheStreamed, 2, &exception);
+    EXPECT_EQ(manager.GetCPUCacheMemory(), 2U << 20);
+    manager.ReleaseTextureStackHandle(1);
+
     for (int i = 0; i < 65; ++i)
     {
         const std::string copy = folder.Write("ground" + std::to_string(i) + ".gts", bytes);
