@@ -27,8 +27,13 @@ struct ScriptStackParams
 };
 static_assert(sizeof(ScriptStackParams) == 40);
 
+// Scripts may still let go of their stacks when the module has gone.
+
 TextureStackHandle Create(const ScriptStackParams& params)
 {
+    VirtualTexturingManager* const manager = GetVirtualTexturingManager();
+    if (!manager)
+        return 0;
     ProceduralStackParams stack = {.width = params.width,
                                    .height = params.height,
                                    .requestSlots = params.requestSlots,
@@ -42,7 +47,7 @@ TextureStackHandle Create(const ScriptStackParams& params)
         const auto* const formats = GetScriptingArrayElements<GraphicsFormat>(params.layers);
         stack.layers.assign(formats, formats + GetScriptingArrayLength(params.layers));
     }
-    return GetVirtualTexturingManager()->CreateProceduralStack(stack);
+    return manager->CreateProceduralStack(stack);
 }
 
 /// Goes through the requests until one raises an exception.
@@ -71,9 +76,13 @@ void UpdateStates(const RequestHandlePayload* requests, const uint32_t* states, 
 
 void BindRequests()
 {
-    BindInternalCall(BINDING "PopRequests", [](TextureStackHandle handle, RequestHandlePayload* requests,
-                                               int32_t capacity, ScriptingExceptionPtr* exception)
-                     { return GetVirtualTexturingManager()->PopRequests(handle, requests, capacity, exception); });
+    BindInternalCall(BINDING "PopRequests",
+                     [](TextureStackHandle handle, RequestHandlePayload* requests, int32_t capacity,
+                        ScriptingExceptionPtr* exception)
+                     {
+                         VirtualTexturingManager* const manager = GetVirtualTexturingManager();
+                         return manager ? manager->PopRequests(handle, requests, capacity, exception) : 0;
+                     });
     BindInternalCall(
         BINDING "GetRequestParameters",
         [](const RequestHandlePayload* requests, void* parameters, int32_t count, ScriptingExceptionPtr* exception)
@@ -100,7 +109,8 @@ void BindRequests()
 void Bind(TextureStackHandle handle, ShaderPropertySheet& sheet, core::string_ref name)
 {
     TextureStackBindingParams params;
-    if (GetVirtualTexturingManager()->GetShaderParametersHandle(handle, params))
+    VirtualTexturingManager* const manager = GetVirtualTexturingManager();
+    if (manager && manager->GetShaderParametersHandle(handle, params))
         TextureStackInfo(name, uint32_t(params.layerCount)).BindToSheet(sheet, params);
 }
 
@@ -137,8 +147,12 @@ const RenderTexture* FindTexture(const GPUTextureStackRequestParameters::Layer& 
 void BindProceduralStacks()
 {
     BindInternalCall<&Create>(BINDING "Create_Injected");
-    BindInternalCall(BINDING "Destroy", [](TextureStackHandle handle)
-                     { GetVirtualTexturingManager()->ReleaseTextureStackHandle(handle); });
+    BindInternalCall(BINDING "Destroy",
+                     [](TextureStackHandle handle)
+                     {
+                         if (VirtualTexturingManager* const manager = GetVirtualTexturingManager())
+                             manager->ReleaseTextureStackHandle(handle);
+                     });
     BindRequests();
     BindTargets();
     BindInternalCall<&UpdateRegion<TileStreamer::kRegionStream>>(BINDING "RequestRegion_Injected");
