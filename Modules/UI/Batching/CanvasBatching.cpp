@@ -148,11 +148,14 @@ void UpdateGeometryBuffers(CanvasBatchOutput& output, const CanvasBatchData& dat
     auto* const made = NewWithLabel<CanvasGeometryBuffers>(kMemRenderer, kMemRenderer);
     output.buffers = SharedObjectRef<CanvasGeometryBuffers>(made);
     made->Release(); // the output holds it
+    // Jobs write into them.
     GfxDevice& device = *GetGfxDevice();
-    made->vertices = device.CreateBuffer(
-        {.size = vertexSize, .stride = output.vertexStride, .target = kGfxBufferVertex, .mode = kGfxBufferModeDiscard});
-    made->indices = device.CreateBuffer(
-        {.size = indexSize, .stride = sizeof(uint16_t), .target = kGfxBufferIndex, .mode = kGfxBufferModeDiscard});
+    made->vertices = device.CreateAndInitBuffer(
+        {.size = vertexSize, .stride = output.vertexStride, .target = kGfxBufferVertex, .mode = kGfxBufferModeDiscard},
+        nullptr);
+    made->indices = device.CreateAndInitBuffer(
+        {.size = indexSize, .stride = sizeof(uint16_t), .target = kGfxBufferIndex, .mode = kGfxBufferModeDiscard},
+        nullptr);
 }
 } // namespace
 

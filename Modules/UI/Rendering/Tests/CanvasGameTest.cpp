@@ -4,6 +4,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/Picture.h"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 /// In a whole game, on each device, drawn by one thread or by several.
@@ -18,6 +19,7 @@ TEST(CanvasGameTest, ShowsCanvases)
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Wall.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Billposter"), game.data.AddScript("Billposter", "Game"), {});
 
+    setenv("HOST_GPU_DEVICES", "1", 1); // for Metal
     struct Way
     {
         const char* device;
@@ -49,4 +51,6 @@ TEST(CanvasGameTest, ShowsCanvases)
         EXPECT_EQ(getPixel(one, 290, 310), kBlue);
         EXPECT_NE(getPixel(one, 200, 330), kOrange);
     }
+    unsetenv("HOST_GPU_DEVICES");
+    EXPECT_THAT(game.output, testing::HasSubstr("Metal devices available: 1"));
 }
