@@ -71,7 +71,8 @@ void Animator::ClearInternalState()
     m_Rig = nullptr;
     m_AvatarRoot = 0;
     m_AvatarLink.Detach();
-    m_RecorderMode = kRecorderOffline;
+    if (m_RecorderMode != kRecorderOffline)
+        StopRecording();
     if (!IsAddedToManager() && !m_KeepAnimatorStateOnDisable)
         ClearInternalControllerPlayable();
 }
@@ -263,6 +264,7 @@ void Animator::CreateControllerPlayable()
     RuntimeAnimatorController* controller = GetRuntimeAnimatorController();
     if (!controller)
         return;
+    const PlayableGraphWalk walk; // scripts on states wake up meanwhile
     if (!m_Graph.IsValid())
     {
         m_Graph = PlayableGraph::Create();
@@ -281,6 +283,8 @@ void Animator::CreateControllerPlayable()
         auto& playable = graph.CreatePlayable<AnimatorControllerPlayable>();
         m_ControllerPlayable = playable.GetHandle();
         playable.SetController(controller);
+        if (GetOwnControllerPlayable() != &playable)
+            return; // the scripts on its states have changed their animator
         playable.SetAnimatorSpeed(m_Speed);
         m_Output.Get()->SetSourcePlayable(&playable, 0);
     }

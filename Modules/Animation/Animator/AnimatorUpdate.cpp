@@ -207,6 +207,9 @@ void AnimatorUpdate::PrepareMotion(Job& job)
         job.input.deltaTime = std::exchange(animator.m_PlaybackDelta, 0);
         if (AnimatorControllerPlayable* playable = animator.GetOwnControllerPlayable())
             playable->Advance(job.input.deltaTime);
+        for (const AnimatorSource& source : animator.m_Sources)
+            if (source.playable->NeedsRebinding()) // another state plays other clips
+                source.playable->AllocateTree(rig.context, false);
     }
     AvatarInput& input = rig.avatar.input;
     input.deltaTime = job.input.deltaTime;

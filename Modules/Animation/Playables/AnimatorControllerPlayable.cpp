@@ -215,7 +215,9 @@ void AnimatorControllerPlayable::InstantiateBehaviours()
             continue;
         }
         const core::string name = original->GetScriptHost().GetScriptClassName();
+        const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
         auto* copy = dynamic_object_cast<MonoBehaviour>(CloneObject(*original));
+        SetExecutionRestrictions(restrictions);
         if (copy)
             copy->SetHideFlags(kHideAndDontSave);
         behaviours.push_back(copy);

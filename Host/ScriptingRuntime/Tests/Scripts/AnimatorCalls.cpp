@@ -51,6 +51,7 @@ const auto s_MoveTracer =
 
 struct StateTracer : StateMachineBehaviour
 {
+    void Awake() { Tell(this, "Awake"); }
     void OnStateEnter(Animator* animator, AnimatorStateInfo state, int32_t layer)
     {
         Expect(animator && state.length > 0 && layer == 0);
@@ -64,6 +65,7 @@ struct StateTracer : StateMachineBehaviour
     void OnStateUpdate(Animator*, AnimatorStateInfo, int32_t) { Tell(this, "OnStateUpdate"); }
 };
 const auto s_StateTracer = Class<StateTracer, StateMachineBehaviour>("Game.StateTracer")
+                               .Method("Awake", &StateTracer::Awake)
                                .Method("OnStateEnter", &StateTracer::OnStateEnter)
                                .Method("OnStateExit", &StateTracer::OnStateExit)
                                .Method("OnStateUpdate", &StateTracer::OnStateUpdate);

@@ -360,6 +360,31 @@ TEST_F(AnimatorTest, ShowsRecordings)
     }
     puppet.StopRecording();
     EXPECT_THAT(GetWay(2), Are({0.6F, 0.8F})) << "goes on from there";
+
+    puppet.StartPlayback();
+    puppet.SetHasTransformHierarchy(false);
+    puppet.SetHasTransformHierarchy(true);
+    SetTired();
+    EXPECT_FLOAT_EQ(GetWay(4).back(), 10) << "bound anew, it plays no recording any more";
+}
+
+TEST_F(AnimatorTest, RecordingsShowEachStateAtOnce)
+{
+    puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("wave", "", 1, 1), MakeClip("stretch", "", 10, 10)));
+    RunFrame();
+    puppet.StartRecording(0);
+    RunFrame();
+    SetTired();
+    for (int i = 0; i < 4; ++i)
+        RunFrame();
+    puppet.StopRecording();
+    puppet.StartPlayback();
+    for (const auto& [time, place] : {std::pair(0.0F, 1.0F), {0.4F, 10.0F}})
+    {
+        puppet.SetPlaybackTime(time);
+        RunFrame();
+        EXPECT_FLOAT_EQ(root.GetTransform()->GetLocalPosition().x, place);
+    }
 }
 
 TEST_F(AnimatorTest, PeopleReachForThings)
@@ -442,7 +467,7 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
         [](Animator& animator) { DestroyObjectImmediate(&animator.GetGameObject()); },
         [](Animator& animator) { animator.ClearInternalControllerPlayable(); },
     };
-    for (const char* moment : {"OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep"})
+    for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep"})
         for (const auto& deed : deeds)
         {
             GameObject& doll = MakeGameObject("doll", Vector3f::kZero);
@@ -455,7 +480,6 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
             event.functionName = "OnStep";
             wave.AddEvent(event);
             auto& animator = Add<Animator>(doll);
-            animator.SetRuntimeAnimatorController(&MakeController(wave, MakeClip("stretch", "arm", 10, 10), true));
             const int32_t id = animator.GetInstanceID();
             bool isDone = false;
             s_OnCall = [&](const std::string& message)
@@ -463,6 +487,7 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
                 if (message == moment && !std::exchange(isDone, true))
                     deed(animator);
             };
+            animator.SetRuntimeAnimatorController(&MakeController(wave, MakeClip("stretch", "arm", 10, 10), true));
             for (int i = 0; i < 6; ++i)
             {
                 if (i == 3 && Object::FindLoaded(id))
