@@ -1,6 +1,7 @@
 #include "Modules/WebRequest/QuarnWebRequest.h"
 
 #include "Modules/WebRequest/QuarnWebRequestAsyncOperation.h"
+#include "Modules/WebRequest/Transport/FollowUpJobs.h"
 #include "Modules/WebRequest/Transport/Transport.h"
 #include "Modules/WebRequest/WebRequestScriptingClasses.h"
 #include "Runtime/Core/EngineVersion.h"
@@ -146,7 +147,7 @@ void QuarnWebRequest::Abort()
 
 void QuarnWebRequest::ScheduleSteps()
 {
-    GetBackgroundJobQueue()->ScheduleJob([](void* self) { static_cast<QuarnWebRequest*>(self)->RunSteps(); }, this);
+    ScheduleFollowUp([](void* self) { static_cast<QuarnWebRequest*>(self)->RunSteps(); }, this);
 }
 
 void QuarnWebRequest::RunSteps()

@@ -1,6 +1,6 @@
 #include "Modules/WebRequest/Transport/CurlMultiLoop.h"
 
-#include "Runtime/Jobs/BackgroundJobQueue.h"
+#include "Modules/WebRequest/Transport/FollowUpJobs.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/Thread.h"
 
@@ -26,7 +26,7 @@ bool CurlMultiLoop::Add(CurlTransfer& transfer)
         return true;
     }
     m_IsRunning = true;
-    m_Job = GetBackgroundJobQueue()->ScheduleJob([](void* self) { static_cast<CurlMultiLoop*>(self)->Run(); }, this);
+    m_Job = ScheduleFollowUp([](void* self) { static_cast<CurlMultiLoop*>(self)->Run(); }, this);
     return true;
 }
 
@@ -77,6 +77,7 @@ void CurlMultiLoop::Run()
             }
             added.swap(m_Pending);
         }
+        ReleaseFollowUps(); // of transfers that have ended
         for (CurlTransfer* const transfer : added)
             if (curl_multi_add_handle(m_Multi, transfer->GetHandle()) == CURLM_OK)
                 m_Active.push_back(transfer);

@@ -1,0 +1,14 @@
+#pragma once
+
+#include "Runtime/Jobs/JobQueue.h"
+
+/// A row of short background jobs, of which each schedules the next. They stay on one thread: to wake another takes
+/// longer than what most of them do.
+///
+///     ScheduleFollowUp(&Prepare, request);   // and Prepare ends with ScheduleFollowUp(&Transfer, request)
+///
+/// Within such a job it begins when that one ends, and there is no fence. Any thread.
+JobFence ScheduleFollowUp(JobFunction function, void* userData);
+
+/// For such a job that doesn't end yet: what it has scheduled begins now, on other threads.
+void ReleaseFollowUps();
