@@ -1,5 +1,6 @@
 #include "Modules/TLS/TlsContext.h"
 #include "Modules/WebRequest/Tests/WebRequestSystem.h"
+#include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/WebServer/Certificates.h"
 
 #include <benchmark/benchmark.h>
@@ -23,10 +24,16 @@ struct CountingHandler final : DownloadHandler
         return length;
     }
     void OnReceiveContentLength(uint64_t) override {}
-    void CompleteContent() override { m_IsDone = true; }
+    void CompleteContent() override
+    {
+        m_IsDone = true;
+        done.Signal();
+    }
     uint64_t GetDataLength() const override { return m_ReceivedBytes; }
     uint64_t GetCapacity() const override { return m_ReceivedBytes; }
     float GetProgress() const override { return m_IsDone; }
+
+    Semaphore done;
 };
 
 /// Answers with as many bytes as a test has for its argument.
@@ -51,9 +58,10 @@ static void DownloadPage(benchmark::State& state)
         const SharedObjectRef<QuarnWebRequest> request = WebRequestSystem::MakeRequest(server.server.GetURL("/"));
         auto* const handler = NewWithLabel<CountingHandler>(kMemWebRequest, kMemWebRequest);
         request->SetDownloadHandler(handler);
-        handler->Release();
         request->Begin();
-        while (!request->IsDone())
+        handler->done.WaitForSignal();
+        handler->Release();
+        while (!request->IsDone()) // it is about to be
             std::this_thread::yield();
         if (request->GetDownloadedBytes() != server.body.size())
             state.SkipWithError("not complete");
@@ -61,7 +69,7 @@ static void DownloadPage(benchmark::State& state)
     state.SetBytesProcessed(state.iterations() * state.range(0));
     WebRequestManager::Get().Shutdown();
 }
-BENCHMARK(DownloadPage)->Arg(100)->Arg(256 << 20)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(DownloadPage)->Arg(100)->Arg(64 << 20)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 static void DownloadPage_LibraryAlone(benchmark::State& state)
 {
@@ -88,7 +96,12 @@ static void DownloadPage_LibraryAlone(benchmark::State& state)
     state.SetBytesProcessed(state.iterations() * state.range(0));
     curl_easy_cleanup(handle);
 }
-BENCHMARK(DownloadPage_LibraryAlone)->Arg(100)->Arg(256 << 20)->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(DownloadPage_LibraryAlone)
+    ->Arg(100)
+    ->Arg(64 << 20)
+    ->MeasureProcessCPUTime()
+    ->UseRealTime()
+    ->Unit(benchmark::kMicrosecond);
 
 // --- TLS: blocks go from a server to its client, in memory ---
 

@@ -30,6 +30,7 @@ struct ssl_backend_data
     quarntls_tlsctx* context;
     struct ssl_connect_data* connection;
     curl_socket_t socket;
+    bool mayHaveMore; /* the last read brought something */
 };
 
 /* Before curl is initialized. */
@@ -325,9 +326,10 @@ static int IsAlive(struct Curl_cfilter* filter, struct Curl_easy* transfer)
 static ssize_t Receive(struct Curl_cfilter* filter, struct Curl_easy* transfer, char* buffer, size_t size,
                        CURLcode* result)
 {
-    const struct ssl_connect_data* connection = filter->ctx;
+    struct ssl_backend_data* backend = ((struct ssl_connect_data*)filter->ctx)->backend;
     quarntls_errorstate error = s_TLS->errorstate_create();
-    const size_t count = s_TLS->tlsctx_read(connection->backend->context, (uint8_t*)buffer, size, &error);
+    const size_t count = s_TLS->tlsctx_read(backend->context, (uint8_t*)buffer, size, &error);
+    backend->mayHaveMore = count > 0;
     *result = CURLE_OK;
     if (error.code == QUARNTLS_SUCCESS)
         return (ssize_t)count;
@@ -337,6 +339,12 @@ static ssize_t Receive(struct Curl_cfilter* filter, struct Curl_easy* transfer, 
     if (*result != CURLE_AGAIN)
         failf(transfer, "Receiving data failed with quarntls error code %i", (int)error.code);
     return -1;
+}
+
+/* Curl reads on at once, rather than look at the socket after each 16 KB. */
+static bool HasDataPending(struct Curl_cfilter* filter, const struct Curl_easy* transfer)
+{
+    return ((const struct ssl_connect_data*)filter->ctx)->backend->mayHaveMore;
 }
 
 static ssize_t Send(struct Curl_cfilter* filter, struct Curl_easy* transfer, const void* data, size_t size,
@@ -404,7 +412,7 @@ const struct Curl_ssl Curl_ssl_bearssl = {
     .version = GetVersion,
     .check_cxn = IsAlive,
     .shut_down = Curl_none_shutdown,
-    .data_pending = Curl_none_data_pending,
+    .data_pending = HasDataPending,
     .random = GetRandomBytes,
     .cert_status_request = Curl_none_cert_status_request,
     .connect_blocking = ConnectAndWait,

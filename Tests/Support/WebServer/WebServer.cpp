@@ -39,14 +39,15 @@ WebServer::WebServer(Handler handler, const char* certificate, const char* key) 
 {
     const auto answer = [handler = std::move(handler)](const httplib::Request& request, httplib::Response& response)
     {
-        const WebServer::Answer answer = handler(Convert(request));
+        WebServer::Answer answer = handler(Convert(request));
         response.status = answer.status;
         for (const auto& [name, value] : answer.headers)
             response.set_header(name, value);
-        response.body = answer.body;
         if (answer.tellsLength)
+        {
+            response.body = std::move(answer.body);
             return;
-        response.body.clear();
+        }
         response.set_chunked_content_provider("text/plain",
                                               [body = answer.body](size_t, httplib::DataSink& sink)
                                               {
