@@ -34,6 +34,7 @@ void AnimationClip::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (std::exchange(m_NeedsIntegerCurveFixup, false))
         ConvertIntegerCurves();
+    ForgetEmptyMuscleClip();
     TellPlayers();
 }
 
@@ -204,6 +205,12 @@ void AnimationClip::SetSampleRate(float rate)
     NotifyModified();
 }
 
+void AnimationClip::SetLegacy(bool legacy)
+{
+    m_Legacy = legacy;
+    ForgetEmptyMuscleClip();
+}
+
 void AnimationClip::SetWrapMode(int32_t wrapMode)
 {
     m_WrapMode = wrapMode;
@@ -229,6 +236,13 @@ void AnimationClip::ClearMuscleClip()
     m_MuscleClipSize = 0;
     m_ClipAllocator.Reset();
     m_ClipBindingConstant.Clear();
+}
+
+/// A clip that was stored without one, as clones are, has an empty one now. Players need what the curves say.
+void AnimationClip::ForgetEmptyMuscleClip()
+{
+    if (!m_Legacy && m_MuscleClip && !HasValidMuscleClip() && (HasCurves() || HasEvents()))
+        ClearMuscleClip();
 }
 
 /// The bits of the number take the place of the float, and the curve becomes a staircase.

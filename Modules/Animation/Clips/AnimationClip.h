@@ -115,7 +115,7 @@ public:
     const AABB& GetLocalBounds() const { return m_Bounds; }
     void SetLocalBounds(const AABB& bounds);
     /// Tells nobody.
-    void SetLegacy(bool legacy) { m_Legacy = legacy; }
+    void SetLegacy(bool legacy);
 
     // --- The muscle clip: all false without a valid one ---
 
@@ -184,7 +184,7 @@ private:
     void ConvertIntegerCurves();
 
     const NativeTypeRecord* GetCurveType(const PropertyCurve& curve) const;
-    void ApplyClipSettings(ClipMuscleConstant& constant, bool isHuman) const;
+    void ApplyClipSettings(ClipMuscleConstant& constant, float end, bool isHuman) const;
     template <class T>
     bool SetTransformCurve(dynamic_array<TransformCurve<T>>& curves, const struct TransformCurveKind& kind,
                            const core::string& path, const core::string& attribute, const AnimationCurve* curve);
@@ -194,6 +194,7 @@ private:
     /// The runtime data is out of date, and everybody hears it.
     void NotifyModified();
     void TellPlayers();
+    void ForgetEmptyMuscleClip();
     void NotifyEventsChanged(float oldStopTime);
 
     static constexpr std::pair<float, float> kNoRange = {__builtin_inff(), -__builtin_inff()};

@@ -70,7 +70,8 @@ void AnimationClip::GenerateMuscleClip()
     if (m_Legacy)
         return;
     m_CachedRange = kNoRange;
-    MuscleClipBuilder builder(GetRange(), m_SampleRate, m_UseHighQualityCurve);
+    const std::pair<float, float> range = GetRange();
+    MuscleClipBuilder builder(range, m_SampleRate, m_UseHighQualityCurve);
     BakedCurves baked(m_SampleRate);
     m_HasGenericRootTransform = false;
     m_HasMotionFloatCurves = std::any_of(m_FloatCurves.begin(), m_FloatCurves.end(), &IsMotionCurve);
@@ -116,14 +117,15 @@ void AnimationClip::GenerateMuscleClip()
     }
     m_MuscleClip = builder.Build(m_ClipBindingConstant, m_ClipAllocator);
     m_MuscleClipSize = GetMuscleClipSize(*m_MuscleClip);
-    ApplyClipSettings(*m_MuscleClip, IsHumanMotion());
+    ApplyClipSettings(*m_MuscleClip, range.second, IsHumanMotion());
+    m_CachedRange = kNoRange; // the muscle clip may be longer than the curves
 }
 
-void AnimationClip::ApplyClipSettings(ClipMuscleConstant& constant, bool isHuman) const
+void AnimationClip::ApplyClipSettings(ClipMuscleConstant& constant, float end, bool isHuman) const
 {
     const AnimationClipSettings& s = m_AnimationClipSettings;
     constant.m_StartTime = s.startTime;
-    constant.m_StopTime = s.stopTime;
+    constant.m_StopTime = std::max(s.stopTime, end); // nobody could set that for a longer clip
     constant.m_OrientationOffsetY = s.orientationOffsetY;
     constant.m_Level = s.level;
     constant.m_CycleOffset = s.cycleOffset;

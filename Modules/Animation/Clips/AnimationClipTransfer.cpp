@@ -97,7 +97,8 @@ void AnimationClip::TransferMuscleClip(TransferFunction& transfer)
     }
     else
     {
-        if (!m_MuscleClip)
+        const bool hadNone = !m_MuscleClip;
+        if (hadNone)
         {
             ReserveForStoredTree(m_ClipAllocator, m_MuscleClipSize, transfer);
             m_MuscleClip = m_ClipAllocator.New<ClipMuscleConstant>();
@@ -105,6 +106,11 @@ void AnimationClip::TransferMuscleClip(TransferFunction& transfer)
         transfer.Transfer(*m_MuscleClip, "m_MuscleClip");
         if (TransferFunction::kIsReading && !IsValidClip(*m_MuscleClip))
             ClearMuscleClip();
+        if (TransferFunction::kIsWriting && hadNone) // one may still be generated
+        {
+            m_MuscleClip = nullptr;
+            m_ClipAllocator.Reset();
+        }
     }
     transfer.SetUserData(outerUserData);
 }

@@ -5,6 +5,7 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -126,6 +127,25 @@ TEST_F(AnimatorTest, PlaysClipsOfAnyGraph)
     output.GetGraph().Destroy();
     EXPECT_THAT(GetWay(1), Are({0.6F}));
     EXPECT_FALSE(puppet.HasBoundPlayables());
+}
+
+TEST_F(AnimatorTest, PlaysWhatScriptsMadeToItsEnd)
+{
+    auto& clip = *CreateEngineObject<AnimationClip>();
+    clip.SetLegacy(true); // else scripts can't change it
+    AnimationCurve curve;
+    curve.AddKey({0, 0, 1});
+    curve.AddKey({1.5F, 1.5F, 1});
+    clip.SetCurve("arm", &Transform::GetClassType(), {}, "m_LocalPosition.x", &curve);
+    auto& clone = static_cast<AnimationClip&>(*CloneObject(clip));
+    for (AnimationClip* played : {&clip, &clone})
+    {
+        played->SetLegacy(false);
+        AnimationPlayableOutput& output = MakeOutput(MakePlayable(MakeGraph(), *played));
+        EXPECT_FLOAT_EQ(GetWay(20)[11], 1.2F);
+        EXPECT_FLOAT_EQ(arm.GetLocalPosition().x, 1.5F);
+        output.GetGraph().Destroy();
+    }
 }
 
 TEST_F(AnimatorTest, LaysOutputsOverEachOther)
