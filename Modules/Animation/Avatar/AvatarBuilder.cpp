@@ -121,6 +121,21 @@ void RemoveUnmappedLeaves(NamedTransforms& list, const HumanDescription& descrip
     }
 }
 
+/// What hangs on a transform that was left out has no place in the skeleton.
+void RemoveOrphans(NamedTransforms& list)
+{
+    core::hash_set<const Transform*> kept(kMemTempAlloc);
+    NamedTransforms connected(kMemTempAlloc);
+    for (const NamedTransform& entry : list)
+    {
+        if (!kept.empty() && !kept.contains(entry.transform->GetParent()))
+            continue;
+        kept.insert(entry.transform);
+        connected.push_back(entry);
+    }
+    list = std::move(connected);
+}
+
 core::string CheckBones(const HumanMapping& mapping, const NamedTransforms& list)
 {
     for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
@@ -241,6 +256,7 @@ core::string Builder::Collect(bool usesSkeleton)
         error = CheckParents(m_Description, bones, m_Root);
     if (error.empty() && FindByName(bones, m_Root.GetName()) == -1)
         error = core::Format("Root '%s' has not been included in avatar transforms.", m_Root.GetName());
+    RemoveOrphans(m_Transforms);
     return error;
 }
 
@@ -276,9 +292,7 @@ AvatarConstant* Builder::Build(RuntimeAllocator& allocator, Avatar::PathTable& p
     else if (!m_Description.m_RootMotionBoneName.empty())
         avatar->m_RootMotionBoneIndex = FindByName(m_Transforms, m_Description.m_RootMotionBoneName);
     if (avatar->m_RootMotionBoneIndex != -1)
-    {
         avatar->m_RootMotionBoneX.q = ToLanes(m_Transforms[avatar->m_RootMotionBoneIndex].transform->GetRotation());
-    }
     return PrepareAvatar(*avatar, allocator) ? avatar : nullptr;
 }
 

@@ -104,6 +104,21 @@ TEST_F(AvatarTest, PeopleAreBuiltFromTransforms)
     EXPECT_EQ(FindAvatarRoot(*avatar->GetAvatarConstant(), *stage.GetTransform(), true), person.GetTransform());
 }
 
+TEST_F(AvatarTest, WhatHangsOnUnknownTransformsIsLeftOut)
+{
+    HumanDescription description;
+    GameObject& person = MakePerson(description);
+    MakeChild(MakeChild(person, "Hat"), "Feather");
+    for (const char* name : {"Person", "Rig", "Feather"})
+        description.m_Skeleton.push_back({.m_Name = name});
+    for (const HumanBone& bone : description.m_Human)
+        description.m_Skeleton.push_back({.m_Name = bone.m_BoneName});
+    auto* avatar = CreateEngineObject<Avatar>();
+    EXPECT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    ASSERT_TRUE(avatar->IsHuman());
+    EXPECT_EQ(avatar->GetAvatarConstant()->GetNodeCount(), 2u + kHumanBoneCount);
+}
+
 TEST_F(AvatarTest, WhatIsWrongWithADescriptionIsTold)
 {
     const struct
