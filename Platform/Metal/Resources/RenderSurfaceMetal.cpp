@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <algorithm>
 
@@ -72,10 +73,25 @@ Gpu::Ref<Gpu::Heap> CreateSurfaceHeap(const Gpu::TextureDescriptor& descriptor)
                                       Gpu::MakeResourceOptions(storage, Gpu::CpuCacheMode::Default, tracking)});
 }
 
+/// A head-mounted display may bring the texture of a surface that it shows. Its textures have one sample. Null: it has
+/// none.
+Gpu::Texture* TakeTextureOfDisplay(const RenderSurfaceMetal& surface, const Gpu::TextureDescriptor& descriptor)
+{
+    VRDeviceInterface* const display =
+        HasFlags(surface, kSurfaceCreateStorageFromXR) && descriptor.sampleCount < 2 ? GetVRDeviceInterface() : nullptr;
+    void* texture = nullptr;
+    if (display)
+        display->CreateEyeTextureResources(uint64_t(uintptr_t(GetMetalDevice())), &surface, nullptr, &texture, nullptr,
+                                           nullptr);
+    return static_cast<Gpu::Texture*>(texture);
+}
+
 /// The heap of a surface that is scaled is made with its first texture.
 Gpu::Ref<Gpu::Texture> CreateSurfaceTexture(const RenderSurfaceMetal& surface, const Gpu::TextureDescriptor& descriptor,
                                             Gpu::Ref<Gpu::Heap>& heap)
 {
+    if (Gpu::Texture* const given = TakeTextureOfDisplay(surface, descriptor))
+        return given;
     if (HasFlags(surface, kSurfaceCreateDynamicallyScaled))
     {
         if (!heap)
@@ -118,7 +134,7 @@ void CreateColorSurfaceTextures(RenderSurfaceMetal& surface, uint32_t width, uin
     const Gpu::TextureDescriptor descriptor =
         MakeSurfaceTextureDescriptor(surface, GetMetalPixelFormat(surface.storedFormat), width, height);
     CreateSurfaceMainTexture(surface, descriptor);
-    if (surface.samples > 1 && !HasFlags(surface, kSurfaceCreateStorageFromXR))
+    if (surface.samples > 1)
         CreateResolveTexture(surface, descriptor);
 }
 
@@ -160,6 +176,9 @@ bool CreateSurfaceTextures(RenderSurfaceMetal& surface, GraphicsFormat format, u
 
 void ReleaseSurfaceTextures(RenderSurfaceMetal& surface)
 {
+    if (VRDeviceInterface* const display =
+            HasFlags(surface, kSurfaceCreateStorageFromXR) && surface.texture ? GetVRDeviceInterface() : nullptr)
+        display->DestroyEyeTextureResources(nullptr, &surface);
     surface.texture = surface.resolveTexture = surface.stencilTexture = surface.stencilResolveTexture = nullptr;
 }
 

@@ -4,6 +4,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <algorithm>
 
@@ -31,8 +32,7 @@ uint32_t GetMaxSampleCountIndex(GraphicsFormat format)
     return 0;
 }
 
-static void CreateTextureStorage(GLApi& api, const RenderSurfaceGLES& surface, GLTextureRecord& texture,
-                                 bool decodesSRGB)
+static void CreateTextureStorage(GLApi& api, const RenderSurfaceGLES& surface, GLTextureRecord& texture)
 {
     const int depth = surface.dimension == kTexDimCube ? 1 : std::max<int>(surface.depth, 1);
     texture.format = surface.format;
@@ -42,10 +42,29 @@ static void CreateTextureStorage(GLApi& api, const RenderSurfaceGLES& surface, G
     texture.mipCount = uint32_t(api.AllocateTextureStorage(texture.name, texture.target, surface.format,
                                                            std::max<int>(surface.mipCount, 1), surface.samples,
                                                            surface.width, surface.height, depth, texture.hasStorage));
-    if (surface.dimension == kTexDim2D)
-        api.SetTextureSamplerParams(texture, texture.target,
-                                    {.wrapU = kTexWrapClamp, .wrapV = kTexWrapClamp, .wrapW = kTexWrapClamp},
-                                    decodesSRGB);
+}
+
+/// A head-mounted display may bring the texture of a surface that it shows. Its textures have one sample.
+static bool TakeTextureOfDisplay(GLApi& api, const RenderSurfaceGLES& surface, GLTextureRecord& texture)
+{
+    VRDeviceInterface* const display =
+        (surface.flags & kSurfaceCreateStorageFromXR) && surface.samples < 2 ? GetVRDeviceInterface() : nullptr;
+    void* given = reinterpret_cast<void*>(uintptr_t(texture.name));
+    if (!display || !display->CreateEyeTextureResources(texture.name, &surface, nullptr, &given, nullptr, nullptr))
+        return false;
+    const auto name = GLuint(uintptr_t(given));
+    if (name != texture.name)
+    {
+        api.DeleteGLTexture(texture.name);
+        texture.name = name;
+    }
+    texture.format = surface.format;
+    texture.width = surface.width;
+    texture.height = surface.height;
+    texture.depth = std::max<uint32_t>(surface.depth, 1);
+    texture.mipCount = 1;
+    texture.hasStorage = true;
+    return true;
 }
 
 void CreateSurfaceStorage(RenderStateCacheGLES& state, RenderSurfaceGLES& surface, bool decodesSRGB)
@@ -54,7 +73,13 @@ void CreateSurfaceStorage(RenderStateCacheGLES& state, RenderSurfaceGLES& surfac
     if (GLTextureRecord* texture = EnsureSurfaceTexture(api, surface))
     {
         texture->internalFormat = api.GetTables().GetGLFormatDesc(surface.format).internalFormat;
-        return CreateTextureStorage(api, surface, *texture, decodesSRGB);
+        if (!TakeTextureOfDisplay(api, surface, *texture))
+            CreateTextureStorage(api, surface, *texture);
+        if (surface.dimension == kTexDim2D)
+            api.SetTextureSamplerParams(*texture, texture->target,
+                                        {.wrapU = kTexWrapClamp, .wrapV = kTexWrapClamp, .wrapW = kTexWrapClamp},
+                                        decodesSRGB);
+        return;
     }
     if (surface.renderbuffer == 0)
         surface.renderbuffer = api.CreateRenderbuffer(surface.samples, surface.format, surface.width, surface.height);
@@ -73,7 +98,12 @@ void ReleaseSurfaceStorage(RenderStateCacheGLES& state, RenderSurfaceGLES& surfa
     surface.referenceCount = nullptr;
 
     GLApi& api = state.GetApi();
-    DeleteTextureAndRecord(api, surface.textureID);
+    VRDeviceInterface* const display =
+        (surface.flags & kSurfaceCreateStorageFromXR) && surface.samples < 2 ? GetVRDeviceInterface() : nullptr;
+    if (display && display->DestroyEyeTextureResources(nullptr, &surface))
+        RemoveTextureRecord(surface.textureID); // the texture is the display's
+    else
+        DeleteTextureAndRecord(api, surface.textureID);
     api.DeleteRenderbuffer(surface.renderbuffer);
     api.DeleteRenderbuffer(surface.stencilRenderbuffer);
 }

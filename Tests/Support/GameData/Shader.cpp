@@ -221,10 +221,11 @@ static std::string ParameterRecord(const std::string& code)
         const char* name;
         uint32_t component, rows, columns, textureDimension;
     };
-    static constexpr Type kTypes[] = {
-        {"float", 0, 1, 1, 0},     {"vec2", 0, 1, 2, 0},      {"vec3", 0, 1, 3, 0},
-        {"vec4", 0, 1, 4, 0},      {"int", 1, 1, 1, 0},       {"mat4", 0, 4, 4, 0},
-        {"sampler2D", 0, 0, 0, 2}, {"sampler3D", 0, 0, 0, 3}, {"samplerCube", 0, 0, 0, 4}};
+    static constexpr Type kTypes[] = {{"float", 0, 1, 1, 0},       {"vec2", 0, 1, 2, 0},
+                                      {"vec3", 0, 1, 3, 0},        {"vec4", 0, 1, 4, 0},
+                                      {"int", 1, 1, 1, 0},         {"mat4", 0, 4, 4, 0},
+                                      {"sampler2D", 0, 0, 0, 2},   {"sampler3D", 0, 0, 0, 3},
+                                      {"samplerCube", 0, 0, 0, 4}, {"sampler2DArray", 0, 0, 0, 5}};
     constexpr uint32_t kConstantBufferBinding = 1;
     std::vector<ValueBlock> blocks = {{""}};
     ByteWriter bindings;
