@@ -297,6 +297,6 @@ const CoreInternalCalls s_Calls(
         BindResults();
         BindInternalCall("QuarnEngine.Camera::GetCullingParameters_Internal",
                          [](Camera& camera, bool isStereoAware, ScriptableCullingParameters& parameters)
-                         { return GetScriptableCullingParameters(camera, parameters); });
+                         { return GetScriptableCullingParameters(camera, parameters, isStereoAware); });
     });
 } // namespace

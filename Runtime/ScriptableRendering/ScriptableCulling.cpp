@@ -8,12 +8,35 @@
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
 
-bool GetScriptableCullingParameters(Camera& camera, ScriptableCullingParameters& out)
+/// From the one place that sees all that both eyes see.
+static bool GetStereoCullingParameters(Camera& camera, VRDeviceInterface& device, ScriptableCullingParameters& out)
 {
+    Matrix4x4f view, projection;
+    float separation = 0;
+    device.BeginCamera(camera, true);
+    device.GetStereoCullingMatrices(camera, view, projection, separation);
+    CameraMatrixState saved;
+    camera.SaveMatrixState(saved);
+    camera.SetWorldToCameraMatrix(view);
+    camera.SetProjectionMatrix(projection);
+    const bool isFilled = GetScriptableCullingParameters(camera, out);
+    camera.RestoreMatrixState(saved);
+    out.stereoViewMatrix = view;
+    out.stereoProjectionMatrix = projection;
+    out.stereoSeparation = separation;
+    out.options |= kScriptableCullStereo;
+    return isFilled;
+}
+
+bool GetScriptableCullingParameters(Camera& camera, ScriptableCullingParameters& out, bool isStereoAware)
+{
+    if (VRDeviceInterface* const device = isStereoAware && camera.GetStereoEnabled() ? GetVRDeviceInterface() : nullptr)
+        return GetStereoCullingParameters(camera, *device, out);
     if (camera.m_OcclusionCulling)
         out.options |= kScriptableCullOccluded;
     if (!camera.IsValidToRender())

@@ -57,8 +57,10 @@ static_assert(offsetof(ScriptableCullingParameters, shadowDistance) == 424);
 static_assert(offsetof(ScriptableCullingParameters, cameraID) == 1416);
 static_assert(sizeof(ScriptableCullingParameters) == 1584);
 
-/// What the camera sees now. False when it can't render.
-bool GetScriptableCullingParameters(Camera& camera, ScriptableCullingParameters& parameters);
+/// What the camera sees now. False when it can't render. `isStereoAware`: what both eyes see, if it draws for a
+/// headset.
+bool GetScriptableCullingParameters(Camera& camera, ScriptableCullingParameters& parameters,
+                                    bool isStereoAware = false);
 
 /// What a render pipeline has culled. Scripts hold its address until their rendering ends, and read the tables in
 /// place. Their lights are known by their places in the tables. Main thread only.

@@ -279,6 +279,9 @@ void ScriptableRenderContext::SetupStereoCameraProperties(const Camera& camera, 
                      [this, eye](Camera& living)
                      {
                          SetCurrentTarget(living);
+                         if (VRDeviceInterface* const device = GetVRDeviceInterface();
+                             device && !living.GetTargetTexture())
+                             living.SetCurrentTargetTexture(device->GetEyeTexture(eye));
                          living.SetupStereoEye(GetGlobalShaderProperties(), kRenderFlagSetRenderTarget, eye);
                          m_CameraTarget = living.GetCurrentTargetTexture();
                      });

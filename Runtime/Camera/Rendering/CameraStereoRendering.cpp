@@ -202,13 +202,14 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
     constexpr int32_t kEyeBegins = 1, kEyeHasBegun = 0;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const int32_t firstPass = vrDevice->GetRenderPassIndex();
+    const bool sharePass = vrDevice->GetStereoRenderingPath() != kStereoMultiPass;
     const int32_t firstEye = std::max(m_TargetEye & kStereoTargetLeft ? 0 : 1, vrDevice->GetFirstEye());
     const int32_t endEye = std::min(m_TargetEye & kStereoTargetRight ? 2 : 1, vrDevice->GetEndEye());
     for (int32_t i = firstEye; i < endEye; ++i)
     {
         const auto eye = StereoEye(i);
         void* const eventData = reinterpret_cast<void*>(uintptr_t(i));
-        vrDevice->SetRenderPassIndex(firstPass + i);
+        vrDevice->SetRenderPassIndex(sharePass ? firstPass : firstPass + i);
         SendRenderingExtEvent(kEyeBegins, eventData);
         vrDevice->BeginEye(*this, eye, kSinglePassStereoNone);
         UpdateStereoView();
