@@ -1,14 +1,18 @@
 #include "Modules/Subsystems/SubsystemRegistry.h"
 #include "Modules/XR/Device/XRSettingsCalls.h"
+#include "Modules/XR/Display/XRDisplayCalls.h"
+#include "Modules/XR/Display/XRDisplaySubsystemDescriptor.h"
 #include "Modules/XR/Input/XRInputCalls.h"
 #include "Modules/XR/Input/XRInputSubsystemDescriptor.h"
 #include "Modules/XR/Meshes/XRMeshSubsystemCalls.h"
 #include "Modules/XR/Meshes/XRMeshSubsystemDescriptor.h"
+#include "Modules/XR/Rendering/XRSplashScreen.h"
 #include "Modules/XR/Tracking/TrackingCalls.h"
 #include "Modules/XR/XRAudioDriverOverride.h"
 #include "Modules/XR/XRModuleEvents.h"
 #include "Modules/XR/XRPreInit.h"
 #include "Modules/XR/XRProviderServices.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
@@ -26,12 +30,14 @@ void RegisterModule_XR()
                              BindInputDevices();
                              BindXRSettings();
                              BindXRMeshSubsystem();
+                             BindXRDisplays();
                          },
                          .initialize =
                              []
                          {
                              SubsystemRegistry& registry = SubsystemRegistry::Get();
                              registry.RegisterSubsystemType(std::make_unique<XRInputSubsystemDescriptor>());
+                             registry.RegisterSubsystemType(std::make_unique<XRDisplaySubsystemDescriptor>());
                              registry.RegisterSubsystemType(std::make_unique<XRMeshSubsystemDescriptor>());
                              s_PreInit.emplace(); // behind the subsystems, which are discovered first
                              RegisterXRTrace();
@@ -47,4 +53,5 @@ void RegisterModule_XR()
                              s_PreInit.reset();
                          }};
     ModuleCallbacks::Get().AddModule(module);
+    GlobalCallbacks::Get().playerCleanup.Register(&EndXRSplashScreenWithPlayer); // before the displays go
 }

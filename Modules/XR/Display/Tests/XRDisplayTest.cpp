@@ -1,0 +1,223 @@
+#include "Modules/Subsystems/SubsystemRegistry.h"
+#include "Modules/XR/Display/Tests/Plugins/TwoEyes.h"
+#include "Modules/XR/Display/XRDisplaySubsystem.h"
+#include "Modules/XR/Display/XRDisplaySubsystemDescriptor.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
+#include "Runtime/Player/BuiltinResourceManager.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+#include <cmath>
+#include <filesystem>
+#include <gmock/gmock.h>
+
+namespace
+{
+/// The window is as wide as both eyes' pictures.
+struct XRDisplayTest : testing::Test, RenderingSystem, TestScripts
+{
+    XRDisplayTest() : RenderingSystem(128, 64)
+    {
+        for (const char* shader : {"BlitTexArraySlice", "BlitToDepth", "BlitTexArraySliceToDepth"})
+            AddEngineShader(shader);
+        ModuleCallbacks::Get().RegisterAllModulesOnce();
+        ModuleCallbacks::Get().initialize.Invoke();
+        GetPersistentManager()->SetPathRemap("library/quarn default resources",
+                                             TEST_BUILD_FOLDER "/Resources/quarn default resources");
+        GetBuiltinResourceManager().RegisterResources();
+        folder.Write("QuarnSubsystems/a/QuarnSubsystemsManifest.json",
+                     R"({"name": "TwoEyes", "libraryName": "TwoEyes", "displays": [
+                         {"id": "headset", "disablesLegacyVr": true,
+                          "supportedMirrorBlitReservedModes": ["distort", "leftEye", "leftEye", "RightEye"],
+                          "supportedMirrorBlitCustomModes": [{"blitMode": 7, "blitModeDesc": "Own"}]}]})");
+        std::filesystem::create_directories(folder / "Contents/PlugIns");
+        std::filesystem::create_symlink(HEADSET_PATH, folder / "Contents/PlugIns/TwoEyes.bundle");
+        SubsystemRegistry::Get().DiscoverSubsystems();
+        CreateDisplay();
+    }
+    ~XRDisplayTest()
+    {
+        SubsystemRegistry::Get().DestroySubsystemInstance(display);
+        DestroyGameObjects();
+        ModuleCallbacks::Get().cleanup.Invoke();
+        GetBuiltinResourceManager().DestroyLoadedResources();
+    }
+
+    void CreateDisplay()
+    {
+        SubsystemRegistry& registry = SubsystemRegistry::Get();
+        display =
+            static_cast<XRDisplaySubsystem*>(registry.CreateSubsystemInstance(*registry.GetNativeDescriptors()[0]));
+        headset = static_cast<TwoEyesControl*>(GetPluginInterfaceTable().getInterfaceByHalves(0x2EE5, 1));
+        *headset = {.supportedLayouts = kXRTexturesSeparate};
+    }
+
+    static void RenderXRFrame()
+    {
+        g_PlayerLoopHooks.xrFrameStarted();
+        RenderFrame();
+        g_PlayerLoopHooks.xrEndOfFrame();
+        g_PlayerLoopHooks.xrAfterPresent();
+    }
+
+    /// A green post stands before a wall that is red on the left and blue on the right.
+    void LoadPost()
+    {
+        using namespace GameData;
+        GameData::SerializedFile scene;
+        StoredObject camera = GameData::Camera();
+        camera["m_ClearFlags"] = 2;
+        camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0.5F, 0.5F, 0.5F, 1});
+        AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {0, 0, -2}, .tag = 5}), std::move(camera));
+        const ObjectRef shader = scene.Add(GameData::Shader(ReadShaderSource(R"(#pragma shader Plain
+#pragma property _Color color 1 1 1 1
+#pragma pass
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
+#pragma vertex
+#ifdef STEREO_INSTANCING_ON
+#extension GL_ARB_shader_viewport_layer_array : require
+#define EYE (gl_InstanceID & 1)
+#endif
+#ifdef QUARN_SINGLE_PASS_STEREO
+layout(std140) uniform QuarnStereoEyeIndex
+{
+    int quarn_StereoEyeIndex;
+};
+#define EYE quarn_StereoEyeIndex
+#endif
+#ifdef EYE
+layout(std140) uniform QuarnStereoGlobals
+{
+    mat4 quarn_StereoMatrixP[2];
+    mat4 quarn_StereoMatrixV[2];
+    mat4 quarn_StereoMatrixInvV[2];
+    mat4 quarn_StereoMatrixVP[2];
+    mat4 others[8];
+    vec4 otherVectors[4];
+};
+#define quarn_MatrixVP quarn_StereoMatrixVP[EYE]
+#else
+uniform mat4 quarn_MatrixVP;
+#endif
+uniform mat4 quarn_ObjectToWorld;
+in vec3 in_POSITION0;
+void main()
+{
+#ifdef STEREO_INSTANCING_ON
+    gl_Layer = EYE;
+#endif
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+}
+#pragma fragment
+uniform vec4 _Color;
+out vec4 color;
+void main() { color = _Color; }
+)")));
+        const ObjectRef mesh = scene.Add(GameData::Mesh(CubeMesh()));
+        const auto addBox = [&](std::array<float, 4> color, std::array<float, 3> position, std::array<float, 3> scale)
+        {
+            const ObjectRef material =
+                scene.Add(GameData::Material({.name = "Plain", .shader = shader, .colors = {{"_Color", color}}}));
+            const GameObjectRef box = AddGameObject(scene, "Box", {.position = position, .scale = scale});
+            AddComponent(scene, box, GameData::MeshFilter(mesh));
+            AddComponent(scene, box, GameData::MeshRenderer({material}));
+        };
+        addBox({0, 1, 0, 1}, {0, 0, 0}, {0.4F, 3, 0.4F});
+        addBox({1, 0, 0, 1}, {-3, 1, 4}, {6, 4, 0.1F});
+        addBox({0, 0, 1, 1}, {3, 1, 4}, {6, 4, 0.1F});
+        LoadScene(scene);
+    }
+
+    XRDisplaySubsystem* display = nullptr;
+    TwoEyesControl* headset = nullptr;
+};
+} // namespace
+
+TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
+{
+    LoadPost();
+    EXPECT_EQ(GetXRSettingsInterface()->GetLoadedDeviceName(), "headset");
+    ASSERT_EQ(display->Start(), 0);
+    RenderXRFrame();
+    EXPECT_TRUE(window.Shows("TwoEyes"));
+    EXPECT_EQ(headset->textureLayout, kXRTexturesSeparate);
+
+    // The plug-in's first texture may be its own.
+    const RenderTexture* const left =
+        display->textures.GetRenderTexture(display->frameLoop.GetFrame().next.renderPasses[0].textureID);
+    ASSERT_TRUE(left);
+    EXPECT_EQ(left->GetDataWidth(), 64);
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+/// What the plug-in gives for a frame is drawn in it.
+TEST_F(XRDisplayTest, FramesAreDrawnAsTheyWereDescribed)
+{
+    LoadPost();
+    static std::string s_Heights;
+    GlobalCallbacks::Get().cameraWillRender.Register(
+        [](Camera& camera) {
+            s_Heights +=
+                std::to_string(int(std::lround(-camera.GetWorldToCameraMatrix().GetPosition().y * 1000))) + " ";
+        });
+    display->Start();
+    for (int i = 0; i < 3; ++i)
+    {
+        s_Heights.clear();
+        RenderXRFrame();
+        const std::string frame = std::to_string(i + 1) + " ";
+        EXPECT_EQ(s_Heights, frame + frame);
+        EXPECT_EQ(headset->submits, i + 1);
+    }
+    display->frameLoop.settings.foveatedRenderingFlags = 1;
+    display->SetScaleOfAllViewports(0.5F);
+    RenderXRFrame();
+    EXPECT_EQ(headset->changes, XRDisplayFrameSettings::kFoveatedRenderingFlags | XRDisplayFrameSettings::kViewport);
+    EXPECT_EQ(headset->viewportWidth, 0.5F);
+    RenderXRFrame();
+    EXPECT_EQ(headset->changes, 0U);
+
+    testing::internal::CaptureStdout();
+    headset->result = 5;
+    RenderXRFrame();
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "Error on graphics thread: 5\n");
+    EXPECT_FALSE(display->IsRunning());
+    EXPECT_EQ(headset->stops, 1);
+    EXPECT_EQ(display->frameLoop.GetFrame().next.renderPassCount, 0);
+    headset->result = 0;
+    display->Start();
+    RenderXRFrame();
+    EXPECT_TRUE(display->IsRunning());
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(XRDisplayTest, ScriptsDrawForDisplays)
+{
+    LoadPost();
+    SubsystemRegistry::Get().DestroySubsystemInstance(display);
+    RunScript("Game.XRDisplays", "Begin");
+    headset->isFocusLost = 1;
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::Initialization_XREarlyUpdate)]();
+    RenderXRFrame();
+    RunScript("Game.XRDisplays", "Draw");
+    RenderXRFrame();
+    RunScript("Game.XRDisplays", "End");
+    display = nullptr;
+    EXPECT_EQ(GetVRDeviceInterface(), nullptr);
+    EXPECT_EQ(log.TakeText(), "");
+}

@@ -1,0 +1,4 @@
+#pragma once
+
+/// Displays and their descriptors, for scripts.
+void BindXRDisplays();

@@ -1,0 +1,17 @@
+#pragma once
+
+/// While the game's first scene is loaded, a headset shows a picture. It is a small scene of its own, with a camera
+/// that follows the head, and lasts until the first scene has taken its place. Main thread only.
+///
+///     if (HasXRSplashImage())
+///         BeginXRSplashScreen(true);    // UpdateXRSplashScreen does the rest, once a frame
+
+bool HasXRSplashImage();
+
+/// Nothing happens while there is one. `followsHead`: the picture stays in front of the eyes.
+void BeginXRSplashScreen(bool followsHead);
+void UpdateXRSplashScreen();
+/// The display goes, and the game begins at once.
+void DestroyXRSplashScreen();
+/// No scene begins any more.
+void EndXRSplashScreenWithPlayer();

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "Runtime/CommandBuffers/RenderTargetIdentifier.h"
+#include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
+#include "Runtime/Math/Matrix4x4f.h"
+#include "Runtime/Math/Rectf.h"
+#include "Runtime/Mono/ScriptingTypes.h"
+
+#include <cstddef>
+
+class Camera;
+class Mesh;
+class XRDisplaySubsystem;
+struct ScriptableCullingParameters;
+
+// What render pipelines of the game's own ask of a display. Scripts have the same structs.
+
+struct XRRenderPass
+{
+    void* display = nullptr;
+    int32_t index = 0;
+    RenderTargetIdentifier target;
+    RenderTextureDesc targetDesc;
+    bool hasSecondTarget = false;
+    RenderTargetIdentifier secondTarget;
+    RenderTextureDesc secondTargetDesc;
+    bool shouldFillDepth = false;
+    uint32_t valueA = 0;
+    uint64_t valueB = 0;
+};
+static_assert(sizeof(XRRenderPass) == 224);
+
+struct XRRenderParameter
+{
+    Matrix4x4f view;
+    Matrix4x4f projection;
+    Rectf viewport;
+    ScriptingObjectPtr occlusionMesh;
+    int32_t textureArraySlice;
+    Matrix4x4f previousView;
+    bool isPreviousViewValid;
+};
+static_assert(sizeof(XRRenderParameter) == 224 && offsetof(XRRenderParameter, previousView) == 156);
+
+/// False when there is no such pass, or its texture isn't there yet.
+bool TryGetXRRenderPass(const XRDisplaySubsystem& display, int32_t index, XRRenderPass& pass);
+int32_t GetXRRenderParameterCount(const XRRenderPass& pass);
+/// False when there is no such parameter.
+bool TryGetXRRenderParameter(const XRRenderPass& pass, const Camera& camera, int32_t index,
+                             XRRenderParameter& parameter);
+/// What the camera would see from there. False when there is no such culling pass.
+bool TryGetXRCullingParameters(const XRDisplaySubsystem& display, Camera& camera, int32_t cullingPass,
+                               ScriptableCullingParameters& parameters);
