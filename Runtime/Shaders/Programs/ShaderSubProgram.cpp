@@ -87,29 +87,28 @@ bool ShaderSubProgram::ReadCode()
     return !m_HasFailed;
 }
 
-bool ShaderSubProgram::EnsureGpuProgram()
+bool ShaderSubProgram::IsSupported() const
 {
-    if (const GpuProgram* const program = GetGpuProgram())
-        return program->IsSupported();
+    const GpuProgram* const program = GetGpuProgram();
+    return program && program->IsSupported();
+}
 
-    // One thread makes it, and others wait. Variants share a few locks, for there may be thousands.
-    static Mutex s_Locks[64];
-    const Mutex::AutoLock lock(s_Locks[core::HashInteger64(reinterpret_cast<uintptr_t>(this)) % std::size(s_Locks)]);
-    if (const GpuProgram* const program = GetGpuProgram())
-        return program->IsSupported();
-    if (!ReadCode())
-        return false;
-
-    GpuProgramCreationRecord record;
+void ShaderSubProgram::DescribeProgram(GpuProgramCreationRecord& record) const
+{
     record.shaderName = m_Owner.GetShaderName().c_str();
     record.keywords = &m_Keywords;
     record.instancingKeyword = m_Owner.GetInstancingKeyword();
     record.parameters = *m_Parameters;
     record.vertexInputs = m_VertexInputs;
-    GpuProgram* const program = GetUncheckedGfxDevice()->CreateGpuProgram(m_Owner.GetProgramType(), m_Code, record);
-    if (!program)
-        return false;
+}
 
+/// The first one stays.
+void ShaderSubProgram::KeepProgram(GfxDevice& device, GpuProgram* program, const GpuProgramCreationRecord& record)
+{
+    if (!program)
+        return;
+    if (GetGpuProgram())
+        return device.DestroyGpuProgram(program);
     m_Owner.GetUsedProperties().Merge(record.usedProperties);
     if (!record.deviceParameters)
         program->SetParameters(std::exchange(m_Parameters, nullptr));
@@ -118,5 +117,56 @@ bool ShaderSubProgram::EnsureGpuProgram()
     m_Code.clear_dealloc();
     m_GpuProgram.store(program, std::memory_order_release);
     DeleteWithLabel(std::exchange(m_Parameters, nullptr), kMemShader);
-    return program->IsSupported();
+}
+
+namespace
+{
+/// Variants share a few locks, for there may be thousands.
+class VariantLocks
+{
+public:
+    Mutex& operator[](const ShaderSubProgram* variant)
+    {
+        return m_Locks[core::HashInteger64(reinterpret_cast<uintptr_t>(variant)) % std::size(m_Locks)];
+    }
+
+private:
+    Mutex m_Locks[64];
+};
+} // namespace
+
+bool ShaderSubProgram::EnsureGpuProgram()
+{
+    if (GetGpuProgram())
+        return IsSupported();
+
+    // One thread makes it, and others wait.
+    static VariantLocks s_Locks, s_ClientLocks;
+    GfxDevice& device = *GetUncheckedGfxDevice();
+    GpuProgramCreationRecord record;
+    if (!device.IsClientDevice())
+    {
+        const Mutex::AutoLock lock(s_Locks[this]);
+        if (!GetGpuProgram() && ReadCode())
+        {
+            DescribeProgram(record);
+            KeepProgram(device, device.CreateGpuProgram(m_Owner.GetProgramType(), m_Code, record), record);
+        }
+        return IsSupported();
+    }
+
+    // The render thread makes it. It may want the same variant first, for a draw, and must not find it locked then.
+    const Mutex::AutoLock clientLock(s_ClientLocks[this]);
+    dynamic_array<uint8_t> code(kMemTempAlloc);
+    {
+        const Mutex::AutoLock lock(s_Locks[this]);
+        if (GetGpuProgram() || !ReadCode())
+            return IsSupported();
+        code = m_Code;
+        DescribeProgram(record);
+    }
+    GpuProgram* const program = device.CreateGpuProgram(m_Owner.GetProgramType(), code, record);
+    const Mutex::AutoLock lock(s_Locks[this]);
+    KeepProgram(device, program, record);
+    return IsSupported();
 }

@@ -6,8 +6,9 @@
 
 #include <atomic>
 
+class GfxDevice;
 class ShaderProgram;
-struct ParserBindChannels;
+struct GpuProgramCreationRecord;
 struct SerializedSubProgram;
 
 /// One compiled variant of a ShaderProgram, which owns it. When it is first drawn with, its code is read, and its GPU
@@ -39,6 +40,9 @@ public:
 private:
     ~ShaderSubProgram() override;
     bool ReadCode();
+    bool IsSupported() const;
+    void DescribeProgram(GpuProgramCreationRecord& record) const;
+    void KeepProgram(GfxDevice& device, GpuProgram* program, const GpuProgramCreationRecord& record);
 
     ShaderProgram& m_Owner;
     ShaderKeywordSet m_Keywords;
