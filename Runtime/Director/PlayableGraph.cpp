@@ -84,8 +84,17 @@ bool PlayableGraph::IsDone() const
 
 void PlayableGraph::SetTimeUpdateMode(DirectorUpdateMode mode)
 {
-    if (std::exchange(m_TimeUpdateMode, mode) != mode && mode == kManual)
+    if (mode == m_TimeUpdateMode)
+        return;
+    FollowClock(mode);
+    if (mode == kManual)
         Stop();
+}
+
+void PlayableGraph::FollowClock(DirectorUpdateMode mode)
+{
+    if (std::exchange(m_TimeUpdateMode, mode) == kManual && mode != kManual && HasPlayingFlag())
+        PostCommand(kDirectorPlay); // it has waited for a clock
 }
 
 void PlayableGraph::SetUpdatePhase(DirectorPhase phase)
@@ -102,7 +111,7 @@ void PlayableGraph::EnableMatchFrameRate(FrameRate frameRate)
 
 void PlayableGraph::SynchronizeEvaluation(const PlayableGraph& other)
 {
-    m_TimeUpdateMode = other.m_TimeUpdateMode;
+    FollowClock(other.m_TimeUpdateMode);
     m_MatchesFrameRate = other.m_MatchesFrameRate;
     if (m_MatchesFrameRate)
     {

@@ -179,6 +179,7 @@ private:
     ~PlayableGraph();
 
     void PostCommand(DirectorCommandKind kind);
+    void FollowClock(DirectorUpdateMode mode);
     void AttachOutput(PlayableOutput& output);
 
     void ProcessOutputs();

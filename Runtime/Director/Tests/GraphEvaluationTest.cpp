@@ -70,6 +70,21 @@ TEST_F(GraphEvaluationTest, WeightsAndSpeedsMultiplyDownTheTree)
     EXPECT_EQ(leaf.processed, 1);
 }
 
+TEST_F(GraphEvaluationTest, WaitsForAClock)
+{
+    Probe& source = Make<Probe>();
+    MakeOutput(source);
+    graph.SetTimeUpdateMode(kManual);
+    graph.Play();
+    RunFrame();
+    EXPECT_EQ(source.prepared, 0);
+    graph.SetTimeUpdateMode(kGameTime);
+    RunFrame();
+    EXPECT_EQ(source.prepared, 1);
+    graph.SetTimeUpdateMode(kManual);
+    EXPECT_FALSE(graph.IsPlaying());
+}
+
 TEST_F(GraphEvaluationTest, DelaysPassInTheTimeOfThoseAbove)
 {
     Probe &root = Make<Probe>(), &child = Make<Probe>();
