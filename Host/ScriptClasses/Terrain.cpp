@@ -21,6 +21,22 @@ static const auto s_DetailInstanceTransform =
 static const auto s_TerrainUtility =
     Class<TerrainUtility>("QuarnEngine.TerrainUtils.TerrainUtility", "QuarnEngine.TerrainModule.dll")
         .StaticMethod("AutoConnect", &TerrainUtility::AutoConnect);
+static const auto s_TerrainCallbacks =
+    Class<void>("QuarnEngine.TerrainCallbacks", "QuarnEngine.TerrainModule.dll")
+        .StaticMethod("InvokeHeightmapChangedCallback",
+                      [](TerrainData* data, RectInt samples, bool isSynched)
+                      {
+                          if (TerrainCallbacks::heightmapChanged)
+                              for (Terrain* terrain : *data->GetUsers())
+                                  TerrainCallbacks::heightmapChanged(terrain, samples, isSynched);
+                      })
+        .StaticMethod("InvokeTextureChangedCallback",
+                      [](TerrainData* data, System::String* texture, RectInt texels, bool isSynched)
+                      {
+                          if (TerrainCallbacks::textureChanged)
+                              for (Terrain* terrain : *data->GetUsers())
+                                  TerrainCallbacks::textureChanged(terrain, texture->Utf8(), texels, isSynched);
+                      });
 static const auto s_TerrainLayer =
     Class<TerrainLayer, Object>("QuarnEngine.TerrainLayer", "QuarnEngine.TerrainModule.dll");
 static const auto s_Terrain =

@@ -731,6 +731,19 @@ struct Terrain : Behaviour
     }
 };
 
+/// Tells scripts what has changed on the ground of each terrain, and where: in samples, or in texels. Changes whose
+/// rest is delayed are not yet synched.
+///
+///     TerrainCallbacks::heightmapChanged = [](Terrain* terrain, const RectInt& samples, bool isSynched) { ... };
+struct TerrainCallbacks
+{
+    static inline std::function<void(Terrain* terrain, const RectInt& samples, bool isSynched)> heightmapChanged;
+    /// The name is "holes" or "alphamap".
+    static inline std::function<void(Terrain* terrain, const std::string& texture, const RectInt& texels,
+                                     bool isSynched)>
+        textureChanged;
+};
+
 /// Tells terrains of their neighbours.
 struct TerrainUtility
 {

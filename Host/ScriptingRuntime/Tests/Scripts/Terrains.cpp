@@ -104,11 +104,24 @@ void CheckTerrainData()
     Expect(beyond->At(0, 1) == 1 && beyond->At(0, 2) == 1 && beyond->GetLength(1) == 3);
     Heights* half = Heights::New(33, 33);
     std::fill(half->begin(), half->end(), 0.5F);
+    std::string heard;
+    TerrainCallbacks::heightmapChanged = [&](Terrain* terrain, const RectInt& samples, bool isSynched)
+    { heard = terrain->GetName() + " " + std::to_string(samples.width) + (isSynched ? " synched" : ""); };
     slope->SetHeights(0, 0, half);
+    TerrainCallbacks::heightmapChanged = nullptr;
+    Expect(heard == Terrain::GetActiveTerrain()->GetName() + " 33 synched");
     Expect(std::abs(Terrain::GetActiveTerrain()->SampleHeight({8, 0, 8}) - 5) < 0.001F);
     ExpectThrows<System::ArgumentException>([=] { slope->SetHeights(1, 0, half); });
     ExpectThrows<System::ArgumentException>([=] { slope->GetHeights(0, 0, -1, 5); });
     Expect(slope->GetPatchMinMaxHeights()->Length() == 5 && slope->GetMaximumHeightError()->Length() == 5);
+
+    TerrainCallbacks::textureChanged = [&](Terrain*, const std::string& texture, const RectInt& texels, bool isSynched)
+    { heard = texture + std::to_string(texels.x) + (isSynched ? " synched" : ""); };
+    slope->SetHolesDelayLOD(20, 20, TerrainData::Grid<bool>::New(2, 2));
+    Expect(heard == "holes20");
+    slope->SyncHoles();
+    TerrainCallbacks::textureChanged = nullptr;
+    Expect(heard == "holes16 synched"); // the whole patch
 
     // Trees fall into holes, but those of a delayed change later.
     auto* oak = New<TreePrototype>();
