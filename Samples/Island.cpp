@@ -1,5 +1,6 @@
 #include "Samples/Island.h"
 
+#include "Samples/Plants.h"
 #include "Samples/Scenery.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Particles.h"
@@ -8,6 +9,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Terrain.h"
 #include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/GameData/Wind.h"
 
 #include <algorithm>
 #include <cmath>
@@ -19,15 +21,40 @@ namespace
 {
 constexpr float kFarAway = 300; // the street is still there
 constexpr int kSamples = 65;    // of the ground, along each side: one a metre
+constexpr float kSize = kSamples - 1, kMiddle = kSize / 2;
 constexpr float kHighest = 16, kHill = 8, kSea = 2;
 
 /// From 0, far out in the sea, to 1, on the hill's flat top.
 float GetSlope(float x, float z)
 {
-    constexpr float kMiddle = float(kSamples - 1) / 2, kShore = 30, kTop = 17;
+    constexpr float kShore = 30, kTop = 17;
     const float distance = std::hypot(x - kMiddle, z - kMiddle) + std::sin(x * 0.7f) * std::cos(z * 0.5f);
     const float slope = std::clamp((kShore - distance) / (kShore - kTop), 0.0f, 1.0f);
     return slope * slope * (3 - 2 * slope);
+}
+
+/// A ditch crosses the hill in the east.
+float GetHeight(float x, float z)
+{
+    constexpr float kDitch = 12.5f, kHalfLength = 7, kDepth = 2.4f;
+    const bool isDug = std::abs(x - kMiddle - kDitch) < 1 && std::abs(z - kMiddle) <= kHalfLength;
+    return GetSlope(x, z) * kHill - (isDug ? kDepth : 0);
+}
+
+bool IsInn(float x, float z)
+{
+    return std::abs(x - kMiddle) < 7 && std::abs(z - kMiddle - 14) < 5;
+}
+/// Where nobody walks, and the view is free.
+bool IsForest(float x, float z)
+{
+    const float east = x - kMiddle, north = z - kMiddle;
+    const bool isBehind = north > 5 && std::abs(east) > 8;
+    return GetSlope(x, z) > 0.3f && !IsInn(x, z) && (isBehind || east > 19 || (east < -17 && north > -4));
+}
+bool IsMeadow(float x, float z)
+{
+    return GetHeight(x, z) > kHill * 0.85f && !IsInn(x, z);
 }
 
 ObjectRef AddLayer(Scene& scene, const char* name, const Rgb& color)
@@ -51,13 +78,13 @@ ObjectRef AddLayer(Scene& scene, const char* name, const Rgb& color)
 }
 
 /// Sand on the shore, and grass on the hill. Answers the ground, as the scene refers to it.
-ObjectRef AddGround(Scene& scene)
+ObjectRef AddGround(DataFolder& data, Scene& scene)
 {
     std::vector<int32_t> heights;
     for (int i = 0; i < kSamples * kSamples; ++i)
     {
         constexpr int32_t kMaxHeight = 32766;
-        heights.push_back(int32_t(GetSlope(float(i % kSamples), float(i / kSamples)) * kHill / kHighest * kMaxHeight));
+        heights.push_back(int32_t(GetHeight(float(i % kSamples), float(i / kSamples)) / kHighest * kMaxHeight));
     }
     constexpr int kPaintSize = 64;
     std::string paint;
@@ -88,6 +115,9 @@ ObjectRef AddGround(Scene& scene)
     splats["m_AlphaTextures"] = References("m_AlphaTextures", "Texture2D", {weights});
     splats["m_AlphamapResolution"] = kPaintSize;
     splats["m_BaseMapResolution"] = kPaintSize;
+    const ObjectRef firShader = AddPlantShaders(data, ground);
+    AddFirs(scene, ground, kSize, kHighest, firShader, &GetHeight, &IsForest);
+    AddGrass(scene, ground, int(kSize), &IsMeadow);
     return {2, scene.sharedAssets.Add(std::move(ground)).pathID};
 }
 
@@ -156,9 +186,8 @@ void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     Scenery scenery(island, litShader);
     scenery.AddBox("sea", {}, {0, kSea - 0.5f, kFarAway}, {300, 1, 300}, {0.1f, 0.22f, 0.32f});
 
-    constexpr float kHalf = float(kSamples - 1) / 2;
-    const GameObjectRef hill = AddGameObject(island.objects, "a hill", {.position = {-kHalf, 0, kFarAway - kHalf}});
-    const ObjectRef ground = AddGround(island);
+    const GameObjectRef hill = AddGameObject(island.objects, "a hill", {.position = {-kMiddle, 0, kFarAway - kMiddle}});
+    const ObjectRef ground = AddGround(data, island);
     StoredObject terrain = Terrain();
     terrain["m_TerrainData"] = ground;
     terrain["m_MaterialTemplate"] = scenery.AddMaterial("ground", groundShader, {1, 1, 1});
@@ -173,11 +202,16 @@ void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
     const GameObjectRef sign =
         AddGameObject(island.objects, "a sign", {.position = {0, kHill + 3.2f, kFarAway + 11.9f}});
 
+    AddBehaviour(island.objects, AddGameObject(island.objects, "the wind", {.rotation = {0, 0.5f, 0, 0.87f}}),
+                 WindZone());
+
     const GameObjectRef goat = AddGoat(scenery, island.objects);
     const ObjectRef fire = AddFire(scenery, island, sparkShader);
     AddScriptComponent(island.objects, sign, script,
                        {Reference("ground", "Terrain", shownGround), Reference("wall", "Transform", wall.transform),
-                        Reference("fire", "ParticleSystem", fire), Reference("goat", "Transform", goat.transform)});
+                        Reference("fire", "ParticleSystem", fire), Reference("goat", "Transform", goat.transform),
+                        Reference("sheep", "MeshRenderer", scenery.AddPiece("a sheep", {0.93f, 0.92f, 0.88f})),
+                        Reference("plank", "MeshRenderer", scenery.AddPiece("a plank", {0.5f, 0.35f, 0.2f}))});
     scenery.AddSun({40, 35, 0}, {1, 0.9f, 0.75f}, 0.9f);
     scenery.AddCamera({-17, kHill + 8, kFarAway - 27}, {17, 33, 0})["m_Depth"] = 1.0f; // over the street
 }

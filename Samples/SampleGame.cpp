@@ -4,6 +4,7 @@
 #include "Samples/Cinema.h"
 #include "Samples/Forge.h"
 #include "Samples/Home.h"
+#include "Samples/Inn.h"
 #include "Samples/Island.h"
 #include "Samples/Lake.h"
 #include "Samples/Parade.h"
@@ -202,6 +203,7 @@ DataFolder MakeSampleGame()
     AddParade(data, litShader);
     AddCinema(data, litShader);
     AddIsland(data, litShader, spriteShader);
+    AddInn(data, litShader);
     AddForge(data, litShader, spriteShader);
     AddLake(data, litShader);
     AddPost(data, litShader);

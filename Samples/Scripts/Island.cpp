@@ -20,16 +20,23 @@ IEnumerator* Island::Visit()
     fire->Simulate(5);
     Tell("%d sparks fly over a fire.", fire->GetParticleCount());
     fire->Play();
-    BuildPaths();
     for (int frame = 0; frame < 3; ++frame) // it is drawn first
         co_yield nullptr;
     TakePicture("the island");
     co_yield New<WaitForSeconds>(0.1f);
 
+    DigForTreasure();
+    BuildPaths();
     Time::SetTimeScale(3); // goats have time
     co_yield WalkAround();
     Time::SetTimeScale(1);
     TakePicture("the goat");
+    co_yield New<WaitForSeconds>(0.1f);
+    Time::SetTimeScale(3);
+    co_yield CrossTheDitch();
+    co_yield CallTheSheep();
+    Time::SetTimeScale(1);
+    TakePicture("the flock");
     co_yield New<WaitForSeconds>(0.1f);
     NavMesh::RemoveAllNavMeshData();
 }
@@ -79,36 +86,122 @@ void Island::OnGUI()
     GUI::Button({20, 20, 130, 30}, "Order a soup");
 }
 
+Vector3 Island::GetPlace(float east, float north)
+{
+    const Vector3 middle = wall->GetPosition();
+    Vector3 place = {middle.x + east, 0, middle.z + north};
+    place.y = ground->SampleHeight(place);
+    return place;
+}
+
+void Island::DigForTreasure()
+{
+    TerrainCallbacks::textureChanged = [](Terrain* terrain, const std::string& texture, const RectInt& texels, bool)
+    {
+        Tell("Somebody digs for a treasure. In %s there are %s now: %d by %d feet.", terrain->GetName().c_str(),
+             texture.c_str(), texels.width, texels.height);
+    };
+    ground->GetTerrainData()->SetHoles(32, 15, TerrainData::Grid<bool>::New(4, 4));
+    TerrainCallbacks::textureChanged = nullptr;
+}
+
 void Island::BuildPaths()
 {
-    const Bounds garden = {wall->GetPosition(), {14, 4, 9}};
+    const Bounds garden = {wall->GetPosition(), {32, 9, 32}};
     auto* sources = New<List<NavMeshBuildSource>>();
     for (const NavMeshBuildSource& source :
          *NavMeshBuilder::CollectSources(garden, ~0, NavMeshCollectGeometry::PhysicsColliders))
         sources->Add(source);
     auto* paths = New<NavMeshData>(0);
-    NavMeshBuilder::UpdateNavMeshData(paths, NavMesh::GetSettingsByID(0), sources, garden);
+    NavMeshBuildSettings settings = NavMesh::GetSettingsByID(0);
+    settings.agentSlope = 60;
+    NavMeshBuilder::UpdateNavMeshData(paths, settings, sources, garden);
     NavMesh::AddNavMeshData(paths);
+}
+
+/// In feet; 0 when there is no way.
+static float GetPathLength(const Vector3& start, const Vector3& end)
+{
+    auto* path = New<NavMeshPath>();
+    NavMesh::CalculatePath(start, end, kAllAreas, path);
+    Array<Vector3>* corners = path->GetCorners();
+    float length = 0;
+    for (uint32_t i = 0; i + 1 < corners->Length(); ++i)
+        length += ((*corners)[i + 1] - (*corners)[i]).Length();
+    return length;
+}
+
+static IEnumerator* Walk(NavMeshAgent* walker, Vector3 end)
+{
+    walker->SetDestination(end);
+    do
+        co_yield nullptr;
+    while (walker->GetPathPending() || walker->GetRemainingDistance() > 0.1f);
+    const Vector3 away = walker->GetTransform()->GetPosition() - end;
+    Tell("It has %s.", std::hypot(away.x, away.z) < 0.2f ? "arrived" : "lost its way");
 }
 
 IEnumerator* Island::WalkAround()
 {
     const Vector3 start = goat->GetPosition(), meadow = wall->GetPosition() * 2 - start;
-    auto* path = New<NavMeshPath>();
-    NavMesh::CalculatePath(start, meadow, kAllAreas, path);
-    Array<Vector3>* corners = path->GetCorners();
-    float length = 0;
-    for (uint32_t i = 0; i + 1 < corners->Length(); ++i)
-        length += ((*corners)[i + 1] - (*corners)[i]).Length();
-    Tell("To the meadow, a goat has to go %.0f feet, around a wall.", length);
+    Tell("To the meadow, a goat has to go %.0f feet, around a wall.", GetPathLength(start, meadow));
+    co_yield Walk(goat->GetGameObject()->AddComponent<NavMeshAgent>(), meadow);
+}
 
-    auto* walk = goat->GetGameObject()->AddComponent<NavMeshAgent>();
-    walk->SetDestination(meadow);
-    do
+IEnumerator* Island::CrossTheDitch()
+{
+    const Vector3 here = goat->GetPosition(), cliff = GetPlace(15.8f, 0);
+    const float wayAround = GetPathLength(here, cliff);
+    GameObject* bridge = Object::Instantiate(plank, ground->GetTransform())->GetGameObject();
+    bridge->GetTransform()->SetPosition(GetPlace(10.2f, 0) + Vector3{2.3f, 0.05f, 0});
+    bridge->GetTransform()->SetLocalScale({4.6f, 0.1f, 0.7f});
+    bridge->SetActive(true);
+    auto* link = bridge->AddComponent<OffMeshLink>();
+    Transform* ends[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        ends[i] = New<GameObject>("end")->GetTransform();
+        ends[i]->SetParent(bridge->GetTransform(), false);
+        ends[i]->SetPosition(GetPlace(i == 0 ? 10.2f : 14.8f, 0));
+    }
+    link->SetStartTransform(ends[0]);
+    link->SetEndTransform(ends[1]);
+    link->UpdatePositions();
+    co_yield nullptr;
+    Tell("To the cliff it is %.0f feet, around a ditch; over a plank %.0f.", wayAround, GetPathLength(here, cliff));
+    co_yield Walk(goat->GetComponent<NavMeshAgent>(), cliff);
+}
+
+IEnumerator* Island::CallTheSheep()
+{
+    constexpr int kCount = 50, kInRow = 10;
+    constexpr float kMostSeconds = 20, kDeep = 2;
+    std::vector<NavMeshAgent*> flock;
+    for (int i = 0; i < kCount; ++i)
+    {
+        const float column = float(i % kInRow), row = float(i / kInRow);
+        GameObject* each = Object::Instantiate(sheep, ground->GetTransform())->GetGameObject();
+        each->GetTransform()->SetPosition(GetPlace(-2 + 1.1f * column, -24 + 1.1f * row));
+        each->GetTransform()->SetLocalScale({0.4f, 0.5f, 0.8f});
+        each->SetActive(true);
+        flock.push_back(each->AddComponent<NavMeshAgent>());
+        flock.back()->SetRadius(0.35f);
+        flock.back()->SetBaseOffset(0.6f);
+        flock.back()->SetDestination(GetPlace(-3 + 1.2f * column, -12 + 1.2f * row));
+    }
+    const float start = Time::GetTime();
+    int arrived = 0, fallen = 0;
+    while (arrived < kCount && Time::GetTime() - start < kMostSeconds)
+    {
         co_yield nullptr;
-    while (walk->GetPathPending() || walk->GetRemainingDistance() > 0.1f);
-    const Vector3 away = goat->GetPosition() - meadow;
-    Tell("It has %s.", std::hypot(away.x, away.z) < 0.2f ? "arrived" : "lost its way");
+        arrived = fallen = 0;
+        for (NavMeshAgent* each : flock)
+        {
+            arrived += !each->GetPathPending() && each->GetRemainingDistance() < 0.5f;
+            fallen += each->GetTransform()->GetPosition().y < kDeep;
+        }
+    }
+    Tell("%d sheep climb the hill, around the hole. %d fall into it.", arrived, fallen);
 }
 
 static const auto s_Island = Class<Island, MonoBehaviour>("Lanterns.Island")
@@ -116,5 +209,7 @@ static const auto s_Island = Class<Island, MonoBehaviour>("Lanterns.Island")
                                  .Field("wall", &Island::wall)
                                  .Field("fire", &Island::fire)
                                  .Field("goat", &Island::goat)
+                                 .Field("sheep", &Island::sheep)
+                                 .Field("plank", &Island::plank)
                                  .Method("OnGUI", &Island::OnGUI);
 } // namespace Lanterns

@@ -7,7 +7,7 @@
 
 namespace Lanterns
 {
-/// The sign of an inn. Writes its name, and has a goat walk through the garden.
+/// The sign of an inn. Writes its name, and has animals walk over the hill.
 struct Island : MonoBehaviour
 {
     // Set in the scene.
@@ -15,6 +15,8 @@ struct Island : MonoBehaviour
     Transform* wall = nullptr;
     ParticleSystem* fire = nullptr;
     Transform* goat = nullptr;
+    MeshRenderer* sheep = nullptr; // pieces to be copied
+    MeshRenderer* plank = nullptr;
 
     IEnumerator* Visit();
 
@@ -24,7 +26,13 @@ struct Island : MonoBehaviour
 private:
     void WriteName();
     void HangUpPennant();
+    void DigForTreasure();
     void BuildPaths();
     IEnumerator* WalkAround();
+    IEnumerator* CrossTheDitch();
+    IEnumerator* CallTheSheep();
+
+    /// On the hill's top, seen from its middle.
+    Vector3 GetPlace(float east, float north);
 };
 } // namespace Lanterns

@@ -10,6 +10,7 @@
 #include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/Cinema.h"
 #include "Samples/Scripts/Forge.h"
+#include "Samples/Scripts/Inn.h"
 #include "Samples/Scripts/Island.h"
 #include "Samples/Scripts/Lake.h"
 #include "Samples/Scripts/Parade.h"
@@ -101,6 +102,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheCinema();
     co_yield VisitTheIsland();
     GameObject::Find("sun")->SetActive(false); // it is night
+    co_yield VisitTheInn();
     co_yield VisitTheForge();
     co_yield VisitTheLake();
     co_yield VisitThePost();
@@ -275,6 +277,14 @@ IEnumerator* Lamplighter::VisitTheIsland()
     co_yield SceneManager::LoadSceneAsync("Island", true);
     co_yield (*Object::FindObjectsOfType<Island>())[0]->Visit();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Island"));
+}
+
+IEnumerator* Lamplighter::VisitTheInn()
+{
+    co_yield SceneManager::LoadSceneAsync("Inn", true);
+    SceneManager::SetActiveScene(SceneManager::GetSceneByName("Inn"));
+    co_yield (*Object::FindObjectsOfType<Inn>())[0]->Read();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Inn"));
 }
 
 IEnumerator* Lamplighter::VisitTheForge()

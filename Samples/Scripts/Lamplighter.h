@@ -80,6 +80,7 @@ private:
     IEnumerator* VisitTheParade();
     IEnumerator* VisitTheCinema();
     IEnumerator* VisitTheIsland();
+    IEnumerator* VisitTheInn();
     IEnumerator* VisitTheForge();
     IEnumerator* VisitTheLake();
     IEnumerator* VisitThePost();
