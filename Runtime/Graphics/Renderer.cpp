@@ -256,6 +256,7 @@ void Renderer::AddToScene()
     node.wantsWillRenderObject = WantsWillRenderObject(GetGameObject().GetSupportedMessages());
     node.shadowCastingMode = m_Data.flags.shadowCastingMode;
     node.isDynamicOccludee = m_Data.flags.isDynamicOccludee;
+    m_Data.previousMatrixFrame = RendererData::kNeverUpdated; // where it was before it went is no motion
 
     GetTextureStreamingManager().AddRenderer(*this);
     GetRendererUpdateManager().AddRenderer(*this);
@@ -473,6 +474,8 @@ void Renderer::SetStaticBatchInfo(uint32_t firstSubMesh, uint32_t subMeshCount)
 {
     m_Data.staticBatchFirstSubMesh = uint16_t(firstSubMesh);
     m_Data.staticBatchSubMeshCount = uint16_t(subMeshCount);
+    if (!m_Data.flags.hasOwnLocalBounds)
+        ResetLocalBounds(); // they are those of its part
 }
 
 void Renderer::ClearStaticBatchInfo()

@@ -55,10 +55,9 @@ void SetMaterialArray(Renderer& self, Required<ScriptingArrayPtr, "m"> materials
 
 void GetClosestReflectionProbes(Renderer& self, ListResults<ReflectionProbeBlendInfo, "result"> result)
 {
-    const RendererData& data = self.GetRendererData();
     dynamic_array<ReflectionProbeBlendEntry> closest(kMemTempAlloc);
-    GetReflectionProbes().GetClosestProbes(data.worldBounds, self.GetProbeAnchor(), data.flags.reflectionProbeUsage,
-                                           closest);
+    GetReflectionProbes().GetClosestProbes(self.GetWorldAABB(), self.GetProbeAnchor(),
+                                           self.GetRendererData().flags.reflectionProbeUsage, closest);
     dynamic_array<ReflectionProbeBlendInfo> infos(kMemTempAlloc);
     for (const ReflectionProbeBlendEntry& entry : closest)
         infos.push_back({ScriptingWrapperForInstanceID(entry.probe->GetInstanceID()), entry.weight});

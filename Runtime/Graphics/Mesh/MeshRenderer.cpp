@@ -209,7 +209,8 @@ void MeshRenderer::ResetLocalBounds()
 void MeshRenderer::OnDidModifyMeshDelete()
 {
     for (MeshLink* link : {&m_Mesh, &m_AdditionalVertexStreams, &m_EnlightenVertexStream})
-        link->mesh = nullptr;
+        if (!Object::FindLoaded(link->reference.GetInstanceID())) // the others stay
+            link->mesh = nullptr;
     UpdateLocalBounds();
 }
 

@@ -149,7 +149,6 @@ TEST_F(MeshRendererTest, DrawsItsPartOfAStaticBatch)
     for (const auto& [first, count, center, extent] : cases)
     {
         renderer.SetStaticBatchInfo(first, count);
-        renderer.ResetLocalBounds();
         EXPECT_EQ(renderer.GetLocalAABB().GetCenter().x, center) << first;
         EXPECT_EQ(renderer.GetLocalAABB().GetExtent().x, extent) << first;
     }
@@ -174,6 +173,9 @@ TEST_F(MeshRendererTest, DrawsItsPartOfAStaticBatch)
     for (uint32_t i = 0; i < queue.GetNodeCount(); ++i)
         streams += static_cast<const DrawMeshData*>(queue.GetNode(i).drawData)->streamCount;
     EXPECT_EQ(streams, 3u);
+    DestroyObjectHighLevel(&extra);
+    Extract();
+    EXPECT_EQ(queue.GetNodeCount(), 2u);
 }
 
 TEST_F(MeshRendererTest, EmptySlotsGetTheDefaultMaterial)
