@@ -7,7 +7,7 @@
 /// What one render pass draws: the nodes, and the memory of their data.
 ///
 ///     RenderNodeQueue queue(kMemTempJobAlloc);
-///     ExtractRenderNodes(cull, kAddProjectorNodes, queue);
+///     ExtractRenderNodesFromCullResults(cull, kExtractProjectors, queue);
 ///     for (uint32_t i = 0; i < queue.GetNodeCount(); ++i)
 ///         queue.GetNode(i) ...
 ///

@@ -7,6 +7,7 @@
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 namespace
@@ -57,7 +58,12 @@ void AddToProbe(const SharedLightData& light, float weight, const AABB& bounds, 
     probe.AddDirectionalLight(direction, light.finalColor * attenuation);
 }
 
-/// Takes the lights of one object out of its candidates.
+bool CanBeMainLight(const ActiveLight& light)
+{
+    return light.type == kLightDirectional && !light.hasCookie && light.renderMode != kRenderModeNotImportant;
+}
+
+/// Divides the lights of one object, but for its main light.
 class LightChooser
 {
 public:
@@ -75,30 +81,16 @@ public:
     void Choose(std::span<const PerObjectLight> candidates)
     {
         for (uint32_t i = 0; i < candidates.size(); ++i)
-        {
-            const ActiveLight& light = m_Active[candidates[i].light];
-            if (&light != m_Lighting.mainLight)
-                Add(light, i);
-        }
-        uint32_t last = m_Lighting.pixelLightCount + m_Lighting.vertexLightCount;
+            Add(m_Active[candidates[i].light], i);
         if (m_LastPixelLight > 0 && m_LastPixelLight + 1 < candidates.size())
-        {
-            last -= m_Lighting.vertexLightCount == kMostVertexLights ? 1 : 0; // it has to make room
             FadeLastPixelLight(candidates);
-        }
-        if (last > 3 && last < candidates.size())
-            m_Lighting.lastVertexLightFade = GetFade(candidates, last - 1);
+        if (m_Lighting.vertexLightCount == kMostVertexLights && m_VertexLights.back() + 1 < candidates.size())
+            FadeLastVertexLight(candidates);
     }
 
 private:
     void Add(const ActiveLight& light, uint32_t candidate)
     {
-        const bool isDirectional = light.type == kLightDirectional;
-        if (!m_Lighting.mainLight && light.renderMode != kRenderModeNotImportant && isDirectional && !light.hasCookie)
-        {
-            m_Lighting.mainLight = &light;
-            return;
-        }
         const bool isImportant = light.renderMode == kRenderModeImportant;
         const bool hasRoom = m_Lighting.pixelLightCount < m_Settings.maximumPixelLights;
         if (m_Settings.hasLightPasses && (isImportant || (hasRoom && light.renderMode != kRenderModeNotImportant)))
@@ -107,19 +99,23 @@ private:
             if (++m_Lighting.pixelLightCount == m_Settings.maximumPixelLights && !isImportant)
                 m_LastPixelLight = candidate;
         }
-        else if (!m_Settings.isLightmapped)
+        else if (m_Settings.isLightmapped)
         {
-            AddSoft(light, 1);
+            return;
+        }
+        else if (light.type == kLightDirectional || m_Lighting.vertexLightCount == kMostVertexLights)
+        {
+            AddToProbe(light, 1);
+        }
+        else
+        {
+            m_Lights.push_back({&light, 1});
+            m_VertexLights[m_Lighting.vertexLightCount++] = candidate;
         }
     }
-
-    /// Without a pass of its own.
-    void AddSoft(const ActiveLight& light, float weight)
+    void AddToProbe(const ActiveLight& light, float weight)
     {
-        if (light.type == kLightDirectional || m_Lighting.vertexLightCount == kMostVertexLights)
-            return AddToProbe(*light.lightData, weight, m_Node.worldBounds, m_Probe);
-        m_Lights.push_back({&light, 1});
-        ++m_Lighting.vertexLightCount;
+        ::AddToProbe(*light.lightData, weight, m_Node.worldBounds, m_Probe);
     }
 
     /// Between 0, when the next light is just as important, and 1.
@@ -140,12 +136,24 @@ private:
         if (m_Lighting.lastPixelLightFade == 1 || m_Settings.isLightmapped)
             return;
         if (light.type == kLightDirectional)
-            return AddToProbe(*light.lightData, 1 - m_Lighting.lastPixelLightFade, m_Node.worldBounds, m_Probe);
+            return AddToProbe(light, 1 - m_Lighting.lastPixelLightFade);
         m_Lights.insert(m_Lights.begin() + m_Lighting.firstLight + m_Lighting.pixelLightCount, {&light, 1});
         if (m_Lighting.vertexLightCount == kMostVertexLights)
+        {
+            AddToProbe(*m_Lights.back().light, 1);
             m_Lights.pop_back();
-        else
-            ++m_Lighting.vertexLightCount;
+            --m_Lighting.vertexLightCount;
+        }
+        ++m_Lighting.vertexLightCount;
+        std::shift_right(m_VertexLights.begin(), m_VertexLights.end(), 1);
+        m_VertexLights[0] = m_LastPixelLight;
+    }
+
+    /// The same between the vertices and what comes from everywhere.
+    void FadeLastVertexLight(std::span<const PerObjectLight> candidates)
+    {
+        m_Lighting.lastVertexLightFade = GetFade(candidates, m_VertexLights.back());
+        AddToProbe(*m_Lights.back().light, 1 - m_Lighting.lastVertexLightFade);
     }
 
     const ForwardLightSettings& m_Settings;
@@ -154,7 +162,9 @@ private:
     ForwardObjectLighting& m_Lighting;
     dynamic_array<ForwardLight>& m_Lights;
     SphericalHarmonicsL2& m_Probe;
-    uint32_t m_LastPixelLight = 0; // among the candidates; 0: there was room for all
+    // Among the candidates
+    uint32_t m_LastPixelLight = 0; // 0: there was room for all
+    std::array<uint32_t, kMostVertexLights> m_VertexLights = {};
 };
 } // namespace
 
@@ -228,16 +238,21 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
             if (const ActiveLight& first = activeLights.lights[0];
                 !first.hasCookie && (first.cullingMask >> node.layer & 1) != 0)
                 lighting.mainLight = &first;
-        // Lights out of view would take the place of others, and so change them as the camera turns.
-        dynamic_array<PerObjectLight> visible(kMemTempAlloc);
-        const auto isVisible = [&](const PerObjectLight& each) { return activeLights.lights[each.light].isVisible; };
-        if (!std::ranges::all_of(candidates, isVisible))
-        {
-            std::ranges::copy_if(candidates, std::back_inserter(visible), isVisible);
-            candidates = {visible.data(), visible.size()};
-        }
         if (!settings.hasMainLightOnly)
-            LightChooser(settings, node, activeLights, lighting, lights, probe).Choose(candidates);
+        {
+            // Lights out of view would take the place of others, and so change them as the camera turns.
+            dynamic_array<PerObjectLight> others(kMemTempAlloc);
+            others.reserve(candidates.size());
+            for (const PerObjectLight& each : candidates)
+            {
+                const ActiveLight& light = activeLights.lights[each.light];
+                if (!lighting.mainLight && light.isVisible && CanBeMainLight(light))
+                    lighting.mainLight = &light;
+                else if (light.isVisible && &light != lighting.mainLight)
+                    others.push_back(each);
+            }
+            LightChooser(settings, node, activeLights, lighting, lights, probe).Choose({others.data(), others.size()});
+        }
     }
 
     if (settings.probeMode >= kLightProbesBaked && settings.probeMode <= kLightProbesAll && !settings.isLitByVolume)
