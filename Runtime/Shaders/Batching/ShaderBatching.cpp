@@ -71,7 +71,7 @@ int32_t ToInteger(float value)
 /// Out of a sheet's word, which is a float or an integer.
 void WriteComponent(uint32_t word, bool isInteger, uint32_t type, uint8_t* destination)
 {
-    const float real = isInteger ? float(word) : std::bit_cast<float>(word);
+    const float real = isInteger ? float(int32_t(word)) : std::bit_cast<float>(word);
     const auto write = [destination](auto value) { memcpy(destination, &value, sizeof(value)); };
     switch (type)
     {

@@ -21,7 +21,7 @@ struct BatchingAnalysisTest : testing::Test, RenderingSystem
         static int s_Count;
         return AddShader(GameData::ReadShaderSource(
             "#pragma shader Test" + std::to_string(++s_Count) + "\n" +
-            "#pragma property _Color color 1 1 1 1\n#pragma property _Cutoff float 0.5\n#pragma property _Count int 3\n"
+            "#pragma property _Color color 1 1 1 1\n#pragma property _Cutoff float 0.5\n#pragma property _Count int -3\n"
             "#pragma property _MainTex texture white\n" +
             passes + declarations +
             "\n#pragma vertex\nvoid main() {}\n#pragma fragment\nout vec4 color;\nvoid main() { color = vec4(1); }\n"));
@@ -157,7 +157,7 @@ TEST_F(BatchingAnalysisTest, KnowsWherePropertiesLie)
     material.SetVector(FastPropertyName("_Color"), {1, 2, 3, 4});
     float values[8];
     PackMaterialValues(batching, material.GetProperties(), reinterpret_cast<uint8_t*>(values));
-    const float expected[] = {0.25F, 3, 0, 0, 1, 2, 3, 4};
+    const float expected[] = {0.25F, -3, 0, 0, 1, 2, 3, 4};
     EXPECT_EQ(memcmp(values, expected, sizeof(values)), 0);
 }
 
