@@ -130,6 +130,24 @@ int32_t RuntimeShader::AddKeywordRemap(KeywordRemap remap)
     return int32_t(m_KeywordRemaps.size()) - 1;
 }
 
+void RuntimeShader::RemapBorrowedPasses(dynamic_array<SubShader::PassEntry>& passes, const Shader& owner,
+                                        const Shader& lender)
+{
+    const KeywordRemap toLender(owner.GetKeywordSpace(), lender.GetKeywordSpace());
+    const int32_t toLenderIndex = AddKeywordRemap(toLender);
+    for (SubShader::PassEntry& entry : passes)
+    {
+        const Shader* passOwner = entry.pass->GetOwner();
+        if (entry.keywordRemap == -1)
+            entry.keywordRemap = toLenderIndex;
+        else if (passOwner) // the lender has borrowed it, too
+            entry.keywordRemap = AddKeywordRemap(KeywordRemap(owner.GetKeywordSpace(), passOwner->GetKeywordSpace()));
+        else
+            entry.keywordRemap = AddKeywordRemap(
+                toLender.Then(lender.GetRuntimeShader()->m_KeywordRemaps[entry.keywordRemap])); // its shader is gone
+    }
+}
+
 const KeywordRemap* RuntimeShader::GetKeywordRemap(uint32_t subShader, uint32_t pass) const
 {
     const int32_t remap = m_SubShaders[subShader]->m_Passes[pass].keywordRemap;
@@ -179,23 +197,10 @@ void RuntimeShader::ResolveFallback(Shader& owner)
     }
 
     owner.MergeKeywords(fallback->GetKeywordSpace().GetNames());
-    const KeywordRemap toFallback(owner.GetKeywordSpace(), fallback->GetKeywordSpace());
-    const int32_t toFallbackIndex = AddKeywordRemap(toFallback);
     for (const SubShader* subShader : source->m_SubShaders)
     {
-        auto* copy = NewWithLabel<SubShader>(m_Label, *subShader);
-        for (SubShader::PassEntry& entry : copy->m_Passes)
-        {
-            const Shader* passOwner = entry.pass->GetOwner();
-            if (entry.keywordRemap == -1)
-                entry.keywordRemap = toFallbackIndex;
-            else if (passOwner) // the fallback has borrowed it, too
-                entry.keywordRemap =
-                    AddKeywordRemap(KeywordRemap(owner.GetKeywordSpace(), passOwner->GetKeywordSpace()));
-            else
-                entry.keywordRemap = AddKeywordRemap(toFallback.Then(source->m_KeywordRemaps[entry.keywordRemap]));
-        }
-        m_SubShaders.push_back(copy);
+        m_SubShaders.push_back(NewWithLabel<SubShader>(m_Label, *subShader));
+        RemapBorrowedPasses(m_SubShaders.back()->m_Passes, owner, *fallback);
     }
 }
 

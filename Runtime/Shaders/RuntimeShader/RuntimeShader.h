@@ -86,6 +86,8 @@ private:
     void ResolveFallback(Shader& owner);
     void CheckDependencies(Shader& owner);
     int32_t AddKeywordRemap(KeywordRemap remap);
+    /// After `owner` has taken the passes over from `lender`.
+    void RemapBorrowedPasses(dynamic_array<SubShader::PassEntry>& passes, const Shader& owner, const Shader& lender);
 
     dynamic_array<SubShader*> m_SubShaders;
     int32_t m_SubShaderOfPath[kPathGroupCount];

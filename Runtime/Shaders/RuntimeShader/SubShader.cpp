@@ -64,17 +64,13 @@ bool SubShader::Finish(const SerializedSubShader& source, Shader& owner, Runtime
         for (uint32_t i = 0; i < shader->GetRuntimeShader()->GetSubShaderCount(); ++i)
             for (const PassEntry& entry : shader->GetRuntimeShader()->GetSubShader(i).m_Passes)
                 if (entry.pass->HasName(passName))
-                    passes.push_back({entry.pass});
+                    passes.push_back(entry);
         if (passes.empty())
             return false;
 
-        const int32_t remap =
-            runtimeShader.AddKeywordRemap(KeywordRemap(owner.GetKeywordSpace(), shader->GetKeywordSpace()));
-        for (PassEntry& entry : passes)
-        {
+        runtimeShader.RemapBorrowedPasses(passes, owner, *shader);
+        for (const PassEntry& entry : passes)
             entry.pass->AddRef();
-            entry.keywordRemap = remap;
-        }
         m_Passes.insert(m_Passes.begin() + use.position + inserted, passes.begin(), passes.end());
         inserted += uint32_t(passes.size());
     }

@@ -206,7 +206,7 @@ TEST_F(RuntimeShaderTest, BorrowedPassesGetTheKeywordsByTheirNames)
     Shader& shader = MakeShader("Borrower", {"GLOW", "FANCY"});
     shader.GetParsedForm().m_FallbackName = "Diffuse"; // as it was called once
     AddSubShader(shader).m_Passes = {MakePass("First"), MakeUsePass("Effects/Lender/glow"), MakePass("Last"),
-                                     MakeUsePass("Effects/Lender/Other")};
+                                     MakeUsePass("Legacy Shaders/Diffuse/Other")};
     AddSubShader(shader).m_Passes = {MakePass("Lost"), MakeUsePass("Effects/Lender/None")};
     Awake(shader);
     EXPECT_EQ(ListPasses(shader), "[First Glow Last Other][Plain Other]");
@@ -221,6 +221,7 @@ TEST_F(RuntimeShaderTest, BorrowedPassesGetTheKeywordsByTheirNames)
     };
     EXPECT_EQ(shader.GetRuntimeShader()->GetKeywordRemap(0, 0), nullptr);
     EXPECT_EQ(remap(0, 1, lender), "FANCY GLOW");
+    EXPECT_EQ(remap(0, 3, lender), "FANCY GLOW") << "the other shader has borrowed it, too";
     EXPECT_EQ(remap(1, 0, fallback), "FANCY");
     EXPECT_EQ(remap(1, 1, lender), "FANCY GLOW") << "the fallback has borrowed it, too";
 
