@@ -127,13 +127,6 @@ void SkeletonPoseComputeLocalQChain(const Skeleton& skeleton, const SkeletonPose
     local[node].q = global[node].q;
 }
 
-AffineMatrix SkeletonPoseNodeAffine(const SkeletonPose& pose, int32_t node)
-{
-    AffineMatrix matrix = ToAffineMatrix(pose[node]);
-    matrix.columns[3][3] = 1;
-    return matrix;
-}
-
 AffineMatrix SkeletonPoseGetGlobalAffine(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node)
 {
     AffineMatrix matrix = ToAffineMatrix(pose[node]);

@@ -25,7 +25,7 @@ void SkeletonPoseComputeLocalQChain(const Skeleton& skeleton, const SkeletonPose
 
 // Where a node of a local pose stands globally.
 
-AffineMatrix SkeletonPoseNodeAffine(const SkeletonPose& pose, int32_t node); ///< locally. The translation's lane 3 is 1
+/// The translation's lane 3 is 1.
 AffineMatrix SkeletonPoseGetGlobalAffine(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node);
 /// Takes no account of parents that mirror.
 xform SkeletonPoseGetGlobalX(const Skeleton& skeleton, const SkeletonPose& pose, int32_t node);

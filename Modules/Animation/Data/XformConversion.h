@@ -49,3 +49,9 @@ inline xform GetWorldXform(const TransformAccess& transform)
     const Matrix3x3f scale = transform.GetWorldScale();
     return {ToLanes(position), ToLanes(rotation), Float4{scale.Get(0, 0), scale.Get(1, 1), scale.Get(2, 2), 0}};
 }
+/// What takes the local transform into the world.
+inline xform GetParentWorldXform(const TransformAccess& transform)
+{
+    const uint32_t parent = transform.hierarchy->parentIndices[transform.index];
+    return parent == TransformHierarchy::kNoIndex ? xform() : GetWorldXform({transform.hierarchy, parent});
+}

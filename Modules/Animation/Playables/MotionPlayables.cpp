@@ -130,14 +130,9 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
     const bool hadPrevious = std::exchange(m_HasPrevious, HasRootValues(context, output));
     if (isAbsolute)
     {
-        previous = GetLocalXform(context.transform);
-        const uint32_t parent = context.transform.hierarchy->parentIndices[context.transform.index];
-        if (parent != TransformHierarchy::kNoIndex)
-        {
-            const xform above = GetWorldXform({context.transform.hierarchy, parent});
-            previous = above * previous;
-            current = above * current;
-        }
+        const xform above = GetParentWorldXform(context.transform);
+        previous = above * GetLocalXform(context.transform);
+        current = above * current;
     }
     else if (!hadPrevious)
     {

@@ -87,7 +87,7 @@ void AnimationStream::WritePose()
         if (!changed)
             continue;
         const ValueTQS& places = context->skeletonValues[node];
-        const xform& x = workspace->pose[node];
+        const xform x = GetLocal(int32_t(node));
         ForEachChannel(
             [&](StreamChannel channel, auto place, auto part, auto values, auto flags)
             {
@@ -112,13 +112,21 @@ void AnimationStream::EnsureSkeletonPose()
         return;
     if (workspace->human)
         return WriteHumanSkeleton();
-    const xform root = GetWorldXform(context->transform);
-    ForEachChannel(
-        [&](StreamChannel channel, auto, auto part, auto, auto)
-        {
-            if (!(workspace->written[0] & channel))
-                workspace->pose[0].*part = root.*part;
-        });
+    xform& root = workspace->pose[0];
+    const xform now = GetWorldXform(context->transform), driven = GetParentWorldXform(context->transform) * root;
+    ForEachChannel([&](StreamChannel channel, auto, auto part, auto, auto)
+                   { root.*part = (workspace->written[0] & channel ? driven : now).*part; });
+}
+
+xform AnimationStream::GetLocal(int32_t node) const
+{
+    const xform& x = workspace->pose[node];
+    return node ? x : RelativeTo(GetParentWorldXform(context->transform), x);
+}
+
+xform AnimationStream::ToPose(int32_t node, const xform& local) const
+{
+    return node ? local : GetParentWorldXform(context->transform) * local;
 }
 
 void AnimationStream::MarkWritten(int32_t node, uint32_t channels)

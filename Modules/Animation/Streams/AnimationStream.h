@@ -66,6 +66,8 @@ struct AnimationStream
 
     /// Brings the workspace's pose up to date.
     void EnsureSkeletonPose();
+    xform GetLocal(int32_t node) const;                   ///< as its parent sees it, also the object itself
+    xform ToPose(int32_t node, const xform& local) const; ///< the way back
     /// The same for the output's human pose.
     void EnsureHumanPose();
     void MarkWritten(int32_t node, uint32_t channels);

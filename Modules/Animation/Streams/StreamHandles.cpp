@@ -39,14 +39,14 @@ static const Skeleton& GetSkeleton(const AnimationStream& stream)
 
 xform TransformStreamHandle::GetLocal(AnimationStream& stream) const
 {
-    const SkeletonPose* pose = FindPose(stream);
-    return pose ? (*pose)[node] : xform();
+    return FindPose(stream) ? stream.GetLocal(node) : xform();
 }
 
 AffineMatrix TransformStreamHandle::GetLocalToParentMatrix(AnimationStream& stream) const
 {
-    const SkeletonPose* pose = FindPose(stream);
-    return pose ? SkeletonPoseNodeAffine(*pose, node) : AffineMatrix{.columns = {{1}, {0, 1}, {0, 0, 1}, {0, 0, 0, 1}}};
+    AffineMatrix matrix = ToAffineMatrix(GetLocal(stream));
+    matrix.columns[3][3] = 1;
+    return matrix;
 }
 
 xform TransformStreamHandle::GetGlobal(AnimationStream& stream) const
@@ -83,13 +83,14 @@ void TransformStreamHandle::SetLocal(AnimationStream& stream, const xform& x, ui
     SkeletonPose* pose = FindPoseToWrite(stream, channels, keepsWritten);
     if (!pose)
         return;
-    xform& local = (*pose)[node];
+    const xform changed = stream.ToPose(node, x);
+    xform& current = (*pose)[node];
     if (channels & kStreamPosition)
-        local.t = x.t;
+        current.t = changed.t;
     if (channels & kStreamRotation)
-        local.q = x.q;
+        current.q = changed.q;
     if (channels & kStreamScale)
-        local.s = x.s;
+        current.s = changed.s;
     stream.MarkWritten(node, channels);
 }
 

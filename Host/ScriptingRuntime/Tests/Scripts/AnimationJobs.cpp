@@ -26,7 +26,7 @@ struct TestJob
 
     void (*processAnimation)(TestJob&, AnimationStream&) = nullptr;
     void (*processRootMotion)(TestJob&, AnimationStream&) = nullptr;
-    TransformStreamHandle arm, hand;
+    TransformStreamHandle puppet, arm, hand;
     PropertyStreamHandle glow, isOn, wish;
     TransformSceneHandle target;
     PropertySceneHandle targetGlow;
@@ -74,11 +74,17 @@ AnimationScriptPlayable Play(const TestJob& job, int32_t inputCount = 0)
 void MoveTransforms()
 {
     TestJob job;
+    job.puppet = BindStreamTransform(GetPuppet(), GetPuppet()->GetTransform());
     job.arm = BindStreamTransform(GetPuppet(), GetArm());
     job.hand = BindStreamTransform(GetPuppet(), GetHand());
     Expect(BindStreamTransform(GetPuppet(), GetHand()).binding == job.hand.binding);
     job.target = BindSceneTransform(GetPuppet(), GameObject::Find("target")->GetTransform());
     Expect(!GetPuppet()->IsInitialized());
+    job.processRootMotion = [](TestJob& job, AnimationStream& stream)
+    {
+        Expect(IsNear(job.puppet.GetLocalPosition(stream), {1, 0, 0}));
+        job.puppet.SetPosition(stream, {10, 0, 0});
+    };
     job.processAnimation = [](TestJob& job, AnimationStream& stream)
     {
         Expect(stream.IsValid() && !stream.IsHumanStream() && !stream.AsHuman().stream);

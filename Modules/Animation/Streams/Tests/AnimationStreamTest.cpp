@@ -37,6 +37,7 @@ struct AnimationStreamTest : testing::Test, AnimatorSystem
 
 TEST_F(AnimationStreamTest, JobsMoveTransforms)
 {
+    root.GetTransform()->SetParent(MakeGameObject("stage", Vector3f(9, 0, 0)).GetTransform());
     Run("MoveTransforms");
     RunFrame();
     EXPECT_EQ(arm.GetPosition(), Vector3f(10, 2, 0));
