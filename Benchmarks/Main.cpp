@@ -66,7 +66,7 @@ private:
             "Eigen",         "Irrlicht", "LibraryAlone", "Libnoise",  "libvpx", "libyuv",   "memcpy",
             "Ogre",          "OpenAL",   "Pixman",       "PlainGL",   "POSIX",  "Potrace",  "Qhull",
             "SDL",           "Squish",   "SndFile",      "std",       "Stb",    "TBB",      "Tess2",
-            "WithoutEngine", "YUV",      "ByHand",       "RapidJSON", "Spdlog"};
+            "WithoutEngine", "YUV",      "ByHand",       "RapidJSON", "Spdlog", "Nlohmann"};
         const auto* const other =
             std::ranges::find_if(kOthers, [&](const char* name) { return theirs.title.ends_with(name); });
         if (other == std::end(kOthers))
