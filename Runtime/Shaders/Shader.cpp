@@ -326,6 +326,7 @@ void Shader::MergeKeywords(const dynamic_array<core::string>& names)
         return;
     for (const core::string& name : names)
         m_KeywordSpace.FindOrAdd(name);
+    m_KeywordSpace.SyncWithGlobal(GetGlobalKeywordSpace().CopyNames());
     RebindParsedKeywords();
     m_RuntimeShader->RebuildKeywordRemaps(*this);
 }

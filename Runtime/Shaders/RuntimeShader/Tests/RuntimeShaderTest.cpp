@@ -239,6 +239,19 @@ TEST_F(RuntimeShaderTest, BorrowedPassesGetTheKeywordsByTheirNames)
     EXPECT_EQ(result.ToString(lenderKeywords, ShaderKeywordSet::kSorted), "GLOW");
 }
 
+TEST_F(RuntimeShaderTest, EngineKeywordsAreKnownAlthoughAFallbackAddsOthers)
+{
+    AddSubShader(MakeShader("Fallback", {"FANCY"})).m_Passes = {MakePass("Plain")};
+    Shader& shader = MakeShader("Test", {"SHADOWS_SCREEN"});
+    shader.GetParsedForm().m_FallbackName = "Fallback";
+    shader.GetParsedForm().m_HasKeywordNames = false;
+    AddSubShader(shader).m_Passes = {
+        MakePass("Lit", {{"LightMode", "Vertex"}}, true, {"SHADOWS_SCREEN"}, &shader.GetKeywordSpace()),
+        MakePass("Shadow", {{"LightMode", "ShadowCaster"}})};
+    Awake(shader);
+    EXPECT_EQ(shader.GetRuntimeShader()->GetSubShaderForPath(kPathGroupForward), 0) << "it takes shadows";
+}
+
 TEST_F(RuntimeShaderTest, ShadersThatUseEachOtherLoad)
 {
     Shader& one = MakeShader("One");
