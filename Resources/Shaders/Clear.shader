@@ -2,14 +2,16 @@
 // lowest bit stands for the color, the next for the depth, the third for the stencil.
 #pragma shader Hidden/InternalClear
 #pragma state zTest 8 culling 0 colMask 0 zWrite 0
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
 out vec4 clearColor;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     clearColor = in_COLOR0;
 }

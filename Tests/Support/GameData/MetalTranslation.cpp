@@ -49,7 +49,11 @@ Tokens Split(const std::string& text)
 class Preprocessor
 {
 public:
-    explicit Preprocessor(const std::string& stage) : m_Macros{{stage, {}}, {"METAL", {"1"}}} {}
+    explicit Preprocessor(const std::vector<std::string>& defined)
+    {
+        for (const std::string& name : defined)
+            m_Macros[name] = {"1"};
+    }
 
     std::string Run(const std::string& code)
     {
@@ -309,8 +313,9 @@ public:
             m_Globals[buffer.elements.name] = "s." + buffer.elements.name;
         for (const Variable& variable : stage.shared)
             m_Globals[variable.name] = "s." + variable.name;
-        for (const char* name : {"gl_VertexID", "gl_InstanceID", "gl_Position", "gl_FragCoord", "gl_FrontFacing",
-                                 "gl_FragDepth", "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
+        for (const char* name :
+             {"gl_VertexID", "gl_InstanceID", "gl_Position", "gl_Layer", "gl_FragCoord", "gl_FrontFacing",
+              "gl_FragDepth", "gl_GlobalInvocationID", "gl_LocalInvocationIndex", "gl_WorkGroupID"})
             m_Globals[name] = std::string("s.") + name;
         for (const Function& function : stage.functions)
             m_Functions.insert(function.name);
@@ -640,8 +645,9 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
     for (const auto* variables : {&stage.inputs, &stage.outputs})
         for (const Variable& variable : *variables)
             members += Field(variable);
-    members += prefix == "Vertex" ? "    float4 gl_Position;\n    int gl_VertexID;\n    int gl_InstanceID;\n"
-                                  : "    float4 gl_FragCoord;\n    bool gl_FrontFacing;\n    float gl_FragDepth;\n";
+    members += prefix == "Vertex"
+                   ? "    float4 gl_Position;\n    int gl_VertexID;\n    int gl_InstanceID;\n    int gl_Layer;\n"
+                   : "    float4 gl_FragCoord;\n    bool gl_FrontFacing;\n    float gl_FragDepth;\n";
 
     std::string text = structures + "struct " + prefix + "Globals\n{\n" + uniforms + "};\nstruct " + prefix +
                        "Stage\n{\n    constant " + prefix + "Globals* uniforms;\n" + members + "};\n";
@@ -656,10 +662,15 @@ std::string WriteStage(const Stage& stage, const std::string& prefix, std::strin
 }
 } // namespace
 
+std::string Preprocess(const std::string& code, const std::vector<std::string>& defined)
+{
+    return Preprocessor(defined).Run(code);
+}
+
 std::string TranslateToMetal(const std::string& code)
 {
-    Stage vertex(Preprocessor("VERTEX").Run(code));
-    Stage fragment(Preprocessor("FRAGMENT").Run(code));
+    Stage vertex(Preprocessor({"VERTEX", "METAL"}).Run(code));
+    Stage fragment(Preprocessor({"FRAGMENT", "METAL"}).Run(code));
     const bool usesPlace = code.find("gl_FragCoord") != code.npos;
     if (usesPlace)
         for (const char* name : {"_ProjectionParams", "_ScreenParams"})
@@ -679,6 +690,12 @@ std::string TranslateToMetal(const std::string& code)
     {
         outputs += Field(output, output.isFlat ? "[[flat]]" : "");
         setOutputs += "    out." + output.name + " = s." + output.name + ";\n";
+    }
+    if (std::ranges::any_of(vertex.functions, [](const Function& function)
+                            { return std::ranges::find(function.body, "gl_Layer") != function.body.end(); }))
+    {
+        outputs += "    uint layer [[render_target_array_index]];\n";
+        setOutputs += "    out.layer = uint(s.gl_Layer);\n";
     }
     for (const Variable& input : fragment.inputs)
         setVaryings += "    s." + input.name + " = in." + input.name + ";\n";
@@ -723,7 +740,7 @@ std::string TranslateToMetal(const std::string& code)
 
 std::string TranslateKernelToMetal(const std::string& code)
 {
-    const Stage stage(Preprocessor("COMPUTE").Run(code));
+    const Stage stage(Preprocessor({"COMPUTE", "METAL"}).Run(code));
     std::string text = std::string(kLibrary) +
                        "static inline float uintBitsToFloat(uint bits) { return as_type<float>(bits); }\n"
                        "static inline uint atomicAdd(device uint& value, uint count)\n{\n    return "

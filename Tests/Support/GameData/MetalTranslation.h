@@ -1,6 +1,7 @@
 #pragma once
 
 #include <string>
+#include <vector>
 
 namespace GameData
 {
@@ -13,5 +14,8 @@ std::string TranslateToMetal(const std::string& code);
 /// The same for a compute shader's kernel, whose buffers have one array each. The values it is given lie in buffer 0,
 /// the others behind them.
 std::string TranslateKernelToMetal(const std::string& code);
+
+/// What such a text says when these names are defined.
+std::string Preprocess(const std::string& code, const std::vector<std::string>& defined);
 
 } // namespace GameData

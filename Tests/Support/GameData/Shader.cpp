@@ -2,6 +2,7 @@
 
 #include "Tests/Support/GameData/Compression.h"
 #include "Tests/Support/GameData/MetalProgram.h"
+#include "Tests/Support/GameData/MetalTranslation.h"
 
 #include <algorithm>
 #include <sstream>
@@ -232,7 +233,7 @@ static std::string ParameterRecord(const std::string& code)
     uint32_t textureCount = 0;
     size_t block = 0;          // that the lines belong to
     bool isKnownBlock = false; // of a stage before
-    std::istringstream lines(code);
+    std::istringstream lines(Preprocess(code, {"VERTEX", "GEOMETRY", "FRAGMENT"}));
     for (std::string line; std::getline(lines, line);)
     {
         std::istringstream words(line);
@@ -241,10 +242,12 @@ static std::string ParameterRecord(const std::string& code)
         if (keyword == "layout(std140)")
         {
             words >> keyword >> name;
-            isKnownBlock = std::ranges::find(blocks, name, &ValueBlock::name) != blocks.end();
-            if (!isKnownBlock)
+            const bool isKnown = std::ranges::find(blocks, name, &ValueBlock::name) != blocks.end();
+            if (!isKnown)
                 blocks.push_back({name});
-            block = blocks.size() - 1;
+            const bool isOneLine = line.find("};") != line.npos; // of structures
+            block = isOneLine ? 0 : blocks.size() - 1;
+            isKnownBlock = !isOneLine && isKnown;
             continue;
         }
         if (keyword == "};")
