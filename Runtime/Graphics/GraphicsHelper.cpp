@@ -116,7 +116,10 @@ void GraphicsHelper::Clear(uint32_t clearFlags, const ColorRGBAf& color, float d
         ClearByDrawing(*device, clearFlags, color, depth, stencil);
         return;
     }
-    if (coversTarget)
+    const bool isSideBySide = device->GetSinglePassStereo() == kSinglePassStereoSideBySide;
+    if (isSideBySide)
+        device->DisableScissor(); // it holds for one eye, and the target is for both
+    if (coversTarget || isSideBySide)
     {
         device->Clear(clearFlags, color, depth, stencil);
         return;

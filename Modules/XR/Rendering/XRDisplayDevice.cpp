@@ -573,18 +573,21 @@ void XRDisplayDevice::DrawOcclusionMesh(const Rectf&)
         return;
     }
     const uint32_t activeEyes = device.GetStereoActiveEye();
+    const bool hasSlices = device.GetSinglePassStereo() != kSinglePassStereoSideBySide; // else each has its viewport
     const RectInt viewport = device.GetViewport();
     const auto width = float(device.GetCurrentTargetWidth()), height = float(device.GetCurrentTargetHeight());
     for (const int32_t eye : {0, 1})
     {
         device.SetStereoActiveEye(1U << eye);
         const Rectf part = GetViewport(eye);
-        device.SetViewport(
-            RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height)));
+        if (hasSlices)
+            device.SetViewport(
+                RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height)));
         meshes.Draw(device, GetParameter(eye).occlusionMeshID);
     }
     device.SetStereoActiveEye(activeEyes);
-    device.SetViewport(viewport);
+    if (hasSlices)
+        device.SetViewport(viewport);
 }
 
 Rectf XRDisplayDevice::GetTextureViewport(bool)

@@ -109,7 +109,7 @@ public:
         if (m_View.drawsStereo)
         {
             part = m_View.textureViewport;
-            if (!m_View.hasTexturesOfItsOwnKind)
+            if (!m_View.hasTexturesOfItsOwnKind || m_Stereo.GetMode() == kSinglePassStereoSideBySide)
                 GetVRDeviceInterface()->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
         }
         const Vector4f scaleOffset(part.width, part.height, part.x, part.y);

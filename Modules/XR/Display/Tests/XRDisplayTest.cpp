@@ -165,6 +165,24 @@ TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+/// Both at once, or one after the other into the same texture.
+TEST_F(XRDisplayTest, EyesShareATexture)
+{
+    LoadPost();
+    for (const uint32_t layout : {kXRTextureArray, kXRTextureWide})
+    {
+        SCOPED_TRACE(layout);
+        SubsystemRegistry::Get().DestroySubsystemInstance(display);
+        CreateDisplay();
+        headset->supportedLayouts = layout | kXRTexturesSeparate;
+        headset->sharesTexture = layout == kXRTextureWide;
+        display->Start();
+        RenderXRFrame();
+        ASSERT_TRUE(window.Shows("TwoEyes"));
+        EXPECT_EQ(log.TakeText(), "");
+    }
+}
+
 /// What the plug-in gives for a frame is drawn in it.
 TEST_F(XRDisplayTest, FramesAreDrawnAsTheyWereDescribed)
 {
