@@ -3,6 +3,7 @@
 #include "Modules/XR/Display/XRDisplaySubsystem.h"
 #include "Modules/XR/Display/XRDisplaySubsystemDescriptor.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -165,7 +166,29 @@ TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// Both at once, or one after the other into the same texture.
+/// They are still there when the display has gone.
+TEST_F(XRDisplayTest, PluginsBringTheirTextures)
+{
+    LoadPost();
+    auto& own = *CreateEngineObject<RenderTexture>();
+    own.SetWidth(64);
+    own.SetHeight(64);
+    ASSERT_TRUE(own.Create());
+    for (int i = 0; i < 2; ++i)
+    {
+        SubsystemRegistry::Get().DestroySubsystemInstance(display);
+        CreateDisplay();
+        headset->nativeTexture = own.GetNativeTexturePtr();
+        display->Start();
+        RenderXRFrame();
+        EXPECT_TRUE(window.Shows("TwoEyes"));
+        const uint32_t left = display->frameLoop.GetFrame().next.renderPasses[0].textureID;
+        EXPECT_EQ(display->textures.GetRenderTexture(left)->GetNativeTexturePtr(), own.GetNativeTexturePtr());
+    }
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+/// Both are drawn at once: into a slice each, or side by side.
 TEST_F(XRDisplayTest, EyesShareATexture)
 {
     LoadPost();
