@@ -268,7 +268,7 @@ void Camera::ReleaseTemporaryRenderTextures()
     for (RenderTexture** texture : {&m_DepthTexture, &m_DepthNormalsTexture, &m_ODSWorldTexture})
         if (*texture)
             RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(*texture, nullptr));
-    if (!GetStereoEnabled()) // else the other eye reads the shadow maps, too
+    if (!GetStereoEnabled()) // else RenderStereo sees to the shadow maps
         m_TemporaryTargets.ClearAndRelease();
 }
 

@@ -175,6 +175,7 @@ void Camera::RenderStereo(uint32_t flags)
     m_CurrentTargetTexture = GetTargetTexture();
     SetRenderTargets();
     ReleaseTemporaryRenderTextures();
+    m_TemporaryTargets.ClearAndRelease();
     RestoreMonoState(mono);
 }
 
@@ -229,6 +230,7 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
                  true);
         }
         Render(cullOfBoth ? *cullOfBoth : own, GetGlobalShaderProperties(), flags);
+        m_TemporaryTargets.ClearAndRelease(); // the other eye sees shadows elsewhere
         vrDevice->EndEye(*this, eye);
         RestoreMonoState(mono);
     }

@@ -126,7 +126,7 @@ static void DrawForBothEyes(GfxDevice& device, Camera& camera, uint32_t channels
         return DrawQuad(device, channels, {0, 1}, rays[0], &rays[1]);
     for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
     {
-        device.SetStereoActiveEye(eye);
+        device.SetStereoActiveEye(1 << eye);
         DrawQuad(device, channels, {0.5F * float(eye), 0.5F * float(eye) + 0.5F}, rays[eye], nullptr);
     }
     device.SetStereoActiveEye(activeEye);

@@ -27,6 +27,7 @@
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
@@ -198,6 +199,29 @@ TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
     EXPECT_TRUE(window.Shows("ThreeCubes"));
 }
 
+/// Its right eye sees what the camera does, after the left one has seen it from the side.
+struct Headset : FakeVRDevice
+{
+    bool IsDeviceActive() override { return true; }
+    bool RendersStereo() override { return true; }
+    bool CanRenderBothEyesInOnePass() override { return false; }
+    Matrix4x4f GetEyeViewMatrix(const Camera& camera, StereoEye eye) override
+    {
+        Matrix4x4f aside;
+        aside.SetTranslate({eye == kStereoEyeLeft ? 1.0F : 0.0F, 0, 0});
+        return aside * camera.ComputeImplicitWorldToCameraMatrix();
+    }
+    Matrix4x4f GetEyeProjectionMatrix(const Camera& camera, StereoEye) override
+    {
+        return camera.CalculateProjectionMatrix(0.3F, 1000, 40, 4.0F / 3);
+    }
+    void GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix4x4f& projection, float&) override
+    {
+        view = camera.ComputeImplicitWorldToCameraMatrix();
+        projection = GetEyeProjectionMatrix(camera, kStereoEyeRight);
+    }
+};
+
 TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
 {
     m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
@@ -223,6 +247,11 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
     RenderFrame();
     EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    {
+        const Headset headset;
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    }
 
     // Another way to the same picture
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
