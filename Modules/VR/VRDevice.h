@@ -203,7 +203,7 @@ public:
 
     // --- The eyes' textures ---
 
-    bool HasEyeTexture() override { return m_EyeTexturesAllocated; }
+    bool HasEyeTexture() override { return m_Running && m_EyeTexturesAllocated; }
     RenderTexture* GetEyeTexture(StereoEye eye) override;
     RenderTexture* GetEyeRenderTarget(StereoEye eye) override;
     int32_t GetEyeTextureDimension() override;
@@ -264,7 +264,7 @@ private:
     bool m_ReloadOnReconnect = false;
     bool m_Running = false;
     bool m_EyeTexturesAllocated = true; // false while the plug-in pauses the player in the background
-    bool m_ClearMirrorPending = false;
+    bool m_ClearMirrorPending = false;  // the window still has the last picture
     bool m_ShowDeviceView = true;
     bool m_RecreateEyeTextures = false;
     uint64_t m_NativeContext = 0; // the RenderTexture that takes the window's place, or 0

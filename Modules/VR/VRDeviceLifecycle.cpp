@@ -114,9 +114,8 @@ void VRDevice::ApplyAudioDevices()
     if (m_Record.GetAudioOutput)
     {
         const GUID* const output = m_Record.GetAudioOutput();
-        if (audio->SelectOutputDriver(output))
-            m_AudioOutputId = output ? *output : GUID();
-        else
+        m_AudioOutputId = output ? *output : GUID(); // also when it is refused: that is said once
+        if (!audio->SelectOutputDriver(output))
             LogWarning("XR: Error setting active audio output driver.  Falling back to default.");
     }
     if (m_Record.GetAudioInput)

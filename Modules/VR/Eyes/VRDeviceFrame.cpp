@@ -71,7 +71,8 @@ void VRDevice::BeginFrame()
         return;
     EndGraphicsJobs(kGraphicsJobsSyncWaitForPresent);
     GfxDevice& device = *GetGfxDevice();
-    if (std::exchange(m_ClearMirrorPending, false))
+    const bool isMirrored = m_ShowDeviceView && m_SDK.gameViewRenderMode != kVRMirrorNone;
+    if (std::exchange(m_ClearMirrorPending, false) || !isMirrored) // it has several buffers
         device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
     if (m_SDK.renderStateMode == kResetsAtFrameStart)
     {

@@ -9,39 +9,74 @@
 
 #include <gmock/gmock.h>
 
-/// A whole game, from the picture that it begins with to its end.
-TEST(HeadsetGameTest, ShowsAGameToTwoEyes)
+namespace
+{
+struct HeadsetGameTest : testing::Test, GameBundle
+{
+    HeadsetGameTest() : GameBundle(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib")
+    {
+        using namespace GameData;
+        data.bootConfig.erase("headless");
+        data.assemblies.push_back({"QuarnEngine.VRModule.dll", 2});
+        Field& devices = data.Manager("BuildSettings")["enabledVRDevices"];
+        devices.Append() = "None";
+        devices.Append() = "MockHMD";
+        for (const char* shader : {"BlitCopy", "GUITexture"})
+            data.AddShader(ReadEngineShader(shader));
+        const ObjectRef shader = data.AddShader(ReadEngineShader("UnlitColor"));
+
+        SerializedFile& scene = data.AddScene("Assets/Hall.quarn").objects;
+        AddScriptComponent(scene, AddGameObject(scene, "Visitor"), data.AddScript("HeadsetVisitor", "Game"), {});
+        StoredObject camera = GameData::Camera();
+        camera["m_ClearFlags"] = 2;
+        AddBehaviour(scene, AddGameObject(scene, "Eyes"), std::move(camera));
+        const GameObjectRef cube = AddGameObject(scene, "Cube", {.position = {0, 0, 2}});
+        AddComponent(scene, cube, MeshFilter(scene.Add(Mesh(CubeMesh()))));
+        AddComponent(scene, cube,
+                     MeshRenderer({scene.Add(GameData::Material(
+                         {.name = "Red", .shader = shader, .colors = {{"_Color", {1, 0.5F, 0, 1}}}}))}));
+    }
+
+    int PlayInWindow(const std::string& options)
+    {
+        return Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 360 " + options);
+    }
+    std::array<int, 3> GetPixel(const char* picture, size_t x)
+    {
+        const Picture pixels = Picture::Load(folder / picture);
+        const uint8_t* const pixel = &pixels.rows.at((180 * pixels.width + x) * 4);
+        return {pixel[0], pixel[1], pixel[2]};
+    }
+};
+} // namespace
+
+TEST_F(HeadsetGameTest, ASplashScreenComesFirst)
 {
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
-    GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
-    game.data.bootConfig.erase("headless");
-    game.data.assemblies.push_back({"QuarnEngine.VRModule.dll", 2});
-    GameData::Field& devices = game.data.Manager("BuildSettings")["enabledVRDevices"];
-    devices.Append() = "None";
-    devices.Append() = "MockHMD";
-    game.data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = true;
-    for (const char* shader : {"BlitCopy", "GUITexture"})
-        game.data.AddShader(ReadEngineShader(shader));
-    const GameData::ObjectRef shader = game.data.AddShader(ReadEngineShader("UnlitColor"));
+    data.Manager("PlayerSettings")["m_ShowQuarnSplashScreen"] = true;
+    ASSERT_EQ(PlayInWindow("-force-glcore -vrmode MockHMD"), 9) << output;
+    EXPECT_THAT(output, testing::HasSubstr("MockHMD is on\n"));
+    EXPECT_THAT(output, testing::HasSubstr("\nfocused\n"));
+    EXPECT_THAT(output, testing::HasSubstr("\nloaded MockHMD\n"));
+}
 
-    GameData::SerializedFile& scene = game.data.AddScene("Assets/Hall.quarn").objects;
-    AddScriptComponent(scene, AddGameObject(scene, "Visitor"), game.data.AddScript("HeadsetVisitor", "Game"), {});
-    GameData::StoredObject camera = GameData::Camera();
-    camera["m_ClearFlags"] = 2;
-    AddBehaviour(scene, AddGameObject(scene, "Eyes"), std::move(camera));
-    const GameData::GameObjectRef cube = AddGameObject(scene, "Cube", {.position = {0, 0, 2}});
-    AddComponent(scene, cube, GameData::MeshFilter(scene.Add(GameData::Mesh(GameData::CubeMesh()))));
-    AddComponent(scene, cube,
-                 GameData::MeshRenderer({scene.Add(
-                     GameData::Material({.name = "Red", .shader = shader, .colors = {{"_Color", {1, 0, 0, 1}}}}))}));
-
-    const std::string window = "-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 360 -force-glcore";
-    ASSERT_EQ(game.Play(window + " -vrmode MockHMD"), 9) << game.output;
-    EXPECT_THAT(game.output, testing::HasSubstr("MockHMD is on\n"));
-    EXPECT_THAT(game.output, testing::HasSubstr("\nfocused\n"));
-    EXPECT_THAT(game.output, testing::HasSubstr("\nloaded MockHMD\n"));
-    const Picture picture = Picture::Load(game.folder / "Eyes.png");
-    const auto isRed = [&](size_t x) { return picture.rows.at((180 * picture.width + x) * 4) == 255; };
-    EXPECT_TRUE(isRed(160) && !isRed(320) && isRed(480));
+TEST_F(HeadsetGameTest, EachEyeHasAHalfOfTheWindow)
+{
+    if (!StartDisplayServer())
+        GTEST_SKIP() << "no Xvfb";
+    const std::pair<const char*, int> ways[] = {
+        {"-force-glcore", 0}, {"-force-glcore -force-gfx-mt", 1}, {"-force-metal", 1}};
+    for (const auto& [options, colorSpace] : ways)
+    {
+        SCOPED_TRACE(options);
+        data.Manager("PlayerSettings")["m_ActiveColorSpace"] = colorSpace;
+        ASSERT_EQ(PlayInWindow(options), 9) << output;
+        const std::array<int, 3> cube = GetPixel("Eyes.png", 320), wall = GetPixel("Eyes.png", 10);
+        ASSERT_EQ(PlayInWindow(std::string(options) + " -vrmode MockHMD"), 9) << output;
+        EXPECT_EQ(GetPixel("Eyes.png", 160), cube);
+        EXPECT_EQ(GetPixel("Eyes.png", 320), wall);
+        EXPECT_EQ(GetPixel("Eyes.png", 480), cube);
+        EXPECT_EQ(GetPixel("Nothing.png", 160), (std::array{0, 0, 0}));
+    }
 }

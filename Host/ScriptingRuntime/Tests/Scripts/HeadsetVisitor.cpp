@@ -26,7 +26,11 @@ struct HeadsetVisitor : MonoBehaviour
             return ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/Eyes.png");
         case 6:
             return XRSettings::LoadDeviceByName(XRSettings::GetSupportedDevices());
-        case 9:
+        case 8:
+            return XRSettings::SetShowDeviceView(false);
+        case 11:
+            return ScreenCapture::CaptureScreenshot(std::string(getenv("HOME")) + "/Nothing.png");
+        case 14:
             return Application::Quit(9);
         }
     }
