@@ -66,15 +66,17 @@ static StoredObject MakeEveningPicture()
     return Texture2D({.name = "Evening", .width = kWidth, .height = kHeight, .pixels = std::move(pixels)});
 }
 
-/// The window shows the evening while the street is loaded.
+/// The window, or the headset, shows the evening while the street is loaded.
 static void AddSplashScreen(DataFolder& data)
 {
     StoredObject& settings = data.Manager("PlayerSettings");
     settings["m_ShowQuarnSplashLogo"] = false;
     settings["m_SplashScreenBackgroundColor"] = Color("m_SplashScreenBackgroundColor", {0.2f, 0.4f, 0.6f, 1});
     settings["m_SplashScreenLogos"].Append();
-    settings["m_SplashScreenBackgroundLandscape"] = ObjectRef{1, data.managerAssets.Add(MakeEveningPicture()).pathID};
+    const ObjectRef evening = {1, data.managerAssets.Add(MakeEveningPicture()).pathID};
+    settings["m_SplashScreenBackgroundLandscape"] = evening;
     settings["m_SplashScreenBackgroundLandscapeAspect"] = 1.25f;
+    settings["m_VirtualRealitySplashScreen"] = evening;
 }
 
 /// A block of stone, and a coin above it that somebody holds.
@@ -130,6 +132,8 @@ DataFolder MakeSampleGame()
     DataFolder data;
     data.assemblies.push_back({"QuarnEngine.AssetBundleModule.dll", 2});
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
+    for (const char* device : {"None", "MockHMD"}) // who asks for the second sees the game with two eyes
+        data.Manager("BuildSettings")["enabledVRDevices"].Append() = device;
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;
     for (const size_t i : {0, 1})
