@@ -5,6 +5,7 @@
 #include "Modules/XR/XRModuleEvents.h"
 #include "Modules/XR/XRScriptingClasses.h"
 #include "Modules/XR/XRStats.h"
+#include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/Console.h"
@@ -15,6 +16,8 @@
 #include <algorithm>
 #include <cmath>
 #include <map>
+
+static ProfilerMarker s_BlitMirrorView("XR.Display.BlitMirrorViewNative", kProfilerVr);
 
 // --- What changes from frame to frame ---
 
@@ -277,6 +280,7 @@ void XRDisplayFrameLoop::HandleStop()
 void XRDisplayFrameLoop::BlitToMirrorView(int32_t mode) const
 {
     GfxDevice& device = *GetRealGfxDevice();
+    const DeviceSample sample(device, s_BlitMirrorView);
     const RenderSurfaceBase& surface = *device.GetActiveRenderColorSurface(0);
     XRMirrorTargetDesc target = GetMirrorTargetDesc(surface);
     target.nativeColorSurface = device.GetNativeTexturePointer(surface.textureID);

@@ -50,7 +50,7 @@ public:
     bool Update();
 
 private:
-    void Start(double now);
+    void Start();
     void ShowImage();
     void FollowHead();
     bool IsFirstSceneReady() const;
@@ -61,6 +61,7 @@ private:
     const bool m_FollowsHead;
     PPtr<GameObject> m_CameraObject;
     PPtr<GameObject> m_RootObject;
+    PPtr<Material> m_Material;
     AsyncOperation* m_FirstSceneLoad = nullptr; // null as well when scripts load it
     bool m_HasStarted = false;
     bool m_IsShowing = true;
@@ -94,6 +95,8 @@ SplashScreen::~SplashScreen()
     for (const PPtr<GameObject>& object : {m_CameraObject, m_RootObject})
         if (GameObject* const living = object)
             DestroyObjectHighLevel(living);
+    if (Material* const material = m_Material)
+        DestroyObjectHighLevel(material);
     if (s_IsPlayerEnding)
         return; // what is loading goes with the other operations
     if (!m_HasStarted)
@@ -118,7 +121,7 @@ bool SplashScreen::Update()
 
     if (!m_HasStarted)
     {
-        Start(now);
+        Start();
         return true;
     }
     if (now < m_EndTime || (m_IsShowing && !IsFirstSceneReady()))
@@ -139,14 +142,14 @@ bool SplashScreen::Update()
     return !m_FirstSceneLoad->IsDone();
 }
 
-void SplashScreen::Start(double now)
+void SplashScreen::Start()
 {
     m_HasStarted = true;
-    m_EndTime = now + kDuration;
     ShowImage();
     m_FirstSceneLoad = PlayerLoadFirstScene(true);
     if (m_FirstSceneLoad)
         m_FirstSceneLoad->SetAllowSceneActivation(false);
+    m_EndTime = GetTimeManager().GetRealtimeSinceStartup() + kDuration; // the load has set it back
 }
 
 bool SplashScreen::IsFirstSceneReady() const
@@ -164,6 +167,7 @@ void SplashScreen::ShowImage()
     {
         Material* const material = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
         material->SetTexture(FastPropertyName("_MainTex"), image);
+        m_Material = material;
         quad->GetComponent<Renderer>()->SetMaterial(material->GetInstanceID(), 0);
     }
     const float aspect = image ? float(image->GetDataWidth()) / float(image->GetDataHeight()) : 1;
