@@ -281,6 +281,11 @@ void Camera::CopyFrom(const Camera& other)
     transform.SetRotation(source.GetRotation());
     GetGameObject().SetLayer(other.GetGameObject().GetLayer());
     static_cast<State&>(*this) = other;
+    m_TargetBuffersSetByScript = other.m_TargetBuffersSetByScript;
+    if (GetUsePhysicalProperties())
+        RefitGate();
+    if (IsAddedToManager())
+        ReenterManager();
     ReportChange();
 }
 

@@ -176,9 +176,22 @@ void RenderManager::ForEachCamera(Function function) const
 
 // --- A frame ---
 
+static void ResetAspects(const dynamic_array<int32_t>& cameraIDs)
+{
+    for (const int32_t cameraID : cameraIDs)
+        if (Camera* camera = PPtr<Camera>(cameraID); camera && camera->m_ImplicitAspect)
+            camera->ResetAspect();
+}
+
+void RenderManager::ResetCameraAspects()
+{
+    ResetAspects(m_OnscreenCameras.GetUnsorted());
+}
+
 void RenderManager::RenderOffscreenCameras()
 {
     CallHandleRenderPipelineChange();
+    ResetAspects(m_OffscreenCameras.GetUnsorted()); // their textures may have another size by now
     if (IsScriptableRenderPipelineActive())
     {
         RenderWithScriptablePipeline(GetOffscreenCameras(), kNoDisplay);
@@ -308,13 +321,6 @@ bool RenderManager::AnyCameraNeedsMotionVectors() const
 void RenderManager::StorePreviousCameraMatrices()
 {
     ForEachCamera([](Camera& camera) { camera.StorePreviousViewProjectionMatrices(); });
-}
-
-void RenderManager::ResetCameraAspects()
-{
-    for (const int32_t cameraID : m_OnscreenCameras.GetUnsorted())
-        if (Camera* camera = PPtr<Camera>(cameraID); camera && camera->m_ImplicitAspect)
-            camera->ResetAspect();
 }
 
 void RenderManager::RemoveProjector(const Projector* projector)

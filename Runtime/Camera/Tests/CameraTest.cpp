@@ -1,4 +1,5 @@
 #include "Runtime/Camera/CameraRaycastHelper.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Tests/Support/FakeModules.h"
@@ -121,6 +122,13 @@ TEST_F(CameraTest, TakesOverFromAnother)
     EXPECT_EQ(camera.GetGameObject().GetLayer(), 4);
     EXPECT_EQ(camera.GetProjectionMatrix(), other.GetProjectionMatrix());
     EXPECT_EQ(camera.m_ReplacementTag, "Kind");
+
+    other.SetUsePhysicalProperties(true);
+    other.SetSensorSize(Vector2f(10, 30));
+    other.SetTargetTexture(&AddTexture(16, 16));
+    camera.CopyFrom(other);
+    EXPECT_EQ(camera.GetGateFittedFieldOfView(), other.GetGateFittedFieldOfView());
+    EXPECT_EQ(GetRenderManager().GetOffscreenCameras().size(), 2U);
 }
 
 TEST_F(CameraTest, SeesAllScenesOnceItsOwnIsGone)

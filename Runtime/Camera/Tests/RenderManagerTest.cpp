@@ -75,6 +75,17 @@ TEST_F(RenderManagerTest, CamerasRenderByDepth)
     EXPECT_EQ(manager.GetCurrentCamera()->GetName(), core::string_ref("C"));
 }
 
+TEST_F(RenderManagerTest, CamerasFollowTheSizeOfTheirTexture)
+{
+    RenderTexture& texture = AddTexture(16, 16);
+    Camera& camera = Add("A");
+    camera.SetTargetTexture(&texture);
+    texture.Release();
+    texture.SetWidth(48);
+    manager.RenderOffscreenCameras();
+    EXPECT_EQ(camera.m_Aspect, 3);
+}
+
 TEST_F(RenderManagerTest, ListsStayWhileCamerasRender)
 {
     Camera& a = Add("A");
