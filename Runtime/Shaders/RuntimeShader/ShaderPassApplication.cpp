@@ -335,9 +335,10 @@ uint32_t ComputePropertyValuesHash(const dynamic_array<FastPropertyName>& names,
     if (names.empty())
         return 0;
     dynamic_array<uint32_t> values(kMemTempAlloc);
-    values.reserve(names.size());
+    values.reserve(names.size() * 2);
     for (const FastPropertyName name : names)
     {
+        values.push_back(uint32_t(name.index)); // shaders that share a pass have other lists
         PropertyValueRef value = sources.Find(name, kShaderPropFloat);
         if (value.source == PropertyValueRef::kNotFound)
             value = sources.Find(name, kShaderPropInt);

@@ -1,7 +1,7 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
 #include "Runtime/BaseClasses/ManagerContext.h"
-#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
 #include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
@@ -250,6 +250,41 @@ TEST_F(RuntimeShaderTest, EngineKeywordsAreKnownAlthoughAFallbackAddsOthers)
         MakePass("Shadow", {{"LightMode", "ShadowCaster"}})};
     Awake(shader);
     EXPECT_EQ(shader.GetRuntimeShader()->GetSubShaderForPath(kPathGroupForward), 0) << "it takes shadows";
+}
+
+TEST_F(RuntimeShaderTest, BorrowedPassesKnowTheStatesOfEachShadersMaterials)
+{
+    const auto makeShader = [](const char* name, const SerializedPass& first, const SerializedPass& second) -> Shader&
+    {
+        Shader& shader = MakeShader(name);
+        for (const char* property : {"_Cull", "_ZTest"})
+        {
+            SerializedProperty& added = shader.GetParsedForm().m_PropInfo.m_Props.emplace_back();
+            added.m_Name = property;
+            added.m_Type = kPropertyFloat;
+        }
+        AddSubShader(shader).m_Passes = {first, second};
+        Awake(shader);
+        return shader;
+    };
+    SerializedPass shadow = MakePass("Shadow"), main = MakePass("Main");
+    shadow.m_State.culling.name = FastPropertyName("_Cull");
+    main.m_State.zTest.name = FastPropertyName("_ZTest");
+    makeShader("Lender", shadow, main);
+    const SerializedPass borrowed = MakeUsePass("Lender/SHADOW");
+    const auto getShadowCulling = [&](const Shader& shader, uint32_t pass, CullMode cull, CompareFunction test)
+    {
+        ShaderPropertySheet material(kMemDefault);
+        material.SetFloat(FastPropertyName("_Cull"), float(cull));
+        material.SetFloat(FastPropertyName("_ZTest"), float(test));
+        RuntimeShader& runtime = *shader.GetRuntimeShader();
+        const PropertyValueSources sources = {&material, nullptr, nullptr};
+        const uint32_t key = ComputePropertyValuesHash(runtime.GetStateProperties(), sources);
+        runtime.PrepareStateObjects(key, sources);
+        return runtime.GetSubShader(0).GetPass(pass).GetState().GetDeviceStates(key)->raster->sourceState.cullMode;
+    };
+    EXPECT_EQ(getShadowCulling(makeShader("One", main, borrowed), 1, kCullBack, kFuncNever), kCullBack);
+    EXPECT_EQ(getShadowCulling(makeShader("Two", borrowed, main), 0, kCullFront, kFuncLess), kCullFront);
 }
 
 TEST_F(RuntimeShaderTest, ShadersThatUseEachOtherLoad)
