@@ -76,8 +76,45 @@ void End()
     Expect(!XRSettings::GetEnabled());
 }
 
+/// Draws the scene for each eye into the display's textures.
+struct HeadsetPipeline : Rendering::RenderPipelineAsset
+{
+    void Render(Rendering::ScriptableRenderContext context, List<Camera*>* cameras) override
+    {
+        Camera* const camera = (*cameras)[0];
+        auto* const buffer = New<Rendering::CommandBuffer>();
+        for (int32_t i = 0; s_Display->TryGetRenderPass(i, s_Pass); ++i)
+        {
+            Rendering::ScriptableCullingParameters culling;
+            Expect(s_Display->TryGetCullingParameters(camera, i, culling));
+            const Rendering::CullingResults seen = context.Cull(culling);
+            RenderPass::XRRenderParameter eye;
+            s_Pass.GetRenderParameter(camera, 0, eye);
+            Expect(eye.occlusionMesh && eye.occlusionMesh->GetVertexCount() == 6);
+            buffer->SetRenderTarget(s_Pass.renderTarget);
+            buffer->ClearRenderTarget({0.5F, 0.5F, 0.5F, 1});
+            CallEngine<"QuarnEngine.Rendering.CommandBuffer::SetViewProjectionMatrices_Injected">(buffer, eye.view,
+                                                                                                  eye.projection);
+            context.ExecuteCommandBuffer(buffer);
+            buffer->Clear();
+            context.DrawRenderers(seen, {camera, "SRPDefaultUnlit", Rendering::DrawingSettings::kCommonOpaque}, {});
+            context.Submit();
+        }
+        buffer->Release();
+    }
+};
+
+void UsePipeline()
+{
+    Begin();
+    s_Display->SetDisableLegacyRenderer(true);
+    Rendering::SetRenderPipeline(ScriptableObject::CreateInstance<HeadsetPipeline>());
+}
+
+const auto s_Pipeline = Class<HeadsetPipeline, Rendering::RenderPipelineAsset>("Game.HeadsetPipeline");
 const auto s_Calls = Class<void, System::Object>("Game.XRDisplays")
                          .StaticMethod("Begin", &Begin)
                          .StaticMethod("Draw", &Draw)
+                         .StaticMethod("UsePipeline", &UsePipeline)
                          .StaticMethod("End", &End);
 } // namespace

@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -245,6 +246,24 @@ TEST_F(XRDisplayTest, FramesAreDrawnAsTheyWereDescribed)
     RenderXRFrame();
     EXPECT_TRUE(display->IsRunning());
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(XRDisplayTest, RenderPipelinesDrawForBothEyes)
+{
+    LoadPost();
+    SubsystemRegistry::Get().DestroySubsystemInstance(display);
+    RunScript("Game.XRDisplays", "UsePipeline");
+    SubsystemRegistry& registry = SubsystemRegistry::Get(); // which answers the script's display
+    display = static_cast<XRDisplaySubsystem*>(registry.CreateSubsystemInstance(*registry.GetNativeDescriptors()[0]));
+    RenderXRFrame();
+    XRMirrorBlitDesc mirror;
+    ASSERT_TRUE(display->mirrorView.GetBlitDesc(nullptr, kXRMirrorSideBySide, mirror));
+    display->mirrorView.DrawBlits(mirror, nullptr);
+    EXPECT_TRUE(window.Shows("TwoEyesOfAPipeline"));
+    EXPECT_EQ(log.TakeText(), "");
+    GetGraphicsSettings().SetDefaultRenderPipeline(nullptr);
+    RunScript("Game.XRDisplays", "End");
+    display = nullptr;
 }
 
 TEST_F(XRDisplayTest, ScriptsDrawForDisplays)

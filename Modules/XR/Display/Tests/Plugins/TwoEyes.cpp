@@ -110,7 +110,7 @@ uint32_t s_Layout;
 
 void MakeTextures(void* handle, uint32_t layout)
 {
-    s_Layout = s_Control.sharesTexture ? 2 : layout;
+    s_Layout = s_Control.sharesTexture ? 2 : layout == 1 ? 1 : 4;
     TextureDesc desc = {};
     desc.width = s_Control.sharesTexture ? 128 : 64;
     desc.height = 64;
