@@ -175,7 +175,13 @@ void ShaderPropertySheet::SetTextureBinding(FastPropertyName name, TextureID id,
 void ShaderPropertySheet::CopyTextureBinding(const TexturePropertyName& name, const TexturePropertyBinding& binding)
 {
     TexturePropertyValue value = FindOrAddTexture(name, kNoCompanions, kAllCompanions);
+    const TexturePropertyBinding present = value.binding;
     value.binding = binding;
+    if (present.defaultTexture != FastPropertyName()) // it is declared
+    {
+        value.binding.defaultTexture = present.defaultTexture;
+        value.binding.declaredDimension = present.declaredDimension;
+    }
     SetValue(name.name, kShaderPropTexture, &value);
 }
 

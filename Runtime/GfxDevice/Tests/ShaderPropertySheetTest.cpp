@@ -349,6 +349,9 @@ TEST_F(ShaderPropertyColorTest, TexturesBringTheirVectors)
     EXPECT_EQ(FindMaterialTextureValue(declared, name, kTexDim2D, builtin)->textureID, TextureID(9));
     EXPECT_EQ(FindMaterialTextureValue(declared, name, kTexDimCube, builtin), nullptr);
     EXPECT_EQ(FindMaterialTextureValue(sheet, name, kTexDimCube, builtin)->textureID, texture->GetTextureID());
+    other.SetTexture(name, nullptr);
+    declared.CopyTextureFrom(name, other);
+    EXPECT_EQ(find(kTexDim2D), TextureID(9)) << "what is declared stays";
 
     EXPECT_EQ(ComputeTextureValueHash(nullptr), 0u);
     const uint32_t hash = ComputeTextureValueHash(texture);
