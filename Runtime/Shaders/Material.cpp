@@ -37,7 +37,7 @@ void Material::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     NamedObject::AwakeFromLoad(mode);
     if (Shader* const shader = m_Shader; shader != GetWritableSharedData().shader)
-        BindSharedData(shader, false);
+        BindSharedData(shader);
     ValidateKeywords();
     ClearRuntimeProperties();
     m_SharedData->usesInstancing = m_EnableInstancingVariants;

@@ -240,7 +240,7 @@ private:
     void UpdateHashesIfNeeded();
     bool NeedsBatchUpdate() const;
     void UpdateBatchData();
-    void BindSharedData(Shader* shader, bool keepsKeywords);
+    void BindSharedData(Shader* shader);
     void MarkForUpdate();
     uint32_t ApplyPass(ShaderPass& pass, GlobalShaderProperties& globalProperties, Shader& shader, int32_t subShader,
                        int32_t passIndex);

@@ -10,6 +10,12 @@
 
 // The keywords that are on are bits for those who draw, and names for files and other shaders.
 
+static void SortAndUnique(dynamic_array<core::string>& names)
+{
+    std::sort(names.begin(), names.end());
+    names.resize(std::unique(names.begin(), names.end()) - names.begin());
+}
+
 void Material::ValidateKeywords()
 {
     Shader* const own = m_Shader;
@@ -26,11 +32,8 @@ void Material::ValidateKeywords()
         m_ValidKeywords.assign(known, m_InvalidKeywords.end());
         m_InvalidKeywords.resize(known - m_InvalidKeywords.begin());
     }
-    for (dynamic_array<core::string>* names : {&m_ValidKeywords, &m_InvalidKeywords})
-    {
-        std::sort(names->begin(), names->end());
-        names->resize(std::unique(names->begin(), names->end()) - names->begin());
-    }
+    SortAndUnique(m_ValidKeywords);
+    SortAndUnique(m_InvalidKeywords);
     SharedMaterialData& data = GetWritableSharedData();
     data.unresolvedKeywordNames = m_InvalidKeywords;
     if (!shader)
@@ -114,6 +117,7 @@ void Material::SetLocalKeyword(uint32_t keyword, bool enabled)
 
 bool Material::IsLocalKeywordEnabled(uint32_t keyword) const
 {
+    EnsureBuilt();
     const Shader* const shader = m_Shader;
     return shader && shader->GetKeywordSpace().IsEnabled(keyword, m_SharedData->keywords);
 }
@@ -132,24 +136,21 @@ core::string Material::GetShaderKeywordsString() const
 
 void Material::SetKeywordNames(const dynamic_array<core::string>& names)
 {
-    m_InvalidKeywords.clear();
+    EnsureBuilt();
     const Shader* const shader = m_Shader;
-    if (!shader)
-    {
+    ShaderKeywordSet keywords;
+    if (shader)
+        keywords.BindToSpace(shader->GetKeywordSpace());
+    else
         m_ValidKeywords.clear();
-        m_InvalidKeywords = names;
-        std::sort(m_InvalidKeywords.begin(), m_InvalidKeywords.end());
-        return;
-    }
-    const LocalKeywordSpace& space = shader->GetKeywordSpace();
-    ShaderKeywordSet keywords(space);
+    m_InvalidKeywords.clear();
     for (const core::string& name : names)
-        if (!space.Enable(name, keywords))
+        if (!shader || !shader->GetKeywordSpace().Enable(name, keywords))
             m_InvalidKeywords.push_back(name);
-    std::sort(m_InvalidKeywords.begin(), m_InvalidKeywords.end());
+    SortAndUnique(m_InvalidKeywords);
     if (m_SharedData->unresolvedKeywordNames != m_InvalidKeywords)
         GetWritableSharedData().unresolvedKeywordNames = m_InvalidKeywords;
-    if (m_SharedData->shader != shader || !(m_SharedData->keywords == keywords))
+    if (shader && !(m_SharedData->keywords == keywords))
         SetKeywordState(keywords);
 }
 
@@ -162,6 +163,7 @@ void Material::SetShaderKeywordsString(core::string_ref text)
 
 ShaderKeywordSet Material::GetKeywordState() const
 {
+    EnsureBuilt();
     ShaderKeywordSet keywords = m_SharedData->keywords;
     if (m_SharedData->shader)
         keywords.SetSpace(&m_SharedData->shader->GetKeywordSpace());
@@ -170,6 +172,7 @@ ShaderKeywordSet Material::GetKeywordState() const
 
 void Material::SetKeywordState(const ShaderKeywordSet& keywords)
 {
+    EnsureBuilt();
     SharedMaterialData& data = GetWritableSharedData();
     data.keywords = keywords;
     if (data.shader)

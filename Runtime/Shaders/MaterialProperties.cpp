@@ -399,7 +399,7 @@ bool Material::CopyMatchingRuntimeValues(Material& source)
             if (!to.FindProperty(name, type))
                 continue;
             if (type == kShaderPropTexture)
-                to.SetTexture(name, source.GetTexture(name));
+                to.CopyTextureFrom(name, from);
             else
                 to.CopyProperty(from, name, type);
             hasCopied = true;

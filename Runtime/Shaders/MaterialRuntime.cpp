@@ -41,23 +41,16 @@ void Material::OnShaderAssigned()
     m_CustomRenderQueue = -1;
     SetOverrideTagByID(kShaderTagRenderType, 0);
     if (Shader* const shader = m_Shader; GetWritableSharedData().shader != shader)
-        BindSharedData(shader, false);
+        BindSharedData(shader);
     ValidateKeywords();
     BuildProperties();
 }
 
-/// What is on stays on if the new shader has a keyword of the same name; or all is off.
-void Material::BindSharedData(Shader* shader, bool keepsKeywords)
+/// Turns all keywords off. ValidateKeywords turns them on again.
+void Material::BindSharedData(Shader* shader)
 {
     SharedMaterialData& data = GetWritableSharedData();
-    if (shader && data.shader && keepsKeywords)
-    {
-        ShaderKeywordSet keywords(kMemMaterial);
-        keywords.FromNames(shader->GetKeywordSpace(),
-                           data.keywords.GetNames(data.shader->GetKeywordSpace(), ShaderKeywordSet::kInSpaceOrder));
-        data.keywords = std::move(keywords);
-    }
-    else if (shader)
+    if (shader)
         data.keywords.BindToSpace(shader->GetKeywordSpace());
     data.shader = shader;
     data.needsUpdate = true;
@@ -78,8 +71,10 @@ void Material::DetachShaderFromAllMaterials(const Shader& shader)
     ForEachMaterial(
         [&](Material& material)
         {
-            if (material.m_SharedData->shader == &shader)
-                material.BindSharedData(errorShader == &shader ? nullptr : errorShader, true);
+            if (material.m_SharedData->shader != &shader)
+                return;
+            material.BindSharedData(errorShader == &shader ? nullptr : errorShader);
+            material.m_SharedData->unresolvedKeywordNames = material.GetShaderKeywords();
         });
 }
 
@@ -151,8 +146,15 @@ void Material::ClearRuntimeProperties()
 
 void Material::EnsureBuilt() const
 {
-    if (!m_SharedData->isBuilt || !m_SharedData->shader)
-        const_cast<Material*>(this)->BuildProperties();
+    Material& self = const_cast<Material&>(*this);
+    if (Shader* const own = m_Shader; own && own != m_SharedData->shader && m_SharedData->isBuilt)
+    {
+        self.BindSharedData(own); // it was unloaded, and is back
+        self.ValidateKeywords();
+        self.m_SharedData->textureStacks.SetStored(*m_SharedData, m_BuildTextureStacks);
+    }
+    else if (!m_SharedData->isBuilt || !m_SharedData->shader)
+        self.BuildProperties();
 }
 
 void Material::BuildProperties()
@@ -167,7 +169,10 @@ void Material::BuildProperties()
     m_SavedProperties.AddMissingShaderProperties(defaults);
     m_SavedProperties.AssignDefinedPropertiesTo(*data.properties);
     if (data.shader != shader)
-        BindSharedData(shader, true);
+    {
+        BindSharedData(shader);
+        ValidateKeywords();
+    }
     data.isBuilt = true;
     data.ownerInstanceID = GetInstanceID();
     data.textureStacks.SetStored(data, m_BuildTextureStacks);

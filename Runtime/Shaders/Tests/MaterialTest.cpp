@@ -2,12 +2,13 @@
 
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Shader.h"
-#include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/LoadingSystem.h"
 #include "Tests/Support/OffscreenDevice.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -18,7 +19,7 @@ using Pixel = OffscreenDevice::Pixel;
 const FastPropertyName s_Color("_Color");
 const FastPropertyName s_Glow("_Glow");
 
-struct MaterialTest : testing::Test, ObjectSystem
+struct MaterialTest : testing::Test, LoadingSystem
 {
     MaterialTest() { InitializeBuiltinTextures(); }
     ~MaterialTest()
@@ -29,7 +30,7 @@ struct MaterialTest : testing::Test, ObjectSystem
     }
 
     /// Fills everything with "_Color", and lets "BRIGHT" add "_Glow".
-    static Shader& MakeShader(const char* name)
+    static GameData::StoredObject StoreShader(const char* name)
     {
         const auto fill = [](const char* color)
         {
@@ -41,17 +42,19 @@ struct MaterialTest : testing::Test, ObjectSystem
                    color + "; }\n#endif\n";
         };
         const std::map<std::string, GameData::ShaderState> state = {{"culling", {0}}, {"colMask", {15, "_Mask"}}};
+        return GameData::Shader(
+            {.name = name,
+             .properties = {{.name = "_Color", .kind = GameData::ShaderProperty::Color, .value = {0, 0, 1, 1}},
+                            {.name = "_Glow", .value = {0.2F}},
+                            {.name = "_Mask", .value = {15}}},
+             .passes = {{.name = "Main",
+                         .state = state,
+                         .variants = {{{}, fill("_Color")}, {{"BRIGHT"}, fill("_Color + _Glow")}}}}});
+    }
+    static Shader& MakeShader(const char* name)
+    {
         Shader& shader = *MakeObject<Shader>();
-        ReadStored(
-            shader,
-            GameData::Shader(
-                {.name = name,
-                 .properties = {{.name = "_Color", .kind = GameData::ShaderProperty::Color, .value = {0, 0, 1, 1}},
-                                {.name = "_Glow", .value = {0.2F}},
-                                {.name = "_Mask", .value = {15}}},
-                 .passes = {{.name = "Main",
-                             .state = state,
-                             .variants = {{{}, fill("_Color")}, {{"BRIGHT"}, fill("_Color + _Glow")}}}}}));
+        ReadStored(shader, StoreShader(name));
         shader.AwakeFromLoadThreaded();
         shader.AwakeFromLoad(kAwakeFromFile);
         return shader;
@@ -135,5 +138,23 @@ TEST_F(MaterialTest, OutlivesItsShader)
     EXPECT_EQ(Draw(material), (Pixel{0, 0, 0, 255}));
     material.SetShader(&MakeShader("Lamp"));
     EXPECT_EQ(Draw(material), (Pixel{51, 51, 255, 255}));
+}
+
+TEST_F(MaterialTest, StaysAsItIsWhileItsShaderIsUnloadedAndLoadedAgain)
+{
+    GameData::SerializedFile file;
+    const GameData::ObjectRef shader = file.Add(StoreShader("Lamp"));
+    file.Add(GameData::Material({.name = "Brass", .shader = shader, .keywords = {"BRIGHT"}}));
+    folder.Write("assets", file.Bytes());
+    const PPtr<Material> material(GetPersistentManager()->GetInstanceIDFromPathAndFileID("assets", 2));
+    material->SetVector(s_Color, {1, 0, 0, 1}); // which is not saved
+    EXPECT_EQ(Draw(*material), (Pixel{255, 51, 51, 255}));
+
+    Shader* const unloaded = material->GetShader();
+    UnregisterObject(unloaded);
+    DeleteUnregisteredObject(unloaded);
+    EXPECT_EQ(Draw(*material), (Pixel{255, 51, 51, 255}));
+    material->DisableKeyword("BRIGHT");
+    EXPECT_EQ(Draw(*material), (Pixel{255, 0, 0, 255}));
 }
 } // namespace
