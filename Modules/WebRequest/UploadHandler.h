@@ -38,20 +38,22 @@ public:
 class UploadHandlerRaw final : public UploadHandler
 {
 public:
-    UploadHandlerRaw(MemLabelId label, std::span<const uint8_t> data) : UploadHandler(label), m_Data(data), m_Copy(label)
+    UploadHandlerRaw(MemLabelId label, std::span<const uint8_t> data)
+        : UploadHandler(label), m_Size(data.size()), m_Data(data.data()), m_Copy(label)
     {
     }
 
     void Rewind() override { m_Position = 0; }
     uint64_t Read(void* buffer, uint64_t size) override;
-    uint64_t GetRemainingSize() const override { return m_Data.size() - m_Position; }
+    uint64_t GetRemainingSize() const override { return m_Size - m_Position; }
     uint64_t GetBytesSent() const override { return m_Position; }
-    float GetProgress() const override { return m_Data.empty() ? 1 : float(double(m_Position) / double(m_Data.size())); }
+    float GetProgress() const override { return m_Size == 0 ? 1 : float(double(m_Position) / double(m_Size)); }
     void KeepData() override;
 
 private:
-    Mutex m_Mutex;                   // guards where the data lie
-    std::span<const uint8_t> m_Data; // the copy, once there is one
+    const uint64_t m_Size;
+    Mutex m_Mutex;         // guards where the data lie
+    const uint8_t* m_Data; // the copy, once there is one
     dynamic_array<uint8_t> m_Copy;
     std::atomic<uint64_t> m_Position{0};
 };

@@ -6,21 +6,21 @@
 uint64_t UploadHandlerRaw::Read(void* buffer, uint64_t size)
 {
     Mutex::AutoLock lock(m_Mutex);
-    if (m_Data.empty())
+    if (m_Size == 0)
         return kCannotRead;
-    const std::span<const uint8_t> bytes = m_Data.subspan(m_Position, std::min(size, GetRemainingSize()));
-    std::memcpy(buffer, bytes.data(), bytes.size());
-    m_Position += bytes.size();
-    return bytes.size();
+    size = std::min(size, GetRemainingSize());
+    std::memcpy(buffer, m_Data + m_Position, size);
+    m_Position += size;
+    return size;
 }
 
 void UploadHandlerRaw::KeepData()
 {
     Mutex::AutoLock lock(m_Mutex);
-    if (m_Data.data() == m_Copy.data())
+    if (m_Data == m_Copy.data())
         return;
-    m_Copy.assign(m_Data.begin(), m_Data.end());
-    m_Data = m_Copy;
+    m_Copy.assign(m_Data, m_Data + m_Size);
+    m_Data = m_Copy.data();
 }
 
 bool UploadHandlerFile::Open(core::string_ref path)

@@ -4,6 +4,8 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 
+#include <utility>
+
 namespace
 {
 struct FollowUp
@@ -20,7 +22,7 @@ static void RunInRow(void* first)
     dynamic_array<FollowUp> followUps(kMemWebRequest);
     followUps.push_back(*static_cast<FollowUp*>(first));
     DeleteWithLabel(static_cast<FollowUp*>(first), kMemWebRequest);
-    s_FollowUps = &followUps;
+    auto* const outer = std::exchange(s_FollowUps, &followUps); // of a job that waits, and helps meanwhile
     while (!followUps.empty())
     {
         const FollowUp next = followUps.back();
@@ -28,7 +30,7 @@ static void RunInRow(void* first)
         ReleaseFollowUps(); // the others needn't wait for it
         next.function(next.userData);
     }
-    s_FollowUps = nullptr;
+    s_FollowUps = outer;
 }
 
 static JobFence ScheduleRow(const FollowUp& first)
