@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -85,6 +86,29 @@ TEST_F(VREyesTest, EachEyeSeesFromItsOwnPlace)
     GetDevice().SetGameViewRenderMode(kVRMirrorBothEyesWhole);
     PlayFrame();
     EXPECT_TRUE(window.Shows("BothEyesWhole"));
+}
+
+/// Side by side, or into a slice for each.
+TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
+{
+    AddEngineShader("BlitTexArraySlice");
+    AddCamera();
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
+    for (const StereoRenderingPath path : {kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        SCOPED_TRACE(path);
+        GetPlayerSettings().m_StereoRenderingPath = path;
+        VRDeviceManager::Cleanup();
+        VRDeviceManager::Initialize();
+        StartPlayer();
+        PlayFrame();
+        EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft), GetDevice().GetEyeTexture(kStereoEyeRight));
+        EXPECT_TRUE(window.Shows("BothEyes"));
+        GetDevice().SetGameViewRenderMode(kVRMirrorBothEyesWhole);
+        PlayFrame();
+        EXPECT_TRUE(window.Shows("BothEyesWhole"));
+    }
 }
 
 TEST_F(VREyesTest, PicturesFindTheirWayToAnyDisplay)
