@@ -280,7 +280,6 @@ private:
     bool m_FirstEyeOfFrame = true; // still to come
     bool m_ViewportScaleSupported = true;
     bool m_UseOcclusionMesh = true;
-    bool m_UseDeviceDepthFormat = true;
     bool m_PositionalTracking = true;
     uint32_t m_EyeTextureLayout = 0;    // a VREyeTextureLayout
     uint32_t m_StereoRenderingMode = 0; // a SinglePassStereo

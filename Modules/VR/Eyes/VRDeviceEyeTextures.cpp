@@ -70,7 +70,7 @@ GraphicsFormat VRDevice::GetEyeTextureDepthStencilFormat()
 
 bool VRDevice::WantsDepthExposed()
 {
-    return m_UseDeviceDepthFormat && (m_SDK.eyeTextures.flags & kVREyeTexturesHaveDepth);
+    return m_SDK.eyeTextures.flags & kVREyeTexturesHaveDepth;
 }
 
 RenderTexture* VRDevice::GetEyeTexture(StereoEye eye)
