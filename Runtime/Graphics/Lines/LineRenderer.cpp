@@ -133,13 +133,6 @@ void LineRenderer::GetPoints(Points& points, bool)
     points.isLocal = !m_UseWorldSpace;
 }
 
-Vector3f LineRenderer::GetOrigin(const Matrix4x4f& localToWorld)
-{
-    const Vector3f& extent = m_Data.worldBounds.GetExtent();
-    const float reach = std::max({extent.x, extent.y, extent.z}) + 1;
-    return localToWorld.GetPosition() - localToWorld.GetAxis(2) * reach;
-}
-
 // --- Place ---
 
 void LineRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
@@ -158,19 +151,12 @@ void LineRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeReco
 void LineRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transformType,
                                 const RendererUpdateRecord& record)
 {
-    if (m_Data.flags.hasOwnLocalBounds)
+    if (m_Positions.empty() && !m_Data.flags.hasOwnLocalBounds)
+        m_Data.localBounds = AABB::kZero;
+    if (m_Positions.empty() || m_Data.flags.hasOwnLocalBounds)
         return UpdateRendererTransform(*this, localToWorld, transformType, record);
     MinMaxAABB box;
     for (const Vector3f& position : m_Positions)
         box.Encapsulate(position);
-    AABB bounds = box.ToAABB();
-    if (!m_Positions.empty())
-        bounds.m_Extent += Vector3f::kOne * (m_Parameters->GetMaximumWidth() * 0.5F);
-    m_Data.localBounds = bounds;
-    if (!m_UseWorldSpace)
-        return UpdateRendererTransform(*this, localToWorld, transformType, record);
-    Matrix4x4f worldToLocal;
-    Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
-    m_Data.localBounds = TransformAABB(bounds, worldToLocal);
-    UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
+    StripRenderer::UpdateBounds(box.ToAABB(), !m_UseWorldSpace, localToWorld, transformType, record);
 }

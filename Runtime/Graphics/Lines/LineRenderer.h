@@ -49,7 +49,6 @@ public:
 protected:
     ~LineRenderer() override;
     void GetPoints(Points& points, bool isSeen) override;
-    Vector3f GetOrigin(const Matrix4x4f& localToWorld) override;
 
 private:
     static void UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count);

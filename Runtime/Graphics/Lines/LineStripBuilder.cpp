@@ -246,6 +246,12 @@ private:
         AddTriangle(3, 1, 2);
     }
 
+    /// There the sides of a strip that faces the camera are exchanged.
+    bool IsBehindEye(const Point& point) const
+    {
+        return m_Strip.parameters->alignment == kLineAlignView && point.position.z > 0;
+    }
+
     /// The first point of a loop has nothing behind it.
     bool IsLoopStart(size_t index) const { return m_Strip.isLoop && index == 1; }
 
@@ -263,7 +269,7 @@ private:
         const Vector2f &a = m_Layout.sides[index], &b = m_Layout.sides[index + 1];
         float turn = std::atan2(b.y, b.x) - std::atan2(a.y, a.x);
         turn += turn < -kPi ? 2 * kPi : turn > kPi ? -2 * kPi : 0;
-        const bool isLeft = (turn < 0) != (point.position.z > 0);
+        const bool isLeft = (turn < 0) != IsBehindEye(point);
         const float inward = isLeft ? point.halfWidth : -point.halfWidth;
         const Vector2f pivot = m_Layout.cornerOffsets[index - 1] * inward;
         const int32_t steps = m_Strip.parameters->numCornerVertices;
@@ -292,7 +298,7 @@ private:
     /// A half circle, with vertices of its own.
     void AddCap(const Point& point, bool isEnd)
     {
-        const bool isClockwise = isEnd != (point.position.z > 0);
+        const bool isClockwise = isEnd != IsBehindEye(point);
         const uint32_t center = m_Count;
         AddVertex(point, Vector2f(0, 0), 0.5F, m_Forward);
         const int32_t steps = m_Strip.parameters->numCapVertices + 1;

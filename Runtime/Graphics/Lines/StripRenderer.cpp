@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
@@ -86,6 +87,33 @@ void StripRenderer::UpdateMaskProperty()
     sheet.ComputeHashes();
 }
 
+// --- Place ---
+
+void StripRenderer::UpdateBounds(const AABB& points, bool isLocal, const Matrix4x4f& localToWorld,
+                                 uint8_t transformType, const RendererUpdateRecord& record)
+{
+    const float scales[] = {Magnitude(localToWorld.GetAxis(0)), Magnitude(localToWorld.GetAxis(1)),
+                            Magnitude(localToWorld.GetAxis(2))};
+    float reach = m_Parameters->GetMaximumWidth() * 0.5F;
+    if (m_Parameters->alignment != kLineAlignView) // then it is as wide as the transform makes it
+        reach *= std::max({scales[0], scales[1], scales[2]});
+    AABB bounds = isLocal ? TransformAABB(points, localToWorld) : points;
+    bounds.m_Extent += Vector3f::kOne * reach;
+    if (isLocal)
+    {
+        m_Data.localBounds = points;
+        for (int i = 0; i < 3; ++i)
+            m_Data.localBounds.m_Extent[i] += scales[i] > 0 ? reach / scales[i] : 0;
+    }
+    else
+    {
+        Matrix4x4f worldToLocal;
+        Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
+        m_Data.localBounds = TransformAABB(bounds, worldToLocal);
+    }
+    UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
+}
+
 // --- Geometry ---
 
 /// From where a strip is seen.
@@ -121,7 +149,7 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     if (m_Parameters->alignment != kLineAlignView)
     {
         const Vector3f back = pointMatrix.GetAxis(2) * -1;
-        strip.fromRibbon.SetPositionAndBasis(GetOrigin(pointMatrix), pointMatrix.GetAxis(0), pointMatrix.GetAxis(1),
+        strip.fromRibbon.SetPositionAndBasis(pointMatrix.GetPosition(), pointMatrix.GetAxis(0), pointMatrix.GetAxis(1),
                                              back);
         Matrix4x4f::Invert3DAffine(strip.fromRibbon, strip.toRibbon);
         strip.shadowBias *= -1;

@@ -9,6 +9,7 @@ class Camera;
 class Mesh;
 struct CullingViewInfo;
 struct LineStrip;
+struct RendererUpdateRecord;
 
 /// A ribbon, for lines and trails: they say through which points it goes. Each view has triangles of its own, which
 /// jobs make when the view has been culled.
@@ -56,8 +57,10 @@ protected:
     };
     /// `isSeen`: for a frame, and not for a mesh.
     virtual void GetPoints(Points& points, bool isSeen) = 0;
-    /// Where strips that don't face the camera are looked at from.
-    virtual Vector3f GetOrigin(const Matrix4x4f& localToWorld) = 0;
+
+    /// `points`: the box around them.
+    void UpdateBounds(const AABB& points, bool isLocal, const Matrix4x4f& localToWorld, uint8_t transformType,
+                      const RendererUpdateRecord& record);
 
     /// For RendererTypeRecord::willRender.
     static void ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& info);

@@ -211,7 +211,9 @@ int32_t TrailRenderer::CopyPositions(std::span<Vector3f> positions, bool onlyVis
 void TrailRenderer::AddPositions(std::span<const Vector3f> positions)
 {
     UpdateNow();
-    const float now = GetNow(), last = m_Points.empty() ? now : m_Points.back().time;
+    const float now = GetNow();
+    RemoveExpiredPoints(now); // or the new ones would be as old
+    const float last = GetCount() == 0 ? now : m_Points.back().time;
     for (size_t i = 0; i < positions.size(); ++i)
         AddPoint(positions[i], float(i + 1) / float(positions.size() + 1) * (now - last) + last);
     MarkDirty();
@@ -275,12 +277,6 @@ void TrailRenderer::GetPoints(Points& points, bool isSeen)
     end += (points.positions[count - 1] - end) * expired;
 }
 
-Vector3f TrailRenderer::GetOrigin(const Matrix4x4f& localToWorld)
-{
-    const Vector3f extent = m_PointBox.ToAABB().GetExtent();
-    return localToWorld.GetAxis(2) * (std::max({extent.x, extent.y, extent.z}) + 1);
-}
-
 // --- Place ---
 
 void TrailRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
@@ -314,10 +310,5 @@ void TrailRenderer::UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transfo
         return UpdateRendererTransform(*this, localToWorld, transformType, record);
     MinMaxAABB box = m_PointBox;
     box.Encapsulate(localToWorld.GetPosition());
-    AABB bounds = box.ToAABB();
-    bounds.m_Extent += Vector3f::kOne * (m_Parameters->GetMaximumWidth() * 0.5F);
-    Matrix4x4f worldToLocal;
-    Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
-    m_Data.localBounds = TransformAABB(bounds, worldToLocal);
-    UpdateRendererPlace(*this, localToWorld, transformType, bounds, record);
+    StripRenderer::UpdateBounds(box.ToAABB(), false, localToWorld, transformType, record);
 }

@@ -52,7 +52,6 @@ protected:
     void RegisterProbeAnchor() override;
     void UnregisterProbeAnchor() override;
     void GetPoints(Points& points, bool isSeen) override;
-    Vector3f GetOrigin(const Matrix4x4f& localToWorld) override;
 
 private:
     struct TrailPoint

@@ -124,6 +124,25 @@ TEST_F(LinesTest, WideLinesHaveWideBounds)
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 0.5F);
     line.ChangeParameters().SetStartWidth(3);
     EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().y, 1.5F);
+
+    // Only one that doesn't face the camera is as wide as the transform makes it.
+    line.GetGameObject().GetTransform()->SetLocalScale({0.5F, 0.5F, 0.5F});
+    line.SetUseWorldSpace(false);
+    EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 3.5F);
+    line.SetParameter(&LineParameters::alignment, kLineAlignTransformZ);
+    EXPECT_FLOAT_EQ(line.GetWorldAABB().GetMax().x, 2.75F);
+}
+
+TEST_F(LinesTest, TrailsThatWereGoneTakeNewPositions)
+{
+    auto& trail = AddStrip<TrailRenderer>();
+    const Vector3f positions[] = {{1, 0, 0}, {2, 0, 0}};
+    trail.AddPositions(positions);
+    GetTimeManager().SetCaptureDeltaTime(100);
+    GetTimeManager().Update(0);
+    trail.AddPositions(positions);
+    RenderFrame();
+    EXPECT_EQ(trail.GetPositionCount(), 2);
 }
 
 TEST(LineStripTest, WritesAsManyVerticesAsItSays)
@@ -152,4 +171,27 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
                     EXPECT_EQ(indices.back(), 0xCDCD);
                     EXPECT_EQ(*std::max_element(indices.begin(), indices.end() - 1), size.vertexCount - 1);
                 }
+}
+
+TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
+{
+    LineParameters look(kMemTempAlloc);
+    look.alignment = kLineAlignTransformZ;
+    look.numCapVertices = 1;
+    for (const float z : {-5.0F, 5.0F})
+    {
+        const Vector3f points[] = {{0, 0, z}, {1, 0, z}};
+        const LineStrip strip = {.parameters = &look,
+                                 .points = points,
+                                 .toRibbon = Matrix4x4f::identity,
+                                 .fromRibbon = Matrix4x4f::identity};
+        const LineStripSize size(look, strip.GetPointCount(), false);
+        std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
+        std::vector<uint16_t> indices(size.indexCount);
+        BuildLineStrip(strip, vertices.data(), indices.data());
+        float end = 0;
+        for (size_t i = 0; i < size.vertexCount; ++i)
+            end = std::max(end, *reinterpret_cast<const float*>(&vertices[i * size.vertexStride]));
+        EXPECT_FLOAT_EQ(end, 1.5F);
+    }
 }
