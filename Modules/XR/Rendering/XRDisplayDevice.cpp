@@ -682,7 +682,7 @@ void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t pass) const
         return;
     const DeviceSample sample(*GetGfxDevice(), s_BlitDepth);
     const bool isArray = source.GetDimension() == kTexDim2DArray;
-    const bool hasSamples = source.GetDescriptor().antiAliasing > 1;
+    const bool hasSamples = source.GetBindDepthMS();
     const auto kind =
         BlitMaterialKind((isArray ? kBlitMaterialFromArraySliceToDepth : kBlitMaterialToDepth) + hasSamples);
     for (int32_t slice = 0; slice < (isArray ? 2 : 1); ++slice)

@@ -221,12 +221,20 @@ static std::string ParameterRecord(const std::string& code)
     {
         const char* name;
         uint32_t component, rows, columns, textureDimension;
+        bool hasSamples = false;
     };
-    static constexpr Type kTypes[] = {{"float", 0, 1, 1, 0},       {"vec2", 0, 1, 2, 0},
-                                      {"vec3", 0, 1, 3, 0},        {"vec4", 0, 1, 4, 0},
-                                      {"int", 1, 1, 1, 0},         {"mat4", 0, 4, 4, 0},
-                                      {"sampler2D", 0, 0, 0, 2},   {"sampler3D", 0, 0, 0, 3},
-                                      {"samplerCube", 0, 0, 0, 4}, {"sampler2DArray", 0, 0, 0, 5}};
+    static constexpr Type kTypes[] = {{"float", 0, 1, 1, 0},
+                                      {"vec2", 0, 1, 2, 0},
+                                      {"vec3", 0, 1, 3, 0},
+                                      {"vec4", 0, 1, 4, 0},
+                                      {"int", 1, 1, 1, 0},
+                                      {"mat4", 0, 4, 4, 0},
+                                      {"sampler2D", 0, 0, 0, 2},
+                                      {"sampler3D", 0, 0, 0, 3},
+                                      {"samplerCube", 0, 0, 0, 4},
+                                      {"sampler2DArray", 0, 0, 0, 5},
+                                      {"sampler2DMS", 0, 0, 0, 2, true},
+                                      {"sampler2DMSArray", 0, 0, 0, 5, true}};
     constexpr uint32_t kConstantBufferBinding = 1;
     std::vector<ValueBlock> blocks = {{""}};
     ByteWriter bindings;
@@ -267,7 +275,8 @@ static std::string ParameterRecord(const std::string& code)
             if (layout->textureDimension)
             {
                 Text(bindings, name);
-                for (uint32_t word : {0u, textureCount, textureCount, layout->textureDimension << 1})
+                for (uint32_t word :
+                     {0u, textureCount, textureCount, layout->textureDimension << 1 | layout->hasSamples})
                     bindings.U32(word);
                 ++textureCount;
                 continue;

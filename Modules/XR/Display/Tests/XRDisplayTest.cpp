@@ -14,6 +14,7 @@
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Material.h"
@@ -35,7 +36,8 @@ struct XRDisplayTest : testing::Test, RenderingSystem, TestScripts
 {
     XRDisplayTest() : RenderingSystem(128, 64)
     {
-        for (const char* shader : {"BlitTexArraySlice", "BlitToDepth", "BlitTexArraySliceToDepth"})
+        for (const char* shader : {"BlitTexArraySlice", "BlitToDepth", "BlitTexArraySliceToDepth", "BlitToDepth_MSAA",
+                                   "BlitTexArraySliceToDepth_MSAA"})
             AddEngineShader(shader);
         ModuleCallbacks::Get().RegisterAllModulesOnce();
         ModuleCallbacks::Get().initialize.Invoke();
@@ -189,22 +191,24 @@ TEST_F(XRDisplayTest, PluginsBringTheirTextures)
     EXPECT_EQ(log.TakeText(), "");
 }
 
-/// Both are drawn at once: into a slice each, or side by side.
-TEST_F(XRDisplayTest, EyesShareATexture)
+/// One after the other, or both at once: into a slice each, or side by side. Arrays have one sample here.
+TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
 {
     LoadPost();
-    for (const uint32_t layout : {kXRTextureArray, kXRTextureWide})
-    {
-        SCOPED_TRACE(layout);
-        SubsystemRegistry::Get().DestroySubsystemInstance(display);
-        CreateDisplay();
-        headset->supportedLayouts = layout | kXRTexturesSeparate;
-        headset->sharesTexture = layout == kXRTextureWide;
-        display->Start();
-        RenderXRFrame();
-        ASSERT_TRUE(window.Shows("TwoEyes"));
-        EXPECT_EQ(log.TakeText(), "");
-    }
+    for (const bool isSmooth : {false, true})
+        for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
+        {
+            SCOPED_TRACE(testing::Message() << isSmooth << ", " << layout);
+            GetQualitySettings().SetAntiAliasing(isSmooth ? 4 : 0);
+            SubsystemRegistry::Get().DestroySubsystemInstance(display);
+            CreateDisplay();
+            headset->supportedLayouts = layout | kXRTexturesSeparate;
+            headset->sharesTexture = layout == kXRTextureWide;
+            display->Start();
+            RenderXRFrame();
+            EXPECT_TRUE(window.Shows(isSmooth && layout != kXRTextureArray ? "SmoothEyes" : "TwoEyes"));
+            EXPECT_EQ(log.TakeText(), "");
+        }
 }
 
 /// What the plug-in gives for a frame is drawn in it.

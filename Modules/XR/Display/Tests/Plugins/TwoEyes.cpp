@@ -114,6 +114,7 @@ void MakeTextures(void* handle, uint32_t layout)
     TextureDesc desc = {};
     desc.width = s_Control.sharesTexture ? 128 : 64;
     desc.height = 64;
+    desc.flags = 2; // as many samples as the player's other pictures have
     desc.colorTexture = s_Control.nativeTexture;
     desc.length = s_Layout == 1 ? 2 : 1;
     s_Engine->createTexture(handle, &desc, &s_Textures[0]);
