@@ -8,7 +8,7 @@ uniform sampler2D _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTex
 #pragma pass
 #pragma state srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha [_SrcBlend] destBlendAlpha [_DstBlend]
 #pragma state zWrite 0 zTest 8 culling 0
-#pragma keywords DIRECTIONAL POINT SPOT
+#pragma keywords DIRECTIONAL DIRECTIONAL_COOKIE POINT POINT_COOKIE SPOT
 #pragma keywords _ SHADOWS_SCREEN SHADOWS_DEPTH SHADOWS_CUBE
 #pragma keywords _ QUARN_HDR_ON
 #pragma vertex
@@ -21,7 +21,12 @@ void main()
     gl_Position = quarn_MatrixVP * vec4(in_POSITION0, 1);
 }
 #pragma fragment
-uniform sampler2D _LightTexture0, _LightTextureB0;
+uniform sampler2D _LightTextureB0;
+#ifdef POINT_COOKIE
+uniform samplerCube _LightTexture0;
+#else
+uniform sampler2D _LightTexture0;
+#endif
 uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld, quarn_WorldToLight;
 uniform vec4 _LightPos, _LightDir, _LightColor, _LightShadowData;
 in vec2 texCoord;
@@ -70,19 +75,21 @@ void main()
     vec3 place = (quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1)).xyz;
     vec3 normal = normalize(texture(_CameraGBufferTexture2, texCoord).xyz * 2.0 - 1.0);
     vec4 inLight = quarn_WorldToLight * vec4(place, 1);
+#if defined(DIRECTIONAL) || defined(DIRECTIONAL_COOKIE)
     vec3 toLight = -_LightDir.xyz;
     float falloff = 1.0;
-#ifndef DIRECTIONAL
-    toLight = normalize(_LightPos.xyz - place);
-    float distance = dot(inLight.xyz, inLight.xyz);
-#ifdef SPOT
-    falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
-    falloff *= texture(_LightTextureB0, vec2(distance)).r;
 #else
-    falloff = texture(_LightTexture0, vec2(distance)).r;
+    vec3 toLight = _LightPos.xyz - place;
+    float falloff = texture(_LightTextureB0, vec2(dot(toLight, toLight) * _LightPos.w)).r;
 #endif
+#ifdef SPOT
+    falloff *= inLight.w < 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w).a : 0.0;
+#elif defined(POINT_COOKIE)
+    falloff *= texture(_LightTexture0, inLight.xyz).a;
+#elif defined(DIRECTIONAL_COOKIE)
+    falloff *= texture(_LightTexture0, inLight.xy).a;
 #endif
-    float light = max(dot(normal, toLight), 0.0) * falloff * getShadow(place);
+    float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * getShadow(place);
     color = vec4(texture(_CameraGBufferTexture0, texCoord).rgb * _LightColor.rgb * light, 0);
 #ifndef QUARN_HDR_ON
     color = exp2(-color);

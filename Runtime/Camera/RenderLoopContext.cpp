@@ -5,6 +5,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Shaders/ReplacementShader.h"
@@ -29,6 +30,11 @@ RenderLoopContext::~RenderLoopContext()
 
 void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 {
+    enum
+    {
+        kSortAutomatic,
+        kSortFrontToBack
+    };
     m_WorldToCamera = m_Camera.GetWorldToCameraMatrix();
     m_CameraPosition = m_Camera.GetPosition();
     m_RenderRect = m_Camera.GetRenderRectangle();
@@ -41,7 +47,9 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
         TransparencySortMode(isImplicit ? settings.m_TransparencySortMode : m_Camera.m_TransparencySortMode);
     if (m_TransparencySortMode == kSortDefault)
         m_TransparencySortMode = m_Camera.m_Orthographic ? kSortOrthographic : kSortPerspective;
-    m_OpaqueSortMode = m_Camera.m_OpaqueSortMode;
+    m_SortsOpaqueByDistance =
+        m_Camera.m_OpaqueSortMode == kSortFrontToBack ||
+        (m_Camera.m_OpaqueSortMode == kSortAutomatic && !GetGraphicsCaps().m_HasHiddenSurfaceRemoval);
     m_ReplacementShaderInUse = usesReplacementShader;
     const Texture2D* const cookie = GetRenderSettings().GetSpotCookie();
     m_SpotCookie = cookie ? cookie->GetTextureID() : kNoTextureID;

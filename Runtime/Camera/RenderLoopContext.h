@@ -66,7 +66,7 @@ public:
     Vector3f m_TransparencySortAxis;
     int32_t m_CameraType = 0;
     TransparencySortMode m_TransparencySortMode = kSortPerspective; ///< never the default
-    int32_t m_OpaqueSortMode = 0;
+    bool m_SortsOpaqueByDistance = false;
     bool m_ReplacementShaderInUse = false;
     uint32_t m_MotionVectorFrame = 0;
     TextureID m_SpotCookie = kNoTextureID; ///< the scene's, for spotlights without one of their own

@@ -190,9 +190,9 @@ void RendererScene::NotifyVisible()
     {
         if (m_Visibility[i] != kSeen)
             continue;
+        m_Visibility[i] |= kReported;                            // first: scripts may have another camera render
         if (m_Nodes[i].renderer && !m_Nodes[i].isRemovalPending) // one may have switched off another
             static_cast<Renderer*>(m_Nodes[i].renderer)->BecameVisible();
-        m_Visibility[i] |= kReported;
     }
 }
 
@@ -249,7 +249,7 @@ void RendererScene::MarkOcclusionDirty()
 
 void RendererScene::BindOcclusionDataIfDirty()
 {
-    if (!std::exchange(m_OcclusionDirty, false))
+    if (IsLocked() || !std::exchange(m_OcclusionDirty, false))
         return;
     OcclusionCullingInterface* const occlusion = GetOcclusionCullingInterface();
     const OcclusionCullingSettings* const settings = GetOcclusionCullingSettings();

@@ -13,7 +13,9 @@
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -260,6 +262,27 @@ void DeferredRender::RenderReflections()
     DrawQuad(*m_Reflecting, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
 }
 
+/// Places in the world become those in the cookie, of which shaders divide by w. It is below zero in front of
+/// spotlights.
+static Matrix4x4f GetCookieMatrix(const SharedLightData& light)
+{
+    Matrix4x4f toCookie = Matrix4x4f::identity;
+    if (light.m_Type == kLightDirectional)
+    {
+        toCookie.SetScale({1 / light.m_CookieSize, 1 / light.m_CookieSize, 0});
+        toCookie.SetPosition({0.5F, 0.5F, 0});
+    }
+    else if (light.m_Type == kLightSpot)
+    {
+        Matrix4x4f projection;
+        projection.SetPerspectiveCotan(light.spotCotangent, 0, light.m_Range);
+        toCookie.SetScale({-0.5F, -0.5F, 1});
+        toCookie.SetPosition({0.5F, 0.5F, 0});
+        toCookie = toCookie * projection;
+    }
+    return toCookie * light.worldToLocal;
+}
+
 void DeferredRender::RenderLight(const ActiveLight& light)
 {
     const SharedLightData& data = *light.lightData;
@@ -268,10 +291,12 @@ void DeferredRender::RenderLight(const ActiveLight& light)
     SetProperty("_LightPos", Vector4f(data.GetPosition(), 1 / (range * range)));
     SetProperty("_LightDir", Vector4f(direction, 0));
     SetProperty("_LightColor", m_Device.GetBuiltinParams().vectors[kShaderVecLightColor0]);
+    m_Device.GetBuiltinParams().SetMatrix(kShaderMatWorldToLight, GetCookieMatrix(data));
 
     // The material's own would go before everybody's.
-    for (const char* name : {"_LightTexture0", "_LightTextureB0", "_ShadowMapTexture"})
+    for (const char* name : {"_LightTexture0", "_ShadowMapTexture"})
         m_Shading.SetTexture(FastPropertyName(name), m_Properties.sheet.GetTexture(FastPropertyName(name)));
+    m_Shading.SetTexture(FastPropertyName("_LightTextureB0"), GetBuiltinAttenuationTexture());
 
     const bool isSubtractive = light.runtimeRole == kLightRoleBakedIndirect;
     const uint32_t stencil = isSubtractive ? kStencilSurface | kStencilWithoutBaked : uint32_t(kStencilSurface);
@@ -382,6 +407,7 @@ DeferredRenderResult DeferredRender::Run()
     {
         const SavedDeviceMatrices matrices(m_Device);
         LoadFullScreenOrthoMatrix(m_Device);
+        m_Properties.sheet.SetFloat(FastPropertyName("_LightAsQuad"), 1); // normals are the way to the corners
         if (m_Reflecting)
             RenderReflections();
         RenderLights(shadows);

@@ -3,7 +3,6 @@
 #include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
@@ -62,14 +61,13 @@ void GBufferPass::Prepare(const CullResults& cull, const DeferredLayers& layers,
             rest.push_back(object);
     }
 
-    const bool sortsByDistance = !GetGraphicsCaps().m_HasHiddenSurfaceRemoval;
     dynamic_array<std::pair<DrawOrderKey, GBufferDraw>> order(kMemTempAlloc);
     for (const GBufferDraw& draw : m_Draws)
     {
         const RenderObjectData& object = m_Objects[draw.object];
         order.emplace_back(GetOpaqueOrder({object, m_Context->m_RenderNodes.GetNode(object.nodeIndex), draw.object,
                                            draw.passIndex, true},
-                                          sortsByDistance),
+                                          m_Context->m_SortsOpaqueByDistance),
                            draw);
     }
     std::sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first < b.first; });

@@ -6,7 +6,6 @@
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
@@ -182,15 +181,6 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShad
 
 void ForwardRenderLoop::SortPasses()
 {
-    enum
-    {
-        kSortAutomatic,
-        kSortFrontToBack
-    };
-    const int32_t mode = m_Context->m_OpaqueSortMode;
-    const bool sortsByDistance =
-        mode == kSortFrontToBack || (mode == kSortAutomatic && !GetGraphicsCaps().m_HasHiddenSurfaceRemoval);
-
     struct Entry
     {
         DrawOrderKey key;
@@ -202,8 +192,9 @@ void ForwardRenderLoop::SortPasses()
     {
         const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.object,
                                        pass.index, pass.isFirst};
-        order.push_back({m_Options.isOpaque ? GetOpaqueOrder(draw, sortsByDistance) : GetTransparentOrder(draw),
-                         uint32_t(order.size())});
+        order.push_back(
+            {m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance) : GetTransparentOrder(draw),
+             uint32_t(order.size())});
     }
     std::sort(order.begin(), order.end(), [](const Entry& a, const Entry& b) { return a.key < b.key; });
 

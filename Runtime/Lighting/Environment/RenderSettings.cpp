@@ -115,12 +115,12 @@ void RenderSettings::CheckConsistency()
 
 // What shaders get
 
+static FastPropertyName s_LightTexture("_LightTexture0"), s_LightTextureB("_LightTextureB0"),
+    s_ShadowMap("_ShadowMapTexture"), s_LightAsQuad("_LightAsQuad"), s_LightPos("_LightPos"), s_LightDir("_LightDir"),
+    s_LightColor("_LightColor"), s_LightmapHDR("quarn_Lightmap_HDR"), s_DynamicLightmapHDR("quarn_DynamicLightmap_HDR");
+
 static void SetShaderDefaults(ShaderPropertySheet& properties)
 {
-    static const FastPropertyName s_LightTexture("_LightTexture0"), s_LightTextureB("_LightTextureB0"),
-        s_ShadowMap("_ShadowMapTexture"), s_LightAsQuad("_LightAsQuad"), s_LightPos("_LightPos"),
-        s_LightDir("_LightDir"), s_LightColor("_LightColor"), s_LightmapHDR("quarn_Lightmap_HDR"),
-        s_DynamicLightmapHDR("quarn_DynamicLightmap_HDR");
     properties.SetTexture(s_LightTextureB, GetBuiltinAttenuationTexture());
     properties.SetTexture(s_LightTexture, GetBuiltinWhiteTexture());
     properties.SetTexture(s_ShadowMap, GetBuiltinWhiteTexture());

@@ -8,6 +8,8 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -97,6 +99,7 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
     {
         ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
         m_Cube.AwakeFromLoad(kAwakeFromFile);
+        GetRenderSettings().ApplyRenderSettings();
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
         GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
 
@@ -332,6 +335,21 @@ TEST_F(ForwardRenderLoopTest, SpotlightsShineThroughTheScenesCookie)
         const auto getLight = [&](int x) { return int(window.GetPixel(x, 60)[0]); };
         EXPECT_GT(getLight(90), getLight(70) + 40) << path;
     }
+}
+
+TEST_F(ForwardRenderLoopTest, DeferredLampsShineThroughTheirCookies)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    m_Camera.SetRenderingPath(kRenderPathDeferred);
+    AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, 2);
+    Light& light = AddLight(kLightPoint, m_Camera.GetPosition(), {1, 1, 1, 1});
+    light.SetRange(8);
+    RenderFrame();
+    EXPECT_GT(window.GetPixel(80, 60)[0], 20);
+    light.SetCookie(GetBuiltinBlackCubeTexture());
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 60)[0], 0);
 }
 
 TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)
