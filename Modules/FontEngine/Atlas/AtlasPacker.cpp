@@ -183,9 +183,10 @@ bool AtlasPacker::Pack(GlyphMarshallingStruct& glyph)
         FindPlaceWithMostContact(sizeClass);
     else
         LookAtAllPlaces(sizeClass);
-    if (sizeClass.best == Score() || sizeClass.size.height == 0)
+    if (sizeClass.placeCount == 0 || sizeClass.size.height == 0)
         return false;
-    const GlyphRect place = {sizeClass.place.x, sizeClass.place.y, sizeClass.size.width, sizeClass.size.height};
+    const GlyphRect& corner = GetBestPlace(sizeClass);
+    const GlyphRect place = {corner.x, corner.y, sizeClass.size.width, sizeClass.size.height};
     PutGlyph(glyph, place);
     Take(place);
     return true;
@@ -193,28 +194,46 @@ bool AtlasPacker::Pack(GlyphMarshallingStruct& glyph)
 
 // --- Many at once ---
 
+/// Of equal ones, the first stays the better one.
+void AtlasPacker::SizeClass::Add(const Score& score, uint32_t number)
+{
+    if (score >= others)
+        return;
+    if (placeCount == std::size(places))
+    {
+        others = std::max(score, places[0].score);
+        if (score >= places[0].score)
+            return;
+        std::copy(places + 1, std::end(places), places);
+        --placeCount;
+    }
+    uint32_t i = placeCount++;
+    for (; i > 0 && places[i - 1].score <= score; --i)
+        places[i] = places[i - 1];
+    places[i] = {score, number};
+}
+
+const GlyphRect& AtlasPacker::GetBestPlace(const SizeClass& sizeClass) const
+{
+    const uint32_t number = sizeClass.places[sizeClass.placeCount - 1].number;
+    return m_Space.free[std::lower_bound(m_FreeNumbers.begin(), m_FreeNumbers.end(), number) - m_FreeNumbers.begin()];
+}
+
 void AtlasPacker::LookAtPlaces(SizeClass& sizeClass, size_t first) const
 {
     const Size size = sizeClass.size;
     for (size_t i = first; i < m_Space.free.size(); ++i)
     {
         const GlyphRect& free = m_Space.free[i];
-        if (free.width < size.width || free.height < size.height)
-            continue;
-        if (const Score score = ScorePlace(free, size); score < sizeClass.best)
-        {
-            sizeClass.best = score;
-            sizeClass.place = free;
-            sizeClass.placeNumber = m_FreeNumbers[i];
-            sizeClass.isCertain = true;
-        }
+        if (free.width >= size.width && free.height >= size.height)
+            sizeClass.Add(ScorePlace(free, size), m_FreeNumbers[i]);
     }
 }
 
 void AtlasPacker::LookAtAllPlaces(SizeClass& sizeClass) const
 {
-    sizeClass.best = {};
-    sizeClass.isCertain = true;
+    sizeClass.placeCount = 0;
+    sizeClass.others = {};
     LookAtPlaces(sizeClass, 0);
 }
 
@@ -224,7 +243,8 @@ void AtlasPacker::FindPlaceWithMostContact(SizeClass& sizeClass) const
     const auto [width, height] = sizeClass.size;
     const dynamic_array<int32_t> lastContacts = std::move(sizeClass.contacts);
     sizeClass.contacts = dynamic_array<int32_t>(m_Space.free.size(), kMemTempAlloc);
-    sizeClass.best = {};
+    sizeClass.placeCount = 0;
+    sizeClass.others = {};
     size_t last = 0;
     for (size_t i = 0; i < m_Space.free.size(); ++i)
     {
@@ -238,11 +258,7 @@ void AtlasPacker::FindPlaceWithMostContact(SizeClass& sizeClass) const
         const int32_t contact =
             isKnown ? lastContacts[last] + GetContactBetween(place, m_Space.used.back()) : GetContact(place);
         sizeClass.contacts[i] = contact;
-        if (const Score score = {-contact, 0}; score < sizeClass.best)
-        {
-            sizeClass.best = score;
-            sizeClass.place = free;
-        }
+        sizeClass.Add({-contact, 0}, m_FreeNumbers[i]);
     }
 }
 
@@ -253,7 +269,7 @@ AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeCl
     Score best;
     const auto isBetter = [&](const SizeClass& sizeClass)
     {
-        const Score& score = sizeClass.best;
+        const Score& score = sizeClass.GetBestScore();
         if (score == Score() || sizeClass.first >= end)
             return false;
         if (!choice)
@@ -266,7 +282,7 @@ AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeCl
     {
         if (!isBetter(sizeClass))
             return;
-        best = sizeClass.best;
+        best = sizeClass.GetBestScore();
         choice = &sizeClass;
     };
 
@@ -279,12 +295,11 @@ AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeCl
             FindPlaceWithMostContact(sizeClass);
         else
         {
-            // Once the best place is gone, its score only tells that no other old one is better.
-            sizeClass.isCertain =
-                sizeClass.isCertain && !(sizeClass.best != Score() && m_IsGone[sizeClass.placeNumber]);
+            while (sizeClass.placeCount != 0 && m_IsGone[sizeClass.places[sizeClass.placeCount - 1].number])
+                --sizeClass.placeCount;
             LookAtPlaces(sizeClass, m_FirstNew);
         }
-        if (sizeClass.isCertain)
+        if (sizeClass.IsCertain())
             consider(sizeClass);
         else
             uncertain.push_back(&sizeClass);
@@ -341,13 +356,15 @@ void AtlasPacker::PackMany(dynamic_array<GlyphMarshallingStruct>& glyphsToAdd,
             break;
         SizeClass& chosen = end == kNoGlyph ? *best : withoutRoom;
         const uint32_t index = std::exchange(chosen.first, nextOfSize[chosen.first]);
-        const GlyphRect corner = best ? best->place : GlyphRect();
+        const GlyphRect corner = best ? GetBestPlace(*best) : GlyphRect();
         const GlyphRect place = {corner.x, corner.y, chosen.size.width, chosen.size.height};
 
         PutGlyph(glyphsToAdd[index], place);
         Take(place);
         glyphsAdded.push_back(glyphsToAdd[index]);
         isAdded[index] = true;
+        if (chosen.first == kNoGlyph && &chosen != &withoutRoom)
+            sizeClasses.erase_swap_back(&chosen);
         LongOperation::SetProgress(float(glyphsAdded.size()) / total);
     }
 

@@ -32,22 +32,32 @@ private:
     {
         int32_t width, height;
     };
-    /// Glyphs that need equal places, and the best one for them.
+    struct Place
+    {
+        Score score;
+        uint32_t number; ///< of the free rectangle
+    };
+    /// Glyphs that need equal places, and the best places for them.
     struct SizeClass
     {
+        void Add(const Score& score, uint32_t number);
+        bool IsCertain() const { return placeCount != 0 || others == Score(); }
+        /// Where it isn't certain, it may be worse.
+        const Score& GetBestScore() const { return placeCount != 0 ? places[placeCount - 1].score : others; }
+
         Size size;
         uint32_t first = kNoGlyph; ///< of the glyphs to add; each knows the next
         uint32_t last = kNoGlyph;
-        Score best;
-        bool isCertain = true; ///< else it may be worse
-        GlyphRect place = {};
-        uint32_t placeNumber = 0;
+        Place places[4]; ///< the best one last
+        uint32_t placeCount = 0;
+        Score others;                                   ///< No other place is better than this.
         dynamic_array<int32_t> contacts{kMemTempAlloc}; ///< of a place in each free rectangle
     };
 
     Size GetNeededSize(const GlyphMarshallingStruct& glyph) const;
     Score ScorePlace(const GlyphRect& free, const Size& size) const;
     int32_t GetContact(const GlyphRect& place) const;
+    const GlyphRect& GetBestPlace(const SizeClass& sizeClass) const;
     void PutGlyph(GlyphMarshallingStruct& glyph, const GlyphRect& place) const;
     void Take(const GlyphRect& place);
     void RemoveContained(const dynamic_array<uint32_t>& suspects);
