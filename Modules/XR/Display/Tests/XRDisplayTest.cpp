@@ -8,8 +8,10 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Modules/XRCaptureInterface.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
@@ -166,6 +168,18 @@ TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
         display->textures.GetRenderTexture(display->frameLoop.GetFrame().next.renderPasses[0].textureID);
     ASSERT_TRUE(left);
     EXPECT_EQ(left->GetDataWidth(), 64);
+
+    constexpr int32_t kBothEyes = 3;
+    GetXRCaptureInterface()->SetCaptureParameters(64, 32, kBothEyes);
+    const std::unique_ptr<Image> capture = GetXRCaptureInterface()->Capture();
+    ASSERT_TRUE(capture);
+    std::string colors;
+    for (const int x : {10, 18, 28, 34, 46, 60})
+    {
+        const uint8_t* const pixel = capture->GetRowPtr(18) + ptrdiff_t(x) * 4;
+        colors += pixel[0] > 200 ? 'r' : pixel[1] > 200 ? 'g' : pixel[2] > 200 ? 'b' : '-';
+    }
+    EXPECT_EQ(colors, "rgbrgb");
     EXPECT_EQ(log.TakeText(), "");
 }
 
