@@ -43,15 +43,6 @@ TEST(XRDisplayGameTest, HeadsetsShowAPictureUntilTheGameBegins)
                  GameData::MeshRenderer({scene.Add(
                      GameData::Material({.name = "Red", .shader = shader, .colors = {{"_Color", {1, 0, 0, 1}}}}))}));
 
-    ASSERT_EQ(game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 320 -force-glcore",
-                        [](const std::filesystem::path& data)
-                        {
-                            std::filesystem::create_directories(data / "QuarnSubsystems/TwoEyes");
-                            std::ofstream(data / "QuarnSubsystems/TwoEyes/QuarnSubsystemsManifest.json")
-                                << R"({"name": "TwoEyes", "libraryName": "TwoEyes", "displays": [{"id": "headset"}]})";
-                        }),
-              9)
-        << game.output;
     const auto getColors = [&](const char* file)
     {
         const Picture picture = Picture::Load(game.folder / file);
@@ -63,6 +54,21 @@ TEST(XRDisplayGameTest, HeadsetsShowAPictureUntilTheGameBegins)
         }
         return colors;
     };
-    EXPECT_EQ(getColors("Splash.png"), "y-y");
-    EXPECT_EQ(getColors("Scene.png"), "r-r");
+    const auto addHeadset = [](const std::filesystem::path& data)
+    {
+        std::filesystem::create_directories(data / "QuarnSubsystems/TwoEyes");
+        std::ofstream(data / "QuarnSubsystems/TwoEyes/QuarnSubsystemsManifest.json")
+            << R"({"name": "TwoEyes", "libraryName": "TwoEyes", "displays": [{"id": "headset"}]})";
+    };
+    for (const char* device : {"-force-glcore -force-gfx-mt", "-force-metal"})
+    {
+        SCOPED_TRACE(device);
+        ASSERT_EQ(
+            game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 320 " + std::string(device),
+                      addHeadset),
+            9)
+            << game.output;
+        EXPECT_EQ(getColors("Splash.png"), "y-y");
+        EXPECT_EQ(getColors("Scene.png"), "r-r");
+    }
 }
