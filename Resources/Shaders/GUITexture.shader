@@ -3,11 +3,12 @@
 #pragma property _MainTex texture white
 #pragma property _ManualTex2SRGB float 0
 #pragma tag QUEUE Overlay
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma state zTest 8 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 1
 #pragma vertex
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
 in vec2 in_TEXCOORD0;
@@ -15,6 +16,7 @@ out vec4 vertexColor;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     vertexColor = in_COLOR0;
     uv = in_TEXCOORD0;

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Renderer.h"
@@ -62,6 +63,7 @@ private:
     PPtr<GameObject> m_CameraObject;
     PPtr<GameObject> m_RootObject;
     PPtr<Material> m_Material;
+    PPtr<Mesh> m_Mesh;
     AsyncOperation* m_FirstSceneLoad = nullptr; // null as well when scripts load it
     bool m_HasStarted = false;
     bool m_IsShowing = true;
@@ -97,6 +99,8 @@ SplashScreen::~SplashScreen()
             DestroyObjectHighLevel(living);
     if (Material* const material = m_Material)
         DestroyObjectHighLevel(material);
+    if (Mesh* const mesh = m_Mesh)
+        DestroyObjectHighLevel(mesh);
     if (s_IsPlayerEnding)
         return; // what is loading goes with the other operations
     if (!m_HasStarted)
@@ -162,7 +166,13 @@ void SplashScreen::ShowImage()
 {
     GameObject* const quad = CreateActiveGameObjectWithComponents("Quad", {"Transform", "MeshFilter", "MeshRenderer"});
     const Texture2D* const image = FindSplashImage();
-    quad->GetComponent<MeshFilter>()->SetSharedMesh(GetBuiltinResourceManager().GetResource<Mesh>("Quad.fbx"));
+    if (Mesh* const square = GetBuiltinResourceManager().GetResource<Mesh>("Quad.fbx"))
+    {
+        m_Mesh = static_cast<Mesh*>(CloneObject(*square));
+        const dynamic_array<ColorRGBAf> colors(m_Mesh->GetVertexCount(), ColorRGBAf(0.5F, 0.5F, 0.5F, 0.5F));
+        m_Mesh->SetColors(colors.data(), colors.size()); // what the shader takes for a whole colour
+        quad->GetComponent<MeshFilter>()->SetSharedMesh(m_Mesh);
+    }
     if (Shader* const shader = GetShaderNameRegistry().FindShader("Hidden/Internal-GUITexture"))
     {
         Material* const material = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);

@@ -11,7 +11,7 @@
 #include <fstream>
 #include <gmock/gmock.h>
 
-/// A whole game: its headset shows a yellow picture until the first scene has its cube ready.
+/// A whole game: its headset shows both eyes a brown picture until the first scene has its cube ready.
 TEST(XRDisplayGameTest, HeadsetsShowAPictureUntilTheGameBegins)
 {
     if (!StartDisplayServer())
@@ -25,10 +25,10 @@ TEST(XRDisplayGameTest, HeadsetsShowAPictureUntilTheGameBegins)
     constexpr int kBeforeFirstScene = 3;
     game.data.initializeOnLoadCalls = {{"Game.dll", "Game", "HeadsetOwner", "Begin", kBeforeFirstScene}};
     game.data.AddScript("HeadsetOwner", "Game");
-    for (const char* shader : {"BlitCopy", "GUITexture"})
+    for (const char* shader : {"BlitCopy", "BlitTexArraySlice", "BlitTexArraySliceToDepth", "GUITexture"})
         game.data.AddShader(ReadEngineShader(shader));
     const GameData::ObjectRef image = game.data.managerAssets.Add(
-        GameData::Texture2D({.name = "Yellow", .width = 1, .height = 1, .pixels = {"\xFF\xFF\0\xFF", 4}}));
+        GameData::Texture2D({.name = "Brown", .width = 1, .height = 1, .pixels = {"\x80\x80\0\xFF", 4}}));
     game.data.Manager("PlayerSettings")["m_VirtualRealitySplashScreen"] =
         GameData::Reference("m_VirtualRealitySplashScreen", "Texture2D", {1, image.pathID});
 
@@ -50,7 +50,7 @@ TEST(XRDisplayGameTest, HeadsetsShowAPictureUntilTheGameBegins)
         for (const size_t x : {160, 320, 480})
         {
             const auto* const pixel = &picture.rows.at((160 * picture.width + x) * 4);
-            colors += pixel[0] < 200 ? '-' : pixel[1] < 200 ? 'r' : 'y';
+            colors += pixel[0] < 100 ? '-' : pixel[0] < 160 ? 'b' : 'r';
         }
         return colors;
     };
@@ -68,7 +68,7 @@ TEST(XRDisplayGameTest, HeadsetsShowAPictureUntilTheGameBegins)
                       addHeadset),
             9)
             << game.output;
-        EXPECT_EQ(getColors("Splash.png"), "y-y");
+        EXPECT_EQ(getColors("Splash.png"), "b-b");
         EXPECT_EQ(getColors("Scene.png"), "r-r");
     }
 }

@@ -103,7 +103,7 @@ struct DisplayInterface
 constexpr float kHalfSeparation = 0.3F;
 
 DisplayInterface* s_Engine;
-TwoEyesControl s_Control;
+TwoEyesControl s_Control = {.supportedLayouts = 5};
 uint32_t s_Textures[2]; // the second is the first when the eyes share it
 uint32_t s_Mesh;
 uint32_t s_Layout;
