@@ -173,7 +173,6 @@ void AudioSource::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void AudioSource::AddToManager()
 {
-    m_Parameters.position = GetGameObject().GetTransform()->GetPosition(); // it does not come from anywhere
     if (m_PlayOnAwake && GetAudioManager().GetListener())
     {
         m_IsWaitingForListener = false;

@@ -32,6 +32,8 @@ void AudioSource::ValidateAndApply()
     if (m_MainChannel)
         m_MainChannel->SetLoop(m_Loop);
     SetSpatialize(m_Spatialize);
+    if (!m_PlayingNode.IsInList())
+        AppearHere();
     UpdateParameters();
 }
 
@@ -52,14 +54,28 @@ static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& o
     return std::max((kSpeedOfSound - GetAudioManager().GetDopplerFactor() * level * speed) / kSpeedOfSound, 0.000001f);
 }
 
-void AudioSource::UpdateParameters()
+/// From one update to the next: in between, settings and new sounds may ask for the parameters any number of times.
+void AudioSource::UpdateVelocity()
 {
     const GameObject& gameObject = GetGameObject();
-    Parameters& p = m_Parameters;
     const Vector3f position = gameObject.GetTransform()->GetPosition();
     const PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
-    if (!physics || !physics->GetRigidbodyVelocity(gameObject, p.velocity))
-        p.velocity = (position - p.position) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    if (!physics || !physics->GetRigidbodyVelocity(gameObject, m_Parameters.velocity))
+        m_Parameters.velocity = (position - m_LastPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    m_LastPosition = position;
+}
+
+/// It comes from nowhere: only a rigid body may move it already.
+void AudioSource::AppearHere()
+{
+    m_LastPosition = GetGameObject().GetTransform()->GetPosition();
+    UpdateVelocity();
+}
+
+void AudioSource::UpdateParameters()
+{
+    Parameters& p = m_Parameters;
+    const Vector3f position = GetGameObject().GetTransform()->GetPosition();
     p.position = position;
 
     const AudioListener* listener = GetAudioManager().GetListener();
@@ -189,7 +205,10 @@ void AudioSource::Update()
         Play();
     }
     if (!IsPlaying() && m_PlayableChannels.empty())
+    {
+        AppearHere();
         StopIfIdle();
+    }
     else if (IsUpdatedIn(kFrameUpdate))
         UpdateChannels();
 }
@@ -205,6 +224,7 @@ void AudioSource::UpdateChannels()
     if (!IsAddedToManager())
         return;
     erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+    UpdateVelocity();
     UpdateParameters();
     bool isAnyHeard = false;
     const auto apply = [&](SoundChannelInstance& channel) { isAnyHeard |= !ApplyToChannel(channel); };

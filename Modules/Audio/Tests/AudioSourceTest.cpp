@@ -153,12 +153,14 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     source.SetLoop(true);
     source.SetSpatialBlend(1);
     source.SetRolloffMode(-1); // always as loud
+    AudioClip& shot = MakeClip(5000, 480);
     source.Play();
     std::vector<float> mix;
     for (int frame = 0; frame < 30; ++frame)
     {
         GetTimeManager().Update(frame * 0.01);
         source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame)));
+        source.PlayOneShot(shot, 0); // does not make it stand still
         const std::vector<float> heard = PlayFrames(1);
         if (frame >= 10)
             mix.insert(mix.end(), heard.begin(), heard.end());
