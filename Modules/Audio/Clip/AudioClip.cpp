@@ -161,10 +161,10 @@ void AudioClip::UnloadSound()
 {
     if (IsAudioDisabled())
         return;
-    m_Sound.Reset();
     SoundManager* manager = GetSoundManager();
     if (manager && !m_Resource.m_Source.empty())
         manager->UnloadClipSounds(*this);
+    m_Sound.Reset();
     m_OwnerRef->SetScriptObject(nullptr);
 }
 
@@ -204,6 +204,7 @@ bool AudioClip::UnloadAudioData()
     if (SoundManager* manager = GetSoundManager())
     {
         manager->UnloadClipSounds(*this);
+        m_Sound.Reset(); // others may share it
         if (m_PreloadAudioData)
             JoinClipList();
     }

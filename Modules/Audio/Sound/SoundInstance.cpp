@@ -81,6 +81,12 @@ void SoundHandle::Instance::QueueForDisposal()
         manager->Dispose(*this);
 }
 
+bool SoundHandle::Instance::IsSharedWithOthers(const AudioClip& clip) const
+{
+    const size_t ownHandles = clip.GetSound().Get() == this;
+    return size_t(m_Target->GetRefCount()) > 1 + m_Channels.Count() + ownHandles;
+}
+
 void SoundHandle::Instance::Dispose()
 {
     ProfilerMarker::AutoSample sample(s_Dispose);

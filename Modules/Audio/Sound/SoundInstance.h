@@ -44,6 +44,8 @@ public:
     /// See SoundHandle. The caller's handle may get another instance.
     static SoundChannel CreateChannel(SoundHandle& handle, bool paused);
 
+    /// Clips with the same data share it.
+    bool IsSharedWithOthers(const AudioClip& clip) const;
     /// Its channels end, and all handles become empty.
     void Dispose();
 

@@ -319,7 +319,8 @@ void SoundManager::UnloadClipSounds(AudioClip& clip)
             const AudioClip* owner = instance->GetOwner();
             const bool isOrphan =
                 !owner && !instance->m_Source.m_Source.empty() && instance->m_Source == clip.GetResource();
-            if (owner == &clip || isOrphan)
+            const bool isOwn = owner == &clip || isOrphan || clip.GetSound().Get() == instance;
+            if (isOwn && !instance->IsSharedWithOthers(clip))
                 instance->Dispose();
         }
     }

@@ -39,7 +39,7 @@ public:
 
     /// The clip may hold sounds that scripts have loaded, and not its file's data alone.
     void RegisterClip(ListNode<AudioClip>& node) { m_Clips.PushFront(node); }
-    /// All its sounds, at once.
+    /// All its sounds, at once. Those that it shares go with the last clip.
     void UnloadClipSounds(AudioClip& clip);
 
 private:

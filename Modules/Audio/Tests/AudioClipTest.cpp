@@ -101,8 +101,14 @@ TEST_F(AudioClipTest, ASoundIsLoadedOnce)
     AudioClip& second = MakeClip(500);
     EXPECT_TRUE(first.GetSound() == second.GetSound());
     EXPECT_EQ(manager.GetFMODSystem()->GetNumObjects(), objects);
-    DeleteObjectInternal(&first);
+    AudioSource& playing = AddSource();
+    playing.SetClip(&second);
+    playing.Play();
     PlayFrames(2);
+    DeleteObjectInternal(&first);
+    EXPECT_NEAR(MeasureStereo(PlayFrames(10), 500).first, 0.3535f, 0.001f);
+    second.UnloadAudioData();
+    EXPECT_FALSE(playing.IsPlaying());
     EXPECT_NEAR(MeasureClip(second, 500), 0.3535f, 0.001f);
 
     // Streams play but once at a time: two sources have two.
