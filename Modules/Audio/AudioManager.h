@@ -65,7 +65,7 @@ public:
     SoundKit::ChannelGroup* GetChannelGroup_FX_IgnoreVolume() const { return m_ChannelGroup_FX_IgnoreVol; }
     /// For sources without a mixer.
     SoundKit::ChannelGroup* GetChannelGroup(bool bypassListenerEffects, bool ignoreListenerVolume) const;
-    /// Asks for arrays that scripts share with the mixer, and makes them when needed.
+    /// The arrays that scripts share with the mixer. The first call makes them, on the main thread.
     ScriptSampleBuffers& GetScriptSampleBuffers();
 
     /// Closes the system and opens it again with the present settings; all that plays ends. Scripts are told.

@@ -4,6 +4,7 @@
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/AudioScriptingClasses.h"
 #include "Modules/Audio/Clip/AudioClip.h"
+#include "Modules/Audio/Clip/ScriptSampleBuffers.h"
 #include "Modules/Audio/Effects/AudioFilter.h"
 #include "Modules/Audio/Effects/AudioReverbZone.h"
 #include "Modules/Audio/Mixer/AudioMixer.h"
@@ -131,6 +132,8 @@ bool AudioManager::StartSoundSystem(int32_t outputType)
     mixClock.dspBufferSize = GetDSPBufferSize();
     mixClock.currentTick = GetDSPClock();
 
+    if (m_ScriptSampleBuffers)
+        m_ScriptSampleBuffers->Allocate(); // blocks may have got longer
     if (!CreateChannelGroups())
         return false;
     m_Running = {m_DefaultSpeakerMode, m_DSPBufferSize, m_SampleRate, m_RealVoiceCount, m_VirtualVoiceCount};

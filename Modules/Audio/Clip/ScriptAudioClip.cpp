@@ -57,6 +57,7 @@ bool AudioClip::CreateUserSound(core::string_ref name, uint32_t frames, int32_t 
 /// The sound's functions find the clip's script object, and call it.
 void AudioClip::BindScriptCallbacks()
 {
+    GetAudioManager().GetScriptSampleBuffers(); // other threads find them made
     m_OwnerRef->SetScriptObject(GetOrCreateScriptingWrapper(this));
 }
 

@@ -28,6 +28,7 @@ SoundKit::DSP* AudioCustomFilter::GetOrCreateDSP(Object& owner)
     }
     ReleaseDSP();
 
+    GetAudioManager().GetScriptSampleBuffers(); // the mixer thread finds them made
     m_ScriptObject.ReleaseAndClear();
     m_ScriptObject.AcquireWeak(GetOrCreateScriptingWrapper(&m_Script));
     m_Method = m_Script.GetScriptHost().GetMethod(kScriptOnAudioFilterRead);

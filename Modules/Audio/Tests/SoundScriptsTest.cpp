@@ -88,6 +88,26 @@ TEST_F(SoundScriptsTest, ScriptsFilterWhatIsPlayed)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(SoundScriptsTest, ScriptsFilterLongerBlocksOnceTheyAreSet)
+{
+    AudioSource& source = AddSource();
+    source.GetGameObject().AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass("Game.Comb"));
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.Play();
+    PlayFrames(1);
+
+    AudioConfiguration configuration = manager.GetConfiguration();
+    configuration.dspBufferSize = 10 * int32_t(kBlock);
+    manager.SetConfiguration(configuration);
+    manager.GetRenderer().Start();
+    source.Play();
+    manager.Update();
+    std::vector<float> mix(size_t(configuration.dspBufferSize) * 2);
+    manager.GetRenderer().Render(mix.data(), uint32_t(mix.size()));
+    EXPECT_NEAR(MeasureStereo(mix, 1000).first, 0.3535f / 2, 0.001f);
+}
+
 TEST_F(SoundScriptsTest, AHandlerMayConfigureTheSoundAnew)
 {
     RunScript("Game.SoundCalls", "ListenToSettings");
