@@ -203,7 +203,7 @@ void AudioManager::SetPause(std::atomic<bool>& flag, bool paused)
     if (!IsPaused() && m_PauseStart != 0)
         m_TimeBase += now - std::exchange(m_PauseStart, 0);
     else if (IsPaused() && m_PauseStart == 0)
-        m_PauseStart = now;
+        m_PauseStart = std::max<uint64_t>(now, 1);
     for (AudioSource& source : m_PlayingSources)
         source.UpdatePauseState();
 }
