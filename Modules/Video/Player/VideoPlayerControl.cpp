@@ -159,9 +159,9 @@ void VideoPlayer::Pause(Requester requester)
     m_WantsPlay[requester] = false;
     if (requester == kScripts)
         Prepare();
+    m_PendingAction = kNoAction; // of several requests the last one counts
     if (IsPaused())
         return;
-    m_PendingAction = kNoAction;
     const bool isRunning = m_Playback && m_Playback->IsPlayingOrPaused();
     if (!m_Playback || (requester == kEngine && !isRunning))
         return;

@@ -308,11 +308,14 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     GetVideoManager().SetPaused(false);
     EXPECT_TRUE(player.IsPaused());
 
-    // A pause from before there was a film counts only once.
+    // A pause from before there was a film counts only once, and the last of several requests.
     player.Stop();
+    player.Pause();
+    player.Play();
     player.Pause();
     PlayWhile([&] { return !player.IsPrepared(); });
     PlayFrame();
+    EXPECT_FALSE(player.IsPlaying());
     GetVideoManager().SetPaused(true);
     player.Play();
     PlayFrame();
