@@ -217,7 +217,14 @@ void PerformanceReporting::Initialize()
     m_ConfigStore = &service->GetRemoteConfigStore();
     m_ConfigStore->Retain();
     m_EventLimits = &service->GetEventLimits();
-    m_ConfigStore->AddSectionListener(kSection, &OnConfigSection, this);
+    {
+        // What the last run has kept is read meanwhile, on another thread. The server may have nothing to add to it.
+        Mutex::AutoLock lock(m_ConfigStore->GetLock());
+        m_ConfigStore->AddSectionListener(kSection, &OnConfigSection, this);
+        ReadEventLimits();
+        if (const RemoteConfigValueMap* const section = m_ConfigStore->GetTopMap().GetSafeMap(kSection))
+            m_IsEnabledByServer = section->GetSafeNumber("enabled", m_IsEnabledByServer) != 0;
+    }
     m_LastFrameTime = AnalyticsClock::GetSeconds();
 
     ContinuousEvent::Manager& manager = service->GetContinuousEventManager();
@@ -236,12 +243,17 @@ void PerformanceReporting::Shutdown()
     std::exchange(m_ConfigStore, nullptr)->Release();
 }
 
+void PerformanceReporting::ReadEventLimits()
+{
+    m_IsSceneLoadingTimeAllowed = m_EventLimits->IsEnabledByConfig("perf.sceneLoadingTime.v1");
+    m_IsRenderingInfoAllowed = m_EventLimits->IsEnabledByConfig("perf.renderingInfo.v3");
+}
+
 /// The section "connect" has been read before.
 void PerformanceReporting::OnConfigSection(void* userData, const core::string& key, JSONRead& document, bool, bool)
 {
     auto& self = *static_cast<PerformanceReporting*>(userData);
-    self.m_IsSceneLoadingTimeAllowed = self.m_EventLimits->IsEnabledByConfig("perf.sceneLoadingTime.v1");
-    self.m_IsRenderingInfoAllowed = self.m_EventLimits->IsEnabledByConfig("perf.renderingInfo.v3");
+    self.ReadEventLimits();
     if (!document.BeginField(key.c_str(), "ConfigValue"))
         return;
     bool isEnabled = self.m_IsEnabledByServer;

@@ -72,6 +72,8 @@ private:
     /// On the thread of the configuration.
     static void OnConfigSection(void* self, const core::string& key, JSONRead& document, bool fromServer, bool isThere);
 
+    void ReadEventLimits(); ///< which events the server wants
+
     void Record(StartupStage stage);
     bool IsWorking() const { return m_IsInitialized && IsActive(); }
     static void QueueEvent(EventRecord& event, uint32_t version);

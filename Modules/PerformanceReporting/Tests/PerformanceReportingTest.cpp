@@ -70,6 +70,8 @@ TEST(PerformanceReportingGameTest, TellsHowTheGameStartsAndGoesOn)
     settings["m_ConfigUrl"] = server.GetURL("/config");
     settings["m_EventUrl"] = server.GetURL("/events");
     settings["PerformanceReportingSettings"]["m_Enabled"] = true;
+    settings["CrashReportingSettings"]["m_Enabled"] = true; // takes its time when a session begins
+    settings["CrashReportingSettings"]["m_EventUrl"] = server.GetURL("/crashes");
     game.data.managers.push_back(settings);
     game.data.assemblies.push_back({"QuarnEngine.QuarnAnalyticsModule.dll", 2});
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
