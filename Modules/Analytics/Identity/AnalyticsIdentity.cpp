@@ -130,10 +130,9 @@ bool AnalyticsIdentity::IsExternalAnalyticsEnabled() const
     return m_IsExternalAnalyticsEnabled;
 }
 
-void AnalyticsIdentity::SetExternalAnalyticsEnabled(bool isEnabled)
+bool AnalyticsIdentity::SetExternalAnalyticsEnabled(bool isEnabled)
 {
-    Mutex::AutoLock lock(m_Mutex);
-    m_IsExternalAnalyticsEnabled = isEnabled;
+    return ChangeLimit([&] { m_IsExternalAnalyticsEnabled = isEnabled; });
 }
 
 // --- What scripts say ---

@@ -38,7 +38,7 @@ public:
     bool SetConfigLimitsTracking(bool isLimited); ///< what the section "connect" says
 
     bool IsExternalAnalyticsEnabled() const;
-    void SetExternalAnalyticsEnabled(bool isEnabled);
+    bool SetExternalAnalyticsEnabled(bool isEnabled);
 
     // --- What scripts say of the player ---
 

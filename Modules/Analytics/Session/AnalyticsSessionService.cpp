@@ -526,7 +526,8 @@ bool AnalyticsSessionService::RegisterEventWithLimit(const core::string& name, u
 
 void AnalyticsSessionService::SetExternalAnalyticsEnabled(bool isEnabled)
 {
-    m_Identity.SetExternalAnalyticsEnabled(isEnabled);
+    if (m_Identity.SetExternalAnalyticsEnabled(isEnabled))
+        RefreshCommonHeader();
 }
 
 // --- Who plays ---
