@@ -76,12 +76,12 @@ void Collector::Update(float deltaTime, EventSender& sender)
     if (m_IntervalTimer >= m_Interval) // after a long frame, the next ones catch up
     {
         TakeSample();
-        m_IntervalTimer -= m_Interval;
+        m_IntervalTimer = m_Interval > 0 ? m_IntervalTimer - m_Interval : 0;
     }
     if (m_PeriodTimer >= m_Period)
     {
         SendAndReset(sender);
-        m_PeriodTimer -= m_Period;
+        m_PeriodTimer = m_Period > 0 ? m_PeriodTimer - m_Period : 0;
     }
 }
 

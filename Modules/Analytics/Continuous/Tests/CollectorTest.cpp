@@ -93,6 +93,14 @@ TEST_F(CollectorTest, TellsOnceInAPeriod)
     collector.SetEnabled(false);
     collector.Update(10, *this);
     EXPECT_EQ(steps->count, 4);
+
+    collector.Configure("steps", true, {}); // every frame is a period
+    for (int second = 0; second < 3; ++second)
+        collector.Update(1, *this);
+    EXPECT_NE(sent.back().find("\"elapsed_time_ms\":1000,"), std::string::npos) << sent.back();
+    collector.Configure("steps", true, {.interval = 1, .period = 10});
+    collector.Update(0.25f, *this);
+    EXPECT_EQ(sent.size(), 4) << "there is nothing to catch up with";
 }
 
 TEST_F(CollectorTest, TakesTheTimeOfMarkers)
