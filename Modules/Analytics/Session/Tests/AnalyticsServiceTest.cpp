@@ -158,7 +158,8 @@ TEST_F(AnalyticsServiceTest, ThreeEvenings)
     const std::vector<std::string> types = TakeTypes("custom");
     EXPECT_EQ(types.front(), "appStart") << "the oldest comes first";
     EXPECT_THAT(types, testing::Not(testing::Contains("appInstall")));
-    TakeTypes("appStart"); // that of the third
+    if (std::count(types.begin(), types.end(), "appStart") < 2) // that of the third may have come with them
+        TakeTypes("appStart");
     EndGame();
     EXPECT_THAT(TakeTypes("appStop"), testing::Not(testing::Contains("custom")));
 }
