@@ -62,9 +62,15 @@ public:
                 expected == actual ? scripting_object_unbox(argument) : ConvertNumber(argument, actual, expected);
             return m_Pointer != nullptr;
         }
-        m_Pointer = expected == kElementValueType ? scripting_object_unbox(argument) : argument;
+        if (expected == kElementValueType)
+        {
+            if (argumentClass != parameterClass) // the runtime cannot unbox what is not a value
+                return false;
+            m_Pointer = scripting_object_unbox(argument);
+            return true;
+        }
+        m_Pointer = argument;
         return expected == kElementObject || (expected == kElementString && actual == kElementString) ||
-               (expected == kElementValueType && argumentClass == parameterClass) ||
                (expected == kElementClass && scripting_class_is_subclass_of(argumentClass, parameterClass));
     }
     void** GetArguments() { return &m_Pointer; }

@@ -38,7 +38,7 @@ TEST_F(ScriptingProxyRegistryTest, HasClassesOfAllModules)
          GetCoreScriptingClasses().ExposedReference_1},
         {registry.Get("::Scripting::QuarnEngine::AssetBundleRequestProxy"),
          FindScriptingClass("QuarnEngine.AssetBundleModule.dll", "QuarnEngine", "AssetBundleRequest")},
-        {registry.Get("::Scripting::QuarnEngine::XR::HandProxy"), nullptr}, // not in this game
+        {registry.Get("::Scripting::QuarnEngine::XR::Tango::PoseDataProxy"), nullptr}, // not in this game
     };
     for (const auto& [proxy, scriptClass] : cases)
     {
