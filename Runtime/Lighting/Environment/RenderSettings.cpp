@@ -103,9 +103,9 @@ void RenderSettings::CheckConsistency()
     Super::CheckConsistency();
     m_FogDensity = std::clamp(m_FogDensity, 0.0F, 1.0F);
     m_HaloStrength = std::clamp(m_HaloStrength, 0.0F, 1.0F);
-    m_DefaultReflectionResolution = std::clamp(GetClosestPowerOfTwo(m_DefaultReflectionResolution), 16, 2048);
+    SetDefaultReflectionResolution(m_DefaultReflectionResolution);
     m_LinearFogEnd = std::max(m_LinearFogEnd, m_LinearFogStart + 0.01F);
-    m_ReflectionBounces = std::clamp(m_ReflectionBounces, 1, 5);
+    SetReflectionBounces(m_ReflectionBounces);
     const Texture* const reflection = m_CustomReflection;
     if (reflection && reflection->GetDimension() != kTexDimCube)
         LogError("RenderSettings customReflection texture has invalid type, %s given while only %s is supported. "
@@ -347,14 +347,12 @@ Texture* RenderSettings::GetCustomReflection() const
 
 void RenderSettings::SetDefaultReflectionResolution(int32_t resolution)
 {
-    m_DefaultReflectionResolution = resolution;
-    CheckConsistency();
+    m_DefaultReflectionResolution = std::clamp(GetClosestPowerOfTwo(resolution), 16, 2048);
 }
 
 void RenderSettings::SetReflectionBounces(int32_t bounces)
 {
-    m_ReflectionBounces = bounces;
-    CheckConsistency();
+    m_ReflectionBounces = std::clamp(bounces, 1, 5);
 }
 
 void RenderSettings::SetReflectionIntensity(float intensity)

@@ -153,8 +153,11 @@ TEST_F(RenderSettingsTest, RepairWhatTheyAreTold)
         settings.SetDefaultReflectionResolution(given);
         EXPECT_EQ(settings.GetDefaultReflectionResolution(), expected) << given;
     }
+    settings.SetLinearFogStart(50);
+    settings.SetLinearFogEnd(20); // turned around on purpose
     settings.SetReflectionBounces(9);
     EXPECT_EQ(settings.GetReflectionBounces(), 5);
+    EXPECT_EQ(settings.GetLinearFogEnd(), 20);
 
     ScriptingExceptionPtr exception = nullptr;
     settings.SetCustomReflection(MakeObject<Texture2D>(), &exception);
