@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static ProfilerMarker s_Render("Flare.Render", kProfilerRender);
 static ProfilerMarker s_Update("Flare.Update", kProfilerRender);
@@ -210,7 +211,9 @@ void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const M
     Layer* const layer = FindLayer(owner);
     if (!material || !layer || m_Flares.empty())
         return;
-    UpdateVisibility(*layer, camera);
+    const int64_t frame = GetTimeManager().GetFrameCount();
+    if (std::exchange(layer->frame, frame) != frame || !camera.GetStereoEnabled()) // once for both eyes
+        UpdateVisibility(*layer, camera);
 
     const RenderSettings& settings = GetRenderSettings();
     const float fogDensity = settings.GetUseFog() ? settings.GetFogDensity() : 0;

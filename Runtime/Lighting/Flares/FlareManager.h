@@ -51,6 +51,7 @@ private:
     {
         const FlareLayer* layer;
         dynamic_array<float> visibility; ///< of each entry, from 0 to 1
+        int64_t frame = -1;              ///< in which they have changed last
     };
 
     Layer* FindLayer(const FlareLayer& layer);

@@ -178,3 +178,42 @@ TEST_F(FlareTest, LightsMayHaveOne)
     sun.SetEnabled(false);
     EXPECT_EQ(look(), 0);
 }
+
+TEST_F(FlareTest, FadeAsFastForTwoEyesAsForOne)
+{
+    struct Headset : FakeVRDevice
+    {
+        bool IsDeviceActive() override { return true; }
+        bool RendersStereo() override { return true; }
+        bool CanRenderBothEyesInOnePass() override { return false; }
+        Matrix4x4f GetEyeViewMatrix(const Camera& camera, StereoEye) override
+        {
+            return camera.ComputeImplicitWorldToCameraMatrix();
+        }
+        Matrix4x4f GetEyeProjectionMatrix(const Camera& camera, StereoEye) override
+        {
+            return camera.CalculateProjectionMatrix(0.3F, 1000, 60, 4.0F / 3);
+        }
+        void GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix4x4f& projection, float&) override
+        {
+            view = camera.ComputeImplicitWorldToCameraMatrix();
+            projection = GetEyeProjectionMatrix(camera, kStereoEyeRight);
+        }
+    };
+    auto& source = Add<LensFlare>(MakeGameObject("lamp", {0, 0, 8}));
+    source.SetFlare(&MakeFlare());
+    source.SetColor({0.2F, 0.2F, 0.2F, 1});
+    source.SetFadeSpeed(0.1F);
+    auto& layer = *camera.GetGameObject().GetComponent<FlareLayer>();
+    const auto look = [&]
+    {
+        layer.SetEnabled(false);
+        layer.SetEnabled(true);
+        RenderNextFrame();
+        return int(window.GetPixel(80, 60)[0]);
+    };
+    const int light = look();
+    const Headset headset;
+    EXPECT_GT(light, 0);
+    EXPECT_NEAR(look(), light, 2);
+}
