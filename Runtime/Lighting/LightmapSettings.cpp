@@ -146,6 +146,8 @@ void LightmapSettings::GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle)
 
 void LightmapSettings::CopyFrom(const LightmapSettings& other)
 {
+    if (m_Lightmaps.empty() && m_EnlightenSceneMapping.IsEmpty()) // else they have a mode of their own
+        SetLightmapsMode(other.GetLightmapsMode());
     m_Lightmaps = other.m_Lightmaps;
     m_SceneRanges = other.m_SceneRanges;
     m_EnlightenSceneMapping = other.m_EnlightenSceneMapping;

@@ -65,7 +65,7 @@ public:
     bool RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndexShift& shift);
     /// From now on the first scene's lightmaps, and the rest, are the second's.
     void GiveSceneTo(int32_t sceneHandle, int32_t newSceneHandle);
-    /// Takes over what all scenes have. Modes, probes and settings stay our own.
+    /// Takes over what all scenes have. Probes and settings stay our own, and the mode if we had any lightmaps.
     void CopyFrom(const LightmapSettings& other);
 
     EnlightenSceneMapping& GetEnlightenSceneMapping() { return m_EnlightenSceneMapping; }

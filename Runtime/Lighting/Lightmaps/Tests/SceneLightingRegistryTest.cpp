@@ -139,6 +139,19 @@ TEST_F(SceneLightingRegistryTest, ObjectsKeepTheirLightmapsAsScenesComeAndGo)
     }
 }
 
+TEST_F(SceneLightingRegistryTest, LightmapsKeepTheirModeInScenesThatHaveNone)
+{
+    PlayerSceneManager& scenes = GetSceneManager();
+    Load(2, kLoadSceneSingle);
+    LightmapSettings& first = GetLightmapSettings();
+    first.SetLightmapsMode(kLightmapsNonDirectional);
+    Load(0, kLoadSceneAdditive);
+    scenes.SetActiveScene(scenes.GetSceneAt(1));
+    EXPECT_NE(&GetLightmapSettings(), &first);
+    CheckLightmaps();
+    EXPECT_EQ(GetLightmapSettings().GetLightmapsMode(), kLightmapsNonDirectional);
+}
+
 TEST_F(SceneLightingRegistryTest, LightProbesComeAndGoWithTheirScenes)
 {
     const auto getProbes = []
