@@ -16,14 +16,24 @@ void CommandBufferExecution::Execute(const SetGlobalFloat& command)
     m_Globals.sheet.SetFloat(command.name, command.value);
 }
 
+// Those that the engine itself sets lie in the device, where alone shaders look for them.
+
 void CommandBufferExecution::Execute(const SetGlobalVector& command)
 {
-    m_Globals.sheet.SetVector(command.name, command.value);
+    const uint32_t index = command.name.GetBuiltinIndex();
+    if (command.name.IsBuiltinVector() && index < kShaderVecCount)
+        m_Device.GetBuiltinParams().SetVector(BuiltinShaderVector(index), command.value);
+    else
+        m_Globals.sheet.SetVector(command.name, command.value);
 }
 
 void CommandBufferExecution::Execute(const SetGlobalMatrix& command)
 {
-    m_Globals.sheet.SetMatrix(command.name, command.value);
+    const uint32_t index = command.name.GetBuiltinIndex();
+    if (command.name.IsBuiltinMatrix() && index < kShaderMatCount)
+        m_Device.GetBuiltinParams().SetMatrix(BuiltinShaderMatrix(index), command.value);
+    else
+        m_Globals.sheet.SetMatrix(command.name, command.value);
 }
 
 void CommandBufferExecution::Execute(const SetGlobalTexture& command)

@@ -279,6 +279,20 @@ TEST_F(CommandBufferTest, TexturesAreBorrowedAndEverythingIsPutBack)
               "CommandBuffer: built-in render texture type 4 not found while executing Painter (Blit source)\n");
 }
 
+TEST_F(CommandBufferTest, ShadersGetTheEnginesValuesFromIt)
+{
+    const Matrix4x4f farAway = At(100, 0);
+    Matrix4x4f large;
+    large.SetScale({2, 2, 1});
+    m_Buffer.AddClearRenderTarget(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+    m_Buffer.AddSetViewProjectionMatrices(&farAway, &Matrix4x4f::identity);
+    m_Buffer.AddSetGlobalMatrix(FastPropertyName("quarn_MatrixVP"), large);
+    m_Buffer.AddDrawMesh(Matrix4x4f::identity, &m_Cube, &MakeMaterial({1, 0, 0, 1}), 0, 0, nullptr);
+    window.Activate();
+    Run();
+    EXPECT_THAT(GetQuarters(), testing::Each(kRed));
+}
+
 TEST_F(CommandBufferTest, LightsRunThemForSomeOfTheirPasses)
 {
     GetQualitySettings().SetShadows(2);
