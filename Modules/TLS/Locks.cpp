@@ -1,4 +1,5 @@
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <mbedtls/threading.h>
@@ -36,3 +37,6 @@ static Mutex* GetMutex(mbedtls_threading_mutex_t* slot)
                               });
     return true;
 }();
+
+/// The library has made one at once, for reading folders.
+static const InitializeCleanupRecord s_Cleanup(nullptr, [](void*) { mbedtls_threading_free_alt(); });
