@@ -1,10 +1,19 @@
 #include "Modules/VirtualTexturing/VirtualTexturingManager.h"
 
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/TileSet.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <filesystem>
 
 namespace
 {
@@ -117,4 +126,36 @@ TEST_F(VirtualTexturingManagerTest, ScriptsMakeTiles)
     log.TakeText();
     RunScript("Game.VirtualTexturingCalls", "DestroyStack");
     EXPECT_NE(log.TakeText().find("Leaking callbacks..."), std::string::npos);
+}
+
+TEST_F(VirtualTexturingManagerTest, MaterialsAreWrittenWhileTheirShaderIsUnloaded)
+{
+    Start();
+    // There is no game here: its folder is the current one.
+    const std::filesystem::path before = std::filesystem::current_path();
+    const std::filesystem::path streamed = std::filesystem::path(folder.GetPath().c_str()) / "StreamingAssets";
+    std::filesystem::create_directories(streamed / "StreamingAssets");
+    folder.Write("StreamingAssets/StreamingAssets/ground.gts", MakeTileSet());
+    std::filesystem::current_path(folder.GetPath().c_str());
+
+    auto* const shader = MakeObject<Shader>();
+    ReadStored(*shader, GameData::Shader(GameData::ReadShaderFile(TEST_SHADERS "/StreamedTiles.shader")));
+    shader->AwakeFromLoad(kAwakeFromFile);
+    auto* const material = MakeObject<Material>();
+    GameData::StoredObject stored = GameData::Material({.name = "wall"});
+    GameData::Field& stack = stored["m_BuildTextureStacks"].Append();
+    stack["groupName"] = "ground";
+    stack["itemName"] = "one";
+    ReadStored(*material, stored);
+    material->AwakeFromLoad(kAwakeFromFile);
+    material->SetShader(shader);
+
+    material->AcquireSharedMaterialData()->Release();
+    std::filesystem::current_path(before);
+    EXPECT_EQ(GetVirtualTexturingManager()->GetNumHandles(), 1);
+    DestroyObjectHighLevel(shader);
+    SharedMaterialData* const drawn = material->AcquireSharedMaterialData();
+    material->SetFloat(FastPropertyName("_Shine"), 2); // to a copy
+    EXPECT_EQ(material->GetFloat(FastPropertyName("_Shine")), 2);
+    drawn->Release();
 }

@@ -22,10 +22,10 @@ void MaterialTextureStacks::SetStored(const SharedMaterialData& data,
 
 void MaterialTextureStacks::Bind(SharedMaterialData& data, const TextureStackReference* stack, size_t index)
 {
+    if (!stack || !data.shader) // it was unloaded: all is bound when it is back
+        return;
     TextureStackBindingParams params;
     const dynamic_array<TextureStackInfo>& infos = data.shader->GetTextureStacks().GetStacks();
-    if (!stack)
-        return;
     if (GetVirtualTexturingModuleInterface()->GetShaderParametersOfReference(stack, params) && index < infos.size())
         infos[index].BindToSheet(*data.properties, params);
     data.needsUpdate = true;
