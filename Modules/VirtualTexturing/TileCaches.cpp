@@ -116,7 +116,8 @@ void VirtualTexturingManager::SetGPUCacheSettings(TileCacheKind kind, std::span<
         if (!record.texture || record.params.size == size)
             continue;
         record.params.size = size;
-        PostRT([copy = record](TileStreamer& streamer) { streamer.ResizeGpuCacheRT(copy.params, copy.texture); });
+        PostRT([copy = record](TileStreamer& streamer)
+               { streamer.ResizeGpuCacheRT(copy.params, copy.kind, copy.texture); });
         NameCache(record.texture, record.params);
     }
 }

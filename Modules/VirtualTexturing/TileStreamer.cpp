@@ -287,16 +287,15 @@ void TileStreamer::DestroyGpuCacheRT(TextureID texture)
     m_GpuCaches.erase(record);
 }
 
-void TileStreamer::ResizeGpuCacheRT(const GpuCacheParams& params, TextureID texture)
+void TileStreamer::ResizeGpuCacheRT(const GpuCacheParams& params, TileCacheKind kind, TextureID texture)
 {
-    GpuCacheRecord* const record = FindGpuCache(texture);
-    if (!record)
-        return;
-    m_Device.KeepNextTextureID();
-    m_Context.DestroyGpuCache(record->cache);
-    record->cache = CreateGpuCache(params, texture);
-    if (!record->cache)
+    if (GpuCacheRecord* const record = FindGpuCache(texture)) // else there was no memory for it before
+    {
+        m_Device.KeepNextTextureID();
+        m_Context.DestroyGpuCache(record->cache);
         m_GpuCaches.erase(record);
+    }
+    CreateGpuCacheRT(params, kind, texture);
     for (auto& [id, tileSet] : m_TileSets)
         BindGpuCaches(tileSet);
 }

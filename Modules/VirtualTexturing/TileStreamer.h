@@ -81,7 +81,7 @@ public:
     void CreateGpuCacheRT(const TileKit::GpuCacheParams& params, TileCacheKind kind, TextureID texture);
     void DestroyGpuCacheRT(TextureID texture);
     /// Shaders find it under the same number as before.
-    void ResizeGpuCacheRT(const TileKit::GpuCacheParams& params, TextureID texture);
+    void ResizeGpuCacheRT(const TileKit::GpuCacheParams& params, TileCacheKind kind, TextureID texture);
     void FlushGpuCaches();
     void SetCpuCacheSizeRT(TileCacheKind kind, uint32_t megabytes);
 
