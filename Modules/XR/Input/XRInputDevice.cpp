@@ -22,6 +22,7 @@ XRInputDeviceState::XRInputDeviceState(const dynamic_array<XRInputFeature>& feat
         if (featureSize >= 4)
             size = (size + 3) & ~3U;
         m_Offsets.push_back(size);
+        m_Sizes.push_back(featureSize);
         size += featureSize;
     }
     m_Data.resize(size);
@@ -48,7 +49,8 @@ XRInputDeviceState::XRInputDeviceState(const dynamic_array<XRInputFeature>& feat
 
 XRResult XRInputDeviceState::SetCustom(uint32_t featureIndex, const void* bytes, uint32_t size)
 {
-    if (GetSlotSize(featureIndex) != size)
+    const bool isWhole = featureIndex < m_Sizes.size() && m_Sizes[featureIndex] == size;
+    if (!isWhole && GetSlotSize(featureIndex) != size)
         return kXRFailure;
     if (size != 0)
         memcpy(GetFeatureData(featureIndex), bytes, size);

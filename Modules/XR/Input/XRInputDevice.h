@@ -56,7 +56,7 @@ public:
         __builtin_memcpy(GetFeatureData(featureIndex), &value, sizeof(T));
         return kXRSuccess;
     }
-    /// The size must be the feature's.
+    /// The size must be the feature's, or that of its slot.
     XRResult SetCustom(uint32_t featureIndex, const void* bytes, uint32_t size);
     XRResult SetTime(int64_t time); ///< from 0 on
 
@@ -72,6 +72,7 @@ public:
 
 private:
     dynamic_array<uint32_t> m_Offsets{kMemVR};
+    dynamic_array<uint32_t> m_Sizes{kMemVR}; // of the values: slots may be larger
     dynamic_array<uint8_t> m_Data{kMemVR};
     int64_t m_Time = 0;
 };

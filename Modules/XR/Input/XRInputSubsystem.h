@@ -84,7 +84,7 @@ private:
         return (m_Provider.*function)(static_cast<SubsystemInstance*>(this), m_Provider.userData, arguments...);
     }
 
-    XRInputProviderCallbacks m_Provider; // complete, save for QueryDeviceStateAtTime
+    XRInputProviderCallbacks m_Provider; // complete
     uint32_t m_ManagerIndex = XRInputManager::kInvalidSlot;
     dynamic_array<std::unique_ptr<XRInputDevice>> m_Devices{kMemVR}; // in the order of their connection
     bool m_Suspended = false;

@@ -53,6 +53,9 @@ TEST(XRInputDeviceTest, ValuesAreWrittenWhereTheyFit)
     EXPECT_EQ(state.SetCustom(3, "ab", 2), kXRFailure);
     EXPECT_EQ(state.SetCustom(3, "a", 1), kXRSuccess);
     EXPECT_EQ(state.SetCustom(2, nullptr, 0), kXRSuccess);
+    XRInputDeviceState padded = MakeState({{kXRInputCustom, 3}, {kXRInputAxis1D, 0}});
+    for (const uint32_t size : {2, 3, 4, 5})
+        EXPECT_EQ(padded.SetCustom(0, "abcde", size), size == 3 || size == 4 ? kXRSuccess : kXRFailure) << size;
     EXPECT_EQ(state.SetTime(5), kXRSuccess);
     EXPECT_EQ(state.SetTime(-1), kXRInvalidArguments);
     EXPECT_EQ(state.GetTime(), 5);
