@@ -174,6 +174,8 @@ void ScriptableRenderContext::DrawSkybox(const SkyboxSettings& settings)
         return;
     }
     const Matrix4x4f(&matrices)[4] = settings.matrices;
+    CameraMatrixState saved; // a script's own, perhaps
+    camera->SaveMatrixState(saved);
     if (settings.matrixMode == SkyboxSettings::kGiven)
     {
         camera->SetWorldToCameraMatrix(matrices[0]);
@@ -187,10 +189,7 @@ void ScriptableRenderContext::DrawSkybox(const SkyboxSettings& settings)
         }
     camera->RenderSkybox();
     if (settings.matrixMode == SkyboxSettings::kGiven)
-    {
-        camera->ResetWorldToCameraMatrix();
-        camera->ResetProjectionMatrix();
-    }
+        camera->RestoreMatrixState(saved);
     else if (settings.matrixMode == SkyboxSettings::kGivenForEyes)
     {
         camera->ResetStereoViewMatrices();

@@ -145,7 +145,14 @@ bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<
     {
         // Nothing was there before, and nobody looks at it afterwards.
         out.depthSlice = kAllDepthSlices;
-        out.loadAction = source.loadAction == kGfxLoad ? uint32_t(kGfxLoadDontCare) : source.loadAction;
+        if (source.loadAction == kGfxLoad)
+        {
+            LogWarning("RenderPass: RenderBufferLoadAction.Load is not supported for transient attachment %d.", index);
+            out.loadAction = kGfxLoadDontCare;
+        }
+        if (source.storeAction == kGfxStore)
+            LogWarning("RenderPass: RenderBufferStoreAction.Store is not supported for transient attachment %d.",
+                       index);
         out.storeAction = kGfxStoreDontCare;
         if (const RenderTexture* texture = GetTempTexture(source.format))
             found.surface = isDepth ? texture->GetDepthSurface() : texture->GetColorSurface();
@@ -216,13 +223,17 @@ bool ScriptableRenderPass::Begin(const dynamic_array<TemporaryRenderTexture>& bo
     const auto count = uint32_t(m_Attachments.size());
     for (const SubPass& subPass : m_SubPasses)
     {
-        const auto isInvalid = [&](uint32_t attachment) { return attachment >= count; };
-        if (std::ranges::any_of(subPass.inputs, isInvalid) || std::ranges::any_of(subPass.colors, isInvalid))
+        const auto areValid = [&](const char* kind, const dynamic_array<uint32_t>& attachments)
         {
-            LogError("BeginSubPass: An attachment of subpass %d is not a valid attachment index.",
-                     int32_t(&subPass - m_SubPasses.data()));
+            const auto invalid = std::ranges::find_if(attachments, [&](uint32_t index) { return index >= count; });
+            if (invalid == attachments.end())
+                return true;
+            LogError("BeginSubPass: %s attachment %d of subpass %d is not a valid attachment index (%d).", kind,
+                     int32_t(invalid - attachments.begin()), int32_t(&subPass - m_SubPasses.data()), int32_t(*invalid));
             return false;
-        }
+        };
+        if (!areValid("Input", subPass.inputs) || !areValid("Color", subPass.colors))
+            return false;
     }
     setup.subPasses = m_SubPasses;
     ReplaceBackBuffer(setup);
