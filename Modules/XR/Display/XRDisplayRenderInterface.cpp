@@ -6,10 +6,28 @@
 
 #include <cstring>
 
+static bool IsSetToOne(const char* key)
+{
+    const BootConfigData* const settings = BootConfig::GetGlobalData();
+    const char* const value = settings->HasKey(key) ? settings->GetValue(key) : nullptr;
+    return value && strcmp(value, "1") == 0;
+}
+
+XRDisplayRenderInterface::XRDisplayRenderInterface() : m_LatchesLateAnyway(IsSetToOne("xr-latelatching-enabled"))
+{
+    SetXRRenderInterface(this);
+}
+
 XRDisplayRenderInterface& XRDisplayRenderInterface::Get()
 {
     static XRDisplayRenderInterface s_Interface;
     return s_Interface;
+}
+
+void XRDisplayRenderInterface::Attach(XRDisplaySubsystem* display)
+{
+    m_Display = display;
+    IsLateLatchingEnabled(); // remembers it before jobs ask
 }
 
 void XRDisplayRenderInterface::Detach(const XRDisplaySubsystem* display)
@@ -20,16 +38,9 @@ void XRDisplayRenderInterface::Detach(const XRDisplaySubsystem* display)
 
 // --- Late latching ---
 
-static bool IsSetToOne(const char* key)
-{
-    const BootConfigData* const settings = BootConfig::GetGlobalData();
-    const char* const value = settings->HasKey(key) ? settings->GetValue(key) : nullptr;
-    return value && strcmp(value, "1") == 0;
-}
-
 bool XRDisplayRenderInterface::IsLateLatchingEnabled() const
 {
-    if (IsSetToOne("xr-latelatching-enabled"))
+    if (m_LatchesLateAnyway)
         return true;
     if (!m_PreInitFlags)
     {

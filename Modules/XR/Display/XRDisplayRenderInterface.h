@@ -12,7 +12,7 @@ class XRDisplayRenderInterface final : public XRRenderInterface
 public:
     static XRDisplayRenderInterface& Get();
 
-    void Attach(XRDisplaySubsystem* display) { m_Display = display; }
+    void Attach(XRDisplaySubsystem* display);
     /// Nothing happens when another one has come since.
     void Detach(const XRDisplaySubsystem* display);
 
@@ -30,8 +30,9 @@ public:
     void SetHasFoveatedTextures(bool hasFoveated) override;
 
 private:
-    XRDisplayRenderInterface() { SetXRRenderInterface(this); }
+    XRDisplayRenderInterface();
 
+    const bool m_LatchesLateAnyway; ///< the game's settings say so. Asked for each object that is drawn
     XRDisplaySubsystem* m_Display = nullptr;
     mutable std::optional<uint64_t> m_PreInitFlags;
 };
