@@ -137,13 +137,19 @@ struct OlderXRDisplayInterfacesTest : testing::Test, GameObjectSystem
 {
     OlderXRDisplayInterfacesTest()
     {
-        GfxThreadableDevice* const device = CreateNullGfxDevice();
-        SetRealGfxDevice(device);
-        SetGfxDevice(device);
+        SetRealGfxDevice(&device);
+        SetGfxDevice(&device);
         ModuleCallbacks::Get().RegisterAllModulesOnce();
         ModuleCallbacks::Get().initialize.Invoke();
     }
-    ~OlderXRDisplayInterfacesTest() { ModuleCallbacks::Get().cleanup.Invoke(); }
+    ~OlderXRDisplayInterfacesTest()
+    {
+        ModuleCallbacks::Get().cleanup.Invoke();
+        SetGfxDevice(nullptr);
+        SetRealGfxDevice(nullptr);
+    }
+
+    NullGfxDevice device{kMemGfxDevice};
 };
 
 std::string s_Hint; // the last one, as the plug-in got it
