@@ -83,6 +83,7 @@ void LightProbeProxyVolume::MainThreadCleanup()
 void LightProbeProxyVolume::AddToManager()
 {
     GetLightProbeProxyVolumeList().AddVolume(*this);
+    OnChange(); // the light may be another one than when it was disabled
 }
 
 void LightProbeProxyVolume::RemoveFromManager()
@@ -182,6 +183,7 @@ Matrix4x4f LightProbeProxyVolume::GetVolumeToWorldMatrix() const
 void LightProbeProxyVolume::UpdateBounds()
 {
     InitializeCustomBox();
+    const AABB oldBounds = m_Bounds;
     if (m_BoundingBoxMode == kCustomBox)
         m_Bounds = {Vector3f::kZero, m_BoundingBoxSize * 0.5F};
     else if (m_BoundingBoxMode == kAutoLocalBox || m_BoundingBoxMode == kAutoWorldBox)
@@ -192,9 +194,12 @@ void LightProbeProxyVolume::UpdateBounds()
         around.Add(transform);
         m_Bounds = around.Get().ToAABB();
     }
-    const AABB worldBounds = TransformAABB(m_Bounds, GetVolumeToWorldMatrix());
-    if (!(std::exchange(m_WorldBounds, worldBounds) == worldBounds))
+    // Not by the box in the world: that may be the same after half a turn.
+    const Matrix4x4f toWorld = GetVolumeToWorldMatrix();
+    if (!(m_Bounds == oldBounds) || !(m_VolumeToWorld == toWorld))
         OnChange();
+    m_VolumeToWorld = toWorld;
+    m_WorldBounds = TransformAABB(m_Bounds, toWorld);
     UpdateGridSize();
 }
 

@@ -125,6 +125,7 @@ private:
 
     AABB m_Bounds = AABB::kZero; // in its own space
     AABB m_WorldBounds = AABB::kZero;
+    Matrix4x4f m_VolumeToWorld = Matrix4x4f::identity; // as of the last update
     uint32_t m_GridSize[3] = {1, 1, 1};
     uint16_t m_FrameIndex = UINT16_MAX;
     bool m_IsDirty = true;

@@ -173,3 +173,31 @@ TEST_F(BakedLightTest, FillsVolumesForWhatIsLarge)
     EXPECT_TRUE(window.Shows("Volume"));
     EXPECT_EQ(log.GetText(), "");
 }
+
+TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
+{
+    for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
+        tier.enableLPPV = true;
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(-4, "sh[ 0]"));
+    MeshRenderer& wall = AddBox(Vector3f::kZero, {7, 2, 1});
+    wall.SetLightProbeUsage(kLightProbesProxyVolume);
+    auto& volume = Add<LightProbeProxyVolume>(wall.GetGameObject());
+    TextureID last = {};
+    const auto isFilledAnew = [&]
+    {
+        GetLightProbeProxyVolumeList().Update();
+        const TextureID light = volume.GetSample().light;
+        return !(std::exchange(last, light) == light);
+    };
+    EXPECT_TRUE(isFilledAnew());
+    EXPECT_FALSE(isFilledAnew());
+    wall.GetGameObject().GetTransform()->SetRotation({0, 1, 0, 0}); // its box in the world stays
+    EXPECT_TRUE(isFilledAnew());
+    EXPECT_FALSE(isFilledAnew());
+    volume.SetEnabled(false);
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
+    TetrahedralizeCurrentLightProbes(false);
+    volume.SetEnabled(true);
+    EXPECT_TRUE(isFilledAnew());
+    EXPECT_FALSE(isFilledAnew());
+}
