@@ -11,6 +11,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 static constexpr uint32_t kVectorSize = 16, kHalfVectorSize = 8;
 // In the group of the transform
@@ -167,10 +168,26 @@ GfxTextureParam* PerDrawBlockWriter::FillPerDrawBlock(const RenderNode& node, ui
 
 bool PerDrawBlockWriter::AreEqual(const uint8_t* block, const uint8_t* other) const
 {
-    const uint32_t id =
-        Wants(kPerDrawTransform) ? uint32_t(m_Layout->groups[kPerDrawTransform].offset) + kRendererIDOffset : 0;
-    const uint32_t next = Wants(kPerDrawTransform) ? id + sizeof(int32_t) : 0;
-    return memcmp(block, other, id) == 0 && memcmp(block + next, other + next, m_BlockSize - next) == 0;
+    struct Range
+    {
+        uint32_t begin, end;
+    };
+    Range number = {}, bounds = {};
+    if (Wants(kPerDrawTransform))
+    {
+        const uint32_t begin = uint32_t(m_Layout->groups[kPerDrawTransform].offset) + kRendererIDOffset;
+        number = {begin, begin + uint32_t(sizeof(int32_t))};
+    }
+    if (Wants(kPerDrawBounds))
+    {
+        const PerDrawLayout::Group& group = m_Layout->groups[kPerDrawBounds];
+        bounds = {uint32_t(group.offset), uint32_t(group.offset + group.size)};
+    }
+    if (bounds.begin < number.begin)
+        std::swap(bounds, number);
+    const auto isSame = [&](uint32_t begin, uint32_t end)
+    { return memcmp(block + begin, other + begin, end - begin) == 0; };
+    return isSame(0, number.begin) && isSame(number.end, bounds.begin) && isSame(bounds.end, m_BlockSize);
 }
 
 // --- The groups ---

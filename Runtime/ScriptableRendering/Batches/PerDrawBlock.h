@@ -34,7 +34,7 @@ public:
     /// of the object before are written; returns their end.
     GfxTextureParam* FillPerDrawBlock(const RenderNode& node, uint32_t nodeIndex, LightProbeMode probeMode,
                                       uint8_t* block, GfxTextureParam* textures);
-    /// Whether shaders see no difference between two objects, but for their numbers.
+    /// Whether shaders see no difference between two objects, but for their numbers and boxes.
     bool AreEqual(const uint8_t* block, const uint8_t* other) const;
 
 private:
