@@ -134,6 +134,15 @@ TEST_F(VRTrackingTest, WhatIsTrackedIsAnInputDevice)
     PlayFrame();
     PlayFrame(); // it was still there when the last one was drawn
     EXPECT_THAT(GetDevices(), ElementsAre("HMD: 26"));
+
+    used->GetJoystickStates = nullptr; // displays need not have controllers
+    s_Nodes.push_back(MakeNode("Puck", kXRNodeHardwareTracker, 8, {5, 0, 0}));
+    PlayFrame();
+    EXPECT_THAT(GetDevices(), ElementsAre("HMD: 26", "Puck: 8"));
+    s_Nodes.pop_back();
+    PlayFrame();
+    PlayFrame();
+    EXPECT_THAT(GetDevices(), ElementsAre("HMD: 26"));
     VRDeviceManager::Cleanup();
     EXPECT_THAT(GetDevices(), ElementsAre());
 }

@@ -55,11 +55,10 @@ void LegacyVRInputManager::UpdateActiveControllers()
 {
     constexpr uint32_t kMostJoysticks = 12;
     const auto getJoystickStates = m_Device.GetSDKTable().GetJoystickStates;
-    if (!getJoystickStates)
-        return;
     VRJoystickState joysticks[kMostJoysticks];
-    getJoystickStates(joysticks, kMostJoysticks);
-    LegacyVRInputProvider::Get().UpdateControllers(joysticks);
+    if (getJoystickStates)
+        getJoystickStates(joysticks, kMostJoysticks);
+    LegacyVRInputProvider::Get().UpdateControllers(joysticks); // without any, too: nodes may have gone
 }
 
 const VRNodeState* LegacyVRInputManager::FindNode(uint32_t node) const
