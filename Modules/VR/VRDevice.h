@@ -239,6 +239,7 @@ private:
     // The eyes' textures
     bool CreateEyeTextures();
     bool TryCreateEyeTextures();
+    int32_t GetWantedAntiAliasing() const; ///< 1 where the game's setting can't be had
     void DestroyEyeTextureObjects();
     VREyeViewport GetDeviceEyeViewport() const;
     /// Both eyes' pictures are halves of what is drawn into.

@@ -113,13 +113,21 @@ static const char* GetStereoModeName(uint32_t mode)
     return mode < std::size(kNames) ? kNames[mode] : "unknown";
 }
 
-bool VRDevice::CreateEyeTextures()
+int32_t VRDevice::GetWantedAntiAliasing() const
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
-    const bool isMultiviewInArray = m_SDK.eyeTextures.flags & kVREyeTexturesMultiview;
+    const bool isMultiviewInArray =
+        m_StereoRenderingMode == kSinglePassStereoMultiview && m_EyeTextureLayout == kVRLayoutArray;
+    const bool allowsSamples =
+        isMultiviewInArray ? caps.m_HasMultiSampledMultiview : caps.m_HasMultiSampledRenderTextures;
+    const bool isDeferred = GetGraphicsSettings().GetCurrentTierSettings().renderingPath == kRenderPathDeferred;
+    return allowsSamples && !isDeferred ? std::max(GetQualitySettings().GetCurrent().antiAliasing, 1) : 1;
+}
+
+bool VRDevice::CreateEyeTextures()
+{
     const SinglePassStereo mode = GetSinglePassStereoModeForRenderingPath(GetStereoRenderingPath());
     uint32_t layout = kVRLayoutFrameBuffer;
-    bool allowsSamples = caps.m_HasMultiSampledRenderTextures;
     switch (mode)
     {
     case kSinglePassStereoNone:
@@ -132,9 +140,7 @@ bool VRDevice::CreateEyeTextures()
         layout = kVRLayoutArray;
         break;
     case kSinglePassStereoMultiview:
-        layout = isMultiviewInArray ? kVRLayoutArray : kVRLayoutSeparate;
-        if (isMultiviewInArray)
-            allowsSamples = caps.m_HasMultiSampledMultiview;
+        layout = m_SDK.eyeTextures.flags & kVREyeTexturesMultiview ? kVRLayoutArray : kVRLayoutSeparate;
         break;
     }
     if (layout != m_EyeTextureLayout || mode != m_StereoRenderingMode)
@@ -151,12 +157,9 @@ bool VRDevice::CreateEyeTextures()
         desc.width = uint32_t(GetScreenManager().GetWidth()) / 2;
         desc.height = uint32_t(GetScreenManager().GetHeight());
     }
-    const bool isDeferred = GetGraphicsSettings().GetCurrentTierSettings().renderingPath == kRenderPathDeferred;
     if (!m_EyeTextures)
         m_EyeTextures = std::make_unique<VREyeTextures>();
-    m_EyeTextures->SetLayoutAndSamples(layout, GetActiveColorSpace() == kLinearColorSpace,
-                                       allowsSamples && !isDeferred ? GetQualitySettings().GetCurrent().antiAliasing
-                                                                    : 1);
+    m_EyeTextures->SetLayoutAndSamples(layout, GetActiveColorSpace() == kLinearColorSpace, GetWantedAntiAliasing());
     m_EyeTextures->SetDescription(desc);
     const bool isCreated = TryCreateEyeTextures();
     ResetRenderState();
@@ -203,8 +206,7 @@ void VRDevice::DestroyEyeTextureObjects()
 
 void VRDevice::UpdateEyeTextureMSAASetting()
 {
-    if (m_EyeTextures &&
-        std::max(GetQualitySettings().GetCurrent().antiAliasing, 1) != m_EyeTextures->GetAntiAliasing())
+    if (m_EyeTextures && GetWantedAntiAliasing() != m_EyeTextures->GetAntiAliasing())
         m_RecreateEyeTextures = true;
 }
 

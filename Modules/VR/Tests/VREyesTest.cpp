@@ -1,6 +1,7 @@
 #include "Modules/VR/Tests/FakeHeadset.h"
 #include "Modules/VR/Tests/VRSystem.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -10,6 +11,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -233,4 +235,22 @@ TEST_F(VREyesTest, TexturesAreAsLargeAsTheyCanBe)
     PlayFrame();
     EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft)->GetDataWidth(), 128);
     EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft)->GetDataHeight(), 128);
+}
+
+/// Games with deferred shading have no samples, whatever their quality says.
+TEST_F(VREyesTest, TexturesStayWhereSamplesCannotBeHad)
+{
+    Camera& camera = AddCamera(); // which draws into them directly
+    camera.SetRenderingPath(kRenderPathForward);
+    camera.SetAllowMSAA(false);
+    camera.SetHDR(false);
+    GetQualitySettings().SetAntiAliasing(4);
+    for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
+        tier.renderingPath = kRenderPathDeferred;
+    StartPlayer();
+    PlayFrame();
+    const int32_t texture = GetDevice().GetEyeTexture(kStereoEyeLeft)->GetInstanceID();
+    PlayFrame();
+    PlayFrame();
+    EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft)->GetInstanceID(), texture);
 }
