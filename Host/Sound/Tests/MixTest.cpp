@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 #include <iterator>
+#include <limits>
 #include <random>
 #include <thread>
 
@@ -206,6 +207,9 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     channels[3]->Stop();
     EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
     EXPECT_EQ(channels[1]->GetPosition(), (position + 2 * kBlock) % 1000); // it went on unheard
+    channels[0]->SetPriority(128);
+    channels[0]->SetVolume(std::numeric_limits<float>::quiet_NaN()); // which is silent
+    EXPECT_FLOAT_EQ(GetLevel(), 0.5f * (0.1f + 0.2f));
     for (int i = 0; i < 61; ++i)
         PlayLevel();
     Channel* none = nullptr;
