@@ -36,6 +36,13 @@ private:
 
 // What is to be drawn
 
+void MaterialUpdates::Schedule(const Hash128& system)
+{
+    m_Scheduled.insert(system);
+    if (m_Captures.contains(system))
+        m_ChangedSince.insert(system);
+}
+
 bool MaterialUpdates::ScheduleTerrain(int32_t terrainID, const Rectf& part, const EnlightenSceneMapping& mapping)
 {
     const EnlightenTerrainChunksInformation* const chunks = mapping.FindTerrainChunksOfRenderer(terrainID);
@@ -66,6 +73,7 @@ bool MaterialUpdates::UpdateScheduledMaterials(int32_t milliseconds, const Enlig
     if (m_IsAsync && GetGraphicsCaps().m_HasAsyncGPUReadback)
         return DrawLater(milliseconds, mapping, manager);
     m_Captures.clear();
+    m_ChangedSince.clear();
     return DrawAndWait(milliseconds, mapping, manager);
 }
 
@@ -96,9 +104,10 @@ bool MaterialUpdates::DrawLater(int32_t milliseconds, const EnlightenSceneMappin
     {
         if (Continue(*system, mapping, manager))
             ++system;
+        else if (m_Captures.erase(*system); m_ChangedSince.erase(*system) > 0)
+            ++system; // the next frame draws it again
         else
         {
-            m_Captures.erase(*system);
             system = m_Scheduled.erase(system);
             if (system == m_Scheduled.end())
                 return false; // the next frame hands it over

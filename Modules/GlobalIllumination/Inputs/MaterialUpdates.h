@@ -25,7 +25,7 @@ class MaterialUpdates
 public:
     explicit MaterialUpdates(RadiosityDataManager& data) : m_Data(data) {}
 
-    void Schedule(const Hash128& system) { m_Scheduled.insert(system); }
+    void Schedule(const Hash128& system);
     /// Of the terrain's systems, only those in a part of it, which goes from 0 to 1. False when it has none.
     bool ScheduleTerrain(int32_t terrainID, const Rectf& part, const EnlightenSceneMapping& mapping);
     size_t GetScheduledCount() const { return m_Scheduled.size(); }
@@ -60,6 +60,7 @@ private:
     RadiosityDataManager& m_Data;
     Systems m_Scheduled;
     std::map<Hash128, MaterialCapture, HashLess> m_Captures; // of scheduled systems
+    Systems m_ChangedSince;                                  // of those that are captured
     Systems m_Drawn;
     bool m_IsAsync = true;
 };

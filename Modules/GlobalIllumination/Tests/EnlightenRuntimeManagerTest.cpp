@@ -175,6 +175,14 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
         EXPECT_GT(isAsync ? light.z : light.y, 2 * light.x);
     }
     EXPECT_FALSE(manager.UpdateMaterialsForRenderer(1));
+    for (const ColorRGBAf& color : {ColorRGBAf(1, 0, 0, 1), ColorRGBAf(0, 1, 0, 1)}) // while the first is on its way
+    {
+        PPtr<Material>(wallRenderer->GetMaterial(0))->SetColor(FastPropertyName("_Color"), color);
+        manager.UpdateMaterialsForRenderer(wallRenderer->GetInstanceID());
+        manager.Update();
+    }
+    Settle();
+    EXPECT_GT(GetLight(floor).y, 2 * GetLight(floor).x);
 
     // What is all around: the script's own, until the scene's is wanted again
     const float before = GetLight(floor).x;
