@@ -272,19 +272,19 @@ bool VideoMediaMemoryOutput::UpdateTextures(double, Texture* target, VideoFrame*
     const bool isUploaded = Upload(frame, target, playback.GetAdjustToLinearSpace(), flags);
     if (isUploaded)
         frameIndex = frame.index;
-    if (!isPlaying)
-        KeepFrame(frame);
-    else if (!isUploaded)
-        frame.state = Frame::kFree;
+    if (isPlaying)
+        DropFramesUpTo(frame); // before it is free: then a job may make it the newest one
     else
+        KeepFrame(frame);
+    if (isPlaying && !isUploaded)
+        frame.state = Frame::kFree;
+    else if (isPlaying)
         GetGfxDevice()->InvokeWithDevice(&frame,
                                          [](GfxDevice*, uint32_t isRenderThread, void* frame)
                                          {
                                              if (isRenderThread)
                                                  static_cast<Frame*>(frame)->state = Frame::kFree;
                                          });
-    if (isPlaying)
-        DropFramesUpTo(frame);
     return true;
 }
 
