@@ -321,7 +321,7 @@ void PerformanceReporting::Update()
         return;
     self.CheckTargetFrameRate();
     const double now = AnalyticsClock::GetSeconds();
-    const GfxDeviceCounters& drawn = g_GfxDeviceStats.GetLastFrame().counters;
+    const GfxDeviceCounters drawn = g_GfxDeviceStats.GetLastFrame().counters;
     self.m_Frames.AddFrame(float(now - self.m_LastFrameTime), drawn.drawCalls, drawn.batches, GetTargetFrameRate());
     self.m_LastFrameTime = now;
 }

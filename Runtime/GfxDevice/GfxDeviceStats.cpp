@@ -112,11 +112,18 @@ void GfxDeviceStats::EndFrame()
     m_LastFrameEndTime = now;
     if (m_Counters.drawCalls >= 1)
     {
+        const Mutex::AutoLock lock(m_LastFrameLock);
         m_LastFrame.counters = m_Counters;
         m_LastFrame.frameTime = float(m_FrameDeltaTime);
         m_LastFrame.timedSectionTime = float(m_TimedSectionTime);
     }
     ResetFrame();
+}
+
+GfxDeviceStats::LastFrame GfxDeviceStats::GetLastFrame() const
+{
+    const Mutex::AutoLock lock(m_LastFrameLock);
+    return m_LastFrame;
 }
 
 static thread_local GfxDeviceCounters* t_Counters = nullptr;
@@ -155,6 +162,7 @@ void GfxDeviceStats::CountBufferUpload(const GfxBufferDesc& buffer, size_t size)
 
 void GfxDeviceStats::SetScreenParams(uint32_t width, uint32_t height, const int32_t (&bytesPerPixel)[3])
 {
+    const Mutex::AutoLock lock(m_LastFrameLock);
     m_LastFrame.screenWidth = width;
     m_LastFrame.screenHeight = height;
     uint64_t pixelBytes = 0;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Threads/Mutex.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -61,7 +63,7 @@ public:
         uint32_t screenBytesPerPixel[3] = {};
         uint64_t screenBytes = 0;
     };
-    const LastFrame& GetLastFrame() const { return m_LastFrame; }
+    LastFrame GetLastFrame() const; ///< any thread
 
     /// Out of so many vertices or indices.
     void CountDraw(GfxPrimitiveType topology, uint32_t elementCount, uint32_t vertexCount, uint32_t instanceCount,
@@ -78,6 +80,7 @@ private:
     double m_LastFrameEndTime = 0.0;
     double m_FrameDeltaTime = 0.0;
     double m_TimedSectionTime = 0.0; // less the time at which an open section began
+    mutable Mutex m_LastFrameLock;
     LastFrame m_LastFrame;
 };
 
