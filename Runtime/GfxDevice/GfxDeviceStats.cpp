@@ -82,7 +82,7 @@ void GfxDeviceStats::ResetFrame()
 {
     m_FrameDeltaTime = 0.0;
     m_TimedSectionTime = 0.0;
-    m_Counters = GfxDeviceCounters();
+    m_Counters.Take();
 }
 
 void GfxDeviceStats::BeginTimedSection()
@@ -97,23 +97,24 @@ void GfxDeviceStats::EndTimedSection()
 
 void GfxDeviceStats::EndFrame()
 {
+    const GfxDeviceCounters counters = m_Counters.Take();
     for (size_t i = 0; i < std::size(kCounters); ++i)
     {
         ProfilerCounter* counter = m_ProfilerCounters[i];
         if (!counter)
             continue;
         if (kCounters[i].counter)
-            std::atomic_ref(counter->value).store(m_Counters.*kCounters[i].counter, std::memory_order_relaxed);
+            std::atomic_ref(counter->value).store(counters.*kCounters[i].counter, std::memory_order_relaxed);
         counter->Flush();
     }
     const double now = GetTimeSinceStartup();
     if (m_LastFrameEndTime != 0.0)
         m_FrameDeltaTime = now - m_LastFrameEndTime;
     m_LastFrameEndTime = now;
-    if (m_Counters.drawCalls >= 1)
+    if (counters.drawCalls >= 1)
     {
         const Mutex::AutoLock lock(m_LastFrameLock);
-        m_LastFrame.counters = m_Counters;
+        m_LastFrame.counters = counters;
         m_LastFrame.frameTime = float(m_FrameDeltaTime);
         m_LastFrame.timedSectionTime = float(m_TimedSectionTime);
     }
@@ -133,16 +134,34 @@ GfxDeviceCounters* GfxDeviceStats::SetThreadCounters(GfxDeviceCounters* counters
     return std::exchange(t_Counters, counters);
 }
 
+static constexpr int64_t GfxDeviceCounters::*kAllCounters[] = {
+    &GfxDeviceCounters::batches,
+    &GfxDeviceCounters::drawCalls,
+    &GfxDeviceCounters::triangles,
+    &GfxDeviceCounters::vertices,
+    &GfxDeviceCounters::setPassCalls,
+    &GfxDeviceCounters::shadowCasters,
+    &GfxDeviceCounters::renderTextureChanges,
+    &GfxDeviceCounters::vertexBufferUploads,
+    &GfxDeviceCounters::vertexBufferUploadBytes,
+    &GfxDeviceCounters::indexBufferUploads,
+    &GfxDeviceCounters::indexBufferUploadBytes,
+};
+static_assert(sizeof(kAllCounters) == sizeof(GfxDeviceCounters));
+
 GfxDeviceCounters& GfxDeviceCounters::operator+=(const GfxDeviceCounters& other)
 {
-    for (int64_t GfxDeviceCounters::*counter :
-         {&GfxDeviceCounters::batches, &GfxDeviceCounters::drawCalls, &GfxDeviceCounters::triangles,
-          &GfxDeviceCounters::vertices, &GfxDeviceCounters::setPassCalls, &GfxDeviceCounters::shadowCasters,
-          &GfxDeviceCounters::renderTextureChanges, &GfxDeviceCounters::vertexBufferUploads,
-          &GfxDeviceCounters::vertexBufferUploadBytes, &GfxDeviceCounters::indexBufferUploads,
-          &GfxDeviceCounters::indexBufferUploadBytes})
+    for (const auto counter : kAllCounters)
         this->*counter += other.*counter;
     return *this;
+}
+
+GfxDeviceCounters GfxDeviceCounters::Take()
+{
+    GfxDeviceCounters taken;
+    for (const auto counter : kAllCounters)
+        taken.*counter = std::atomic_ref(this->*counter).exchange(0, std::memory_order_relaxed);
+    return taken;
 }
 
 void GfxDeviceStats::CountBufferUpload(const GfxBufferDesc& buffer, size_t size)

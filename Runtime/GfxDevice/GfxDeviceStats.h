@@ -13,6 +13,8 @@ struct ProfilerCounter;
 struct GfxDeviceCounters
 {
     GfxDeviceCounters& operator+=(const GfxDeviceCounters& other);
+    /// Leaves zeros. Jobs may be counting for the next frame at the same time.
+    GfxDeviceCounters Take();
 
     int64_t batches = 0;
     int64_t drawCalls = 0;
