@@ -320,8 +320,10 @@ void SpriteRenderer::RefreshTiling()
         m_IsTilingDirty = m_DrawMode != kSpriteDrawSimple;
         UpdateLocalBounds();
         SendTilingPropertyChange();
+        return;
     }
-    else if (m_TiledData)
+    m_IsTilingDirty = false; // the sprite's own triangles are drawn
+    if (m_TiledData)
     {
         ClearFenceWithoutSync(m_TilingFence); // the job keeps what it writes to
         DeleteWithLabel(std::exchange(m_TiledData, nullptr), kMemSprites);

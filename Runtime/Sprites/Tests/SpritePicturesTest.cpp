@@ -69,6 +69,21 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
+{
+    SpriteRenderer& renderer = Show(AddSprite({.texture = &frame, .rect = Rectf(0, 0, 8, 8)}), {0, 0});
+    renderer.SetDrawMode(kSpriteDrawSliced);
+    auto* const triangle = CreateEngineObject<Sprite>();
+    triangle->InitializeWithoutTexture(Rectf(0, 0, 8, 8), {0, 0}, nullptr, 10);
+    const Vector2f vertices[] = {{0, 0}, {0, 8}, {8, 0}};
+    const uint16_t indices[] = {0, 1, 2};
+    EXPECT_TRUE(triangle->OverrideGeometry(vertices, 3, indices, 3));
+    renderer.SetSprite(triangle);
+    SharedMeshData* const drawn = renderer.AcquireCurrentMeshData();
+    EXPECT_EQ(drawn->vertices.GetVertexCount(), 3U);
+    drawn->Release();
+}
+
 TEST_F(SpritePicturesTest, ManyTakeOneDraw)
 {
     const auto countDraws = [&]
