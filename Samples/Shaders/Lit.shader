@@ -337,12 +337,14 @@ void main()
         place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
     }
     gl_Position = quarn_MatrixVP * vec4(place, 1);
+    // Close to a lamp, the bias mustn't push corners out of the map: large surfaces would lose parts of their shadow.
+    float limit = mix(0.1 * max(gl_Position.w, 0.0), 1.0, quarn_LightShadowBias.y);
     // What is before the map's near plane still throws a shadow.
 #ifdef METAL
-    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, 1.0);
+    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, limit);
     gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
 #else
-    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
+    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, limit);
     gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
 #endif
 }
