@@ -361,7 +361,8 @@ bool GfxDeviceGLES::GetSRGBWrite()
 void GfxDeviceGLES::SetViewport(const RectInt& rect)
 {
     m_State->viewport = rect;
-    GetFramebuffers().SetViewport(rect);
+    if (m_SinglePassStereo != kSinglePassStereoSideBySide) // else each eye has its own
+        GetFramebuffers().SetViewport(rect);
 }
 
 RectInt GfxDeviceGLES::GetViewport()

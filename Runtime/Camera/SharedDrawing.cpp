@@ -209,6 +209,11 @@ SavedDeviceMatrices::SavedWorldMatrix::~SavedWorldMatrix()
     device.SetWorldMatrix(matrix);
 }
 
+void SetActiveForAllEyes(RenderTexture& texture)
+{
+    RenderTexture::SetActive(&texture, 0, -1, texture.GetDimension() == kTexDim2DArray ? kAllDepthSlices : 0, 0);
+}
+
 StereoStateScope::StereoStateScope(GfxDevice& device)
     : m_Device(device), m_IsSaved(device.GetSinglePassStereo() != kSinglePassStereoNone)
 {
@@ -241,6 +246,23 @@ SinglePassStereoScope::~SinglePassStereoScope()
 {
     if (m_IsChanged)
         m_Device.SetSinglePassStereo(kSinglePassStereoNone);
+}
+
+SinglePassStereoPause::SinglePassStereoPause(GfxDevice& device, GlobalShaderProperties& shaderContext)
+    : m_Device(device), m_ShaderContext(shaderContext), m_Mode(device.GetSinglePassStereo())
+{
+    if (m_Mode == kSinglePassStereoNone)
+        return;
+    device.SetSinglePassStereo(kSinglePassStereoNone);
+    shaderContext.keywords.Disable(GetKeywordOfStereoMode(m_Mode));
+}
+
+SinglePassStereoPause::~SinglePassStereoPause()
+{
+    if (m_Mode == kSinglePassStereoNone)
+        return;
+    m_Device.SetSinglePassStereo(m_Mode);
+    m_ShaderContext.keywords.Enable(GetKeywordOfStereoMode(m_Mode));
 }
 
 /// Whether the texture is drawn for both eyes at once.

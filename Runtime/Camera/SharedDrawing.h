@@ -61,6 +61,9 @@ bool ProjectWorldPointToScreen(const Vector3f& point, const Matrix4x4f& cameraTo
 bool UnprojectScreenPointToWorld(const Vector3f& screen, const Matrix4x4f& cameraToWorld, const Matrix4x4f& clipToWorld,
                                  const RectInt& viewport, Vector3f& out);
 
+/// Draws into the whole texture from now on: into all slices, if each eye has its own.
+void SetActiveForAllEyes(RenderTexture& texture);
+
 // --- Scopes, which put everything back in the end ---
 
 /// The device's view and projection.
@@ -122,6 +125,20 @@ public:
 private:
     GfxDevice& m_Device;
     bool m_IsChanged = false;
+};
+
+/// While both eyes are drawn in one pass: draws once what neither of them sees, such as a light's shadow map.
+class SinglePassStereoPause
+{
+public:
+    SinglePassStereoPause(GfxDevice& device, GlobalShaderProperties& shaderContext);
+    SinglePassStereoPause(const SinglePassStereoPause&) = delete;
+    ~SinglePassStereoPause();
+
+private:
+    GfxDevice& m_Device;
+    GlobalShaderProperties& m_ShaderContext;
+    const SinglePassStereo m_Mode;
 };
 
 /// By which shaders know how both eyes are drawn at once.

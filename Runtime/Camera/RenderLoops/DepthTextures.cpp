@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -49,7 +50,7 @@ RenderTexture* GetTempTexture(const Camera& camera, const CameraTexture& kind, b
         return nullptr;
     texture->SetName(kind.name);
     texture->SetFilterMode(kTexFilterPoint);
-    RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    SetActiveForAllEyes(*texture);
     GetGfxDevice()->Clear(kGfxClearAll, kind.background, 1, 0);
     return texture;
 }

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -115,6 +116,7 @@ void ForwardShadows::Render(uint32_t setupFlags)
 {
     if (std::ranges::none_of(m_Lights, [](const ShadowedLight& each) { return bool(each.prepared); }))
         return;
+    const StereoStateScope eyes(*GetGfxDevice());
     const LightShaderContext context = {GetGfxDevice()->GetBuiltinParams(), GetGlobalShaderProperties(),
                                         m_Context.m_WorldToCamera};
     for (ShadowedLight& each : m_Lights)

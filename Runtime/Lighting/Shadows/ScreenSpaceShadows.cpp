@@ -151,7 +151,7 @@ RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, cons
     if (!texture)
         return nullptr;
     texture->SetName("Screenspace ShadowMap");
-    RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    SetActiveForAllEyes(*texture);
     device.Clear(kGfxClearColor, ColorRGBAf(1, 0, 1, 0), 1, 0);
 
     const SavedDeviceMatrices matrices(device);

@@ -225,6 +225,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
         return nullptr;
 
     AddTerrains();
+    const SinglePassStereoPause pause(device, shaderContext);
     const bool isPoint = m_Light->m_Type == kLightPoint;
     const bool hadBackfaceMode = device.GetUserBackfaceMode();
     device.SetUserBackfaceMode(isPoint); // a cube's faces are drawn as seen from outside

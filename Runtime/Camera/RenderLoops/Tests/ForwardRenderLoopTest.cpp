@@ -267,6 +267,33 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     }
 }
 
+/// Draws everything twice in one pass, in both halves of the window.
+struct SideBySideHeadset : Headset
+{
+    bool CanRenderBothEyesInOnePass() override { return true; }
+    StereoRenderingPath GetStereoRenderingPath() override { return kStereoSinglePass; }
+    bool GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& part) override
+    {
+        part = Rectf((part.x + float(eye)) / 2, part.y, part.width / 2, part.height);
+        return mode == kSinglePassStereoSideBySide;
+    }
+};
+
+TEST_F(ForwardRenderLoopTest, BothEyesSeeShadowsInOnePass)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    AddCube({0, 0.5F, 0}, {1, 1, 1, 1});
+    Light& light = AddLight(kLightPoint, {-0.3F, 3, -1.5F}, {1, 1, 1, 1});
+    light.SetRange(8);
+    light.SetIntensity(3);
+    light.SetShadows(kShadowHard);
+    const SideBySideHeadset headset;
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ShadowsInOnePass"));
+}
+
 /// Its patches look like the renderers.
 struct FakeTerrain final : TerrainModuleInterface
 {
