@@ -57,9 +57,11 @@ public:
     void SetColor(const ColorRGBAf& color) { Set(&LightState::m_Color, color); }
     void SetIntensity(float intensity) { Set(&LightState::m_Intensity, intensity < 0 ? 0 : intensity); }
     void SetRange(float range) { Set(&LightState::m_Range, range > 0 ? range : 0); }
-    void SetSpotAngle(float degrees) { SetLimited(&LightState::m_SpotAngle, degrees); }
-    void SetInnerSpotAngle(float degrees) { SetLimited(&LightState::m_InnerSpotAngle, degrees); }
-    void SetCookieSize(float size) { SetLimited(&LightState::m_CookieSize, size); }
+    void SetSpotAngle(float degrees) { Set(&LightState::m_SpotAngle, degrees); }
+    void SetInnerSpotAngle(float degrees) { Set(&LightState::m_InnerSpotAngle, degrees); }
+    void SetCookieSize(float size) { Set(&LightState::m_CookieSize, size); }
+    /// Brings all settings into their limits, too. Animations don't: what they change comes back later.
+    void SetLimited(float LightState::*field, float value);
     void SetColorTemperature(float kelvin) { Set(&LightState::m_ColorTemperature, kelvin); }
     void SetBounceIntensity(float intensity) { Set(&LightState::m_BounceIntensity, intensity, kNotify); }
     void SetDrawHalo(bool draw);
@@ -96,7 +98,6 @@ private:
     {
         Modify(consequence, [&](SharedLightData& data) { data.*field = value; });
     }
-    void SetLimited(float LightState::*field, float value);
     template <class T>
     void SetShadow(T ShadowSettings::*field, const T& value)
     {

@@ -36,6 +36,11 @@ void BindPlain(const char* name)
     Bind<kFind, [](Light& self, Argument value)
          { self.Modify(kConsequence, [&](SharedLightData& data) { kFind(data) = value; }); }>(name);
 }
+template <float LightState::*kField>
+void BindLimited(const char* name)
+{
+    Bind<kSetting<kField>, [](Light& self, float value) { self.SetLimited(kField, value); }>(name);
+}
 /// Scripts can make any number into a value of an enum: those outside are refused.
 template <auto kFind, int32_t kFirst, int32_t kLast, ParameterName kName>
 void BindEnum()
@@ -56,9 +61,9 @@ void BindSettings()
     Bind<kSetting<&LightState::m_Color>, &Light::SetColor>("color");
     Bind<kSetting<&LightState::m_Intensity>, &Light::SetIntensity>("intensity");
     BindProperty<[](Light& self) { return self.GetData().GetRange(); }, &Light::SetRange>(LIGHT, "range");
-    Bind<kSetting<&LightState::m_SpotAngle>, &Light::SetSpotAngle>("spotAngle");
-    Bind<kSetting<&LightState::m_InnerSpotAngle>, &Light::SetInnerSpotAngle>("innerSpotAngle");
-    Bind<kSetting<&LightState::m_CookieSize>, &Light::SetCookieSize>("cookieSize");
+    BindLimited<&LightState::m_SpotAngle>("spotAngle");
+    BindLimited<&LightState::m_InnerSpotAngle>("innerSpotAngle");
+    BindLimited<&LightState::m_CookieSize>("cookieSize");
     Bind<kSetting<&LightState::m_ColorTemperature>, &Light::SetColorTemperature>("colorTemperature");
     BindPlain<kSetting<&LightState::m_UseColorTemperature>, Light::kRecompute>("useColorTemperature");
     Bind<kSetting<&LightState::m_BounceIntensity>, &Light::SetBounceIntensity>("bounceIntensity");

@@ -14,6 +14,8 @@
 #include <limits>
 #include <numbers>
 
+static constexpr float kWidestSpot = 179; // degrees
+
 void LightState::CheckConsistency()
 {
     const auto isUsable = [this](const Texture& cookie)
@@ -42,7 +44,7 @@ void LightState::CheckConsistency()
     limit(m_Intensity, 0);
     limit(m_AreaSize.x, 0);
     limit(m_AreaSize.y, 0);
-    limit(m_SpotAngle, 1, 179);
+    limit(m_SpotAngle, 1, kWidestSpot);
     limit(m_InnerSpotAngle, 0, m_SpotAngle);
     limit(m_CookieSize, 0);
     limit(m_Shadows.m_Strength, 0, 1);
@@ -79,7 +81,7 @@ void LightState::Recompute()
         LogErrorObject(ownerID, "Unsupported light type");
     finalColor = GetFinalColor(*this);
     shaderColor = GetShaderColor(finalColor);
-    const float halfAngle = m_SpotAngle * std::numbers::pi_v<float> / 360;
+    const float halfAngle = std::min(m_SpotAngle, kWidestSpot) * std::numbers::pi_v<float> / 360;
     spotCotangent = std::cos(halfAngle) / std::sin(halfAngle);
     spotSecant = 1 / std::cos(halfAngle);
     if (m_Type == kLightDisc)

@@ -132,6 +132,16 @@ TEST_F(LightTest, ManagerTellsWhoShines)
     EXPECT_EQ(listener.events, "++-+~--");
 }
 
+TEST_F(LightTest, AnimatedSpotsKeepTheirInnerPart)
+{
+    Light& light = Add();
+    light.SetSpotAngle(5);
+    light.SetSpotAngle(250);
+    EXPECT_GT(light.GetData().spotCotangent, 0);
+    light.SetSpotAngle(30);
+    EXPECT_EQ(light.GetData().m_InnerSpotAngle, 21.80208F);
+}
+
 TEST_F(LightTest, DropsCookiesThatDontFit)
 {
     Texture2D& wide = *MakeObject<Texture2D>();
@@ -141,7 +151,7 @@ TEST_F(LightTest, DropsCookiesThatDontFit)
     light.SetCookie(&wide);
     EXPECT_EQ(light.GetCookie(), &wide);
     light.SetType(kLightSpot);
-    light.SetSpotAngle(40);
+    light.CheckConsistency();
     EXPECT_EQ(light.GetCookie(), nullptr);
     EXPECT_EQ(log.GetText(), "Spotlight cookies must be square (width and height must be equal)\n");
 }
