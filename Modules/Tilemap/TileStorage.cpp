@@ -26,6 +26,12 @@ PPtr<Sprite> TileStorage::GetSprite(const Tile* tile) const
     return GetValue(sprites, tile, &Tile::sprite, PPtr<Sprite>());
 }
 
+PPtr<Sprite> TileStorage::GetCollidingSprite(const Tile* tile) const
+{
+    return tile && tile->flags & Tile::kFrameCollides ? GetSprite(tile)
+                                                      : GetValue(sprites, tile, &Tile::sprite, PPtr<Sprite>());
+}
+
 const ColorRGBAf& TileStorage::GetColor(const Tile* tile) const
 {
     static constexpr ColorRGBAf kWhite(1, 1, 1, 1);

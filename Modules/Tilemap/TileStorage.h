@@ -11,7 +11,8 @@ struct TileStorage
 {
     const Tile* Find(const int3_storage& cell) const { return tiles.Find(cell); }
     PPtr<Object> GetAsset(const Tile* tile) const;
-    PPtr<Sprite> GetSprite(const Tile* tile) const; ///< that it shows now
+    PPtr<Sprite> GetSprite(const Tile* tile) const;          ///< that it shows now
+    PPtr<Sprite> GetCollidingSprite(const Tile* tile) const; ///< its own, unless an animation changes that, too
     const ColorRGBAf& GetColor(const Tile* tile) const;
     const Matrix4x4f& GetMatrix(const Tile* tile) const;
     PPtr<GameObject> GetObjectToInstantiate(const Tile* tile) const;

@@ -29,7 +29,7 @@ static PathList2D GetSpriteOutline(const Sprite& sprite)
 int32_t TileOutlines::Find(const Tilemap& tilemap, const Tile& tile, float extrusion)
 {
     const bool isSprite = tile.GetColliderType() == kTileSpriteCollides;
-    const PPtr<Sprite> reference = tilemap.GetTiles().GetSprite(&tile);
+    const PPtr<Sprite> reference = tilemap.GetTiles().GetCollidingSprite(&tile);
     const int32_t key = isSprite ? reference.GetInstanceID() : kCell;
     if (isSprite ? key == 0 : tile.GetColliderType() != kTileCellCollides || !tilemap.GetGrid())
         return kNothing;

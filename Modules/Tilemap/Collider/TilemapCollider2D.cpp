@@ -104,7 +104,8 @@ TilemapCollider2D::TileShape TilemapCollider2D::GetTileShape(const int3_storage&
     if (!tile || tile->matrix == Tile::kNone16 || tile->GetColliderType() == kTileNeverCollides)
         return {};
     const bool isSprite = tile->GetColliderType() == kTileSpriteCollides;
-    return {tile->GetColliderType(), isSprite ? tiles.GetSprite(tile).GetInstanceID() : 0, tiles.GetMatrix(tile)};
+    return {tile->GetColliderType(), isSprite ? tiles.GetCollidingSprite(tile).GetInstanceID() : 0,
+            tiles.GetMatrix(tile)};
 }
 
 void TilemapCollider2D::TilemapChanged(int32_t changes)

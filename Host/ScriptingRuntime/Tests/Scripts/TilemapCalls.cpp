@@ -231,6 +231,16 @@ void MakeBricks()
     slope->SetPhysicsShapeCount(1);
     slope->SetPhysicsShape(0, Array<Vector2>::New({{0, 0}, {8, 0}, {8, 8}}));
     make("slope", TileColliderType::kSprite)->sprite = slope;
+    auto* flag = ScriptableObject::CreateInstance<Waterfall>();
+    flag->SetName("flag");
+    flag->colliderType = TileColliderType::kSprite;
+    flag->sprite = slope;
+    for (Sprite*& sprite : *flag->sprites)
+    {
+        sprite = Sprite::Create({0, 0, 8, 8}, {0.5F, 0.5F}, 8);
+        sprite->SetPhysicsShapeCount(1);
+        sprite->SetPhysicsShape(0, Array<Vector2>::New({{0, 0}, {4, 0}, {4, 4}}));
+    }
 }
 
 /// Maps of all kinds, with the sprites that it finds.

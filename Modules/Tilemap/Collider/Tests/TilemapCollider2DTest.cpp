@@ -127,3 +127,16 @@ TEST_F(TilemapCollider2DTest, EmptyMapsMayMove)
     ASSERT_EQ(shapes.size(), 1u);
     EXPECT_NEAR((*shapes.begin())[0], 5, 0.06F);
 }
+
+/// Unless an animation is to change what collides, it doesn't matter which of its sprites is seen when.
+TEST_F(TilemapCollider2DTest, AnimationsLeaveTheShapesAlone)
+{
+    SetTile(0, 0, "flag");
+    collider->ProcessTilemapChanges();
+    const auto shapes = GetShapes();
+    EXPECT_EQ(shapes.size(), 1u);
+    map->SetAnimationFrame({0, 0, 0}, 1);
+    map->SetTileAnchor({0.5F, 0.5F, 1}); // concerns the whole map
+    collider->ProcessTilemapChanges();
+    EXPECT_EQ(GetShapes(), shapes);
+}
