@@ -3,11 +3,12 @@
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
 #pragma tag QUEUE Transparent
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma state zTest 4 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 5 destBlendAlpha 10
 #pragma vertex
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 uniform vec4 _Color;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
@@ -16,6 +17,7 @@ out vec4 vertexColor;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     vertexColor = in_COLOR0 * _Color;
     uv = in_TEXCOORD0;

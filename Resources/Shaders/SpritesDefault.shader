@@ -14,8 +14,9 @@
 #pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
 #pragma keywords _ PIXELSNAP_ON
 #pragma keywords _ INSTANCING_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include StereoVertex.glsl
 uniform vec4 _ScreenParams;
 uniform vec4 _Color;
 #ifdef INSTANCING_ON
@@ -30,7 +31,7 @@ struct Instance
 };
 layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
 uniform int quarn_BaseInstanceID;
-#define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
+#define INSTANCE instances[INSTANCE_ID + quarn_BaseInstanceID]
 #define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
 #define RENDERER_COLOR INSTANCE.quarn_SpriteRendererColorArray
 #define FLIP INSTANCE.quarn_SpriteFlipArray
@@ -49,6 +50,7 @@ out vec4 vertexColor;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     vec4 place = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0.xy * FLIP, in_POSITION0.z, 1));
 #ifdef PIXELSNAP_ON
     vec2 pixels = _ScreenParams.xy / 2;

@@ -7,16 +7,18 @@
 #pragma tag RenderType Transparent
 #pragma tag PreviewType Plane
 #pragma tag CanUseSpriteAtlas True
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma state culling 0 zWrite 0 colMask 0
 #pragma vertex
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 in vec2 in_TEXCOORD0;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     uv = in_TEXCOORD0;
 }

@@ -1,5 +1,5 @@
 // For vertices of what is drawn for both eyes at once: into a slice for each eye, or side by side. SELECT_EYE comes
-// first in main().
+// first in main(). Eyes take turns in instances: INSTANCE_ID is the same for both.
 #ifdef STEREO_INSTANCING_ON
 #ifdef GL_AMD_vertex_shader_layer
 #extension GL_AMD_vertex_shader_layer : require
@@ -8,8 +8,10 @@
 #endif
 #define EYE (gl_InstanceID & 1)
 #define SELECT_EYE gl_Layer = EYE;
+#define INSTANCE_ID (gl_InstanceID >> 1)
 #else
 #define SELECT_EYE
+#define INSTANCE_ID gl_InstanceID
 #endif
 #ifdef QUARN_SINGLE_PASS_STEREO
 layout(std140) uniform QuarnStereoEyeIndex

@@ -18,8 +18,9 @@
 #pragma state comp [_StencilComp] pass [_StencilOp] stencilRef [_Stencil]
 #pragma state stencilReadMask [_StencilReadMask] stencilWriteMask [_StencilWriteMask]
 #pragma keywords _ QUARN_UI_CLIP_RECT
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
 uniform vec4 _Color;
 uniform vec4 _Gray;
@@ -32,6 +33,7 @@ out vec2 uv;
 out vec2 place;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     vertexColor = in_COLOR0;
     bool isLinear = _Gray.r < 0.4; // as the engine hands it over

@@ -1,4 +1,7 @@
 #include "Modules/Subsystems/SubsystemRegistry.h"
+#include "Modules/TextRendering/Font.h"
+#include "Modules/TextRendering/TextMesh.h"
+#include "Modules/UI/Tests/CanvasScene.h"
 #include "Modules/XR/Display/Tests/Plugins/TwoEyes.h"
 #include "Modules/XR/Display/XRDisplaySubsystem.h"
 #include "Modules/XR/Display/XRDisplaySubsystemDescriptor.h"
@@ -9,6 +12,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Modules/XRCaptureInterface.h"
@@ -18,12 +22,13 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -90,50 +95,7 @@ struct XRDisplayTest : testing::Test, RenderingSystem, TestScripts
         camera["m_ClearFlags"] = 2;
         camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0.5F, 0.5F, 0.5F, 1});
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {0, 0, -2}, .tag = 5}), std::move(camera));
-        const ObjectRef shader = scene.Add(GameData::Shader(ReadShaderSource(R"(#pragma shader Plain
-#pragma property _Color color 1 1 1 1
-#pragma pass
-#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
-#pragma vertex
-#ifdef STEREO_INSTANCING_ON
-#extension GL_ARB_shader_viewport_layer_array : require
-#define EYE (gl_InstanceID & 1)
-#endif
-#ifdef QUARN_SINGLE_PASS_STEREO
-layout(std140) uniform QuarnStereoEyeIndex
-{
-    int quarn_StereoEyeIndex;
-};
-#define EYE quarn_StereoEyeIndex
-#endif
-#ifdef EYE
-layout(std140) uniform QuarnStereoGlobals
-{
-    mat4 quarn_StereoMatrixP[2];
-    mat4 quarn_StereoMatrixV[2];
-    mat4 quarn_StereoMatrixInvV[2];
-    mat4 quarn_StereoMatrixVP[2];
-    mat4 others[8];
-    vec4 otherVectors[4];
-};
-#define quarn_MatrixVP quarn_StereoMatrixVP[EYE]
-#else
-uniform mat4 quarn_MatrixVP;
-#endif
-uniform mat4 quarn_ObjectToWorld;
-in vec3 in_POSITION0;
-void main()
-{
-#ifdef STEREO_INSTANCING_ON
-    gl_Layer = EYE;
-#endif
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-}
-#pragma fragment
-uniform vec4 _Color;
-out vec4 color;
-void main() { color = _Color; }
-)")));
+        const ObjectRef shader = scene.Add(GameData::Shader(ReadEngineShader("UnlitColor")));
         const ObjectRef mesh = scene.Add(GameData::Mesh(CubeMesh()));
         const auto addBox = [&](std::array<float, 4> color, std::array<float, 3> position, std::array<float, 3> scale)
         {
@@ -223,6 +185,52 @@ TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
             EXPECT_TRUE(window.Shows(isSmooth && layout != kXRTextureArray ? "SmoothEyes" : "TwoEyes"));
             EXPECT_EQ(log.TakeText(), "");
         }
+}
+
+TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
+{
+    LoadPost();
+    SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());
+    Shader& shader = AddEngineShader("SpritesDefault");
+    AddEngineShader("UIDefault");
+    Material* const together = Material::CreateMaterial(shader, 0);
+    together->SetEnableInstancingVariants(true);
+    Texture2D& texture = SpriteScene::AddTexture(2, "w  k");
+    Sprite& sprite = SpriteScene::AddSprite({.texture = &texture, .rect = Rectf(0, 0, 2, 2), .pixelsToUnits = 4});
+    for (int i = 0; i < 3; ++i)
+    {
+        SpriteRenderer& renderer = SpriteScene::Show(sprite, {0, 0});
+        renderer.GetGameObject().GetTransform()->SetPosition({float(i - 1) * 0.6F, 0.6F, float(i - 2) * 0.3F});
+        renderer.SetMaterial((i < 2 ? together : Material::CreateMaterial(shader, 0))->GetInstanceID(), 0);
+    }
+
+    Canvas& canvas = CanvasScene::MakeCanvas("sign");
+    canvas.GetTransform().SetPosition({0, -0.8F, -0.4F});
+    CanvasScene::MakeImage(canvas, {0, 0}, {1, 0.4F}, {1, 1, 0, 1}, &texture);
+
+    GameObject& text = MakeGameObject("text", {-0.7F, 0.2F, -0.2F});
+    TextMesh& letters = Add<TextMesh>(text);
+    letters.SetFont(GetBuiltinResourceManager().GetResource<Font>("LegacyRuntime.ttf"));
+    letters.SetCharacterSize(0.4F);
+    letters.SetText("Hi");
+    Add<MeshRenderer>(text);
+
+    for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
+    {
+        SCOPED_TRACE(layout);
+        SubsystemRegistry::Get().DestroySubsystemInstance(display);
+        CreateDisplay();
+        headset->supportedLayouts = layout | kXRTexturesSeparate;
+        headset->sharesTexture = layout == kXRTextureWide;
+        display->Start();
+        UpdateCanvasesForRendering(false);
+        EmitCanvasGeometry();
+        RenderXRFrame();
+        EXPECT_TRUE(window.Shows("Signs"));
+        GetRendererScene().ClearIntermediateRenderers();
+        CameraDataMap::ClearAllIntermediateRenderers();
+        EXPECT_EQ(log.TakeText(), "");
+    }
 }
 
 /// What the plug-in gives for a frame is drawn in it.
