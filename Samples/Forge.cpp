@@ -1,5 +1,6 @@
 #include "Samples/Forge.h"
 
+#include "Samples/Particles.h"
 #include "Samples/Scenery.h"
 #include "Tests/Support/GameData/EngineValues.h"
 #include "Tests/Support/GameData/Material.h"
@@ -203,40 +204,6 @@ ObjectRef AddTrough(Scenery& scenery, SerializedFile& objects)
     return AddComponent(objects, water, std::move(collider));
 }
 
-StoredObject MakeParticles(int32_t seed, float rate, std::array<float, 2> lifetime, std::array<float, 2> speed,
-                           std::array<float, 2> size)
-{
-    constexpr int32_t kSimulatesUnseen = 3, kInWorld = 1;
-    StoredObject particles = ParticleSystem();
-    particles["autoRandomSeed"] = false;
-    particles["randomSeed"] = seed;
-    particles["cullingMode"] = kSimulatesUnseen;
-    particles["moveWithTransform"] = kInWorld;
-    particles["playOnAwake"] = false;
-    particles["EmissionModule"]["rateOverTime"] = ParticleCurve("rateOverTime", rate);
-    Field& birth = particles["InitialModule"];
-    birth["startLifetime"] = ParticleCurve("startLifetime", lifetime[0], lifetime[1]);
-    birth["startSpeed"] = ParticleCurve("startSpeed", speed[0], speed[1]);
-    birth["startSize"] = ParticleCurve("startSize", size[0], size[1]);
-    return particles;
-}
-
-void FadeOverLife(StoredObject& particles, const GradientKeys& colors)
-{
-    constexpr uint16_t kGradient = 1;
-    Field& module = particles["ColorModule"];
-    module["enabled"] = true;
-    module["gradient"]["minMaxState"] = kGradient;
-    module["gradient"]["maxGradient"] = Gradient("maxGradient", colors);
-}
-
-StoredObject MakeRenderer(ObjectRef material)
-{
-    StoredObject renderer = ParticleSystemRenderer(material);
-    renderer["m_CastShadows"] = uint8_t(0);
-    return renderer;
-}
-
 /// Rises from where sparks die.
 ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef material)
 {
@@ -251,7 +218,7 @@ ObjectRef AddSmoke(SerializedFile& objects, const GameObjectRef& sparks, ObjectR
     FadeOverLife(smoke, {{{0, {0.5f, 0.32f, 0.22f}}, {1, {0.3f, 0.3f, 0.34f}}}, {{0, 0}, {0.2f, 0.16f}, {1, 0}}});
     const GameObjectRef object = AddGameObject(objects, "smoke", {.parent = sparks});
     const ObjectRef system = AddComponent(objects, object, std::move(smoke));
-    AddComponent(objects, object, MakeRenderer(material));
+    AddComponent(objects, object, MakeParticleRenderer(material));
     return system;
 }
 
@@ -268,7 +235,7 @@ void AddEmbers(SerializedFile& objects, const GameObjectRef& sparks, ObjectRef a
     FadeOverLife(embers, {{{0, {1, 0.75f, 0.35f}}, {1, {1, 0.25f, 0.05f}}}, {{0, 1}, {0.6f, 1}, {1, 0}}});
     const GameObjectRef object = AddGameObject(objects, "embers", {.parent = sparks, .position = kAnvil - kFire});
     AddComponent(objects, object, std::move(embers));
-    AddComponent(objects, object, MakeRenderer(material));
+    AddComponent(objects, object, MakeParticleRenderer(material));
 }
 
 /// What each spark has.
@@ -326,7 +293,7 @@ GameObjectRef AddSparks(Scenery& scenery, Scene& forge, ObjectRef sparkShader, O
     end["type"] = kDeath;
 
     AddComponent(objects, object, std::move(sparks));
-    StoredObject renderer = MakeRenderer(glow);
+    StoredObject renderer = MakeParticleRenderer(glow);
     constexpr uint16_t kStretched = 1;
     renderer["m_RenderMode"] = kStretched;
     renderer["m_VelocityScale"] = 0.04f;

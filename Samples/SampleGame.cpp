@@ -2,6 +2,7 @@
 
 #include "Samples/Canal.h"
 #include "Samples/Cinema.h"
+#include "Samples/Feast.h"
 #include "Samples/Forge.h"
 #include "Samples/Home.h"
 #include "Samples/Inn.h"
@@ -210,6 +211,7 @@ DataFolder MakeSampleGame()
     AddInn(data, litShader);
     AddForge(data, litShader, spriteShader);
     AddLake(data, litShader);
+    AddFeast(data, litShader, spriteShader);
     AddPost(data, litShader);
     return data;
 }

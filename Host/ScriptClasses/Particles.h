@@ -338,10 +338,25 @@ struct ParticleSystem : Component
     }
 };
 
+enum class ParticleSystemRenderMode
+{
+    Billboard,
+    Stretch,
+    HorizontalBillboard,
+    VerticalBillboard,
+    Mesh,
+    None
+};
+
 /// Draws the particles of the system beside it.
 struct ParticleSystemRenderer : Renderer
 {
     ParticleSystemRenderer() {}
+
+    void SetRenderMode(ParticleSystemRenderMode mode)
+    {
+        CallEngine<"QuarnEngine.ParticleSystemRenderer::set_renderMode">(this, int32_t(mode));
+    }
 };
 
 /// Pulls and pushes the particles of systems that let it.

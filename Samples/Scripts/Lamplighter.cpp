@@ -9,6 +9,7 @@
 #include "Host/ScriptClasses/SplashScreen.h"
 #include "Samples/Scripts/Canal.h"
 #include "Samples/Scripts/Cinema.h"
+#include "Samples/Scripts/Feast.h"
 #include "Samples/Scripts/Forge.h"
 #include "Samples/Scripts/Inn.h"
 #include "Samples/Scripts/Island.h"
@@ -105,6 +106,7 @@ IEnumerator* Lamplighter::Evening()
     co_yield VisitTheInn();
     co_yield VisitTheForge();
     co_yield VisitTheLake();
+    co_yield VisitTheFeast();
     co_yield VisitThePost();
     co_yield GoHome();
 }
@@ -301,6 +303,14 @@ IEnumerator* Lamplighter::VisitTheLake()
     SceneManager::SetActiveScene(SceneManager::GetSceneByName("Lake"));
     co_yield (*Object::FindObjectsOfType<Lake>())[0]->LetLanternsGo();
     co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Lake"));
+}
+
+IEnumerator* Lamplighter::VisitTheFeast()
+{
+    co_yield SceneManager::LoadSceneAsync("Feast", true);
+    SceneManager::SetActiveScene(SceneManager::GetSceneByName("Feast"));
+    co_yield (*Object::FindObjectsOfType<Feast>())[0]->Celebrate();
+    co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Feast"));
 }
 
 IEnumerator* Lamplighter::VisitThePost()

@@ -83,6 +83,7 @@ private:
     IEnumerator* VisitTheInn();
     IEnumerator* VisitTheForge();
     IEnumerator* VisitTheLake();
+    IEnumerator* VisitTheFeast();
     IEnumerator* VisitThePost();
     IEnumerator* GoHome();
     IEnumerator* Stumble();

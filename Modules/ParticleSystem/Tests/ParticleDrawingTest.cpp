@@ -28,7 +28,7 @@ const ColorRGBA32 kRed(255, 0, 0, 255), kGreen(0, 255, 0, 255), kBlue(0, 0, 255,
 /// Particles in front of a camera that sees 10 units of them in each direction.
 struct ParticleDrawingTest : testing::Test, RenderingSystem
 {
-    ParticleDrawingTest() : RenderingSystem(160, 160)
+    explicit ParticleDrawingTest(int width = 160, int height = 160) : RenderingSystem(width, height)
     {
         GameData::SerializedFile scene;
         AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -10}}), GameData::Camera());
@@ -83,7 +83,37 @@ struct ParticleDrawingTest : testing::Test, RenderingSystem
     Camera* camera;
     Material* material;
 };
+
+struct OrbitDrawingTest : ParticleDrawingTest
+{
+    OrbitDrawingTest() : ParticleDrawingTest(640, 480) {}
+
+    /// Whether there is a red square of 42 pixels around this one, which counts from the upper left corner.
+    bool ShowsSquareAt(int x, int y)
+    {
+        const auto isRed = [&](int right, int up) {
+            return window.GetPixel(x + right, 479 - y + up) == OffscreenDevice::Pixel{255, 0, 0, 255};
+        };
+        return isRed(-19, 0) && isRed(19, 0) && isRed(0, -19) && isRed(0, 19) && !isRed(-23, 0) && !isRed(23, 0) &&
+               !isRed(0, -23) && !isRed(0, 23);
+    }
+};
 } // namespace
+
+TEST_F(OrbitDrawingTest, AParticleIsSeenWhereItsOrbitLeads)
+{
+    camera->SetOrthographic(false);
+    camera->GetGameObject().GetTransform()->SetPosition({0, 0, -5});
+    ParticleSystem& system = AddSystem({MakeParticle({1, 0, 0}, kRed, 0.5f)}, ParticleRenderMode::kBillboard);
+    VelocityModule& velocity = system.GetModules().velocity;
+    velocity.enabled = true;
+    velocity.orbitalZ.Reset(MinMaxCurve::kConstant, kPi / 2);
+    RenderFrame();
+    EXPECT_TRUE(ShowsSquareAt(403, 240));
+    system.Simulate(ParticleSystem::kSimulateFixedSteps, 1);
+    RenderFrame();
+    EXPECT_TRUE(ShowsSquareAt(320, 157));
+}
 
 TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
 {

@@ -1,0 +1,245 @@
+#include "Samples/Feast.h"
+
+#include "Samples/Particles.h"
+#include "Samples/Scenery.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
+
+#include <algorithm>
+#include <cmath>
+
+using namespace GameData;
+
+namespace
+{
+constexpr float kFarAway = 300; // the street is still there
+constexpr Rgb kWood = {0.42f, 0.27f, 0.16f}, kStone = {0.46f, 0.45f, 0.5f};
+constexpr Float3 kUpwards = {-90, 0, 0};
+constexpr int32_t kBox = 5; // where particles come from
+constexpr uint16_t kStretched = 1, kMesh = 4, kTrailsAlone = 5;
+
+/// What somebody draws, as it lies in the scene's assets. `getPixel` takes places from -1 to 1, and returns light and
+/// alpha.
+template <typename GetPixel>
+ObjectRef AddPicture(Scene& scene, const char* name, int width, GetPixel getPixel)
+{
+    constexpr int kHeight = 32;
+    std::string pixels;
+    for (int i = 0; i < width * kHeight; ++i)
+    {
+        const auto toPlace = [](int pixel) { return (float(pixel % kHeight) + 0.5f) / (kHeight / 2) - 1; };
+        const std::array<float, 2> pixel = getPixel(i % width / kHeight, toPlace(i % width), toPlace(i / width));
+        pixels.append(3, char(uint8_t(255 * std::clamp(pixel[0], 0.0f, 1.0f))));
+        pixels += char(uint8_t(255 * std::clamp(pixel[1], 0.0f, 1.0f)));
+    }
+    return scene.sharedAssets.Add(
+        Texture2D({.name = name, .width = width, .height = kHeight, .pixels = std::move(pixels)}));
+}
+
+/// One after the other, with nothing between them.
+void ShowSprites(Scene& feast, StoredObject& particles)
+{
+    const ObjectRef picture = AddPicture(feast, "drops", 64,
+                                         [](int sprite, float x, float y) -> std::array<float, 2>
+                                         {
+                                             const float distance = std::hypot(x, y);
+                                             return {1, sprite == 0 ? 2 * (1 - distance) // a drop, and a star
+                                                                    : 1.2f - distance - 8 * std::abs(x * y)};
+                                         });
+    constexpr int32_t kSprites = 1;
+    Field& sheet = particles["UVModule"];
+    sheet["enabled"] = true;
+    sheet["mode"] = kSprites;
+    sheet["frameOverTime"] = ParticleCurve("frameOverTime", 0);
+    sheet["startFrame"] = ParticleCurve("startFrame", 0, 1);
+    const auto addSprite = [&](float left)
+    {
+        const ObjectRef sprite = feast.sharedAssets.Add(
+            Sprite({.name = "drop", .texture = {0, picture.pathID}, .rect = {left, 0, 32, 32}, .pixelsToUnits = 32}));
+        return ObjectRef{2, sprite.pathID};
+    };
+    sheet["sprites"][0]["sprite"] = addSprite(0);
+    sheet["sprites"].Append()["sprite"] = ObjectRef{};
+    sheet["sprites"].Append()["sprite"] = addSprite(32);
+}
+
+/// Behind each particle, or from one to the next.
+Field& AddTrails(StoredObject& particles, float lifetime, const GradientKeys& colors)
+{
+    constexpr uint16_t kGradient = 1;
+    Field& trails = particles["TrailModule"];
+    trails["enabled"] = true;
+    trails["lifetime"] = ParticleCurve("lifetime", lifetime);
+    trails["minVertexDistance"] = 0.05f;
+    trails["colorOverTrail"]["minMaxState"] = kGradient;
+    trails["colorOverTrail"]["maxGradient"] = Gradient("maxGradient", colors);
+    return trails;
+}
+
+/// Their system, on an object below the fountain, so that they all begin with it.
+ObjectRef AddParticles(Scene& feast, const char* name, const GameObjectRef& parent, const Float3& position,
+                       StoredObject particles, StoredObject renderer)
+{
+    const GameObjectRef object = AddGameObject(feast.objects, name, {.parent = parent, .position = position});
+    const ObjectRef system = AddComponent(feast.objects, object, std::move(particles));
+    AddComponent(feast.objects, object, std::move(renderer));
+    return system;
+}
+
+StoredObject MakeWater(Scene& feast)
+{
+    StoredObject water = MakeParticles(11, 260, {1, 1.3f}, {4.6f, 5.4f}, {0.05f, 0.12f});
+    water["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 1);
+    water["ShapeModule"]["radius"]["value"] = 0.05f;
+    water["ShapeModule"]["angle"] = 9.0f;
+    water["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", kUpwards);
+    FadeOverLife(water, {{{0, {0.9f, 0.95f, 1}}, {1, {0.35f, 0.55f, 0.9f}}}, {{0, 1}, {0.8f, 0.8f}, {1, 0}}});
+    ShowSprites(feast, water);
+    return water;
+}
+
+StoredObject MakeSparks(int32_t seed)
+{
+    StoredObject sparks = MakeParticles(seed, 90, {0.5f, 1.1f}, {2, 4}, {0.02f, 0.05f});
+    sparks["InitialModule"]["gravityModifier"] = ParticleCurve("gravityModifier", 0.6f);
+    sparks["ShapeModule"]["radius"]["value"] = 0.04f;
+    sparks["ShapeModule"]["angle"] = 28.0f;
+    sparks["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", kUpwards);
+    FadeOverLife(sparks, {{{0, {1, 0.95f, 0.7f}}, {1, {1, 0.35f, 0.1f}}}, {{0, 1}, {0.6f, 1}, {1, 0}}});
+    return sparks;
+}
+
+StoredObject MakeLanterns()
+{
+    constexpr uint16_t kTwoColors = 2;
+    StoredObject lanterns = MakeParticles(17, 7, {9, 10}, {0.5f, 1}, {0.3f, 0.45f});
+    Field& color = lanterns["InitialModule"]["startColor"];
+    color["minMaxState"] = kTwoColors;
+    color["minColor"] = Color("minColor", {1, 0.4f, 0.2f, 1});
+    color["maxColor"] = Color("maxColor", {1, 0.85f, 0.4f, 1});
+    lanterns["InitialModule"]["startRotation"] = ParticleCurve("startRotation", -0.4f, 0.4f);
+    Field& shape = lanterns["ShapeModule"];
+    shape["type"] = kBox;
+    shape["m_Rotation"] = Vector3("m_Rotation", kUpwards);
+    shape["m_Scale"] = Vector3("m_Scale", {11, 4, 0.1f});
+    lanterns["NoiseModule"]["enabled"] = true;
+    lanterns["NoiseModule"]["strength"] = ParticleCurve("strength", 0.25f);
+    AddTrails(lanterns, 0.12f, {{{0, {1, 1, 1}}, {1, {1, 0.5f, 0.3f}}}, {{0, 0.5f}, {1, 0}}})["widthOverTrail"] =
+        ParticleRamp("widthOverTrail", 0.5f, 0);
+    return lanterns;
+}
+
+/// They fly along a screw, and are seen only by the ribbon that joins them.
+StoredObject MakeStreamer()
+{
+    constexpr int32_t kRibbon = 1;
+    StoredObject streamer = MakeParticles(19, 20, {4, 4}, {1.6f, 1.6f}, {0.16f, 0.16f});
+    streamer["ShapeModule"]["radius"]["value"] = 0.001f;
+    streamer["ShapeModule"]["angle"] = 0.0f;
+    streamer["ShapeModule"]["m_Position"] = Vector3("m_Position", {0, 0.3f, 0});
+    streamer["ShapeModule"]["m_Rotation"] = Vector3("m_Rotation", {0, 90, 0});
+    streamer["VelocityModule"]["enabled"] = true;
+    streamer["VelocityModule"]["orbitalX"] = ParticleCurve("orbitalX", 4);
+    AddTrails(streamer, 1,
+              {{{0, {1, 0.3f, 0.4f}}, {0.35f, {1, 0.8f, 0.3f}}, {0.7f, {0.4f, 0.8f, 0.6f}}, {1, {0.4f, 0.5f, 1}}},
+               {{0, 1}, {1, 1}}})["mode"] = kRibbon;
+    return streamer;
+}
+
+/// Flies around its lamp. The script lets it go.
+StoredObject MakeMoth()
+{
+    constexpr int32_t kAroundItsObject = 0;
+    StoredObject moth = MakeParticles(23, 0, {100, 100}, {0, 0}, {0.22f, 0.22f});
+    moth["moveWithTransform"] = kAroundItsObject;
+    moth["VelocityModule"]["enabled"] = true;
+    moth["VelocityModule"]["orbitalZ"] = ParticleCurve("orbitalZ", 1.5707963f);
+    return moth;
+}
+
+void AddMarketPlace(Scenery& scenery, ObjectRef litWindows)
+{
+    scenery.AddBox("ground", {}, {0, -0.1f, kFarAway + 4}, {26, 0.2f, 22}, {0.34f, 0.32f, 0.36f});
+    for (int i = 0; i < 7; ++i)
+    {
+        const float x = -10.5f + 3.5f * float(i), height = 2.6f + 0.5f * float(i * 3 % 4), z = kFarAway + 9;
+        scenery.AddBox("house", {}, {x, height / 2, z}, {3.2f, height, 2}, {0.3f, 0.26f + 0.03f * float(i % 3), 0.3f});
+        scenery.AddBox("roof", {}, {x, height, z}, {2.3f, 2.3f, 1.9f}, {0.22f, 0.14f, 0.17f}, {0, 0, 45});
+        for (const float side : {-0.8f, 0.8f})
+            if ((i * 5 + int(side > 0)) % 3)
+                scenery.AddBox("window", {}, {x + side, height - 0.9f, z - 1}, {0.5f, 0.7f, 0.06f}, litWindows);
+    }
+}
+
+void AddBasin(Scenery& scenery)
+{
+    scenery.AddBox("basin", {}, {0, 0.25f, kFarAway}, {3, 0.5f, 3}, kStone);
+    scenery.AddBox("water", {}, {0, 0.48f, kFarAway}, {2.6f, 0.06f, 2.6f}, {0.2f, 0.35f, 0.55f});
+    scenery.AddBox("column", {}, {0, 0.7f, kFarAway}, {0.4f, 1, 0.4f}, kStone);
+    scenery.AddBox("bowl", {}, {0, 1.2f, kFarAway}, {1, 0.14f, 1}, kStone);
+}
+} // namespace
+
+void AddFeast(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
+{
+    const ObjectRef script = data.AddScript("Feast", "Lanterns");
+    const ObjectRef paperShader = data.AddShader(ReadShaderFile(SAMPLE_SHADER_FOLDER "/Paper.shader"));
+    Scene& feast = data.AddScene("Assets/Feast.quarn");
+    Scenery scenery(feast, litShader);
+    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.2f, 0.2f, 0.34f, 1});
+    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.Settings()["m_HaloStrength"] = 0.05f;
+    const ObjectRef glow = scenery.AddMaterial("glow", sparkShader, {1, 1, 1}, scenery.AddGlow());
+    const ObjectRef ribbon = scenery.AddMaterial("ribbon", sparkShader, {1, 1, 1});
+    const ObjectRef paper =
+        scenery.AddMaterial("paper", paperShader, {1, 1, 1},
+                            AddPicture(feast, "lantern", 32,
+                                       [](int, float x, float y) -> std::array<float, 2>
+                                       {
+                                           const float edge = std::max(std::abs(x), std::abs(y));
+                                           return {edge > 0.86f ? 0.3f : 1.1f - 0.4f * std::hypot(x, y), 1};
+                                       }));
+    AddMarketPlace(scenery, scenery.AddMaterial("window", paperShader, {1, 0.7f, 0.35f}));
+    AddBasin(scenery);
+
+    const GameObjectRef fountain = AddGameObject(feast.objects, "fountain", {.position = {0, 1.3f, kFarAway}});
+    const ObjectRef water = AddComponent(feast.objects, fountain, MakeWater(feast));
+    AddComponent(feast.objects, fountain, MakeParticleRenderer(glow));
+
+    for (const float side : {-1.0f, 1.0f})
+    {
+        scenery.AddBox("post", {}, {side * 3.2f, 0.7f, kFarAway - 2}, {0.12f, 1.4f, 0.12f}, kWood);
+        scenery.AddLamp({}, {side * 3.2f, 1.7f, kFarAway - 2.2f}, {1, 0.6f, 0.3f}, 1.6f);
+        StoredObject renderer = MakeParticleRenderer(glow);
+        renderer["m_RenderMode"] = kStretched;
+        renderer["m_VelocityScale"] = 0.06f;
+        AddParticles(feast, "sparks", fountain, {side * 3.2f, 0.1f, -2}, MakeSparks(side < 0 ? 13 : 14),
+                     std::move(renderer));
+    }
+
+    StoredObject folded = MakeParticleRenderer(paper);
+    folded["m_Materials"] = std::vector{paper, glow}; // the second one is that of the trails
+    folded["m_RenderMode"] = kMesh;
+    folded["m_Mesh"] = ObjectRef{2, feast.sharedAssets.Add(Mesh(CubeMesh())).pathID};
+    const ObjectRef lanterns =
+        AddParticles(feast, "lanterns", fountain, {0, -0.3f, 3.5f}, MakeLanterns(), std::move(folded));
+
+    StoredObject joined = MakeParticleRenderer(ribbon);
+    joined["m_Materials"] = std::vector{ribbon, ribbon};
+    joined["m_RenderMode"] = kTrailsAlone;
+    AddParticles(feast, "a streamer", fountain, {-3.2f, 2.1f, 0.5f}, MakeStreamer(), std::move(joined));
+
+    const ObjectRef moth =
+        AddParticles(feast, "a moth", {}, {3.2f, 1.7f, kFarAway - 2.2f}, MakeMoth(), MakeParticleRenderer(glow));
+    AddScriptComponent(feast.objects, fountain, script,
+                       {Reference("moth", "ParticleSystem", moth), Reference("fountain", "ParticleSystem", water),
+                        Reference("lanterns", "ParticleSystem", lanterns)});
+
+    constexpr uint32_t kOneColor = 2;
+    StoredObject& camera = scenery.AddCamera({0, 2.4f, kFarAway - 7.5f}, {-2, 0, 0});
+    camera["m_Depth"] = 1.0f; // over the street
+    camera["m_ClearFlags"] = kOneColor;
+    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0.06f, 0.07f, 0.17f, 1});
+}

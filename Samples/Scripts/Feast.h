@@ -1,0 +1,21 @@
+#pragma once
+
+#include "Host/ScriptClasses/Particles.h"
+#include "Samples/Scripts/Story.h"
+
+namespace Lanterns
+{
+/// Lanterns rise around a fountain.
+struct Feast : MonoBehaviour
+{
+    // Set in the scene.
+    ParticleSystem* moth = nullptr;
+    ParticleSystem* fountain = nullptr;
+    ParticleSystem* lanterns = nullptr;
+
+    IEnumerator* Celebrate();
+
+private:
+    void LetMothFly();
+};
+} // namespace Lanterns
