@@ -95,13 +95,19 @@ void VFXManager::InitializeClass()
                           if (VFXManager* manager = GetVFXManager())
                               manager->Update();
                       });
-    GlobalCallbacks::Get().sceneCullingFinished.Register(&OnCullingPassStarted);
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneCullingFinished.Register(&OnCullingPassStarted);
+    callbacks.gfxResourcesReleased.Register(&OnGraphicsResourcesReleased);
+    callbacks.gfxResourcesRecreated.Register(&OnGraphicsResourcesRecreated);
 }
 
 void VFXManager::CleanupClass()
 {
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_VFXUpdate, nullptr);
-    GlobalCallbacks::Get().sceneCullingFinished.Unregister(&OnCullingPassStarted);
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.sceneCullingFinished.Unregister(&OnCullingPassStarted);
+    callbacks.gfxResourcesReleased.Unregister(&OnGraphicsResourcesReleased);
+    callbacks.gfxResourcesRecreated.Unregister(&OnGraphicsResourcesRecreated);
 }
 
 /// Those that play the asset; 0: all.

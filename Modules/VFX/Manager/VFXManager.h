@@ -131,6 +131,8 @@ private:
     bool CanRun();
     void CreateGraphicsResources();
     void ReleaseGraphicsResources();
+    static void OnGraphicsResourcesReleased();
+    static void OnGraphicsResourcesRecreated();
     void RecomputeStepLimits();
     VFXFrameTime AdvanceTime();
     VFXFrameTime::Clock AdvanceClock(float delta, float& accumulator) const;

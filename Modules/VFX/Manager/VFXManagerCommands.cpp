@@ -50,6 +50,19 @@ void VFXManager::ReleaseGraphicsResources()
     m_IndirectArgs.Release();
 }
 
+void VFXManager::OnGraphicsResourcesReleased()
+{
+    if (VFXManager* manager = GetVFXManager())
+        manager->ReleaseGraphicsResources();
+}
+
+/// Effects may be drawn before their next update.
+void VFXManager::OnGraphicsResourcesRecreated()
+{
+    if (VFXManager* manager = GetVFXManager(); manager && manager->CanRun())
+        manager->CreateGraphicsResources();
+}
+
 void VFXManager::ResetThreadSlots()
 {
     constexpr uint32_t kMostSlots = 256; // that handles of indirect arguments can tell

@@ -270,9 +270,11 @@ void VFXParticleSystem::PrepareDraw(VFXDrawRecord& record, uint32_t taskIndex, S
     {
         const VFXIndirectArgsBuilder& arguments = GetVFXManager()->GetIndirectArgs();
         const VFXIndirectArgsHandle first = batch.GetOutputArguments(output);
-        if (arguments.GetArguments() && first != kInvalidVFXIndirectArgs)
+        const uint32_t place = arguments.ResolveHandle(first) + activeIndex;
+        // When the device has lost its memory, there is no room for them before the next update.
+        if (arguments.GetArguments() && first != kInvalidVFXIndirectArgs && place < arguments.GetCapacity())
             data->arguments = arguments.GetArguments()->GetBufferID();
-        data->argumentsOffset = (arguments.ResolveHandle(first) + activeIndex) * VFXIndirectArgsBuilder::kArgsStride;
+        data->argumentsOffset = place * VFXIndirectArgsBuilder::kArgsStride;
         record.draw = functions.drawIndirect;
         return;
     }

@@ -3,6 +3,7 @@
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -56,6 +57,13 @@ struct VFXParticleSystemTest : testing::Test, EffectSystem, TestScripts
         effect.AddDeviceTask(kVFXTaskInitialize, MakeKernel("SparksInit"));
         effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("SparksUpdate"));
         return effect;
+    }
+
+    /// As when it has lost its memory.
+    static void ReloadDevice()
+    {
+        GlobalCallbacks::Get().gfxResourcesReleased.Invoke();
+        GlobalCallbacks::Get().gfxResourcesRecreated.Invoke();
     }
 
     static void AskForMore(VisualEffect& effect, float count, const Vector3f& position = Vector3f::kZero)
@@ -187,6 +195,7 @@ TEST_F(VFXParticleSystemTest, DrawsEffectsTogetherAsAlone)
         for (VisualEffect* effect : effects)
             AskForMore(*effect, 64);
         Frame(0);
+        ReloadDevice();
         RenderFrame();
         EXPECT_TRUE(window.Shows("ThreeEffects")) << mode;
         for (VisualEffect* effect : effects)
@@ -309,6 +318,12 @@ TEST_F(VFXParticleSystemTest, DrawsMeshes)
     effect.GetValueStore().Set(effect.GetExposedValues().rows[0].valueIndex, place);
     Frame(0);
     AskForMore(effect, 4);
+    Frame(0);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Meshes"));
+
+    ReloadDevice();
+    RenderFrame(); // nothing is counted yet
     Frame(0);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Meshes"));
