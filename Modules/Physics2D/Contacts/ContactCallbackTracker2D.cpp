@@ -348,7 +348,11 @@ void ContactCallbackTracker2D::SendCallbacks(const Collider2D* collider)
         for (CollisionPair2D* pair : part.ended)
             RemovePair(pair);
 
-    if (m_IsSending || m_Outbox.empty() || GetExecutionRestrictions() & kNoMessages)
+    if (m_IsSending)
+        return;
+    if (GetExecutionRestrictions() & kNoMessages)
+        m_Outbox.clear(); // later, who touched may be gone
+    if (m_Outbox.empty())
         return;
     m_IsSending = true;
     const uint32_t restrictions = SetExecutionRestrictions(GetExecutionRestrictions() | kNoDestruction);
