@@ -88,10 +88,12 @@ public:
     void CollideParticlesWithColliders(std::span<ParticleTriggerSweeps> sweeps, std::span<Collider2D* const> colliders,
                                        ParticleTriggerMode mode) override;
 
+    /// Who is not to hear of a pose that comes from here.
+    uint64_t GetSystemMask() const;
+
 private:
     void RegisterTransformSystems();
     void UnregisterTransformSystems();
-    uint64_t GetSystemMask() const;
     void SyncBodies();
     void SyncColliders();
     void SetColliderNotifications(const GameObject& gameObject, bool isInterested);

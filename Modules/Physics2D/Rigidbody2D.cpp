@@ -351,6 +351,7 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
     for (Collider2D* collider : colliders)
         collider->RecreateShapes();
     m_Body->SetType(GetSolverType());
+    ShowCurrentPose();
     ResetPoses();
     FinishMovePosition();
     FinishMoveRotation();
@@ -484,6 +485,7 @@ void Rigidbody2D::SetInterpolation(RigidbodyInterpolation2D interpolation)
         return;
     m_Interpolate = interpolation;
     ReportObjectChanged(this);
+    ShowCurrentPose();
     ResetPoses();
 }
 

@@ -212,6 +212,7 @@ private:
     void FinishMovePosition();
     void FinishMoveRotation();
     void ResetPoses();
+    void ShowCurrentPose();
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();

@@ -34,6 +34,12 @@ static Vector2f ToVector2(const Vector3f& v)
     return Vector2f(v.x, v.y);
 }
 
+static bool HasMoved(const Vector3f& position, const Vector3f& from)
+{
+    constexpr float kSmallestMove = 0.0001F;
+    return std::abs(position.x - from.x) > kSmallestMove || std::abs(position.y - from.y) > kSmallestMove;
+}
+
 /// Moves ask for it before they look at the body.
 static void SyncIfAutomatic()
 {
@@ -69,6 +75,20 @@ void Rigidbody2D::ResetPoses()
 {
     m_MovementState.previous = m_MovementState.shown = m_MovementState.current;
     m_MovementState.isPreviousValid = false;
+}
+
+/// For a body that is no longer interpolated: if it sleeps, nobody else moves the transform on.
+void Rigidbody2D::ShowCurrentPose()
+{
+    const MovementState2D& state = m_MovementState;
+    if (!m_Body || !state.isPreviousValid)
+        return;
+    Transform& transform = *GetGameObject().GetTransform();
+    const Vector3f position = transform.GetPosition();
+    if (HasMoved(position, state.shown.position))
+        return; // by a script, which the body follows
+    transform.SetPositionAndRotationExcluding(Vector3f(state.current.position.x, state.current.position.y, position.z),
+                                              state.current.rotation, GetPhysics2DManager()->GetSystemMask());
 }
 
 void Rigidbody2D::Place(const Vector2f& position, float angle)
@@ -213,10 +233,8 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         Pose2D pose;
         GetGameObject().GetTransform()->GetPositionAndRotation(pose.position, pose.rotation);
         // Who changes only the depth of a body that is shown on its way doesn't mean to hold it back.
-        constexpr float kSmallestMove = 0.0001F;
         if (state.isPreviousValid && m_Interpolate == kInterpolate2D)
-            hasMoved = hasMoved && (std::abs(pose.position.x - state.shown.position.x) > kSmallestMove ||
-                                    std::abs(pose.position.y - state.shown.position.y) > kSmallestMove);
+            hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
         state.shown = pose;
     }
     dynamic_array<Joint2D*> joints(kMemTempAlloc);

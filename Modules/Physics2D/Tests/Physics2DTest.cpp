@@ -51,6 +51,30 @@ TEST_F(Physics2DTest, InterpolatedBodiesAreSeenWhereTheySleep)
     EXPECT_TRUE(body.IsSleeping());
 }
 
+TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
+{
+    Physics2DManager& manager = *GetPhysics2DManager();
+    const auto getDistance = [&](const auto& change)
+    {
+        auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
+        body.SetInterpolation(kInterpolate2D);
+        body.SetVelocity({10, 0});
+        Step(5);
+        manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+        change(body);
+        Step();
+        return body.GetPosition().x - body.GetGameObject().GetTransform()->GetPosition().x;
+    };
+    EXPECT_EQ(getDistance([](Rigidbody2D& body) { body.SetBodyType(kStaticRigidbody); }), 0);
+    EXPECT_EQ(getDistance(
+                  [](Rigidbody2D& body)
+                  {
+                      body.Sleep();
+                      body.SetInterpolation(kDontInterpolate2D);
+                  }),
+              0);
+}
+
 TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
 {
     for (const float x : {3.0F, 3.9F})
