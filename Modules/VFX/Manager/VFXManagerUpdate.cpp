@@ -227,12 +227,13 @@ static bool UpdateCulling(VFXRenderer* renderer, uint32_t frame, bool cullsSimul
     return isCulled;
 }
 
-static uint32_t GetStepTasks(bool isCulled, bool hasToStart, int32_t cullingFlags)
+/// `hasCommands`: that can't wait until somebody sees it.
+static uint32_t GetStepTasks(bool isCulled, bool hasCommands, int32_t cullingFlags)
 {
     const bool simulates = !isCulled || !(cullingFlags & kVFXCullSimulation);
-    const bool gathersBounds = !isCulled || hasToStart || !(cullingFlags & kVFXCullBoundsUpdate);
+    const bool gathersBounds = !isCulled || hasCommands || !(cullingFlags & kVFXCullBoundsUpdate);
     uint32_t tasks = 0;
-    if (simulates || hasToStart)
+    if (simulates || hasCommands)
         tasks |= kVFXProcessCommands;
     if (simulates || gathersBounds)
         tasks |= kVFXEvaluate;
@@ -290,7 +291,8 @@ void VFXManager::UpdateEffect(VisualEffect& effect, VFXUpdateContext& context)
         step.deltaTime = 0;
     const bool isCulled = UpdateCulling(effect.m_Renderer, m_FrameIndex, cullingFlags & kVFXCullSimulation);
     effect.m_Flags.culled = isCulled;
-    const uint32_t tasks = GetStepTasks(isCulled, effect.GetState() == VisualEffect::kInitialEventQueued, cullingFlags);
+    const bool hasToStart = effect.GetState() == VisualEffect::kInitialEventQueued;
+    const uint32_t tasks = GetStepTasks(isCulled, hasToStart || effect.IsForcedStepPending(), cullingFlags);
 
     step.time = effect.m_Time;
     step.playRate = effect.m_PlayRate;

@@ -11,13 +11,13 @@ struct VisualEffectTest : testing::Test, EffectSystem, TestScripts
     VisualEffectTest() { log.TakeText(); }
 
     /// Exposes a number, which is 20, and a buffer.
-    static VisualEffectAsset& MakeAssetWithRate(uint32_t preWarmStepCount = 0)
+    static VisualEffectAsset& MakeAssetWithRate(uint32_t preWarmStepCount = 0, int cullingFlags = 0)
     {
         GameData::StoredObject stored = GameData::VisualEffectAsset("Lanterns");
         GameData::Field& infos = stored["m_Infos"];
         infos["m_UpdateMode"] = int(kVFXDeltaTime);
         infos["m_PreWarmStepCount"] = preWarmStepCount;
-        infos["m_CullingFlags"] = 0; // nobody sees it
+        infos["m_CullingFlags"] = cullingFlags; // nobody sees it
         const auto expose = [&](const char* name, VFXValueType type, int valueIndex)
         {
             GameData::Field& expressions = infos["m_Expressions"]["m_Expressions"];
@@ -101,6 +101,23 @@ TEST_F(VisualEffectTest, DoesWhatItIsAskedForWithTheNextFrame)
     EXPECT_EQ(effect.GetTime(), 0);
     EXPECT_EQ(effect.GetState(), VisualEffect::kInitialEventQueued);
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VisualEffectTest, StandsStillUnseenUntilAScriptSimulatesIt)
+{
+    VisualEffect& effect = MakeEffect(MakeAssetWithRate(0, kVFXCullSimulation | kVFXCullBoundsUpdate));
+    Frame(0); // the first one counts as seen
+    const float start = effect.GetTime();
+    Frame(0.04);
+    EXPECT_TRUE(effect.IsCulled());
+    EXPECT_EQ(effect.GetTime(), start);
+    effect.Simulate(3, 0.5F);
+    for (int i = 0; i < 2; ++i)
+    {
+        Frame(0.04);
+        EXPECT_EQ(effect.GetTime(), start + 1.5F);
+        EXPECT_FALSE(effect.IsForcedStepPending());
+    }
 }
 
 TEST_F(VisualEffectTest, HasARendererBesideIt)
