@@ -6,6 +6,8 @@
 #include <future>
 #include <gmock/gmock.h>
 #include <random>
+#include <semaphore>
+#include <thread>
 
 namespace fs = std::filesystem;
 
@@ -35,6 +37,8 @@ static std::string Play(const std::string& fileName, Damage damage, const std::s
     fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
     static const GameData::DataFolder s_Whole = MakeSampleGame(); // takes a while
     game.data = s_Whole;
+    static std::counting_semaphore s_Cores(std::max(std::thread::hardware_concurrency(), 2U));
+    s_Cores.acquire(); // a game has a minute
     const int exitCode = game.Play("-batchmode -nographics -logfile - -patience " + patience,
                                    [&](const fs::path& dataFolder)
                                    {
@@ -45,6 +49,7 @@ static std::string Play(const std::string& fileName, Damage damage, const std::s
                                        if (damage != kMissing)
                                            std::ofstream(file, std::ios::binary) << Spoil(bytes, damage);
                                    });
+    s_Cores.release();
     constexpr int kNotStarted = 1, kPlayed = 21, kSentHome = 40;
     EXPECT_THAT(exitCode, testing::AnyOf(kNotStarted, kPlayed, kSentHome)) << game.output;
     return game.output;
