@@ -216,6 +216,8 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     m_ParentBody = nullptr;
     if (!m_Body)
         return;
+    if (operation == kWillDestroyComponentDeactivate)
+        ShowCurrentPose();
     if (operation != kWillDestroyGameObjectDeactivate)
         UpdateParentOfDescendants(this);
     // Without its body alone, a game object still has its colliders.
