@@ -35,6 +35,9 @@ static const auto s_VideoPlayback =
     Class<VideoPlayback, System::Object>("QuarnEngineInternal.Video.VideoPlayback", kAssembly);
 static const auto s_VideoPlaybackMgr =
     Class<VideoPlaybackMgr, System::Object>("QuarnEngineInternal.Video.VideoPlaybackMgr", kAssembly);
+static const auto s_VideoMessageDelegate =
+    Class<VideoMessageDelegate, System::Delegate>("QuarnEngineInternal.Video.VideoPlayback/MessageCallback", kAssembly)
+        .Method("Invoke", &VideoMessageDelegate::Invoke);
 static const auto s_VideoDelegate =
     Class<VideoDelegate, System::Delegate>("QuarnEngineInternal.Video.VideoPlayback/Callback", kAssembly)
         .Method("Invoke", &VideoDelegate::Invoke);

@@ -206,6 +206,14 @@ struct VideoDelegate : System::Delegate
     std::function<void()> run;
 };
 
+struct VideoMessageDelegate : System::Delegate
+{
+    explicit VideoMessageDelegate(std::function<void(System::String* message)> function) : run(std::move(function)) {}
+    void Invoke(System::String* message) { run(message); }
+
+    std::function<void(System::String* message)> run;
+};
+
 struct VideoPlayback : System::Object
 {
 #define CALL "QuarnEngineInternal.Video.VideoPlayback::"
@@ -256,12 +264,11 @@ struct VideoPlaybackMgr : System::Object
         CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr));
     }
 
-    /// Null when there is no such film.
+    /// Null when there is no such film. Whether it can be shown turns out later.
     VideoPlayback* CreateVideoPlayback(std::string_view file, VideoDelegate* ready = nullptr,
-                                       VideoDelegate* reachedEnd = nullptr)
+                                       VideoDelegate* reachedEnd = nullptr, VideoMessageDelegate* failed = nullptr)
     {
-        return CallEngine<CALL "CreateVideoPlayback", VideoPlayback*>(this, file, static_cast<System::Object*>(nullptr),
-                                                                      ready, reachedEnd, false);
+        return CallEngine<CALL "CreateVideoPlayback", VideoPlayback*>(this, file, failed, ready, reachedEnd, false);
     }
     void ReleaseVideoPlayback(VideoPlayback* playback)
     {

@@ -37,3 +37,28 @@ void SetVideoMediaFactory(VideoMediaKind kind, VideoMediaFactory factory)
 {
     s_Factories[kind] = factory;
 }
+
+core::string GetVideoErrorText(VideoError error)
+{
+    switch (error)
+    {
+    case kVideoOutOfMemory:
+        return "Out of memory.";
+    case kVideoCannotReadFile:
+        return "Cannot read file.";
+    case kVideoBadParameters:
+        return "Bad parameters.";
+    case kVideoNoData:
+        return "No data.";
+    case kVideoBadPermissions:
+        return "Bad permissions.";
+    case kVideoDeviceNotAvailable:
+        return "Device not available.";
+    case kVideoResourceNotAvailable:
+        return "Resource not available.";
+    case kVideoNetworkError:
+        return "Network error.";
+    default:
+        return core::Format("Unexpected error code (%u).", uint32_t(error));
+    }
+}

@@ -26,6 +26,7 @@ enum VideoError : uint32_t
     kVideoResourceNotAvailable = 8,
     kVideoNetworkError = 9
 };
+core::string GetVideoErrorText(VideoError error); ///< a sentence
 
 /// Where a film has its transparency.
 enum VideoAlphaLayout : uint32_t

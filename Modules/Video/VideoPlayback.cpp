@@ -24,6 +24,16 @@ void VideoDelegate::Invoke(void* self)
     ScriptingInvocation(static_cast<VideoDelegate*>(self)->m_Delegate.Resolve(), "Invoke").Invoke();
 }
 
+void VideoDelegate::Invoke(const core::string& text)
+{
+    const ScriptingObjectPtr delegate = m_Delegate.Resolve();
+    if (!delegate)
+        return;
+    ScriptingInvocation invocation(delegate, "Invoke");
+    invocation.AddString(text);
+    invocation.Invoke();
+}
+
 // --- For scripts ---
 
 ScriptingObjectPtr VideoPlayback::CreateScriptingObject()

@@ -17,7 +17,7 @@ struct VideoCallback
     void* userData = nullptr;
 };
 
-/// The same for scripts: keeps a delegate without parameters.
+/// The same for scripts: keeps a delegate.
 class VideoDelegate
 {
 public:
@@ -27,6 +27,8 @@ public:
 
     /// Calls this one from now on; null calls nobody.
     VideoCallback Set(ScriptingObjectPtr delegate);
+    /// One that takes a text. Null has been set: nothing.
+    void Invoke(const core::string& text);
 
 private:
     static void Invoke(void* self);

@@ -13,13 +13,14 @@ namespace
 using Manager = NativeReceiver<VideoPlaybackMgr>;
 using Playback = NativeReceiver<VideoPlayback>;
 
-ScriptingObjectPtr Create(Manager self, const core::string& file, ScriptingObjectPtr, ScriptingObjectPtr prepared,
+ScriptingObjectPtr Create(Manager self, const core::string& file, ScriptingObjectPtr failed, ScriptingObjectPtr prepared,
                           ScriptingObjectPtr loopPoint, bool splitAlpha)
 {
     VideoError error;
     VideoMediaPlayback* playback = self->CreatePlayback({.path = file, .splitAlpha = splitAlpha}, true, error);
     if (!playback)
         return nullptr;
+    playback->m_ErrorDelegate.Set(failed);
     playback->SetPreparedCallback(playback->m_PreparedDelegate.Set(prepared));
     playback->SetLoopPointCallback(playback->m_LoopPointDelegate.Set(loopPoint));
     return playback->CreateScriptingObject();

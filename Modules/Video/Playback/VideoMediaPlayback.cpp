@@ -70,7 +70,7 @@ void VideoMediaPlayback::CompleteOpen()
     {
         m_Output.reset();
         m_Media.reset();
-        return;
+        return m_ErrorDelegate.Invoke(GetVideoErrorText(m_Status));
     }
     m_IsOpen = true;
     m_AudioOutputs.Open(*m_Media, float(m_Clock.GetRate() * m_SourceRate));

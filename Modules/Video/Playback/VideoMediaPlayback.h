@@ -36,6 +36,7 @@ public:
     void SetLoopPointCallback(VideoCallback loopPoint) { m_LoopPoint = loopPoint; }
     VideoDelegate m_PreparedDelegate; ///< for those of scripts
     VideoDelegate m_LoopPointDelegate;
+    VideoDelegate m_ErrorDelegate; ///< hears why the film can't be opened
 
     /// Once a frame: who asked for the film calls it.
     void Update();

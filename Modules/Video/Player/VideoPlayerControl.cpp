@@ -70,37 +70,8 @@ void VideoPlayer::ReportError(VideoError error)
         message += "url : " + m_Url;
     else if (const VideoClip* clip = GetPlayedClip())
         message += "clip : " + clip->GetOriginalPath();
-    switch (error)
-    {
-    case kVideoNoError:
-        break;
-    case kVideoOutOfMemory:
-        message += "\n\nOut of memory.";
-        break;
-    case kVideoCannotReadFile:
-        message += "\n\nCannot read file.";
-        break;
-    case kVideoBadParameters:
-        message += "\n\nBad parameters.";
-        break;
-    case kVideoNoData:
-        message += "\n\nNo data.";
-        break;
-    case kVideoBadPermissions:
-        message += "\n\nBad permissions.";
-        break;
-    case kVideoDeviceNotAvailable:
-        message += "\n\nDevice not available.";
-        break;
-    case kVideoResourceNotAvailable:
-        message += "\n\nResource not available.";
-        break;
-    case kVideoNetworkError:
-        message += "\n\nNetwork error.";
-        break;
-    default:
-        message += core::Format("\n\nUnexpected error code (%u).", uint32_t(error));
-    }
+    if (error != kVideoNoError)
+        message += "\n\n" + GetVideoErrorText(error);
     Queue({&Classes::VideoPlayer_InvokeErrorReceivedCallback_Internal, message});
 }
 

@@ -71,23 +71,48 @@ static float GetKeyValue(float width, float multiplier)
     return multiplier != 0 ? width / multiplier : 0;
 }
 
+static bool Differs(float a, float b)
+{
+    return !(std::abs(a - b) <= 1e-6F);
+}
+
+bool LineParameters::NeedsStartWidth(float width) const
+{
+    return widthCurve.GetKeyCount() == 0 ||
+           Differs(widthCurve.GetKeys().front().value, GetKeyValue(width, widthMultiplier));
+}
+
+bool LineParameters::NeedsEndWidth(float width) const
+{
+    return widthCurve.GetKeyCount() < 2 ||
+           Differs(widthCurve.GetKeys().back().value, GetKeyValue(width, widthMultiplier));
+}
+
 void LineParameters::SetStartWidth(float width)
 {
+    const float value = GetKeyValue(width, widthMultiplier);
     if (widthCurve.GetKeyCount() == 0)
-        return SetTwoKeys(widthCurve, GetKeyValue(width, widthMultiplier), GetKeyValue(width, widthMultiplier));
-    widthCurve.GetKeyForChange(0).value = GetKeyValue(width, widthMultiplier);
+        return SetTwoKeys(widthCurve, value, value);
+    widthCurve.GetKeyForChange(0).value = value;
     widthCurve.InvalidateCache();
 }
 
+/// A curve with one key keeps it, and gets another one at its end.
 void LineParameters::SetEndWidth(float width)
 {
+    const float value = GetKeyValue(width, widthMultiplier);
     const size_t count = widthCurve.GetKeyCount();
-    if (count < 2)
+    if (count == 0)
+        return SetTwoKeys(widthCurve, value, value);
+    if (count == 1 && widthCurve.GetKey(0).time < 1)
     {
-        const float start = count == 0 ? GetKeyValue(width, widthMultiplier) : widthCurve.GetKey(0).value;
-        return SetTwoKeys(widthCurve, start, GetKeyValue(width, widthMultiplier));
+        KeyframeTpl<float> end;
+        end.time = 1;
+        end.value = value;
+        widthCurve.AddKey(end);
+        return;
     }
-    widthCurve.GetKeyForChange(count - 1).value = GetKeyValue(width, widthMultiplier);
+    widthCurve.GetKeyForChange(count - 1).value = value;
     widthCurve.InvalidateCache();
 }
 

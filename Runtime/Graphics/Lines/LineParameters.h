@@ -40,6 +40,9 @@ public:
     float GetEndWidth() const;
     ColorRGBAf GetStartColor() const;
     ColorRGBAf GetEndColor() const;
+    // These answer whether the curve isn't like that already.
+    bool NeedsStartWidth(float width) const;
+    bool NeedsEndWidth(float width) const;
     void SetStartWidth(float width);
     void SetEndWidth(float width);
     void SetStartColor(const ColorRGBAf& color);

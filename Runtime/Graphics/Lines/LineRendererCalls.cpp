@@ -46,11 +46,17 @@ void BindLook(const char* className)
     BindEnd<&P::GetStartColor, &P::SetStartColor, ColorRGBAf>(className, "startColor");
     BindEnd<&P::GetEndColor, &P::SetEndColor, ColorRGBAf>(className, "endColor");
     BindProperty<[](const StripRenderer& self) { return self.GetParameters().GetStartWidth(); },
-                 [](StripRenderer& self, float width) { self.ChangeParameters().SetStartWidth(width); }>(className,
-                                                                                                         "startWidth");
+                 [](StripRenderer& self, float width)
+                 {
+                     if (self.GetParameters().NeedsStartWidth(width))
+                         self.ChangeParameters().SetStartWidth(width);
+                 }>(className, "startWidth");
     BindProperty<[](const StripRenderer& self) { return self.GetParameters().GetEndWidth(); },
-                 [](StripRenderer& self, float width) { self.ChangeParameters().SetEndWidth(width); }>(className,
-                                                                                                       "endWidth");
+                 [](StripRenderer& self, float width)
+                 {
+                     if (self.GetParameters().NeedsEndWidth(width))
+                         self.ChangeParameters().SetEndWidth(width);
+                 }>(className, "endWidth");
     BindParameter<&P::widthMultiplier>(className, "widthMultiplier");
     BindParameter<&P::numCornerVertices>(className, "numCornerVertices");
     BindParameter<&P::numCapVertices>(className, "numCapVertices");

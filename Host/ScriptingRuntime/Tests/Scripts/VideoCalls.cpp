@@ -88,6 +88,13 @@ void Open()
     s_Playback->SeekToFrame(3, nullptr); // too early
 }
 
+void OpenDamaged()
+{
+    auto* failed =
+        New<QuarnEngineInternal::VideoMessageDelegate>([](System::String* message) { Debug::Log(message->Utf8()); });
+    Expect(s_Manager->CreateVideoPlayback("damaged.webm", nullptr, nullptr, failed));
+}
+
 void UpdateFilm()
 {
     s_Manager->Update();
@@ -128,6 +135,7 @@ const auto s_VideoCalls = Class<void>("Game.VideoCalls")
                               .StaticMethod("PlayWhenPrepared", &PlayWhenPrepared)
                               .StaticMethod("CheckPlayer", &CheckPlayer)
                               .StaticMethod("Open", &Open)
+                              .StaticMethod("OpenDamaged", &OpenDamaged)
                               .StaticMethod("UpdateFilm", &UpdateFilm)
                               .StaticMethod("Close", &Close);
 } // namespace

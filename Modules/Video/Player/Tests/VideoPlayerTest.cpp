@@ -381,14 +381,21 @@ TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
 TEST_F(VideoPlayerTest, ScriptsPlayFilmsByThemselves)
 {
     MakeClip({.frameCount = 5});
-    RunScript("Game.VideoCalls", "Open");
-    for (int i = 0; i < 200 && log.GetText() != "prepared\nend\n"; ++i)
+    folder.Write("damaged.webm", "This is no film.");
+    const auto updateUntil = [&](const char* expected)
     {
-        AdvanceTime();
-        RunScript("Game.VideoCalls", "UpdateFilm");
-        WaitForJobs();
-    }
-    EXPECT_EQ(log.GetText(), "prepared\nend\n");
+        for (int i = 0; i < 200 && log.GetText() != expected; ++i)
+        {
+            AdvanceTime();
+            RunScript("Game.VideoCalls", "UpdateFilm");
+            WaitForJobs();
+        }
+        EXPECT_EQ(log.TakeText(), expected);
+    };
+    RunScript("Game.VideoCalls", "Open");
+    updateUntil("prepared\nend\n");
+    RunScript("Game.VideoCalls", "OpenDamaged");
+    updateUntil("Cannot read file.\n");
     RunScript("Game.VideoCalls", "Close");
 }
 
