@@ -1,6 +1,7 @@
 #include "Modules/Video/VideoMedia.h"
 
 #include "Modules/Video/WebM/VP8VideoMedia.h"
+#include "Runtime/Core/Format.h"
 
 #include <iterator>
 

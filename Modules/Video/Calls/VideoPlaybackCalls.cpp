@@ -13,8 +13,8 @@ namespace
 using Manager = NativeReceiver<VideoPlaybackMgr>;
 using Playback = NativeReceiver<VideoPlayback>;
 
-ScriptingObjectPtr Create(Manager self, const core::string& file, ScriptingObjectPtr failed, ScriptingObjectPtr prepared,
-                          ScriptingObjectPtr loopPoint, bool splitAlpha)
+ScriptingObjectPtr Create(Manager self, const core::string& file, ScriptingObjectPtr failed,
+                          ScriptingObjectPtr prepared, ScriptingObjectPtr loopPoint, bool splitAlpha)
 {
     VideoError error;
     VideoMediaPlayback* playback = self->CreatePlayback({.path = file, .splitAlpha = splitAlpha}, true, error);

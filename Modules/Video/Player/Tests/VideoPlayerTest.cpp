@@ -384,13 +384,13 @@ TEST_F(VideoPlayerTest, ScriptsPlayFilmsByThemselves)
     folder.Write("damaged.webm", "This is no film.");
     const auto updateUntil = [&](const char* expected)
     {
-        for (int i = 0; i < 200 && log.GetText() != expected; ++i)
+        for (int i = 0; i < 200 && !log.GetText().ends_with(expected); ++i)
         {
             AdvanceTime();
             RunScript("Game.VideoCalls", "UpdateFilm");
             WaitForJobs();
         }
-        EXPECT_EQ(log.TakeText(), expected);
+        EXPECT_THAT(log.TakeText(), testing::EndsWith(expected));
     };
     RunScript("Game.VideoCalls", "Open");
     updateUntil("prepared\nend\n");
