@@ -111,15 +111,16 @@ void GraphicsHelper::Clear(uint32_t clearFlags, const ColorRGBAf& color, float d
     const bool coversTarget = CoversTarget(*device, viewport);
     const bool isSingleEye =
         device->GetSinglePassStereo() != kSinglePassStereoNone && device->GetStereoActiveEye() != kStereoActiveEyeBoth;
-    if ((!coversTarget && !caps.m_HasScissoredClear) || isSingleEye || caps.m_ClearsByDrawing)
+    const bool isSideBySide = device->GetSinglePassStereo() == kSinglePassStereoSideBySide;
+    const bool isWholeCleared = coversTarget || isSideBySide; // the viewport is one eye's, and the target is for both
+    if ((!isWholeCleared && !caps.m_HasScissoredClear) || isSingleEye || caps.m_ClearsByDrawing)
     {
         ClearByDrawing(*device, clearFlags, color, depth, stencil);
         return;
     }
-    const bool isSideBySide = device->GetSinglePassStereo() == kSinglePassStereoSideBySide;
     if (isSideBySide)
-        device->DisableScissor(); // it holds for one eye, and the target is for both
-    if (coversTarget || isSideBySide)
+        device->DisableScissor();
+    if (isWholeCleared)
     {
         device->Clear(clearFlags, color, depth, stencil);
         return;

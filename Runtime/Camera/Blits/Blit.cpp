@@ -48,8 +48,9 @@ bool NeedsFlip(const Texture* source, const RenderTexture* destination)
         return false;
     const StereoView view = GetStereoView();
     const RenderTexture* sourceTarget = AsRenderTexture(source);
-    const bool isForEyes = view.isActive && !GetGraphicsCaps().m_UVStartsAtBottom && sourceTarget &&
-                           (IsEyeTexture(sourceTarget) || IsEyeTexture(destination));
+    // Scripts may show eyes' textures while the engine itself draws for no display.
+    const bool isForEyes = !GetGraphicsCaps().m_UVStartsAtBottom && sourceTarget &&
+                           (IsEyeTexture(sourceTarget) || (view.isActive && IsEyeTexture(destination)));
     if (!isForEyes)
         return source->GetTexelSizeY() < 0;
     if (IsEyeTexture(sourceTarget) && destination && !IsEyeTexture(destination))

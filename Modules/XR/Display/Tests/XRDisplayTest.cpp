@@ -182,7 +182,8 @@ TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
             headset->sharesTexture = layout == kXRTextureWide;
             display->Start();
             RenderXRFrame();
-            EXPECT_TRUE(window.Shows(isSmooth && layout != kXRTextureArray ? "SmoothEyes" : "TwoEyes"));
+            const bool canBeSmooth = layout != kXRTextureArray || GetGraphicsCaps().m_HasMultiSampled2DArrayTextures;
+            EXPECT_TRUE(window.Shows(isSmooth && canBeSmooth ? "SmoothEyes" : "TwoEyes"));
             EXPECT_EQ(log.TakeText(), "");
         }
 }
