@@ -1,4 +1,5 @@
-// A headset as games bring it along. Its eyes are 0.6 apart, and each frame stands a little higher than the one before.
+// A headset as games bring it along. Its eyes are 0.6 apart, and each frame stands a little higher than the one before,
+// until it begins below again.
 
 #include "Modules/XR/Display/Tests/Plugins/TwoEyes.h"
 
@@ -129,7 +130,7 @@ void Look(View& view, float x)
 {
     constexpr float kTangents[4] = {-1, 1, 1, -1};
     view.position[0] = x;
-    view.position[1] = float(s_Control.frames) * 0.001F;
+    view.position[1] = float(s_Control.frames % 100) * 0.001F;
     view.rotation[3] = 1;
     view.projectionKind = 0;
     memcpy(view.tangents, kTangents, sizeof kTangents);
