@@ -33,7 +33,6 @@ public:
 
     void Synchronize() override;
     bool IsDisconnected() const override { return m_ConnectedCount != m_ExpectedCount; }
-    const MasterSocket& GetSocket() const { return m_Socket; }
 
 private:
     /// Is printed after so many frames, and begins anew.

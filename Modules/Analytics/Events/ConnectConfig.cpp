@@ -89,36 +89,7 @@ void ConnectConfigValue::Transfer(JSONRead& transfer)
     transfer.Transfer(events, "events");
 }
 
-void DynamicConfigValue::CoreBusinessMetricsConfig::Transfer(JSONRead& transfer)
-{
-    transfer.Transfer(isEnabled, "enabled");
-}
-
-void DynamicConfigValue::AnalyticsConfig::Transfer(JSONRead& transfer)
-{
-    transfer.Transfer(timeToWaitForUserInfoS, "timeToWaitForUserInfoS");
-    transfer.Transfer(shouldCollectAutomation, "shouldCollectAutomation");
-}
-
-void DynamicConfigValue::StallAnalyticsConfig::Transfer(JSONRead& transfer)
-{
-    transfer.Transfer(markerReportingThresholdS, "markerReportingThresholdS");
-    transfer.Transfer(totalReportingThresholdS, "totalReportingThresholdS");
-}
-
-void DynamicConfigValue::Transfer(JSONRead& transfer)
-{
-    transfer.Transfer(coreBusinessMetrics, "coreBusinessMetrics");
-    transfer.Transfer(analytics, "analytics");
-    transfer.Transfer(stallAnalytics, "stallAnalytics");
-}
-
 void ReadConnectConfigValue(ConnectConfigValue& config, const char* section, JSONRead& transfer)
-{
-    transfer.Transfer(config, section);
-}
-
-void ReadDynamicConfigValue(DynamicConfigValue& config, const char* section, JSONRead& transfer)
 {
     transfer.Transfer(config, section);
 }

@@ -97,41 +97,5 @@ struct ConnectConfigValue
     EventsConfig events;
 };
 
-/// The section "dynamic".
-struct DynamicConfigValue
-{
-    struct CoreBusinessMetricsConfig
-    {
-        static const char* GetTypeString() { return "CoreBusinessMetricsConfig"; }
-        void Transfer(JSONRead& transfer);
-
-        bool isEnabled = true;
-    };
-    struct AnalyticsConfig
-    {
-        static const char* GetTypeString() { return "AnalyticsConfig"; }
-        void Transfer(JSONRead& transfer);
-
-        bool shouldCollectAutomation = true;
-        int32_t timeToWaitForUserInfoS = 60;
-    };
-    struct StallAnalyticsConfig
-    {
-        static const char* GetTypeString() { return "AnalyticsConfig"; }
-        void Transfer(JSONRead& transfer);
-
-        float markerReportingThresholdS = 0.5F;
-        float totalReportingThresholdS = 3;
-    };
-
-    static const char* GetTypeString() { return "ConfigValue"; }
-    void Transfer(JSONRead& transfer);
-
-    CoreBusinessMetricsConfig coreBusinessMetrics;
-    AnalyticsConfig analytics;
-    StallAnalyticsConfig stallAnalytics;
-};
-
-// Each takes the section from the reader's present object.
+// Takes the section from the reader's present object.
 void ReadConnectConfigValue(ConnectConfigValue& config, const char* section, JSONRead& transfer);
-void ReadDynamicConfigValue(DynamicConfigValue& config, const char* section, JSONRead& transfer);

@@ -22,8 +22,6 @@ public:
     bool AddBool(const core::string& key, bool value) { return Add(key, value, sizeof(value)); }
     bool AddDouble(const core::string& key, double value) { return Add(key, value, sizeof(value)); }
 
-    bool HasParam(core::string_ref key) const { return m_Keys.contains(key); }
-
     // What the limits of custom events are about.
     const core::string& GetEventName() const { return m_EventName; }
     uint32_t GetItemCount() const { return uint32_t(m_Keys.size()); }

@@ -24,14 +24,6 @@ Result TileContext::RegisterTranscoder(const Transcoder& transcoder)
     return kOk;
 }
 
-Result TileContext::UnregisterTranscoder(const Transcoder& transcoder)
-{
-    if (m_Transcoder != &transcoder)
-        return kInvalid;
-    m_Transcoder = nullptr;
-    return kOk;
-}
-
 Result TileContext::RegisterGeneratorFactory(GeneratorFactory& factory)
 {
     m_GeneratorFactory = &factory;

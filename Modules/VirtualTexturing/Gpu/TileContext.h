@@ -35,7 +35,6 @@ public:
     ~TileContext();
 
     Result RegisterTranscoder(const Transcoder& transcoder);
-    Result UnregisterTranscoder(const Transcoder& transcoder);
     /// Without one, tables are written by the processor.
     Result RegisterGeneratorFactory(GeneratorFactory& factory);
 
