@@ -231,12 +231,17 @@ JobFence TextureReadCompleteCallback(bool success, const AsyncUploadInfo& info)
 
 // --- On the thread that owns the device ---
 
-void ApplySettings(GfxDevice& device, AsyncTextureLoadData& load)
+void ApplySettings(GfxDevice& device, const AsyncTextureLoadData& load)
 {
     const bool isPowerOfTwo = std::has_single_bit(uint32_t(load.width)) && std::has_single_bit(uint32_t(load.height));
-    load.settings.RestrictFilterModeForFormat(load.format);
-    load.settings.Apply(load.textureID, load.dimension, load.hasMipMaps, IsSRGBFormat(load.format), kShadowSamplingNone,
-                        !isPowerOfTwo, &device);
+    GLTextureSettings settings;
+    {
+        Mutex::AutoLock lock(s_Loads.GetMutex());
+        settings = load.settings;
+    }
+    settings.RestrictFilterModeForFormat(load.format);
+    settings.Apply(load.textureID, load.dimension, load.hasMipMaps, IsSRGBFormat(load.format), kShadowSamplingNone,
+                   !isPowerOfTwo, &device);
 }
 
 bool RegisterEarlyTexture(GfxDevice& device, AsyncTextureLoadData& load)
@@ -383,6 +388,14 @@ AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop)
                                              .extraSize = GetExtraSize(load)},
                                             {&TextureReadCompleteCallback, &TextureProcessingUploadCallback, &load});
     return handle;
+}
+
+void ChangeSettingsOfAsyncLoad(TextureID texture, const GLTextureSettings& settings)
+{
+    Mutex::AutoLock lock(s_Loads.GetMutex());
+    for (AsyncTextureLoadData* load : s_Loads.GetRecords())
+        if (load->newTextureID == texture)
+            load->settings = settings;
 }
 
 AsyncTextureLoadHandle DeleteTextureAfterAsyncLoad(TextureID texture, const AsyncTextureLoadHandle& pending)

@@ -71,6 +71,9 @@ struct AsyncTextureLoadData
 /// Texture::SignalAsyncUploadDone is called when the file has been read, also in vain.
 AsyncTextureLoadHandle BeginAsyncTextureLoad(Texture& texture, int mipsToDrop);
 
+/// For a texture whose settings change while it is being loaded.
+void ChangeSettingsOfAsyncLoad(TextureID texture, const GLTextureSettings& settings);
+
 /// For a texture that goes while it is being loaded: the device forgets it, and others may have its number, as soon as
 /// the load is over, and what was drawn with it.
 AsyncTextureLoadHandle DeleteTextureAfterAsyncLoad(TextureID texture, const AsyncTextureLoadHandle& pending);

@@ -176,6 +176,8 @@ int32_t Texture::GetActiveTextureColorSpace() const
 
 void Texture::SettingsChanged()
 {
+    if (IsAsyncUploadPending())
+        ChangeSettingsOfAsyncLoad(m_TexID, m_TextureSettings);
     ApplySettings();
     ReportObjectChanged(this);
 }

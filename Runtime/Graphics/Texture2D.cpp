@@ -235,6 +235,8 @@ bool Texture2D::InitTexture(int width, int height, GraphicsFormat format, int32_
         return false;
 
     GetTextureStreamingManager().RemoveTexture(*this);
+    if (IsAsyncUploadPending())
+        CompleteAsyncUpload(); // else the old pixels would come after the new ones
     SetTextureData(nullptr);
     if (!(options.flags & kTextureCreateKeepDeviceTexture))
         ReleaseDeviceTexture();
@@ -296,7 +298,8 @@ bool Texture2D::Reinitialize(int width, int height, GraphicsFormat format, int32
         LogErrorObject(GetInstanceID(), "Can't reinitialize to a crunched texture format");
         return false;
     }
-    return InitTexture(width, height, GetLinearFormat(format), colorSpace, kTexturePlain, {.flags = flags});
+    return InitTexture(width, height, GetLinearFormat(format), colorSpace, kTexturePlain,
+                       {.flags = flags | (m_IgnoreMipmapLimit ? kTextureCreateIgnoreMipmapLimit : 0U)});
 }
 
 void Texture2D::ForgetStoredPixels()
@@ -305,6 +308,7 @@ void Texture2D::ForgetStoredPixels()
     GetTextureStreamingManager().RemoveTexture(*this);
     m_StreamData = StreamingInfo();
     m_IsPreProcessed = false;
+    m_IsUnreloadable |= !m_IsReadable;
     GetTextureStreamingManager().AddTexture(*this);
 }
 

@@ -52,8 +52,9 @@ void Texture2D::Compress(bool highQuality)
 
     const auto release = [](const SharedTextureData* data) { data->Release(); };
     const std::unique_ptr<SharedTextureData, decltype(release)> source(AcquireSharedTextureData(), release);
-    if (!InitTexture(width, height, format, GetStoredColorSpace(), kTexturePlain,
-                     {.flags = HasMipMap() ? kTextureCreateMipChain : 0U}))
+    const uint32_t flags =
+        (HasMipMap() ? kTextureCreateMipChain : 0U) | (IgnoreMipmapLimit() ? kTextureCreateIgnoreMipmapLimit : 0U);
+    if (!InitTexture(width, height, format, GetStoredColorSpace(), kTexturePlain, {.flags = flags}))
     {
         LogErrorObject(GetInstanceID(), "Unable to create destination texture");
         return;

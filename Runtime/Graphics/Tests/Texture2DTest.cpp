@@ -7,6 +7,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/SerializedFile.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/LoadingSystem.h"
@@ -33,6 +34,19 @@ struct Texture2DTest : testing::Test, JobThreads, LoadingSystem
     {
         DestroyAllObjects();
         CleanupAsyncUploadManager();
+    }
+
+    /// 64 pixels wide and high, and not readable.
+    GameData::StoredObject WriteStreamedWall()
+    {
+        folder.Write("wall.resource", "--" + CountUp(5461));
+        GameData::StoredObject stored = GameData::Texture2D({.name = "Wall", .width = 64, .height = 64, .mipCount = 7});
+        stored["m_TextureFormat"] = 63;
+        stored["m_CompleteImageSize"] = 5461;
+        stored["m_StreamData"]["offset"] = 2;
+        stored["m_StreamData"]["size"] = 5461;
+        stored["m_StreamData"]["path"] = "wall.resource";
+        return stored;
     }
 
     TextureRecorder device;
@@ -161,13 +175,7 @@ TEST_F(Texture2DTest, OlderAndForeignFilesAreUnderstood)
 
 TEST_F(Texture2DTest, StreamedPixelsComeFromTheirFile)
 {
-    folder.Write("wall.resource", "--" + CountUp(5461));
-    GameData::StoredObject stored = GameData::Texture2D({.name = "Wall", .width = 64, .height = 64, .mipCount = 7});
-    stored["m_TextureFormat"] = 63;
-    stored["m_CompleteImageSize"] = 5461;
-    stored["m_StreamData"]["offset"] = 2;
-    stored["m_StreamData"]["size"] = 5461;
-    stored["m_StreamData"]["path"] = "wall.resource";
+    GameData::StoredObject stored = WriteStreamedWall();
     Texture::SetMipmapLimitSettings(1, {}, {});
     Texture2D* texture = MakeObject<Texture2D>();
     ReadStored(*texture, stored);
@@ -185,6 +193,38 @@ TEST_F(Texture2DTest, StreamedPixelsComeFromTheirFile)
     damaged->AwakeFromLoad(kAwakeFromFile);
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("has less data than its size"));
     EXPECT_THAT(device.TakeCalls(), testing::Not(testing::HasSubstr("flat")));
+}
+
+TEST_F(Texture2DTest, WhatScriptsChangeOutlivesTheFile)
+{
+    GameData::SerializedFile file;
+    file.Add(WriteStreamedWall());
+    folder.Write("assets", file.Bytes());
+    ASSERT_TRUE(GetPersistentManager()->LoadFileCompletely("assets"));
+    dynamic_array<Object*> textures;
+    Object::FindObjectsOfType(Texture2D::GetClassType(), textures, false);
+    auto& texture = static_cast<Texture2D&>(*textures[0]);
+    const auto finishLoad = [&]
+    {
+        while (texture.IsAsyncUploadPending())
+            GetAsyncUploadManager().ProcessUploads(device, 1, {1, true});
+    };
+    device.TakeCalls();
+
+    ASSERT_TRUE(texture.RequestStreamedMipLevel(1));
+    texture.SetFilterMode(kTexFilterPoint);
+    finishLoad();
+    EXPECT_THAT(device.TakeCalls(), testing::EndsWith("from 0; filter 0 wrap 1; 'Wall'; "));
+
+    ASSERT_TRUE(texture.RequestStreamedMipLevel(0));
+    ASSERT_TRUE(texture.InitTexture(4, 4, kTextureFormatRGBA32, {.flags = kTextureCreateMipChain}));
+    texture.ForgetStoredPixels();
+    texture.Apply();
+    finishLoad();
+    EXPECT_THAT(device.TakeCalls(), testing::HasSubstr("gone; flat 4 x 4 format 8, 3 levels, 84 bytes from 205"));
+    Texture::SetMipmapLimitSettings(1, {}, {});
+    EXPECT_EQ(device.TakeCalls(), "") << "nobody else has these pixels";
+    Texture::SetMipmapLimitSettings(0, {}, {});
 }
 
 TEST_F(Texture2DTest, WritersLeaveReadersTheOldPixels)
