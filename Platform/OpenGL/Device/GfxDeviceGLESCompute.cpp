@@ -53,11 +53,11 @@ void GfxDeviceGLES::BindImageTexture(TextureID id, uint32_t binding, uint32_t mi
         if (texture->secondaryName == 0)
         {
             texture->secondaryName = m_Api.GenTexture();
-            m_Api.glTextureView(texture->secondaryName, texture->target, texture->name, format, mip, 1, 0,
-                                texture->depth);
+            const bool isVolume = texture->target == GL_TEXTURE_3D;
+            m_Api.glTextureView(texture->secondaryName, texture->target, texture->name, format, 0, texture->mipCount, 0,
+                                isVolume ? 1 : texture->depth);
         }
         name = texture->secondaryName;
-        mip = 0;
     }
     GLBarriers& barriers = m_State->barriers;
     barriers.Require(kGLBarrierShaderImage, texture->writeSequence);

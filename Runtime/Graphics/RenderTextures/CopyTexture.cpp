@@ -138,7 +138,8 @@ TextureElementData GetElementData(const TextureLevel& level, bool isWritten)
                                       "cubemap textures",
                                       "texture arrays",
                                       "cubemap array textures"};
-    TextureElementData element = level.texture->GetElementData(level.element, isWritten);
+    const bool isVolume = level.texture->GetDimension() == kTexDim3D; // whose slices are no elements
+    TextureElementData element = level.texture->GetElementData(isVolume ? 0 : level.element, isWritten);
     if (!element.isCrunched)
         return element;
     RefuseTextureCopy(level.texture,

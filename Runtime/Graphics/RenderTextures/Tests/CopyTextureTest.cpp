@@ -6,6 +6,7 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Tests/Support/CapturedLog.h"
@@ -107,6 +108,13 @@ TEST_F(CopyTextureTest, CopiesWholeTexturesAndParts)
     EXPECT_TRUE(Graphics::CopyTextureSliceAllMips(&source, 0, &cube, 2));
     EXPECT_THAT(Read(cube, 2), ElementsAre(kRed, kGreen, kBlue, kWhite));
     EXPECT_THAT(Show(cube, "samplerCube", "texture(_MainTex, vec3(-0.5, 1, -0.5))"), Each(kRed));
+
+    Texture3D& volume = *MakeObject<Texture3D>();
+    ASSERT_TRUE(volume.InitTexture(4, 4, 3, kFormatRGBA8_UNorm, 0));
+    volume.Apply();
+    EXPECT_TRUE(Graphics::CopyTextureSlice({&source}, {&volume, 2}));
+    EXPECT_EQ(volume.GetPixel(0, 3, 0, 2), ColorRGBAf(0, 1, 0, 1));
+    EXPECT_THAT(Show(volume, "sampler3D", "texelFetch(_MainTex, ivec3(0, 3, 2), 0)"), Each(kBlue));
     EXPECT_EQ(log.GetText(), "");
 }
 
