@@ -5,6 +5,7 @@
 #include "Platform/OpenGL/Programs/GlslReflection.h"
 #include "Platform/OpenGL/State/GLTextureRecord.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
+#include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Serialize/ComputeShaderData.h"
@@ -511,6 +512,7 @@ void GfxDeviceGLES::UpdateComputeResources(const ComputeResourceBindings& bindin
         const GLTextureRecord* const texture = id == kNoTextureID ? nullptr : FindTextureRecord(id);
         if (!texture)
             continue;
+        m_Contexts->mipQueue.GenerateMipsOf(m_Api, id);
         m_State->barriers.Require(kGLBarrierTextureFetch, texture->writeSequence);
         m_State->SetTextureUnit(texture->name,
                                 m_Api.GetTables().GetGLTextureTarget(TextureDimension(bindings.textures.dimensions[i])),

@@ -4,6 +4,7 @@
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/OpenGL/State/GLTextureRecord.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
+#include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -42,6 +43,8 @@ void GfxDeviceGLES::RequestAsyncReadback(AsyncReadbackData* data, const AsyncRea
     const GLTextureRecord* const texture = id == kNoTextureID ? nullptr : FindTextureRecord(id);
     if (texture)
         barriers.IssueIfNeeded(m_Api, kGLBarrierPixelBuffer, texture->writeSequence);
+    if (request.mip > 0)
+        m_Contexts->mipQueue.GenerateMipsOf(m_Api, id);
     readback.RequestTextureReadback(request, texture);
 }
 

@@ -286,6 +286,7 @@ void GfxDeviceGLES::CopyTexture(TextureID source, TextureID destination)
     const GLTextureRecord* to = from ? FindCopyTexture(destination, "destination") : nullptr;
     if (!to || !CheckCopyCompatible(*from, *to))
         return;
+    m_Contexts->mipQueue.GenerateMipsOf(m_Api, source);
     GetFramebuffers().KeepContents(destination);
     const bool isVolume = m_Api.GetTables().GetTextureDimensionForGLTarget(to->target) == kTexDim3D;
     m_Api.CopyTextureImages({from->name, from->target}, {to->name, to->target}, isVolume ? 1 : int(from->depth),
@@ -313,6 +314,8 @@ void GfxDeviceGLES::CopyTextureRegion(TextureID source, int sourceElement, int s
     if (!to || !CheckCopyCompatible(*from, *to) || sourceMip >= int(from->mipCount) ||
         destinationMip >= int(to->mipCount))
         return;
+    if (sourceMip > 0)
+        m_Contexts->mipQueue.GenerateMipsOf(m_Api, source);
     GetFramebuffers().KeepContents(destination);
     m_Api.CopyTextureImages(
         {from->name, from->target, sourceMip, sourceX, sourceY, sourceZ, sourceElement},

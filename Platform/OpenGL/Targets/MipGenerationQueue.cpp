@@ -7,12 +7,24 @@ void MipGenerationQueue::RemoveFromMipGenerationQueue(const RenderSurfaceGLES& s
     m_Surfaces.erase(std::remove(m_Surfaces.begin(), m_Surfaces.end(), &surface), m_Surfaces.end());
 }
 
+static void GenerateMipsOfSurface(GLApi& api, const RenderSurfaceGLES& surface)
+{
+    if (const GLTextureRecord* texture = FindTextureRecord(surface.textureID))
+        api.GenerateMipmaps(texture->name, texture->target);
+}
+
 void MipGenerationQueue::GenerateMips(GLApi& api)
 {
     for (const RenderSurfaceGLES* surface : m_Surfaces)
-    {
-        if (const GLTextureRecord* texture = FindTextureRecord(surface->textureID))
-            api.GenerateMipmaps(texture->name, texture->target);
-    }
+        GenerateMipsOfSurface(api, *surface);
     m_Surfaces.clear();
+}
+
+void MipGenerationQueue::GenerateMipsOf(GLApi& api, TextureID texture) const
+{
+    const auto* const found =
+        std::find_if(m_Surfaces.begin(), m_Surfaces.end(),
+                     [=](const RenderSurfaceGLES* surface) { return surface->textureID == texture; });
+    if (found != m_Surfaces.end())
+        GenerateMipsOfSurface(api, **found);
 }

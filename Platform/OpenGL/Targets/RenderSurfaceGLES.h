@@ -37,6 +37,8 @@ public:
     void RemoveFromMipGenerationQueue(const RenderSurfaceGLES& surface);
     /// Before other targets are drawn into, and before another context is current.
     void GenerateMips(GLApi& api);
+    /// Before anything but a draw reads them. What is still drawn into the texture counts, too, later.
+    void GenerateMipsOf(GLApi& api, TextureID texture) const;
 
 private:
     dynamic_array<const RenderSurfaceGLES*> m_Surfaces;

@@ -118,6 +118,24 @@ TEST_F(CopyTextureTest, CopiesWholeTexturesAndParts)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(CopyTextureTest, CopiesLevelsOfWhatWasJustDrawn)
+{
+    RenderTexture& target = *MakeObject<RenderTexture>();
+    target.SetWidth(4);
+    target.SetHeight(4);
+    target.SetMipMapCount(-1);
+    target.SetUseMipMap(true);
+    Texture2D& copy = Make(2, false);
+    for (const ColorRGBAf& color : {ColorRGBAf(1, 0, 0, 1), ColorRGBAf(0, 0, 1, 1)})
+    {
+        RenderTexture::SetActive(&target, 0, -1, 0, 0);
+        GetGfxDevice()->Clear(kGfxClearColor, color, 1, 0);
+        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        EXPECT_TRUE(Graphics::CopyTextureSlice({&target, 0, 1}, {&copy}));
+        EXPECT_THAT(Show(copy), Each(color.r == 1 ? kRed : kBlue));
+    }
+}
+
 TEST_F(CopyTextureTest, TellsWhatCannotBeCopied)
 {
     Texture2D &source = Make(4, true), &small = Make(2, false), &wide = Make(4, false, kFormatRGBA16_SFloat);
