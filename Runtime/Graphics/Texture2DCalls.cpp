@@ -236,7 +236,7 @@ ScriptingArrayPtr PackTextures(Texture2D& self, ScriptingArrayPtr textures, int3
     const int most = std::min(maximumSize, int(GetGraphicsCaps().m_MaxTextureSize));
     if (!PackTextureAtlas(self, most, int(count), sources.data(), GetScriptingArrayElements<Rectf>(rects), padding))
         return nullptr;
-    self.Apply(false, makeNoLongerReadable);
+    self.Apply(true, makeNoLongerReadable);
     return rects;
 }
 

@@ -31,6 +31,10 @@ void CheckPixels()
     Expect(board->GetPixel(0, 1).g == 0 && board->GetPixel(1, 0).g == 1);
     board->Apply();
     Expect((*board->GetPixels32(1))[0].r > 0); // the mean
+    auto* walls = New<Texture2D>(2, 2);
+    auto* boards = Array<Texture2D*>::New({board, Object::Instantiate(board)});
+    Expect(CallEngine<"QuarnEngine.Texture2D::PackTextures", Array<Rect>*>(walls, boards, 0, 64, false)->Length() == 2);
+    Expect(walls->GetMipmapCount() == 3 && (*walls->GetPixels32(2))[0].r > 0);
     ExpectThrows<System::ArgumentException>([&] { board->SetPixels32(Array<Color32>::New({black})); });
     ExpectThrows<System::ArgumentException>([&] { board->GetPixels32(2); });
     board->Apply(true);
