@@ -71,6 +71,7 @@ public:
     /// Of a renderer's own material. Who shares one looks at it only once.
     void MaterialTextureChanged(const Material& material);
     void MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale);
+    void LightmapsChanged();
 
     // --- Levels of a texture, 0 being the largest. Any thread may ask for a texture that is still being loaded. ---
 

@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/GlobalIlluminationInterface.h"
@@ -64,6 +65,7 @@ void LightmapSettings::UpdateLightmapData()
     const Texture2D* const first = m_Lightmaps.empty() ? nullptr : static_cast<Texture2D*>(m_Lightmaps[0].m_Lightmap);
     data.decodeValues = first ? GetTextureDecodeValues(first->GetUsageMode(), first->GetActiveTextureColorSpace())
                               : GetTextureDecodeValues(0, 0);
+    GetTextureStreamingManager().LightmapsChanged();
 }
 
 void LightmapSettings::SetLightmapsMode(int32_t mode)

@@ -88,6 +88,13 @@ void TextureStreamingManager::MaterialTextureScaleChanged(Texture* texture, cons
             link.metric = link.rawMetric / GetTiling(scale);
 }
 
+void TextureStreamingManager::LightmapsChanged()
+{
+    for (const Renderer* renderer : m_Renderers)
+        if (renderer->GetLightmapIndex(kStaticLightmap) >= 0)
+            RendererMaterialChanged(*renderer);
+}
+
 // --- For shaders that show how textures stream ---
 
 void TextureStreamingManager::SetMaterialDebugProperties()

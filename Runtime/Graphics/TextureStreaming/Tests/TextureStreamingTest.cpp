@@ -1,5 +1,7 @@
 #include "Runtime/Graphics/TextureStreaming/Tests/StreamedPicture.h"
 
+#include "Runtime/Lighting/LightmapSettings.h"
+
 #include <filesystem>
 
 namespace
@@ -83,6 +85,24 @@ TEST_F(TextureStreamingTest, SharedMaterialsMayGetTheirTexturesLater)
     material.SetTexture(FastPropertyName("_MainTex"), &other);
     RunFrames();
     EXPECT_EQ(manager.GetLoadedMipmapLevel(other), 0);
+}
+
+TEST_F(TextureStreamingTest, LightmapsMayBeExchanged)
+{
+    LightmapSettings& settings = *MakeObject<LightmapSettings>();
+    SetManagerPtrInContext(kLightmapSettings, &settings);
+    SwitchOn();
+    eye.GetTransform()->SetPosition({0, 0, -1});
+    Show(LoadTexture());
+    FindGameObject("shape").GetComponent<Renderer>()->SetLightmapIndex(0, kStaticLightmap);
+    for (int i = 0; i < 2; ++i)
+    {
+        Texture2D& lightmap = LoadTexture();
+        settings.SetLightmaps({{.m_Lightmap = PPtr<Texture2D>(&lightmap)}});
+        RunFrames();
+        EXPECT_EQ(manager.GetLoadedMipmapLevel(lightmap), 0) << i;
+    }
+    SetManagerPtrInContext(kLightmapSettings, nullptr);
 }
 
 TEST_F(TextureStreamingTest, TexturesOutliveTheirFile)
