@@ -90,7 +90,9 @@ void SetMassCenter(PxRigidBody& actor, const PxVec3& center)
 
 void SetInertiaFrame(PxRigidBody& actor, const PxQuat& rotation)
 {
-    actor.setCMassLocalPose(PxTransform(actor.getCMassLocalPose().p, rotation));
+    const bool isRotation = rotation.magnitudeSquared() > 1e-10f; // scripts leave it at 0
+    actor.setCMassLocalPose(
+        PxTransform(actor.getCMassLocalPose().p, isRotation ? rotation.getNormalized() : PxQuat(PxIdentity)));
 }
 
 void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, bool isTensorAutomatic)

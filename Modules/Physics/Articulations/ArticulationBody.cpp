@@ -1,6 +1,7 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 
 #include "Modules/Physics/ActorOperations.h"
+#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -67,9 +68,12 @@ void ArticulationBody::CheckConsistency()
 {
     Super::CheckConsistency();
     m_Mass = ClampMass(m_Mass);
-    m_Joint.xDrive.OrderLimits();
-    m_Joint.yDrive.OrderLimits();
-    m_Joint.zDrive.OrderLimits();
+    for (ArticulationDrive* drive : {&m_Joint.xDrive, &m_Joint.yDrive, &m_Joint.zDrive})
+    {
+        if (!drive->IsFinite())
+            *drive = {};
+        drive->OrderLimits();
+    }
     UpdateJoint(true);
 }
 
@@ -117,6 +121,14 @@ void ArticulationBody::SupportedMessagesDidChange(uint32_t messageMask)
     PhysicsSceneRecord* scene = m_Link ? GetPhysicsSceneForGameObject(GetGameObject()) : nullptr;
     if (scene && messageMask >> kOnTriggerStay.GetID() & 1)
         scene->triggers.AddStayReceiver(GetGameObject());
+}
+
+/// What is no number would spread to all that the articulation touches.
+bool ArticulationBody::IsRefused(bool isFinite) const
+{
+    if (!isFinite)
+        LogErrorObject(GetInstanceID(), "An ArticulationBody takes finite numbers only.");
+    return !isFinite;
 }
 
 // --- Mass ---
@@ -168,6 +180,8 @@ void ArticulationBody::ApplyMassFrame()
 
 void ArticulationBody::SetAutomaticCenterOfMass(bool automatic)
 {
+    if (m_Link && !automatic && m_ImplicitCom)
+        Store(m_CenterOfMass, GetCenterOfMass());
     Store(m_ImplicitCom, automatic);
     UpdateMassAndInertia();
 }
@@ -185,6 +199,8 @@ Vector3f ArticulationBody::GetCenterOfMass() const
 
 void ArticulationBody::SetCenterOfMass(const Vector3f& center)
 {
+    if (IsRefused(IsFinite(center)))
+        return;
     Store(m_CenterOfMass, center);
     Store(m_ImplicitCom, false);
     if (!m_Link)
@@ -198,8 +214,19 @@ Vector3f ArticulationBody::GetWorldCenterOfMass() const
     return m_Link ? FromPx(m_Link->getGlobalPose().transform(m_Link->getCMassLocalPose().p)) : Vector3f::kZero;
 }
 
+/// Before it is no longer automatic: what the colliders made of it must outlive the link.
+void ArticulationBody::KeepTensor()
+{
+    if (!m_Link || !m_ImplicitTensor)
+        return;
+    Store(m_InertiaTensor, GetInertiaTensor());
+    Store(m_InertiaRotation, GetInertiaTensorRotation());
+}
+
 void ArticulationBody::SetAutomaticInertiaTensor(bool automatic)
 {
+    if (!automatic)
+        KeepTensor();
     Store(m_ImplicitTensor, automatic);
     UpdateMassAndInertia();
 }
@@ -217,8 +244,9 @@ Vector3f ArticulationBody::GetInertiaTensor() const
 
 void ArticulationBody::SetInertiaTensor(const Vector3f& tensor)
 {
-    if (!IsTensorValid(*this, tensor))
+    if (!IsTensorValid(*this, tensor) || IsRefused(IsFinite(tensor)))
         return;
+    KeepTensor();
     Store(m_ImplicitTensor, false);
     Store(m_InertiaTensor, tensor);
     if (!m_Link)
@@ -234,8 +262,9 @@ Quaternionf ArticulationBody::GetInertiaTensorRotation() const
 
 void ArticulationBody::SetInertiaTensorRotation(const Quaternionf& rotation)
 {
-    if (!m_Link)
+    if (!m_Link || IsRefused(IsFinite(rotation)))
         return;
+    KeepTensor();
     Store(m_InertiaRotation, rotation);
     Store(m_ImplicitTensor, false);
     SetInertiaFrame(*m_Link, ToPx(rotation));

@@ -232,7 +232,9 @@ private:
     ArticulationDrive* SelectDrive(int32_t axis);
 
     // The body
+    bool IsRefused(bool isFinite) const;
     void ApplyMassFrame();
+    void KeepTensor();
     void SetLayers(BitField& layers, uint32_t bits);
     bool CanFeelForce(const Vector3f& force, const Vector3f& position = Vector3f::kZero) const;
     PendingForces& GetPendingForces();

@@ -180,6 +180,8 @@ void ArticulationBody::SetLock(ArticulationDofLock JointSettings::*which, Articu
 
 void ArticulationBody::SetDrive(ArticulationDrive JointSettings::*which, ArticulationDrive drive)
 {
+    if (IsRefused(drive.IsFinite()))
+        return;
     drive.OrderLimits();
     Store(m_Joint.*which, drive);
     UpdateJoint(true);
@@ -199,7 +201,11 @@ void ArticulationBody::SetDriveValue(int32_t axis, float ArticulationDrive::*whi
     ArticulationDrive* drive = SelectDrive(axis);
     if (!drive || std::abs(drive->*which - value) < kSmallestDriveChange)
         return;
-    drive->*which = value;
+    ArticulationDrive changed = *drive;
+    changed.*which = value;
+    if (IsRefused(changed.IsFinite()))
+        return;
+    *drive = changed;
     UpdateJoint(true);
     ReportObjectChanged(this);
 }
@@ -209,6 +215,8 @@ void ArticulationBody::SetDriveLimits(int32_t axis, float lower, float upper)
     ArticulationDrive* drive = SelectDrive(axis);
     if (!drive || (std::abs(drive->lowerLimit - lower) < kSmallestDriveChange &&
                    std::abs(drive->upperLimit - upper) < kSmallestDriveChange))
+        return;
+    if (IsRefused(!std::isnan(lower) && !std::isnan(upper)))
         return;
     drive->lowerLimit = lower;
     drive->upperLimit = upper;

@@ -3,6 +3,7 @@
 #include "Runtime/Math/Vector3f.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 // All numbers are known to data, scripts and PhysX.
@@ -49,6 +50,13 @@ struct ArticulationDrive
     bool operator==(const ArticulationDrive&) const = default;
 
     void OrderLimits() { lowerLimit = std::min(lowerLimit, upperLimit); }
+    /// Only the limits may be endless.
+    bool IsFinite() const
+    {
+        return std::isfinite(stiffness) && std::isfinite(damping) && std::isfinite(target) &&
+               std::isfinite(targetVelocity) && !std::isnan(lowerLimit) && !std::isnan(upperLimit) &&
+               !std::isnan(forceLimit);
+    }
 
     float lowerLimit = 0;
     float upperLimit = 0;

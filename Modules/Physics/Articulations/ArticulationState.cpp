@@ -4,6 +4,7 @@
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
+#include <cmath>
 
 // An articulation as the ways that its joints can go. PhysX hands them out, and takes them, in caches; these have no
 // values for the root, and lists for scripts have six.
@@ -183,7 +184,8 @@ bool ArticulationBody::SetJointValues(ArticulationQuantity quantity, std::span<c
     if (!IsSimulated())
         return false;
     const Layout layout(*m_Articulation);
-    if (!layout.HasSize(values.size()))
+    const bool areFinite = std::all_of(values.begin(), values.end(), [](float v) { return std::isfinite(v); });
+    if (!layout.HasSize(values.size()) || IsRefused(areFinite))
         return false;
     SyncBatchQueries();
     Cache cache(*m_Articulation, ToFlags(quantity));

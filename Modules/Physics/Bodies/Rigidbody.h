@@ -233,6 +233,7 @@ private:
     dynamic_array<Collider*> CopyNonConvexColliders() const;
     void ApplySettings();
     void ApplyMassFrame();
+    void KeepTensor();
     void UpdateSprungMasses();
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();

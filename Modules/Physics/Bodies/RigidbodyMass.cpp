@@ -168,6 +168,8 @@ void Rigidbody::SetDensity(float density)
 void Rigidbody::SetAutomaticCenterOfMass(bool automatic)
 {
     SyncBatchQueries();
+    if (!automatic && m_ImplicitCom)
+        Store(*this, m_CenterOfMass, GetCenterOfMass());
     Store(*this, m_ImplicitCom, automatic);
     UpdateMassProperties();
 }
@@ -198,9 +200,21 @@ Vector3f Rigidbody::GetWorldCenterOfMass() const
     return GetGameObject().GetTransform()->GetLocalToWorldMatrixNoScale().MultiplyPoint3(m_CenterOfMass);
 }
 
+/// Before it is no longer automatic: what the colliders made of it must outlive the actor.
+void Rigidbody::KeepTensor()
+{
+    if (!m_Actor || !m_ImplicitTensor)
+        return;
+    ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, true); // also of what is frozen
+    Store(*this, m_InertiaTensor, FromPx(m_Actor->getMassSpaceInertiaTensor()));
+    Store(*this, m_InertiaRotation, FromPx(m_Actor->getCMassLocalPose().q));
+}
+
 void Rigidbody::SetAutomaticInertiaTensor(bool automatic)
 {
     SyncBatchQueries();
+    if (!automatic)
+        KeepTensor();
     Store(*this, m_ImplicitTensor, automatic);
     UpdateMassProperties();
 }
@@ -219,6 +233,7 @@ void Rigidbody::SetInertiaTensor(const Vector3f& tensor)
         return;
     }
     SyncBatchQueries();
+    KeepTensor();
     Store(*this, m_ImplicitTensor, false);
     Store(*this, m_InertiaTensor, tensor);
     if (!m_Actor)
@@ -238,12 +253,13 @@ void Rigidbody::SetInertiaTensorRotation(const Quaternionf& rotation)
     if (IsRefused(*this, IsFinite(rotation)))
         return;
     SyncBatchQueries();
+    KeepTensor();
     Store(*this, m_ImplicitTensor, false);
     Store(*this, m_InertiaRotation, rotation);
     if (!m_Actor)
         return;
     SetInertiaFrame(*m_Actor, ToPx(rotation));
-    UpdateSprungMasses();
+    UpdateMassProperties();
 }
 
 void Rigidbody::SetConstraints(int32_t constraints)

@@ -298,6 +298,37 @@ TEST_F(ArticulationTest, TellsWhatHoldsAgainstForces)
     EXPECT_EQ(columns, 1);
 }
 
+/// One undefined number would make the whole arm vanish.
+TEST_F(ArticulationTest, RefusesWhatIsNoNumber)
+{
+    CapturedLog log;
+    constexpr float kNaN = std::numeric_limits<float>::quiet_NaN();
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    ArticulationBody& arm = MakeBody({1, 0, 0}, &MakeImmovableRoot());
+    arm.SetUseGravity(true);
+    const std::function<void()> calls[] = {[&] { arm.SetDrive(&S::xDrive, {.stiffness = 10, .target = kNaN}); },
+                                           [&] { arm.SetDrive(&S::xDrive, {.stiffness = kInfinity, .target = 10}); },
+                                           [&] { arm.SetDriveValue(0, &ArticulationDrive::targetVelocity, kNaN); },
+                                           [&] { arm.SetDriveLimits(0, kNaN, 1); },
+                                           [&] {
+                                               arm.SetJointState(kJointPositions, {{kNaN}, 1});
+                                           },
+                                           [&] {
+                                               arm.SetCenterOfMass({kNaN, 0, 0});
+                                           },
+                                           [&] {
+                                               arm.SetInertiaTensorRotation({kNaN, 0, 0, 1});
+                                           }};
+    for (const auto& call : calls)
+    {
+        call();
+        EXPECT_EQ(log.TakeText(), "An ArticulationBody takes finite numbers only.\n");
+    }
+    arm.SetInertiaTensorRotation({0, 0, 0, 0}); // scripts forget to fill it
+    Step(5);
+    ExpectNear(GetTransform(arm).GetPosition(), {1, 0, 0});
+}
+
 TEST_F(ArticulationTest, MovesAsOneAndSaysWhatItCannot)
 {
     CapturedLog log;

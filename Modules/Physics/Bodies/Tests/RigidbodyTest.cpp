@@ -233,6 +233,16 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
     body.SetAutomaticInertiaTensor(true);
     ExpectNear(body.GetInertiaTensor(), {1, 1, 1});
+
+    // What is no longer automatic is there again when the body is.
+    body.SetMass(12);
+    body.SetAutomaticInertiaTensor(false);
+    body.SetAutomaticCenterOfMass(false);
+    const Vector3f center = body.GetCenterOfMass(), tensor = body.GetInertiaTensor();
+    body.GetGameObject().Deactivate();
+    body.GetGameObject().Activate();
+    ExpectNear(body.GetCenterOfMass(), center);
+    ExpectNear(body.GetInertiaTensor(), tensor);
 }
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
