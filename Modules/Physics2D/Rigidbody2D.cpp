@@ -412,8 +412,11 @@ void Rigidbody2D::SetUseAutoMass(bool use)
 {
     m_MassSettings.useAutoMass = use;
     ReportObjectChanged(this);
-    if (m_Body)
-        m_Body->ResetMassData();
+    if (!m_Body)
+        return;
+    for (Collider2D* collider : GetAttachedColliders())
+        collider->RefreshDensity();
+    m_Body->ResetMassData();
 }
 
 void Rigidbody2D::SetDrag(float drag)

@@ -161,13 +161,17 @@ int32_t GfxDevice::GetActiveRenderSurfaces(RenderSurfaceHandle* colors, RenderSu
 uint32_t GfxDevice::GetCurrentTargetWidth()
 {
     const RenderSurfaceBase* color = GetActiveRenderColorSurface(0);
-    return color ? color->width : 0;
+    if (!color)
+        return 0;
+    return color->flags & kSurfaceCreateDynamicallyScaled ? color->scaledWidth : color->width;
 }
 
 uint32_t GfxDevice::GetCurrentTargetHeight()
 {
     const RenderSurfaceBase* color = GetActiveRenderColorSurface(0);
-    return color ? color->height : 0;
+    if (!color)
+        return 0;
+    return color->flags & kSurfaceCreateDynamicallyScaled ? color->scaledHeight : color->height;
 }
 
 bool GfxDevice::IsRenderingToBackBuffer()

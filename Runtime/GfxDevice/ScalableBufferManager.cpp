@@ -7,6 +7,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
+#include <cmath>
 
 ScalableBufferManager::ScalableBufferManager() : m_Surfaces(kMemManager)
 {
@@ -16,7 +17,7 @@ ScalableBufferManager::ScalableBufferManager() : m_Surfaces(kMemManager)
 void ScalableBufferManager::ResizeBuffers(float widthScale, float heightScale)
 {
     GfxDevice* device = GetUncheckedGfxDevice();
-    if (!GetGraphicsCaps().m_HasDynamicResolution || !device)
+    if (!GetGraphicsCaps().m_HasDynamicResolution || !device || std::isnan(widthScale) || std::isnan(heightScale))
         return;
     constexpr float kLeast = 0.000001F;
     device->AdjustDynamicResolutionScale(&widthScale, &heightScale, std::clamp(widthScale, kLeast, 1.0F),

@@ -276,17 +276,21 @@ bool Collider2D::CreateShapes(const Rigidbody2D* ignoredBody)
     return true;
 }
 
+/// Only a body that adds up its mass asks for it.
+float Collider2D::GetDensityOn(const PhysicsBody2D& body) const
+{
+    const Rigidbody2D* rigidbody = body.rigidbody;
+    return rigidbody && rigidbody->GetUseAutoMass() && rigidbody->GetBodyType() == kDynamicRigidbody ? m_Density : 1;
+}
+
 /// What its shapes on this body have in common.
 FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
 {
     const Surface surface = GetSurface();
-    const Rigidbody2D* rigidbody = body.rigidbody;
-    const bool hasOwnDensity =
-        rigidbody && rigidbody->GetUseAutoMass() && rigidbody->GetBodyType() == kDynamicRigidbody;
     return {.collider = this,
             .friction = surface.friction,
             .restitution = surface.bounciness,
-            .density = hasOwnDensity ? m_Density : 1,
+            .density = GetDensityOn(body),
             .isSensor = m_IsTrigger};
 }
 
@@ -533,6 +537,12 @@ void Collider2D::RefreshMaterial()
         shape->restitution = surface.bounciness;
     }
     RecalculateContacts();
+}
+
+void Collider2D::RefreshDensity()
+{
+    for (PhysicsFixture2D* shape : m_Shapes)
+        shape->density = GetDensityOn(*shape->body);
 }
 
 // --- Settings ---

@@ -93,6 +93,8 @@ public:
     /// The transform, or one above it, has another parent.
     void ReattachToRigidbody();
     void RefreshMaterial();
+    /// The body has begun to add up its mass, or no longer does. It has to add it up behind this.
+    void RefreshDensity();
     /// Has the contacts judged anew, with the layers and materials of now.
     void RecalculateContacts();
     void WakeTouchingBodies();
@@ -191,6 +193,7 @@ private:
     };
     Place FindPlace(const Rigidbody2D* ignoredBody) const;
     bool CreateShapes(const Rigidbody2D* ignoredBody = nullptr);
+    float GetDensityOn(const PhysicsBody2D& body) const;
     FixtureDef2D DescribeShapes(const PhysicsBody2D& body);
     PhysicsFixture2D* AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body);
     void AttachShapes(const PreparedShapes2D& shapes, size_t first, PhysicsBody2D& body);

@@ -16,6 +16,7 @@
 
 #include <gtest/gtest.h>
 
+#include <limits>
 #include <sstream>
 #include <string>
 
@@ -283,6 +284,7 @@ TEST_F(GfxDeviceTest, ScalesSurfacesForDynamicResolution)
     MakeSurface(true);
     manager.ResizeBuffers(0.5F, 2.0F);
     manager.ResizeBuffers(0.5F, 1.0F);
+    manager.ResizeBuffers(std::numeric_limits<float>::quiet_NaN(), 1);
     MakeSurface(true, 1, kSurfaceCreateDynamicallyScaled);
     EXPECT_EQ(m_Device.TakeCalls(), "Scale 1 0.5 1\nScale 3 0.5 1\n");
     manager.ResizeBuffers(1, 0);

@@ -118,6 +118,22 @@ TEST_F(Collider2DTest, EdgesDropPointsThatAreTooClose)
     EXPECT_EQ(CountShapes(edge), 0);
 }
 
+TEST_F(Collider2DTest, DensityCountsAsSoonAsTheBodyAddsUpItsMass)
+{
+    GameObject& ball = MakeGameObject("Ball", {});
+    auto& body = Add<Rigidbody2D>(ball);
+    auto& circle = Add<CircleCollider2D>(ball);
+    body.SetUseAutoMass(true);
+    circle.SetDensity(5);
+    const float mass = body.GetMass(), inertia = body.GetInertia();
+    body.SetUseAutoMass(false);
+    circle.SetEnabled(false);
+    circle.SetEnabled(true);
+    body.SetUseAutoMass(true);
+    EXPECT_FLOAT_EQ(body.GetMass(), mass);
+    EXPECT_FLOAT_EQ(body.GetInertia(), inertia);
+}
+
 TEST_F(Collider2DTest, CustomShapesKeepTheirPlaces)
 {
     using Shape = PhysicsShape;
