@@ -74,7 +74,8 @@ bool CheckMipmapLimits(const Texture& source, const Texture& destination)
 bool CheckLevelIsOnDevice(const TextureLevel& level, const char* name)
 {
     const int limit = level.texture->GetMipmapLimitSkipCount();
-    const int size = level.texture->GetDataWidth() | level.texture->GetDataHeight();
+    const int depth = level.texture->GetDimension() == kTexDim3D ? level.texture->GetSliceCount() : 0;
+    const int size = level.texture->GetDataWidth() | level.texture->GetDataHeight() | depth;
     return size >> limit >> level.mip >= 1 ||
            RefuseTextureCopy(level.texture,
                              "Graphics.CopyTexture %s mipmap size invalid when taking into account its current mipmap "
@@ -276,7 +277,7 @@ struct DevicePlace
         : id(level.texture->GetTextureID()), mip(level.mip), mipCount(level.texture->GetMipmapCount())
     {
         (level.texture->GetDimension() == kTexDim3D ? z : element) = level.element;
-        z >>= level.mip;
+        z = std::min(z >> mip, std::max(level.texture->GetSliceCount() >> mip, 1) - 1); // of 3 slices, 1 is left
     }
     TextureID id;
     int element = 0;
@@ -316,7 +317,13 @@ bool Graphics::CopyTextureSlice(const TextureLevel& source, const TextureLevel& 
     const GraphicsFormat toFormat = destination.texture->GetGraphicsFormat();
     const size_t fromSize = ComputeTextureSize(from.width, from.height, fromFormat);
     const size_t toSize = ComputeTextureSize(to.width, to.height, toFormat);
-    if (fromSize != toSize)
+    // The device copies no other shape, even if it has as many bytes.
+    const auto countBlocks = [](const RectInt& size, GraphicsFormat format)
+    {
+        return std::pair(AlignToBlockWidth(size.width, format) / GetBlockWidth(format),
+                         AlignToBlockHeight(size.height, format) / GetBlockHeight(format));
+    };
+    if (fromSize != toSize || countBlocks(from, fromFormat) != countBlocks(to, toFormat))
         return RefuseTextureCopy(source.texture,
                                  "Graphics.CopyTexture called with mismatching data size (src (%ix%i with format %i -> "
                                  "%i bytes) dst (%ix%i with format %i -> %i bytes))",

@@ -115,6 +115,11 @@ TEST_F(CopyTextureTest, CopiesWholeTexturesAndParts)
     EXPECT_TRUE(Graphics::CopyTextureSlice({&source}, {&volume, 2}));
     EXPECT_EQ(volume.GetPixel(0, 3, 0, 2), ColorRGBAf(0, 1, 0, 1));
     EXPECT_THAT(Show(volume, "sampler3D", "texelFetch(_MainTex, ivec3(0, 3, 2), 0)"), Each(kBlue));
+    ASSERT_TRUE(volume.InitTexture(4, 4, 3, kFormatRGBA8_UNorm, kTextureCreateMipChain));
+    volume.Apply();
+    EXPECT_TRUE(Graphics::CopyTextureSlice({&Make(2, true)}, {&volume, 2, 1})); // where a single slice is left
+    EXPECT_EQ(volume.GetPixel(1, 0, 1, 0), ColorRGBAf(0, 0, 1, 1));
+    EXPECT_THAT(Show(volume, "sampler3D", "texelFetch(_MainTex, ivec3(0, 1, 0), 1)"), Each(kBlue));
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -153,6 +158,10 @@ TEST_F(CopyTextureTest, TellsWhatCannotBeCopied)
     EXPECT_EQ(log.TakeText(), size + "invalid source element index (got 1, have 1 elements/layers)\n");
     EXPECT_FALSE(Graphics::CopyTextureSlice({&source}, {&small, 0, -1}));
     EXPECT_EQ(log.TakeText(), size + "invalid destination mip level (got -1, have 1 mips)\n");
+    Texture2D& strip = *Texture2D::Create();
+    ASSERT_TRUE(strip.InitTextureFromGraphicsFormat(8, 2, kFormatRGBA8_UNorm));
+    EXPECT_FALSE(Graphics::CopyTextureSlice({&source}, {&strip}));
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("mismatching data size (src (4x4 with"));
     EXPECT_FALSE(Graphics::CopyTextureRegion({&source}, RectInt(2, 0, 2, 3), {&small}, 0, 0));
     EXPECT_EQ(log.TakeText(), size + "region not fitting in destination element: trying to copy to region (x:0, y:0, "
                                      "width:2, height:3) of mip 0 (size: 2x2) \n");
