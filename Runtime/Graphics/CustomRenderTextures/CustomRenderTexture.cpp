@@ -200,7 +200,7 @@ void CustomRenderTexture::EnsureDoubleBufferConsistency()
     RenderTextureDesc desc = GetDescriptor();
     desc.colorFormat = GetColorFormat();
     desc.depthStencilFormat = GetDepthStencilFormat();
-    if (second && desc == m_DoubleBufferDesc)
+    if (second && second->IsCreated() && desc == m_DoubleBufferDesc)
         return;
     if (!second)
     {
@@ -211,8 +211,9 @@ void CustomRenderTexture::EnsureDoubleBufferConsistency()
     }
     second->Release();
     second->SetRenderTextureDesc(desc);
-    second->Create();
     m_DoubleBufferDesc = desc;
+    if (second->Create() && IsCreated())
+        Graphics::CopyTexture(this, second); // what has been painted so far
 }
 
 void CustomRenderTexture::CopyFromDoubleBuffer()

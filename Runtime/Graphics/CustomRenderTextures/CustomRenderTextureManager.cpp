@@ -2,7 +2,7 @@
 
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/Core/Format.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -26,6 +26,8 @@ static ProfilerMarker s_Update("CustomRenderTextures.Update", kProfilerRender);
 CustomRenderTextureManager& GetCustomRenderTextureManager()
 {
     static CustomRenderTextureManager s_Manager;
+    [[maybe_unused]] static const bool s_IsRegistered =
+        (GlobalCallbacks::Get().gfxResourcesRecreated.Register([] { s_Manager.PaintAllAnew(); }), true);
     return s_Manager;
 }
 
@@ -192,6 +194,15 @@ void CustomRenderTextureManager::Activate(CustomRenderTexture& texture)
         texture.TriggerUpdate(1);
     m_Textures.push_back(&texture);
     InvokeForScripts(GetCoreScriptingClasses().CustomRenderTextureManager_InvokeOnTextureLoaded_Internal, texture);
+}
+
+void CustomRenderTextureManager::PaintAllAnew()
+{
+    for (CustomRenderTexture* texture : m_Textures)
+    {
+        texture->TriggerInitialization();
+        texture->TriggerUpdate(1);
+    }
 }
 
 // --- Painting ---

@@ -15,6 +15,8 @@ public:
     void Unregister(CustomRenderTexture& texture);
 
     void Update();
+    /// With the next update, from the first contents on.
+    void PaintAllAnew();
 
     /// All that are painted.
     const dynamic_array<CustomRenderTexture*>& GetTextures() const { return m_Textures; }

@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTexture.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/CustomRenderTextures/CustomRenderTextureManager.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
@@ -90,6 +91,19 @@ TEST_F(CustomRenderTextureTest, PaintsOnWhatItPaintedBefore)
     NextFrame();
     EXPECT_EQ(texture.GetDoubleBufferRenderTexture(), nullptr);
     EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{51, 0, 0, 255}));
+    texture.SetDoubleBuffered(true);
+    NextFrame();
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{102, 0, 0, 255}));
+}
+
+TEST_F(CustomRenderTextureTest, PaintsAnewWhenTheDeviceHasLostIt)
+{
+    CustomRenderTexture& texture = Make("Rain", {0, 0, 1, 1});
+    texture.SetDoubleBuffered(true);
+    NextFrame();
+    ReloadGraphicsResources(kGraphicsResourcesRenderTextures);
+    NextFrame();
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{51, 0, 255, 255}));
 }
 
 TEST_F(CustomRenderTextureTest, PaintsZones)
