@@ -67,8 +67,8 @@ void Mesh::ResizeVertices(uint32_t vertexCount, uint32_t channels, uint32_t chan
             data.variableBoneWeights.Resize(oldCount, vertexCount);
         data.blendShapes.DropVertices(vertexCount);
         m_BlendShapeBuffers.Release();
-        DropSkinCaches();
     }
+    DropSkinCaches();
     m_State |= kVerticesDirty;
 }
 

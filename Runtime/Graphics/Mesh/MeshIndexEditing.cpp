@@ -14,16 +14,6 @@ namespace
 ProfilerMarker s_SetIndexBufferParams("Mesh.SetIndexBufferParams", kProfilerOther);
 ProfilerMarker s_SetIndexBufferData("Mesh.SetIndexBufferData", kProfilerOther);
 
-/// So that sub-meshes can be moved: scripts may have said of their ranges what they like.
-void CutRangesToIndices(SharedMeshData& data)
-{
-    for (SubMesh& subMesh : data.subMeshes)
-    {
-        subMesh.indexCount = uint32_t(data.GetSubMeshIndices(subMesh).GetCount());
-        subMesh.firstIndexByte = std::min(subMesh.firstIndexByte, uint32_t(data.indices.size()));
-    }
-}
-
 /// Narrow indices keep their low bits.
 void CopyIndices(const void* source, bool is16Bit, size_t count, uint8_t* out, MeshIndexFormat format)
 {
@@ -109,7 +99,7 @@ void Mesh::SetIndexData(uint32_t subMesh, size_t count, const void* indices, Gfx
                         uint32_t options, size_t reserveCount)
 {
     SharedMeshData& data = UnshareMeshData();
-    CutRangesToIndices(data);
+    CutRangesToIndices(data, data.subMeshes); // so that they can be moved
     SubMesh& changed = data.subMeshes[subMesh];
     const uint32_t indexSize = data.GetIndexSize();
     const size_t oldSize = size_t(changed.indexCount) * indexSize;

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/CompressedMesh.h"
+#include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
@@ -199,7 +200,14 @@ void Mesh::Transfer(TransferFunction& transfer)
             m_MeshCompression = 0;
     }
     SharedMeshData& data = *m_SharedData;
-    transfer.Transfer(data.subMeshes, "m_SubMeshes", kMetaHidden);
+    dynamic_array<SubMesh> written(kMemTempAlloc); // readers refuse what leads out of the indices
+    const bool hasIndices = TransferFunction::kIsWriting && !data.indices.empty();
+    if (hasIndices)
+    {
+        written = data.subMeshes;
+        CutRangesToIndices(data, written);
+    }
+    transfer.Transfer(hasIndices ? written : data.subMeshes, "m_SubMeshes", kMetaHidden);
     transfer.Transfer(data.blendShapes, "m_Shapes", kMetaHidden);
     transfer.Transfer(data.bindPoses, "m_BindPose", kMetaHidden);
     transfer.Transfer(m_BoneNameHashes, "m_BoneNameHashes", kMetaHidden);

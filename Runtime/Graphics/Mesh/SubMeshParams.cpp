@@ -23,6 +23,15 @@ void WriteSubMeshParams(SharedMeshData& data, uint32_t index, const SubMeshParam
     subMesh.localAABB = params.bounds;
 }
 
+void CutRangesToIndices(const SharedMeshData& data, dynamic_array<SubMesh>& subMeshes)
+{
+    for (SubMesh& subMesh : subMeshes)
+    {
+        subMesh.indexCount = uint32_t(data.GetSubMeshIndices(subMesh).GetCount());
+        subMesh.firstIndexByte = std::min(subMesh.firstIndexByte, uint32_t(data.indices.size()));
+    }
+}
+
 ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subMesh)
 {
     const size_t count = data.subMeshes.size();

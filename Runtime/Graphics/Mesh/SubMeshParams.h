@@ -23,6 +23,9 @@ SubMeshParams GetSubMeshParams(const SharedMeshData& data, int32_t subMesh, Scri
 /// As they are: see CheckSubMeshParams.
 void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshParams& params);
 
+/// To those indices that there are: scripts may have said of the ranges what they like.
+void CutRangesToIndices(const SharedMeshData& data, dynamic_array<SubMesh>& subMeshes);
+
 // Null when they are good.
 ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subMesh);
 ScriptingExceptionPtr CheckSubMeshTopology(int32_t subMesh, const SubMeshParams& params);

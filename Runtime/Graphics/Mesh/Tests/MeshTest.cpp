@@ -9,6 +9,7 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/Vector4f.h"
+#include "Runtime/Serialize/ObjectCopy.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
 #include "Tests/Support/GameObjectSystem.h"
@@ -249,6 +250,9 @@ TEST_F(MeshTest, NeverFollowsIndicesOutOfItsData)
     EXPECT_EQ(GetIndices(0), Indices(std::begin(triangles), std::end(triangles)));
     mesh.SetSubMesh(0, {AABB::kZero, 0, 4, 1000, 0, 0, 0}, kMeshEditSkipIndexChecks, &exception);
     EXPECT_EQ(GetIndices(0), (Indices{2, 3}));
+    Mesh& copy = *Mesh::Create();
+    CopySerialized(mesh, copy);
+    EXPECT_EQ(copy.GetVertexCount(), 4u);
     mesh.SetSubMeshCount(0, false);
     mesh.SetSubMeshCount(2, true);
     EXPECT_EQ(log.TakeText(), "");
@@ -396,4 +400,6 @@ TEST_F(MeshTest, KeepsBonesInTheSmallestForm)
         EXPECT_EQ(buffer->IsValid(), buffer == buffers.back());
         DeleteWithLabel(buffer, kMemUtility);
     }
+    mesh.ResizeVertices(4, 1 << kChannelPosition);
+    EXPECT_TRUE(mesh.GetBonesPerVertexArray().empty());
 }
