@@ -85,7 +85,10 @@ RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc
 
     RenderTexture* texture = TakeFreeTexture(desc);
     if (!texture)
-        texture = MakeTexture(desc, isValid);
+        texture = MakeTexture(desc);
+    // Scripts may still change theirs. A free one may have lost its surfaces with the device's memory.
+    if (isValid && !desc.HasFlag(kRTFlagCreatedFromScript))
+        texture->CreateSurfaces(nullptr, nullptr, false);
     texture->m_TemporaryState = RenderTexture::kLentTemporary;
     texture->m_TextureSettings.Reset();
     texture->m_TextureSettings.SetWrapMode(kTexWrapClamp);
@@ -113,9 +116,9 @@ RenderTexture* RenderBufferManager::TakeFreeTexture(const RenderTextureDesc& des
 {
     for (size_t i = m_FreeTextures.size(); i-- > 0;)
     {
-        if (!(m_FreeTextures[i].desc == desc))
-            continue;
         RenderTexture* texture = m_FreeTextures[i].texture;
+        if (!(texture->GetDescriptor() == desc)) // a script may have changed it since it came back
+            continue;
         m_FreeTextures.erase(m_FreeTextures.begin() + i);
         if (desc.HasFlag(kRTFlagCreatedFromScript) && !texture->IsBoundAsRenderTarget())
             texture->DiscardContents(true, true);
@@ -125,16 +128,13 @@ RenderTexture* RenderBufferManager::TakeFreeTexture(const RenderTextureDesc& des
     return nullptr;
 }
 
-RenderTexture* RenderBufferManager::MakeTexture(const RenderTextureDesc& desc, bool isValid)
+RenderTexture* RenderBufferManager::MakeTexture(const RenderTextureDesc& desc)
 {
     constexpr uint32_t kHideFlags = 125;
     auto* texture = CreateEngineObject<RenderTexture>(kHideFlags);
     ++m_CreatedCount;
     texture->SetName(core::Format("TempBuffer %d %ix%i", m_CreatedCount, desc.width, desc.height).c_str());
     texture->SetRenderTextureDesc(desc);
-    // Scripts may still change theirs.
-    if (isValid && !desc.HasFlag(kRTFlagCreatedFromScript))
-        texture->CreateSurfaces(nullptr, nullptr, false);
     return texture;
 }
 
@@ -149,8 +149,8 @@ void RenderBufferManager::ReleaseTempBuffer(RenderTexture* texture)
         return;
     }
     if (texture->m_TemporaryState == RenderTexture::kFreeTemporary)
-        ForgetTexture(*texture); // its script may have given it another size since
-    m_FreeTextures.push_back({texture->GetDescriptor(), texture, m_CollectionCount});
+        ForgetTexture(*texture);
+    m_FreeTextures.push_back({texture, m_CollectionCount});
     texture->m_TemporaryState = RenderTexture::kFreeTemporary;
     texture->SetSurfaceUseHint(false);
 }

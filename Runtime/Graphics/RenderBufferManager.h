@@ -61,12 +61,11 @@ private:
     void ForgetTexture(const RenderTexture& texture);
 
     RenderTexture* TakeFreeTexture(const RenderTextureDesc& desc);
-    RenderTexture* MakeTexture(const RenderTextureDesc& desc, bool isValid);
+    RenderTexture* MakeTexture(const RenderTextureDesc& desc);
     GfxBuffer* TakeFreeBuffer(size_t size, uint32_t target, uint32_t stride);
 
     struct FreeTexture
     {
-        RenderTextureDesc desc;
         RenderTexture* texture;
         uint32_t releasedIn; ///< the collection before
     };

@@ -51,10 +51,12 @@ TEST_F(RenderBufferManagerTest, LendsWhatCameBackToTheLikeOnly)
     // A script changes what it has given back.
     buffers.ReleaseTempBuffer(fromScript);
     fromScript->SetWidth(32);
-    buffers.ReleaseTempBuffer(fromScript);
     EXPECT_EQ(Borrow(32, 128, kRTFlagsDefault | kRTFlagCreatedFromScript), fromScript);
     EXPECT_NE(Borrow(256, 128, kRTFlagsDefault | kRTFlagCreatedFromScript), fromScript);
 
+    buffers.ReleaseTempBuffer(second);
+    second->Release();
+    EXPECT_TRUE(Borrow(256, 128) == second && second->IsCreated());
     buffers.ReleaseTempBuffer(second);
     DestroyObjectHighLevel(second);
     EXPECT_STRNE(Borrow(256, 128)->GetName(), "TempBuffer 2 256x128");
