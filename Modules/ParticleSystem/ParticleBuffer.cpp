@@ -88,8 +88,15 @@ void ParticleBuffer::EnableAngularVelocity()
 
 void ParticleBuffer::EnableCurrentSize()
 {
-    if (!std::exchange(hasCurrentSize, true))
-        AddVectors(currentSize, Vector3f::kZero);
+    if (std::exchange(hasCurrentSize, true))
+        return;
+    AddVectors(currentSize, Vector3f::kZero);
+    std::copy(startSize.x.begin(), startSize.x.end(), currentSize.x.begin());
+    if (size3D)
+    {
+        std::copy(startSize.y.begin(), startSize.y.end(), currentSize.y.begin());
+        std::copy(startSize.z.begin(), startSize.z.end(), currentSize.z.begin());
+    }
 }
 
 void ParticleBuffer::EnableRotation3D()

@@ -25,12 +25,18 @@ void ParticleSystem::EnsureParticleAttributes()
 
     if (renderer && renderer->GetSettings().renderMode == ParticleRenderMode::kMesh)
         particles.EnableAxisOfRotation();
-    if (modules.rotation.enabled || modules.rotationBySpeed.enabled)
+    const bool turns = modules.rotation.enabled || modules.rotationBySpeed.enabled;
+    if (m_State.turnedByModules && !turns)
+        particles.hasAngularVelocity = false; // else they would go on as they last did
+    if (turns || m_State.turnedByModules)
         particles.EnableAngularVelocity();
+    m_State.turnedByModules = turns;
 
     const bool noiseChangesSize = modules.noise.enabled && modules.noise.sizeAmount.GetScalar() > 0;
     if (modules.size.enabled || modules.sizeBySpeed.enabled || noiseChangesSize)
         particles.EnableCurrentSize();
+    else
+        particles.hasCurrentSize = false;
     if (modules.noise.enabled && renderer && renderer->WantsNoiseGroupA())
         particles.EnableNoiseGroupA();
     if (noiseChangesSize || (modules.noise.enabled && renderer && renderer->WantsNoiseGroupB()))
@@ -42,6 +48,8 @@ void ParticleSystem::EnsureParticleAttributes()
     const MinMaxCurve& speed = modules.velocity.speedModifier;
     if (modules.velocity.enabled && !(speed.GetMode() == MinMaxCurve::kConstant && speed.GetScalar() == 1))
         particles.EnableSpeedModifier();
+    else
+        particles.hasSpeedModifier = false;
 
     if (modules.trail.HasTrailPerParticle())
         particles.EnableTrails();

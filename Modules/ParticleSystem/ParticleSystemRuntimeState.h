@@ -83,6 +83,7 @@ struct ParticleSystemRuntimeState
     bool culled = false;       ///< out of sight, and at rest
     bool isSubEmitter = false; ///< driven by another system in this frame
     bool transformRefresh = false;
+    bool turnedByModules = false; ///< angular velocities are theirs, not those that scripts have set
 
     /// Whether what was missed can be made up for at once, and whether scripts have changed something since the start,
     /// which prevents it.

@@ -11,6 +11,7 @@ namespace
 uint64_t Accumulate(ParticleSystemEmissionState& state, float due)
 {
     constexpr float kMostAtOnce = 1e9f; // nothing else would fit into memory
+    due = due > 0 ? due : 0;            // NaN would stay for ever
     state.toEmitAccumulator = std::min(state.toEmitAccumulator + due, kMostAtOnce);
     const auto count = uint64_t(state.toEmitAccumulator);
     state.toEmitAccumulator -= float(count);

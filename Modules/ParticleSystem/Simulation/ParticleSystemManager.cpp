@@ -130,7 +130,8 @@ void ParticleSystemManager::RefreshTransforms()
     for (ParticleSystem* system : m_ActiveSystems)
     {
         ParticleSystemRuntimeState& state = system->GetState();
-        if (std::exchange(state.transformRefresh, false) || state.justStarted || !system->FindRenderer() ||
+        const ParticleSystemRenderer* const renderer = system->FindRenderer();
+        if (std::exchange(state.transformRefresh, false) || state.justStarted || !renderer || !renderer->IsInScene() ||
             system->GetTransformSource() != ParticleSystem::TransformSource::kOwn)
             system->UpdateEmitterTransforms();
     }

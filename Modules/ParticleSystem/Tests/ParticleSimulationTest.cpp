@@ -1,7 +1,9 @@
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
+#include <cmath>
 #include <numeric>
 #include <set>
 #include <vector>
@@ -97,6 +99,55 @@ TEST_F(ParticleSimulationTest, StartDelayTakesPartOfAStep)
     RunFrames(1);
     EXPECT_NEAR(float(system.GetParticles().GetCount()), 20, 1);
     EXPECT_NEAR(system.GetState().time, 0.2f, 0.001f);
+}
+
+TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
+{
+    ParticleSystem& system = MakeSystem();
+    ParticleSystemModules& modules = system.GetModules();
+    Emit(system, 1);
+    modules.size.curve.Reset(MinMaxCurve::kConstant, 3);
+    modules.velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0);
+    ParticleSystemModule* const switched[] = {&modules.size, &modules.velocity, &modules.rotation};
+    for (ParticleSystemModule* module : switched)
+        module->enabled = true;
+    RunFrames(1);
+    const ParticleBuffer& particles = system.GetParticles();
+    EXPECT_EQ(particles.GetSizes().x[0], 3);
+    EXPECT_EQ(particles.position.z[0], 0);
+    const float rotation = particles.rotation.z[0];
+    EXPECT_GT(rotation, 0);
+
+    for (ParticleSystemModule* module : switched)
+        module->enabled = false;
+    RunFrames(1);
+    EXPECT_EQ(particles.GetSizes().x[0], 1);
+    EXPECT_NEAR(particles.position.z[0], 0.1f, 0.0001f);
+    EXPECT_EQ(particles.rotation.z[0], rotation);
+}
+
+TEST_F(ParticleSimulationTest, EmittersMoveWithoutBeingDrawn)
+{
+    ParticleSystem& system = MakeSystem();
+    RunFrames(1);
+    system.FindRenderer()->SetEnabled(false);
+    RunFrames(1);
+    system.GetGameObject().GetTransform()->SetPosition({3, 0, 0});
+    RunFrames(1);
+    EXPECT_EQ(system.GetState().localToWorld.GetPosition().x, 3);
+}
+
+TEST_F(ParticleSimulationTest, EmissionSurvivesRatesThatAreNoNumbers)
+{
+    ParticleSystem& system = MakeSystem();
+    MinMaxCurve& rate = system.GetModules().emission.rateOverTime;
+    rate.Reset(MinMaxCurve::kTwoConstants, 50);
+    rate.SetMinScalar(NAN);
+    RunFrames(1);
+    EXPECT_EQ(system.GetParticles().GetCount(), 0u);
+    rate.SetMinScalar(50);
+    RunFrames(5);
+    EXPECT_NEAR(float(system.GetParticles().GetCount()), 5, 1);
 }
 
 TEST_F(ParticleSimulationTest, LongTimesTakeLargeSteps)

@@ -127,3 +127,44 @@ TEST_F(StoredParticlesTest, ValuesAreBroughtIntoRange)
     EXPECT_EQ(modules.noise.strength.GetScalar(), 100000);
     EXPECT_EQ(modules.collision.bounce.GetMinScalar(), 0);
 }
+
+TEST_F(StoredParticlesTest, OldLayoutsAreUnderstood)
+{
+    StoredObject stored = AsComponent(GameData::ParticleSystem());
+    stored.version = 3;
+    std::erase_if(stored.fields, [](const Field& field)
+                  { return field.name == "autoRandomSeed" || field.name == "emitterVelocityMode"; });
+    stored["randomSeed"] = 1234;
+    stored["moveWithTransform"] = GameData::Bool("moveWithTransform", false).Align();
+
+    // Two constants were the first keys of two curves, times the scalar.
+    Field rate = stored["EmissionModule"]["rateOverTime"];
+    rate.name = "rate";
+    rate.version = 1;
+    rate["minMaxState"] = 3;
+    rate["scalar"] = 3.0f;
+    rate["minCurve"]["m_Curve"].Append()["value"] = 0.5f;
+    rate["maxCurve"]["m_Curve"].Append()["value"] = 2.0f;
+    stored["EmissionModule"].version = 2;
+    stored["EmissionModule"].children = {GameData::Bool("enabled", true).Align(), GameData::Int("m_Type", 1), rate};
+
+    Field& gradient = stored["ColorModule"]["gradient"];
+    gradient.version = 1;
+    gradient["minMaxState"] = 2;
+    gradient["minColor"] =
+        GameData::Struct("minColor", "ColorRGBA", {GameData::UInt("rgba", 0xFF0000FF)}).Version(2);
+
+    ParticleSystem& system = Make<ParticleSystem>();
+    ReadStoredWithTypeTree(system, stored);
+    const ParticleSystemMainSettings& settings = system.GetMainSettings();
+    EXPECT_TRUE(settings.IsInWorldSpace());
+    EXPECT_EQ(settings.emitterVelocityMode, ParticleSystemEmitterVelocityMode::kTransform);
+    EXPECT_FALSE(settings.autoRandomSeed);
+    EXPECT_EQ(settings.randomSeed, 1234u);
+    const EmissionModule& emission = system.GetModules().emission;
+    EXPECT_EQ(emission.rateOverTime.GetScalar(), 0);
+    EXPECT_EQ(emission.rateOverDistance.GetMinScalar(), 1.5f);
+    EXPECT_EQ(emission.rateOverDistance.GetScalar(), 6);
+    EXPECT_EQ(emission.burstCount, 0);
+    EXPECT_EQ(system.GetModules().color.gradient.minColor, ColorRGBAf(1, 0, 0, 1));
+}
