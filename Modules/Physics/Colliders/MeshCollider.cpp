@@ -72,7 +72,7 @@ void MeshCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 void MeshCollider::SetSharedMesh(PPtr<Mesh> mesh)
 {
     SyncBatchQueries();
-    if (mesh == m_MeshInUse && !m_IsMeshDirty)
+    if (mesh == m_Mesh && mesh == m_MeshInUse && !m_IsMeshDirty)
         return;
     m_Mesh = mesh;
     ReportObjectChanged(this);

@@ -118,17 +118,15 @@ float PhysicMaterial::LimitFriction(float friction, const char* property) const
 void PhysicMaterial::SetDynamicFriction(float friction)
 {
     m_DynamicFriction = LimitFriction(friction, "dynamicFriction");
+    ApplyValues();
     ReportObjectChanged(this);
-    if (m_PxMaterial)
-        m_PxMaterial->setDynamicFriction(m_DynamicFriction);
 }
 
 void PhysicMaterial::SetStaticFriction(float friction)
 {
     m_StaticFriction = LimitFriction(friction, "staticFriction");
+    ApplyValues();
     ReportObjectChanged(this);
-    if (m_PxMaterial)
-        m_PxMaterial->setStaticFriction(m_StaticFriction);
 }
 
 void PhysicMaterial::SetBounciness(float bounciness)

@@ -144,6 +144,11 @@ TEST_F(ColliderTest, MeshesTellWhyTheyCannotCollide)
     mesh.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
     collider.SetSharedMesh(&mesh); // scripts say so when they have changed it
     EXPECT_TRUE(collider.GetShape());
+    collider.SetEnabled(false);
+    collider.SetSharedMesh(Mesh::Create());
+    collider.SetSharedMesh(&mesh); // which its last shape was made of
+    collider.SetEnabled(true);
+    EXPECT_TRUE(collider.GetShape());
     Add<Rigidbody>(gameObject);
     EXPECT_FALSE(collider.GetShape());
     Step();
