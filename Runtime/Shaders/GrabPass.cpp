@@ -11,6 +11,7 @@
 #include "Runtime/Shaders/RuntimeShader/ShaderPass.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -29,28 +30,30 @@ FastPropertyName GetTextureName(const ShaderPass& pass)
     return pass.GetGrabTexture() == FastPropertyName() ? s_GrabTexture : pass.GetGrabTexture();
 }
 
-/// Like the target, but for its depth and its samples.
-RenderTextureDesc GetGrabTextureDesc(Camera& camera)
+/// Like the target, but for its size, its depth and its samples.
+RenderTextureDesc GetGrabTextureDesc(Camera& camera, int32_t width, int32_t height)
 {
     RenderTextureDesc desc;
+    desc.width = width;
+    desc.height = height;
     desc.depthStencilFormat = kFormatNone;
     bool isScaled;
     if (const RenderTexture* active = RenderTexture::GetActive())
     {
         const RenderTextureDesc& target = active->GetDescriptor();
-        desc.width = target.width;
-        desc.height = target.height;
         desc.volumeDepth = target.volumeDepth;
         desc.dimension = target.dimension;
         desc.vrUsage = target.vrUsage;
         desc.colorFormat = active->GetColorFormat();
         isScaled = active->GetUseDynamicScale();
+        if (isScaled) // and so is the copy, from its full size
+        {
+            desc.width = int32_t(std::lround(double(width) * target.width / active->GetScaledWidth()));
+            desc.height = int32_t(std::lround(double(height) * target.height / active->GetScaledHeight()));
+        }
     }
     else
     {
-        const RectInt rect = camera.GetPixelRectInt(true);
-        desc.width = rect.width;
-        desc.height = rect.height;
         desc.vrUsage = RenderBufferManager::Get()->GetStereoUsage();
         desc.colorFormat = GetCameraTargetGraphicsFormat(camera.m_UsingHDR, false);
         isScaled = camera.GetAllowDynamicResolution();
@@ -60,9 +63,10 @@ RenderTextureDesc GetGrabTextureDesc(Camera& camera)
     return desc;
 }
 
-RenderTexture* GetTempGrabTexture(Camera& camera)
+RenderTexture* GetTempGrabTexture(Camera& camera, int32_t width, int32_t height)
 {
-    RenderTexture* texture = RenderBufferManager::Get()->GetTempBufferFromDesc(GetGrabTextureDesc(camera));
+    RenderTexture* texture =
+        RenderBufferManager::Get()->GetTempBufferFromDesc(GetGrabTextureDesc(camera, width, height));
     if (!texture)
         return nullptr;
     texture->SetName("GrabPass Temp");
@@ -71,21 +75,21 @@ RenderTexture* GetTempGrabTexture(Camera& camera)
     return texture;
 }
 
-/// Null when it cannot be had. `outIsGrabbed`: the camera has met this name before.
-RenderTexture* GetGrabTexture(Camera& camera, FastPropertyName name, bool& outIsGrabbed)
+/// For what `rect` holds. Null when it cannot be had. `outIsGrabbed`: the camera has met this name before.
+RenderTexture* GetGrabTexture(Camera& camera, const RectInt& rect, FastPropertyName name, bool& outIsGrabbed)
 {
     outIsGrabbed = false;
     if (name == s_GrabTexture)
     {
         RenderBufferManager::Get()->ReleaseTempBuffer(s_DefaultTexture);
-        return s_DefaultTexture = GetTempGrabTexture(camera);
+        return s_DefaultTexture = GetTempGrabTexture(camera, rect.width, rect.height);
     }
     const auto found = std::find_if(s_NamedTextures.begin(), s_NamedTextures.end(),
                                     [name](const NamedTexture& named) { return named.name == name; });
     outIsGrabbed = found != s_NamedTextures.end();
     if (outIsGrabbed)
         return found->texture;
-    RenderTexture* texture = GetTempGrabTexture(camera);
+    RenderTexture* texture = GetTempGrabTexture(camera, rect.width, rect.height);
     if (texture)
         s_NamedTextures.push_back({name, texture});
     return texture;
@@ -99,17 +103,15 @@ void ApplyGrabPassImmediate(const ShaderPass& pass, ShaderPropertySheet& outProp
     if (!camera)
         return;
     const FastPropertyName name = GetTextureName(pass);
+    const RenderTexture* const active = RenderTexture::GetActive();
+    const RectInt rect =
+        active ? RectInt(0, 0, active->GetScaledWidth(), active->GetScaledHeight()) : camera->GetPixelRectInt(true);
     bool isGrabbed;
-    RenderTexture* texture = GetGrabTexture(*camera, name, isGrabbed);
+    RenderTexture* texture = GetGrabTexture(*camera, rect, name, isGrabbed);
     if (!texture)
         return;
     if (!isGrabbed)
-    {
-        const RectInt rect = RenderTexture::GetActive()
-                                 ? RectInt(0, 0, texture->GetDataWidth(), texture->GetDataHeight())
-                                 : camera->GetPixelRectInt(true);
         texture->GrabPixels(rect.x, rect.y, rect.width, rect.height);
-    }
     outProperties.SetTextureAndScaleOffset(name, texture, Vector2f(1, 1), Vector2f(0, 0));
 }
 
@@ -118,17 +120,17 @@ bool PrepareGrabPass(GrabPassRecordMap& records, const ShaderPass& pass, Camera&
     const FastPropertyName name = GetTextureName(pass);
     if (records.Find(name))
         return true;
-    bool isGrabbed;
-    RenderTexture* texture = GetGrabTexture(camera, name, isGrabbed);
-    const RenderSurfaceHandle surface = texture ? texture->GetColorSurface() : nullptr;
-    if (!surface)
-        return false;
-
+    // What the camera draws fills the texture, for shaders know places in the camera's view alone.
     RectInt rect;
     if (!camera.GetStereoEnabled())
         rect = RectfToRectInt(camera.GetRenderRectangle());
     else if (const RenderTexture* target = camera.GetCurrentTargetTexture())
-        rect = RectInt(0, 0, target->GetDataWidth(), target->GetDataHeight());
+        rect = RectInt(0, 0, target->GetScaledWidth(), target->GetScaledHeight());
+    bool isGrabbed;
+    RenderTexture* texture = GetGrabTexture(camera, rect, name, isGrabbed);
+    const RenderSurfaceHandle surface = texture ? texture->GetColorSurface() : nullptr;
+    if (!surface)
+        return false;
     texture->ClampRectToSize(rect.x, rect.y, rect.width, rect.height);
 
     GrabPassRecord& record = records.FindOrAdd(name);

@@ -134,7 +134,8 @@ void RenderTexture::ApplyRenderTargetSetup(const RenderTargetSetup& setup, Rende
     for (uint32_t i = 0; i < setup.colorCount; ++i)
         if (setup.color[i]->isBackBuffer && !setup.color[i]->hdrSettings && GetScreenManagerPtr())
             setup.color[i]->hdrSettings = &GetScreenManager().GetHDROutputSettings();
-    device.SetRenderTargets(setup);
+    const RectInt viewport = device.GetViewport();
+    device.SetRenderTargets(setup); // which opens the viewport
 
     const RenderSurfaceBase& first = setup.colorCount > 0 ? *setup.color[0] : *setup.depth;
     int width = std::max(first.width >> setup.mipLevel, 1);
@@ -146,8 +147,9 @@ void RenderTexture::ApplyRenderTargetSetup(const RenderTargetSetup& setup, Rende
     }
     const RenderManager* manager = GetRenderManagerPtr();
     Camera* camera = manager ? manager->GetCurrentCamera() : nullptr;
-    if (!(flags & kSetTargetKeepViewport))
-        device.SetViewport(ChooseViewport(device, first.isBackBuffer, owner, camera, width, height));
+    device.SetViewport(flags & kSetTargetKeepViewport
+                           ? viewport
+                           : ChooseViewport(device, first.isBackBuffer, owner, camera, width, height));
     if (device.GetSinglePassStereo() == kSinglePassStereoSideBySide)
         SetStereoViewports(device, owner, camera, width, height);
 

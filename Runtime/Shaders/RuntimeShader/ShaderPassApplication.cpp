@@ -112,18 +112,23 @@ ShaderPass::Resolution ShaderPass::ResolveVariants(const ShaderPassArguments& ar
         resolution = FindVariants(arguments, asked, variants, failed);
         if (resolution != kFailed && attempt == 0)
             return resolution;
-        if (!failed)
+        if (failed)
+        {
+            m_State.MarkVariantsFailed(asked, failed->GetKeywords());
+            continue;
+        }
+        if (!m_State.HasFailedVariants())
             break;
-        m_State.MarkVariantsFailed(asked, failed->GetKeywords());
-    }
-
-    if (m_State.HasFailedVariants())
-    {
-        if (g_GfxThreadingMode < kGfxThreadingModeLegacyJobs)
-            m_State.RemoveFailedVariants();
-        else // others draw with them
+        if (g_GfxThreadingMode >= kGfxThreadingModeLegacyJobs) // others draw with them
+        {
             LogWarning("ShaderProgram is unsupported, but because jobified rendering is enabled the ShaderProgram can "
                        "not be removed.");
+            break;
+        }
+        // Other stages may just have chosen one of them.
+        m_State.RemoveFailedVariants();
+        std::fill(std::begin(variants), std::end(variants), nullptr);
+        resolution = kFailed;
     }
     if (resolution == kResolved && m_State.IsSupported())
         return kResolved;

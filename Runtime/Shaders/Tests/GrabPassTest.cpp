@@ -1,11 +1,16 @@
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 
 #include <gtest/gtest.h>
+#include <optional>
 
 namespace
 {
@@ -16,12 +21,18 @@ using Pixel = OffscreenDevice::Pixel;
 struct GrabPassTest : testing::Test, RenderingSystem
 {
     /// Each turns red into green, green into blue and blue into red, as far as the texture has it.
-    void Draw(const std::string& texture)
+    void Draw(const std::string& texture, std::optional<bool> hdrInPartOfTexture = {})
     {
         SerializedFile scene;
         StoredObject camera = GameData::Camera();
         camera["m_ClearFlags"] = 2;
         camera["m_BackGroundColor"] = Color("m_BackGroundColor", {1, 0, 0, 1});
+        if (hdrInPartOfTexture)
+        {
+            camera["m_HDR"] = *hdrInPartOfTexture;
+            camera["m_TargetTexture"] = scene.Add(GameData::RenderTexture("Target", 64, 64));
+            camera["m_NormalizedViewPortRect"] = Rect("m_NormalizedViewPortRect", {0.25F, 0.25F, 0.5F, 0.5F});
+        }
         AddBehaviour(scene, AddGameObject(scene, "Camera", {.position = {0, 0, -10}}), std::move(camera));
         const std::string name = texture.empty() ? "_GrabTexture" : texture;
         const ObjectRef shader =
@@ -53,6 +64,17 @@ void main() { color = vec4(texture()" + name + R"(, place.xy / place.w * 0.5 + 0
         LoadScene(scene);
         RenderFrame();
     }
+
+    void CheckPartOfTexture()
+    {
+        dynamic_array<Object*> cameras;
+        Object::FindObjectsOfType(::Camera::GetClassType(), cameras, false);
+        Graphics::BlitCopy(static_cast<::Camera*>(cameras[0])->GetTargetTexture(), nullptr);
+        EXPECT_EQ(window.GetPixel(17, 32), (Pixel{255, 0, 0, 255}));
+        EXPECT_EQ(window.GetPixel(25, 32), (Pixel{0, 255, 0, 255}));
+        EXPECT_EQ(window.GetPixel(28, 32), (Pixel{0, 0, 255, 255}));
+        EXPECT_EQ(window.GetPixel(32, 32), (Pixel{255, 0, 0, 255}));
+    }
 };
 } // namespace
 
@@ -71,4 +93,16 @@ TEST_F(GrabPassTest, CopiesOnceForANameOfItsOwn)
     EXPECT_EQ(window.GetPixel(1, 32), (Pixel{255, 0, 0, 255}));
     for (const int x : {18, 24, 32})
         EXPECT_EQ(window.GetPixel(x, 32), (Pixel{0, 255, 0, 255})) << x;
+}
+
+TEST_F(GrabPassTest, SeesThePartOfATextureThatIsDrawn)
+{
+    Draw("", false);
+    CheckPartOfTexture();
+}
+
+TEST_F(GrabPassTest, SeesThePartOfATextureThatIsDrawnInHDR)
+{
+    Draw("", true);
+    CheckPartOfTexture();
 }

@@ -3,7 +3,9 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/GlobalKeywordSpace.h"
+#include "Runtime/Shaders/Programs/ShaderProgram.h"
 #include "Runtime/Shaders/RuntimeShader/RenderQueue.h"
 #include "Runtime/Shaders/RuntimeShader/Tests/ShaderTestDevice.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
@@ -347,6 +349,37 @@ TEST_F(RuntimeShaderTest, WhatCannotBeDrawnShowsTheErrorShader)
     Shader::AddShaderWithErrors(shader);
     Shader::HandleShaderErrors();
     EXPECT_EQ(shader.GetRuntimeShader()->GetSubShaderCount(), 2U) << "nothing was wrong after all";
+}
+
+TEST_F(RuntimeShaderTest, StagesAreChosenAnewWhenTheVariantOfAnotherFails)
+{
+    CapturedLog log;
+    Shader& shader = MakeShader("Test", {"A"});
+    ShaderKeywordSet keywords;
+    keywords.FromString(shader.GetKeywordSpace(), "A");
+    SerializedPass pass = MakePass("Pass", {}, true, {"A"}, &shader.GetKeywordSpace());
+    for (const ShaderType stage : {kShaderVertex, kShaderFragment})
+    {
+        SerializedSubProgram& variant = pass.m_Programs[stage].m_SubPrograms.emplace_back();
+        variant.m_GpuProgramType = ShaderTestDevice::kProgramType;
+        variant.m_Keywords = keywords;
+        variant.m_Code.resize(stage == kShaderFragment, 1);
+    }
+    AddSubShader(shader).m_Passes = {pass};
+    Awake(shader);
+
+    ShaderPass& made = shader.GetRuntimeShader()->GetActiveSubShader().GetPass(0);
+    ShaderPropertySheet material(kMemMaterial);
+    GlobalShaderProperties everybody(kMemShader);
+    ShaderVariants variants;
+    made.ApplyPass({.properties = material,
+                    .globalProperties = everybody,
+                    .keywords = keywords,
+                    .shader = &shader,
+                    .outVariants = &variants});
+    const auto& left = made.GetState().GetProgram(kShaderVertex)->GetVariants();
+    ASSERT_EQ(left.size(), 1U);
+    EXPECT_EQ(variants[kShaderVertex], left[0]);
 }
 
 TEST(RenderQueue, IsANameAndADifference)

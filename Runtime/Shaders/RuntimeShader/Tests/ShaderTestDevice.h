@@ -26,6 +26,13 @@ public:
         SetRealGfxDevice(nullptr);
     }
 
+    /// Any code is broken.
+    GpuProgram* CreateGpuProgram(uint32_t type, const dynamic_array<uint8_t>& code,
+                                 GpuProgramCreationRecord& record) override
+    {
+        return code.empty() ? NullGfxDevice::CreateGpuProgram(type, code, record) : nullptr;
+    }
+
     const DeviceBlendState* CreateBlendState(const GfxBlendState& state) override { return Keep(m_Blend, state); }
     const DeviceDepthState* CreateDepthState(const GfxDepthState& state) override { return Keep(m_Depth, state); }
     const DeviceRasterState* CreateRasterState(const GfxRasterState& state) override { return Keep(m_Raster, state); }
