@@ -499,7 +499,7 @@ void Rigidbody2D::SetCollisionDetectionMode(CollisionDetectionMode2D mode)
     m_CollisionDetection = mode;
     ReportObjectChanged(this);
     if (m_Body)
-        m_Body->SetFlag(PhysicsBody2D::kBullet, mode == kDetectContinuous2D);
+        m_Body->SetBullet(mode == kDetectContinuous2D);
 }
 
 void Rigidbody2D::SetSleepMode(RigidbodySleepMode2D mode)

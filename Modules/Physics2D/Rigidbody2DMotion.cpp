@@ -479,7 +479,7 @@ Vector2f Rigidbody2D::GetCenterOfMass() const
 
 void Rigidbody2D::SetCenterOfMass(const Vector2f& center)
 {
-    if (!m_Body)
+    if (!m_Body || !IsFinite(center))
         return;
     m_MassSettings.customCenterOfMass = center;
     m_MassSettings.hasCustomCenterOfMass = true;
@@ -500,7 +500,7 @@ float Rigidbody2D::GetInertia() const
 
 void Rigidbody2D::SetInertia(float inertia)
 {
-    if (!m_Body)
+    if (!m_Body || std::isnan(inertia))
         return;
     m_MassSettings.customInertia = std::clamp(inertia, 0.0001F, kFarthest);
     m_MassSettings.hasCustomInertia = true;

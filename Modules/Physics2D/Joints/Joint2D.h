@@ -133,8 +133,14 @@ private:
         if (!this->GetJoint())
             return;
         if (MustRebuild(old))
-            this->Rebuild(AreBodiesToMeasure(old));
-        else
+            return this->Rebuild(AreBodiesToMeasure(old));
+        if (this->GetJoint()->HasBadImpulses())
+        {
+            const Settings wanted = this->m_Settings; // before the joint finds some out by itself
+            this->Rebuild();
+            this->m_Settings = wanted;
+        }
+        if (this->GetJoint())
             this->ApplySettings();
     }
 };

@@ -86,17 +86,43 @@ static bool DoesNewContactWake(const PhysicsFixture2D& a, const PhysicsFixture2D
     return a.body->IsStatic() || (b.isSensor && b.body->IsStatic());
 }
 
+dynamic_array<PhysicsContact2D*>& ContactManager2D::GetList(const PhysicsContact2D& contact)
+{
+    return contact.flags & PhysicsContact2D::kContinuous ? continuousContacts : normalContacts;
+}
+
+void ContactManager2D::AddToList(PhysicsContact2D& contact)
+{
+    const bool hasBullet = (contact.GetBodyA().flags | contact.GetBodyB().flags) & PhysicsBody2D::kBullet;
+    if (hasBullet && !contact.hasSensor)
+        contact.flags |= PhysicsContact2D::kContinuous;
+    auto& list = GetList(contact);
+    contact.managerIndex = int32_t(list.size());
+    list.push_back(&contact);
+}
+
+void ContactManager2D::RemoveFromList(PhysicsContact2D& contact)
+{
+    auto& list = GetList(contact);
+    list.back()->managerIndex = contact.managerIndex;
+    list.erase_swap_back(&list[contact.managerIndex]);
+    contact.flags &= ~PhysicsContact2D::kContinuous;
+}
+
+void ContactManager2D::UpdateLists(const PhysicsBody2D& body)
+{
+    for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
+    {
+        RemoveFromList(*edge->contact);
+        AddToList(*edge->contact);
+    }
+}
+
 void ContactManager2D::AddContact(PhysicsContact2D& contact)
 {
     PhysicsBody2D& bodyA = contact.GetBodyA();
     PhysicsBody2D& bodyB = contact.GetBodyB();
-    const bool isContinuous = !contact.hasSensor && ((bodyA.flags | bodyB.flags) & PhysicsBody2D::kBullet);
-    if (isContinuous)
-        contact.flags |= PhysicsContact2D::kContinuous;
-    auto& list = isContinuous ? continuousContacts : normalContacts;
-    contact.managerIndex = int32_t(list.size());
-    list.push_back(&contact);
-
+    AddToList(contact);
     sensorContactCount += contact.hasSensor;
     contact.next = contacts;
     if (contacts)
@@ -191,9 +217,7 @@ void ContactManager2D::Destroy(PhysicsContact2D* contact)
     (contact->previous ? contact->previous->next : contacts) = contact->next;
     if (contact->next)
         contact->next->previous = contact->previous;
-    auto& list = contact->flags & PhysicsContact2D::kContinuous ? continuousContacts : normalContacts;
-    list.back()->managerIndex = contact->managerIndex;
-    list.erase_swap_back(&list[contact->managerIndex]);
+    RemoveFromList(*contact);
     Unlink(contact->nodeA, contact->GetBodyA());
     Unlink(contact->nodeB, contact->GetBodyB());
     PhysicsContact2D::Destroy(contact, m_Allocator);

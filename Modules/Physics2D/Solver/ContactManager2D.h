@@ -39,6 +39,8 @@ public:
     /// Asks the filter again about the contacts between two bodies.
     void RefilterContactsBetween(const PhysicsBody2D& bodyA, const PhysicsBody2D& bodyB);
     void TouchProxies(const PhysicsFixture2D& fixture);
+    /// The body has become a bullet, or is none any more.
+    void UpdateLists(const PhysicsBody2D& body);
 
     BroadPhase2D broadPhase;
     PhysicsContact2D* contacts = nullptr; ///< all, the newest first
@@ -55,6 +57,10 @@ private:
     void AddContact(PhysicsContact2D& contact);
     /// Whether the two may have a contact, and don't have one yet.
     bool IsNewPair(const FixtureProxy2D& proxyA, const FixtureProxy2D& proxyB) const;
+
+    dynamic_array<PhysicsContact2D*>& GetList(const PhysicsContact2D& contact);
+    void AddToList(PhysicsContact2D& contact);
+    void RemoveFromList(PhysicsContact2D& contact);
 
     void CollideInJobs();
     uint32_t Update(PhysicsContact2D& contact) const;

@@ -161,9 +161,24 @@ void Island2D::SolvePositions()
     }
 }
 
+/// Its contacts forget what they have pushed.
+static void StayInPlace(PhysicsBody2D& body)
+{
+    body.sweep.c0 = body.sweep.c;
+    body.sweep.a0 = body.sweep.a;
+    body.linearVelocity = Vector2f::kZero;
+    body.angularVelocity = 0;
+    for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
+        for (ManifoldPoint2D& point : edge->contact->manifold.points)
+            point.normalImpulse = point.tangentImpulse = 0;
+}
+
 static void WritePose(PhysicsBody2D& body, SolverPosition2D& position, const SolverVelocity2D& velocity)
 {
     position.Settle();
+    // It may touch something with bad numbers.
+    if (!std::isfinite(position.c.x + position.c.y + position.a + velocity.v.x + velocity.v.y + velocity.w))
+        return StayInPlace(body);
     body.sweep.c = position.c;
     body.sweep.a = position.a;
     body.linearVelocity = velocity.v;

@@ -256,6 +256,14 @@ void PhysicsBody2D::SetActive(bool active)
     }
 }
 
+void PhysicsBody2D::SetBullet(bool isBullet)
+{
+    if (isBullet == bool(flags & kBullet) || IsWorldLocked())
+        return;
+    SetFlag(kBullet, isBullet);
+    world.GetContactManager().UpdateLists(*this);
+}
+
 void PhysicsBody2D::SetFixedRotation(bool isFixed)
 {
     if (isFixed == bool(flags & kFixedRotation))

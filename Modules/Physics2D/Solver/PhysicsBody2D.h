@@ -102,6 +102,7 @@ struct PhysicsBody2D
 
     /// Inactive bodies touch nothing and stay where they are.
     void SetActive(bool active);
+    void SetBullet(bool isBullet);
     void SetFixedRotation(bool isFixed);
     void SetFreezePositionX(bool isFrozen);
     void SetFreezePositionY(bool isFrozen);

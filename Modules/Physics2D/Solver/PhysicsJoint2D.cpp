@@ -87,6 +87,12 @@ float PhysicsJoint2D::GetSpeedAlong(const Vector2f& localAxisA) const
            Dot(axis, bodyB.GetVelocityAt(anchorB) - bodyA.GetVelocityAt(anchorA));
 }
 
+bool PhysicsJoint2D::HasBadImpulses() const
+{
+    const Vector2f force = GetReactionForce(1);
+    return !AreUsable(force.x, force.y, GetReactionTorque(1));
+}
+
 void PhysicsJoint2D::WakeBodies()
 {
     bodyA.WakeUp();
@@ -119,6 +125,8 @@ PhysicsJoint2D::Velocities::Velocities(const PhysicsJoint2D& ownJoint, const Sol
 
 PhysicsJoint2D::Velocities::~Velocities()
 {
+    if (!AreUsable(vA.x, vA.y, wA, vB.x, vB.y, wB))
+        return;
     data.velocities[joint.islandIndexA] = {Scale(vA, joint.linearFactorsA), wA};
     data.velocities[joint.islandIndexB] = {Scale(vB, joint.linearFactorsB), wB};
 }
@@ -134,6 +142,8 @@ Vector2f PhysicsJoint2D::UpdateLeverArms(const SolverData2D& data)
 
 void PhysicsJoint2D::Move(const SolverData2D& data, const Vector2f& P, float LA, float LB) const
 {
+    if (!AreUsable(P.x, P.y, LA, LB))
+        return;
     SolverPosition2D& a = GetPositionA(data);
     SolverPosition2D& b = GetPositionB(data);
     a.c -= Scale(mA * P, linearFactorsA);

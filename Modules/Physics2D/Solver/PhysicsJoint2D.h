@@ -3,6 +3,8 @@
 #include "Modules/Physics2D/Solver/Mat33.h"
 #include "Modules/Physics2D/Solver/SolverData2D.h"
 
+#include <cmath>
+
 class BlockAllocator2D;
 class Joint2D;
 struct PhysicsBody2D;
@@ -69,6 +71,8 @@ struct PhysicsJoint2D
     /// What the joint has applied to body B in the last step, for one over its length.
     virtual Vector2f GetReactionForce(float inverseDt) const = 0;
     virtual float GetReactionTorque(float inverseDt) const = 0;
+    /// It won't do anything any more: its settings were no numbers, or far too large.
+    bool HasBadImpulses() const;
 
     // For the island. In each step, the first is called once, then the others until all are content.
     virtual void InitializeVelocityConstraints(const SolverData2D& data) = 0;
@@ -105,6 +109,13 @@ protected:
         return true;
     }
     void WakeBodies();
+
+    /// With bad numbers, as scripts may set them, a joint moves nobody: else all that hangs together would be lost.
+    template <class... Floats>
+    static bool AreUsable(Floats... values)
+    {
+        return std::isfinite(((values * values) + ...));
+    }
 
     /// The bodies' velocities, while a joint changes them. They are written back at the end, but for frozen axes.
     struct Velocities

@@ -144,8 +144,13 @@ void PhysicsWorld2D::DestroyJoint(PhysicsJoint2D* joint)
     Unlink(joint->edgeA, bodyA);
     Unlink(joint->edgeB, bodyB);
     PhysicsJoint2D::Destroy(joint, m_BlockAllocator);
-    if (!didCollide)
-        m_ContactManager.RefilterContactsBetween(bodyA, bodyB);
+    if (didCollide)
+        return;
+    // Where they overlap already, they touch from now on.
+    const PhysicsBody2D& simpler = bodyA.fixtureCount < bodyB.fixtureCount ? bodyA : bodyB;
+    for (const PhysicsFixture2D* fixture = simpler.fixtures; fixture; fixture = fixture->next)
+        m_ContactManager.TouchProxies(*fixture);
+    RequestNewContacts();
 }
 
 void PhysicsWorld2D::Step(float dt, int32_t velocityIterations, int32_t positionIterations)

@@ -79,15 +79,17 @@ TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
 {
     for (const float x : {3.0F, 3.9F})
     {
-        GameObject& ball = MakeGameObject("Ball", {x, 5, 0});
-        Add<CircleCollider2D>(ball);
-        Add<Rigidbody2D>(ball).SetGravityScale(0);
+        GameObject& box = MakeGameObject("Box", {x, 5, 0});
+        Add<BoxCollider2D>(box);
+        Add<Rigidbody2D>(box).SetGravityScale(0);
     }
-    auto& bad = *FindGameObject("Ball").GetComponent<Rigidbody2D>();
+    auto& bad = *FindGameObject("Box").GetComponent<Rigidbody2D>();
     bad.SetMass(std::numeric_limits<float>::quiet_NaN());
     EXPECT_EQ(bad.GetMass(), 1);
     bad.AddForce({3e38F, 3e38F}, kImpulse2D);
     bad.AddForce({3e38F, 3e38F}, kImpulse2D);
+    Step(5);
+    bad.GetGameObject().GetTransform()->SetLocalScale({1e20F, 1, 1});
     Step(5);
     dynamic_array<Object*> bodies;
     Object::FindObjectsOfType(Rigidbody2D::GetClassType(), bodies, false);

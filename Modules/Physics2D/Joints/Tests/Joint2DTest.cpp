@@ -10,6 +10,7 @@
 #include "Tests/Support/Physics2DSystem.h"
 
 #include <gtest/gtest.h>
+#include <limits>
 
 struct Joint2DTest : testing::Test, Physics2DSystem
 {
@@ -68,6 +69,24 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
 
     auto& slider = Join<SliderJoint2D>(MakeBody({}), &MakeBody({0, 2, 0}));
     EXPECT_FLOAT_EQ(slider.GetSettings().angle, 90);
+}
+
+TEST_F(Joint2DTest, BadNumbersMoveNobody)
+{
+    Rigidbody2D& body = MakeBody({});
+    Rigidbody2D& other = MakeBody({3, 0, 0});
+    Join<HingeJoint2D>(body, &other);
+    auto& target = Join<TargetJoint2D>(body);
+    const auto pullTo = [&](float x)
+    {
+        auto settings = target.GetSettings();
+        settings.target = {x, 0};
+        target.SetSettings(settings);
+        Step(50);
+        return other.GetPosition().x;
+    };
+    EXPECT_NEAR(pullTo(std::numeric_limits<float>::quiet_NaN()), 3, 0.1F);
+    EXPECT_GT(pullTo(10), 4) << "later it works again";
 }
 
 TEST_F(Joint2DTest, JointsLastAsLongAsBothBodies)

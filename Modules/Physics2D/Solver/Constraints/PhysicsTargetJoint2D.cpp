@@ -24,8 +24,11 @@ void PhysicsTargetJoint2D::SetTarget(const Vector2f& target)
 
 void PhysicsTargetJoint2D::Push(SolverVelocity2D& velocity, const Vector2f& impulse) const
 {
+    const float turn = iB * Cross(rB, impulse);
+    if (!AreUsable(impulse.x, impulse.y, turn))
+        return;
     velocity.v += mB * impulse;
-    velocity.w += iB * Cross(rB, impulse);
+    velocity.w += turn;
 }
 
 void PhysicsTargetJoint2D::InitializeVelocityConstraints(const SolverData2D& data)

@@ -316,10 +316,21 @@ TEST_F(PhysicsWorld2DTest, OnlyBulletsStopAtThinWalls)
         range.CreateBody({.position = Vector2f(5, 0)})->CreateFixture({.shape = &wall});
         PhysicsBody2D* ball = range.CreateBody({.type = PhysicsBodyType2D::kDynamic, .bullet = isBullet});
         ball->CreateFixture({.shape = &circle, .density = 1});
-        ball->linearVelocity = Vector2f(400, 0);
-        for (int i = 0; i < 3; ++i)
-            range.Step(0.02F, 8, 3);
-        EXPECT_EQ(ball->transform.position.x < 5, isBullet);
+        const auto shoot = [&]
+        {
+            ball->linearVelocity = Vector2f(400, 0);
+            for (int i = 0; i < 3; ++i)
+                range.Step(0.02F, 8, 3);
+            return ball->transform.position.x;
+        };
+        EXPECT_EQ(shoot() < 5, isBullet);
+
+        // It may change its mind when it is at the wall already.
+        ball->linearVelocity = Vector2f::kZero;
+        ball->SetTransform(Vector2f(4.85F, 0), 0);
+        range.Step(0.02F, 8, 3);
+        ball->SetBullet(!isBullet);
+        EXPECT_EQ(shoot() < 5, !isBullet);
     }
 }
 

@@ -260,4 +260,6 @@ TEST_F(PhysicsJoint2DTest, JoinedBodiesDontTouchUnlessAllowed)
     world.DestroyJoint(joint);
     EXPECT_TRUE(definition.bodyA->IsAwake());
     EXPECT_EQ(definition.bodyB->joints, nullptr);
+    Step();
+    EXPECT_NE(definition.bodyA->contacts, nullptr) << "they overlap";
 }
