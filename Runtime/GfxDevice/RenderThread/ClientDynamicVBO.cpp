@@ -25,9 +25,9 @@ void ClientDynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
 {
     if (!m_IsRecorded)
         return GetRealGfxDevice()->GetDynamicVBO().ReleaseChunk(vertexCount, indexCount);
-    m_VertexCount = vertexCount;
     // Whoever asked for indices and wrote none has nothing to draw.
-    if (vertexCount > 0 && (indexCount > 0 || m_IndexData.empty()))
+    m_VertexCount = indexCount > 0 || m_IndexData.empty() ? vertexCount : 0;
+    if (m_VertexCount > 0)
         m_Client.RecordAndSubmit<kGfxCmd_DynamicVBOReleaseChunk>(m_VertexStride, m_IndexSize, vertexCount, indexCount,
                                                                  m_Mode, m_VertexData.data(), m_IndexData.data());
     m_VertexData.clear_dealloc();

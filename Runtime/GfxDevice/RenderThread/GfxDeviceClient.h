@@ -917,6 +917,7 @@ private:
     static void DropStagedWrite(GfxBuffer::StagedWrite& write);
     uint32_t GetTargetSize(uint16_t RenderSurfaceBase::*size, float scale);
     void WaitForPresentOnGfxThread();
+    void TakeUpState(GfxDeviceClient& mainClient);
     GfxDeviceClient& InsertClientDevice();
     void ResendRenderState();
     static void ClientDeviceJobEntry(void* record);

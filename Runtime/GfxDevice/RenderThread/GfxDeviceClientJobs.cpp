@@ -69,18 +69,37 @@ void GfxDeviceClient::ResendRenderState()
     SetSRGBWrite(m_SRGBWrite);
 }
 
+/// So that a job finds the device as its commands will find the real one.
+void GfxDeviceClient::TakeUpState(GfxDeviceClient& mainClient)
+{
+    CopyBuiltinParamsFrom(mainClient);
+    m_WorldMatrix = mainClient.m_WorldMatrix;
+    m_ProjectionMatrix = mainClient.m_ProjectionMatrix;
+    m_WorldViewDirty = true;
+    m_StereoState.TakeUpState(mainClient.m_StereoState);
+    m_SinglePassStereo = mainClient.m_SinglePassStereo;
+    m_StereoActiveEye = mainClient.m_StereoActiveEye;
+    m_InstanceMultiplier = mainClient.m_InstanceMultiplier;
+    m_FoveatedRenderingMode = mainClient.m_FoveatedRenderingMode;
+    m_Viewport = mainClient.m_Viewport;
+    m_ScissorRect = mainClient.m_ScissorRect;
+    m_ScissorEnabled = mainClient.m_ScissorEnabled;
+    m_Wireframe = mainClient.m_Wireframe;
+    m_HasRandomWriteTargets = mainClient.m_HasRandomWriteTargets;
+    // Jobs begin by sending these.
+    m_InvertProjectionMatrix = mainClient.m_InvertProjectionMatrix;
+    m_UserBackfaceMode = mainClient.m_UserBackfaceMode;
+    m_ForceCullMode = mainClient.m_ForceCullMode;
+    m_GlobalDepthBias = mainClient.m_GlobalDepthBias;
+    m_GlobalSlopeDepthBias = mainClient.m_GlobalSlopeDepthBias;
+    m_CurrentCPUFence = GetNextCPUFence(mainClient.m_CurrentCPUFence);
+}
+
 /// A client whose commands come here.
 GfxDeviceClient& GfxDeviceClient::InsertClientDevice()
 {
     GfxDeviceClient& client = GetClientDevicePool().AcquireClientDevice(*this);
-    client.CopyBuiltinParamsFrom(*this);
-    // Jobs begin by sending these.
-    client.m_InvertProjectionMatrix = m_InvertProjectionMatrix;
-    client.m_UserBackfaceMode = m_UserBackfaceMode;
-    client.m_ForceCullMode = m_ForceCullMode;
-    client.m_GlobalDepthBias = m_GlobalDepthBias;
-    client.m_GlobalSlopeDepthBias = m_GlobalSlopeDepthBias;
-    client.m_CurrentCPUFence = GetNextCPUFence(m_CurrentCPUFence);
+    client.TakeUpState(*this);
     WriteCommand<kGfxCmd_RunCommandQueue>(client.m_CommandQueue.get());
     return client;
 }

@@ -17,6 +17,12 @@ void DrawJob(SharedObject* job, SharedObject* sharedData)
 {
     const int number = static_cast<NumberedJob*>(job)->number;
     GfxDevice& device = *GetGfxDevice();
+    if (device.IsClientDevice())
+    {
+        const int frame = static_cast<NumberedJob*>(sharedData)->number;
+        EXPECT_EQ(device.GetScissorRect().width, frame) << "the main client's";
+        EXPECT_EQ(device.GetSinglePassStereo(), SinglePassStereo(frame % 3));
+    }
     for (int i = 0; i < 2000 / (number + 1); ++i)
         device.SetWorldMatrix(Matrix4x4f::identity);
     GfxRasterState raster;
@@ -46,8 +52,10 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
             SharedObject* jobs[kJobs];
             for (int i = 0; i < kJobs; ++i)
                 jobs[i] = NewWithLabel<NumberedJob>(kMemTempJobAlloc, i);
-            auto* shared = NewWithLabel<NumberedJob>(kMemTempJobAlloc, 0);
+            auto* shared = NewWithLabel<NumberedJob>(kMemTempJobAlloc, frame);
             device.SetSRGBWrite(frame % 2 == 0);
+            device.SetScissorRect({0, 0, frame, 1});
+            device.SetSinglePassStereo(SinglePassStereo(frame % 3));
             device.ExecuteDeviceJobs(kJobs, &DrawJob, jobs, shared, nullptr);
             device.Clear(1, ColorRGBAf::kBlack, 1, 0);
             device.DeleteTexture(TextureID(3)); // waits for them
