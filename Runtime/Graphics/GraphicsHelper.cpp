@@ -113,22 +113,22 @@ void GraphicsHelper::Clear(uint32_t clearFlags, const ColorRGBAf& color, float d
         device->GetSinglePassStereo() != kSinglePassStereoNone && device->GetStereoActiveEye() != kStereoActiveEyeBoth;
     const bool isSideBySide = device->GetSinglePassStereo() == kSinglePassStereoSideBySide;
     const bool isWholeCleared = coversTarget || isSideBySide; // the viewport is one eye's, and the target is for both
-    if ((!isWholeCleared && !caps.m_HasScissoredClear) || isSingleEye || caps.m_ClearsByDrawing)
+    const bool isDrawn = (!isWholeCleared && !caps.m_HasScissoredClear) || isSingleEye || caps.m_ClearsByDrawing;
+    const auto clear = [&]
     {
-        ClearByDrawing(*device, clearFlags, color, depth, stencil);
-        return;
-    }
-    if (isSideBySide)
+        if (isDrawn)
+            ClearByDrawing(*device, clearFlags, color, depth, stencil);
+        else
+            device->Clear(clearFlags, color, depth, stencil);
+    };
+    if (isSideBySide && !isDrawn)
         device->DisableScissor();
     if (isWholeCleared)
-    {
-        device->Clear(clearFlags, color, depth, stencil);
-        return;
-    }
+        return clear();
     const bool hadScissor = device->IsScissorEnabled();
     const RectInt scissor = device->GetScissorRect();
     device->SetScissorRect(viewport);
-    device->Clear(clearFlags, color, depth, stencil);
+    clear();
     if (hadScissor)
         device->SetScissorRect(scissor);
     else

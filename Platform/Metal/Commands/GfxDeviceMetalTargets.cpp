@@ -59,7 +59,9 @@ void GfxDeviceMetal::ClearImpl(uint32_t clearFlags, uint32_t colorCount, const C
     const RenderSurfaceBase* const color = GetActiveRenderColorSurface(0);
     if (color && color->isBackBuffer && !m_InsideFrame) // there is no back buffer yet
         return m_Context.SetDeferredClear(clear);
-    if (m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder() || m_Context.state.hasFoldedClear)
+    const MetalContext::State& state = m_Context.state;
+    const bool isPartly = state.isScissorEnabled && state.scissor != GetTargetRect(state.targets);
+    if (m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder() || state.hasFoldedClear || isPartly)
         return m_ClearShader->DrawClearQuad(*this, clear);
     EndRenderEncoding();
     m_Context.SetFoldedClear(clear);

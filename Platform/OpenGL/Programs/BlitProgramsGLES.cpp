@@ -160,8 +160,11 @@ void BlitProgramGLES::DrawBlit(GLuint texture, const float (&uvOffsetAndScale)[4
     m_Api.glUniform1i(m_TextureLocation, 0);
     m_Api.glUniform4fv(m_UVLocation, 1, uvOffsetAndScale);
     SetStates();
+    const bool isWireframe = m_Api.IsWireframe();
+    m_Api.ApplyPolygonMode(false);
     m_Api.DrawElements(kPrimitiveTriangles, 0, std::size(kIndices), 0, m_Stereo == kBlitInstancedEyes ? 2 : 1,
                        sizeof(kIndices[0]));
+    m_Api.ApplyPolygonMode(isWireframe);
     m_Api.BindElementArrayBuffer(0);
     if (m_Sampler != 0)
         m_Api.BindSamplerObject(0, 0);

@@ -169,6 +169,24 @@ struct MetalParallelPassesTest : testing::Test, JobThreads, MetalDevice
 
 } // namespace
 
+TEST(MetalClearTest, AClearKeepsToTheScissorInAnyCase)
+{
+    MetalDevice metal;
+    MetalPicture picture(metal.device);
+    for (const bool isInPass : {false, true})
+    {
+        metal.device.DisableScissor();
+        metal.device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+        metal.device.FinishRendering();
+        if (isInPass)
+            metal.device.EnsureRenderEncoder();
+        metal.device.SetScissorRect({2, 3, 4, 5});
+        metal.device.Clear(kGfxClearColor, {1, 0, 0, 1}, 1, 0);
+        const std::vector<uint32_t> pixels = picture.Read(0);
+        EXPECT_EQ(std::count(pixels.begin(), pixels.end(), 0xff0000ffU), 4 * 5) << isInPass;
+    }
+}
+
 TEST(MetalClearTest, AClearWithinAPassLeavesTheStateAsItIs)
 {
     MetalDevice metal;

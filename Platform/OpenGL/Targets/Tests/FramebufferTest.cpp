@@ -324,7 +324,9 @@ TEST_F(FramebufferTest, CopiesPartsIntoTextures)
             Get().SetRenderTargets(MakeSetup({&source}));
             Clear(kRed);
             Fill(RectInt(4, 6, 2, 2), kBlue);
+            gl.api.ApplyPolygonMode(true); // which is for what games draw
             Get().GrabIntoTexture(copy, 4, 5, 8, 8);
+            gl.api.ApplyPolygonMode(false);
             EXPECT_EQ(ReadPixelOf(copy, 0, 0), kRed);
             EXPECT_EQ(ReadPixelOf(copy, 1, 2), kBlue);
             EXPECT_EQ(ReadPixelOf(copy, 2, 2), kRed);
