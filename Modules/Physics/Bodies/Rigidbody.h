@@ -233,6 +233,7 @@ private:
     dynamic_array<Collider*> CopyNonConvexColliders() const;
     void ApplySettings();
     void ApplyMassFrame();
+    void FreezeMotion(); ///< the part of ApplyConstraints that moves nothing
     void KeepTensor();
     void UpdateSprungMasses();
     void UpdateInterpolationRegistration();

@@ -54,8 +54,7 @@ void Rigidbody::UpdateMassProperties()
     }
     ApplyAutomaticMass(*m_Actor, m_Mass, m_ImplicitCom, m_ImplicitTensor);
     UpdateSprungMasses();
-    if (m_Constraints)
-        ApplyConstraints();
+    FreezeMotion(); // where it is stays: the transform may be ahead of the actor
 }
 
 /// What is set by hand.
@@ -74,27 +73,34 @@ void Rigidbody::ApplyMassFrame()
 /// PhysX's own locks would give way; here the centre of mass is put back, and what is frozen is too heavy to turn.
 void Rigidbody::ApplyConstraints()
 {
-    const Transform& transform = *GetGameObject().GetTransform();
-    const PxTransform frame = m_Actor->getCMassLocalPose();
-    const PxTransform pose = m_Actor->getGlobalPose();
     if (m_Constraints & kFreezePosition)
     {
-        const PxVec3 pinned = ToPx(transform.GetPosition(), transform.GetRotation()).transform(frame.p);
-        PxVec3 center = pose.transform(frame.p);
+        const Transform& transform = *GetGameObject().GetTransform();
+        const PxVec3 massCenter = m_Actor->getCMassLocalPose().p;
+        const PxTransform pose = m_Actor->getGlobalPose();
+        const PxVec3 pinned = ToPx(transform.GetPosition(), transform.GetRotation()).transform(massCenter);
+        PxVec3 center = pose.transform(massCenter);
+        for (uint32_t axis = 0; axis < 3; ++axis)
+            if (m_Constraints & kFreezePositionX << axis)
+                center[axis] = pinned[axis];
+        m_Actor->setGlobalPose(PxTransform(center - pose.q.rotate(massCenter), pose.q), false);
+    }
+    FreezeMotion();
+}
+
+void Rigidbody::FreezeMotion()
+{
+    if (m_Constraints & kFreezePosition && !m_IsKinematic)
+    {
         PxVec3 velocity = m_Actor->getLinearVelocity();
         for (uint32_t axis = 0; axis < 3; ++axis)
             if (m_Constraints & kFreezePositionX << axis)
-            {
-                center[axis] = pinned[axis];
                 velocity[axis] = 0;
-            }
-        if (!m_IsKinematic)
-            m_Actor->setLinearVelocity(velocity, false);
-        m_Actor->setGlobalPose(PxTransform(center - pose.q.rotate(frame.p), pose.q), false);
+        m_Actor->setLinearVelocity(velocity, false);
     }
     if (m_Constraints & kFreezeRotation)
     {
-        const PxQuat toWorld = pose.q * frame.q;
+        const PxQuat toWorld = m_Actor->getGlobalPose().q * m_Actor->getCMassLocalPose().q;
         PxVec3 velocity = toWorld.rotateInv(m_Actor->getAngularVelocity());
         PxVec3 tensor = m_Actor->getMassSpaceInertiaTensor();
         bool hasChanged = false;

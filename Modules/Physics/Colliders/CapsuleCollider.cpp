@@ -129,7 +129,8 @@ void CapsuleCollider::SetHeight(float height)
 
 void CapsuleCollider::SetDirection(int32_t direction)
 {
-    Store(m_Direction, direction);
+    if (Store(m_Direction, direction))
+        ScaleChanged(); // each axis has its own
     PoseChanged(true);
 }
 

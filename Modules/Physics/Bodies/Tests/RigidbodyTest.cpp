@@ -141,6 +141,16 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     EXPECT_GT(body.GetInertiaTensor().x, 0);
 }
 
+TEST_F(RigidbodyTest, SettingsDoNotMoveWhatIsFrozen)
+{
+    Rigidbody& body = MakeBody();
+    body.SetCenterOfMass({1, 0, 0});
+    body.SetConstraints(kFreezePosition);
+    GetTransform(body).SetRotation(Quaternionf(0, 1, 0, 0)); // the actor hasn't heard of it yet
+    body.SetMass(2);
+    ExpectNear(body.GetPosition(), Vector3f::kZero);
+}
+
 TEST_F(RigidbodyTest, KinematicBodiesPushOthers)
 {
     Rigidbody& lift = MakeBody();

@@ -42,6 +42,18 @@ struct ColliderTest : testing::Test, PhysicsSystem
 };
 } // namespace
 
+TEST_F(ColliderTest, CapsulesHaveTheScaleOfTheirDirection)
+{
+    GameObject& pole = MakeGameObject("Pole", Vector3f::kZero);
+    pole.GetTransform()->SetLocalScale({1, 4, 1});
+    auto& capsule = Add<CapsuleCollider>(pole);
+    capsule.SetDirection(0);
+    capsule.SetHeight(10);
+    capsule.SetDirection(1);
+    EXPECT_NEAR(capsule.GetBounds().m_Extent.y, 20, 0.001f);
+    EXPECT_NEAR(capsule.GetBounds().m_Extent.x, 0.5f, 0.001f);
+}
+
 TEST_F(ColliderTest, ScaleGoesIntoShapes)
 {
     auto& box = Add<BoxCollider>(MakeScaled({2, -3, 1}));
