@@ -115,7 +115,7 @@ void ParticleSystem::Deactivate(DeactivateOperation operation)
     SyncJobs(true);
     StopEmitting();
     Clear();
-    ParticleSystemManager::Get().Remove(*this);
+    ParticleSystemManager::Get().Forget(*this);
     Super::Deactivate(operation);
 }
 

@@ -230,6 +230,7 @@ void ParticleSystem::OnBecameVisible()
     {
         StopEmitting();
         Clear();
+        ParticleSystemManager::Get().Forget(*this);
         PerformStopAction();
         return;
     }

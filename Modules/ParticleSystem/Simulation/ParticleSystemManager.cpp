@@ -72,23 +72,27 @@ static bool AreChildrenFinished(const GameObject& gameObject)
     return true;
 }
 
-void ParticleSystemManager::Remove(ParticleSystem& system)
+bool ParticleSystemManager::RemoveFromActive(ParticleSystem& system)
 {
     const int32_t index = std::exchange(system.m_Schedule.activeIndex, -1);
     if (index < 0)
-        return;
+        return false;
     RemoveUnordered(m_ActiveSystems, size_t(index));
     if (size_t(index) < m_ActiveSystems.size())
         m_ActiveSystems[size_t(index)]->m_Schedule.activeIndex = index;
-    if (system.GetMainSettings().stopAction != ParticleSystemStopAction::kNone &&
+    return true;
+}
+
+void ParticleSystemManager::Remove(ParticleSystem& system)
+{
+    if (RemoveFromActive(system) && system.GetMainSettings().stopAction != ParticleSystemStopAction::kNone &&
         !(system.IsFinished() && AreChildrenFinished(system.GetGameObject())))
         m_WatchedSystems.push_back(&system);
 }
 
 void ParticleSystemManager::Forget(ParticleSystem& system)
 {
-    system.GetMainSettings().stopAction = ParticleSystemStopAction::kNone;
-    Remove(system);
+    RemoveFromActive(system);
     RemoveIfThere(m_WatchedSystems, &system);
 }
 

@@ -44,7 +44,7 @@ public:
     void Add(ParticleSystem& system);
     /// Those that have not ended are watched, for their stop action.
     void Remove(ParticleSystem& system);
-    /// It is being destroyed.
+    /// It has no stop action to wait for: it is switched off or destroyed, or has ended otherwise.
     void Forget(ParticleSystem& system);
     std::span<ParticleSystem* const> GetActiveSystems() const { return m_ActiveSystems; }
 
@@ -63,6 +63,7 @@ public:
 private:
     class UpdateScheduler;
 
+    bool RemoveFromActive(ParticleSystem& system);
     /// Those below it have no updates of their own.
     void MarkSubEmitters(ParticleSystem& system);
     void RefreshTransforms();

@@ -1,5 +1,8 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
@@ -322,6 +325,22 @@ TEST_F(ParticleSimulationTest, StopActionsWaitForAllParticles)
     EXPECT_TRUE(system.IsFinished() && system.GetGameObject().IsActive());
     RunFrames(20);
     EXPECT_FALSE(system.GetGameObject().IsActive());
+}
+
+TEST_F(ParticleSimulationTest, HiddenSystemsThatAreSwitchedOffHaveNoStopAction)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPause;
+    system.GetMainSettings().stopAction = ParticleSystemStopAction::kDestroy;
+    RunFrames(1);
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+    const PPtr<GameObject> gameObject(&system.GetGameObject());
+    gameObject->Deactivate();
+    RunFrames(1);
+    GetDelayedCallManager().Update(kRunDynamicFrameRate);
+    EXPECT_NE(static_cast<GameObject*>(gameObject), nullptr);
 }
 
 TEST_F(ParticleSimulationTest, SystemsShareTheirQuestionsToThePhysics)
