@@ -45,8 +45,7 @@ void ParticleSystem::EnsureParticleAttributes()
     const InheritVelocityModule& inherit = modules.inheritVelocity;
     if (inherit.enabled && inherit.mode == InheritVelocityModule::Mode::kInitial && inherit.curve.HasCurves())
         particles.EnableEmitterVelocityAtBirth();
-    const MinMaxCurve& speed = modules.velocity.speedModifier;
-    if (modules.velocity.enabled && !(speed.GetMode() == MinMaxCurve::kConstant && speed.GetScalar() == 1))
+    if (modules.velocity.ModifiesSpeed())
         particles.EnableSpeedModifier();
     else
         particles.hasSpeedModifier = false;

@@ -42,6 +42,7 @@ struct ParticleSystemForceFieldSettings
     struct VectorFieldPixels
     {
         int32_t textureID = 0;
+        uint32_t updateCount = 0; ///< of the texture
         uint32_t width = 0;
         uint32_t height = 0;
         uint32_t depth = 0;

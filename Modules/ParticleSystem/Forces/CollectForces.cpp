@@ -28,16 +28,19 @@ bool ExternalForcesModule::IsAffectedBy(const ParticleSystemForceField* field) c
            (influenceFilter != Filter::kLayerMask && std::any_of(influenceList.begin(), influenceList.end(), isIt));
 }
 
-/// Reads the texture when it is another one than before.
+/// Reads the texture when it is another one than before, or has changed.
 static void UpdateVectorField(ParticleSystemForceField& field)
 {
     const int32_t textureID = field.GetParameters().vectorField.GetInstanceID();
-    if (field.GetParameters().vectorFieldPixels.textureID == textureID)
+    const Texture3D* const texture = field.GetParameters().vectorField;
+    const uint32_t updateCount = texture ? texture->GetUpdateCount() : 0;
+    const auto& known = field.GetParameters().vectorFieldPixels;
+    if (known.textureID == textureID && (known.updateCount == updateCount || (texture && !texture->GetIsReadable())))
         return;
     auto& pixels = field.ChangeParameters().vectorFieldPixels;
     pixels = {};
     pixels.textureID = textureID;
-    const Texture3D* const texture = field.GetParameters().vectorField;
+    pixels.updateCount = updateCount;
     if (!texture)
         return;
     pixels.width = uint32_t(texture->GetDataWidth());

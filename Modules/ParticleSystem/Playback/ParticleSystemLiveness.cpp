@@ -37,7 +37,8 @@ bool ParticleSystem::ComputeProceduralSupported() const
         m_MainSettings.stopAction != ParticleSystemStopAction::kNone || m.emission.rateOverDistance.GetScalar() != 0)
         return false;
     if (m.externalForces.enabled || m.clampVelocity.enabled || m.rotationBySpeed.enabled || m.collision.enabled ||
-        m.trigger.enabled || m.sub.enabled || m.noise.enabled || m.trail.HasTrailPerParticle())
+        m.trigger.enabled || m.sub.enabled || m.noise.enabled || m.trail.HasTrailPerParticle() ||
+        m.velocity.ModifiesSpeed())
         return false;
     if (m.initial.enabled && (m.initial.gravityModifier.GetMode() != MinMaxCurve::kConstant ||
                               !(m.initial.startLifetime.GetScalar() < INFINITY)))
@@ -138,6 +139,7 @@ void ParticleSystem::Clear()
     for (dynamic_array<ParticleTriggerEntry>& events : particles.triggerEvents)
         events.clear();
     particles.triggerInside.SetAll(false);
+    m_Data->modules.lights.RetireLights(); // nobody else does while the system rests
     m_State.proceduralEmissions.clear();
     m_State.cullTime = m_State.stopTime = 0;
     m_State.ringIndex = 0;

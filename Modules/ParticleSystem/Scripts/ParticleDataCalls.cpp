@@ -204,40 +204,32 @@ static_assert(sizeof(ScriptingParticleData) == 256);
 void CopyJobData(ParticleSystem& system, ScriptingParticleData& data)
 {
     ParticleBuffer& p = system.GetParticles();
-    const ParticleVectors& sizes = p.GetSizes();
-    const ParticleBuffer::CustomData &first = p.customData[0], &second = p.customData[1];
-    data = {int32_t(p.GetCount()),
-            {p.position.x.data(),
-             p.position.y.data(),
-             p.position.z.data(),
-             p.velocity.x.data(),
-             p.velocity.y.data(),
-             p.velocity.z.data(),
-             p.axisOfRotation.x.data(),
-             p.axisOfRotation.y.data(),
-             p.axisOfRotation.z.data(),
-             p.rotation.x.data(),
-             p.rotation.y.data(),
-             p.rotation.z.data(),
-             p.angularVelocity.x.data(),
-             p.angularVelocity.y.data(),
-             p.angularVelocity.z.data(),
-             sizes.x.data(),
-             sizes.y.data(),
-             sizes.z.data(),
-             p.color.data(),
-             p.agePercent.data(),
-             p.invStartLifetime.data(),
-             p.randomSeed.data(),
-             first.x.data(),
-             first.y.data(),
-             first.z.data(),
-             first.w.data(),
-             second.x.data(),
-             second.y.data(),
-             second.z.data(),
-             second.w.data(),
-             p.meshIndex.data()}};
+    data = {int32_t(p.GetCount()), {}};
+    const void** next = data.arrays;
+    // Arrays that are out of use may be shorter than the others.
+    const auto add = [&next](const auto& array, bool isThere) { *next++ = isThere ? array.data() : nullptr; };
+    const auto addVectors = [&](const ParticleVectors& vectors, bool hasX, bool hasY, bool hasZ)
+    {
+        add(vectors.x, hasX);
+        add(vectors.y, hasY);
+        add(vectors.z, hasZ);
+    };
+    addVectors(p.position, true, true, true);
+    addVectors(p.velocity, true, true, true);
+    addVectors(p.axisOfRotation, p.hasAxisOfRotation, p.hasAxisOfRotation, p.hasAxisOfRotation);
+    addVectors(p.rotation, p.rotation3D, p.rotation3D, true);
+    const bool turnsIn3D = p.hasAngularVelocity && p.rotation3D;
+    addVectors(p.angularVelocity, turnsIn3D, turnsIn3D, p.hasAngularVelocity);
+    addVectors(p.GetSizes(), true, p.size3D, p.size3D);
+    add(p.color, true);
+    add(p.agePercent, true);
+    add(p.invStartLifetime, true);
+    add(p.randomSeed, true);
+    for (int i = 0; i < ParticleBuffer::kCustomDataStreams; ++i)
+        for (const dynamic_array<float>* array :
+             {&p.customData[i].x, &p.customData[i].y, &p.customData[i].z, &p.customData[i].w})
+            add(*array, p.hasCustomData[i]);
+    add(p.meshIndex, p.hasMeshIndex);
 }
 
 void BindJobs()

@@ -14,8 +14,11 @@
 void ShapeTexture::Update(Texture2D* texture)
 {
     const int32_t textureID = texture ? texture->GetInstanceID() : 0;
-    if (std::exchange(m_TextureID, textureID) == textureID)
+    const uint32_t updateCount = texture ? texture->GetUpdateCount() : 0;
+    if (m_TextureID == textureID && (m_UpdateCount == updateCount || (texture && !texture->GetIsReadable())))
         return;
+    m_TextureID = textureID;
+    m_UpdateCount = updateCount;
     m_Texels.clear();
     if (!texture)
         return;

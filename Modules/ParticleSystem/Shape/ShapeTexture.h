@@ -12,7 +12,7 @@ class Texture2D;
 class ShapeTexture
 {
 public:
-    /// Reads the texture if it is another one than before. Main thread.
+    /// Reads the texture if it is another one than before, or has changed. Main thread.
     void Update(Texture2D* texture);
 
     bool IsEmpty() const { return m_Texels.empty(); }
@@ -23,6 +23,7 @@ private:
     ColorRGBA32 Sample(float u, float v, bool isBilinear) const;
 
     int32_t m_TextureID = 0;
+    uint32_t m_UpdateCount = 0; // of the texture
     int32_t m_Width = 0;
     int32_t m_Height = 0;
     dynamic_array<ColorRGBA32> m_Texels{kMemParticles};

@@ -317,8 +317,15 @@ TEST_F(ParticleDrawingTest, CamerasSeeTheLightsOfParticles)
     };
     GlobalCallbacks::Get().addCustomActiveLights.Register(+kWatch);
     RenderFrame();
-    GlobalCallbacks::Get().addCustomActiveLights.Unregister(+kWatch);
     ASSERT_EQ(s_FoundLights.size(), 1);
     EXPECT_EQ(s_FoundLights[0].first, Vector3f(-2, 0, 0));
     EXPECT_FLOAT_EQ(s_FoundLights[0].second, 2);
+
+    // They go with their particles, also while nothing moves.
+    system.PauseHierarchy(false);
+    system.ClearHierarchy(false);
+    s_FoundLights.clear();
+    RenderFrame();
+    GlobalCallbacks::Get().addCustomActiveLights.Unregister(+kWatch);
+    EXPECT_TRUE(s_FoundLights.empty());
 }

@@ -160,6 +160,13 @@ TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
         EXPECT_LT(particles.position.x[i], 0);
         EXPECT_EQ(particles.color[i], 0xFF0000FF);
     }
+
+    const ColorRGBA32 otherPixels[] = {{0, 0, 255, 255}, {0, 0, 255, 255}};
+    texture->SetAllPixels32(0, otherPixels, 2);
+    system.Clear();
+    Emit(system, 100);
+    EXPECT_EQ(particles.GetCount(), 100u);
+    EXPECT_EQ(particles.color[0], 0xFFFF0000);
 }
 
 TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)

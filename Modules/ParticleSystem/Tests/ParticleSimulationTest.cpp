@@ -250,6 +250,14 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
         EXPECT_NEAR(heights[0][i], heights[1][i], 0.6f);
         EXPECT_NEAR(falls[0][falls[0].size() - 1 - i], falls[1][falls[1].size() - 1 - i], 1.5f);
     }
+
+    // They have been slowed down for all of that time.
+    settings.stopAction = ParticleSystemStopAction::kNone;
+    system.GetModules().velocity.enabled = true;
+    system.GetModules().velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0);
+    Restart(system);
+    system.SyncJobs(false);
+    EXPECT_EQ(GetHeights(system.GetParticles()).back(), 0);
 }
 
 TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)

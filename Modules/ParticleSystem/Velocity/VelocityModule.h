@@ -20,6 +20,12 @@ public:
 
     void Reset() override;
 
+    /// Whether particles fly faster or slower than their velocities say.
+    bool ModifiesSpeed() const
+    {
+        return enabled && !(speedModifier.GetMode() == MinMaxCurve::kConstant && speedModifier.GetScalar() == 1);
+    }
+
     /// `steps`: for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const;
