@@ -27,7 +27,7 @@ class HeightmapUser
 {
 public:
     virtual void HeightFieldReplaced(bool isGone) = 0; ///< by another one, or by none; the user has left the list
-    virtual void HeightFieldChanged() = 0;             ///< inside
+    virtual void HeightFieldChanged(const RectInt& samples) = 0; ///< there
 
 protected:
     ~HeightmapUser() = default;

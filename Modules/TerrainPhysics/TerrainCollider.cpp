@@ -126,6 +126,20 @@ void TerrainCollider::PoseChanged(bool force)
     for (PxRigidStatic* actor : m_TreeActors)
         if (actor)
             actor->setGlobalPose(pose);
+    WakeBodiesNear();
+    TellVehiclesOfRemoval(); // their ground is another one now
+}
+
+/// Who slept there may stand on nothing now.
+void TerrainCollider::HeightFieldChanged(const RectInt& samples)
+{
+    RefreshHeightField();
+    if (!m_Shape)
+        return;
+    const Vector3f& scale = m_TerrainData->GetHeightmap().GetScale();
+    const PxBounds3 changed(ToPx(Scale(scale, Vector3f(float(samples.x - 1), 0, float(samples.y - 1)))),
+                            ToPx(Scale(scale, Vector3f(float(samples.GetRight()), 1, float(samples.GetBottom())))));
+    WakeBodiesIn(FromPx(PxBounds3::transformFast(GetActor()->getGlobalPose(), changed)));
 }
 
 void TerrainCollider::RefreshHeightField()
@@ -274,19 +288,41 @@ bool TerrainCollider::AddTreeShape(const TreeShape& tree, PxRigidActor& actor, P
                                 return false;
                             shape->setLocalPose(tree.pose);
                             shape->setFlags(m_Shape->getFlags());
-                            shape->setContactOffset(m_Shape->getContactOffset());
                             shape->setRestOffset(m_Shape->getRestOffset());
                             shape->userData = m_Shape->userData;
-                            PxFilterData words = m_Shape->getSimulationFilterData();
-                            CollisionFilterWords::SetLayer(words, tree.layer);
-                            shape->setSimulationFilterData(words);
-                            words = m_Shape->getQueryFilterData();
-                            CollisionFilterWords::SetLayer(words, tree.layer);
-                            shape->setQueryFilterData(words);
+                            CopySettings(*shape, tree.layer);
                             const bool isAttached = actor.attachShape(*shape);
                             shape->release(); // the actor has it
                             return isAttached;
                         });
+}
+
+void TerrainCollider::CopySettings(PxShape& tree, uint32_t layer) const
+{
+    tree.setContactOffset(m_Shape->getContactOffset());
+    PxFilterData words = m_Shape->getSimulationFilterData();
+    CollisionFilterWords::SetLayer(words, layer);
+    tree.setSimulationFilterData(words);
+    words = m_Shape->getQueryFilterData();
+    CollisionFilterWords::SetLayer(words, layer);
+    tree.setQueryFilterData(words);
+}
+
+void TerrainCollider::ShapeSettingsChanged()
+{
+    const TerrainModuleInterface* terrain = GetTerrainModuleInterface();
+    const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
+    PxMaterial* material;
+    m_Shape->getMaterials(&material, 1);
+    for (const PxRigidStatic* actor : m_TreeActors)
+        for (uint32_t i = 0; actor && i < actor->getNbShapes(); ++i)
+        {
+            PxShape* tree;
+            actor->getShapes(&tree, 1, i);
+            tree->setMaterials(&material, 1);
+            const PxShape& model = keepsLayers ? *tree : *m_Shape;
+            CopySettings(*tree, CollisionFilterWords::GetLayer(model.getSimulationFilterData()));
+        }
 }
 
 void TerrainCollider::ReleaseTrees()

@@ -40,11 +40,13 @@ private:
     struct TreeShape;
 
     void HeightFieldReplaced(bool isGone) override;
-    void HeightFieldChanged() override { RefreshHeightField(); }
+    void HeightFieldChanged(const RectInt& samples) override;
     void OnTerrainChanged(int32_t flags);
 
     void CreateTrees(TerrainData& data);
     bool AddTreeShape(const TreeShape& tree, physx::PxRigidActor& actor, physx::PxMaterial& material);
+    void CopySettings(physx::PxShape& tree, uint32_t layer) const;
+    void ShapeSettingsChanged() override;
     void ReleaseTrees();
 
     PPtr<TerrainData> m_TerrainData;

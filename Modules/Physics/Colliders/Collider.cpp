@@ -380,7 +380,10 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
 void Collider::SetGeometry(const PxGeometry& geometry)
 {
     m_Shape->setGeometry(geometry);
-    UpdateBodyMassProperties();
+    if (GetAttachedBody())
+        UpdateBodyMassProperties();
+    else
+        WakeBodiesNear();
 }
 
 void Collider::TellVehiclesOfRemoval() const
@@ -446,16 +449,31 @@ PxTransform Collider::CalculatePoseOnBody(const Transform& body) const
     return m_Shape ? m_Shape->getLocalPose() : PxTransform(PxIdentity);
 }
 
-/// PhysX lets bodies sleep on whatever a static actor does to them.
-static void WakeBodiesNear(const PxShape& shape, const PxScene& scene)
+void Collider::WakeBodiesIn(const AABB& box) const
 {
-    PxBounds3 box = PxShapeExt::getWorldBounds(shape, *shape.getActor(), 1);
-    box.fattenFast(shape.getContactOffset());
-    PxOverlapBufferN<256> hits;
-    scene.overlap(PxBoxGeometry(box.getExtents()), PxTransform(box.getCenter()), hits,
-                  PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
-    for (uint32_t i = 0; i < hits.getNbTouches(); ++i)
-        WakeActor(hits.getTouch(i).actor);
+    struct FoundActors final : PxOverlapCallback
+    {
+        FoundActors() : PxOverlapCallback(buffer, uint32_t(std::size(buffer))) {}
+        PxAgain processTouches(const PxOverlapHit* hits, PxU32 count) override
+        {
+            for (uint32_t i = 0; i < count; ++i)
+                actors.push_back(hits[i].actor);
+            return true;
+        }
+        PxOverlapHit buffer[64];
+        dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
+    } found;
+    const PxVec3 extents = ToPx(box.m_Extent) + PxVec3(m_Shape->getContactOffset());
+    m_PhysicsScene->GetPxScene()->overlap(PxBoxGeometry(extents), PxTransform(ToPx(box.m_Center)), found,
+                                          PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
+    for (PxRigidActor* actor : found.actors)
+        WakeActor(actor);
+}
+
+void Collider::WakeBodiesNear() const
+{
+    if (m_Shape->getFlags() & PxShapeFlag::eSIMULATION_SHAPE)
+        WakeBodiesIn(FromPx(PxShapeExt::getWorldBounds(*m_Shape, *GetActor(), 1)));
 }
 
 void Collider::PoseChanged(bool force)
@@ -469,8 +487,7 @@ void Collider::PoseChanged(bool force)
         if (const PxTransform pose = CalculatePose(); pose.isFinite())
         {
             GetActor()->setGlobalPose(pose);
-            if (m_Shape->getFlags() & PxShapeFlag::eSIMULATION_SHAPE)
-                WakeBodiesNear(*m_Shape, *m_PhysicsScene->GetPxScene());
+            WakeBodiesNear();
             TellVehiclesOfRemoval(); // their ground is another one now
         }
         return;
@@ -508,6 +525,7 @@ void Collider::ChangeFilterWords(Function change)
     PxFilterData queryWords = m_Shape->getQueryFilterData();
     queryWords.word0 = words.word0;
     m_Shape->setQueryFilterData(queryWords);
+    ShapeSettingsChanged();
 }
 
 /// What PhysX has to report about its pairs.
@@ -586,6 +604,7 @@ void Collider::LayerOverridesChanged()
         return;
     UpdateLayerOverrides(*GetActor());
     RefilterShape(m_Shape);
+    ShapeSettingsChanged();
 }
 
 bool Collider::IsIgnoring(const Collider& other) const
@@ -604,7 +623,10 @@ void Collider::SetIgnoreCollision(Collider& other, bool ignore)
         m_IgnoredColliders.insert(place, &other);
     else if (!ignore && isThere)
         m_IgnoredColliders.erase(place);
+    if (!m_Shape)
+        return;
     RefilterShape(m_Shape);
+    ShapeSettingsChanged();
 }
 
 // --- Settings ---
@@ -644,6 +666,7 @@ void Collider::SetMaterial(PPtr<PhysicMaterial> material)
         return;
     PxMaterial* used = ChoosePxMaterial();
     m_Shape->setMaterials(&used, 1);
+    ShapeSettingsChanged();
 }
 
 PPtr<PhysicMaterial> Collider::GetMaterial()
@@ -661,8 +684,10 @@ void Collider::SetContactOffset(float offset)
     }
     SyncBatchQueries();
     m_ContactOffset = offset;
-    if (m_Shape)
-        m_Shape->setContactOffset(offset);
+    if (!m_Shape)
+        return;
+    m_Shape->setContactOffset(offset);
+    ShapeSettingsChanged();
 }
 
 void Collider::SetHasModifiableContacts(bool modifiable)

@@ -130,6 +130,11 @@ protected:
     void SetGeometry(const physx::PxGeometry& geometry);
     /// What the mass of the body depends on has changed.
     void UpdateBodyMassProperties();
+    /// What further shapes of the collider take over from its own has changed: who touches it, and how.
+    virtual void ShapeSettingsChanged() {}
+    /// PhysX lets bodies sleep on whatever a static actor does to them.
+    void WakeBodiesIn(const AABB& box) const;
+    void WakeBodiesNear() const;
     void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
     void TellVehiclesOfRemoval() const; ///< while there still is a shape

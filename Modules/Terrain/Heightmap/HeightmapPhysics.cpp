@@ -93,5 +93,5 @@ void Heightmap::UpdatePhysicsRegion(const RectInt& samples)
             changed.push_back(GetPhysicsSample(x, z, true));
     m_PhysicsHeightField->modifySamples(firstZ, firstX, Describe(changed.data(), endX - firstX, endZ - firstZ), false);
     for (HeightmapUser& user : m_Users)
-        user.HeightFieldChanged();
+        user.HeightFieldChanged({firstX, firstZ, endX - firstX, endZ - firstZ});
 }

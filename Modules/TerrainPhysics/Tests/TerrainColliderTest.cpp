@@ -139,6 +139,29 @@ TEST_F(TerrainColliderTest, TheGroundIsWhereItsHeightsAre)
     EXPECT_EQ(log.TakeText(), "TerrainColliders can no longer act as triggers since Quarn 5.0\n");
 }
 
+TEST_F(TerrainColliderTest, BodiesFallWhenTheGroundSinks)
+{
+    TerrainData& data = Load(MakeSlope());
+    TerrainCollider& ground = AddCollider(data);
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6f, 8}));
+    Add<BoxCollider>(ball.GetGameObject());
+    Step(200);
+    ASSERT_TRUE(ball.IsSleeping());
+    float height = ball.GetPosition().y;
+    ground.GetGameObject().GetTransform()->SetPosition({0, -0.5f, 0});
+    SyncTransforms();
+    Step(200);
+    EXPECT_NEAR(ball.GetPosition().y, height - 0.5f, 0.05f);
+
+    ASSERT_TRUE(ball.IsSleeping());
+    height = ball.GetPosition().y;
+    data.CheckConsistency(); // for its patches
+    const std::vector<float> heights(size_t(kResolution) * kResolution, 0);
+    data.GetHeightmap().SetHeights({0, 0, kResolution, kResolution}, heights.data(), false);
+    Step(200);
+    EXPECT_LT(ball.GetPosition().y, height - 0.5f);
+}
+
 TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
 {
     TerrainData& data = Load(MakeSlope());
@@ -201,6 +224,8 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
     SceneQuery::Raycast(GetDefaultPhysicsScene(), {{4.5f, 100, 8}, {0, -1, 0}}, 1000, {}, hit);
     EXPECT_EQ(hit.colliderID, ground.GetInstanceID());
     EXPECT_LT(Probe(4.5f, 8, 1 << 5), 0); // it is in the layer of the ground
+    ground.GetGameObject().SetLayer(5);
+    EXPECT_GT(Probe(4.5f, 8, 1 << 5), 4);
     ground.GetGameObject().GetTransform()->SetPosition({0, 1, 0});
     SyncTransforms();
     EXPECT_NEAR(Probe(4.5f, 8), 9, 1e-3f);

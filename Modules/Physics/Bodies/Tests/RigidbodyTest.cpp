@@ -258,7 +258,8 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
 {
     GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
-    Add<BoxCollider>(floor).SetSize({10, 1, 10});
+    auto& ground = Add<BoxCollider>(floor);
+    ground.SetSize({10, 1, 10});
     Rigidbody& body = MakeBody({0, 0.5f, 0});
     Add<BoxCollider>(body.GetGameObject());
     body.SetUseGravity(true);
@@ -267,6 +268,10 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
     floor.GetTransform()->SetPosition({0, -0.2f, 0});
     Step(100);
     EXPECT_NEAR(body.GetPosition().y, 0.8f, 0.02f);
+    EXPECT_TRUE(body.IsSleeping());
+    ground.SetSize({10, 1.6f, 10});
+    Step(100);
+    EXPECT_NEAR(body.GetPosition().y, 1.1f, 0.02f);
 }
 
 TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
