@@ -54,8 +54,8 @@ SubEmitters& EditSubEmitters(const LiveParticleModuleStruct& module)
 const SubEmitterData* FindSubEmitter(const LiveParticleModuleStruct& module, int32_t index,
                                      ScriptingExceptionPtr* exception)
 {
-    const SubEmitters& list = module->GetModules().sub.subEmitters;
-    return CheckListIndex(index, list.size(), exception) ? &list[size_t(index)] : nullptr;
+    const SubModule& sub = module->GetModules().sub;
+    return CheckListIndex(index, sub.GetSubEmittersCount(), exception) ? &sub.subEmitters[size_t(index)] : nullptr;
 }
 
 /// A null sub-emitter comes before a missing system.
@@ -99,7 +99,7 @@ void BindSubEmitters()
                      [](const ParticleModuleStruct& module)
                      {
                          ParticleSystem* const system = module.Find();
-                         return system ? int32_t(system->GetModules().sub.subEmitters.size()) : 0;
+                         return system ? int32_t(system->GetModules().sub.GetSubEmittersCount()) : 0;
                      });
     BindInternalCall(
         SUB_EMITTERS "::AddSubEmitter_Injected",
@@ -109,8 +109,8 @@ void BindSubEmitters()
             if (!CheckSubEmitter(module, subEmitter, exception))
                 return;
             SubEmitters& list = EditSubEmitters({module});
-            if (list.size() == 1 && !static_cast<ParticleSystem*>(list[0].emitter))
-                list.clear(); // it only kept the place
+            if (module.Find()->GetModules().sub.GetSubEmittersCount() == 0)
+                list.clear();
             type = std::clamp(type, 0, int32_t(SubEmitterType::kManual));
             kFactorRange.Limit(probability);
             list.push_back({PPtr<ParticleSystem>(subEmitter), SubEmitterType(type), uint32_t(properties), probability});

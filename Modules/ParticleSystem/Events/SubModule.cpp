@@ -62,6 +62,12 @@ void SubModule::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_MODULE_TRANSFER(SubModule)
 
+size_t SubModule::GetSubEmittersCount() const
+{
+    const bool isPlaceholder = subEmitters.size() == 1 && !static_cast<ParticleSystem*>(subEmitters[0].emitter);
+    return isPlaceholder ? 0 : subEmitters.size();
+}
+
 dynamic_array<SubEmitterData> SubModule::CollectSubEmitters() const
 {
     dynamic_array<SubEmitterData> collected(kMemTempAlloc);

@@ -53,6 +53,8 @@ public:
 
     void Reset() override;
 
+    /// None, too, when the only entry keeps the place for a system that isn't there.
+    size_t GetSubEmittersCount() const;
     /// Those whose game objects are switched on, each once for every type; by type, then by instance ID. None while the
     /// module is off.
     dynamic_array<SubEmitterData> CollectSubEmitters() const;

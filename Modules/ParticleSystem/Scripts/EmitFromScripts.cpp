@@ -165,7 +165,7 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
                                           "SubEmitter module enabled");
         return;
     }
-    if (uint32_t(subEmitter) >= module.subEmitters.size())
+    if (uint32_t(subEmitter) >= module.GetSubEmittersCount())
     {
         LogWarningObject(GetInstanceID(), "Invalid subEmitterIndex %i passed to TriggerSubEmitter script method",
                          subEmitter);

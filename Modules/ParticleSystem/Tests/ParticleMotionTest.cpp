@@ -153,3 +153,21 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
     RunFrames(1);
     EXPECT_EQ(GetPlace(system), place);
 }
+
+TEST_F(ParticleMotionTest, TrailsBeginAnewInAnotherSpace)
+{
+    ParticleSystem& system = MakeParticle();
+    system.GetGameObject().GetTransform()->SetPosition({100, 0, 0});
+    system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kLocal;
+    TrailModule& trail = system.GetModules().trail;
+    trail.enabled = true;
+    trail.minVertexDistance = 0;
+    system.GetParticles().velocity.Set(0, {0, 1, 0});
+    const ParticleTrails& trails = system.GetParticles().trails;
+    RunFrames(3);
+    EXPECT_EQ(trails.Get(0).count, 3u);
+    trail.worldSpace = true;
+    RunFrames(1);
+    ASSERT_EQ(trails.Get(0).count, 1u);
+    EXPECT_GT(trails.GetNewest(0).position.x, 100);
+}

@@ -37,10 +37,10 @@ void TrailModule::Update(ParticleSystemUpdateContext& context, size_t first, siz
     constexpr uint32_t kRatioOffset = 0x8ABFF360;
     ParticleBuffer& particles = context.particles;
     ParticleTrails& trails = particles.trails;
-    if (std::exchange(resetPending, false))
-        trails.ClearAll();
-    trailClock += step;
     const bool isMoved = worldSpace && !context.settings.IsInWorldSpace();
+    if (std::exchange(arePointsMoved, isMoved) != isMoved)
+        trails.ClearAll(); // their points would lie elsewhere
+    trailClock += step;
     for (size_t i = first; i < end; ++i)
     {
         // The oldest point stays as long as the next one lives: the trail ends between the two.

@@ -18,15 +18,13 @@ void TrailModule::Reset()
     colorOverLifetime.Reset(MinMaxGradient::kColor);
     widthOverTrail.Reset(MinMaxCurve::kConstant, 1);
     colorOverTrail.Reset(MinMaxGradient::kColor);
-    resetPending = false;
+    arePointsMoved = false;
     trailClock = 0;
 }
 
 template <class TransferFunction>
 void TrailModule::Transfer(TransferFunction& transfer)
 {
-    const Mode oldMode = mode;
-    const bool wasInWorldSpace = worldSpace;
     ParticleSystemModule::Transfer(transfer);
     TransferInRange(transfer, mode, "mode", Mode::kRibbon);
     TransferInRange(transfer, ratio, "ratio", kFactorRange);
@@ -48,7 +46,5 @@ void TrailModule::Transfer(TransferFunction& transfer)
     transfer.Transfer(colorOverLifetime, "colorOverLifetime");
     TransferInRange(transfer, widthOverTrail, "widthOverTrail", kNotNegative);
     transfer.Transfer(colorOverTrail, "colorOverTrail");
-    if (mode != oldMode || worldSpace != wasInWorldSpace)
-        resetPending = true;
 }
 IMPLEMENT_MODULE_TRANSFER(TrailModule)

@@ -63,6 +63,6 @@ public:
     MinMaxGradient colorOverTrail;
 
     // While the system runs
-    bool resetPending; ///< the points belong to another space
+    bool arePointsMoved; ///< from the particles' space into the world
     double trailClock;
 };
