@@ -272,7 +272,9 @@ void ExternalForcesModule::Update(ParticleSystemUpdateContext& context, size_t f
         const Vector3f scale = source.localToWorld.GetLossyScale();
         const float radius = field.endRange * std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
         Matrix4x4f worldToField;
-        if (field.endRange == 0 || !IntersectAABBSphere(bounds, {source.localToWorld.GetPosition(), radius}) ||
+        const bool isKnownShape = uint32_t(field.shape) <= uint32_t(ForceFieldShape::kBox);
+        if (!isKnownShape || field.endRange == 0 ||
+            !IntersectAABBSphere(bounds, {source.localToWorld.GetPosition(), radius}) ||
             !Matrix4x4f::Invert3DAffine(source.localToWorld, worldToField))
             continue;
         applyToAll(FieldKernel(field, worldToField * simulationToWorld, worldToSimulation * source.localToWorld));

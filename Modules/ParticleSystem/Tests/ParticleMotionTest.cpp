@@ -141,6 +141,10 @@ TEST_F(ParticleMotionTest, ForceFieldsPullWhatIsNear)
     RunFrames(5);
     EXPECT_EQ(GetPlace(system), Vector3f(2, 0, 0));
     field.ChangeParameters().endRange = 5;
+    field.ChangeParameters().shape = ForceFieldShape(4); // which there isn't
+    RunFrames(5);
+    EXPECT_EQ(GetPlace(system), Vector3f(2, 0, 0));
+    field.ChangeParameters().shape = ForceFieldShape::kSphere;
     RunFrames(10);
     EXPECT_LT(GetPlace(system).x, 1.9f);
     EXPECT_EQ(GetPlace(system).y, 0);

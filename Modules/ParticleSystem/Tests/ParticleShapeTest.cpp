@@ -203,4 +203,16 @@ TEST_F(ParticleShapeTest, ParticlesStartOnMeshes)
         EXPECT_FLOAT_EQ(place.z, 2);
     }
     EXPECT_NEAR(inLarge, 750, 50);
+
+    // Places on the texture that are no numbers.
+    const std::vector<float> coordinates(12, NAN);
+    mesh.SetUv(0, coordinates.data(), 2, 6);
+    auto* texture = MakeObject<Texture2D>();
+    texture->InitTexture(1, 1, kTextureFormatRGBA32);
+    const ColorRGBA32 red(255, 0, 0, 255);
+    texture->SetAllPixels32(0, &red, 1);
+    shape.texture = PPtr<Texture2D>(texture);
+    Restart(system);
+    Emit(system, 4);
+    EXPECT_EQ(particles.color[0], 0xFF0000FF);
 }
