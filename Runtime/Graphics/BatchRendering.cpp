@@ -87,7 +87,7 @@ void DrawStaticBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint32
         last->firstVertex = std::min(last->firstVertex, next.firstVertex);
         last->vertexCount = end - last->firstVertex;
     }
-    device.SetWorldMatrixAndType(parts[0].node->worldMatrix, 0, parts[0].node);
+    device.SetWorldMatrixAndType(parts[0].node->worldMatrix, parts[0].node->transformType, parts[0].node);
     DrawVertexBuffers(device, mesh, channels).Draw(ranges.data(), uint32_t(ranges.size()));
 }
 

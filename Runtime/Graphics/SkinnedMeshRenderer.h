@@ -90,8 +90,8 @@ public:
     /// False when there are none.
     bool UploadSkinnedVertices();
     // Null when there are none. The caller owns the new object.
-    GraphicsBuffer* GetVertexBuffer() const;
-    GraphicsBuffer* GetPreviousVertexBuffer() const; ///< or the present one
+    GraphicsBuffer* GetVertexBuffer();
+    GraphicsBuffer* GetPreviousVertexBuffer(); ///< or the present one
     // GfxBufferTarget bits beside the usual ones.
     int32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
     void SetVertexBufferTarget(int32_t target);

@@ -37,8 +37,8 @@ static const CoreInternalCalls s_Calls(
         BindInternalCall<&SkinnedMeshRenderer::SetBlendShapeWeight>(RENDERER "::SetBlendShapeWeight");
         BindInternalCall(RENDERER "::BakeMesh", [](SkinnedMeshRenderer& self, Required<Mesh> mesh, bool useScale)
                          { self.BakeMesh(*mesh, useScale); });
-        BindInternalCall(RENDERER "::GetVertexBufferImpl", [](const SkinnedMeshRenderer& self)
+        BindInternalCall(RENDERER "::GetVertexBufferImpl", [](SkinnedMeshRenderer& self)
                          { return CreateScriptingGraphicsBuffer(self.GetVertexBuffer()); });
-        BindInternalCall(RENDERER "::GetPreviousVertexBufferImpl", [](const SkinnedMeshRenderer& self)
+        BindInternalCall(RENDERER "::GetPreviousVertexBufferImpl", [](SkinnedMeshRenderer& self)
                          { return CreateScriptingGraphicsBuffer(self.GetPreviousVertexBuffer()); });
     });

@@ -132,7 +132,7 @@ GfxBufferID GetVFXBufferSourceHandle(const VFXValueContainer& values, uint32_t v
     if (kind != VFXValueContainer::kSkinnedVertices && kind != VFXValueContainer::kPreviousSkinnedVertices)
         return GetMeshBufferID(dynamic_object_cast<Mesh>(object), kind);
 
-    const auto* const renderer = dynamic_object_cast<SkinnedMeshRenderer>(object);
+    auto* const renderer = dynamic_object_cast<SkinnedMeshRenderer>(object);
     if (!renderer)
         return kNoGfxBufferID;
     const GfxBufferID moved =

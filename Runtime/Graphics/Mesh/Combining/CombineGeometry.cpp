@@ -312,14 +312,14 @@ void Combination::FillIndices()
                 const size_t firstIndex = all.size();
                 triangles.clear();
                 ExtractSubMeshTriangles(triangles, subMesh, *instance.mesh, true);
+                if (isMirrored)
+                    std::reverse(triangles.begin(), triangles.end());
                 const auto isOutside = [&](uint32_t index) { return index - range.first >= range.count; };
                 for (size_t i = 0; i + 2 < triangles.size(); i += 3)
                 {
-                    uint32_t* const corners = &triangles[i];
+                    const uint32_t* const corners = &triangles[i];
                     if (std::any_of(corners, corners + 3, isOutside))
                         continue;
-                    if (isMirrored)
-                        std::swap(corners[0], corners[2]);
                     for (int corner = 0; corner < 3; ++corner)
                         all.push_back(corners[corner] - range.first + first);
                 }

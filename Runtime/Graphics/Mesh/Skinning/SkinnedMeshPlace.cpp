@@ -109,9 +109,12 @@ void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
         Matrix4x4f::Invert3DAffine(localToWorld, worldToLocal);
         m_Data.localBounds = TransformAABB(bounds, worldToLocal * rootToWorld);
     }
-    // The first time in a frame, the vertices become those of the last one.
+    // The first time in a frame, the vertices become those of the last one. What is there now is older still.
     if (m_SkinnedMotionVectors && m_Data.previousMatrixFrame != record.frameCount)
+    {
         std::swap(m_Vertices, m_PreviousVertices);
+        m_NeedsSkinning = true;
+    }
     UpdateRendererPlace(*this, localToWorld, transformType, TransformAABB(bounds, rootToWorld), record);
 }
 

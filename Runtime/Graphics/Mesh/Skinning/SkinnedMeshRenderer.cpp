@@ -286,12 +286,13 @@ void SkinnedMeshRenderer::SetVertexBufferTarget(int32_t target)
     m_VertexBufferTarget = target | kGfxBufferVertex;
 }
 
-GraphicsBuffer* SkinnedMeshRenderer::GetVertexBuffer() const
+GraphicsBuffer* SkinnedMeshRenderer::GetVertexBuffer()
 {
+    WaitForVertices();
     return m_Vertices ? WrapBuffer(*m_Vertices, 0) : nullptr;
 }
 
-GraphicsBuffer* SkinnedMeshRenderer::GetPreviousVertexBuffer() const
+GraphicsBuffer* SkinnedMeshRenderer::GetPreviousVertexBuffer()
 {
     return m_PreviousVertices ? WrapBuffer(*m_PreviousVertices, 0) : GetVertexBuffer();
 }

@@ -92,11 +92,12 @@ TEST_F(CombineMeshesTest, RenderersShareAMesh)
     GameData::SerializedFile scene;
     AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), GameData::Camera());
     LoadScene(scene);
-    Material* const materials[] = {Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0),
-                                   Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)};
+    Material* const materials[] = {Material::CreateMaterial(AddEngineShader("UnlitColor"), 0),
+                                   Material::CreateMaterial(AddEngineShader("UnlitColor"), 0)};
     materials[1]->SetColor(FastPropertyName("_Color"), {1, 0, 0, 1});
     Mesh& mesh = MakeTriangle(false);
     GameObject& root = MakeGameObject("Street", {0, 0, 0});
+    root.GetTransform()->SetLocalScale({-1, 1, 1});
     dynamic_array<GameObject*> houses;
     for (int i = 0; i < 4; ++i)
     {

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/BlendShapes.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -134,6 +135,15 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
         RenderFrame();
     }
 
+    static std::vector<float> ReadVertices(SkinnedMeshRenderer& renderer)
+    {
+        GraphicsBuffer* buffer = renderer.GetVertexBuffer();
+        std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
+        buffer->GetData(values.data(), values.size() * sizeof(float), 0);
+        DeleteWithLabel(buffer, kMemUtility);
+        return values;
+    }
+
     Material* material;
 };
 
@@ -157,14 +167,12 @@ struct SkinnedMeshOnGPUTest : Device, SkinnedMeshTest
     }
     ~SkinnedMeshOnGPUTest() override { GetBuiltinResourceManager().DestroyLoadedResources(); }
 
-    static std::vector<float> GetVertices(const SkinnedMeshRenderer& renderer, bool isByDevice)
+    static std::vector<float> GetVertices(SkinnedMeshRenderer& renderer, bool isByDevice)
     {
         GraphicsBuffer* buffer = renderer.GetVertexBuffer();
         EXPECT_EQ((buffer->GetTarget() & kGfxBufferComputeMask) != 0, isByDevice);
-        std::vector<float> values(buffer->GetCount() * buffer->GetStride() / sizeof(float));
-        buffer->GetData(values.data(), values.size() * sizeof(float), 0);
         DeleteWithLabel(buffer, kMemUtility);
-        return values;
+        return ReadVertices(renderer);
     }
 };
 using Devices = testing::Types<OffscreenCompute, OffscreenMetal>;
@@ -242,6 +250,23 @@ TYPED_TEST(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
                 renderer.SetUpdateWhenOffscreen(false);
             }
     EXPECT_EQ(this->log.TakeText(), "");
+}
+
+TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
+{
+    SkinnedMeshRenderer& ribbon = AddRibbon(MakeRibbon(), 0, 1);
+    const auto endsAt = [&](float angle)
+    { return std::abs(ReadVertices(ribbon)[17 * 3] - (0.4F * std::cos(angle) - 2 * std::sin(angle))) < 1e-4F; };
+    for (const float angle : {0.0F, 0.3F, 0.6F, 0.9F})
+    {
+        GetRendererUpdateManager().AdvanceFrameCount();
+        Bend(ribbon, angle);
+        RenderFrame(); // as scripts may, before the frame's own update
+        EXPECT_TRUE(endsAt(angle)) << angle;
+    }
+    Bend(ribbon, 1.2F);
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+    EXPECT_TRUE(endsAt(1.2F)) << "the jobs are waited for";
 }
 
 TEST_F(SkinnedMeshTest, RenderersAreStored)
