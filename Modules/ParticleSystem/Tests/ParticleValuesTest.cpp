@@ -106,6 +106,13 @@ TEST(ParticleValuesTest, ParticlesFindTheirFrame)
         for (int i = 0; i < 4; ++i)
             EXPECT_NEAR(frames[i], each.expected[i], 0.0001f) << int(each.time) << ' ' << int(each.row) << ' ' << i;
     }
+
+    particles.agePercent[0] = particles.invStartLifetime[0] = 0; // it lives for ever
+    M sheet;
+    sheet.timeMode = M::TimeMode::kFPS;
+    float frames[4];
+    sheet.UpdateFrames(particles, 0, frames);
+    EXPECT_EQ(frames[0], 0);
 }
 
 TEST(ParticleValuesTest, AnyNumberOfParticlesIsSorted)

@@ -96,7 +96,8 @@ void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, 
                        (cycles * kJustBelowOne);
             break;
         default:
-            position = age / Load4(particles.invStartLifetime, i) * framesPerSecond;
+            // Who lives for ever has no age.
+            position = Max(age / Load4(particles.invStartLifetime, i), Splat(0)) * framesPerSecond;
             break;
         }
         position += start(Splat(0), GetParticleRandom(particles, i, kStartOffset));
