@@ -128,7 +128,8 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
                        : first;
         askEnd = std::min(end, askFirst + size_t(state.collisionQueryBudget));
     }
-    state.collisionQueryCursor = askFirst + state.collisionQueryBudget;
+    if (first == 0) // new particles don't take the turns of others
+        state.collisionQueryCursor = askFirst + state.collisionQueryBudget;
     const uint64_t asked = askEnd - askFirst;
     state.collisionQueryBudget =
         (state.collisionQueryBudget - std::min(state.collisionQueryBudget, asked) + 3) & ~uint64_t(3);
@@ -165,9 +166,9 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
                                              hits, state.colliderForces2D);
     for (ParticleCollision& hit : hits)
     {
-        TakeToSimulation(context, hit);
-        if (HasMemory())
+        if (HasMemory()) // where the world is: the emitter may move on
             memory.Add(hit, hit.start, hit.direction, voxelSize);
+        TakeToSimulation(context, hit);
     }
     for (size_t i = first; i < end && HasMemory(); ++i)
     {
@@ -181,6 +182,7 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
         hits.back().particle = int32_t(i);
         hits.back().start = way.start;
         hits.back().direction = way.end - way.start;
+        TakeToSimulation(context, hits.back());
     }
 }
 

@@ -1,6 +1,9 @@
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/PhysicsSystem.h"
+
+#include <algorithm>
 
 /// Particles that fly along z, with a wall between 1 and 2.
 struct ParticlePhysicsTest : ParticleFixture
@@ -11,6 +14,9 @@ struct ParticlePhysicsTest : ParticleFixture
         wall = &Add<BoxCollider>(MakeGameObject("wall", {0, 0, 1.5f}));
         wall->SetSize({10, 10, 1});
         PhysicsSystem::Step();
+        quality = MakeObject<QualitySettings>();
+        quality->Reset();
+        SetManagerPtrInContext(kQualitySettings, quality);
     }
     ~ParticlePhysicsTest() override
     {
@@ -19,6 +25,7 @@ struct ParticlePhysicsTest : ParticleFixture
     }
 
     BoxCollider* wall;
+    QualitySettings* quality;
 };
 
 TEST_F(ParticlePhysicsTest, WallsThrowParticlesBack)
@@ -38,6 +45,50 @@ TEST_F(ParticlePhysicsTest, WallsThrowParticlesBack)
         EXPECT_LT(system.GetParticles().velocity.z[i], -4.9f);
         EXPECT_LT(system.GetParticles().position.z[i], 1);
     }
+}
+
+TEST_F(ParticlePhysicsTest, AllParticlesTakeTheirTurnsToAskThePhysics)
+{
+    quality->SetParticleRaycastBudget(40);
+    ParticleSystem& system = MakeSystem();
+    system.GetModules().shape.enabled = true;
+    system.GetModules().shape.type = ParticleShapeType::kBox;
+    system.GetModules().shape.scale = {9, 9, 0.1f};
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
+    CollisionModule& collision = system.GetModules().collision;
+    collision.enabled = true;
+    collision.type = CollisionModule::Type::kWorld;
+    collision.quality = CollisionModule::Quality::kMedium;
+    RunFrames(100);
+    const dynamic_array<float>& heights = system.GetParticles().position.z;
+    EXPECT_LT(std::count_if(heights.begin(), heights.end(), [](float height) { return height > 2; }), 20);
+}
+
+TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
+{
+    ParticleSystem& system = MakeSystem(); // in local space
+    CollisionModule& collision = system.GetModules().collision;
+    collision.enabled = true;
+    collision.type = CollisionModule::Type::kWorld;
+    collision.quality = CollisionModule::Quality::kMedium;
+    collision.radiusScale = 0.1f;
+    const auto getHighest = [&]
+    {
+        Emit(system, 1);
+        float highest = 0;
+        for (int frame = 0; frame < 30; ++frame)
+        {
+            RunFrames(1);
+            highest = std::max(highest, system.GetParticles().position.z[0]);
+        }
+        system.Clear();
+        return highest;
+    };
+    EXPECT_NEAR(getHighest(), 0.95f, 0.1f);
+    system.GetGameObject().GetTransform()->SetPosition({0, 0, -0.5f});
+    quality->SetParticleRaycastBudget(0); // only what is known
+    EXPECT_NEAR(getHighest(), 1.45f, 0.1f);
 }
 
 TEST_F(ParticlePhysicsTest, ParticlesEnterAndLeaveTriggers)
