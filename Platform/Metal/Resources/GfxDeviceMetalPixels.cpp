@@ -105,11 +105,21 @@ bool GfxDeviceMetal::ReadPixels(ImageReference& destination, int x, int y, int w
         return false;
     EndPassForReading();
 
-    // Rows lie from above, unless they were drawn upside down. The caller knows about that.
+    // Dynamic resolution may have made the texture smaller than the surface says.
+    const Gpu::Extent all = GetLevelSize(*texture, place.level);
+    const int readWidth = std::min(width, int(all.width) - x);
+    const int readHeight = std::min(height, int(all.height) - y);
+    if (readWidth < 1 || readHeight < 1)
+        return true;
+    // Rows lie from above, unless they were drawn upside down. The caller knows about that, and turns them around.
     place.origin.x = uint32_t(x);
-    place.origin.y = uint32_t(m_InvertProjectionMatrix ? y : surfaceHeight - (y + height));
-    const ReadPixelsData pixels = ReadSurfacePixels(m_Context, texture, place, {uint32_t(width), uint32_t(height)});
-    destination.ClipImage(destinationX, destinationY, width, height).BlitImage(0, 0, pixels.image, kBlitCopy, true);
+    place.origin.y = uint32_t(m_InvertProjectionMatrix ? y : int(all.height) - (y + readHeight));
+    if (m_InvertProjectionMatrix)
+        destinationY += height - readHeight;
+    const ReadPixelsData pixels =
+        ReadSurfacePixels(m_Context, texture, place, {uint32_t(readWidth), uint32_t(readHeight)});
+    destination.ClipImage(destinationX, destinationY, readWidth, readHeight)
+        .BlitImage(0, 0, pixels.image, kBlitCopy, true);
     return true;
 }
 

@@ -188,7 +188,7 @@ void FramebufferGLES::GrabIntoTexture(RenderSurfaceGLES& destination, int x, int
                          (!IsIEEE754Format(format) && !IsDepthStencilFormat(destination.format) &&
                           GetColorComponentCount(format) >= GetColorComponentCount(destination.format) &&
                           GetAlphaComponentCount(format) >= GetAlphaComponentCount(destination.format));
-    if (DrawIntoTexture(*source, destination, RectInt(x, y, width, height)))
+    if (m_Current.setup.mipLevel == 0 && DrawIntoTexture(*source, destination, RectInt(x, y, width, height)))
     {
         // The shader converts whatever there is.
     }

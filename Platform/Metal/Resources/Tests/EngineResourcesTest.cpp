@@ -1,3 +1,4 @@
+#include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -75,6 +76,20 @@ TEST_P(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
         RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_P(EngineResourcesTest, ScaledTexturesAreReadAsFarAsTheyReach)
+{
+    constexpr int kUntouched = 205;
+    RenderTexture& target = *MakeObject<RenderTexture>();
+    target.SetWidth(4);
+    target.SetHeight(4);
+    target.SetUseDynamicScale(true);
+    GetScalableBufferManager().ResizeBuffers(0.5F, 0.5F);
+    RenderTexture::SetActive(&target, 0, -1, 0, 0);
+    GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(5 / 255.0F, 0, 0, 1), 1, 0);
+    EXPECT_THAT(ReadRows(4), testing::ElementsAre(5, 5, kUntouched, kUntouched));
+    GetScalableBufferManager().ResizeBuffers(1, 1);
 }
 
 TEST_P(EngineResourcesTest, BuffersOfScriptsComeBackAsTheyWereWritten)
