@@ -35,7 +35,7 @@ ParticlePrepass::ParticlePrepass(const ParticleSystemGeometryJob& geometry)
         for (size_t i = 0; i < count; i += 4)
             StoreFloat4(&sheetFrames[i], LoadFloat4(&sheetFrames[i]) * frameCount);
     }
-    if (m_RecordSize > 0)
+    if (geometry.layout.HasRecords())
         WriteParticleStreamRecords(geometry);
 }
 
@@ -127,7 +127,7 @@ void ParticlePrepass::Sort(const ParticleSystemGeometryJob& geometry)
 
 void ParticlePrepass::WriteParticleStreamRecords(const ParticleSystemGeometryJob& geometry)
 {
-    records.resize(colors.size() * m_RecordSize);
+    records.resize(std::max<size_t>(colors.size() * m_RecordSize, 1)); // there are some even if they hold nothing
     int offset = 0;
     // A stream that is there twice is written twice: the place of each follows from those before it.
     for (const uint8_t stream : geometry.layout.GetStreams())

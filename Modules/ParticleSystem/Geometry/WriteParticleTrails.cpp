@@ -235,7 +235,8 @@ void TrailWriter::WriteRibbons()
         const float age = std::max(m_Particles.agePercent[i] / m_Particles.invStartLifetime[i], 0.0f);
         entries.push_back({uint64_t(getParent(i)) << 32 | std::bit_cast<uint32_t>(age), uint32_t(i)});
     }
-    std::sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) { return a.key > b.key; });
+    // Those that are as old keep their order.
+    std::stable_sort(entries.begin(), entries.end(), [](const Entry& a, const Entry& b) { return a.key > b.key; });
 
     const auto finish = [&](uint32_t first)
     {

@@ -215,6 +215,13 @@ TEST_F(ParticleDrawingTest, MeshesKeepWhatShadersAreTold)
     EXPECT_EQ(Vector3f(second.y, second.z, second.w), Vector3f(2, 0, 0));
     EXPECT_NE(second.x, first.w);
 
+    const int32_t colorAlone[] = {kStreamColor};
+    renderer.SetActiveVertexStreams(colorAlone);
+    renderer.BakeMesh(mesh, *camera, false, false);
+    Vector3f corners[8];
+    mesh.ExtractVertexArray(corners);
+    EXPECT_EQ(corners[5], Vector3f(3.5f, 1.5f, 0));
+
     system.GetModules().trail.enabled = true;
     system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
     renderer.BakeMesh(mesh, *camera, true, true);
