@@ -17,7 +17,7 @@ bool SecondaryDisplayList::ActivateDisplay(uint32_t index)
 {
     const DisplayRecord* const record = GetDisplayInfo(int32_t(index));
     ScreenManagerOSXStandalone* const screenManager = ScreenManagerOSXStandalone::Get();
-    if (!record || record->isActive || !screenManager || !screenManager->GetMainView() || FindSurface(index))
+    if (!record || record->isActive || !screenManager || !screenManager->GetMainView())
         return false;
     m_Main = &screenManager->GetMainView()->GetMetalSurface();
     if (m_Displays.size() <= index)

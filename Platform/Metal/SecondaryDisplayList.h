@@ -21,7 +21,7 @@ struct SecondaryDisplayRecord
 class SecondaryDisplayList
 {
 public:
-    /// Opens a window there. False when there is one, or no such display. Main thread, with the device.
+    /// Opens a window there. False when it is drawn for already, or not there. Main thread, with the device.
     bool ActivateDisplay(uint32_t index);
     /// Draws for it from now on. False when nobody has activated it.
     bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);

@@ -263,8 +263,7 @@ bool GfxDeviceGLES::ActivateDisplay(uint32_t index)
         return false;
     if (m_Displays.size() <= index)
         m_Displays.resize(index + 1);
-    if (!m_Displays[index])
-        m_Displays[index] = std::make_unique<GfxDisplayGLES>();
+    m_Displays[index] = std::make_unique<GfxDisplayGLES>(); // one that was unplugged meanwhile has left its window
     return m_Displays[index]->Initialize(*record, index);
 }
 

@@ -107,7 +107,7 @@ bool ActivateDisplay(int32_t index)
     ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get();
     if (!GetDisplayInfo(index) || !screenManager || !screenManager->ActivateDisplayFullscreenOnce())
         return false;
-    if (index == GetMainDisplayIndex())
+    if (IsDisplayActive(index))
         return true;
 
     const ScopedDeviceOwnership ownership;

@@ -78,7 +78,7 @@ void TellColor(uint32_t display)
 {
     static int s_Frame;
     s_Frame += display == 0;
-    if (s_Frame == 2 && display == 0)
+    if ((s_Frame == 2 || s_Frame == 3) && display == 0) // a script may do it twice
         ActivateDisplay(1);
     if (s_Frame != 6)
         return;
