@@ -127,8 +127,6 @@ public:
     /// The back buffer begins with it, as soon as there is one.
     void SetDeferredClear(const MetalClearRecord& clear);
     void RunDeferredClear();
-    /// Of the open pass, or null.
-    Gpu::Texture* GetResolveTexture(const RenderSurfaceBase* color) const;
 
     // Commands/MetalProfiling.cpp
 

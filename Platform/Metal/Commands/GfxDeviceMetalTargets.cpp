@@ -96,16 +96,13 @@ void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfa
 {
     auto& from = static_cast<RenderSurfaceMetal&>(*source);
     auto& to = static_cast<RenderSurfaceMetal&>(*destination);
-    Gpu::Texture* const resolved = from.resolveTexture ? from.resolveTexture : from.texture;
+    Gpu::Texture* resolved = from.resolveTexture ? from.resolveTexture : from.texture;
     if (from.flags & kSurfaceCreateMemoryless)
         return ShareTexture(to, resolved);
+    if (from.resolveSurface == destination)
+        return; // the pass that draws the source resolves it
     if (from.resolveSurface)
-    {
-        // The pass that draws the source resolves it.
-        if (Gpu::Texture* texture = m_Context.GetResolveTexture(source))
-            ShareTexture(to, texture);
-        return;
-    }
+        resolved = static_cast<RenderSurfaceMetal*>(from.resolveSurface)->texture;
     EndRenderEncoding();
     if (from.resolveTexture != to.texture)
         CopyIntoSurface(resolved, to);

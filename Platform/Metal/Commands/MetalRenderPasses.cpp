@@ -219,13 +219,6 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
     return pass;
 }
 
-Gpu::Texture* MetalContext::GetResolveTexture(const RenderSurfaceBase* color) const
-{
-    const RenderSurfaceHandle* const end = state.targets.color + state.targets.colorCount;
-    const RenderSurfaceHandle* const target = std::find(state.targets.color, end, color);
-    return m_Pass && target != end ? m_Pass->colorAttachments[target - state.targets.color].resolveTexture : nullptr;
-}
-
 // --- Clears that wait ---
 
 void MetalContext::SetFoldedClear(const MetalClearRecord& clear)

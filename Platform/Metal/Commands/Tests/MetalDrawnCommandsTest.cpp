@@ -225,12 +225,12 @@ TEST(MetalResolveTest, SamplesReachWhoReadsThem)
     MetalDevice metal;
     GfxDeviceMetal& device = metal.device;
     MetalPicture picture(device);
-    const auto resolve = [&](uint32_t flags, bool isLinked, const ColorRGBAf& color)
+    const auto resolve = [&](uint32_t flags, int linkedTarget, const ColorRGBAf& color)
     {
         RenderSurfaceHandle samples = device.CreateRenderColorSurfaceFromDesc(
             {.width = 16, .height = 16, .samples = 4, .format = kFormatRGBA8_UNorm, .flags = flags});
-        if (isLinked)
-            samples->resolveSurface = picture.targets.color[0];
+        if (linkedTarget >= 0)
+            samples->resolveSurface = picture.targets.color[linkedTarget];
         device.SetRenderTargets({.color = {samples}, .colorCount = 1});
         device.Clear(kGfxClearColor, color, 1, 0);
         device.EnsureRenderEncoder();
@@ -239,9 +239,10 @@ TEST(MetalResolveTest, SamplesReachWhoReadsThem)
         device.DestroyRenderSurface(samples);
         return picture.Read(0)[100];
     };
-    EXPECT_EQ(resolve(0, false, {1, 0, 0, 1}), 0xff0000ffU);
-    EXPECT_EQ(resolve(0, true, {0, 1, 0, 1}), 0xff00ff00U); // by the pass itself
-    EXPECT_EQ(resolve(kSurfaceCreateMemoryless, false, {0, 0, 1, 1}), 0xffff0000U);
+    EXPECT_EQ(resolve(0, -1, {1, 0, 0, 1}), 0xff0000ffU);
+    EXPECT_EQ(resolve(0, 0, {0, 1, 0, 1}), 0xff00ff00U); // by the pass itself
+    EXPECT_EQ(resolve(0, 1, {1, 1, 0, 1}), 0xff00ffffU); // it has another one for that
+    EXPECT_EQ(resolve(kSurfaceCreateMemoryless, -1, {0, 0, 1, 1}), 0xffff0000U);
 }
 
 /// Calls it on the render thread.
