@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/ModuleSpace.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Runtime/Lighting/SharedLightData.h"
@@ -141,10 +142,11 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
     if (!m_MainSettings.IsInWorldSpace())
         fall = m_State.worldToLocal.MultiplyVector3(fall);
     widen({fall, fall});
+    const Matrix4x4f fromWorld(GetForceSpaceMatrix(m_MainSettings, m_State, true));
     if (modules.velocity.enabled)
-        widen(modules.velocity.CalculateDisplacementBounds(lifetime, m_State.worldToLocal));
+        widen(modules.velocity.CalculateDisplacementBounds(lifetime, fromWorld));
     if (modules.force.enabled)
-        widen(modules.force.CalculateBounds(lifetime, m_State.worldToLocal));
+        widen(modules.force.CalculateBounds(lifetime, fromWorld));
 
     if (m_State.renderer.stretches)
     {

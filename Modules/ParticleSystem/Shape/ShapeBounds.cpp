@@ -40,7 +40,7 @@ static MinMaxAABB GetShapeBounds(const ShapeModule& shape)
     case ParticleShapeType::kConeVolumeShell:
     {
         const float end = std::sin(shape.angle * kDegrees) * shape.length + r;
-        return {{-end, -end, 0}, {end, end, std::cos(shape.angle * kDegrees) * shape.length}};
+        return {{-end, -end, 0}, {end, end, shape.length}}; // those in the middle go straight on
     }
     case ParticleShapeType::kBox:
     case ParticleShapeType::kBoxShell:
@@ -65,67 +65,58 @@ static MinMaxAABB GetShapeBounds(const ShapeModule& shape)
     return MinMaxAABB(shape.sourceBounds);
 }
 
-/// In which directions they go.
-static MinMaxAABB GetDirectionBounds(const ShapeModule& shape)
+static bool IsEven(const Vector3f& scale)
 {
-    const bool isRandom = shape.randomDirectionAmount > 0;
+    return scale.x > 0 && scale.x == scale.y && scale.y == scale.z;
+}
+
+/// In which directions they go, before the shape is turned.
+static MinMaxAABB GetDirectionBounds(const ShapeModule& shape, const Vector3f& emitterScale)
+{
+    if (shape.randomDirectionAmount > 0 && shape.type != ParticleShapeType::kConeBase)
+        return Around(Vector3f::kOne);
+    if (shape.sphericalDirectionAmount > 0 || !IsEven(shape.scale) || !IsEven(emitterScale))
+        return Around(Vector3f::kOne);
     switch (shape.type)
     {
     case ParticleShapeType::kConeVolume:
-        if (isRandom)
-            break;
-        [[fallthrough]];
     case ParticleShapeType::kConeBase:
     {
         const float side = std::sin(shape.angle * kDegrees);
         return {{-side, -side, 0}, {side, side, 1}};
     }
-    case ParticleShapeType::kHemisphere:
-        if (isRandom)
-            break;
-        return {{-1, -1, 0}, {1, 1, 1}};
     case ParticleShapeType::kBox:
     case ParticleShapeType::kBoxShell:
     case ParticleShapeType::kBoxEdge:
     case ParticleShapeType::kRectangle:
-    case ParticleShapeType::kSprite:
-    case ParticleShapeType::kSpriteRenderer:
-        if (isRandom)
-            break;
         return {Vector3f::kZero, {0, 0, 1}};
     case ParticleShapeType::kEdge:
-        if (isRandom)
-            break;
         return {Vector3f::kZero, {0, 1, 0}};
-    case ParticleShapeType::kSphereShell: // these emit nothing
-    case ParticleShapeType::kHemisphereShell:
-    case ParticleShapeType::kConeShell:
-    case ParticleShapeType::kConeVolumeShell:
-    case ParticleShapeType::kCircleEdge:
-        return {Vector3f::kZero, Vector3f::kZero};
     default:
-        break;
+        return Around(Vector3f::kOne);
     }
-    return Around(Vector3f::kOne);
 }
 
 MinMaxAABB ShapeModule::CalculateBounds(const Vector3f& emitterScale, Vector2f distances) const
 {
     const Quaternionf turned = GetRotation();
+    const bool isMesh = type == ParticleShapeType::kMesh || type >= ParticleShapeType::kMeshRenderer;
+    const Vector3f margin = Vector3f::kOne * (randomPositionAmount + (isMesh ? std::abs(meshNormalOffset) : 0));
+    const MinMaxAABB start = GetShapeBounds(*this);
     Matrix4x4f matrix;
     matrix.SetTRS(position, turned, scale);
-    const MinMaxAABB shape = TransformMinMaxAABBCorners(GetShapeBounds(*this), matrix);
+    const MinMaxAABB shape = TransformMinMaxAABBCorners({start.m_Min - margin, start.m_Max + margin}, matrix);
     MinMaxAABB box; // a mirrored emitter exchanges the corners
     box.Encapsulate(Scale(shape.m_Min, emitterScale));
     box.Encapsulate(Scale(shape.m_Max, emitterScale));
 
-    if (randomDirectionAmount > 0 && type != ParticleShapeType::kConeBase)
-        distances = {std::abs(distances.x), std::abs(distances.y)};
     matrix.SetTRS(Vector3f::kZero, turned, Vector3f::kOne);
-    const MinMaxAABB directions = TransformMinMaxAABBCorners(GetDirectionBounds(*this), matrix);
-    box.m_Min = Min(box.m_Min + directions.m_Min * distances.y, box.m_Min);
-    box.m_Max = Max(box.m_Max + directions.m_Max * distances.y, box.m_Max);
-    box.Encapsulate(directions.m_Min * distances.x);
-    box.Encapsulate(directions.m_Max * distances.x);
-    return box;
+    const MinMaxAABB directions = TransformMinMaxAABBCorners(GetDirectionBounds(*this, emitterScale), matrix);
+    MinMaxAABB ways(Vector3f::kZero, Vector3f::kZero);
+    for (const float distance : {distances.x, distances.y})
+    {
+        ways.Encapsulate(directions.m_Min * distance);
+        ways.Encapsulate(directions.m_Max * distance);
+    }
+    return {box.m_Min + ways.m_Min, box.m_Max + ways.m_Max};
 }

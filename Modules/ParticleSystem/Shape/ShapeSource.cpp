@@ -27,8 +27,8 @@ const SharedMeshData* ShapeSource::FindGeometry(ShapeModule& module, const Rende
     {
     case ParticleShapeType::kMesh:
         mesh = module.mesh;
-        if (mesh && mesh->GetSubMeshCount() > 0)
-            module.sourceBounds = mesh->GetSharedMeshData().subMeshes[0].localAABB;
+        if (mesh)
+            module.sourceBounds = mesh->GetLocalBounds();
         break;
     case ParticleShapeType::kMeshRenderer:
         if (MeshRenderer* const found = module.meshRenderer)
@@ -70,9 +70,12 @@ const SharedMeshData* ShapeSource::FindGeometry(ShapeModule& module, const Rende
     LogWarning("Mesh %s requires Read/Write Enabled to be set in the importer to work on the particle system shape "
                "module",
                mesh->GetName());
-    module.mesh = {};
-    module.meshRenderer = {};
-    module.skinnedMeshRenderer = {};
+    if (module.type == ParticleShapeType::kMesh)
+        module.mesh = {};
+    else if (module.type == ParticleShapeType::kMeshRenderer)
+        module.meshRenderer = {};
+    else
+        module.skinnedMeshRenderer = {};
     return nullptr;
 }
 
@@ -91,7 +94,9 @@ void ShapeSource::Acquire(ShapeModule& module, const ParticleSystemRuntimeState&
     if (!geometry->subMeshes.empty())
         module.meshMaterialIndex = std::clamp(module.meshMaterialIndex, 0, int32_t(geometry->subMeshes.size()) - 1);
     const int32_t subMesh = module.useMeshMaterialIndex ? module.meshMaterialIndex : -1;
-    if (geometry != m_Geometry.Get() || subMesh != m_SubMesh || module.textureUVChannel != m_UVChannel)
+    const bool isStiff = module.type != ParticleShapeType::kSkinnedMeshRenderer;
+    if (geometry != m_Geometry.Get() || subMesh != m_SubMesh || module.textureUVChannel != m_UVChannel ||
+        (m_IsDeformed && isStiff))
     {
         m_Geometry = SharedObjectRef<const SharedMeshData>(geometry);
         m_SubMesh = subMesh;
@@ -142,6 +147,7 @@ bool ShapeSource::BuildEmissionTables(const ShapeModule& module)
     const VertexData& vertices = m_Geometry->vertices;
     m_Primitives.clear();
     m_Tints.clear();
+    m_IsDeformed = false;
     if (!vertices.GetData() || !vertices.HasChannel(kChannelPosition))
         return false;
     const auto extract = [&](auto& out, uint32_t channel, VertexAttributeFormat format, uint32_t dimension)
@@ -219,6 +225,7 @@ void ShapeSource::Deform()
     dynamic_array<uint8_t> moved(kMemTempAlloc);
     moved.resize_uninitialized(size_t(skin->stride) * size_t(skin->vertexCount) + 16);
     skin->outputVertices = moved.data();
+    m_IsDeformed = true;
     DeformSkinnedMesh(*skin);
     const size_t count = std::min(m_Positions.size(), size_t(skin->vertexCount));
     for (size_t i = 0; i < count; ++i)

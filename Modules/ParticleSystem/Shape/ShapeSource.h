@@ -74,5 +74,6 @@ private:
     dynamic_array<ColorRGBA32> m_Tints{kMemParticles}; ///< of the sub-meshes
     uint32_t m_CornerCount = 0;
     bool m_UsesColors = false;
+    bool m_IsDeformed = false; ///< the vertices are no longer where the geometry has them
     SkinMeshInfo* m_Skin = nullptr;
 };

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 
 #include <cmath>
+#include <random>
 
 namespace
 {
@@ -138,6 +139,45 @@ TEST_F(ParticleShapeTest, ShapesAreTurnedAndParticlesWithThem)
         farthest = std::max(farthest, std::abs(particles.position.z[i]));
     }
     EXPECT_GT(farthest, 1.5f);
+}
+
+/// Systems that can catch up are culled by what their settings tell.
+TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
+{
+    std::mt19937 random(1);
+    const auto pick = [&random](int count) { return int(random() % uint32_t(count)); };
+    const auto number = [&] { return float(pick(100)) / 25 - 2; };
+    const auto sometimes = [&](auto& value, auto other) { value = pick(4) == 0 ? other : value; };
+    for (int run = 0; run < 300; ++run)
+    {
+        constexpr int kShapes[] = {0, 2, 4, 5, 8, 10, 12, 15, 16, 17, 18};
+        ParticleSystem& system = MakeShape(ParticleShapeType(kShapes[pick(std::size(kShapes))]));
+        ParticleSystemModules& modules = system.GetModules();
+        ShapeModule& shape = modules.shape;
+        sometimes(shape.position, Vector3f(number(), number(), number()));
+        sometimes(shape.rotation, Vector3f(number(), number(), number()) * 90);
+        sometimes(shape.scale, Vector3f(number(), number(), number()));
+        for (float* amount : {&shape.randomDirectionAmount, &shape.sphericalDirectionAmount, &shape.randomPositionAmount})
+            sometimes(*amount, 1.0f);
+        modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 2);
+        modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, number());
+        modules.initial.startSize.Reset(MinMaxCurve::kConstant, 0.1f);
+        sometimes(modules.velocity.enabled, true);
+        modules.velocity.inWorldSpace = true;
+        modules.velocity.x.Reset(MinMaxCurve::kConstant, number());
+        if (pick(4) == 0)
+            system.GetGameObject().GetTransform()->SetLocalScale({number(), number(), number()});
+        modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, 50);
+        system.Simulate(ParticleSystem::kSimulateFixedSteps | ParticleSystem::kSimulateRestart, 3);
+        const MinMaxAABB& bounds = system.GetState().bounds;
+        const ParticleBuffer& particles = system.GetParticles();
+        for (size_t i = 0; i < particles.GetCount(); ++i)
+            for (int axis = 0; axis < 3; ++axis)
+            {
+                const float place = particles.position.Get(i)[axis];
+                ASSERT_TRUE(place > bounds.m_Min[axis] - 0.02f && place < bounds.m_Max[axis] + 0.02f) << run;
+            }
+    }
 }
 
 TEST_F(ParticleShapeTest, PicturesColourParticlesAndTakeThemAway)
