@@ -106,10 +106,24 @@ void CopyWholeTexture(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, Gp
                        .size = GetLevelSize(*source, 0)});
 }
 
-void CopyTextureConverting(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, TextureID destinationID,
-                           Gpu::Texture* destination, const TextureCopyRegion& region)
+/// As far as the texture reaches: dynamic resolution may have made it smaller than those who ask know.
+static void ClipSize(Gpu::Extent& size, const Gpu::Texture& texture, const TextureCopyRegion::Place& place)
 {
+    const Gpu::Extent level = GetLevelSize(texture, place.level);
+    size.width = std::min(size.width, level.width - std::min(place.origin.x, level.width));
+    size.height = std::min(size.height, level.height - std::min(place.origin.y, level.height));
+}
+
+void CopyTextureConverting(Gpu::BlitCommandEncoder& encoder, Gpu::Texture* source, TextureID destinationID,
+                           Gpu::Texture* destination, const TextureCopyRegion& given)
+{
+    TextureCopyRegion region = given;
+    ClipSize(region.size, *source, region.source);
     const Gpu::PixelFormat format = source->GetPixelFormat();
+    if (GetMetalFormatBlockEdge(format) == GetMetalFormatBlockEdge(destination->GetPixelFormat()))
+        ClipSize(region.size, *destination, region.destination);
+    if (region.size.width == 0 || region.size.height == 0)
+        return;
     if (format == destination->GetPixelFormat())
         return CopyTextureRegion(encoder, source, destination, region);
 

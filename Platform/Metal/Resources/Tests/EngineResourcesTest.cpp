@@ -78,7 +78,7 @@ TEST_P(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
     EXPECT_EQ(log.GetText(), "");
 }
 
-TEST_P(EngineResourcesTest, ScaledTexturesAreReadAsFarAsTheyReach)
+TEST_P(EngineResourcesTest, ScaledTexturesAreReadAndWrittenAsFarAsTheyReach)
 {
     constexpr int kUntouched = 205;
     RenderTexture& target = *MakeObject<RenderTexture>();
@@ -89,6 +89,8 @@ TEST_P(EngineResourcesTest, ScaledTexturesAreReadAsFarAsTheyReach)
     RenderTexture::SetActive(&target, 0, -1, 0, 0);
     GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(5 / 255.0F, 0, 0, 1), 1, 0);
     EXPECT_THAT(ReadRows(4), testing::ElementsAre(5, 5, kUntouched, kUntouched));
+    EXPECT_TRUE(Graphics::CopyTexture(&MakeRows(4), &target));
+    EXPECT_THAT(ReadRows(4), testing::ElementsAre(0, 1, kUntouched, kUntouched));
     GetScalableBufferManager().ResizeBuffers(1, 1);
 }
 
