@@ -13,6 +13,11 @@ static bool IsConvertible(const MinMaxCurve& curve)
                                   (curve.GetMode() == MinMaxCurve::kCurve || isSuitable(curve.GetMinCurve())));
 }
 
+static bool IsZero(const MinMaxCurve& curve)
+{
+    return curve.GetScalar() == 0 && !(curve.GetMode() == MinMaxCurve::kTwoConstants && curve.GetMinScalar() != 0);
+}
+
 /// Whether new particles start anywhere in the shape, and not at a place that moves on.
 static bool IsShapeRandom(const ShapeModule& shape)
 {
@@ -51,8 +56,8 @@ bool ParticleSystem::ComputeProceduralSupported() const
         return false;
     const VelocityModule& velocity = m.velocity;
     if (velocity.enabled && (!IsConvertible(velocity.x) || !IsConvertible(velocity.y) || !IsConvertible(velocity.z) ||
-                             velocity.orbitalX.GetScalar() != 0 || velocity.orbitalY.GetScalar() != 0 ||
-                             velocity.orbitalZ.GetScalar() != 0 || velocity.radial.GetScalar() != 0))
+                             !IsZero(velocity.orbitalX) || !IsZero(velocity.orbitalY) || !IsZero(velocity.orbitalZ) ||
+                             !IsZero(velocity.radial)))
         return false;
     const ForceModule& force = m.force;
     return !force.enabled ||

@@ -258,6 +258,14 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
     Restart(system);
     system.SyncJobs(false);
     EXPECT_EQ(GetHeights(system.GetParticles()).back(), 0);
+
+    // They have been pulled back, some more than others.
+    VelocityModule& velocity = system.GetModules().velocity;
+    velocity.speedModifier.Reset(MinMaxCurve::kConstant, 1);
+    velocity.radial.Reset(MinMaxCurve::kTwoConstants, 0);
+    EXPECT_TRUE(system.ComputeProceduralSupported());
+    velocity.radial.SetMinScalar(-2);
+    EXPECT_FALSE(system.ComputeProceduralSupported());
 }
 
 TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
