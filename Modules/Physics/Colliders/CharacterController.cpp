@@ -258,6 +258,8 @@ void CharacterController::Create(const Component*)
     m_Shape->setSimulationFilterData(words);
     words.word2 = 0;
     m_Shape->setQueryFilterData(words);
+    SetMaterial(GetSharedMaterial());
+    UpdateContactReports();
     LayerOverridesChanged();
 }
 

@@ -377,13 +377,25 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
     return flags;
 }
 
+/// Bodies that sleep on it shall notice that the shape changes.
+void Collider::WakeTouchedBodies()
+{
+    PxRigidActor* actor = GetActor();
+    auto* body = actor->is<PxRigidDynamic>();
+    PxTransform target;
+    if (!actor->userData)
+        WakeBodiesNear();
+    else if (!body || !body->getScene() || !(body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
+        WakeActor(actor);
+    else if (!body->getKinematicTarget(target))
+        body->setKinematicTarget(body->getGlobalPose()); // stays, but is no longer at rest
+}
+
 void Collider::SetGeometry(const PxGeometry& geometry)
 {
     m_Shape->setGeometry(geometry);
-    if (GetAttachedBody())
-        UpdateBodyMassProperties();
-    else
-        WakeBodiesNear();
+    WakeTouchedBodies();
+    UpdateBodyMassProperties();
 }
 
 void Collider::TellVehiclesOfRemoval() const
@@ -405,7 +417,10 @@ void Collider::Cleanup()
     ArticulationBody* articulation = GetArticulationBody();
     PxRigidActor& actor = *m_Shape->getActor();
     if (actor.userData)
+    {
+        WakeTouchedBodies();
         actor.detachShape(*m_Shape);
+    }
     else
         actor.release(); // with the shape
     m_Shape = nullptr;
@@ -487,16 +502,13 @@ void Collider::PoseChanged(bool force)
         if (const PxTransform pose = CalculatePose(); pose.isFinite())
         {
             GetActor()->setGlobalPose(pose);
-            WakeBodiesNear();
+            WakeTouchedBodies();
             TellVehiclesOfRemoval(); // their ground is another one now
         }
         return;
     }
     m_Shape->setLocalPose(CalculatePoseOnBody(*body->GetGameObject().GetTransform()));
-    if (Rigidbody* rigidbody = GetRigidbody())
-        rigidbody->WakeUp();
-    else
-        GetArticulationBody()->WakeUp();
+    WakeTouchedBodies();
     if (force || &body->GetGameObject() != &GetGameObject())
         UpdateBodyMassProperties();
 }
@@ -642,6 +654,7 @@ void Collider::SetIsTrigger(bool isTrigger)
         return;
     m_PhysicsScene->triggers.EndPairs(*this);
     m_Shape->setFlags(flags);
+    WakeTouchedBodies();
     UpdateBodyMassProperties();
 }
 

@@ -166,6 +166,7 @@ private:
     bool CreateShape(const physx::PxGeometry& geometry, physx::PxRigidActor& actor, const physx::PxTransform& localPose,
                      uint32_t traits);
     physx::PxTransform CalculatePose() const;
+    void WakeTouchedBodies();
 
     // What the shape gets, on that actor.
     physx::PxMaterial* ChoosePxMaterial() const;

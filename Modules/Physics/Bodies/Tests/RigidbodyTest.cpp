@@ -7,6 +7,7 @@
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -272,6 +273,46 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
     ground.SetSize({10, 1.6f, 10});
     Step(100);
     EXPECT_NEAR(body.GetPosition().y, 1.1f, 0.02f);
+}
+
+TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)
+{
+    for (const bool isKinematic : {false, true})
+    {
+        GameObject& floor = MakeGameObject("Floor", {0, -0.5f, 0});
+        if (isKinematic)
+            Add<Rigidbody>(floor).SetIsKinematic(true);
+        auto& ground = Add<BoxCollider>(floor);
+        ground.SetSize({10, 1, 10});
+        Rigidbody& body = MakeBody({0, 0.5f, 0});
+        body.SetUseGravity(true);
+        Add<BoxCollider>(body.GetGameObject());
+        const std::pair<std::function<void()>, float> changes[] = {{[&] {
+                                                                        ground.SetSize({10, 2, 10});
+                                                                    },
+                                                                    1.0f},
+                                                                   {[&] {
+                                                                        ground.SetSize({10, 1, 10});
+                                                                    },
+                                                                    0.5f},
+                                                                   {[&] {
+                                                                        ground.SetCenter({0, -0.5f, 0});
+                                                                    },
+                                                                    0.0f}};
+        for (const auto& [change, height] : changes)
+        {
+            Step(100);
+            EXPECT_TRUE(body.IsSleeping());
+            change();
+            Step(100);
+            EXPECT_NEAR(body.GetPosition().y, height, 0.02f) << isKinematic;
+        }
+        ground.SetIsTrigger(true);
+        Step(100);
+        EXPECT_LT(body.GetPosition().y, -1) << isKinematic;
+        DestroyObjectImmediate(&floor);
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
 }
 
 TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)

@@ -3,6 +3,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/TimeManager.h"
@@ -89,6 +90,15 @@ TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
     ball.SetVelocity({5, 0, 0});
     Step(100);
     EXPECT_GT(ball.GetPosition().x, 1);
+}
+
+TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)
+{
+    controller.SetProvidesContacts(true);
+    const PxFilterData words = controller.GetShape()->getSimulationFilterData();
+    controller.SetEnabled(false);
+    controller.SetEnabled(true);
+    EXPECT_TRUE(controller.GetShape()->getSimulationFilterData() == words);
 }
 
 TEST_F(CharacterControllerTest, FollowsItsTransformAndSize)
