@@ -107,7 +107,12 @@ uint32_t VFXHashValue(uint32_t hash, const VFXValueReference& value)
     if (value.type == kVFXValueMesh)
         return add(uint64_t(0));
     if (value.type == kVFXValueGraphicsBuffer)
-        return add(value.values.GetGraphicsBuffer(value.index).GetBufferID());
+    {
+        const uint32_t* const words = value.values.GetWords(value.index);
+        if (words[2] == VFXValueContainer::kHeldBuffer)
+            return add(value.values.GetGraphicsBuffer(value.index).GetBufferID());
+        return add(uint64_t(words[0]) << 32 | words[2]); // a mesh, and which of its buffers
+    }
     LogInvalidType(value);
     return hash;
 }

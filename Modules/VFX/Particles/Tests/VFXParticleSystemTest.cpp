@@ -1,5 +1,6 @@
 #include "Modules/VFX/Particles/Tests/ParticleEffect.h"
 #include "Modules/VFX/Particles/VFXParticleBatchSystemInfo.h"
+#include "Modules/VFX/Particles/VFXTaskValues.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Modules/VFX/Values/VFXEventAttribute.h"
@@ -202,6 +203,24 @@ TEST_F(VFXParticleSystemTest, DrawsEffectsTogetherAsAlone)
             DestroyObjectImmediate(&effect->GetGameObject());
     }
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(VFXParticleSystemTest, TellsEffectsApartByTheMeshesThatTheyRead)
+{
+    StoredEffect stored;
+    stored.AddExpression(kVFXValueGraphicsBuffer);
+    stored.wordCount += 3;
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    const auto hash = [&](uint32_t mesh, uint32_t stream)
+    {
+        uint32_t* const words = effect.GetValueStore().GetWords(0);
+        words[0] = mesh;
+        words[2] = VFXValueContainer::kFirstMeshVertexStream + stream;
+        return VFXHashValue(0, {effect, 0});
+    };
+    EXPECT_EQ(hash(1, 0), hash(1, 0));
+    EXPECT_NE(hash(1, 0), hash(2, 0));
+    EXPECT_NE(hash(1, 0), hash(1, 1));
 }
 
 TEST_F(VFXParticleSystemTest, ClonesBeginAnewWithTheirValues)
