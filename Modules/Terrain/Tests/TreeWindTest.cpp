@@ -131,8 +131,22 @@ TEST_F(TreeWindTest, TheLevelsOfATreeMoveAsOne)
         EXPECT_TRUE(HasWindProperties(*properties, {.isBillboard = each == &picture, .hasHistory = each == &picture}));
         EXPECT_EQ(properties->FindProperty(s_Global, kShaderPropVector).GetVector().x, 1);
     }
+    near.SetPropertyBlock(nullptr);
+    EXPECT_TRUE(IsWindEnabled(Show(picture)));
     near.SetMaterial(still->GetInstanceID(), 0);
     EXPECT_EQ(Show(near), nullptr);
+}
+
+TEST_F(TreeWindTest, NoWindIsTooStrong)
+{
+    Renderer& tree = AddTree(&asset, swaying);
+    for (const float strength : {1e30F, 1.0F})
+    {
+        zone.Set(&WindZoneSettings::main, strength);
+        for (int i = 0; i < 10; ++i, Pass(1))
+            Show(tree);
+    }
+    EXPECT_NEAR(asset.m_Wind.GetForce().z, 1, 1e-4F);
 }
 
 TEST_F(TreeWindTest, WindThatOnlyOneTreeFeelsEndsWithIt)

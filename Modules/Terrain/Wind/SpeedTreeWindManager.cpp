@@ -4,6 +4,7 @@
 #include "Runtime/Modules/WindModuleInterface.h"
 
 #include <algorithm>
+#include <cmath>
 #include <new>
 
 static LazyStaticObject<SpeedTreeWindManager> s_Manager(kMemTerrain, "Managers", "SpeedTreeWindManager");
@@ -32,12 +33,12 @@ void SpeedTreeWindManager::UpdateGlobalWind()
     m_GlobalWindTime = m_Time;
 }
 
-/// Calm keeps the last direction.
+/// Calm keeps the last direction, and so does what is no wind any more.
 void SpeedTreeWindManager::SetWind(SpeedTreeWind& wind, const Vector3f& force)
 {
     constexpr float kCalm = 1e-6F;
     const float strength = Magnitude(force);
-    if (strength > kCalm)
+    if (strength > kCalm && std::isfinite(strength))
         wind.SetStrengthAndDirection(force / strength, strength);
     else
         wind.SetStrengthAndDirection(wind.GetTargetDirection(), 0);

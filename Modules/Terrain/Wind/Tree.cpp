@@ -164,7 +164,7 @@ bool Tree::ComputeSpeedTreeWind(Renderer& renderer, SpeedTreeWindAsset& asset)
                     return true;
                 });
     const auto time = float(GetTimeManager().GetCurTime());
-    if (source->m_LastWindTime != time)
+    if (source->m_LastWindTime != time || !sourceRenderer->GetCustomProperties()) // scripts may have taken them away
     {
         TickSpeedTreeWind(renderer, *source, *sourceRenderer, asset);
         source->m_LastWindTime = time;
