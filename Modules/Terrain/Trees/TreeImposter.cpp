@@ -34,7 +34,7 @@ static constexpr int32_t kHeight = 256;
 
 static float GetPictureAspect(const PreparedTreePrototype& prototype)
 {
-    return std::min(prototype.treeAspect, 1.0F);
+    return prototype.treeAspect < 1 ? prototype.treeAspect : 1; // empty meshes have none
 }
 
 /// The power of two that is nearest, and the larger of two.
