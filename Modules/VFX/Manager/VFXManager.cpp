@@ -15,6 +15,7 @@
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 REGISTER_NATIVE_CLASS(VFXManager, "VFX",
@@ -183,7 +184,7 @@ IMPLEMENT_OBJECT_TRANSFER(VFXManager)
 
 void VFXManager::RecomputeStepLimits()
 {
-    m_FixedTimeStep = std::max(0.0001F, m_FixedTimeStep);
+    m_FixedTimeStep = std::min(std::max(0.0001F, m_FixedTimeStep), FLT_MAX); // clocks go on behind endless steps
     const float steps = std::floor((m_MaxDeltaTime + 0.00001F) / m_FixedTimeStep);
     constexpr float kMostSteps = 1 << 24;
     m_MaxStepCount = steps >= 1 ? uint32_t(std::min(steps, kMostSteps)) : 1;

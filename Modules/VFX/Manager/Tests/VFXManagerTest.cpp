@@ -4,6 +4,8 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 
+#include <cmath>
+
 namespace
 {
 struct VFXManagerTest : testing::Test, EffectSystem
@@ -66,6 +68,10 @@ TEST_F(VFXManagerTest, TimeRunsInFixedSteps)
     EXPECT_GE(count(0.05), 3);
     EXPECT_EQ(count(0.05), 0);
     effect.SetPaused(false);
+    manager.SetFixedTimeStep(INFINITY);
+    EXPECT_EQ(count(0.05), 0);
+    manager.SetFixedTimeStep(kStep);
+    EXPECT_GE(count(0.05), 3);
     effect.SetPlayRate(2);
     EXPECT_EQ(count(kStep) % 2, 0);
     EXPECT_EQ(log.GetText(), "");
