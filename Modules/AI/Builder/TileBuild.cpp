@@ -182,7 +182,7 @@ void MarkModifierBox(rcCompactHeightfield& field, const BuildSourceRecord& recor
     Vector4f planes[6];
     for (int axis = 0; axis < 3; ++axis)
     {
-        const Vector3f normal = record.m_Transform.GetAxis(axis);
+        const Vector3f scaled = record.m_Transform.GetAxis(axis), normal = scaled / SqrMagnitude(scaled);
         const float place = Dot(normal, record.m_Transform.GetPosition()), half = std::abs(record.m_Size[axis]) / 2;
         planes[2 * axis] = Vector4f(normal, -place - half);
         planes[2 * axis + 1] = Vector4f(-normal, place - half);

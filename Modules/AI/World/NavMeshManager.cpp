@@ -37,7 +37,8 @@ HeightMeshQuery* NavMeshManager::GetHeightMeshQuery() const
 
 void NavMeshManager::CreateWorld()
 {
-    DestroyWorld();
+    if (m_World) // settings made before there is one stay
+        DestroyWorld();
     constexpr int32_t kMaxNodes = 4096;
     m_World = std::make_unique<World>();
     m_World->query.Init(&m_World->navMesh, kMaxNodes);

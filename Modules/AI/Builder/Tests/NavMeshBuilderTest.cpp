@@ -71,8 +71,11 @@ TEST_F(NavMeshBuilderTest, ShapesMakeTheirGround)
     NavMeshBuildSource mirrored = Make(kSourceShapeMesh, {60, -0.5F, 0}, {});
     mirrored.transform.Scale({-6, 1, 6});
     mirrored.object = MakeMesh(GameData::CubeMesh()).GetInstanceID();
+    NavMeshBuildSource scaled = Make(kSourceShapeModifierBox, {-5, 0, 5}, {1, 1, 16}, 6);
+    scaled.transform.Scale({4, 1, 0.25F});
     const Sources sources = {
         Box({0, -0.5F, 0}, {20, 1, 20}),
+        scaled,
         Box({-5, 0.5F, -5}, {3, 1, 3}, 1), // nobody walks on it, or through it
         Make(kSourceShapeModifierBox, {5, 0, 5}, {4, 1, 4}, 5),
         Make(kSourceShapeModifierBox, {6, 0, 6}, {4, 1, 4}, 3),
@@ -91,11 +94,11 @@ TEST_F(NavMeshBuilderTest, ShapesMakeTheirGround)
     {
         Vector3f position;
         int32_t area;
-    } cases[] = {{{0, 0, 0}, 0},       {{-5, 0, -5}, -1},    {{-5, 1, -5}, -1},     {{5, 0, 5}, 5},
-                 {{7.5F, 0, 7.5F}, 3}, {{4, 0, 4}, 5},       {{5, 0, -5}, -1},      {{9, 0, 0}, 0},
-                 {{9.8F, 0, 0}, -1},   {{30, 6, 0}, 4},      {{30, -6, 0}, -1},     {{35, 3, 0}, -1},
-                 {{30, 10, 30}, 0},    {{-30, 0.6F, 0}, 0},  {{-30, 0.7F, 30}, -1}, {{60, 0, 0}, 0},
-                 {{0, 900.5F, 30}, 0}, {{0, -699.5F, 60}, 0}};
+    } cases[] = {{{0, 0, 0}, 0},       {{-5, 0, -5}, -1},     {{-5, 1, -5}, -1},     {{5, 0, 5}, 5},
+                 {{7.5F, 0, 7.5F}, 3}, {{4, 0, 4}, 5},        {{5, 0, -5}, -1},      {{9, 0, 0}, 0},
+                 {{9.8F, 0, 0}, -1},   {{30, 6, 0}, 4},       {{30, -6, 0}, -1},     {{35, 3, 0}, -1},
+                 {{30, 10, 30}, 0},    {{-30, 0.6F, 0}, 0},   {{-30, 0.7F, 30}, -1}, {{60, 0, 0}, 0},
+                 {{0, 900.5F, 30}, 0}, {{0, -699.5F, 60}, 0}, {{-6.5F, 0, 6.5F}, 6}, {{-7.5F, 0, 5}, 0}};
     for (const auto& [position, area] : cases)
         EXPECT_EQ(GetArea(position), area) << position.x << ' ' << position.y << ' ' << position.z;
 

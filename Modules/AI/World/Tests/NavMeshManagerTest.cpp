@@ -48,7 +48,9 @@ TEST_F(NavMeshManagerTest, WorldsComeAndGoWithTheirData)
     EXPECT_EQ(log.TakeText(), "Loading NavMesh failed - wrong format. Please rebake the NavMesh.\n");
     EXPECT_EQ(manager.GetNavMesh(), nullptr);
 
+    manager.SetPathfindingIterationsPerFrame(500);
     const int32_t first = manager.AddNavMeshData(data);
+    EXPECT_EQ(manager.GetPathfindingIterationsPerFrame(), 500);
     const int32_t second = manager.AddNavMeshData(data, {0, 10, 0}, Quaternionf::kIdentity);
     EXPECT_TRUE(first != 0 && second != 0 && first != second);
     EXPECT_EQ(manager.AddNavMeshData(broken), 0);
