@@ -5,8 +5,9 @@
 #pragma tag IGNOREPROJECTOR True
 #pragma pass
 #pragma state culling 0
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include StereoVertex.glsl
 uniform vec4 _TreeBillboardCameraRight, _TreeBillboardCameraUp, _TreeBillboardCameraPos, _TreeBillboardDistances;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
@@ -15,6 +16,7 @@ out vec4 tint;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     // Along the trunks a tree is as high as it is wide, and must not lie in the ground.
     float steepness = (_TreeBillboardCameraUp.w - 0.1) / 0.9;
     vec3 place = in_POSITION0 + _TreeBillboardCameraRight.xyz * in_TEXCOORD1.x +

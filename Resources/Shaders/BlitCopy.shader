@@ -12,31 +12,19 @@ uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0;
 in vec2 in_TEXCOORD0;
 out vec2 uv;
-#ifdef STEREO_INSTANCING_ON
-flat out int slice;
-#endif
 void main()
 {
     SELECT_EYE
-#ifdef STEREO_INSTANCING_ON
-    slice = EYE;
-#endif
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     uv = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
 }
 #pragma fragment
-#ifdef STEREO_INSTANCING_ON
-uniform sampler2DArray _MainTex;
-flat in int slice;
-#define PLACE vec3(uv, float(slice))
-#else
-uniform sampler2D _MainTex;
-#define PLACE uv
-#endif
+#pragma include StereoImage.glsl
+uniform IMAGE_SAMPLER _MainTex;
 uniform vec4 _Color;
 in vec2 uv;
 out vec4 color;
 void main()
 {
-    color = texture(_MainTex, PLACE) * _Color;
+    color = texture(_MainTex, inSlice(uv)) * _Color;
 }

@@ -8,8 +8,9 @@
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma state culling 0 alphaToMask [_AlphaToMask]
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include StereoVertex.glsl
 uniform vec4 _TreeBillboardCameraPos, _TreeBillboardDistances;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
@@ -19,6 +20,7 @@ out vec3 right;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     vec3 way = in_POSITION0 - _TreeBillboardCameraPos.xyz;
     right = normalize(vec3(way.z, 0.0, -way.x) + vec3(0.00001, 0.0, 0.0));
     vec3 place = in_POSITION0 + right * in_TEXCOORD1.x + vec3(0.0, in_TEXCOORD1.y, 0.0);

@@ -2,10 +2,11 @@
 #pragma shader Hidden/Internal-Halo
 #pragma tag QUEUE Transparent
 #pragma pass
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma state zWrite 0 culling 0 srcBlend 1 destBlend 1 colMask 14
 #pragma vertex
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
 in vec2 in_TEXCOORD0;
@@ -13,6 +14,7 @@ out vec4 vertexColor;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     vertexColor = in_COLOR0;
     uv = in_TEXCOORD0;

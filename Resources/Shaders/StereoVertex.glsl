@@ -6,8 +6,9 @@
 #else
 #extension GL_ARB_shader_viewport_layer_array : require
 #endif
+flat out int slice;
 #define EYE (gl_InstanceID & 1)
-#define SELECT_EYE gl_Layer = EYE;
+#define SELECT_EYE gl_Layer = slice = EYE;
 #define INSTANCE_ID (gl_InstanceID >> 1)
 #else
 #define SELECT_EYE

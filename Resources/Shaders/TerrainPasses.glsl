@@ -3,27 +3,34 @@
 #pragma tag RENDERTYPE Opaque
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ _ALPHATEST_ON
-uniform vec4 _WorldSpaceLightPos0, _ProjectionParams;
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
 #pragma vertex
 #pragma include TerrainVertex.glsl
+uniform vec4 _ProjectionParams;
 out vec3 normal, inImage;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     normal = getNormal();
     uv = getUV();
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(getPosition(), 1));
     // From 0 to 1, once z has divided it. Some images are drawn upside down.
     inImage = vec3((vec2(gl_Position.x, gl_Position.y * _ProjectionParams.x) + gl_Position.w) * 0.5, gl_Position.w);
+#ifdef QUARN_SINGLE_PASS_STEREO
+    vec4 part = quarn_StereoScaleOffset[EYE];
+    inImage.xy = inImage.xy * part.xy + inImage.z * part.zw;
+#endif
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl
-uniform vec4 _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform vec4 _WorldSpaceLightPos0, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 #ifdef SHADOWS_SCREEN
-uniform sampler2D _ShadowMapTexture; // of the whole image
+#pragma include StereoImage.glsl
+uniform IMAGE_SAMPLER _ShadowMapTexture;
 #endif
 in vec3 normal, inImage;
 in vec2 uv;
@@ -36,7 +43,7 @@ void main()
     around = max(1.055 * pow(around, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
     float sun = max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
 #ifdef SHADOWS_SCREEN
-    sun *= texture(_ShadowMapTexture, inImage.xy / inImage.z).r;
+    sun *= texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
 #endif
     color = vec4(getSurface(uv) * (around + _LightColor0.rgb * sun), 1);
 }
@@ -51,6 +58,7 @@ out vec3 place, normal;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     normal = getNormal();
     uv = getUV();
     place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
@@ -59,12 +67,13 @@ void main()
 #pragma fragment
 #pragma include TerrainSurface.glsl
 uniform sampler2D _LightTexture0, _LightTextureB0;
-uniform vec4 _LightColor0, _LightShadowData;
+uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
 in vec3 place, normal;
 in vec2 uv;
 out vec4 color;
-#ifdef SHADOWS_CUBE
+#if defined(SHADOWS_CUBE) || defined(SHADOWS_DEPTH)
+#ifdef POINT
 uniform samplerCubeShadow _ShadowMapTexture;
 uniform vec4 _LightPositionRange, _LightProjectionParams;
 float getShadow()
@@ -78,7 +87,7 @@ float getShadow()
 #endif
     return texture(_ShadowMapTexture, vec4(way, depth));
 }
-#elif defined(SHADOWS_DEPTH)
+#else
 uniform sampler2DShadow _ShadowMapTexture;
 uniform mat4 quarn_WorldToShadow0;
 float getShadow()
@@ -86,6 +95,7 @@ float getShadow()
     vec4 coord = quarn_WorldToShadow0 * vec4(place, 1);
     return texture(_ShadowMapTexture, coord.xyz / coord.w);
 }
+#endif
 #else
 float getShadow() { return 1.0; }
 #endif
@@ -108,10 +118,11 @@ void main()
 #pragma tag LIGHTMODE ShadowCaster
 #pragma vertex
 #pragma include TerrainVertex.glsl
-uniform vec4 quarn_LightShadowBias;
+uniform vec4 _WorldSpaceLightPos0, quarn_LightShadowBias;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     uv = getUV();
     // Surfaces sink a little, where the light only grazes them: else they would throw shadows on themselves.
     vec3 place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;

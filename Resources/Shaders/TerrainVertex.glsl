@@ -1,6 +1,7 @@
 // Places on the ground. A patch that is drawn alone has vertices; of many together, each only knows its cell, and the
 // heights are read from a texture.
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+#pragma include StereoVertex.glsl
+uniform mat4 quarn_ObjectToWorld;
 #ifdef TERRAIN_DETAILS
 #pragma include DetailVertex.glsl
 #elif defined(INSTANCING_ON)
@@ -21,7 +22,7 @@ uniform sampler2D _TerrainHeightmapTexture, _TerrainNormalmapTexture;
 in vec2 in_POSITION0;
 vec2 getGridPlace()
 {
-    vec4 tile = instances[gl_InstanceID + quarn_BaseInstanceID]._TerrainPatchInstanceData;
+    vec4 tile = instances[INSTANCE_ID + quarn_BaseInstanceID]._TerrainPatchInstanceData;
     return (in_POSITION0 + tile.xy) * tile.z;
 }
 vec3 getPosition()

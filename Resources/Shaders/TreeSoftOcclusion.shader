@@ -7,20 +7,18 @@
 #pragma tag QUEUE AlphaTest
 #pragma tag DISABLEBATCHING True
 #pragma state culling 0
-uniform vec4 _TreeInstanceScale, _TreeInstanceColor, _SquashPlaneNormal;
-uniform float _SquashAmount;
-uniform mat4 _TerrainEngineBendTree;
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma vertex
 #pragma include TreeVertex.glsl
-uniform mat4 quarn_MatrixVP;
 in vec3 in_NORMAL0;
 in vec2 in_TEXCOORD0;
 out vec3 normal;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * getPlace();
     normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
     uv = in_TEXCOORD0;
@@ -29,7 +27,7 @@ void main()
 #pragma include TreeLight.glsl
 #pragma include TreeDissolve.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0;
+uniform vec4 _Color, _TreeInstanceColor, _WorldSpaceLightPos0, _LightColor0;
 uniform float _Cutoff;
 in vec3 normal;
 in vec2 uv;
@@ -49,12 +47,12 @@ void main()
 #pragma tag LIGHTMODE ShadowCaster
 #pragma vertex
 #pragma include TreeVertex.glsl
-uniform mat4 quarn_MatrixVP;
 uniform vec4 quarn_LightShadowBias;
 in vec2 in_TEXCOORD0;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * getPlace();
     uv = in_TEXCOORD0;
     // What is before the map's near plane still throws a shadow.

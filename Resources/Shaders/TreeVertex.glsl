@@ -1,5 +1,8 @@
 // Where a vertex of a tree is in the world.
-uniform mat4 quarn_ObjectToWorld;
+#pragma include StereoVertex.glsl
+uniform mat4 quarn_ObjectToWorld, _TerrainEngineBendTree;
+uniform vec4 _TreeInstanceScale, _SquashPlaneNormal;
+uniform float _SquashAmount;
 in vec3 in_POSITION0;
 vec4 getPlace()
 {

@@ -7,6 +7,7 @@
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <map>
 #include <string>
 
 GameData::ShaderDescription ReadEngineShader(const std::string& file)
@@ -16,7 +17,11 @@ GameData::ShaderDescription ReadEngineShader(const std::string& file)
 
 Shader& AddEngineShader(const char* file)
 {
-    return AddShader(ReadEngineShader(file));
+    static std::map<std::string, GameData::StoredObject> s_Shaders; // many tests take the same ones
+    auto place = s_Shaders.find(file);
+    if (place == s_Shaders.end())
+        place = s_Shaders.emplace(file, GameData::Shader(ReadEngineShader(file))).first;
+    return AddShader(place->second);
 }
 
 Shader& AddShaderFile(const std::string& path)
@@ -26,11 +31,16 @@ Shader& AddShaderFile(const std::string& path)
 
 Shader& AddShader(const GameData::ShaderDescription& description)
 {
+    return AddShader(GameData::Shader(description));
+}
+
+Shader& AddShader(const GameData::StoredObject& stored)
+{
     Shader& shader = *MakeObject<Shader>();
-    ReadStored(shader, GameData::Shader(description));
+    ReadStored(shader, stored);
     shader.AwakeFromLoadThreaded();
     shader.AwakeFromLoad(kAwakeFromFile);
-    GetShaderNameRegistry().AddShader(PPtr<Shader>(&shader), description.name.c_str());
+    GetShaderNameRegistry().AddShader(PPtr<Shader>(&shader), shader.GetName());
     return shader;
 }
 

@@ -14,6 +14,7 @@ Shader& AddEngineShader(const char* file);
 /// Or one of the test's own, by its path in the repository.
 Shader& AddShaderFile(const std::string& path);
 Shader& AddShader(const GameData::ShaderDescription& description);
+Shader& AddShader(const GameData::StoredObject& stored);
 /// One of the engine's own, for those who make another of it.
 GameData::ShaderDescription ReadEngineShader(const std::string& file);
 /// One of the engine's compute shaders, as "Skinning", for a file of built-in resources.

@@ -35,9 +35,10 @@ struct TerrainScene : RenderingSystem, TestScripts
         SetTerrainModuleInterface(&TerrainManager::Get());
         for (const char* shader : {"TerrainBase", "TerrainBaseGen", "TerrainNormalmap"})
             AddEngineShader(shader);
-        const GameData::ShaderDescription standard = ReadEngineShader("TerrainStandard");
-        AddShader(GameData::TerrainAddPassShader(standard));
-        material = Material::CreateMaterial(AddShader(standard), 0);
+        static const GameData::StoredObject s_AddPass =
+            GameData::Shader(GameData::TerrainAddPassShader(ReadEngineShader("TerrainStandard")));
+        AddShader(s_AddPass);
+        material = Material::CreateMaterial(AddEngineShader("TerrainStandard"), 0);
 
         GetRenderSettings().SetAmbientSkyColor({0.3F, 0.3F, 0.4F, 1});
         sun.SetType(kLightDirectional);

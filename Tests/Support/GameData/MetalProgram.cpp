@@ -22,10 +22,18 @@ std::string MetalProgram::Bytes() const
     return header.Bytes().substr(0, headerSize) + function + '\0' + source;
 }
 
+/// Making one takes longer than using it.
+static const std::regex& GetRegex(const std::string& pattern)
+{
+    thread_local std::map<std::string, std::regex> regexes;
+    const auto place = regexes.find(pattern);
+    return place != regexes.end() ? place->second : regexes.emplace(pattern, pattern).first->second;
+}
+
 static std::string Find(const std::string& text, const std::string& pattern, const std::string& what)
 {
     std::smatch match;
-    if (!std::regex_search(text, match, std::regex(pattern)))
+    if (!std::regex_search(text, match, GetRegex(pattern)))
         throw std::runtime_error("a Metal text lacks its " + what);
     return match[1];
 }
@@ -38,8 +46,7 @@ std::string FindMetalFunction(const std::string& source, const std::string& kind
 template <class Function>
 static void ForEachMatch(const std::string& text, const char* pattern, const Function& function)
 {
-    const std::regex regex(pattern);
-    for (std::sregex_iterator match(text.begin(), text.end(), regex), end; match != end; ++match)
+    for (std::sregex_iterator match(text.begin(), text.end(), GetRegex(pattern)), end; match != end; ++match)
         function(*match);
 }
 
@@ -108,7 +115,7 @@ MetalDeclarations::MetalDeclarations(const std::string& source, const std::strin
                                            "TEXCOORD1", "TEXCOORD2", "TEXCOORD3",    "TEXCOORD4",   "TEXCOORD5",
                                            "TEXCOORD6", "TEXCOORD7", "BLENDWEIGHTS", "BLENDINDICES"};
     std::smatch input;
-    if (!std::regex_search(parameters, input, std::regex("(\\w+)\\s+\\w+\\s*\\[\\[\\s*stage_in")))
+    if (!std::regex_search(parameters, input, GetRegex("(\\w+)\\s+\\w+\\s*\\[\\[\\s*stage_in")))
         return;
     ForEachMatch(Find(source, "struct " + input.str(1) + "\\s*\\{([^}]*)\\}", "structure " + input.str(1)),
                  "(\\w+)\\s*\\[\\[\\s*attribute\\((\\d+)\\)",

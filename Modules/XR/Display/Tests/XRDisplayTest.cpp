@@ -1,4 +1,5 @@
 #include "Modules/Subsystems/SubsystemRegistry.h"
+#include "Modules/Terrain/Tests/TerrainScene.h"
 #include "Modules/TextRendering/Font.h"
 #include "Modules/TextRendering/TextMesh.h"
 #include "Modules/UI/Tests/CanvasScene.h"
@@ -12,6 +13,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
@@ -232,6 +234,65 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
         CameraDataMap::ClearAllIntermediateRenderers();
         EXPECT_EQ(log.TakeText(), "");
     }
+}
+
+/// A tree stands on the ground, and throws a shadow; others are pictures. A lamp glows.
+TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
+{
+    LoadPost();
+    SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());
+    SetTerrainModuleInterface(&TerrainManager::Get());
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(6);
+    GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
+    GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
+    for (const char* shader : {"TerrainBase", "TerrainBaseGen", "TerrainNormalmap", "BillboardTree", "CameraFacingBillboardTree",
+                               "TreeSoftOcclusionRendertex", "TreeAlbedoRendertex", "TreeNormalRendertex"})
+        AddEngineShader(shader);
+
+    TerrainData& data = TerrainScene::MakeGround(33, {32, 1, 32}, [](float, float) { return 0; });
+    const PPtr<TerrainLayer> grass = TerrainScene::MakeLayer({0.4F, 0.8F, 0.3F, 1}, 1);
+    data.GetSplatDatabase().SetTerrainLayers({&grass, 1});
+    GameObject& prefab = *CreateGameObjectWithComponents("tree", false, 0, {"Transform", "MeshFilter", "MeshRenderer"});
+    prefab.GetComponent<MeshFilter>()->SetSharedMesh(GetBuiltinResourceManager().GetResource<Mesh>("New-Cylinder.fbx"));
+    prefab.GetComponent<MeshRenderer>()->SetMaterialCount(1);
+    prefab.GetComponent<MeshRenderer>()->SetMaterial(
+        Material::CreateMaterial(AddEngineShader("TreeSoftOcclusion"), 0)->GetInstanceID(), 0);
+    dynamic_array<TreePrototype> prototypes;
+    prototypes.push_back({.prefab = &prefab});
+    data.GetTreeDatabase().SetPrototypes(prototypes);
+    std::vector<TreeInstance> trees;
+    for (const Vector3f place : {Vector3f(0.46F, 0, 0.06F), Vector3f(0.58F, 0, 0.12F)})
+        trees.push_back({.position = place, .widthScale = 1, .heightScale = 1, .color = {255, 200, 100, 255},
+                         .lightmapColor = {255, 255, 255, 255}});
+    data.GetTreeDatabase().SetTreeInstances(trees, true);
+    auto& terrain = TerrainScene::Add<Terrain>({-16, -1, -1}, Vector3f::kZero);
+    terrain.SetMaterialTemplate(Material::CreateMaterial(AddEngineShader("TerrainStandard"), 0));
+    terrain.SetTerrainData(&data);
+    terrain.GetSettings().treeBillboardDistance = 4;
+
+    auto& sun = TerrainScene::Add<Light>(Vector3f::kZero, {0.8F, 0.9F, 0});
+    sun.SetType(kLightDirectional);
+    sun.SetShadows(kShadowHard);
+    sun.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 256; });
+    GameObject& lamp = *CreateActiveGameObjectWithComponents("lamp", {"Transform", "Halo"});
+    GetRenderSettings().ApplyRenderSettings();
+    lamp.GetComponent<Transform>()->SetPosition({-1, 5, 6});
+
+    for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
+    {
+        SCOPED_TRACE(layout);
+        SubsystemRegistry::Get().DestroySubsystemInstance(display);
+        CreateDisplay();
+        headset->supportedLayouts = layout | kXRTexturesSeparate;
+        headset->sharesTexture = layout == kXRTextureWide;
+        display->Start();
+        RenderXRFrame();
+        // In a wide one, other pixels of dissolving trees are left out, and shadows end a pixel earlier or later.
+        EXPECT_TRUE(window.Shows(layout == kXRTextureWide ? "WideLandscape" : "Landscape"));
+        EXPECT_EQ(log.TakeText(), "");
+    }
+    SetTerrainModuleInterface(nullptr);
 }
 
 /// What the plug-in gives for a frame is drawn in it.
