@@ -213,10 +213,14 @@ NavMeshStatus NavMeshQuery::FinishPath(NavMeshNode* last, int32_t& pathSize)
         pathSize = 1;
         return kNavMeshSuccess | details;
     }
-    if (!last)
+    if (m_PathHead) // it was asked for before
+        for (const NavMeshNode* node = m_PathHead; node; node = m_NodePool->GetParent(*node))
+            ++pathSize;
+    else if (last)
+        m_PathHead = m_NodePool->ReverseParents(last, pathSize);
+    else
         return kNavMeshFailure;
-    m_PathHead = m_NodePool->ReverseParents(last, pathSize);
-    return kNavMeshSuccess | details;
+    return m_FindPathStatus = kNavMeshSuccess | details; // the nodes are of no more use to the search
 }
 
 NavMeshStatus NavMeshQuery::GetPathResult(NavMeshPolyRef* path, int32_t& pathSize, int32_t maxPathSize)

@@ -194,6 +194,9 @@ TEST(NavMeshSearchTest, SearchesGoInStepsAndNoticeWhenTheGroundGoes)
     EXPECT_EQ(done, 3);
     EXPECT_EQ(query.EndFindPath(size), kNavMeshSuccess | kNavMeshPartialResult);
     EXPECT_EQ(size, 4);
+    query.UpdateFindPath(3, &done); // has ended
+    query.EndFindPath(size);
+    EXPECT_EQ(size, 4);
     EXPECT_EQ(query.GetPathResult(path, size, 4), kNavMeshSuccess | kNavMeshPartialResult | kNavMeshBufferTooSmall);
     EXPECT_EQ(path[3], tiles[0] | 3);
 
