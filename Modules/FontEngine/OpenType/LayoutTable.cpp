@@ -139,9 +139,8 @@ const FaceLayout* GetFaceLayout(int32_t& error)
         return nullptr;
     }
     FaceLayout& layout = state.faces.find(state.faceKey)->second.layout;
-    if (!layout.isRead)
-        state.lastError = layout.Read(state.face);
-    error = state.lastError; // whatever has failed since
+    error = layout.isRead ? 0 : layout.Read(state.face);
+    state.lastError = error;
     return error == 0 ? &layout : nullptr;
 }
 

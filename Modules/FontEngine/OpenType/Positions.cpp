@@ -50,6 +50,8 @@ void ReadRecords(const TableView& subtable, RecordRequest& request, dynamic_arra
     request.ForEach(coverage,
                     [&](uint32_t place, uint32_t glyph)
                     {
+                        if (!request.Take(sizeof(GlyphAdjustmentRecord)))
+                            return;
                         if (format == 1)
                             records.push_back({glyph, values.Read(subtable, 6)});
                         else if (format == 2 && place < count)

@@ -18,6 +18,8 @@ void ReadRecords(const TableView& subtable, RecordRequest& request, dynamic_arra
     request.ForEach(coverage,
                     [&](uint32_t place, uint32_t glyph)
                     {
+                        if (!request.Take(sizeof(SingleSubstitutionRecord)))
+                            return;
                         if (format == 1)
                             records.push_back({glyph, (glyph + difference) & 0xFFFF});
                         else if (format == 2 && place < count)
@@ -39,7 +41,7 @@ static void ReadGlyphLists(const TableView& subtable, RecordRequest& request, dy
                         const TableView list = subtable.Follow(6 + 2 * place);
                         Glyphs glyphs;
                         AppendGlyphs(list, list.GetU16(0), 2, glyphs);
-                        if (request.Take(glyphs.size() * sizeof(uint32_t)))
+                        if (request.Take(sizeof(Record) + glyphs.size() * sizeof(uint32_t)))
                             records.push_back({glyph, std::move(glyphs)});
                     });
 }
@@ -84,7 +86,10 @@ using Sequence = dynamic_array<GlyphIDSequence>;
 class RuleReader
 {
 public:
-    RuleReader(const TableView& table, size_t place) : m_Table(table), m_Place(place) {}
+    RuleReader(const TableView& table, size_t place, RecordRequest& request)
+        : m_Table(table), m_Place(place), m_Request(request)
+    {
+    }
 
     uint32_t ReadNumber()
     {
@@ -94,8 +99,13 @@ public:
     template <class ToGlyphs>
     void ReadSequence(uint32_t count, ToGlyphs toGlyphs, Sequence& sequence)
     {
-        for (count = m_Table.LimitCount(count, m_Place, 2); count > 0; --count)
-            sequence.push_back({toGlyphs(ReadNumber())});
+        for (count = m_Table.LimitCount(count, m_Place, 2); count > 0 && m_Request.bytesLeft != 0; --count)
+            AddPosition(toGlyphs(ReadNumber()), sequence);
+    }
+    void AddPosition(Glyphs&& glyphs, Sequence& sequence)
+    {
+        m_Request.Take(sizeof(GlyphIDSequence) + glyphs.size() * sizeof(uint32_t));
+        sequence.push_back({std::move(glyphs)});
     }
     void ReadLookups(uint32_t count, dynamic_array<SequenceLookupRecord>& lookups)
     {
@@ -109,6 +119,7 @@ public:
 private:
     const TableView m_Table;
     size_t m_Place;
+    RecordRequest& m_Request;
 };
 
 struct ToItself
@@ -136,41 +147,25 @@ uint32_t GetRestOfInput(uint32_t count)
 
 template <class ToGlyphs>
 void ReadRule(const TableView& rule, Glyphs&& first, const ToGlyphs& toGlyphs, const ToGlyphs&, const ToGlyphs&,
-              ContextualSubstitutionRecord& record)
+              RecordRequest& request, ContextualSubstitutionRecord& record)
 {
-    RuleReader reader(rule, 0);
+    RuleReader reader(rule, 0, request);
     const uint32_t glyphCount = reader.ReadNumber(), lookupCount = reader.ReadNumber();
-    record.inputSequence.push_back({std::move(first)});
+    reader.AddPosition(std::move(first), record.inputSequence);
     reader.ReadSequence(GetRestOfInput(glyphCount), toGlyphs, record.inputSequence);
     reader.ReadLookups(lookupCount, record.sequenceLookups);
 }
 
 template <class ToGlyphs>
 void ReadRule(const TableView& rule, Glyphs&& first, const ToGlyphs& toInput, const ToGlyphs& toBacktrack,
-              const ToGlyphs& toLookahead, ChainingContextualSubstitutionRecord& record)
+              const ToGlyphs& toLookahead, RecordRequest& request, ChainingContextualSubstitutionRecord& record)
 {
-    RuleReader reader(rule, 0);
+    RuleReader reader(rule, 0, request);
     reader.ReadSequence(reader.ReadNumber(), toBacktrack, record.backtrackSequence);
-    record.inputSequence.push_back({std::move(first)});
+    reader.AddPosition(std::move(first), record.inputSequence);
     reader.ReadSequence(GetRestOfInput(reader.ReadNumber()), toInput, record.inputSequence);
     reader.ReadSequence(reader.ReadNumber(), toLookahead, record.lookaheadSequence);
     reader.ReadLookups(reader.ReadNumber(), record.sequenceLookups);
-}
-
-size_t GetSize(const Sequence& sequence)
-{
-    size_t size = 0;
-    for (const GlyphIDSequence& position : sequence)
-        size += sizeof(position) + position.glyphs.size() * sizeof(uint32_t);
-    return size;
-}
-size_t GetSize(const ContextualSubstitutionRecord& record)
-{
-    return GetSize(record.inputSequence);
-}
-size_t GetSize(const ChainingContextualSubstitutionRecord& record)
-{
-    return GetSize(record.backtrackSequence) + GetSize(record.inputSequence) + GetSize(record.lookaheadSequence);
 }
 
 /// A set of rules for each first glyph, or for each of its classes.
@@ -185,9 +180,10 @@ void ReadRuleSets(const TableView& subtable, size_t countPlace, uint32_t maxCoun
         const TableView set = subtable.Follow(countPlace + 2 + 2 * i);
         for (uint32_t j = 0; j < set.GetCount(0, 2, 2); ++j)
         {
-            ReadRule(set.Follow(2 + 2 * j), toFirst(i), toInput, toBacktrack, toLookahead, records.emplace_back());
-            if (!request.Take(sizeof(Record) + GetSize(records.back())))
+            if (!request.Take(sizeof(Record)))
                 return;
+            ReadRule(set.Follow(2 + 2 * j), toFirst(i), toInput, toBacktrack, toLookahead, request,
+                     records.emplace_back());
         }
     }
 }
@@ -220,7 +216,7 @@ void ReadRecords(const TableView& subtable, RecordRequest& request,
     case 3:
     {
         ContextualSubstitutionRecord& record = records.emplace_back();
-        RuleReader reader(subtable, 2);
+        RuleReader reader(subtable, 2, request);
         const uint32_t glyphCount = reader.ReadNumber(), lookupCount = reader.ReadNumber();
         reader.ReadSequence(glyphCount, ToCoverage{subtable}, record.inputSequence);
         reader.ReadLookups(lookupCount, record.sequenceLookups);
@@ -248,7 +244,7 @@ void ReadRecords(const TableView& subtable, RecordRequest& request,
     case 3:
     {
         ChainingContextualSubstitutionRecord& record = records.emplace_back();
-        RuleReader reader(subtable, 2);
+        RuleReader reader(subtable, 2, request);
         for (Sequence* sequence : {&record.backtrackSequence, &record.inputSequence, &record.lookaheadSequence})
             reader.ReadSequence(reader.ReadNumber(), ToCoverage{subtable}, *sequence);
         reader.ReadLookups(reader.ReadNumber(), record.sequenceLookups);

@@ -14,7 +14,7 @@ using Glyphs = std::vector<uint32_t>;
 
 static constexpr char kSans[] = "/usr/share/fonts/truetype/liberation2/LiberationSans-Regular.ttf";
 
-static Bytes Words(std::initializer_list<int> words)
+static Bytes Words(const std::vector<int>& words)
 {
     Bytes bytes;
     for (const int word : words)
@@ -89,6 +89,19 @@ TEST(OpenTypeLayoutTest, ReadsSubstitutions)
     EXPECT_EQ(ToVector(context[0].inputSequence[1].glyphs), (Glyphs{5, 7}));
     ASSERT_EQ(context[0].sequenceLookups.size(), 1);
     EXPECT_EQ(context[0].sequenceLookups[0].lookupListIndex, 9);
+}
+
+/// Each of many positions takes all glyphs that there may be.
+TEST(OpenTypeLayoutTest, EndsRulesThatNeverEnd)
+{
+    std::vector<int> words = {3, 20000, 0};
+    words.resize(20003, 40006);
+    words.insert(words.end(), {2, 1, 0, 0xFFFF, 0});
+    const Bytes bytes = Words(words);
+    RecordRequest request = {.bytesLeft = 1 << 24};
+    dynamic_array<ContextualSubstitutionRecord> records;
+    ReadRecords(TableView(bytes.data(), bytes.size()), request, records);
+    EXPECT_EQ(records[0].inputSequence.size(), 64);
 }
 
 TEST(OpenTypeLayoutTest, ReadsPositions)
@@ -251,6 +264,9 @@ TEST_F(FontLayoutTest, TellsKerning)
 
 TEST_F(FontLayoutTest, TellsSubstitutionsAndMarks)
 {
+    FontEngine::GetOpenTypeLayoutLookups();
+    Glyph missing;
+    EXPECT_FALSE(FontEngine::TryGetGlyphWithIndexValue(60000, 0, missing)); // which says nothing of the rest
     const OTL_Table table = FontEngine::GetOpenTypeLayoutTable(kSubstitutionTable);
     ASSERT_EQ(table.features.size(), 5);
     EXPECT_EQ(table.features[4].tag, "sups");
