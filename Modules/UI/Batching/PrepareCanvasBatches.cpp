@@ -88,7 +88,7 @@ void PrepareCanvasBatches(CanvasBatchOutput& output, const dynamic_array<SplitIn
         subBatch.range = {.firstIndexByte = indexTotal * uint32_t(sizeof(uint16_t)), .baseVertex = vertexTotal};
         DrawBuffersRange& range = subBatch.range;
         const SplitInstruction& first = *next;
-        for (; next != instructions.end() && CanFollow(first, *next); ++next)
+        for (; next == &first || (next != instructions.end() && CanFollow(first, *next)); ++next)
         {
             const SubMesh& subMesh = next->GetSubMesh();
             if (range.vertexCount + subMesh.vertexCount > kMostVertices)

@@ -186,7 +186,7 @@ TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
             images.push_back(&MakeImage(canvas ? *canvas : root, {0, 0}, {20, 20}, kWhite));
             continue;
         }
-        switch (random() % 10)
+        switch (random() % 11)
         {
         case 0:
             DestroyObjectImmediate(&image->GetGameObject());
@@ -218,6 +218,10 @@ TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
         case 8:
             if (canvas != &root)
                 DestroyObjectImmediate(canvas);
+            break;
+        case 9:
+            image->EnableRectClipping(Rectf(-9, kStrange[random() % 6], 20, 20));
+            image->SetClippingSoftness({kStrange[random() % 6], 0});
             break;
         default:
             RenderAll();
