@@ -362,6 +362,7 @@ void CrowdManager::SetAgentPath(CrowdHandle handle, const Vector3f& start, const
     if (!found || !GetNavMesh())
         return;
     CrowdAgent& agent = *found;
+    EndPathRequest(agent); // what it finds would replace this path
     const QueryFilter& filter = GetFilter(agent);
     if (agent.IsOnLink())
     {

@@ -232,6 +232,23 @@ TEST_F(CrowdManagerTest, PathsOfOthersMustLeadOverTheAgent)
     EXPECT_EQ(crowd.GetAgentSteeringTarget(agent), end);
     WalkToEnd(agent);
     EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, end, 0.01F));
+
+    // In place of what was asked before, whether its search waits or is on.
+    crowd.SetPathfindingIterationsPerFrame(1);
+    for (const int frames : {0, 1})
+    {
+        crowd.MoveAgent(agent, start);
+        crowd.SetAgentDestination(agent, {0.5F, 0, 9.5F});
+        for (int i = 0; i < frames; ++i)
+            crowd.Update(kFrame);
+        crowd.SetAgentPath(agent, start, end, path.data(), path.size(), false);
+        EXPECT_EQ(Get(agent).m_PathRequestState, kPathRequestNone);
+        crowd.Update(kFrame);
+        EXPECT_EQ(Get(agent).m_Corridor.GetLastPoly(), path.back());
+        WalkToEnd(agent);
+        EXPECT_TRUE(CompareApproximately(Get(agent).m_Position, end, 0.01F));
+    }
+
     crowd.MoveAgent(agent, {5.5F, 0, 9.5F});
     crowd.SetAgentPath(agent, start, end, path.data(), path.size(), false);
     EXPECT_FALSE(crowd.AgentHasPath(agent));
