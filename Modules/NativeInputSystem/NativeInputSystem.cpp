@@ -65,6 +65,11 @@ void NativeInputSystem::EventBuffer::Append(const void* event, uint32_t size)
     ++eventCount;
 }
 
+void NativeInputSystem::AppendEvent(const void* event, uint32_t size)
+{
+    (m_AreScriptsReading ? m_LateEvents : m_Events).Append(event, size);
+}
+
 bool NativeInputSystem::QueueEvent(NativeInputEvent& event)
 {
     constexpr uint32_t kMinEventSize = 8;
@@ -81,7 +86,7 @@ bool NativeInputSystem::QueueEvent(NativeInputEvent& event)
         event.eventID = id;
     if (Thread::IsMainThread())
     {
-        m_Events.Append(&event, size);
+        AppendEvent(&event, size);
         return true;
     }
     const MessageRingBuffer::Message message = m_BackgroundEvents.Reserve(size);
@@ -357,7 +362,7 @@ void NativeInputSystem::TakeBackgroundEvents()
         const uint32_t size = m_BackgroundEvents.PeekLength();
         m_BackgroundEvents.Read(event);
         --m_BackgroundEventCount;
-        m_Events.Append(event, size);
+        AppendEvent(event, size);
     }
 }
 
@@ -369,7 +374,9 @@ void NativeInputSystem::HandOver(int32_t updateType)
     ScriptingInvocation update(GetClasses().notifyUpdate);
     update.AddInt(updateType);
     update.AddInt64(int64_t(uintptr_t(&buffer)));
+    const bool isWithinUpdate = std::exchange(m_AreScriptsReading, true);
     update.Invoke();
+    m_AreScriptsReading = isWithinUpdate;
     if (buffer.events != events)
     {
         m_Events.storage.clear_dealloc();
@@ -377,4 +384,19 @@ void NativeInputSystem::HandOver(int32_t updateType)
     }
     m_Events.usedSize = uint32_t(std::clamp(buffer.usedSize, 0, int32_t(m_Events.capacity)));
     m_Events.eventCount = m_Events.usedSize > 0 ? uint32_t(std::max(buffer.eventCount, 0)) : 0;
+    if (!isWithinUpdate)
+        KeepLateEvents();
+}
+
+void NativeInputSystem::KeepLateEvents()
+{
+    const uint8_t* event = m_LateEvents.data;
+    for (uint32_t count = std::exchange(m_LateEvents.eventCount, 0); count > 0; --count)
+    {
+        uint16_t size;
+        memcpy(&size, event + offsetof(NativeInputEvent, size), sizeof(size));
+        m_Events.Append(event, size);
+        event += AlignEvent(size);
+    }
+    m_LateEvents.usedSize = 0;
 }

@@ -85,10 +85,15 @@ private:
     void AnnounceDevices();
     void TakeBackgroundEvents();
     void HandOver(int32_t updateType);
+    /// Main thread only.
+    void AppendEvent(const void* event, uint32_t size);
+    void KeepLateEvents();
     void StartPolling();
     void PollDevices();
 
     EventBuffer m_Events;
+    EventBuffer m_LateEvents; ///< that come while scripts read the others: they hear of them with the next update
+    bool m_AreScriptsReading = false;
     MessageRingBuffer m_BackgroundEvents;
     std::atomic<uint32_t> m_BackgroundEventCount{0};
     std::atomic<uint32_t> m_NextEventID{1};

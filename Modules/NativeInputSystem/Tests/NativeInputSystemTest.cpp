@@ -1,5 +1,6 @@
 #include "Modules/NativeInputSystem/NativeInputSystem.h"
 
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -55,6 +56,25 @@ TEST_F(NativeInputSystemTest, HandsEventsToScripts)
     system.QueueCompositionEvent(7, text, 501, 0); // too long
     system.Update(kInputUpdateDynamic);
     EXPECT_EQ(log.TakeText(), events + ", TEXT 24 of 7 #6, IMEC 30 of 7 #7\n");
+    system.Update(kInputUpdateDynamic);
+    EXPECT_EQ(log.TakeText(), "update\n");
+}
+
+TEST_F(NativeInputSystemTest, KeepsWhatComesWhileScriptsRead)
+{
+    constexpr auto answer = [](void* system, const LogEntry&, LogType, bool)
+    {
+        for (int i = 0; i < 100; ++i) // more than there is room for
+            QueueState(*static_cast<NativeInputSystem*>(system), 1000);
+    };
+    QueueState(system, 24);
+    GlobalCallbacks::Get().logEntrySubmitted.Register(answer, &system);
+    system.Update(kInputUpdateDynamic);
+    GlobalCallbacks::Get().logEntrySubmitted.Unregister(answer, &system);
+    EXPECT_EQ(log.TakeText(), "update, STAT 24 of 7 #1\n");
+    system.Update(kInputUpdateDynamic);
+    const std::string text = log.TakeText();
+    EXPECT_TRUE(text.starts_with("update, STAT 1000 of 7 #2, ") && text.ends_with(", STAT 1000 of 7 #101\n")) << text;
     system.Update(kInputUpdateDynamic);
     EXPECT_EQ(log.TakeText(), "update\n");
 }
