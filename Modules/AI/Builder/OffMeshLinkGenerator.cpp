@@ -215,14 +215,15 @@ void OffMeshLinkGenerator::CollectJumpAcrossLinks(const WallEdge& edge, dynamic_
                   });
 }
 
-/// To the next ground right below a point; beyond all measure when there is none.
+/// To the next ground right below a point; infinite when there is none.
 float OffMeshLinkGenerator::FindDropBelow(const Vector3f& point, float depth) const
 {
+    depth = std::min(depth, point.y - m_Voxels.bounds.m_Min.y + 1); // any depth may be allowed
     constexpr int32_t kMaxPolys = 128;
     NavMeshPolyRef polys[kMaxPolys];
     const int32_t count = m_Query.QueryPolygons(point - Vector3f(0, depth / 2, 0), Vector3f(0, depth / 2, 0),
                                                 QueryFilter(), polys, kMaxPolys);
-    float drop = __FLT_MAX__;
+    float drop = __builtin_inff();
     for (int32_t i = 0; i < count; ++i)
     {
         const NavMeshTile* tile;

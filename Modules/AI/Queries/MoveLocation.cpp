@@ -2,6 +2,8 @@
 #include "Modules/AI/NavMesh/NavMeshQuery.h"
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 
+#include <cmath>
+
 /// Points on an edge are inside.
 static bool IsInside(const Vector3f& point, const Vector3f* vertices, int count)
 {
@@ -17,7 +19,8 @@ NavMeshStatus NavMeshQuery::MoveLocation(NavMeshPolyRef startRef, const Vector3f
                                          int32_t& visitedCount, int32_t maxVisited, NavMeshNodePool* pool) const
 {
     visitedCount = 0;
-    if (!m_NavMesh->IsValidPolyRef(startRef))
+    const bool isFinite = std::isfinite(Magnitude(endPos)); // what is endlessly far away seems to be in any polygon
+    if (!isFinite || !m_NavMesh->IsValidPolyRef(startRef))
         return kNavMeshFailure | kNavMeshInvalidParam;
     if (!filter.Passes(m_NavMesh->GetPolyFlags(startRef)))
         return kNavMeshFailure;

@@ -158,11 +158,14 @@ TEST_F(ExactGroundTest, LinksLeadDownLedgesAndOverGaps)
     buildSettings.ledgeDropHeight = 1;
     Build(sources);
     EXPECT_FALSE(HasWay(ledge, floor));
-    buildSettings.ledgeDropHeight = 2;
-    Build(sources);
-    EXPECT_TRUE(HasWay(ledge, floor) && !HasWay(floor, ledge) && !HasWay(floor, beyond));
-    for (const AutoOffMeshLinkData& link : data.m_OffMeshLinks)
-        EXPECT_NEAR(link.m_Start.y - link.m_End.y, 1.5F, 0.2F);
+    for (const float height : {INFINITY, 1e30F, 2.0F})
+    {
+        buildSettings.ledgeDropHeight = height;
+        Build(sources);
+        EXPECT_TRUE(HasWay(ledge, floor) && !HasWay(floor, ledge) && !HasWay(floor, beyond)) << height;
+        for (const AutoOffMeshLinkData& link : data.m_OffMeshLinks)
+            EXPECT_NEAR(link.m_Start.y - link.m_End.y, 1.5F, 0.2F);
+    }
     buildSettings.maxJumpAcrossDistance = 4;
     Build(sources);
     EXPECT_TRUE(HasWay(ledge, floor) && HasWay(floor, beyond) && HasWay(beyond, floor));

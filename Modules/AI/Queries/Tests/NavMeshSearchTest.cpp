@@ -288,6 +288,9 @@ TEST(NavMeshSearchTest, LocationsMoveAlongTheGround)
     EXPECT_EQ(
         floor.query.MoveLocation(floor.FindPoly(forbidden), forbidden, forbidden, filter, result, nullptr, count, 0),
         kNavMeshFailure);
+    const Vector3f here(0.5F, 0, 0.5F), nowhere(-__builtin_inff(), 0, __builtin_inff());
+    EXPECT_FALSE(NavMeshSucceeded(
+        floor.query.MoveLocation(floor.FindPoly(here), here, nowhere, filter, result, nullptr, count, 0)));
 }
 
 TEST(NavMeshSearchTest, WallsAroundAPlaceAreThoseOfItsFloor)
