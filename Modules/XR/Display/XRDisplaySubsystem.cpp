@@ -12,6 +12,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <bit>
+#include <utility>
 
 ScriptingClassPtr XRDisplaySubsystem::GetScriptingClass() const
 {
@@ -57,6 +58,7 @@ int32_t XRDisplaySubsystem::Start()
 
 void XRDisplaySubsystem::Stop()
 {
+    m_GoesOnAfterPause = false;
     if (!IsRunning())
         return;
     frameLoop.Stop();
@@ -109,9 +111,15 @@ void XRDisplaySubsystem::OnPauseChanged(void* userData, bool isPaused)
 {
     auto& display = *static_cast<XRDisplaySubsystem*>(userData);
     if (isPaused)
+    {
+        const bool wasRunning = display.IsRunning();
         display.Stop();
-    else
+        display.m_GoesOnAfterPause = wasRunning; // unless scripts stop it, too
+    }
+    else if (std::exchange(display.m_GoesOnAfterPause, false))
+    {
         display.Start();
+    }
 }
 
 // --- What scripts set ---

@@ -72,4 +72,5 @@ private:
     static void OnPauseChanged(void* display, bool isPaused);
 
     XRDisplayDevice m_Device{*this};
+    bool m_GoesOnAfterPause = false;
 };

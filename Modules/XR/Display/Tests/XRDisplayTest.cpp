@@ -13,8 +13,8 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Modules/XRCaptureInterface.h"
@@ -246,8 +246,9 @@ TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
     GetQualitySettings().SetShadowDistance(6);
     GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
     GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
-    for (const char* shader : {"TerrainBase", "TerrainBaseGen", "TerrainNormalmap", "BillboardTree", "CameraFacingBillboardTree",
-                               "TreeSoftOcclusionRendertex", "TreeAlbedoRendertex", "TreeNormalRendertex"})
+    for (const char* shader :
+         {"TerrainBase", "TerrainBaseGen", "TerrainNormalmap", "BillboardTree", "CameraFacingBillboardTree",
+          "TreeSoftOcclusionRendertex", "TreeAlbedoRendertex", "TreeNormalRendertex"})
         AddEngineShader(shader);
 
     TerrainData& data = TerrainScene::MakeGround(33, {32, 1, 32}, [](float, float) { return 0; });
@@ -263,7 +264,10 @@ TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
     data.GetTreeDatabase().SetPrototypes(prototypes);
     std::vector<TreeInstance> trees;
     for (const Vector3f place : {Vector3f(0.46F, 0, 0.06F), Vector3f(0.58F, 0, 0.12F)})
-        trees.push_back({.position = place, .widthScale = 1, .heightScale = 1, .color = {255, 200, 100, 255},
+        trees.push_back({.position = place,
+                         .widthScale = 1,
+                         .heightScale = 1,
+                         .color = {255, 200, 100, 255},
                          .lightmapColor = {255, 255, 255, 255}});
     data.GetTreeDatabase().SetTreeInstances(trees, true);
     auto& terrain = TerrainScene::Add<Terrain>({-16, -1, -1}, Vector3f::kZero);
@@ -334,6 +338,23 @@ TEST_F(XRDisplayTest, FramesAreDrawnAsTheyWereDescribed)
     RenderXRFrame();
     EXPECT_TRUE(display->IsRunning());
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(XRDisplayTest, GoesOnAfterAPauseUnlessScriptsStoppedIt)
+{
+    const auto pause = [](bool isPaused) { GlobalCallbacks::Get().pauseChanged.Invoke(isPaused); };
+    pause(true);
+    pause(false);
+    EXPECT_FALSE(display->IsRunning());
+    display->Start();
+    pause(true);
+    EXPECT_FALSE(display->IsRunning());
+    pause(false);
+    EXPECT_TRUE(display->IsRunning());
+    pause(true);
+    display->Stop();
+    pause(false);
+    EXPECT_FALSE(display->IsRunning());
 }
 
 TEST_F(XRDisplayTest, RenderPipelinesDrawForBothEyes)
