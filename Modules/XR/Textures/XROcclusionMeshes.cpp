@@ -1,7 +1,6 @@
 #include "Modules/XR/Textures/XROcclusionMeshes.h"
 
 #include "Runtime/BaseClasses/CreateEngineObject.h"
-#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -111,7 +110,8 @@ void XROcclusionMeshes::UpdateMeshObjects()
     }
     if (std::exchange(m_HasOtherData, false))
         for (const auto& [id, record] : m_Meshes)
-            FillMeshObject(record, *m_MeshObjects[id]);
+            if (Mesh* const mesh = m_MeshObjects[id])
+                FillMeshObject(record, *mesh);
 }
 
 void XROcclusionMeshes::FillMeshObject(const OcclusionMeshRecord& record, Mesh& mesh) const
@@ -128,7 +128,8 @@ void XROcclusionMeshes::FillMeshObject(const OcclusionMeshRecord& record, Mesh& 
 void XROcclusionMeshes::DestroyMeshObjects()
 {
     for (const auto& [id, mesh] : m_MeshObjects)
-        DestroyObjectHighLevel(mesh);
+        if (Mesh* const living = mesh)
+            DestroyObjectHighLevel(living);
     m_MeshObjects.clear();
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Vector2f.h"
 
@@ -55,7 +56,7 @@ private:
     void FillMeshObject(const OcclusionMeshRecord& record, Mesh& mesh) const;
 
     std::map<uint32_t, OcclusionMeshRecord> m_Meshes;
-    std::map<uint32_t, Mesh*> m_MeshObjects;
+    std::map<uint32_t, PPtr<Mesh>> m_MeshObjects; // scripts may destroy them
     uint32_t m_NextID = 1;
     float m_Scale = 1;
     bool m_HasOtherMeshes = false;

@@ -147,10 +147,10 @@ void XRTextureManager::DestroyAllTextures()
     SetServesDevice(false);
 }
 
-void XRTextureManager::DestroyTexture(RenderTexture*& texture)
+void XRTextureManager::DestroyTexture(PPtr<RenderTexture>& texture)
 {
-    if (texture)
-        DestroyObjectHighLevel(std::exchange(texture, nullptr));
+    if (RenderTexture* const living = std::exchange(texture, nullptr))
+        DestroyObjectHighLevel(living);
 }
 
 // --- Making a texture ---

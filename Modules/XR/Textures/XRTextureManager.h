@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/XR/Display/XRRenderTextureDesc.h"
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Threads/MessageRingBuffer.h"
 
@@ -53,7 +54,7 @@ private:
     };
     struct Record
     {
-        RenderTexture* texture = nullptr;
+        PPtr<RenderTexture> texture; // scripts may destroy it
         QuarnXRRenderTextureDesc desc = {};
         // Of other textures, which it draws into
         const RenderSurfaceBase* color = nullptr;
@@ -79,7 +80,7 @@ private:
     void SetUpDepth(Record& record, uint32_t format) const;
     uint32_t GetPlainFormat(const QuarnXRRenderTextureDesc& desc) const;
     static void StoreNativePointers(Record& record);
-    static void DestroyTexture(RenderTexture*& texture);
+    static void DestroyTexture(PPtr<RenderTexture>& texture);
 
     void SetServesDevice(bool isServing);
     void* TakeNativeSurface(bool isShadingRateImage);

@@ -1,4 +1,5 @@
 #include "Modules/XR/Textures/XRTextureManager.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -50,8 +51,11 @@ TEST_F(XRTextureManagerTest, MakesTexturesAnewForOtherSamples)
     EXPECT_EQ(manager.GetRenderTexture(left)->GetDescriptor().antiAliasing, 4);
     EXPECT_EQ(manager.GetRenderTexture(right)->GetDepthSurface()->samples, 4);
 
+    DestroyObjectHighLevel(manager.GetRenderTexture(plain)); // as scripts can
+    EXPECT_EQ(manager.GetRenderTexture(plain), nullptr);
     EXPECT_TRUE(manager.RequestDestroyTexture(left));
     EXPECT_TRUE(manager.RequestDestroyTexture(left));
+    EXPECT_TRUE(manager.RequestDestroyTexture(plain));
     manager.ProcessTextureRequests();
     EXPECT_FALSE(manager.QueryTextureDesc(left, desc));
     EXPECT_EQ(manager.GetSharedDepthTexture(right), nullptr);
