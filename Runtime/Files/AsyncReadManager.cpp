@@ -5,6 +5,8 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
+#include <algorithm>
+
 namespace
 {
 ProfilerMarker s_SyncRequest("AsyncReadManager.SyncRequest", kProfilerLoading);
@@ -34,11 +36,12 @@ void Complete(AsyncReadCommand& command, ReadStatus status)
         command.status = status;
 }
 
-ReadStatus ReadFrom(FileWrapper& file, uint64_t offset, uint64_t size, void* buffer, uint32_t flags,
-                    uint64_t& bytesRead)
+ReadStatus ReadFrom(FileWrapper& file, const ReadCommand& read, uint32_t flags, uint64_t& bytesRead)
 {
-    bytesRead = file.ReadAt(offset, buffer, size, flags);
-    if (bytesRead == size)
+    if (read.offset < 0 || read.size < 0) // a script's numbers; no buffer is as large as they would be unsigned
+        return kReadFailed;
+    bytesRead = file.ReadAt(read.offset, read.buffer, read.size, flags);
+    if (bytesRead == uint64_t(read.size))
         return kReadComplete;
     return bytesRead > 0 ? kReadTruncated : kReadFailed;
 }
@@ -195,15 +198,12 @@ ReadStatus AsyncReadManager::Read(AsyncReadCommand& command)
     const ReadCommand single = {command.buffer, int64_t(command.offset), int64_t(command.size)};
     const ReadCommandArray reads = command.readCommands ? *command.readCommands : ReadCommandArray{&single, 1};
     command.bytesReadPerCommand.clear();
-    command.bytesReadPerCommand.resize(reads.count);
+    command.bytesReadPerCommand.resize(std::max(reads.count, 0));
     ReadStatus status = kReadComplete;
     for (int32_t i = 0; i < reads.count; ++i)
     {
-        const ReadCommand& read = reads.commands[i];
         uint64_t& bytesRead = command.bytesReadPerCommand[i];
-        status =
-            Combine(status, file ? ReadFrom(*file, read.offset, read.size, read.buffer, command.readFlags, bytesRead)
-                                 : kReadFailed);
+        status = Combine(status, file ? ReadFrom(*file, reads.commands[i], command.readFlags, bytesRead) : kReadFailed);
         command.bytesRead += bytesRead;
     }
     return status;
@@ -255,9 +255,8 @@ void AsyncReadManager::SyncRequest(AsyncReadCommand& command)
     ProfilerMarker::AutoSample sample(s_SyncRequest);
     Mutex::AutoLock lock(m_SyncMutex);
     FileWrapper* file = m_SyncCache.GetOrOpen(command.path);
-    Complete(command,
-             file ? ReadFrom(*file, command.offset, command.size, command.buffer, command.readFlags, command.bytesRead)
-                  : kReadFailed);
+    const ReadCommand read = {command.buffer, int64_t(command.offset), int64_t(command.size)};
+    Complete(command, file ? ReadFrom(*file, read, command.readFlags, command.bytesRead) : kReadFailed);
 }
 
 void AsyncReadManager::CloseCachedFile(core::string_ref path)

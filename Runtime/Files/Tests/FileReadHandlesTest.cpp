@@ -46,6 +46,20 @@ TEST_F(FileReadHandlesTest, ReadsByPath)
     WaitForFence(FileReads::CloseCachedFileAsync("digits", JobFence()));
 }
 
+TEST_F(FileReadHandlesTest, ReadsNothingForNegativeNumbers)
+{
+    char text[16] = {};
+    for (const ReadCommand& command : {ReadCommand{text, 2, -1}, ReadCommand{text, -1, 1}})
+    {
+        const ReadHandle read = FileReads::Read("digits", {{command}});
+        EXPECT_EQ(Wait(read), kReadFailed);
+        EXPECT_EQ(read.data->command.bytesRead, 0u);
+        EXPECT_STREQ(text, "");
+        FileReads::Release(read);
+    }
+    WaitForFence(FileReads::CloseCachedFileAsync("digits", JobFence()));
+}
+
 TEST_F(FileReadHandlesTest, ReadsOpenFiles)
 {
     char first[3] = {}, second[3] = {};
