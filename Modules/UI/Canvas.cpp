@@ -232,8 +232,11 @@ void Canvas::SetTransformInterests(const TransformAccess& transform, bool isInte
 void Canvas::WillDestroyComponent()
 {
     m_IsBeingDestroyed = true;
-    if (GetGameObjectPtr())
-        BroadcastHierarchyChanged();
+    if (!GetGameObjectPtr())
+        return;
+    BroadcastHierarchyChanged();
+    if (Canvas* const parent = FindParentCanvas()) // which draws the renderers from now on
+        parent->MarkRebuildUpwards();
 }
 
 // --- Where it stands ---
@@ -288,8 +291,12 @@ void Canvas::OnParentHierarchyChanged(const TransformAccess* transforms, uint32_
     for (uint32_t i = 0; i < count; ++i)
     {
         const Transform& transform = *transforms[i].hierarchy->transformPointers[transforms[i].index];
-        if (auto* canvas = transform.GetGameObject().GetComponent<Canvas>())
-            canvas->UpdateParentCanvas();
+        auto* const canvas = transform.GetGameObject().GetComponent<Canvas>();
+        if (!canvas)
+            continue;
+        canvas->UpdateParentCanvas();
+        if (canvas->m_ParentCanvas)
+            canvas->m_ParentCanvas->MarkRebuild(); // it may stand elsewhere in the same one
     }
     GetCanvasManager()->SortCanvases();
 }
@@ -339,7 +346,7 @@ void Canvas::AddNestedCanvas(Canvas& canvas)
 {
     if (std::find(m_NestedCanvases.begin(), m_NestedCanvases.end(), &canvas) == m_NestedCanvases.end())
         m_NestedCanvases.push_back(&canvas);
-    MarkRebuild();
+    MarkRebuildUpwards(); // it may be the first thing to draw here
 }
 
 void Canvas::RemoveNestedCanvas(Canvas& canvas)

@@ -123,6 +123,8 @@ public:
 
     // --- For its renderers and the CanvasManager ---
 
+    /// Nobody may join it any more.
+    bool IsBeingDestroyed() const { return m_IsBeingDestroyed; }
     CanvasBatchData& GetBatchData() { return m_BatchData; }
     /// It has changed: the next update looks at it. Nothing happens while the canvas is not active.
     void AddDirtyRenderer(CanvasRenderer& renderer);

@@ -29,7 +29,7 @@ void CanvasBatchData::Clear()
 {
     SyncFence(output.batchingFence);
     for (CanvasRendererHandle* handle : handles)
-        if (handle)
+        if (handle && handle->batchData == this) // else another canvas has taken it over
             *handle = {};
     handles.clear();
     instructions.clear();

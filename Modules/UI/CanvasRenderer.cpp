@@ -118,7 +118,8 @@ void CanvasRenderer::MainThreadCleanup()
 
 Canvas* CanvasRenderer::FindCanvas() const
 {
-    return static_cast<Canvas*>(GetComponentInParent(GetGameObject(), Canvas::GetClassType()));
+    auto* const canvas = static_cast<Canvas*>(GetComponentInParent(GetGameObject(), Canvas::GetClassType()));
+    return canvas && !canvas->IsBeingDestroyed() ? canvas : nullptr;
 }
 
 void CanvasRenderer::MarkDirty(uint32_t changes)

@@ -57,6 +57,19 @@ TEST_F(CanvasTest, StandsInItsParentOrInTheOrderOfAll)
     EXPECT_EQ(GetOrder(), "rl");
 }
 
+TEST_F(CanvasTest, NobodyJoinsACanvasThatGoes)
+{
+    Canvas& canvas = MakeCanvas("canvas");
+    CanvasRenderer& image = MakeImage(canvas, {0, 0}, {10, 10}, ColorRGBAf(1, 1, 1, 1));
+    EXPECT_EQ(image.GetCanvas(), &canvas);
+    GameObject& other = Make("other", {"RectTransform"}, &canvas);
+    canvas.WillDestroyComponent(); // scripts hear of it, and may move things
+    image.GetGameObject().GetTransform()->SetParent(other.GetTransform());
+    EXPECT_EQ(image.GetCanvas(), nullptr);
+    DestroyObjectImmediate(&canvas);
+    image.SetColor(ColorRGBAf(1, 0, 0, 1));
+}
+
 TEST_F(CanvasTest, FitsTheScreenOrItsCamera)
 {
     Canvas& canvas = MakeCanvas("canvas");

@@ -63,6 +63,37 @@ TEST_F(CanvasDrawingTest, BatchesLookLikeSingleDraws)
     EXPECT_LT(drawCount, root.GetBatchData().output.usedSubBatchCount);
 }
 
+TEST_F(CanvasDrawingTest, ThingsMoveFromOneCanvasToAnother)
+{
+    using Pixel = OffscreenDevice::Pixel;
+    Canvas& to = MakeOverlay("to"); // which collects its renderers first
+    Canvas& from = MakeOverlay("from");
+    Canvas& holder = MakeCanvas("holder", &to);
+    MakeImage(to, {-80, 0}, {10, 10}, ColorRGBAf(1, 1, 1, 1));
+    Canvas& panel = MakeCanvas("panel", &from);
+    CanvasRenderer& image = MakeImage(panel, {0, 0}, {10, 10}, ColorRGBAf(1, 0, 0, 1));
+    const auto move = [&](const Component& what, Canvas& where)
+    {
+        what.GetGameObject().GetTransform()->SetParent(&where.GetTransform(), Transform::kKeepLocalPose);
+        RenderAll();
+    };
+    RenderAll();
+    move(panel, holder); // where nothing was
+    EXPECT_EQ(window.GetPixel(100, 50), (Pixel{255, 0, 0, 255}));
+    move(image, to);
+    image.SetColor(ColorRGBAf(0, 1, 0, 1));
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 255, 0, 255}));
+
+    move(image, panel);
+    panel.SetEnabled(false);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 0, 0, 255}));
+    DestroyObjectImmediate(&panel); // the holder draws it now
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(100, 50), (Pixel{0, 255, 0, 255}));
+}
+
 TEST_F(CanvasDrawingTest, DrawsOverlaysInTheirOrder)
 {
     Canvas& front = MakeOverlay("front");
