@@ -56,7 +56,8 @@ static bool CopyEntry(FileSystemEntry& source, FileSystemEntry& destination, dyn
     if (std::ranges::count(parents, realPath) || // a link leads back
         !source.handler->Enumerate(source.Path(), found, false, totalSize, 0))
         return false;
-    destination.CreateDirectory(); // it may be there already
+    if (!destination.CreateDirectory() && !destination.IsDirectory())
+        return false; // a file stands there
     parents.push_back(realPath);
     const auto copyChild = [&](const FileEntryInfo& info)
     {

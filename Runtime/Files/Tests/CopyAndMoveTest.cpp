@@ -62,6 +62,8 @@ TEST_F(CopyAndMoveTest, CopiesBetweenDiskAndMemory)
     EXPECT_TRUE(Copy("mem:/a", "other", kReplaceAnyway));
     EXPECT_EQ(List("other"), "b/y= x=one ");
 
+    EXPECT_FALSE(Copy("other", "mem:/a/x")) << "a file stands there";
+    EXPECT_EQ(List("mem:/a"), "b/y= x=one ");
     EXPECT_FALSE(Copy("a/x", "a/x"));
     EXPECT_FALSE(Copy("a", "a/b/c"));
     EXPECT_FALSE(Copy("a/b", "a", kReplaceAnyway));
