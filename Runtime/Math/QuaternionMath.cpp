@@ -144,15 +144,14 @@ bool LookRotationToMatrix(const Vector3f& forward, const Vector3f& up, Matrix3x3
     const Vector3f z = forward / length;
     const Vector3f x = Cross(up, z);
     const float xLength = Magnitude(x);
-    if (length < 0.00001F || xLength < 0.00001F)
+    const Vector3f right = x / xLength;
+    const Vector3f y = Cross(z, right);
+    // Nearly parallel vectors leave `right` so inexact that it is not normal to z.
+    if (length < 0.00001F || xLength < 0.00001F || std::abs(SqrMagnitude(y) - 1.0F) > 1e-6F)
     {
         out.SetIdentity();
         return false;
     }
-    const Vector3f right = x / xLength;
-    const Vector3f y = Cross(z, right);
-    if (std::abs(SqrMagnitude(y) - 1.0F) > 1e-6F)
-        return false;
     out.SetBasis(right, y, z);
     return true;
 }

@@ -111,6 +111,13 @@ TEST(QuaternionMathTest, TurnsDirections)
     EXPECT_FALSE(LookRotationToMatrix(Vector3f::kYAxis, Vector3f::kYAxis, m));
     EXPECT_EQ(m, Matrix3x3f::identity);
     EXPECT_FALSE(LookRotationToMatrix(Vector3f::kZero, Vector3f::kYAxis, m));
+    for (int i = 1; i <= 100; ++i)
+    {
+        const Vector3f forward(0.3F, 0.7F, 0.01F * float(i));
+        m = Matrix3x3f::zero;
+        const bool isKnown = LookRotationToMatrix(forward, forward * 1000, m); // parallel but for rounding
+        EXPECT_TRUE(isKnown || m == Matrix3x3f::identity) << i;
+    }
 }
 
 TEST(QuaternionMathTest, BlendsTheShorterWayRound)
