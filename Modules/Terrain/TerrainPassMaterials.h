@@ -80,8 +80,9 @@ private:
     bool m_IsInstanced = false;
     const Texture* m_Heights = nullptr; // while it is updated, as the next one
     const Texture* m_Holes = nullptr;
-    TextureID m_HeightsID = kNoTextureID;
-    TextureID m_HolesID = kNoTextureID;
+    // By their objects: the device gives the numbers of textures that are gone to new ones.
+    int32_t m_HeightsID = 0;
+    int32_t m_HolesID = 0;
     OwnedObject<RenderTexture> m_NormalMap;
     OwnedObject<Material> m_NormalMapGenMaterial;
     bool m_IsNormalMapOld = true;

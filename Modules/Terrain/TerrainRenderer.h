@@ -89,6 +89,8 @@ public:
     void ReloadPatchTable();
     /// So have holes, or heights whose errors aren't known yet.
     void RefreshPatchErrorsAndHoles();
+    /// So have heights behind the border, which the normals there depend on.
+    void RefreshBorder();
     void ReleaseGfxResources();
 
     uint16_t lightmapIndex[kLightmapKindCount] = {RendererData::kNoLightmap, RendererData::kNoLightmap};

@@ -141,7 +141,8 @@ void Terrain::PrepareRendererSets()
 {
     if (const Vector3f position = GetPosition(); position != m_RenderedPosition)
     {
-        m_RenderedPosition = position;
+        if (std::exchange(m_RenderedPosition, position).y != position.y)
+            MarkNeighborhoodDirty();
         for (TerrainRendererSet& set : m_RendererSets)
         {
             set.ground->SetPosition(position);

@@ -60,8 +60,13 @@ TerrainNeighborhood Terrain::GetNeighborhood(bool forDrawing) const
 void Terrain::MarkNeighborhoodDirty()
 {
     for (Terrain* terrain : GetNeighborhood(false))
-        if (terrain && terrain->m_PassMaterials)
-            terrain->m_PassMaterials->InvalidateNormalMap();
+    {
+        if (!terrain || !terrain->m_PassMaterials)
+            continue;
+        terrain->m_PassMaterials->InvalidateNormalMap();
+        for (TerrainRendererSet& set : terrain->m_RendererSets)
+            set.ground->RefreshBorder();
+    }
 }
 
 // --- Materials ---

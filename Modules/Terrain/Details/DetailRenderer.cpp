@@ -187,9 +187,13 @@ void DetailRenderer::MakePatches(const TerrainData& data, const Window& columns,
         for (int32_t column = columns.first; column <= columns.last; ++column)
         {
             const DetailPatch& source = details.m_Patches[size_t(row) * size_t(details.m_PatchCount) + size_t(column)];
+            const uint32_t key = uint32_t(row) << 16 | uint32_t(column);
             if (source.layerIndices.empty())
+            {
+                m_Patches.erase(key);
                 continue;
-            const auto [place, isNew] = m_Patches.try_emplace(uint32_t(row) << 16 | uint32_t(column));
+            }
+            const auto [place, isNew] = m_Patches.try_emplace(key);
             Patch& patch = place->second;
             patch.lastUsed = m_RenderCount;
             if (!isNew)

@@ -32,9 +32,9 @@ struct TerrainPassMaterials::PassSource
     bool areHolesNew;
 };
 
-static TextureID GetID(const Texture* texture)
+static int32_t GetID(const Texture* texture)
 {
-    return texture ? texture->GetTextureID() : kNoTextureID;
+    return texture ? texture->GetInstanceID() : 0;
 }
 
 static const Texture* GetHolesTexture(Heightmap& heightmap)

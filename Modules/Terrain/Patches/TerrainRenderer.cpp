@@ -109,6 +109,16 @@ void TerrainRenderer::RefreshPatchErrorsAndHoles()
     }
 }
 
+void TerrainRenderer::RefreshBorder()
+{
+    for (QuadTreeNode& patch : m_Patches)
+    {
+        const PatchPlace& place = patch.place;
+        const int32_t last = GetTree().GetSide(place.level) - 1;
+        patch.needsVertices |= place.x == 0 || place.y == 0 || place.x == last || place.y == last;
+    }
+}
+
 // --- Their buffers ---
 
 void TerrainRenderer::RetireBuffers(QuadTreeNode& patch)

@@ -70,6 +70,9 @@ TEST_F(DetailRenderingTest, GrassOfBothKinds)
     AddTerrain(data);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Grass"));
+    details.SetDetailResolution(4, 8); // and so all of it is gone
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("NoGrass"));
     EXPECT_EQ(log.TakeText(), "");
 }
 

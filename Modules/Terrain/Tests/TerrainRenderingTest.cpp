@@ -132,6 +132,46 @@ TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(TerrainRenderingTest, ChangesLookAsIfTheyHadAlwaysBeenThere)
+{
+    Terrain& left = AddTerrain(MakeHills(0));
+    Terrain& right = AddTerrain(MakeHills(128), {128, 0, 0});
+    left.SetNeighbors({.right = &right});
+    right.SetNeighbors({.left = &left});
+    Look({118, 45, 10}, {0.7F, 0, 0});
+    Heightmap& ground = left.GetTerrainData()->GetHeightmap();
+    const auto dig = [&](int32_t z)
+    {
+        const bool holes[100] = {};
+        ground.SetHoles({110, z, 10, 10}, holes, false);
+    };
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"heights at the border",
+         [&]
+         {
+             const std::vector<float> heights(7 * 20, 0.2F);
+             ground.SetHeights({122, 20, 7, 20}, heights.data(), false);
+         }},
+        {"moved up", [&] { right.GetGameObject().GetTransform()->SetPosition({128, 3, 0}); }},
+        {"a hole", [&] { dig(20); }},
+        {"another hole", [&] { dig(35); }},
+        {"a third one", [&] { dig(50); }}};
+    for (const bool isInstanced : {false, true})
+    {
+        left.SetDrawInstanced(isInstanced);
+        for (const auto& [name, change] : changes)
+        {
+            TakePixels();
+            change();
+            const std::vector<ColorRGBA32> changed = TakePixels();
+            for (const bool isEnabled : {false, true})
+                for (Terrain* terrain : {&left, &right})
+                    terrain->SetEnabled(isEnabled);
+            EXPECT_TRUE(changed == TakePixels()) << name;
+        }
+    }
+}
+
 TEST_F(TerrainRenderingTest, HillsThrowShadows)
 {
     GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
