@@ -40,8 +40,10 @@ RenderSurfaceHandle GfxDevice::CreateRenderSurface(const RenderSurfaceDesc& desc
         surface->mipCount = uint8_t(isLimited ? std::min(mipCount, desc.mipCount) : mipCount);
     }
 
-    surface->loadAction = kGfxLoadDontCare; // there is nothing in it yet
-    surface->storeAction = desc.flags & kSurfaceCreateMemoryless ? kGfxStoreDontCare : kGfxStore;
+    // Compute shaders, copies and resolves may fill it before anything is drawn into it.
+    const bool isKept = (desc.flags & kSurfaceCreateMemoryless) == 0;
+    surface->loadAction = isKept ? kGfxLoad : kGfxLoadDontCare;
+    surface->storeAction = isKept ? kGfxStore : kGfxStoreDontCare;
     const bool isCreated = isColor ? CreateColorRenderSurfacePlatformFrom(surface, source, desc.format)
                                    : CreateDepthRenderSurfacePlatformFrom(surface, source, desc.format);
     if (!isCreated)

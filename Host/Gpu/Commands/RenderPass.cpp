@@ -96,6 +96,15 @@ static void ForEachLayer(const RenderPassDescriptor& pass, const RenderPassAttac
     }
 }
 
+/// What is neither loaded nor stored must not be relied on: it turns into something that is seen.
+static void Spoil(const RenderPassDescriptor& pass, const RenderPassAttachment& target, PixelPart part)
+{
+    constexpr Color kGarish = {1, 0, 1, 1};
+    ForEachLayer(pass, target,
+                 [&](uint32_t, uint32_t slice, uint32_t plane)
+                 { ClearImage(Get(target.texture), part, target.level, slice, plane, kGarish); });
+}
+
 static void Load(const RenderPassDescriptor& pass, const RenderPassAttachment& target, PixelPart part,
                  const Color& color)
 {
@@ -103,6 +112,8 @@ static void Load(const RenderPassDescriptor& pass, const RenderPassAttachment& t
         ForEachLayer(pass, target,
                      [&](uint32_t, uint32_t slice, uint32_t plane)
                      { ClearImage(Get(target.texture), part, target.level, slice, plane, color); });
+    else if (target.texture && target.loadAction == LoadAction::DontCare)
+        Spoil(pass, target, part);
 }
 
 void LoadTargets(const RenderPassDescriptor& pass)
@@ -111,15 +122,6 @@ void LoadTargets(const RenderPassDescriptor& pass)
         Load(pass, color, PixelPart::ColorOrDepth, color.clearColor);
     Load(pass, pass.depthAttachment, PixelPart::ColorOrDepth, {pass.depthAttachment.clearDepth});
     Load(pass, pass.stencilAttachment, PixelPart::Stencil, {double(pass.stencilAttachment.clearStencil)});
-}
-
-/// What is not stored must not be relied on: it turns into something that is seen.
-static void Spoil(const RenderPassDescriptor& pass, const RenderPassAttachment& target, PixelPart part)
-{
-    constexpr Color kGarish = {1, 0, 1, 1};
-    ForEachLayer(pass, target,
-                 [&](uint32_t, uint32_t slice, uint32_t plane)
-                 { ClearImage(Get(target.texture), part, target.level, slice, plane, kGarish); });
 }
 
 static void Store(const RenderPassDescriptor& pass, const RenderPassAttachment& target, PixelPart part)
