@@ -68,7 +68,7 @@ void RenderStateCacheGLES::ResetTextureUnitCache(GLContextRecord& context)
     m_WritesColors = true;
     std::fill(std::begin(m_WriteMasks), std::end(m_WriteMasks), 15);
     std::fill(std::begin(m_BlendTargets), std::end(m_BlendTargets), m_BlendState->targets[0]);
-    m_DepthState = m_NoDepth;
+    m_DepthState = m_RequestedDepthState = m_NoDepth;
     m_StencilState = nullptr;
     m_RequestedRasterState = CreateRasterState(GfxRasterState());
     m_RasterState = GfxRasterState();
@@ -249,11 +249,18 @@ void RenderStateCacheGLES::ApplyBlendTarget(uint32_t index, const BlendStateGLES
 void RenderStateCacheGLES::SetDepthState(const DeviceDepthState* state, const RenderTargetSetup& targets)
 {
     const DepthStateGLES* before = m_DepthState;
-    m_DepthState = IsPlaceholder(targets.depth) ? m_NoDepth : static_cast<const DepthStateGLES*>(state);
+    m_RequestedDepthState = static_cast<const DepthStateGLES*>(state);
+    m_DepthState = IsPlaceholder(targets.depth) ? m_NoDepth : m_RequestedDepthState;
     if (m_DepthState->function != before->function)
         m_Api.glDepthFunc(m_DepthState->function);
     if (m_DepthState->sourceState.depthWrite != before->sourceState.depthWrite)
         m_Api.glDepthMask(m_DepthState->sourceState.depthWrite);
+}
+
+void RenderStateCacheGLES::SetTargets(const RenderTargetSetup& targets)
+{
+    SetBlendState(m_BlendState, targets);
+    SetDepthState(m_RequestedDepthState, targets);
 }
 
 void RenderStateCacheGLES::SetStencilState(const DeviceStencilState* state, uint32_t reference)

@@ -96,6 +96,8 @@ public:
 
     void SetBlendState(const DeviceBlendState* state, const RenderTargetSetup& targets);
     void SetDepthState(const DeviceDepthState* state, const RenderTargetSetup& targets);
+    /// The same states hold for other targets, which may have what those before lacked.
+    void SetTargets(const RenderTargetSetup& targets);
     void SetStencilState(const DeviceStencilState* state, uint32_t reference);
     void SetRasterState(const DeviceRasterState* state, const RasterOverrides& overrides);
 
@@ -156,6 +158,7 @@ private:
     uint8_t m_WriteMasks[kMaxSupportedRenderTargets]; // as OpenGL has them, and the blending of each target
     BlendStateGLES::Target m_BlendTargets[kMaxSupportedRenderTargets];
     const DepthStateGLES* m_DepthState = nullptr;
+    const DepthStateGLES* m_RequestedDepthState = nullptr;
     const StencilStateGLES* m_StencilState = nullptr; // null: all is written
     GfxRasterState m_RasterState;                     // with the overrides
     const RasterStateGLES* m_RequestedRasterState = nullptr;

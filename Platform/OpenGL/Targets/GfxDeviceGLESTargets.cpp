@@ -33,6 +33,7 @@ void GfxDeviceGLES::SetRenderTargetsImpl(const RenderTargetSetup& setup)
         m_FrameTiming->MarkFirstSubmit();
     ++g_GfxDeviceStats.m_Counters.renderTextureChanges;
     framebuffers.SetRenderTargets(setup);
+    m_State->SetTargets(framebuffers.GetPendingSetup());
     if (isForced)
         framebuffers.PrepareForDraw();
 

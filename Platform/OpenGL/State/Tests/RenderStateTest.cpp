@@ -28,7 +28,6 @@ public:
         }
         desc.separateMRTBlend = Pick(2);
         desc.alphaToMask = Pick(2);
-        m_Surface.flags = Pick(4) ? 0U : uint32_t(kSurfaceCreateFailed);
         m_GL.state.SetBlendState(m_GL.state.CreateBlendState(desc), m_Targets);
     }
 
@@ -36,6 +35,14 @@ public:
     {
         m_Depth = {Pick(2) != 0, CompareFunction(Pick(kFuncAlways + 1))};
         m_GL.state.SetDepthState(m_GL.state.CreateDepthState(m_Depth), m_Targets);
+    }
+
+    /// Some have only one of the two.
+    void SetTargets()
+    {
+        m_Color.flags = Pick(4) ? 0U : uint32_t(kSurfaceCreateFailed);
+        m_DepthSurface.flags = Pick(4) ? 0U : uint32_t(kSurfaceCreateFailed);
+        m_GL.state.SetTargets(m_Targets);
     }
 
     void SetStencil()
@@ -72,7 +79,7 @@ public:
         m_GL.api.glCullFace(GL_FRONT);
         m_GL.state.ResetTextureUnitCache(m_GL.contexts.GetCurrent());
         m_Blend = {};
-        m_Surface.flags = 0;
+        SetTargets();
         m_Depth = {false, kFuncAlways};
         m_Stencil = {};
         m_StencilReference = 0;
@@ -88,7 +95,7 @@ public:
             const GfxBlendTarget& target = m_Blend.targets[m_Blend.separateMRTBlend ? i : 0];
             GLint mask[4];
             m_GL.api.glGetIntegeri_v(GL_COLOR_WRITEMASK, i, mask);
-            EXPECT_EQ(mask[0] << 3 | mask[1] << 2 | mask[2] << 1 | mask[3], m_Surface.flags ? 0 : target.writeMask);
+            EXPECT_EQ(mask[0] << 3 | mask[1] << 2 | mask[2] << 1 | mask[3], m_Color.flags ? 0 : target.writeMask);
             isBlending |= m_Blend.targets[i].source != kBlendOne || m_Blend.targets[i].operation != kBlendOpAdd;
         }
         EXPECT_EQ(m_GL.api.glIsEnabled(GL_BLEND), isBlending);
@@ -113,8 +120,9 @@ public:
         }
         EXPECT_EQ(m_GL.api.glIsEnabled(GL_SAMPLE_ALPHA_TO_COVERAGE), m_Blend.alphaToMask);
 
-        EXPECT_EQ(m_GL.Get(GL_DEPTH_WRITEMASK), m_Depth.depthWrite);
-        EXPECT_EQ(m_GL.Get(GL_DEPTH_FUNC), m_Depth.depthFunc ? GL_NEVER + m_Depth.depthFunc - 1 : GL_ALWAYS);
+        const GfxDepthState depth = m_DepthSurface.flags ? GfxDepthState{false, kFuncAlways} : m_Depth;
+        EXPECT_EQ(m_GL.Get(GL_DEPTH_WRITEMASK), depth.depthWrite);
+        EXPECT_EQ(m_GL.Get(GL_DEPTH_FUNC), depth.depthFunc ? GL_NEVER + depth.depthFunc - 1 : GL_ALWAYS);
 
         EXPECT_EQ(m_GL.api.glIsEnabled(GL_STENCIL_TEST), m_Stencil.enabled);
         EXPECT_EQ(m_GL.Get(GL_STENCIL_WRITEMASK) & 255, m_Stencil.writeMask);
@@ -149,8 +157,9 @@ public:
 private:
     OffscreenGL& m_GL;
     std::mt19937 m_Random{5};
-    RenderSurfaceBase m_Surface = {};
-    RenderTargetSetup m_Targets{.color = {&m_Surface}, .colorCount = 1};
+    RenderSurfaceBase m_Color = {};
+    RenderSurfaceBase m_DepthSurface = {};
+    RenderTargetSetup m_Targets{.color = {&m_Color}, .depth = &m_DepthSurface, .colorCount = 1};
 
     GfxBlendState m_Blend;
     GfxDepthState m_Depth{false, kFuncAlways};
@@ -165,13 +174,13 @@ TEST(RenderStateTest, LeavesWhatWasSetLast)
 {
     OffscreenGL gl;
     RandomStates states(gl);
-    void (RandomStates::*const operations[])() = {&RandomStates::SetBlend,   &RandomStates::SetDepth,
-                                                  &RandomStates::SetStencil, &RandomStates::SetRaster,
-                                                  &RandomStates::Clear,      &RandomStates::Disturb};
+    void (RandomStates::*const operations[])() = {
+        &RandomStates::SetBlend,  &RandomStates::SetDepth, &RandomStates::SetTargets, &RandomStates::SetStencil,
+        &RandomStates::SetRaster, &RandomStates::Clear,    &RandomStates::Disturb};
     for (int i = 0; i < 3000 && !testing::Test::HasFailure(); ++i)
     {
         SCOPED_TRACE(i);
-        (states.*operations[states.Pick(i % 10 == 9 ? 6 : 5)])();
+        (states.*operations[states.Pick(i % 10 == 9 ? 7 : 6)])();
         states.Check();
     }
 }
