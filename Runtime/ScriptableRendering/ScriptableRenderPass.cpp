@@ -19,7 +19,7 @@ bool ScriptableRenderPass::Check(const Size& size, int32_t attachmentCount, int3
         LogError("BeginRenderPass: At least one attachment is required to begin a renderpass.");
     else if (attachmentCount > kMaximumAttachments)
         LogError("BeginRenderPass: At most %d attachments are supported.", kMaximumAttachments);
-    else if (size.samples >= 2 && !GetGraphicsCaps().IsFormatSupported(kFormatRGBA8_UNorm, kUsageMSAA2x))
+    else if (size.samples >= 2 && !GetGraphicsCaps().m_HasMultiSampledTextures)
         LogError("BeginRenderPass: MSAA requires support for multisampled textures.");
     else if (size.samples >= 2 && size.samples != 2 && size.samples != 4 && size.samples != 8)
         LogError("BeginRenderPass: MSAA sample count %d is not supported. Sample count must be 1, 2, 4 or 8.",
@@ -99,6 +99,9 @@ RenderTexture* ScriptableRenderPass::GetTempTexture(GraphicsFormat format)
 
 void ScriptableRenderPass::ReleaseTextures()
 {
+    for (const auto& [surface, resolved] : m_OwnResolveSurfaces)
+        surface->resolveSurface = resolved;
+    m_OwnResolveSurfaces.clear();
     for (RenderTexture* texture : m_LentTextures)
         if (RenderBufferManager* buffers = RenderBufferManager::Get())
             buffers->ReleaseTempBuffer(texture);
@@ -175,6 +178,7 @@ bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<
     if (source.storeAction == kGfxStoreResolve || source.storeAction == kGfxStoreAndResolve)
     {
         const Surface resolve = FindSurface(source.resolveTarget, isDepth, borrowed);
+        m_OwnResolveSurfaces.push_back({out.surface, out.surface->resolveSurface});
         out.surface->resolveSurface = resolve.resolved ? resolve.resolved : resolve.surface;
         if (!out.surface->resolveSurface)
         {
@@ -213,6 +217,14 @@ void ScriptableRenderPass::ReplaceBackBuffer(RenderPassSetup& setup)
 // --- Drawing ---
 
 bool ScriptableRenderPass::Begin(const dynamic_array<TemporaryRenderTexture>& borrowed)
+{
+    const bool hasBegun = BeginWithoutCleanup(borrowed);
+    if (!hasBegun)
+        ReleaseTextures();
+    return hasBegun;
+}
+
+bool ScriptableRenderPass::BeginWithoutCleanup(const dynamic_array<TemporaryRenderTexture>& borrowed)
 {
     RenderPassSetup setup;
     setup.depthAttachment = m_DepthAttachment;

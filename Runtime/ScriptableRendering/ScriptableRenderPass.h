@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 
 #include <span>
+#include <utility>
 
 /// Draws of a render pipeline that follow each other in the same targets, as a script describes them: first the pass
 /// with its sub-passes, then Begin when it is their turn. Main thread.
@@ -56,6 +57,7 @@ private:
         RenderSurfaceHandle resolved = nullptr; ///< one sample a pixel
     };
 
+    bool BeginWithoutCleanup(const dynamic_array<TemporaryRenderTexture>& borrowed);
     bool PrepareAttachment(int32_t index, const dynamic_array<TemporaryRenderTexture>& borrowed,
                            RenderPassAttachment& out);
     static Surface FindSurface(const RenderTargetIdentifier& target, bool isDepth,
@@ -69,5 +71,7 @@ private:
     const int32_t m_DepthAttachment; // -1: none
     dynamic_array<SubPass> m_SubPasses;
     dynamic_array<RenderTexture*> m_LentTextures;
+    /// Where the samples of attachments go outside of the pass.
+    dynamic_array<std::pair<RenderSurfaceHandle, RenderSurfaceHandle>> m_OwnResolveSurfaces;
     RenderTexture* m_Screen = nullptr; // lent, too: shown in the end
 };

@@ -100,7 +100,7 @@ void GfxDeviceMetal::ResolveColorSurface(RenderSurfaceHandle source, RenderSurfa
     if (from.flags & kSurfaceCreateMemoryless)
         return ShareTexture(to, resolved);
     if (from.resolveSurface == destination)
-        return; // the pass that draws the source resolves it
+        return EndRenderEncoding(); // the pass that draws the source resolves it
     if (from.resolveSurface)
         resolved = static_cast<RenderSurfaceMetal*>(from.resolveSurface)->texture;
     EndRenderEncoding();

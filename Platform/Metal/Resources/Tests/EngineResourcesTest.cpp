@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderPass.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/MetalDevice.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -92,6 +93,44 @@ TEST_P(EngineResourcesTest, ScaledTexturesAreReadAndWrittenAsFarAsTheyReach)
     EXPECT_TRUE(Graphics::CopyTexture(&MakeRows(4), &target));
     EXPECT_THAT(ReadRows(4), testing::ElementsAre(0, 1, kUntouched, kUntouched));
     GetScalableBufferManager().ResizeBuffers(1, 1);
+}
+
+TEST_P(EngineResourcesTest, PassesResolveIntoOtherTexturesForOnce)
+{
+    const auto make = [](int samples) -> RenderTexture&
+    {
+        RenderTexture& texture = *MakeObject<RenderTexture>();
+        texture.SetWidth(4);
+        texture.SetHeight(4);
+        texture.SetAntiAliasing(samples);
+        return texture;
+    };
+    const auto read = [](RenderTexture& texture)
+    {
+        RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+        return ReadRows(4);
+    };
+    constexpr int kSamples = 4;
+    RenderTexture &drawn = make(kSamples), &resolved = make(1);
+    ScriptableRenderPass::Attachment attachment = {
+        .loadAction = kGfxLoadClear, .storeAction = kGfxStoreAndResolve, .format = kFormatRGBA8_UNorm};
+    attachment.target = {{kRenderTargetRenderTexture, -1, drawn.GetInstanceID()}};
+    attachment.resolveTarget = {{kRenderTargetRenderTexture, -1, resolved.GetInstanceID()}};
+    attachment.clearColor = {1 / 255.0F, 0, 0, 1};
+    ScriptableRenderPass pass({4, 4, 1, kSamples}, {&attachment, 1}, -1);
+    SubPass subPass;
+    subPass.colors.push_back(0);
+    pass.AddSubPass(subPass);
+    ASSERT_TRUE(pass.Begin({}));
+    pass.End();
+    EXPECT_THAT(read(resolved), testing::Each(1));
+
+    RenderTexture::SetActive(&drawn, 0, -1, 0, 0);
+    GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(2 / 255.0F, 0, 0, 1), 1, 0);
+    EXPECT_THAT(read(drawn), testing::Each(2));
+    EXPECT_THAT(read(resolved), testing::Each(1));
+    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_P(EngineResourcesTest, BuffersOfScriptsComeBackAsTheyWereWritten)
