@@ -34,8 +34,6 @@ void SetSpriteTexture(GfxDevice& device, const ParticleDrawData& draw)
 {
     static const FastPropertyName s_MainTex("_MainTex"), s_BaseMap("_BaseMap"), s_TexelSize("_MainTex_TexelSize"),
         s_IsMasked("_MaskInteractionEnabled");
-    if (draw.spriteTexture == kNoTextureID)
-        return;
     ShaderPropertySheet properties(kMemTempAlloc);
     properties.SetFloat(s_IsMasked, draw.maskInteraction != kSpriteIgnoresMasks);
     properties.SetVector(s_TexelSize, draw.spriteTexelSize);
@@ -49,47 +47,71 @@ const ParticleDrawData::Triangles& GetTriangles(const ParticleDrawData& draw, bo
     return areTrails ? draw.trails : draw.meshes;
 }
 
-/// Either the trails among the items, or all others.
-void DrawItems(GfxDevice& device, const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels,
-               bool areTrails)
+/// Draws what comes one after the other at once, as far as it lies together.
+class ParticleDraws
 {
-    constexpr uint32_t kTrailMaterial = 1;
-    dynamic_array<DrawBuffersRange> ranges(kMemTempAlloc);
-    const ParticleDrawData* run = nullptr;
-    const auto flush = [&]
+public:
+    ParticleDraws(GfxDevice& device, uint32_t channels) : m_Device(device), m_Channels(channels) {}
+
+    void Add(const ParticleDrawData& draw, bool areTrails)
     {
-        if (ranges.empty())
-            return;
-        const ParticleDrawData::Triangles& triangles = GetTriangles(*run, areTrails);
-        const auto count = uint32_t(ranges.size());
-        if (triangles.format)
-            run->buffers->Draw(device, *triangles.format, triangles.vertexSize, channels, triangles.indexSize,
-                               ranges.data(), count);
-        else
-            run->buffers->Draw(device, *run->quadFormat, run->quadVertexSize, channels, sizeof(uint16_t), ranges.data(),
-                               count, device.GetProceduralQuadIndexBuffer(1));
-        ranges.clear();
-    };
-    for (const RenderItem& item : items)
-    {
-        if ((item.subMesh == kTrailMaterial) != areTrails)
-            continue;
-        const ParticleDrawData& draw = GetDraw(queue, item);
         if (draw.instances && !areTrails)
         {
-            draw.instances->Draw(device, channels);
-            continue;
+            Flush();
+            draw.instances->Draw(m_Device, m_Channels);
+            return;
         }
         const ParticleDrawData::Triangles& triangles = GetTriangles(draw, areTrails);
-        if (run && (draw.buffers != run->buffers || triangles.indexSize != GetTriangles(*run, areTrails).indexSize))
-            flush();
-        run = &draw;
+        if (m_Run && (areTrails != m_AreTrails || draw.buffers != m_Run->buffers ||
+                      triangles.indexSize != GetTriangles(*m_Run, areTrails).indexSize))
+            Flush();
+        m_Run = &draw;
+        m_AreTrails = areTrails;
         if (triangles.range.indexCount > 0)
-            ranges.push_back(triangles.range);
+            m_Ranges.push_back(triangles.range);
         else if (!areTrails)
-            AddQuads(draw, ranges);
+            AddQuads(draw, m_Ranges);
     }
-    flush();
+
+    void Flush()
+    {
+        if (m_Ranges.empty())
+            return;
+        const ParticleDrawData::Triangles& triangles = GetTriangles(*m_Run, m_AreTrails);
+        const auto count = uint32_t(m_Ranges.size());
+        if (triangles.format)
+            m_Run->buffers->Draw(m_Device, *triangles.format, triangles.vertexSize, m_Channels, triangles.indexSize,
+                                 m_Ranges.data(), count);
+        else
+            m_Run->buffers->Draw(m_Device, *m_Run->quadFormat, m_Run->quadVertexSize, m_Channels, sizeof(uint16_t),
+                                 m_Ranges.data(), count, m_Device.GetProceduralQuadIndexBuffer(1));
+        m_Ranges.clear();
+    }
+
+private:
+    GfxDevice& m_Device;
+    const uint32_t m_Channels;
+    dynamic_array<DrawBuffersRange> m_Ranges{kMemTempAlloc};
+    const ParticleDrawData* m_Run = nullptr;
+    bool m_AreTrails = false;
+};
+
+/// The trails among the items, and then all others.
+void DrawItems(ParticleDraws& draws, GfxDevice& device, const RenderNodeQueue& queue, std::span<const RenderItem> items)
+{
+    constexpr uint32_t kTrailMaterial = 1;
+    for (const RenderItem& item : items)
+        if (item.subMesh == kTrailMaterial)
+            draws.Add(GetDraw(queue, item), true);
+    const ParticleDrawData& first = GetDraw(queue, items[0]);
+    if (first.spriteTexture != kNoTextureID)
+    {
+        draws.Flush();
+        SetSpriteTexture(device, first);
+    }
+    for (const RenderItem& item : items)
+        if (item.subMesh != kTrailMaterial)
+            draws.Add(GetDraw(queue, item), false);
 }
 
 /// With equal batch keys, and so with equal vertices and textures. Materials may be equal, too: then trails and
@@ -105,9 +127,18 @@ void DrawBatch(const RenderNodeQueue& queue, std::span<const RenderItem> items, 
     const bool hadBackfaceMode = device.GetUserBackfaceMode();
     if (first.rendersCubemap)
         device.SetUserBackfaceMode(false); // they face the camera anyhow
-    DrawItems(device, queue, items, channels, true);
-    SetSpriteTexture(device, first);
-    DrawItems(device, queue, items, channels, false);
+    // Each system has its own place in the order, unless its particles alone have a texture.
+    ParticleDraws draws(device, channels);
+    while (!items.empty())
+    {
+        size_t count = items.size();
+        if (first.spriteTexture == kNoTextureID)
+            for (count = 1; count < items.size() && items[count].node == items[0].node;)
+                ++count;
+        DrawItems(draws, device, queue, items.first(count));
+        items = items.subspan(count);
+    }
+    draws.Flush();
     if (first.rendersCubemap)
         device.SetUserBackfaceMode(hadBackfaceMode);
 }

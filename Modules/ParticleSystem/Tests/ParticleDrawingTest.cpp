@@ -153,6 +153,23 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     EXPECT_TRUE(window.Shows("Particles"));
 }
 
+TEST_F(ParticleDrawingTest, NearTrailsHideFarParticles)
+{
+    const auto addRibbon = [this](const Vector3f& from, const Vector3f& to, ColorRGBA32 color)
+    {
+        std::vector<ParticleRecord> joints = {MakeParticle(from, color), MakeParticle(to, color)};
+        joints[1].remainingLifetime = 4;
+        ParticleSystem& system = AddSystem(joints, ParticleRenderMode::kBillboard);
+        system.GetModules().trail.enabled = true;
+        system.GetModules().trail.mode = TrailModule::Mode::kRibbon;
+        system.FindRenderer()->SetTrailMaterial(PPtr<Material>(material));
+    };
+    addRibbon({0, 0, 3}, {0, 3, 3}, kRed);
+    addRibbon({-3, 0, 0}, {3, 0, 0}, kGreen);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(80, 80), (OffscreenDevice::Pixel{0, 255, 0, 255}));
+}
+
 TEST_F(ParticleDrawingTest, AFountainOfSparks)
 {
     ParticleSystem& system = AddSystem({}, ParticleRenderMode::kBillboard);
