@@ -351,6 +351,7 @@ size_t Object::CountObjectsOfType(const NativeTypeRecord& type)
 
 void UnregisterObject(Object* object)
 {
+    CatchUp(); // it may itself be among them
     if (s_ObjectDispatcherActive)
         ObjectDispatcher::ObjectDestroyed(object);
 
@@ -358,7 +359,6 @@ void UnregisterObject(Object* object)
     EventManager::ReleaseEventList(object->m_Events);
     object->m_Events = nullptr;
 
-    CatchUp();
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
         s_Registry->byID.Erase(object->GetInstanceID());

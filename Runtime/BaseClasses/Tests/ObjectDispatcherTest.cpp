@@ -200,6 +200,11 @@ TEST_F(ObjectDispatcherTest, SystemsHearOfInstances)
     EXPECT_EQ(Ask(system, gameObjectClass), "gone gone ");
     DispatchTypeChangesAndClear(system, engineClass, nullptr, false, false, nullptr);
     EXPECT_EQ(Ask(system, engineClass), "");
+
+    GameObject* loaded;
+    std::thread([&] { loaded = MakeObject<GameObject>(); }).join();
+    DeleteObjectInternal(loaded);
+    EXPECT_EQ(Ask(system, gameObjectClass), "gone ");
     DestroyDispatchSystemHandle(system);
     EXPECT_EQ(log.GetText(), "");
 }
