@@ -116,6 +116,18 @@ public:
             m_Achievements[achievement.identifier] = achievement;
     }
 
+    /// All of them, or one that the player hasn't reached after all.
+    void Forget()
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        m_Achievements.clear();
+    }
+    void Forget(const std::string& identifier)
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        m_Achievements.erase(identifier);
+    }
+
     bool AreLoaded() const
     {
         Mutex::AutoLock lock(m_Mutex);
@@ -203,7 +215,12 @@ void ReportIfAdvanced(const std::string& identifier, double percent, const Repor
 {
     if (const auto achievement = GetKnownAchievements().Advance(identifier, percent, s_ShowsCompletionBanner))
         GameKit::Get()->ReportAchievement(*achievement,
-                                          [reported](const std::string& error) { reported(error.empty()); });
+                                          [=](const std::string& error)
+                                          {
+                                              if (!error.empty())
+                                                  GetKnownAchievements().Forget(identifier);
+                                              reported(error.empty());
+                                          });
     else
         reported(false);
 }
@@ -241,6 +258,8 @@ void ResetAllAchievements()
         kit->ResetAchievements(
             [](const std::string& error)
             {
+                if (error.empty())
+                    GetKnownAchievements().Forget();
                 QueueGameCenterCall("TriggerResetAchievementCallback",
                                     [isReset = error.empty()](ScriptingArguments& arguments)
                                     { arguments.AddInt(isReset); });

@@ -24,6 +24,7 @@ public:
     }
     bool HasStarted() const { return m_HasStarted; }
 
+    bool HasAudioClip() const { return m_ClipID != 0; }
     /// Makes it the first time.
     AudioClip* GetAudioClip();
 

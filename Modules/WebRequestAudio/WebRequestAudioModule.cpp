@@ -11,6 +11,8 @@ using Handler = NativeReceiver<DownloadHandlerAudioClip>;
 
 static AudioClip* GetAudioClip(Handler self, ScriptingExceptionPtr* exception)
 {
+    if (self->HasAudioClip())
+        return self->GetAudioClip();
     if (!self->HasStarted())
         *exception =
             CreateInvalidOperationException("Cannot access the .audioClip property of DownloadHandlerAudioClip "

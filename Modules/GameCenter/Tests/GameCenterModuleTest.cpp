@@ -99,6 +99,19 @@ TEST_F(GameCenterModuleTest, AchievementsAreReportedWhenThePlayerGetsFurther)
     EXPECT_EQ(Hear(3), "ProgressCallbackWrapper no further 0\n"
                        "ProgressCallbackWrapper further 1\n"
                        "ProgressCallbackWrapper new 1\n");
+
+    Run("ResetAchievements");
+    kit.Answer();
+    EXPECT_EQ(Hear(1), "TriggerResetAchievementCallback 1\n");
+    for (const char* error : {"no connection", ""}) // what has failed is reported again
+    {
+        kit.reports.clear();
+        kit.error = error;
+        Run("ReportProgress");
+        EXPECT_EQ(kit.reports, "climber 50\nclimber 60\ndiver 10\n");
+        kit.Answer();
+        Hear(3);
+    }
 }
 
 TEST_F(GameCenterModuleTest, ScoresAreReportedAndListed)

@@ -52,7 +52,7 @@ TLSClientResult quarntls_client_init(quarntls_client* client)
 
 TLSClientResult quarntls_client_handshake(quarntls_client* client)
 {
-    return client->agent->Handshake();
+    return client->agent ? client->agent->Handshake() : kTLSFailure;
 }
 
 // --- Data ---
@@ -76,6 +76,8 @@ static TLSClientResult FinishTransfer(TLSClientAgent& agent, const char* blocked
 
 TLSClientResult quarntls_client_send_data(quarntls_client* client, const uint8_t* data, size_t length)
 {
+    if (!client->agent)
+        return kTLSWriteFailed;
     TLSClientAgent& agent = *client->agent;
     agent.Trace(kTraceInformation, "invoked with %u bytes", unsigned(length));
     const size_t written = quarntls_tlsctx_write(client->context, data, length, &agent.error);
@@ -93,6 +95,9 @@ TLSClientResult quarntls_client_send_data(quarntls_client* client, const uint8_t
 
 TLSClientResult quarntls_client_read_data(quarntls_client* client, uint8_t* buffer, size_t capacity, size_t* length)
 {
+    *length = 0;
+    if (!client->agent)
+        return kTLSReadFailed;
     TLSClientAgent& agent = *client->agent;
     agent.Trace(kTraceDetail, "invoked with max %u bytes", unsigned(capacity));
     *length = quarntls_tlsctx_read(client->context, buffer, capacity, &agent.error);
@@ -104,28 +109,33 @@ TLSClientResult quarntls_client_read_data(quarntls_client* client, uint8_t* buff
 
 // --- Properties ---
 
+static std::span<const uint32_t> GetCipherSuites(const quarntls_client& client)
+{
+    return client.agent ? client.agent->GetCipherSuites() : std::span<const uint32_t>();
+}
+
 void quarntls_client_add_ciphersuite(quarntls_client* client, uint32_t suite)
 {
-    client->agent->AddCipherSuite(suite);
+    if (client->agent)
+        client->agent->AddCipherSuite(suite);
 }
 
 uint32_t quarntls_client_get_ciphersuite(quarntls_client* client, uint32_t index)
 {
-    const std::span<const uint32_t> suites = client->agent->GetCipherSuites();
+    const std::span<const uint32_t> suites = GetCipherSuites(*client);
     return index < suites.size() ? suites[index] : 0;
 }
 
 uint32_t quarntls_client_get_ciphersuite_cnt(quarntls_client* client)
 {
-    return uint32_t(client->agent->GetCipherSuites().size());
+    return uint32_t(GetCipherSuites(*client).size());
 }
 
 uint32_t quarntls_client_set_cookie_info(quarntls_client* client, const uint8_t* info, size_t length)
 {
-    if (client->role != kTLSRoleServer)
+    if (client->role != kTLSRoleServer || !client->context)
         return 0;
-    if (client->context)
-        quarntls_tlsctx_set_client_transport_id(client->context, info, length);
+    quarntls_tlsctx_set_client_transport_id(client->context, info, length);
     return 1;
 }
 
@@ -136,7 +146,7 @@ uint32_t quarntls_client_get_handshake_state(quarntls_client* client)
 
 uint32_t quarntls_client_get_errorsState(quarntls_client* client, uint64_t* reserved)
 {
-    if (!client)
+    if (!client || !client->agent)
         return kTLSNoClient;
     *reserved = client->agent->error.reserved;
     return client->agent->error.code;

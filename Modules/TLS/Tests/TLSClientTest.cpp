@@ -100,8 +100,9 @@ TEST_F(TLSClientTest, ScriptsSpeakOverDatagrams)
     EXPECT_GT(std::ranges::count(steps, kTLSReturnedOnStep), 5);
     EXPECT_EQ(quarntls_client_get_handshake_state(client.client), 16u);
 
-    uint8_t buffer[10];
+    uint8_t buffer[10] = {};
     size_t length = 1;
+    EXPECT_EQ(quarntls_client_set_cookie_info(server.client, buffer, 4), 1u);
     EXPECT_EQ(quarntls_client_read_data(server.client, buffer, 10, &length), kTLSWouldBlock);
     EXPECT_EQ(length, 0u);
     EXPECT_EQ(quarntls_client_send_data(client.client, reinterpret_cast<const uint8_t*>("hello"), 5), kTLSSuccess);
@@ -142,12 +143,21 @@ TEST_F(TLSClientTest, SharedKeysStandForCertificates)
 
 TEST_F(TLSClientTest, FailuresAreTold)
 {
+    uint8_t buffer[10];
+    size_t length = 1;
+    quarntls_client_add_ciphersuite(server.client, 1); // before it has begun
+    EXPECT_EQ(quarntls_client_get_ciphersuite_cnt(server.client), 0u);
+    EXPECT_EQ(quarntls_client_handshake(server.client), kTLSFailure);
+    EXPECT_EQ(quarntls_client_send_data(server.client, buffer, 1), kTLSWriteFailed);
+    EXPECT_EQ(quarntls_client_read_data(server.client, buffer, 10, &length), kTLSReadFailed);
+    EXPECT_EQ(length, 0u);
+    EXPECT_EQ(quarntls_client_set_cookie_info(server.client, buffer, 4), 0u);
+    EXPECT_EQ(server.GetError(), uint32_t(kTLSNoClient));
+
     client.config.hostName = "example.org";
     EXPECT_EQ(Shake().first, kTLSFailure);
     EXPECT_EQ(quarntls_client_get_state(client.client), kTLSClientFailed);
     EXPECT_NE(Peer::s_Trace.find("handshake failed on verify error: 0x00000004 (4)"), std::string::npos);
-    size_t length;
-    uint8_t buffer[10];
     EXPECT_EQ(quarntls_client_read_data(client.client, buffer, 10, &length), kTLSReadFailed);
 
     server.config.key = ToText("damaged");
@@ -165,5 +175,5 @@ TEST_F(TLSClientTest, FailuresAreTold)
     EXPECT_EQ(quarntls_client_get_ciphersuite(client.client, 9), 10u);
     EXPECT_EQ(quarntls_client_get_ciphersuite(client.client, 10), 0u);
     EXPECT_EQ(quarntls_client_set_cookie_info(client.client, buffer, 4), 0u);
-    EXPECT_EQ(quarntls_client_set_cookie_info(server.client, buffer, 4), 1u);
+    EXPECT_EQ(quarntls_client_set_cookie_info(server.client, buffer, 4), 0u) << "there is no session";
 }

@@ -188,6 +188,12 @@ void ReportProgress()
     s_Report(String::New("diver"), 10, Named("new"));
 }
 
+void ResetAchievements()
+{
+    static Call<void()> s_Reset(GAME_CENTER "GameCenterPlatform::ResetAllAchievements");
+    s_Reset();
+}
+
 void AskForScores()
 {
     static Call<void(int64_t, String*, Callback)> s_Report(GAME_CENTER "GameCenterPlatform::InternalReportScore");
@@ -221,6 +227,7 @@ const auto s_Calls = Class<void, System::Object>("Game.GameCenter")
                          .StaticMethod("LoadPlayers", &LoadPlayers)
                          .StaticMethod("LoadAchievements", &LoadAchievements)
                          .StaticMethod("ReportProgress", &ReportProgress)
+                         .StaticMethod("ResetAchievements", &ResetAchievements)
                          .StaticMethod("AskForScores", &AskForScores)
                          .StaticMethod("LoadLeaderboard", &LoadLeaderboard)
                          .StaticMethod("DisposeLeaderboard", &DisposeLeaderboard);
