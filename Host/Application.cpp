@@ -61,7 +61,8 @@ void Host::Application::WindowChanged(Window& window, WindowChange change)
 {
     if (change == WindowChange::Miniaturized || change == WindowChange::Deminiaturized)
         m_Delegate.VisibilityChanged(change == WindowChange::Deminiaturized);
-    if (change != WindowChange::FocusWon && change != WindowChange::FocusLost)
+    const bool isStillActive = change == WindowChange::FocusLost && Desktop::Get().HasKeyboard();
+    if (isStillActive || (change != WindowChange::FocusWon && change != WindowChange::FocusLost))
         return;
     if (window.IsKey())
         m_MainWindow = &window;

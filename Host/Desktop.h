@@ -95,7 +95,6 @@ public:
     // --- What happens. Whoever wants to know sets these; they are called from DispatchEvents. ---
 
     std::function<void(const Event&)> onEvent; ///< unless set, it goes to the event's window
-    std::function<void()> onScreensChanged;
     std::function<void()> onKeyboardLayoutChanged;
 
     /// Asked before the machine goes to sleep because nobody touches it. Not every desktop asks; with this one,
@@ -138,6 +137,7 @@ public:
     virtual uint32_t GetMouseButtons() const { return 0; }  ///< that are held: a bit for left, right and middle
     virtual uint32_t GetModifierFlags() const { return 0; } ///< of ModifierFlag
     virtual bool IsKeyDown(uint16_t keyCode) const { return false; }
+    virtual bool HasKeyboard() const { return false; } ///< one of the player's windows has it
     /// Where an input method shows its suggestions for the text that is being composed. On the screens.
     virtual void SetComposedTextLocation(Point location) {}
     /// Without input methods all keys arrive as themselves, though not always with the character that shift makes of

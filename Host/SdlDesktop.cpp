@@ -249,8 +249,6 @@ void Host::SdlDesktop::Dispatch(const SDL_Event& event)
 void Host::SdlDesktop::ForgetScreens()
 {
     m_Screens.clear();
-    if (onScreensChanged)
-        onScreensChanged();
 }
 
 void Host::SdlDesktop::Send(const Event& event) const
@@ -507,6 +505,11 @@ uint32_t Host::SdlDesktop::GetModifierFlags() const
 bool Host::SdlDesktop::IsKeyDown(uint16_t keyCode) const
 {
     return SDL_GetKeyboardState(nullptr)[GetScancode(keyCode)] != 0;
+}
+
+bool Host::SdlDesktop::HasKeyboard() const
+{
+    return SDL_GetKeyboardFocus();
 }
 
 void Host::SdlDesktop::SetComposedTextLocation(Point location)

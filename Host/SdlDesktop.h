@@ -33,6 +33,7 @@ public:
     uint32_t GetMouseButtons() const override;
     uint32_t GetModifierFlags() const override;
     bool IsKeyDown(uint16_t keyCode) const override;
+    bool HasKeyboard() const override;
     void SetComposedTextLocation(Point location) override;
     void SetInputMethodsEnabled(bool isEnabled) override;
     std::string GetKeyboardLayout() const override;

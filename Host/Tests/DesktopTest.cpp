@@ -18,12 +18,14 @@ struct Recorder final : View, WindowDelegate, ApplicationDelegate
     void DidBecomeKey() override { trace += "key "; }
     void DidEnterFullScreen() override { trace += "entered "; }
     void DidExitFullScreen() override { trace += "exited "; }
+    void ActiveChanged() override { wasInactive |= !Application::Get()->IsActive(); }
 
     std::string TakeTrace() { return std::exchange(trace, {}); }
 
     std::vector<Event> events;
     std::string trace;
     bool isDrawn = false;
+    bool wasInactive = false;
 };
 
 /// Until the condition holds, ten seconds at most.
@@ -113,6 +115,11 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     SDL_PushEvent(&close);
     desktop.DispatchEvents();
     EXPECT_EQ(recorder.TakeTrace(), "close ");
+
+    Window further({900, 100, 200, 200}, kBorderless);
+    further.Show();
+    EXPECT_TRUE(WaitFor([&] { return further.IsKey() && !window.IsKey(); }));
+    EXPECT_FALSE(recorder.wasInactive) << "the user is still with the application";
 
     desktop.SetClipboardText("\xC3\xA4");
     EXPECT_EQ(desktop.GetClipboardText(), "\xC3\xA4");

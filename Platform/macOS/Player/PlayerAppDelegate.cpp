@@ -99,19 +99,17 @@ void PlayerAppDelegate::ToggleFullscreen()
 
 // --- Frames ---
 
-void PlayerAppDelegate::SetupPlayerTimer(double seconds)
-{
-    m_UpdateTimer = Host::RunLoop::GetMain().AddTimer(seconds, [this] { UpdatePlayer(); });
-}
-
+/// Scripts may change at any time whether the game goes on in the background.
 void PlayerAppDelegate::UpdateTimer()
 {
-    if (Host::Application::Get()->IsActive() && GetPlayerPauseState() != kPlayerRunning)
-        SetPlayerPause(kPlayerRunning, true);
-    if (GetPlayerPauseState() == kPlayerPaused)
-        m_UpdateTimer = nullptr;
-    else
-        SetupPlayerTimer(0);
+    constexpr double kBetweenLooks = 0.5; // while there is nothing to do but to wait for the user
+    const bool isWaiting =
+        GetPlayerPauseState() == kPlayerPaused || (!Host::Application::Get()->IsActive() && !ShouldRunInBackground());
+    const double seconds = isWaiting ? kBetweenLooks : 0;
+    if (m_UpdateTimer && m_SecondsBetweenUpdates == seconds)
+        return;
+    m_SecondsBetweenUpdates = seconds;
+    m_UpdateTimer = Host::RunLoop::GetMain().AddTimer(seconds, [this] { UpdatePlayer(); });
 }
 
 void PlayerAppDelegate::ActiveChanged()
@@ -122,14 +120,10 @@ void PlayerAppDelegate::ActiveChanged()
     if (isActive)
     {
         ScreenManagerOSXStandalone::Get()->ApplyFullscreenPresentationOptions();
-        UpdateTimer();
-    }
-    else if (m_UpdateTimer && !ShouldRunInBackground())
-    {
-        constexpr double kSecondsBetweenLooks = 0.5;
-        SetupPlayerTimer(kSecondsBetweenLooks);
+        SetPlayerPause(kPlayerRunning, true);
     }
     SetApplicationFocus(isActive, false);
+    UpdateTimer();
 }
 
 void PlayerAppDelegate::VisibilityChanged(bool isVisible)
@@ -157,6 +151,7 @@ void PlayerAppDelegate::UpdatePlayer()
     }
     if (GetInputManager().ShouldQuit()) // the window of a paused game may be closed, too
         PlayerQuitAndExit();
+    UpdateTimer();
     m_IsUpdating = false;
 }
 

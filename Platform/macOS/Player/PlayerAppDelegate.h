@@ -32,7 +32,6 @@ public:
 private:
     void SetupMenu();
     void ContinuePlayerSetup();
-    void SetupPlayerTimer(double seconds);
     void UpdateTimer();
     void RunFrame();
 
@@ -45,4 +44,5 @@ private:
     bool m_DidStart = false;
     bool m_IsUpdating = false;
     Host::RunLoop::Registration m_UpdateTimer;
+    double m_SecondsBetweenUpdates = 0;
 };

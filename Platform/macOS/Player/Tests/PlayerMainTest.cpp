@@ -138,32 +138,45 @@ TEST_F(PlayerMainTest, PausesWhileTheUserIsElsewhere)
     GTEST_FLAG_SET(death_test_style, "threadsafe"); // a process of its own
     data.bootConfig.erase("headless");
     GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
-    AddScriptComponent(scene, AddGameObject(scene, "Witness"), data.AddScript("PauseWitness", "Game"), {});
-    GameData::WriteDataFolder(contents + "/Resources/Data", data);
+    const GameData::GameObjectRef witness = AddGameObject(scene, "Witness");
 
-    const auto play = [this]
+    using Changes = std::deque<std::optional<Host::WindowChange>>;
+    const auto play = [this](Changes changes)
     {
         setenv("HOME", folder.GetPath().c_str(), 1);
         Host::OverrideExecutablePath(contents + "/MacOS/Game");
         FakeDesktop desktop;
         desktop.AddScreen({0, 0, 1440, 900});
-        // A paused player looks around twice a second.
-        using enum Host::WindowChange;
-        std::deque<std::optional<Host::WindowChange>> changes = {FocusLost,     {}, {}, FocusWon, FocusLost, {},
-                                                                 CloseRequested};
-        const auto user = Host::RunLoop::GetMain().AddTimer(0.4,
-                                                            [&]
-                                                            {
-                                                                if (changes.empty())
-                                                                    return;
-                                                                if (changes.front())
-                                                                    desktop.window->onChange(*changes.front());
-                                                                changes.pop_front();
-                                                            });
+        const auto change = [&]
+        {
+            if (changes.empty())
+                return;
+            if (changes.front())
+                desktop.window->onChange(*changes.front());
+            changes.pop_front();
+        };
+        const auto user = Host::RunLoop::GetMain().AddTimer(0.4, change); // a paused player looks around twice a second
         const char* arguments[] = {"Game", "-logfile", "-"};
         PlayerMain(3, arguments);
     };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(0), "\n1 frames in the pause\n1 frames before the end\n");
+    using enum Host::WindowChange;
+    const struct
+    {
+        const char* script;
+        Changes changes;
+        const char* output;
+    } kCases[] = {
+        {"PauseWitness",
+         {FocusLost, {}, {}, FocusWon, FocusLost, {}, CloseRequested},
+         "\n1 frames in the pause\n1 frames before the end\n"},
+        {"BackgroundWitness", {FocusLost, {}, CloseRequested}, "\nmany frames in the background\n"},
+    };
+    for (const auto& test : kCases)
+    {
+        AddScriptComponent(scene, witness, data.AddScript(test.script, "Game"), {});
+        GameData::WriteDataFolder(contents + "/Resources/Data", data);
+        EXPECT_EXIT(play(test.changes), testing::ExitedWithCode(0), test.output);
+    }
 }
 
 TEST_F(PlayerMainTest, TellsWhyItCannotStart)

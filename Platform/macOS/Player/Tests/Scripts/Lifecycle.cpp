@@ -114,6 +114,22 @@ private:
     int m_Frames = 0;
 };
 
+/// Decides that the game goes on without the user, when the user has gone.
+struct BackgroundWitness : MonoBehaviour
+{
+    void Update() { ++m_Frames; }
+    void OnApplicationFocus(bool isFocused)
+    {
+        static InternalCall<void(bool)> s_SetRunInBackground("QuarnEngine.Application::set_runInBackground");
+        s_SetRunInBackground(!isFocused);
+        m_Frames = 0;
+    }
+    void OnApplicationQuit() { fprintf(stderr, "%s frames in the background\n", m_Frames > 20 ? "many" : "few"); }
+
+private:
+    int m_Frames = 0;
+};
+
 struct Declarations
 {
     Declarations()
@@ -138,6 +154,10 @@ struct Declarations
             .Method("Update", &PauseWitness::Update)
             .Method("OnApplicationPause", &PauseWitness::OnApplicationPause)
             .Method("OnApplicationQuit", &PauseWitness::OnApplicationQuit);
+        Class<BackgroundWitness, MonoBehaviour>("Game.BackgroundWitness")
+            .Method("Update", &BackgroundWitness::Update)
+            .Method("OnApplicationFocus", &BackgroundWitness::OnApplicationFocus)
+            .Method("OnApplicationQuit", &BackgroundWitness::OnApplicationQuit);
         Class<Potter, MonoBehaviour>("Game.Potter").Method("Start", &Potter::Start);
         Class<WindowWitness, MonoBehaviour>("Game.WindowWitness").Method("Start", &WindowWitness::Start);
     }
