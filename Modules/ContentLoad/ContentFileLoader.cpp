@@ -9,6 +9,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/GlobalIlluminationInterface.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
+#include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
@@ -258,7 +259,7 @@ void ContentFileLoader::ReadObjectsUpTo(uint64_t end)
             continue;
         ProfilerMarker::AutoSample sampleOfObject(s_ProcessObject);
         const ManagedHostAttribute* host = ManagedHostAttribute::Of(object->GetType());
-        if (host && !scripts)
+        if (!scripts && (host || object->Is<MonoScript>()))
             scripts.emplace();
         if (host)
             SetScript(*host, *object, m_File.GetScriptOfObject(info.pathID));

@@ -164,6 +164,27 @@ TEST_F(ContentLoadTest, PrefabsAndScriptsComeWhole)
     EXPECT_THAT(log.TakeText(), HasSubstr("Deletion of Content File owned object detected!"));
 }
 
+TEST_F(ContentLoadTest, AnyThreadReadsScripts)
+{
+    GameData::SerializedFile file;
+    GameData::AddScriptAsset(file, "rules", file.Add(GameData::MonoScript("Note", "Game")), {});
+    folder.Write("rules", file.Bytes());
+    for (int i = 0; i < 100; ++i) // until threads that have left the scripts come upon them again
+    {
+        std::vector<uint64_t> files(20);
+        for (uint64_t& id : files)
+            id = Load("rules");
+        JobFence unloaded;
+        for (const uint64_t id : files)
+        {
+            EXPECT_TRUE(Wait(id));
+            unloaded = frontend.UnloadContentFile(id, &exception);
+        }
+        EXPECT_TRUE(frontend.WaitForJobCompletion(unloaded, 20000));
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(ContentLoadTest, ScenesAppearWhenTheyAreTold)
 {
     GetSceneManager().CreateStartupScene();
