@@ -31,15 +31,20 @@ static void AppendUsedAssets(dynamic_array<int32_t>& instanceIDs)
         for (const auto* table : {&commands->materials, &commands->readTextures, &commands->targetTextures})
             instanceIDs.insert(instanceIDs.end(), table->begin(), table->end());
 
-        const auto appendComputeAssets = [&](const auto& command)
+        const auto appendAssets = [&]<class Command>(const Command& command)
         {
             if constexpr (requires { command.shader; })
                 instanceIDs.push_back(command.shader);
             if constexpr (requires { command.texture.instanceID; })
                 instanceIDs.push_back(command.texture.instanceID);
+            if constexpr (std::is_same_v<Command, RenderingCommands::RequestTextureAsyncReadback>)
+                instanceIDs.push_back(command.texture);
+            if constexpr (std::is_same_v<Command, RenderingCommands::ResolveAntiAliasedSurface>)
+                for (const int32_t instanceID : {command.source, command.destination})
+                    instanceIDs.push_back(instanceID);
         };
         for (RenderingCommandReader reader(commands->stream); reader.HasMore();)
-            if (!reader.Read(appendComputeAssets))
+            if (!reader.Read(appendAssets))
                 break;
     }
 }

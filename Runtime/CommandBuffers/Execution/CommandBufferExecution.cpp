@@ -109,11 +109,12 @@ void CommandBufferExecution::CheckQueue(uint32_t traits, uint32_t previousKind) 
 
 void CommandBufferExecution::RestoreDeviceState()
 {
-    if (RenderTexture* texture = PPtr<RenderTexture>(m_ShadowTexture))
-    {
-        texture->SetShadowSamplingMode(kShadowSamplingCompareDepths);
-        texture->SetFilterMode(m_ShadowFilterMode);
-    }
+    for (const ShadowTexture& changed : m_ShadowTextures)
+        if (RenderTexture* texture = PPtr<RenderTexture>(changed.instanceID))
+        {
+            texture->SetShadowSamplingMode(kShadowSamplingCompareDepths);
+            texture->SetFilterMode(changed.filterMode);
+        }
     if (m_HasChangedTargets)
         m_Saved.targets.Restore();
     m_Device.SetGlobalDepthBias(m_Saved.depthBias, m_Saved.slopeDepthBias);

@@ -102,9 +102,13 @@ private:
     uint32_t m_Kind = kRenderingCommandCount; ///< of the present command
     bool m_HasChangedTargets = false;
     bool m_HasChangedScissor = false;
-    // Whose shadows are sampled in another way: the last one that a command has named
-    int32_t m_ShadowTexture = 0;
-    TextureFilterMode m_ShadowFilterMode = kTexFilterPoint; ///< that it had
+    /// Whose shadows are sampled in another way.
+    struct ShadowTexture
+    {
+        int32_t instanceID;
+        TextureFilterMode filterMode; ///< that it had
+    };
+    dynamic_array<ShadowTexture> m_ShadowTextures{kMemTempAlloc};
     dynamic_array<PendingCallback> m_PendingCallbacks;
     bool m_WaitsForReadbacks = false;
 };

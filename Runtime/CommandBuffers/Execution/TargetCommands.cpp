@@ -6,6 +6,8 @@
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
+#include <algorithm>
+
 // What is drawn into, and the textures that are borrowed for it.
 
 using namespace RenderingCommands;
@@ -206,9 +208,9 @@ void CommandBufferExecution::Execute(const SetShadowSamplingMode& command)
         LogWarningObject(texture->GetInstanceID(),
                          "CommandBuffer.SetShadowSamplingMode should be used on a depth-only texture.");
     texture->SetShadowSamplingMode(command.mode);
-    if (m_ShadowTexture != texture->GetInstanceID())
-        m_ShadowFilterMode = texture->GetSettings().m_FilterMode;
-    m_ShadowTexture = texture->GetInstanceID();
+    const int32_t instanceID = texture->GetInstanceID();
+    if (std::ranges::find(m_ShadowTextures, instanceID, &ShadowTexture::instanceID) == m_ShadowTextures.end())
+        m_ShadowTextures.push_back({instanceID, texture->GetSettings().m_FilterMode});
     if (command.mode == kShadowSamplingRawDepth)
         texture->SetFilterMode(kTexFilterPoint);
 }

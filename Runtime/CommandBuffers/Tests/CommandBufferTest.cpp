@@ -182,8 +182,9 @@ TEST_F(CommandBufferTest, CamerasRunWhatIsAttached)
 TEST_F(CommandBufferTest, AssetsThatItNamesAreUsed)
 {
     const Material& red = MakeMaterial({1, 0, 0, 1});
-    const RenderTexture& target = MakeTarget(4);
+    const RenderTexture &target = MakeTarget(4), &source = MakeTarget(4);
     m_Buffer.AddDrawMesh(At(0, 0), &m_Cube, &red, 0, 0, nullptr);
+    m_Buffer.AddResolveAntiAliasedSurface(&source, &target);
     m_Buffer.AddSetGlobalTexture(s_Scratch, Of(target), 0);
     const auto getUsed = []
     {
@@ -192,9 +193,23 @@ TEST_F(CommandBufferTest, AssetsThatItNamesAreUsed)
         return std::vector<int32_t>(used.begin(), used.end());
     };
     EXPECT_THAT(getUsed(),
-                testing::IsSupersetOf({m_Cube.GetInstanceID(), red.GetInstanceID(), target.GetInstanceID()}));
+                testing::IsSupersetOf(
+                    {m_Cube.GetInstanceID(), red.GetInstanceID(), target.GetInstanceID(), source.GetInstanceID()}));
     m_Buffer.Clear();
     EXPECT_THAT(getUsed(), testing::Not(testing::Contains(red.GetInstanceID())));
+}
+
+TEST_F(CommandBufferTest, ShadowsAreSampledAsBeforeAgain)
+{
+    RenderTexture* const shadows[] = {&MakeTarget(4), &MakeTarget(4)};
+    for (RenderTexture* texture : shadows)
+    {
+        texture->SetFilterMode(kTexFilterBilinear);
+        m_Buffer.AddSetShadowSamplingMode(Of(*texture), kShadowSamplingRawDepth);
+    }
+    ExecuteCommandBufferNow(m_Buffer, kGraphicsQueue);
+    for (const RenderTexture* texture : shadows)
+        EXPECT_EQ(texture->GetSettings().m_FilterMode, kTexFilterBilinear);
 }
 
 TEST_F(CommandBufferTest, TexturesAreBorrowedAndEverythingIsPutBack)
