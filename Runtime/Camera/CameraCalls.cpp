@@ -57,7 +57,13 @@ void BindView()
     BindField<&Camera::m_Aspect, &Camera::SetAspect>("aspect");
     BindInternalCall<&Camera::ResetAspect>(CAMERA "::ResetAspect");
     BindProperty<kRead<&Camera::m_Velocity>>(CAMERA, "velocity");
-    BindInternalCall<&Camera::Reset>(CAMERA "::Reset");
+    BindInternalCall(CAMERA "::Reset",
+                     [](Camera& self)
+                     {
+                         self.SetTargetTexture(nullptr);
+                         self.Reset();
+                         self.AwakeFromLoad(kAwakeDefault); // it may see something already
+                     });
 }
 
 void BindRenderingOptions()

@@ -71,7 +71,12 @@ void BindSettings()
     BindEnum<kSetting<&LightState::m_RenderMode>, 0, 2, "renderMode">();
     BindProperty<&Light::GetCookie, &Light::SetCookie>(LIGHT, "cookie");
     BindProperty<&Light::GetFlare, &Light::SetFlare>(LIGHT, "flare");
-    BindInternalCall<&Light::Reset>(LIGHT "::Reset");
+    BindInternalCall(LIGHT "::Reset",
+                     [](Light& self)
+                     {
+                         self.Reset();
+                         self.AwakeFromLoad(kAwakeDefault); // it may shine already
+                     });
 
     BindPlain < [](auto& data) -> auto&
     {

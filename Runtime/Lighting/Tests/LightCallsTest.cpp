@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Player/PlayerSceneManager.h"
@@ -13,6 +14,7 @@ struct LightCallsTest : testing::Test, CameraSystem
 TEST_F(LightCallsTest, ScriptsSwitchLightsOnAndOff)
 {
     RunScript("Game.LightCalls", "CheckLights");
+    EXPECT_EQ(GetLightManager().GetRealtimeLights().size(), 1U) << "an area light is one of them again";
     EXPECT_EQ(log.GetText(), "Shadow strength 1.500000 was clamped to 0..1 range.\n");
 }
 

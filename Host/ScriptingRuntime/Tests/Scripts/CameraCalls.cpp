@@ -48,6 +48,10 @@ void CheckCameras()
     Expect(front->GetProjectionMatrix() != back->GetProjectionMatrix());
     back->CopyFrom(front);
     Expect(front->GetProjectionMatrix() == back->GetProjectionMatrix());
+
+    CallEngine<"QuarnEngine.Camera::Reset">(front);
+    Expect(front->GetProjectionMatrix() == AddCamera("new", 3)->GetProjectionMatrix());
+    Expect((*Camera::GetAllCameras())[0] == front);
 }
 const auto s_CameraCalls = Class<void>("Game.CameraCalls").StaticMethod("CheckCameras", &CheckCameras);
 } // namespace

@@ -46,6 +46,8 @@ void CheckLights()
     Expect((*CallEngine<"QuarnEngine.Light::get_layerShadowCullDistances", Floats*>(light))[31] == 5);
     setDistances(nullptr);
     Expect((*CallEngine<"QuarnEngine.Light::get_layerShadowCullDistances", Floats*>(light))[31] == 0);
+    CallEngine<"QuarnEngine.Light::Reset">(light);
+    Expect(light->GetType() == LightType::kPoint);
 }
 
 void CheckRenderSettings()
