@@ -110,10 +110,8 @@ void ParticleSystem::Play(bool allowPrewarm)
         }
         m_State.time = m_State.pendingTime = 0;
         m_State.loopCount = 0;
-        if (m_MainSettings.prewarm)
-            isPrewarmed = m_MainSettings.looping && allowPrewarm;
-        else
-            m_State.startDelayRemaining = EvaluateStartDelay();
+        isPrewarmed = m_MainSettings.prewarm && m_MainSettings.looping && allowPrewarm;
+        m_State.startDelayRemaining = m_MainSettings.prewarm ? 0 : EvaluateStartDelay();
     }
     m_State.playState = ParticleSystemPlayState::kPlaying;
     m_State.stopEmitting = false;

@@ -236,6 +236,7 @@ TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
     for (int i = 0; i < 2; ++i)
     {
         settings.stopAction = i == 0 ? ParticleSystemStopAction::kNone : ParticleSystemStopAction::kCallback;
+        system.GetState().startDelayRemaining = 1; // from before, when it had to wait for its start
         Restart(system);
         system.SyncJobs(false);
         EXPECT_EQ(system.GetState().proceduralSupported, i == 0);
