@@ -80,8 +80,8 @@ void MetalClearShader::DrawClearQuad(GfxDeviceMetalBase& device, const MetalClea
     while (waitingTargets || flags)
     {
         // All targets of one colour at once, and the depth with the first of them
-        const ColorRGBAf color = clear.colors[waitingTargets ? std::countr_zero(waitingTargets) : 0];
-        uint32_t mask = 0;
+        uint32_t mask = waitingTargets & -waitingTargets; // the first: what is no number doesn't equal itself
+        const ColorRGBAf color = clear.colors[mask ? std::countr_zero(mask) : 0];
         for (uint32_t i = 0; i < before.targets.colorCount; ++i)
             if ((waitingTargets >> i & 1) && clear.colors[i] == color)
                 mask |= 1U << i;

@@ -33,7 +33,7 @@ void Texture2D::Compress(bool highQuality)
         LogErrorObject(GetInstanceID(), "Compress not allowed on native textures.");
         return;
     }
-    if (!m_TexData)
+    if (!m_TexData || !m_TexData->GetImageData())
     {
         LogErrorObject(GetInstanceID(), "There is no texture data available to compress.");
         return;

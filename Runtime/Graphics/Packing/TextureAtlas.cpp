@@ -44,6 +44,8 @@ struct PackedTexture
 {
     const Texture2D* texture;
     int width, height; ///< in the atlas
+    const SharedTextureData* data = texture->GetSharedTextureData();
+    bool hasMips = texture->HasMipMap();
     Rectf place = Rectf(0, 0, 0, 0);
 };
 using PackedTextures = dynamic_array<PackedTexture>;
@@ -169,7 +171,7 @@ constexpr int kBlockWidth = 4;
 
 void CopyBlocks(const PackedTexture& from, SharedTextureData& atlas)
 {
-    const SharedTextureData* data = from.texture->GetSharedTextureData();
+    const SharedTextureData* data = from.data;
     if (!data || !data->GetImageData())
     {
         LogErrorObject(from.texture->GetInstanceID(),
@@ -203,8 +205,8 @@ void CopyBlocks(const PackedTexture& from, SharedTextureData& atlas)
 
 void CopyPixels(const PackedTexture& from, Texture2D& atlas)
 {
-    const SharedTextureData* data = from.texture->GetSharedTextureData();
-    const int mipCount = from.texture->HasMipMap() ? atlas.GetMipmapCount() : 1;
+    const SharedTextureData* data = from.data;
+    const int mipCount = from.hasMips ? atlas.GetMipmapCount() : 1;
     for (int mip = 0; mip < mipCount; ++mip)
     {
         ImageReference level, source;
@@ -219,7 +221,8 @@ void CopyPixels(const PackedTexture& from, Texture2D& atlas)
             continue;
         }
         Image unpacked(place.GetWidth(), place.GetHeight(), kFormatRGBA8_UNorm, kMemTempAlloc);
-        if (!from.texture->ExtractImage(unpacked, kBlitScaleBilinear, true, 0))
+        if (!(data ? ExtractSharedTextureImage(*data, unpacked, kBlitScaleBilinear, true, 0)
+                   : from.texture->ExtractImage(unpacked)))
             return;
         place.SetImage(unpacked);
     }
@@ -234,7 +237,7 @@ bool PackDistinctTextures(Texture2D& atlas, int maximumSize, PackedTextures& tex
     for (PackedTexture& texture : textures)
     {
         layout.format = CombineFormats(layout.format, GetFormatOf(*texture.texture));
-        withMips += texture.texture->HasMipMap();
+        withMips += texture.hasMips;
         for (int* size : {&texture.width, &texture.height})
             for (; *size > largest; *size /= 2)
                 isAnyTooLarge = true;
@@ -289,7 +292,10 @@ bool PackTextureAtlas(Texture2D& atlas, int maximumSize, int count, Texture2D* c
         if (textures[i] && find(textures[i]) == distinct.end())
             distinct.push_back({textures[i], textures[i]->GetDataWidth(), textures[i]->GetDataHeight()});
     maximumSize = std::min(maximumSize, int(GetGraphicsCaps().m_MaxTextureSize));
+    const SharedTextureData* before = atlas.AcquireSharedTextureData(); // the atlas may be one of the textures
     const bool isPacked = distinct.empty() || PackDistinctTextures(atlas, maximumSize, distinct, std::max(padding, 0));
+    if (before)
+        before->Release();
     for (int i = 0; i < count; ++i)
         if (!textures[i])
             rects[i] = Rectf(0, 0, 0, 0);

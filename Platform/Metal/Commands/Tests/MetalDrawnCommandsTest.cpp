@@ -187,6 +187,16 @@ TEST(MetalClearTest, AClearKeepsToTheScissorInAnyCase)
     }
 }
 
+TEST(MetalClearTest, AColorMayBeNoNumber)
+{
+    MetalDevice metal;
+    MetalPicture picture(metal.device);
+    metal.device.EnsureRenderEncoder();
+    const ColorRGBAf colors[] = {{NAN, 0, 0, 1}, {0, 0, 1, 1}};
+    metal.device.ClearImpl(kGfxClearColor, 2, colors, 3, 1, 0);
+    EXPECT_THAT(picture.Read(1), testing::Each(0xffff0000U));
+}
+
 TEST(MetalClearTest, AClearWithinAPassLeavesTheStateAsItIs)
 {
     MetalDevice metal;

@@ -94,6 +94,18 @@ TEST_F(TextureAtlasTest, TexturesShrinkToTheLargestAtlas)
     EXPECT_EQ(GetAtlas(), "32 x 32 RGBA8 UNorm");
 }
 
+TEST_F(TextureAtlasTest, GrowsAroundWhatItHas)
+{
+    MakeTexture(16, 16);
+    ASSERT_TRUE(Pack(0));
+    MakeTexture(16, 16);
+    m_Textures[0] = atlas;
+    ASSERT_TRUE(Pack(0));
+    EXPECT_EQ(GetAtlas(), "32 x 16 RGBA8 UNorm");
+    EXPECT_EQ(GetByte(0), 1);
+    EXPECT_EQ(GetByte(16 * 4), 2);
+}
+
 TEST_F(TextureAtlasTest, BlocksAreCopiedAsTheyAre)
 {
     MakeTexture(16, 16, kTextureFormatDXT1);
@@ -188,6 +200,8 @@ TEST_F(TextureAtlasTest, TexturesAreCompressedAtRunTime)
     atlas = MakeTexture(100, 30);
     atlas->SetName("Sky");
     atlas->Compress(false);
-    EXPECT_EQ(log.GetText(), "Texture 'Sky' has dimensions (100 x 30) which are not multiples of 4. Compress will not "
-                             "work.\n");
+    EXPECT_EQ(log.TakeText(), "Texture 'Sky' has dimensions (100 x 30) which are not multiples of 4. Compress will not "
+                              "work.\n");
+    MakeTexture(0, 0)->Compress(false);
+    EXPECT_EQ(log.TakeText(), "There is no texture data available to compress.\n");
 }
