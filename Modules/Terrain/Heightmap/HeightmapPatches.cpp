@@ -125,6 +125,8 @@ Heightmap::StalePatches Heightmap::CollectPatches(int32_t areaSize, Function isS
 {
     StalePatches patches;
     RectInt& area = patches.area;
+    if (m_PrecomputedError.empty()) // there is no ground yet
+        return patches;
     for (int32_t index = 0; index < GetPatches().GetCount(); ++index)
     {
         if (!isStale(size_t(index)))

@@ -24,6 +24,8 @@ struct HeightmapTest : testing::Test, TerrainScene
 
 TEST_F(HeightmapTest, PatchesFollowChanges)
 {
+    CreateEngineObject<TerrainData>()->GetHeightmap().SyncHeightmap(); // there is nothing yet
+
     constexpr int32_t kResolution = 65;
     TerrainData& data = MakeGround(kResolution, {64, 10, 64}, [this](float, float) { return Draw(); });
     Heightmap& ground = data.GetHeightmap();
