@@ -168,15 +168,20 @@ void AnimatorControllerPlayable::UpdateClips()
         mixer->SetClips(instance.clips);
         const LayerConstant& layer = *instance.constant.m_LayerArray[i];
         const auto& states = instance.constant.m_StateMachineArray[layer.m_StateMachineIndex]->m_StateConstantArray;
+        if (states.empty())
+            continue;
         const StateMachineMemory& memory = instance.memory.stateMachines[layer.m_StateMachineIndex];
-        for (const StatePlayer player : {kCurrentPlayer, kNextPlayer})
+        const auto update = [&](StatePlayer player, const StateProgress& progress)
         {
-            const bool isShown = player == kNextPlayer ? memory.isInTransition : !memory.hasFrozenSource;
-            if (isShown && !states.empty())
-                mixer->GetPlayer(player).UpdateClips(
-                    states[memory.states[player].index]->GetBlendTree(layer.m_StateMachineSynchronizedLayerIndex),
-                    *instance.clips);
-        }
+            mixer->GetPlayer(player).UpdateClips(
+                states[progress.index]->GetBlendTree(layer.m_StateMachineSynchronizedLayerIndex), *instance.clips);
+        };
+        if (memory.mustResetMixers) // the transition has ended, but its players have yet to change places
+            update(kNextPlayer, memory.states[kCurrentState]);
+        else if (!memory.hasFrozenSource)
+            update(kCurrentPlayer, memory.states[kCurrentState]);
+        if (memory.isInTransition)
+            update(kNextPlayer, memory.states[kNextState]);
     }
 }
 

@@ -3,6 +3,7 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
+#include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -207,6 +208,24 @@ TEST_F(AnimatorTest, PlaysAController)
     root.SetActive(false);
     root.SetActive(true);
     EXPECT_THAT(GetWay(1), Are({0.2F})) << "and begins anew";
+}
+
+TEST_F(AnimatorTest, OverridesCountAtAnyTimeOfATransition)
+{
+    AnimationClip &stretch = MakeClip("stretch", "arm", 10, 10), &jump = MakeClip("jump", "arm", 20, 20);
+    RuntimeAnimatorController& controller = MakeController(MakeClip("wave", "arm", 0, 2), stretch);
+    for (int frame = 0; frame < 6; ++frame)
+    {
+        auto* overrides = CreateEngineObject<AnimatorOverrideController>();
+        overrides->SetController(&controller);
+        puppet.SetRuntimeAnimatorController(overrides);
+        GetWay(1);
+        SetTired();
+        GetWay(frame);
+        overrides->SetClip(&stretch, &jump, true);
+        EXPECT_EQ(GetWay(6).back(), 20) << frame;
+        puppet.SetRuntimeAnimatorController(nullptr);
+    }
 }
 
 TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
