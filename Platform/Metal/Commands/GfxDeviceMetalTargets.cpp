@@ -21,9 +21,19 @@ static bool IsSameTarget(const RenderTargetSetup& a, const RenderTargetSetup& b)
            a.depthSlice == b.depthSlice;
 }
 
+/// A frame's back buffer has nothing to load at first. Whoever records for another thread doesn't know that.
+static void ClearNewBackBuffer(const RenderSurfaceBase* surface, GfxLoadAction& loadAction)
+{
+    if (surface && surface->isBackBuffer && surface->loadAction == kGfxLoadClear && loadAction == kGfxLoad)
+        loadAction = kGfxLoadClear;
+}
+
 void GfxDeviceMetal::SetRenderTargetsImpl(const RenderTargetSetup& newSetup)
 {
     RenderTargetSetup setup = newSetup;
+    for (uint32_t i = 0; i < setup.colorCount; ++i)
+        ClearNewBackBuffer(setup.color[i], setup.colorLoadActions[i]);
+    ClearNewBackBuffer(setup.depth, setup.depthLoadAction);
     if (m_SinglePassStereo != kSinglePassStereoNone)
         m_StereoState.SetSinglePassStereo(m_SinglePassStereo);
     if (setup.depth && setup.depthLoadAction == kGfxLoadDontCare)

@@ -133,6 +133,29 @@ TEST_F(MetalCommandsTest, ClearsBecomePartOfTheNextPass)
             "1 EndEncoding", "1 Commit"));
 }
 
+/// Commands of another thread ask for what is there, as on other devices.
+TEST_F(MetalCommandsTest, BackBuffersHoldNothingOfEarlierFrames)
+{
+    device.PrepareBackbufferTarget(&color, &depth);
+    const RenderTargetSetup screen = {
+        .color = {device.GetBackBufferColorSurface()}, .depth = device.GetBackBufferDepthSurface(), .colorCount = 1};
+    const RenderTargetSetup other = {.color = {&MakeSurface("Shadows", true)}, .colorCount = 1};
+    Gpu::Trace trace;
+    for (const RenderTargetSetup& setup : {other, screen, other, screen})
+    {
+        device.SetRenderTargets(setup);
+        device.EnsureRenderEncoder();
+    }
+    context.Commit(MetalWait::Completed);
+    std::vector<std::string> passes = trace.Take();
+    std::erase_if(passes, [](const std::string& call)
+                  { return call.find("NewRender") == call.npos || call.find("Shadows") != call.npos; });
+    EXPECT_THAT(
+        passes,
+        ElementsAre(testing::AllOf(testing::HasSubstr("Color Clear"), testing::HasSubstr("depth Depth Clear(0)")),
+                    testing::AllOf(testing::HasSubstr("Color Load"), testing::HasSubstr("depth Depth Load"))));
+}
+
 /// Whoever draws need not know that something is copied or computed in between.
 TEST_F(MetalCommandsTest, InterruptedPassesGoOnWithWhatTheyHaveDrawn)
 {
