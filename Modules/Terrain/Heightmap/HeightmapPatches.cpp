@@ -150,8 +150,8 @@ Heightmap::StalePatches Heightmap::CollectPatches(int32_t areaSize, Function isS
 
 Heightmap::StalePatches Heightmap::GetPatchesWithoutError() const
 {
-    return CollectPatches(PatchTree::kSamples,
-                          [&](size_t index) { return m_PrecomputedError[index] >= kUnknownError; });
+    return CollectPatches(PatchTree::kSamples, [&](size_t index)
+                          { return !m_PrecomputedError.empty() && m_PrecomputedError[index] >= kUnknownError; });
 }
 
 Heightmap::StalePatches Heightmap::GetPatchesWithStaleHoles() const

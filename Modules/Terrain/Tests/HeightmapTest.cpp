@@ -129,6 +129,14 @@ void CheckTextures(RenderingSystem& system)
     EXPECT_EQ(system.log.TakeText(), "");
 }
 
+TEST_F(HeightmapTest, GroundWithoutSizeHasNothingToSync)
+{
+    Heightmap& ground = CreateEngineObject<TerrainData>()->GetHeightmap();
+    ground.SyncHeightmap();
+    ground.SyncHoles();
+    EXPECT_TRUE(ground.GetSamples().empty());
+}
+
 TEST_F(HeightmapTest, TexturesAreWhatIsInMemory)
 {
     CheckTextures(*this);
