@@ -3,11 +3,12 @@
 #include "Modules/UI/Batching/CanvasGeometry.h"
 #include "Modules/UI/Batching/SplitInstruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <span>
 
 static ProfilerMarker s_SplitInstructions("Canvas.SplitInstructionsJob", kProfilerRender);
 static ProfilerMarker s_CombineInstructions("Canvas.CombineInstructionsJob", kProfilerRender);
@@ -69,23 +70,32 @@ void SplitInstructions(void* userData, uint32_t index)
     const ProfilerMarker::AutoSample sample(s_SplitInstructions);
     auto& run = *static_cast<BatchingRun*>(userData);
     BatchingRun::Block& block = run.blocks[index];
-    const CanvasRenderInstruction* const first = run.data->instructions.data() + run.ranges[index].first;
-    block.instructions.reserve(run.ranges[index].count);
-    for (const CanvasRenderInstruction* source = first; source != first + run.ranges[index].count; ++source)
+    dynamic_array<CanvasGeometryInstruction>& geometry = run.geometry->blocks[index].instructions;
+    const std::span sources(run.data->instructions.data() + run.ranges[index].first, run.ranges[index].count);
+    size_t mostDraws = 0;
+    for (const CanvasRenderInstruction& source : sources)
+        mostDraws += source.drawCount;
+    geometry.reserve(mostDraws); // they must not move any more
+    block.instructions.reserve(sources.size());
+    for (const CanvasRenderInstruction& source : sources)
     {
-        if (source->flags & CanvasRenderInstruction::kNestedCanvas)
+        if (source.flags & CanvasRenderInstruction::kNestedCanvas)
         {
-            block.instructions.push_back({source, 0, 0, kNoTextureID, source->flags});
+            block.instructions.push_back({&source, source.flags});
             continue;
         }
-        if (!IsSeen(*source, run.isOnScreen))
+        if (!IsSeen(source, run.isOnScreen))
             continue;
-        for (uint32_t draw = 0; draw < source->drawCount; ++draw)
-            if (CanWriteSubMesh(*source->mesh, draw))
+        ColorRGBAf color = run.geometry->convertsColors ? GammaToLinearSpace(source.color) : source.color;
+        color.a = source.color.a * source.inheritedAlpha;
+        for (uint32_t draw = 0; draw < source.drawCount; ++draw)
+            if (CanWriteSubMesh(*source.mesh, draw))
             {
-                block.instructions.push_back(
-                    {source, draw, source->materials[draw], source->mainTexture, source->flags});
-                block.bounds.Encapsulate(source->canvasBox);
+                const SubMesh& subMesh = source.mesh->subMeshes[draw];
+                geometry.push_back({source.mesh, draw, source.toCanvas, color});
+                block.instructions.push_back({&source, source.flags, source.materials[draw], source.mainTexture,
+                                              subMesh.vertexCount, subMesh.indexCount, &geometry.back()});
+                block.bounds.Encapsulate(source.canvasBox);
             }
     }
 }
@@ -109,8 +119,8 @@ void MakeBatches(void* userData)
     }
     {
         const ProfilerMarker::AutoSample sample(s_PrepareBatches);
-        run.geometry->instructions.reserve(all.size());
-        PrepareCanvasBatches(*run.output, all, run.isAlwaysGamma, run.geometry->instructions);
+        PrepareCanvasBatches(*run.output, all, run.isAlwaysGamma);
+        run.output->bounds = bounds;
     }
     DeleteWithLabel(&run, kMemTempJobAlloc);
 }
@@ -182,8 +192,8 @@ void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameter
     run->geometry = geometry;
     run->isOnScreen = parameters.isOnScreen;
     run->isAlwaysGamma = parameters.isAlwaysGamma;
-    const size_t blockCount = SplitIntoJobBlocks(run->ranges, data.instructions.size(), kLeastInstructions);
-    ScheduleJobForEach(output.batchingFence, &SplitInstructions, run, uint32_t(blockCount), &MakeBatches);
+    geometry->blockCount = SplitIntoJobBlocks(run->ranges, data.instructions.size(), kLeastInstructions);
+    ScheduleJobForEach(output.batchingFence, &SplitInstructions, run, uint32_t(geometry->blockCount), &MakeBatches);
 
     output.geometryFence = CreateGeometryJobFence();
     const GeometryJobEntry entry = {output.geometryFence,

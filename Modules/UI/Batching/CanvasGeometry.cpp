@@ -77,11 +77,6 @@ void WriteTangents(const Source& source, const Destination& out, uint32_t count,
         out.Get<Vector4f>(i).w = isThere ? source.Get<Vector4f>(i).w : -1;
 }
 
-uint8_t ToByte(float value)
-{
-    return value > 0 ? uint8_t(std::min(value, 1.0F) * 255 + 0.5F) : 0;
-}
-
 /// Linear values of what a channel can have.
 const std::array<float, 256>& GetLinearBytes()
 {
@@ -99,24 +94,21 @@ void WriteColors(const Source& source, const Destination& out, uint32_t count, c
                  bool convertsColors)
 {
     const std::array<float, 256>& linear = GetLinearBytes();
-    const auto write = [&](uint8_t* color, const uint8_t* from)
-    {
-        const float tints[] = {tint.r, tint.g, tint.b, tint.a};
-        for (int i = 0; i < 4; ++i)
-            color[i] = ToByte((convertsColors && i < 3 ? linear[from[i]] : float(from[i]) / 255) * tints[i]);
-    };
-    constexpr uint8_t kWhite[] = {255, 255, 255, 255};
+    const auto toFloat = [&](uint8_t value) { return convertsColors ? linear[value] : float(value) / 255; };
     const bool hasBytes = source.Has(kVertexUNorm8, 4), hasFloats = source.Has(kVertexFloat, 4);
+    ColorRGBA32 previous(0, 0, 0, 0), tinted = previous; // neighbours mostly have the same
     for (uint32_t i = 0; i < count; ++i)
     {
-        uint8_t own[4];
-        const uint8_t* color = hasBytes ? &source.Get<uint8_t>(i) : kWhite;
-        if (hasFloats)
-        {
-            std::transform(&source.Get<float>(i), &source.Get<float>(i) + 4, own, &ToByte);
-            color = own;
-        }
-        write(&out.Get<uint8_t>(i), color);
+        ColorRGBA32 own(255, 255, 255, 255);
+        if (hasBytes)
+            own = source.Get<ColorRGBA32>(i);
+        else if (hasFloats)
+            own = ColorRGBA32(source.Get<ColorRGBAf>(i));
+        if (own != previous)
+            tinted = ColorRGBA32(ColorRGBAf(toFloat(own.r) * tint.r, toFloat(own.g) * tint.g, toFloat(own.b) * tint.b,
+                                            float(own.a) / 255 * tint.a));
+        previous = own;
+        out.Get<ColorRGBA32>(i) = tinted;
     }
 }
 
@@ -124,12 +116,8 @@ void WriteTexCoords(const Source& source, const Destination& out, uint32_t count
 {
     const uint32_t copied = source.Has(kVertexFloat, 1) ? std::min<uint32_t>(source.channel.dimension, dimension) : 0;
     for (uint32_t i = 0; i < count; ++i)
-    {
-        float* const texCoord = &out.Get<float>(i);
-        std::fill(texCoord + copied, texCoord + dimension, 0.0F);
-        if (copied > 0)
-            memcpy(texCoord, &source.Get<float>(i), copied * sizeof(float));
-    }
+        for (uint32_t axis = 0; axis < dimension; ++axis)
+            (&out.Get<float>(i))[axis] = axis < copied ? (&source.Get<float>(i))[axis] : 0;
 }
 
 void WriteVertices(const CanvasGeometryJob& job, const CanvasGeometryInstruction& instruction, uint8_t* vertices)
@@ -174,12 +162,28 @@ void WriteIndices(const CanvasGeometryInstruction& instruction, uint16_t* indice
             {
                 const uint32_t index = source[i] - part.firstVertex;
                 largest = std::max(largest, index);
-                indices[i] = uint16_t(instruction.firstVertex + index);
+                indices[i] = uint16_t(instruction.firstIndex + index);
             }
             return largest < part.vertexCount;
         });
     if (!isSound)
-        std::fill_n(indices, part.indexCount, uint16_t(instruction.firstVertex));
+        std::fill_n(indices, part.indexCount, uint16_t(instruction.firstIndex));
+}
+
+void WriteBlock(const CanvasGeometryJob& job, CanvasGeometryJob::Block& block)
+{
+    for (const CanvasGeometryInstruction& instruction : block.instructions)
+    {
+        const SubMesh& part = instruction.mesh->subMeshes[instruction.subMesh];
+        const size_t vertexOffset = size_t(instruction.vertexPlace) * job.stride;
+        const size_t indexOffset = size_t(instruction.indexPlace) * sizeof(uint16_t);
+        if (vertexOffset + size_t(part.vertexCount) * job.stride > job.vertexSize ||
+            indexOffset + size_t(part.indexCount) * sizeof(uint16_t) > job.indexSize) // the totals were wrong
+            continue;
+        WriteVertices(job, instruction, static_cast<uint8_t*>(job.vertices) + vertexOffset);
+        WriteIndices(instruction, static_cast<uint16_t*>(job.indices) + instruction.indexPlace);
+    }
+    block.instructions.clear_dealloc();
 }
 } // namespace
 
@@ -187,21 +191,14 @@ void CanvasGeometryJob::Run(void* userData)
 {
     const ProfilerMarker::AutoSample sample(s_GeometryJob);
     auto* const job = static_cast<CanvasGeometryJob*>(static_cast<GeometryJobOutput*>(userData));
-    auto* vertices = static_cast<uint8_t*>(job->vertices);
-    auto* indices = static_cast<uint16_t*>(job->indices);
-    const uint8_t* const vertexEnd = vertices + job->vertexSize;
-    const uint16_t* const indexEnd = indices + job->indexSize / sizeof(uint16_t);
-    for (const CanvasGeometryInstruction& instruction : job->instructions)
-    {
-        const SubMesh& part = instruction.mesh->subMeshes[instruction.subMesh];
-        const size_t size = size_t(part.vertexCount) * job->stride;
-        if (!vertices || !indices || size > size_t(vertexEnd - vertices) ||
-            part.indexCount > size_t(indexEnd - indices)) // the totals were wrong
-            break;
-        WriteVertices(*job, instruction, vertices);
-        WriteIndices(instruction, indices);
-        vertices += size;
-        indices += part.indexCount;
-    }
+    if (job->vertices && job->indices && job->blockCount == 1)
+        WriteBlock(*job, job->blocks[0]);
+    else if (job->vertices && job->indices)
+        ForEachJobBlock(job->blockCount, 1,
+                        [job](size_t first, size_t end)
+                        {
+                            for (size_t i = first; i < end; ++i)
+                                WriteBlock(*job, job->blocks[i]);
+                        });
     DeleteWithLabel(job, kMemTempJobAlloc);
 }

@@ -1,7 +1,5 @@
 #include "Modules/UI/Batching/SplitInstruction.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
-#include "Runtime/Math/ColorSpace.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <limits>
 
@@ -65,9 +63,8 @@ static bool LacksTexture(const CanvasRenderInstruction& previous, const CanvasRe
 }
 
 void PrepareCanvasBatches(CanvasBatchOutput& output, const dynamic_array<SplitInstruction>& instructions,
-                          bool isAlwaysGamma, dynamic_array<CanvasGeometryInstruction>& geometry)
+                          bool isAlwaysGamma)
 {
-    const bool isLinear = GetActiveColorSpace() == kLinearColorSpace && !isAlwaysGamma;
     uint32_t vertexTotal = 0, indexTotal = 0;
     const SplitInstruction* previous = nullptr; // in the same batch
     for (const SplitInstruction* next = instructions.begin(); next != instructions.end();)
@@ -90,16 +87,13 @@ void PrepareCanvasBatches(CanvasBatchOutput& output, const dynamic_array<SplitIn
         const SplitInstruction& first = *next;
         for (; next == &first || (next != instructions.end() && CanFollow(first, *next)); ++next)
         {
-            const SubMesh& subMesh = next->GetSubMesh();
-            if (range.vertexCount + subMesh.vertexCount > kMostVertices)
+            if (range.vertexCount + next->vertexCount > kMostVertices)
                 break;
-            const CanvasRenderInstruction& source = *next->source;
-            ColorRGBAf color = isLinear ? GammaToLinearSpace(source.color) : source.color;
-            color.a = source.color.a * source.inheritedAlpha;
-            geometry.push_back({source.mesh, next->draw, range.vertexCount, source.toCanvas, color});
-            output.bounds.Encapsulate(source.canvasBox);
-            range.vertexCount += subMesh.vertexCount;
-            range.indexCount += subMesh.indexCount;
+            next->geometry->vertexPlace = vertexTotal + range.vertexCount;
+            next->geometry->indexPlace = indexTotal + range.indexCount;
+            next->geometry->firstIndex = range.vertexCount;
+            range.vertexCount += next->vertexCount;
+            range.indexCount += next->indexCount;
         }
         vertexTotal += range.vertexCount;
         indexTotal += range.indexCount;

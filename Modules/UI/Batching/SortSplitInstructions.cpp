@@ -43,9 +43,11 @@ public:
         const MinMaxAABB& box = m_Instructions[instruction].source->canvasBox;
         const Float4 low = {box.m_Min.x, box.m_Min.y, -box.m_Max.x, -box.m_Max.y};
         const Float4 high = {box.m_Max.x, box.m_Max.y, -box.m_Min.x, -box.m_Min.y};
+        const Cells cells = {GetCell(box.m_Min.x, 0), GetCell(box.m_Max.x, 0), GetCell(box.m_Min.y, 1),
+                             GetCell(box.m_Max.y, 1)};
         int32_t depth = -1;
         bool isAbove = false;
-        ForEachCell(box,
+        ForEachCell(cells,
                     [&](int32_t head)
                     {
                         for (int32_t i = head; i != kNone && m_Nodes[i].depth >= depth + int32_t(isAbove);
@@ -59,7 +61,7 @@ public:
                         }
                     });
         depth = std::max(depth, 0) + int32_t(isAbove);
-        ForEachCell(box,
+        ForEachCell(cells,
                     [&](int32_t& head)
                     {
                         int32_t previous = kNone, next = head;
@@ -90,6 +92,11 @@ private:
         int32_t next; // in the same cell: the next lower one
     };
 
+    struct Cells
+    {
+        int32_t firstX, lastX, firstY, lastY;
+    };
+
     /// Games produce boxes that are infinite, or no numbers.
     int32_t GetCell(float place, int axis) const
     {
@@ -97,12 +104,10 @@ private:
         return cell > 0 ? int32_t(std::min(cell, float(m_CellsPerAxis - 1))) : 0;
     }
     template <class Function>
-    void ForEachCell(const MinMaxAABB& box, Function function)
+    void ForEachCell(const Cells& cells, Function function)
     {
-        const int32_t firstX = GetCell(box.m_Min.x, 0), lastX = GetCell(box.m_Max.x, 0);
-        const int32_t firstY = GetCell(box.m_Min.y, 1), lastY = GetCell(box.m_Max.y, 1);
-        for (int32_t y = firstY; y <= lastY; ++y)
-            for (int32_t x = firstX; x <= lastX; ++x)
+        for (int32_t y = cells.firstY; y <= cells.lastY; ++y)
+            for (int32_t x = cells.firstX; x <= cells.lastX; ++x)
                 function(m_Heads[y * m_CellsPerAxis + x]);
     }
 
@@ -143,28 +148,38 @@ void SortSplitInstructions(dynamic_array<SplitInstruction>& instructions, const 
     depths.resize_uninitialized(instructions.size());
     const int32_t depthCount = FindDepths(instructions, bounds, depths);
 
-    // By depth, in their order
+    // By depth
+    struct Key
+    {
+        auto operator<=>(const Key&) const = default;
+
+        int32_t material;
+        TextureID mainTexture;
+        uint32_t instruction;
+    };
     dynamic_array<uint32_t> ends(kMemTempJobAlloc);
     ends.resize(size_t(depthCount) + 1, 0);
     for (const int32_t depth : depths)
         ++ends[depth + 1];
     for (int32_t depth = 0; depth < depthCount; ++depth)
         ends[depth + 1] += ends[depth];
-    dynamic_array<SplitInstruction> sorted(kMemTempJobAlloc);
-    sorted.resize_uninitialized(instructions.size());
-    for (size_t i = 0; i < instructions.size(); ++i)
-        sorted[ends[depths[i]]++] = instructions[i];
+    dynamic_array<Key> keys(kMemTempJobAlloc);
+    keys.resize_uninitialized(instructions.size());
+    for (uint32_t i = 0; i < instructions.size(); ++i)
+        keys[ends[depths[i]]++] = {instructions[i].material, instructions[i].mainTexture, i};
 
-    // Then by what separates draws. Each end has moved to where the next depth begins.
-    const auto comesBefore = [](const SplitInstruction& a, const SplitInstruction& b)
-    { return a.material != b.material ? a.material < b.material : a.mainTexture < b.mainTexture; };
-    SplitInstruction* first = sorted.begin();
+    // Then by what separates draws, else in their order. Each end has moved to where the next depth begins.
+    Key* first = keys.begin();
     for (int32_t depth = 0; depth < depthCount; ++depth)
     {
-        SplitInstruction* const end = sorted.begin() + ends[depth];
-        if (!std::is_sorted(first, end, comesBefore))
-            std::stable_sort(first, end, comesBefore);
+        Key* const end = keys.begin() + ends[depth];
+        if (!std::is_sorted(first, end))
+            std::sort(first, end);
         first = end;
     }
+    dynamic_array<SplitInstruction> sorted(kMemTempJobAlloc);
+    sorted.reserve(instructions.size());
+    for (const Key& key : keys)
+        sorted.push_back(instructions[key.instruction]);
     instructions.swap(sorted);
 }

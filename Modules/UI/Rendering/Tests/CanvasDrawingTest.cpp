@@ -63,6 +63,27 @@ TEST_F(CanvasDrawingTest, BatchesLookLikeSingleDraws)
     EXPECT_LT(drawCount, root.GetBatchData().output.usedSubBatchCount);
 }
 
+/// So many that several threads put them together.
+TEST_F(CanvasDrawingTest, ThousandsOfImagesKeepTheirPlaces)
+{
+    const ColorRGBA32 white(255, 255, 255, 255);
+    Texture2D* const textures[] = {&MakeTexture(white, white), &MakeTexture(white, white)};
+    constexpr int kColumns = 50, kRows = 50, kWidth = 200 / kColumns, kHeight = 100 / kRows;
+    const Canvas& canvas = MakeOverlay("mosaic");
+    for (int i = 0; i < kColumns * kRows; ++i)
+    {
+        const int x = i % kColumns, y = i / kColumns;
+        const Vector2f place(float(x * kWidth) - 98, float(y * kHeight) - 49);
+        MakeImage(canvas, place, Vector2f(kWidth, kHeight), ColorRGBAf(ColorRGBA32(5 * x, 5 * y, 99)), textures[i % 2]);
+    }
+    RenderAll();
+    for (int i = 0; i < kColumns * kRows; ++i)
+    {
+        const int x = i % kColumns, y = i / kColumns;
+        ASSERT_EQ(window.GetPixel(x * kWidth + 1, y * kHeight), (OffscreenDevice::Pixel{5 * x, 5 * y, 99, 255})) << i;
+    }
+}
+
 TEST_F(CanvasDrawingTest, ThingsMoveFromOneCanvasToAnother)
 {
     using Pixel = OffscreenDevice::Pixel;
