@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -138,6 +139,23 @@ void Tilemap::RemoveInstantiatedObject(const int3_storage& cell)
         DestroyObjectImmediate(object);
 }
 
+/// The clone may hold tilemaps that awake here and clone theirs. Null where that would never end.
+static GameObject* CloneObjectOfTile(GameObject& source, const Transform& map)
+{
+    constexpr int kMostMaps = 4;
+    static int s_MapsAwaking = 0; // one inside the other
+    if (s_MapsAwaking == kMostMaps || map.IsChildOf(*source.GetTransform()))
+    {
+        LogErrorObject(map.GetInstanceID(), "The tilemap '%s' can't instantiate '%s', which would hold it for ever.",
+                       map.GetName(), source.GetName());
+        return nullptr;
+    }
+    ++s_MapsAwaking;
+    auto* instance = dynamic_object_cast<GameObject>(CloneObject(source));
+    --s_MapsAwaking;
+    return instance;
+}
+
 void Tilemap::InstantiateObject(const int3_storage& cell)
 {
     RemoveInstantiatedObject(cell);
@@ -147,7 +165,7 @@ void Tilemap::InstantiateObject(const int3_storage& cell)
     const bool isAsset = IsPersistent() && !IsAddedToManager();
     GameObject* instance = nullptr;
     if (source && !isAsset && (source->GetHideFlags() & kHiddenAndNeverSaved) != kHiddenAndNeverSaved)
-        instance = dynamic_object_cast<GameObject>(CloneObject(*source));
+        instance = CloneObjectOfTile(*source, *GetGameObject().GetTransform());
     if (instance)
     {
         m_InstantiatedObjects[cell] = instance;

@@ -226,12 +226,10 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
     ParticleSystemModules& modules = context.modules;
     ParticleBuffer& particles = context.particles;
     const size_t oldCount = particles.GetCount(), first = (oldCount + 3) & ~size_t(3);
-    size_t count = emission.count;
-    if (!HasRingBuffer(context))
-    {
-        const auto most = size_t(modules.initial.maxNumParticles);
-        count = std::min(count, most - std::min(most, oldCount));
-    }
+    auto most = size_t(std::max(modules.initial.maxNumParticles, 0));
+    if (HasRingBuffer(context)) // new ones come at any time, and push others out
+        most += std::max<size_t>(most, 100'000);
+    const size_t count = std::min<size_t>(emission.count, most - std::min(most, oldCount));
     if (count == 0)
         return oldCount;
     particles.SetCount(first + ((count + 3) & ~size_t(3)));

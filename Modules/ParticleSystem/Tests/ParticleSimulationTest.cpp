@@ -220,6 +220,10 @@ TEST_F(ParticleSimulationTest, RingBuffersReplaceTheOldest)
     EXPECT_TRUE(std::includes(all.begin(), all.end(), ring.begin(), ring.end()));
     RunFrames(260);
     EXPECT_EQ(particles.GetCount(), 10u);
+
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 1e9f); // from a damaged file
+    RunFrames(3);
+    EXPECT_LT(particles.GetCount(), 1'000'000u);
 }
 
 TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)

@@ -142,6 +142,22 @@ TEST_F(TilemapTest, OldMapsKeepTheirFlags)
     EXPECT_EQ(map.GetTileData({}).colliderType, kTileCellCollides);
 }
 
+TEST_F(TilemapTest, MapsAreNoTilesOfTheirOwn)
+{
+    GameObject& root = MakeGameObject("root", {});
+    Tilemap& map = Add<Tilemap>(root);
+    GameData::StoredObject stored = GameData::AsBehaviour(GameData::Tilemap(), {root.GetInstanceID(), 0});
+    stored["m_Tiles"].Append();
+    GameData::Field& object = stored["m_TileObjectToInstantiateArray"].Append();
+    object["m_RefCount"] = 1;
+    object["m_Data"]["m_FileID"] = root.GetInstanceID();
+    ReadStored(map, stored);
+    CapturedLog log;
+    map.AwakeFromLoad(kAwakeInstantiated);
+    EXPECT_EQ(log.GetText(), "The tilemap 'root' can't instantiate 'root', which would hold it for ever.\n");
+    EXPECT_EQ(root.GetTransform()->GetChildCount(), 0);
+}
+
 struct TilemapShiftTest : TilemapTest
 {
     TilemapShiftTest()
