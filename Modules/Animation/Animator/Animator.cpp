@@ -298,6 +298,8 @@ void Animator::OnComponentAdded(Component* component)
 {
     if (component->Is<Renderer>())
         StartVisibility();
+    else if (component->Is<Transform>()) // the one that was animated has made way for it
+        Rebind(false);
 }
 
 // --- Visibility ---

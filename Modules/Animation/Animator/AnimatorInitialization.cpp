@@ -215,6 +215,8 @@ void Animator::RebindClips()
     ClearControllerDataSet();
     if (m_IsWritingProperties)
         return;
+    if (m_Rig && Object::FindLoaded(m_AvatarRoot) != &m_Rig->root) // it has been destroyed
+        return Initialize();
     SetupControllerBindings();
     BindPlayables();
 }

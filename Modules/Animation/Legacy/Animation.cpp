@@ -372,7 +372,7 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped)
 
     for (AnimationState* state : stopped)
         state->BeginStopFrameSample();
-    m_Mixer.WritePose(m_States, m_AnimatePhysics);
+    m_Mixer.WritePose(m_States, *GetGameObject().GetTransform(), m_AnimatePhysics);
     for (AnimationState* state : stopped)
         state->EndStopFrameSample();
 

@@ -181,7 +181,6 @@ void AnimationStateMixer::Bind(const AnimationStateList& states, Transform& root
     m_Transforms.clear();
     for (uint32_t i = 0; i < m_FirstNumber; ++i)
         m_Transforms.push_back({static_cast<Transform*>((*m_Curves)[i].target), 0, (*m_Curves)[i].kind});
-    m_Root = &root;
 
     for (const auto& state : states)
     {
@@ -390,7 +389,7 @@ void AnimationStateMixer::AddPose(ActiveStates states, TransformWriter& writer)
                     });
 }
 
-void AnimationStateMixer::WritePose(const AnimationStateList& states, bool animatesPhysics)
+void AnimationStateMixer::WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics)
 {
     dynamic_array<AnimationState*> blended(kMemTempAlloc), added(kMemTempAlloc);
     for (const auto& state : states)
@@ -400,7 +399,7 @@ void AnimationStateMixer::WritePose(const AnimationStateList& states, bool anima
         else if (state->Counts() && state->GetBlendMode() == kAddState)
             added.push_back(state.get());
     }
-    TransformWriter writer(m_Transforms, *m_Root, animatesPhysics);
+    TransformWriter writer(m_Transforms, root, animatesPhysics);
     BlendPose<Quaternionf>(blended, writer);
     BlendPose<Vector3f>(blended, writer);
     AddPose<Quaternionf>(added, writer);

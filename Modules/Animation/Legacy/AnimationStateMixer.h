@@ -31,8 +31,8 @@ public:
     /// Renderers whose materials looked different show them as they are.
     void ReleaseMaterialProperties();
 
-    /// Moves the transforms, and computes the properties.
-    void WritePose(const AnimationStateList& states, bool animatesPhysics);
+    /// Moves the transforms, and computes the properties. The root may be another one by now.
+    void WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics);
     void WriteProperties();
 
 private:
@@ -73,7 +73,6 @@ private:
 
     std::unique_ptr<BoundCurves> m_Curves;                        // rotations, vectors, then numbers
     dynamic_array<AnimatedTransform> m_Transforms{kMemAnimation}; // of rotations and vectors
-    const Transform* m_Root = nullptr;
     uint32_t m_FirstVector = 0;
     uint32_t m_FirstNumber = 0;
     bool m_IsWriting = false;

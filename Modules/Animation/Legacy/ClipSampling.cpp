@@ -24,8 +24,9 @@ void SampleAnimation(GameObject& gameObject, AnimationClip& clip, int wrapMode, 
     state.SetWeight(1);
     state.SetTime(time);
     AnimationStateMixer mixer;
-    mixer.Bind(states, *gameObject.GetTransform());
-    mixer.WritePose(states, false);
+    Transform& root = *gameObject.GetTransform();
+    mixer.Bind(states, root);
+    mixer.WritePose(states, root, false);
     mixer.WriteProperties();
 }
 

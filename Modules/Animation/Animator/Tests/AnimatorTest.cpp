@@ -5,6 +5,7 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -505,6 +506,7 @@ TEST_F(AnimatorTest, SurvivesItsScripts)
         [](Animator& animator) { DestroyObjectImmediate(animator.GetRuntimeAnimatorController()); },
         [](Animator& animator) { DestroyObjectImmediate(&animator.GetGameObject()); },
         [](Animator& animator) { animator.ClearInternalControllerPlayable(); },
+        [](Animator& animator) { AddComponentByName(animator.GetGameObject(), "RectTransform"); },
     };
     for (const char* moment : {"Awake", "OnStateEnter", "OnStateExit", "OnStateUpdate", "OnAnimatorMove", "OnStep"})
         for (const auto& deed : deeds)

@@ -1,6 +1,7 @@
 #include "Modules/Animation/Legacy/Animation.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -391,6 +392,7 @@ TEST_F(AnimationTest, TargetsMayGoAtAnyTime)
     puppet.Play("wave", kStopSameLayer);
     Advance(0.1F);
     DestroyObjectImmediate(limbs[0]->GetComponent<MonoBehaviour>());
+    AddComponentByName(root, "RectTransform"); // in place of its transform
     Advance(0.1F);
     DestroyObjectImmediate(limbs[1]);
     DestroyObjectImmediate(limbs[2]);
