@@ -87,41 +87,36 @@ void TextFormatter::Prepare()
     m_Cursors.resize_uninitialized(count);
     m_Advances.resize_uninitialized(count);
     m_FontSizes.resize_uninitialized(count);
-    m_Vertices.resize_uninitialized(4 * count);
+    m_Quads.resize_uninitialized(count);
     m_Materials[0].reserve(count);
 }
 
 // --- Quads ---
 
-void TextFormatter::WriteQuad(float left, float top, float right, float bottom, const ColorRGBA32& color,
-                              const Rectf& uv, bool flipped)
+void TextFormatter::PlaceQuad(Float4 edges, const Rectf& uv, const ColorRGBA32& color, bool isFlipped)
 {
-    TextMeshVertex* quad = m_Vertices.data() + 4 * m_Index;
-    const float uvRight = uv.x + uv.width;
-    const float uvBottom = uv.y + uv.height;
-    quad[0] = {{left, top, 0.0F}, color, flipped ? Vector2f(uvRight, uv.y) : Vector2f(uv.x, uvBottom)};
-    quad[1] = {{right, top, 0.0F}, color, {uvRight, uvBottom}};
-    quad[2] = {{right, bottom, 0.0F}, color, flipped ? Vector2f(uv.x, uvBottom) : Vector2f(uvRight, uv.y)};
-    quad[3] = {{left, bottom, 0.0F}, color, {uv.x, uv.y}};
+    Quad& quad = m_Quads[m_Index];
+    quad.edges = edges;
+    quad.uv = uv;
+    quad.color = color;
+    quad.isFlipped = isFlipped;
 }
 
 /// Nobody sees it, but it moves with its line.
-void TextFormatter::WriteFlatQuad(float left, float right)
+void TextFormatter::PlaceFlatQuad(float left, float right)
 {
-    WriteQuad(left, m_PenY, right, m_PenY, ColorRGBA32(0, 0, 0, 0), Rectf(0.0F, 0.0F, 0.0F, 0.0F), false);
+    PlaceQuad(Float4{left, m_PenY, right, m_PenY}, Rectf(0.0F, 0.0F, 0.0F, 0.0F), ColorRGBA32(0, 0, 0, 0), false);
 }
 
 void TextFormatter::Move(size_t first, size_t end, float x, float y)
 {
     if (x == 0.0F && y == 0.0F)
         return;
-    for (TextMeshVertex* vertex = m_Vertices.data() + 4 * first; vertex != m_Vertices.data() + 4 * end; ++vertex)
-    {
-        vertex->position.x += x;
-        vertex->position.y += y;
-    }
     for (size_t i = first; i < end; ++i)
+    {
+        m_Quads[i].edges += Float4{x, y, x, y};
         m_Cursors[i] += Vector2f(x, y);
+    }
 }
 
 void TextFormatter::BeginWordAfterSpace()
@@ -137,7 +132,7 @@ void TextFormatter::BeginWordAfterSpace()
 
 void TextFormatter::HideCharacter()
 {
-    WriteFlatQuad(m_PenX, m_PenX);
+    PlaceFlatQuad(m_PenX, m_PenX);
     m_Cursors[m_Index] = Vector2f(m_PenX, m_PenY - m_Ascent);
     m_Advances[m_Index] = 0.0F;
     m_FontSizes[m_Index] = 0.0F;
@@ -159,7 +154,7 @@ TextFormatter::Step TextFormatter::PlacePicture()
     float width = Snap(uv.width / uv.height * size);
     if (!std::isfinite(width))
         width = 0.0F;
-    WriteQuad(m_PenX, m_PenY - size, m_PenX + width, m_PenY, format.color, uv, false);
+    PlaceQuad(Float4{m_PenX, m_PenY - size, m_PenX + width, m_PenY}, uv, format.color, false);
     m_Materials[format.material].push_back(uint32_t(m_Index));
     m_Cursors[m_Index] = Vector2f(m_PenX, m_PenY);
     m_Advances[m_Index] = width;
@@ -178,6 +173,7 @@ TextFormatter::Step TextFormatter::PlacePicture()
 void TextFormatter::MeasureFormat()
 {
     m_Ascent = Snap(m_Font.ScaleToSize(m_Font.GetAscent(), m_Formats.GetTop().size));
+    std::fill_n(m_GlyphCharacters, kRecentCount, ~0U);
 }
 
 /// Those that stand here. Their characters keep their places, but can't be seen.
@@ -194,7 +190,6 @@ TextFormatter::Step TextFormatter::ApplyTags()
         while (m_Index < end)
             HideCharacter();
     }
-    m_FontSizes[m_Index] = float(m_Formats.GetTop().size);
     return kGoOn;
 }
 
@@ -204,8 +199,9 @@ bool TextFormatter::Format(uint32_t* errorFlags)
 {
     for (m_Index = 0; m_Index <= m_Length; ++m_Index)
     {
-        if (ApplyTags() == kStop)
+        if (m_NextTag < m_Tags.size() && ApplyTags() == kStop)
             return false;
+        m_FontSizes[m_Index] = float(m_Formats.GetTop().size);
         const uint16_t character = m_Index < m_Length ? m_Text[m_Index] : '\n'; // which ends the last line
         m_Cursors[m_Index] = Vector2f(m_PenX, m_PenY - m_Ascent);
         Step step = kGoOn;
@@ -231,7 +227,7 @@ bool TextFormatter::Format(uint32_t* errorFlags)
 
 void TextFormatter::AddKerning(uint16_t character)
 {
-    if (m_PreviousGlyph < 0 || !m_Font.HasKerning())
+    if (m_PreviousGlyph < 0)
         return;
     float distance = m_Font.GetKerning(uint16_t(m_PreviousGlyph), character);
     const int32_t size = m_Formats.GetTop().size;
@@ -252,7 +248,7 @@ static void GrowByHalfTexel(const Texture& texture, Rectf& uv)
     uv = Rectf(uv.x - x / 2.0F, uv.y - y / 2.0F, uv.width + x, uv.height + y);
 }
 
-TextFormatter::Step TextFormatter::PlaceGlyph(uint16_t character, uint32_t* errorFlags)
+void TextFormatter::MeasureGlyph(uint16_t character, uint32_t* errorFlags)
 {
     static constexpr CharacterInfo kNothing;
     const TextFormat& format = m_Formats.GetTop();
@@ -260,28 +256,29 @@ TextFormatter::Step TextFormatter::PlaceGlyph(uint16_t character, uint32_t* erro
         m_Font.FindCharacter(character, format.size, format.style, m_Settings.pixelDensity, errorFlags);
     const CharacterInfo& info = found ? *found : kNothing;
     const float advance = Snap(info.advance * m_Font.GetTracking());
-    m_Advances[m_Index] = advance;
-    Rectf rect = info.vert;
-    if (rect.width == 0.0F)
-        rect = Rectf(rect.x, rect.y, advance, 0.0F);
-    float left = Snap(rect.x);
-    float right = Snap(rect.x + rect.width);
-    float top = Snap(-rect.y);
-    float bottom = Snap(-(rect.y + rect.height));
-    AddKerning(character);
-
-    Rectf uv = info.uv;
+    const Rectf rect = info.vert.width != 0.0F ? info.vert : Rectf(info.vert.x, info.vert.y, advance, 0.0F);
+    m_GlyphCharacters[character % kRecentCount] = character;
+    Glyph& glyph = m_Glyphs[character % kRecentCount];
+    glyph = {Float4{Snap(rect.x), Snap(-rect.y), Snap(rect.x + rect.width), Snap(-(rect.y + rect.height))}, info.uv,
+             advance, info.flipped};
     if (m_Font.GetCharacterPadding() == 0)
         if (const Texture* texture = m_Font.GetOwner().GetTexture())
         {
             const float border = 0.5F / m_Settings.pixelDensity;
-            left -= border;
-            right += border;
-            top -= border;
-            bottom += border;
-            GrowByHalfTexel(*texture, uv);
+            glyph.edges += Float4{-border, -border, border, border};
+            GrowByHalfTexel(*texture, glyph.uv);
         }
-    WriteQuad(m_PenX + left, m_PenY + top, m_PenX + right, m_PenY + bottom, format.color, uv, info.flipped);
+}
+
+TextFormatter::Step TextFormatter::PlaceGlyph(uint16_t character, uint32_t* errorFlags)
+{
+    const TextFormat& format = m_Formats.GetTop();
+    const Glyph& glyph = GetGlyph(character, errorFlags);
+    const float advance = glyph.advance;
+    m_Advances[m_Index] = advance;
+    if (m_Font.HasKerning())
+        AddKerning(character);
+    PlaceQuad(glyph.edges + Float4{m_PenX, m_PenY, m_PenX, m_PenY}, glyph.uv, format.color, glyph.isFlipped);
     m_Materials[format.material].push_back(uint32_t(m_Index));
 
     BeginWordAfterSpace();
@@ -296,9 +293,8 @@ TextFormatter::Step TextFormatter::PlaceGlyph(uint16_t character, uint32_t* erro
 
 void TextFormatter::PlaceSpace()
 {
-    const TextFormat& format = m_Formats.GetTop();
-    const float advance = Snap(m_Font.GetCharacterAdvance(' ', format.size, format.style, m_Settings.pixelDensity));
-    WriteFlatQuad(m_PenX, m_PenX + advance);
+    const float advance = GetGlyph(' ', nullptr).advance;
+    PlaceFlatQuad(m_PenX, m_PenX + advance);
     m_Advances[m_Index] = advance;
     if (m_SpaceCount++ == 0)
         m_LastVisible = ptrdiff_t(m_Index) - 1;
@@ -316,14 +312,14 @@ TextFormatter::Step TextFormatter::PlaceTab()
     m_Advances[m_Index] = snappedStop - m_PenX;
     m_PenX = snappedStop;
     m_LineWidth = snappedStop;
-    WriteFlatQuad(m_PenX, m_PenX);
+    PlaceFlatQuad(m_PenX, m_PenX);
     m_WordWidth = 0.0F;
     return m_Settings.widthLimit > 0.0F && stop > m_Settings.widthLimit ? WrapLine() : kGoOn;
 }
 
 TextFormatter::Step TextFormatter::PlaceNewline()
 {
-    WriteFlatQuad(m_PenX, m_PenX);
+    PlaceFlatQuad(m_PenX, m_PenX);
     m_Advances[m_Index] = 0.0F;
     AlignLine(m_LineStart, ptrdiff_t(m_Index) - 1, ptrdiff_t(m_Index));
     m_MaxLineWidth = std::max(m_MaxLineWidth, m_LineWidth);
@@ -371,9 +367,8 @@ void TextFormatter::AlignLine(size_t first, ptrdiff_t last, ptrdiff_t lastShifte
 {
     if (last < ptrdiff_t(first))
         return;
-    const float left = m_Settings.alignToGlyphEdges ? m_Vertices[4 * first].position.x : m_Cursors[first].x;
-    const float right =
-        m_Settings.alignToGlyphEdges ? m_Vertices[4 * last + 1].position.x : m_Cursors[last].x + m_Advances[last];
+    const float left = m_Settings.alignToGlyphEdges ? m_Quads[first].edges[0] : m_Cursors[first].x;
+    const float right = m_Settings.alignToGlyphEdges ? m_Quads[last].edges[2] : m_Cursors[last].x + m_Advances[last];
     float shift = 0.0F;
     switch (m_Settings.alignment)
     {
@@ -411,7 +406,7 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
         m_FitsVertically = false;
         if (!m_Settings.keepOverflowingLines)
         {
-            m_Vertices.resize(4 * first);
+            m_Quads.resize_uninitialized(first);
             m_Cursors.resize(first);
             m_Advances.resize(first);
             m_FontSizes.resize(first);
@@ -421,11 +416,12 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
 
     if (m_Settings.alignToGlyphEdges)
     {
-        for (size_t i = 4 * first; i < 4 * end; ++i)
-        {
-            m_Top = std::min(m_Top, m_Vertices[i].position.y);
-            m_Bottom = std::max(m_Bottom, m_Vertices[i].position.y);
-        }
+        for (size_t i = first; i < end; ++i)
+            for (const float edge : {m_Quads[i].edges[1], m_Quads[i].edges[3]})
+            {
+                m_Top = std::min(m_Top, edge);
+                m_Bottom = std::max(m_Bottom, edge);
+            }
     }
     else
     {
@@ -440,26 +436,39 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
 
 // --- What has come out ---
 
+void TextFormatter::WriteVertices(const Quad& quad, TextMeshVertex* vertices)
+{
+    const float left = quad.edges[0], top = quad.edges[1], right = quad.edges[2], bottom = quad.edges[3];
+    const Rectf& uv = quad.uv;
+    const float uvRight = uv.x + uv.width;
+    const float uvBottom = uv.y + uv.height;
+    const bool isFlipped = quad.isFlipped;
+    vertices[0] = {{left, top, 0.0F}, quad.color, isFlipped ? Vector2f(uvRight, uv.y) : Vector2f(uv.x, uvBottom)};
+    vertices[1] = {{right, top, 0.0F}, quad.color, {uvRight, uvBottom}};
+    vertices[2] = {{right, bottom, 0.0F}, quad.color, isFlipped ? Vector2f(uv.x, uvBottom) : Vector2f(uvRight, uv.y)};
+    vertices[3] = {{left, bottom, 0.0F}, quad.color, {uv.x, uv.y}};
+}
+
 void TextFormatter::GroupByMaterial()
 {
-    if (m_Materials.size() == 1) // nearly always: they are in order already
-    {
-        TextMeshVertex* out = m_Vertices.data();
-        for (const uint32_t place : m_Materials[0])
-            out = std::copy_n(m_Vertices.data() + 4 * size_t(place), 4, out);
-        m_Vertices.resize(out - m_Vertices.data());
-        return;
-    }
     size_t quadCount = 0;
     for (const dynamic_array<uint32_t>& places : m_Materials)
         quadCount += places.size();
-    dynamic_array<TextMeshVertex> grouped(m_Vertices.get_label());
-    grouped.resize_uninitialized(4 * quadCount);
-    TextMeshVertex* out = grouped.data();
+    m_Vertices.resize_uninitialized(4 * quadCount);
+    TextMeshVertex* out = m_Vertices.data();
     for (const dynamic_array<uint32_t>& places : m_Materials)
         for (const uint32_t place : places)
-            out = std::copy_n(m_Vertices.data() + 4 * size_t(place), 4, out);
-    m_Vertices = std::move(grouped);
+        {
+            WriteVertices(m_Quads[place], out);
+            out += 4;
+        }
+}
+
+void TextFormatter::WriteAllPlaces()
+{
+    m_Vertices.resize_uninitialized(4 * m_Quads.size());
+    for (size_t i = 0; i < m_Quads.size(); ++i)
+        WriteVertices(m_Quads[i], m_Vertices.data() + 4 * i);
 }
 
 void TextFormatter::GetQuadCounts(dynamic_array<uint32_t>& counts) const

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/ColorRGBA32.h"
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Rectf.h"
 #include "Runtime/Math/Vector3f.h"
 
@@ -125,7 +126,7 @@ class TextFormatter
 public:
     static constexpr int32_t kMaxMaterials = 8;
 
-    /// `vertices` gets four corners for each place.
+    /// `vertices` get what is seen in the end.
     TextFormatter(const uint16_t* text, size_t length, FontImpl& font, const TextSettings& settings,
                   dynamic_array<TextMeshVertex>& vertices);
     TextFormatter(const TextFormatter&) = delete;
@@ -135,6 +136,8 @@ public:
     /// heed is added to the flags (FontErrorFlags).
     bool Format(uint32_t* errorFlags = nullptr);
     void GroupByMaterial();
+    /// Instead: all places in their order, also those where nothing is seen.
+    void WriteAllPlaces();
 
     // What has come out.
 
@@ -155,11 +158,36 @@ private:
         kStop, ///< the text is higher than its limit
     };
 
+    /// What a place shows.
+    struct Quad
+    {
+        Float4 edges; ///< left, top, right, bottom
+        Rectf uv;
+        ColorRGBA32 color;
+        bool isFlipped;
+    };
+    /// A character in the present format.
+    struct Glyph
+    {
+        Float4 edges; ///< from the pen
+        Rectf uv;
+        float advance;
+        bool isFlipped;
+    };
+
     float Snap(float value) const;
     float SnapAlways(float value) const;
-    void WriteQuad(float left, float top, float right, float bottom, const ColorRGBA32& color, const Rectf& uv,
-                   bool flipped);
-    void WriteFlatQuad(float left, float right);
+    void PlaceQuad(Float4 edges, const Rectf& uv, const ColorRGBA32& color, bool isFlipped);
+    void PlaceFlatQuad(float left, float right);
+    static void WriteVertices(const Quad& quad, TextMeshVertex* vertices);
+    const Glyph& GetGlyph(uint16_t character, uint32_t* errorFlags)
+    {
+        const uint32_t place = character % kRecentCount;
+        if (m_GlyphCharacters[place] != character)
+            MeasureGlyph(character, errorFlags);
+        return m_Glyphs[place];
+    }
+    void MeasureGlyph(uint16_t character, uint32_t* errorFlags);
     void BeginWordAfterSpace();
 
     int32_t PrepareTags();
@@ -188,7 +216,12 @@ private:
     dynamic_array<MarkupLink> m_Links{kMemTempAlloc};
     size_t m_NextTag = 0;
     TextFormatStack m_Formats;
-    float m_Ascent = 0.0F; // of the present format
+    // Of the present format
+    static constexpr uint32_t kRecentCount = 128;
+    float m_Ascent = 0.0F;
+    Glyph m_Glyphs[kRecentCount];             // texts have few letters, over and over
+    uint32_t m_GlyphCharacters[kRecentCount]; // whose they are
+
     dynamic_array<dynamic_array<uint32_t>> m_Materials{kMemTempAlloc}; // which places each one draws
 
     // Where we are.
@@ -213,6 +246,7 @@ private:
     bool m_HasBrokenWord = false;
 
     // Of each place.
+    dynamic_array<Quad> m_Quads{kMemTempAlloc};
     dynamic_array<Vector2f> m_Cursors{kMemTempAlloc};
     dynamic_array<float> m_Advances{kMemTempAlloc};
     dynamic_array<float> m_FontSizes{kMemTempAlloc};

@@ -66,6 +66,8 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
     m_FontSizeUsedForBestFit = size;
     if (formatter->FitsVertically())
         formatter->GroupByMaterial();
+    else
+        formatter->WriteAllPlaces();
 
     const Rectf bounds = formatter->GetBounds();
     m_RectExtents = Vector2f(settings.overflowsHorizontally && settings.fitRectToText ? bounds.width : extents.x,
