@@ -152,11 +152,12 @@ bool BakeWeightedKeys(const AnimationCurveTpl<T>& curve, AnimationCurveTpl<T>& r
             }
             baked.push_back(key);
         };
-        const int firstFrame = int(std::floor(left.time * frameRate + 0.5F)) + 1;
-        const int endFrame = int(std::floor(right.time * frameRate + 0.5F));
-        for (int frame = firstFrame; frame < endFrame; ++frame)
+        constexpr float kMostFrames = 1 << 20; // only damaged curves have more between two keys: they go straight
+        const float firstFrame = std::floor(left.time * frameRate + 0.5F) + 1;
+        const float frameCount = std::floor(right.time * frameRate + 0.5F) - firstFrame;
+        for (int frame = 0; frameCount < kMostFrames && float(frame) < frameCount; ++frame)
         {
-            const float time = frame / frameRate;
+            const float time = (firstFrame + float(frame)) / frameRate;
             append(Key(time, curve.Evaluate(time, &cache)));
         }
         Key end(right.time, right.value);

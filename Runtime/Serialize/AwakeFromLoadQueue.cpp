@@ -139,6 +139,12 @@ void AwakeFromLoadQueue::AwakeFromLoad(AwakeFromLoadMode mode)
 void AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode)
 {
     if (mode == kAwakeFromFile)
+    {
         object.CheckConsistency();
+        if (auto* gameObject = dynamic_object_cast<GameObject>(&object))
+            ReplaceLostTransform(*gameObject);
+        else if (!object.Is<Transform>() && IsLostComponent(object))
+            return;
+    }
     object.AwakeFromLoad(mode);
 }

@@ -24,6 +24,8 @@ void ShapeTexture::Update(Texture2D* texture)
         return;
     if (!texture->GetIsReadable())
         LogErrorObject(textureID, "Ensure Read/Write is enabled on the Particle System's Texture.");
+    if (!texture->GetSharedTextureData()) // a damaged file may name any size
+        return;
     m_Width = texture->GetDataWidth();
     m_Height = texture->GetDataHeight();
     m_Texels.resize(size_t(m_Width) * size_t(m_Height));

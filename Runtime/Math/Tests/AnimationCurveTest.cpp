@@ -327,4 +327,6 @@ TEST(AnimationCurveTest, JoinsComponentsAndBakesWeights)
     EXPECT_EQ(baked.GetKeyCount(), 31u);
     EXPECT_FALSE(HasWeightedKeys(baked));
     ExpectSameCurve(curve, baked, 0, 1, 0.01F);
+    EXPECT_TRUE(BakeWeightedKeys(curve, baked, 1e9F)); // from a damaged file
+    EXPECT_EQ(baked.GetKeyCount(), 2u);
 }

@@ -1,5 +1,6 @@
 #include "Runtime/Transform/Transform.h"
 
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 #include "Runtime/Transform/TransformPath.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -121,6 +122,20 @@ TEST_F(TransformTest, MendsDamagedLinks)
     EXPECT_TRUE(roots[3] == "f(g(h))" || roots[3] == "g(h(f))" || roots[3] == "h(f(g))") << roots[3];
     EXPECT_EQ(roots[4], "i");
     EXPECT_EQ(roots[5], "j"); // with a new transform
+}
+
+/// Each object on its own, as assets awake while a scene is loaded.
+TEST_F(TransformTest, MendsPrefabs)
+{
+    const GameData::ObjectRef prefab = GameData::AddGameObject(file, "prefab");
+    file[prefab]["m_Component"][0]["component"] = GameData::ObjectRef{0, 999};
+    folder.Write("assets", file.Bytes());
+    const int32_t instanceID = GetPersistentManager()->GetInstanceIDFromPathAndFileID("assets", prefab.pathID);
+    LoadProgress progress;
+    GetPersistentManager()->LoadObjectsThreaded(&instanceID, 1, progress, false, false);
+    GetPersistentManager()->LoadFromActivationQueue(instanceID);
+    ASSERT_TRUE(Object::FindLoaded(instanceID));
+    EXPECT_TRUE(static_cast<GameObject*>(Object::FindLoaded(instanceID))->GetTransform());
 }
 
 TEST_F(TransformTest, IsFoundByPath)
