@@ -84,18 +84,21 @@ void AwakeFromLoadQueue::PrepareTransformHierarchies()
 
 void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
 {
+    // Who awakes from a file may clone what lies in a later queue, and is not checked yet.
+    static int s_FilesAwaking = 0;
+    const bool isChecked = queue == kGameObjectQueue || queue == kTransformQueue;
+    const bool needsCheck = !isChecked && (mode == kAwakeFromFile || s_FilesAwaking > 0);
+    s_FilesAwaking += mode == kAwakeFromFile;
     // Each is looked up anew: it may be gone by its turn.
     ForEachInQueue(queue,
                    [&](Object& object)
                    {
-                       if (mode == kAwakeFromFile && queue != kGameObjectQueue && queue != kTransformQueue)
-                       {
+                       if (needsCheck)
                            object.CheckConsistency();
-                           if (IsLostComponent(object))
-                               return;
-                       }
-                       object.AwakeFromLoad(mode);
+                       if (isChecked || !IsLostComponent(object)) // nor do clones of one awake
+                           object.AwakeFromLoad(mode);
                    });
+    s_FilesAwaking -= mode == kAwakeFromFile;
 }
 
 void AwakeFromLoadQueue::PersistentManagerAwakeFromLoad()

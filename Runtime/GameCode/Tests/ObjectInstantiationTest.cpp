@@ -8,6 +8,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -17,7 +18,7 @@
 
 namespace
 {
-/// What happens when "+Name" awakes, and before "-Name" is destroyed.
+/// What happens when "+Name" awakes, as "*Name" from a file, and before "-Name" is destroyed.
 std::function<void(const std::string& event, Component& component)> s_OnEvent;
 
 class Pointer : public Component
@@ -32,6 +33,13 @@ public:
     {
         if (mode == kAwakeInstantiated)
             Tell("+");
+        else if (mode == kAwakeFromFile)
+            Tell("*");
+    }
+    void CheckConsistency() override
+    {
+        if (text == "damaged")
+            text = "mended";
     }
     void WillDestroyComponent() override { Tell("-"); }
 
@@ -169,6 +177,27 @@ TEST_F(ObjectInstantiationTest, ClonesOfAssetsComeToLife)
     EXPECT_TRUE(clone.IsActive());
     EXPECT_FALSE(clone.IsPersistent());
     EXPECT_EQ(clone.GetTransform()->GetScene(), &scene);
+}
+
+TEST_F(ObjectInstantiationTest, ClonesOfDamagedComponentsDoNoHarm)
+{
+    // No game object lists this one.
+    s_OnEvent = [](const std::string& event, Component&) { ADD_FAILURE() << event; };
+    EXPECT_TRUE(CloneObject(*MakeObject<Pointer>()));
+
+    // This one's turn to be checked comes later.
+    Point(child, root).text = "damaged";
+    GameObject* clone = nullptr;
+    s_OnEvent = [&](const std::string& event, Component&)
+    {
+        if (event == "*Twin")
+            clone = static_cast<GameObject*>(CloneObject(child.GetGameObject()));
+    };
+    AwakeFromLoadQueue queue;
+    queue.Add(Point(twin, root));
+    queue.PersistentManagerAwakeFromLoad();
+    ASSERT_TRUE(clone);
+    EXPECT_EQ(clone->GetComponent<Pointer>()->text, "mended");
 }
 
 TEST_F(ObjectInstantiationTest, UnusableParentsAreLeftOut)
