@@ -1,5 +1,6 @@
 # The front door: every target sets up what is missing, builds, and runs.
 PRESET ?= dev
+play window: TARGETS = --target SampleBundle PostOffice HeadOffice WatchWindow # the tests can wait
 
 .PHONY: play window test bench build setup
 
@@ -20,7 +21,7 @@ bench:
 
 build: setup
 	cmake --preset $(PRESET) >/dev/null
-	cmake --build --preset $(PRESET)
+	cmake --build --preset $(PRESET) $(TARGETS)
 
 setup:
 	@PRESET=$(PRESET) tools/setup

@@ -176,11 +176,8 @@ ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
 
 void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
 {
-    for (const char* const module :
-         {"QuarnEngine.TerrainModule.dll", "QuarnEngine.TerrainPhysicsModule.dll", "QuarnEngine.UIModule.dll"})
+    for (const char* const module : {"QuarnEngine.TerrainModule.dll", "QuarnEngine.TerrainPhysicsModule.dll"})
         data.assemblies.push_back({module, 2});
-    for (const char* const shader : {"UIDefault", "GUITextureClip", "GUITextureClipText"})
-        data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + shader + ".shader"));
     const ObjectRef script = data.AddScript("Island", "Lanterns"), groundShader = AddTerrainShaders(data);
     Scene& island = data.AddScene("Assets/Island.quarn");
     Scenery scenery(island, litShader);

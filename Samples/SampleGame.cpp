@@ -11,19 +11,18 @@
 #include "Samples/Parade.h"
 #include "Samples/Post.h"
 #include "Samples/Scenery.h"
+#include "Samples/StandardShaders.h"
 #include "Samples/Theatre.h"
 #include "Samples/Yard.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/GameData/SceneComponents.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 
 #include <cmath>
 
 using namespace GameData;
-using namespace std::string_literals;
 
 /// The fair comes from outside: its price list and its ground are bundles that the game looks for when it gets there.
 static void AddFair(DataFolder& data)
@@ -131,7 +130,6 @@ DataFolder MakeSampleGame()
 {
     constexpr int kBeforeFirstScene = 3;
     DataFolder data;
-    data.assemblies.push_back({"QuarnEngine.AssetBundleModule.dll", 2});
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
     for (const char* device : {"None", "MockHMD"}) // who asks for the second sees the game with two eyes
         data.Manager("BuildSettings")["enabledVRDevices"].Append() = device;
@@ -146,22 +144,8 @@ DataFolder MakeSampleGame()
         level["shadowCascades"] = 4;
         level["realtimeReflectionProbes"] = true;
     }
-    const auto addShader = [&](const char* name)
-    { return data.AddShader(ReadShaderFile(SHADER_FOLDER "/"s + name + ".shader")); };
-    addShader("BlitCopy");
-    addShader("GUITexture");
-    for (const char* const shader : {"CubeBlend", "CubeBlur", "CubeCopy"}) // for reflections
-        addShader(shader);
-    for (const char* const shader : {"VideoDecode", "VideoDecodeOSX", "VideoComposite"})
-        addShader(shader);
-    const ObjectRef spriteShader = addShader("SpritesDefault"), maskShader = addShader("SpritesMask");
-    data.Manager("GraphicsSettings")["m_ScreenSpaceShadows"]["m_Shader"] = addShader("ScreenSpaceShadows");
-    data.Manager("GraphicsSettings")["m_Deferred"]["m_Shader"] = addShader("DeferredShading");
-    data.Manager("GraphicsSettings")["m_MotionVectors"]["m_Shader"] = addShader("MotionVectors");
-    data.Manager("GraphicsSettings")["m_LightHalo"]["m_Shader"] = addShader("Halo");
-    const std::string ownShaders = SAMPLE_SHADER_FOLDER;
-    const ObjectRef litShader = data.AddShader(ReadShaderFile(ownShaders + "/Lit.shader"));
-    const ObjectRef duskShader = data.AddShader(ReadShaderFile(ownShaders + "/Dusk.shader"));
+    const StandardShaders shaders(data);
+    const ObjectRef litShader = shaders.lit, spriteShader = shaders.sprites;
     AddSplashScreen(data);
     const ObjectRef lanternScript = data.AddScript("Lantern", "Lanterns");
     const ObjectRef lamplighterScript = data.AddScript("Lamplighter", "Lanterns");
@@ -182,10 +166,9 @@ DataFolder MakeSampleGame()
             AddScriptComponent(objects, lantern, lanternScript, {Float("oil", oil), Bool("isOld", isOld).Align()}));
         return lantern;
     };
-    AddStreetScenery(street, root, litShader, duskShader);
-    const uint16_t kRespawnTag = 1;
+    AddStreetScenery(street, root, litShader, shaders.dusk);
     addLantern("the first lantern", 6.5f, false, 0);
-    const GameObjectRef old = addLantern("the old lantern", 0.25f, true, kRespawnTag);
+    const GameObjectRef old = addLantern("the old lantern", 0.25f, true, Tag::kRespawn);
     AddGameObject(objects, "rust", {.parent = old});
 
     const ObjectRef mothAsset = {2, moth.gameObject.pathID}, almanacAsset = {2, almanac.pathID};
@@ -202,7 +185,7 @@ DataFolder MakeSampleGame()
     AddSquare(data);
     AddHome(data, litShader);
     AddFair(data);
-    AddTheatre(data, spriteShader, maskShader);
+    AddTheatre(data, spriteShader, shaders.spriteMask);
     AddYard(data, litShader);
     AddCanal(data, spriteShader);
     AddParade(data, litShader);

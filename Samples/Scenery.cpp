@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 using namespace GameData;
 
@@ -14,23 +13,6 @@ using namespace GameData;
 static ObjectRef FromScene(const ObjectRef& asset)
 {
     return {2, asset.pathID};
-}
-
-static std::array<float, 4> ToQuaternion(const Float3& angles)
-{
-    std::array<float, 4> result = {0, 0, 0, 1};
-    // Around z first, then x, then y.
-    for (const int axis : {1, 0, 2})
-    {
-        const float half = angles[size_t(axis)] * std::numbers::pi_v<float> / 360;
-        std::array<float, 4> turn = {0, 0, 0, std::cos(half)};
-        turn[size_t(axis)] = std::sin(half);
-        const auto [ax, ay, az, aw] = result;
-        const auto [bx, by, bz, bw] = turn;
-        result = {aw * bx + ax * bw + ay * bz - az * by, aw * by + ay * bw + az * bx - ax * bz,
-                  aw * bz + az * bw + ax * by - ay * bx, aw * bw - ax * bx - ay * by - az * bz};
-    }
-    return result;
 }
 
 Scenery::Scenery(Scene& scene, ObjectRef litShader)
@@ -81,9 +63,8 @@ GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, con
 GameObjectRef Scenery::AddBox(const char* name, const GameObjectRef& parent, const Float3& position, const Float3& size,
                               ObjectRef material, const Float3& angles)
 {
-    const GameObjectRef box =
-        AddGameObject(m_Scene.objects, name,
-                      {.parent = parent, .position = position, .rotation = ToQuaternion(angles), .scale = size});
+    const GameObjectRef box = AddGameObject(
+        m_Scene.objects, name, {.parent = parent, .position = position, .rotation = Euler(angles), .scale = size});
     AddComponent(m_Scene.objects, box, MeshFilter(m_Cube));
     AddComponent(m_Scene.objects, box, MeshRenderer({material}));
     return box;
@@ -138,14 +119,13 @@ void Scenery::AddPuddle(const GameObjectRef& parent, const Float3& position, con
 void Scenery::AddSun(const Float3& angles, const Rgb& color, float intensity)
 {
     constexpr int32_t kDirectional = 1;
-    AddBehaviour(m_Scene.objects, AddGameObject(m_Scene.objects, "sun", {.rotation = ToQuaternion(angles)}),
+    AddBehaviour(m_Scene.objects, AddGameObject(m_Scene.objects, "sun", {.rotation = Euler(angles)}),
                  MakeLight(kDirectional, color, intensity));
 }
 
 StoredObject& Scenery::AddCamera(const Float3& position, const Float3& angles)
 {
-    const GameObjectRef eye =
-        AddGameObject(m_Scene.objects, "eye", {.position = position, .rotation = ToQuaternion(angles)});
+    const GameObjectRef eye = AddGameObject(m_Scene.objects, "eye", {.position = position, .rotation = Euler(angles)});
     return m_Scene.objects[AddBehaviour(m_Scene.objects, eye, Camera())];
 }
 

@@ -1,4 +1,10 @@
-# How a game's scripts are compiled.
+# How a game is built.
+#
+#   engine_game(name SCRIPTS source... DATA source... [LIBRARIES library...])
+#
+# has a target "nameBundle", which puts "name.app" into the build folder. The sources of DATA are a program that writes
+# the game's data into the folder that it is given, with the help of Tests/Support/GameData and of the libraries. It runs
+# when it has changed.
 #
 #   engine_scripts(name FOLDER folder [ASSEMBLY assembly] SOURCES source...)
 #
@@ -29,4 +35,27 @@ function(engine_scripts name)
   set_target_properties(${name} PROPERTIES
     OUTPUT_NAME GameAssembly PREFIX "" SUFFIX ".dylib" LIBRARY_OUTPUT_DIRECTORY ${ARG_FOLDER}
     LINK_DEPENDS ${folder}/Library/GameAssembly.exports)
+endfunction()
+
+function(engine_game name)
+  cmake_parse_arguments(ARG "" "" "SCRIPTS;DATA;LIBRARIES" ${ARGN})
+  set(contents ${CMAKE_BINARY_DIR}/${name}.app/Contents)
+  engine_scripts(${name}Scripts FOLDER ${contents}/Frameworks SOURCES ${ARG_SCRIPTS})
+  add_executable(${name}Data ${ARG_DATA})
+  target_link_libraries(${name}Data PRIVATE GameData ${ARG_LIBRARIES})
+
+  set(executable ${contents}/MacOS/${name})
+  set(info ${CMAKE_CURRENT_SOURCE_DIR}/Info.plist) # names and versions, for games that care
+  if(EXISTS ${info})
+    configure_file(${info} ${contents}/Info.plist COPYONLY)
+  endif()
+  add_custom_command(OUTPUT ${executable}
+    COMMAND ${CMAKE_COMMAND} -E make_directory ${contents}/MacOS ${contents}/Frameworks
+    COMMAND ${CMAKE_COMMAND} -E create_symlink ../../../lib/QuarnPlayer.dylib ${contents}/Frameworks/QuarnPlayer.dylib
+    COMMAND ${name}Data ${contents}/Resources/Data
+    COMMAND ${CMAKE_COMMAND} -E create_symlink
+      "../../../Resources/quarn default resources" "${contents}/Resources/quarn default resources"
+    COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:Launcher> ${executable}
+    DEPENDS ${name}Data Launcher VERBATIM)
+  add_custom_target(${name}Bundle ALL DEPENDS ${executable} QuarnPlayer DefaultResources ${name}Scripts)
 endfunction()

@@ -18,7 +18,8 @@ enum class RenderMode : int32_t
     kWorldSpace,
 };
 
-/// Draws the canvas renderers below its game object.
+/// Draws the canvas renderers below its game object. Texts and buttons that need no mesh of their own are less work in
+/// OnGUI: see ImmediateGUI.h.
 ///
 ///     auto* canvas = New<GameObject>("Menu")->AddComponent<Canvas>();
 ///     canvas->SetRenderMode(RenderMode::kScreenSpaceOverlay);

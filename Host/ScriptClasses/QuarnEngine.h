@@ -188,6 +188,13 @@ struct Transform : Component
     Vector3 GetLocalScale();
     void SetLocalScale(const Vector3& scale);
 
+    // Its own axes in the world
+    Vector3 GetRight() { return GetRotation() * Vector3{1, 0, 0}; }
+    Vector3 GetUp() { return GetRotation() * Vector3{0, 1, 0}; }
+    Vector3 GetForward() { return GetRotation() * Vector3{0, 0, 1}; }
+    /// Further, about its own axes.
+    void Rotate(const Vector3& degrees) { SetLocalRotation(GetLocalRotation() * Quaternion::Euler(degrees)); }
+
     Transform* GetParent();
     void SetParent(Transform* parent, bool keepWorldPosition = true);
     Transform* GetRoot();
@@ -441,7 +448,7 @@ struct Application
     static std::string GetPersistentDataPath();  ///< where the game may keep files of its own
     static std::string GetEngineVersion();
     static bool IsBatchMode(); ///< without a screen
-    /// What stands behind an option of the command line; empty when there is nothing.
+    /// What stands behind an option of the command line, which is given without its "-"; empty when there is nothing.
     static std::string GetCommandLineValue(std::string_view option);
 
     /// Told of everything that is logged from now on. Null ends it.

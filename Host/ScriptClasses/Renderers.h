@@ -170,6 +170,17 @@ struct TrailRenderer : Renderer
     float GetTime() { return CallEngine<"QuarnEngine.TrailRenderer::get_time", float>(this); }
     /// How many seconds each point lasts.
     void SetTime(float seconds) { CallEngine<"QuarnEngine.TrailRenderer::set_time">(this, seconds); }
+    // From the game object on
+    void SetWidth(float start, float end)
+    {
+        CallEngine<"QuarnEngine.TrailRenderer::set_startWidth">(this, start);
+        CallEngine<"QuarnEngine.TrailRenderer::set_endWidth">(this, end);
+    }
+    void SetColors(const Color& start, const Color& end)
+    {
+        CallEngine<"QuarnEngine.TrailRenderer::set_startColor_Injected">(this, start);
+        CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
+    }
     int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
     void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
 };

@@ -24,7 +24,19 @@ struct Vector3
     Vector3& operator-=(const Vector3& b) { return *this = *this - b; }
     bool operator==(const Vector3&) const = default;
 
-    float Length() const { return std::sqrt(x * x + y * y + z * z); }
+    float Length() const { return std::sqrt(Dot(*this, *this)); }
+    /// With length 1. What has no direction stays 0.
+    Vector3 Normalized() const
+    {
+        const float length = Length();
+        return length > 0 ? *this * (1 / length) : Vector3();
+    }
+    static float Dot(const Vector3& a, const Vector3& b) { return a.x * b.x + a.y * b.y + a.z * b.z; }
+    static Vector3 Cross(const Vector3& a, const Vector3& b)
+    {
+        return {a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+    }
+    static Vector3 Lerp(const Vector3& from, const Vector3& to, float t) { return from + (to - from) * t; }
 };
 
 struct Vector4
@@ -51,6 +63,13 @@ struct Quaternion
     {
         return {w * b.x + x * b.w + y * b.z - z * b.y, w * b.y + y * b.w + z * b.x - x * b.z,
                 w * b.z + z * b.w + x * b.y - y * b.x, w * b.w - x * b.x - y * b.y - z * b.z};
+    }
+
+    /// The vector, turned.
+    Vector3 operator*(const Vector3& v) const
+    {
+        const Vector3 axis = {x, y, z}, across = Vector3::Cross(axis, v) * 2;
+        return v + across * w + Vector3::Cross(axis, across);
     }
 
     /// The axis has length 1.

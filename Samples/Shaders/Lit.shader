@@ -1,6 +1,6 @@
 // Surfaces with a picture, in the light of the sun, of lamps, and of all that is around. They throw shadows, and can be
 // mirrors. Those with a _Cull of 0 have two sides.
-#pragma shader Lanterns/Lit
+#pragma shader Standard
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
 #pragma property _EmissionColor color 0 0 0 1

@@ -16,7 +16,7 @@ GameBundle::GameBundle(const std::string& scriptLibrary) : contents(folder / "Ga
     fs::create_directories(contents + "/Resources");
     // A symbolic link would lead out of here. A copy cannot be started while a thread of the test forks, with the copy
     // still open for writing: it is for other file systems.
-    const fs::path launcher = build / "Sample.app/Contents/MacOS/Sample";
+    const fs::path launcher = build / "bin/Launcher";
     std::error_code error;
     fs::create_hard_link(launcher, contents + "/MacOS/Game", error);
     if (error)

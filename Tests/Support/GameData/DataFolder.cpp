@@ -28,6 +28,8 @@ DataFolder::DataFolder()
                  {"QuarnEngine.TextRenderingModule.dll", 2},
                  {"QuarnEngine.IMGUIModule.dll", 2},
                  {"QuarnEngine.AIModule.dll", 2},
+                 {"QuarnEngine.AssetBundleModule.dll", 2},
+                 {"QuarnEngine.UIModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),

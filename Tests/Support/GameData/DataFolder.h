@@ -54,6 +54,7 @@ struct DataFolder
     std::string companyName = "Lamplighters";
     std::string productName = "Lantern";
     std::map<std::string, std::string> bootConfig;
+    /// What scripts may use. Some modules must be added: those of terrain, wind, web requests and a few more.
     std::vector<ScriptingAssembly> assemblies;
     std::vector<InitializeOnLoadCall> initializeOnLoadCalls;
 

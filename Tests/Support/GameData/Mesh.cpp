@@ -194,4 +194,12 @@ MeshDescription CubeMesh()
     return cube;
 }
 
+ObjectRef GetBuiltinMesh(SerializedFile& file, BuiltinMesh mesh)
+{
+    const std::string path = "library/quarn default resources";
+    const auto place = std::ranges::find(file.externals, path, &External::path);
+    return {place == file.externals.end() ? file.AddExternal(path) : int32_t(place - file.externals.begin()) + 1,
+            int64_t(mesh)};
+}
+
 } // namespace GameData

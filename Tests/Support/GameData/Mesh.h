@@ -40,4 +40,17 @@ Field StoredSubMesh(uint32_t firstByte, uint32_t indexCount, uint32_t firstVerte
 /// A cube with sides of length 1 around the origin, each with the whole picture.
 MeshDescription CubeMesh();
 
+/// The engine's own meshes, by their path IDs. They are 1 high, save for the cylinder and the capsule, which are 2.
+enum class BuiltinMesh : int64_t
+{
+    Cube = 10202,
+    Cylinder = 10206,
+    Sphere = 10207,
+    Capsule = 10208,
+    Plane = 10209, ///< lies on the ground, 10 long and wide
+    Quad = 10210,
+};
+/// For an object of the file: `MeshFilter(GetBuiltinMesh(scene.objects, BuiltinMesh::Sphere))`.
+ObjectRef GetBuiltinMesh(SerializedFile& file, BuiltinMesh mesh);
+
 } // namespace GameData

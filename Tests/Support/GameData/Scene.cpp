@@ -3,10 +3,29 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 
 #include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <set>
 
 namespace GameData
 {
+
+std::array<float, 4> Euler(const std::array<float, 3>& degrees)
+{
+    std::array<float, 4> result = {0, 0, 0, 1};
+    // Around z first, then x, then y.
+    for (const int axis : {1, 0, 2})
+    {
+        const float half = degrees[size_t(axis)] * std::numbers::pi_v<float> / 360;
+        std::array<float, 4> turn = {0, 0, 0, std::cos(half)};
+        turn[size_t(axis)] = std::sin(half);
+        const auto [ax, ay, az, aw] = result;
+        const auto [bx, by, bz, bw] = turn;
+        result = {aw * bx + ax * bw + ay * bz - az * by, aw * by + ay * bw + az * bx - ax * bz,
+                  aw * bz + az * bw + ax * by - ay * bx, aw * bw - ax * bx - ay * by - az * bz};
+    }
+    return result;
+}
 
 GameObjectRef AddGameObject(SerializedFile& file, std::string name, const Placement& placement)
 {

@@ -26,6 +26,23 @@ struct RectPlacement
     std::array<float, 2> pivot = {0.5f, 0.5f};
 };
 
+/// The tags that every game has.
+struct Tag
+{
+    enum : uint16_t
+    {
+        kUntagged = 0,
+        kRespawn = 1,
+        kFinish = 2,
+        kMainCamera = 5, ///< for Camera::GetMain()
+        kPlayer = 6,
+        kGameController = 7,
+    };
+};
+
+/// For rotations: about z first, then x, then y.
+std::array<float, 4> Euler(const std::array<float, 3>& degrees);
+
 struct Placement
 {
     GameObjectRef parent = {};
@@ -33,7 +50,7 @@ struct Placement
     std::array<float, 4> rotation = {0, 0, 0, 1};
     std::array<float, 3> scale = {1, 1, 1};
     uint32_t layer = 0;
-    uint16_t tag = 0;
+    uint16_t tag = Tag::kUntagged; // the game's own ones count from 20000
     bool isActive = true;
     std::optional<RectPlacement> rect = {}; // makes the transform a RectTransform
 };

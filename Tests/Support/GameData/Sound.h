@@ -8,7 +8,7 @@
 namespace GameData
 {
 
-/// What the file of a clip says of its data, which lies in a resource file.
+/// What the file of a clip says of its data: a whole sound file, as "WAV" or "Ogg", that lies in a resource file.
 struct ClipData
 {
     std::string source;

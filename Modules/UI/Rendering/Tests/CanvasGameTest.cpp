@@ -13,7 +13,6 @@ TEST(CanvasGameTest, ShowsCanvases)
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
-    game.data.assemblies.push_back({"QuarnEngine.UIModule.dll", 2});
     for (const char* shader : {"UIDefault", "BlitCopy"})
         game.data.AddShader(ReadEngineShader(shader));
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Wall.quarn").objects;

@@ -78,7 +78,6 @@ TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
 
 TEST_F(PlayerMainTest, GamesGoOnInAssetBundles)
 {
-    data.assemblies.push_back({"QuarnEngine.AssetBundleModule.dll", 2});
     GameData::SerializedFile& scene = data.AddScene("Assets/Sea.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Ship"), data.AddScript("Ship", "Game"), {});
 

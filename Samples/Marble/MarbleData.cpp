@@ -1,0 +1,113 @@
+// Writes the game's data.
+
+#include "Samples/Particles.h"
+#include "Samples/Scenery.h"
+#include "Samples/StandardShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
+#include "Tests/Support/GameData/Sound.h"
+
+#include <cmath>
+
+using namespace GameData;
+
+/// A WAV file.
+static std::string MakeBell()
+{
+    constexpr uint32_t kRate = 44100, kSize = kRate;
+    std::string file;
+    const auto add = [&](uint32_t value, int bytes)
+    {
+        for (; bytes > 0; --bytes, value >>= 8)
+            file += char(value);
+    };
+    file += "RIFF", add(36 + kSize, 4), file += "WAVEfmt ", add(16, 4);
+    add(1, 2), add(1, 2), add(kRate, 4), add(2 * kRate, 4), add(2, 2), add(16, 2); // one channel of 16 bits
+    file += "data", add(kSize, 4);
+    for (uint32_t i = 0; i < kSize / 2; ++i)
+        add(uint32_t(int32_t(12000 * std::exp(-10.0f * i / kRate) * std::sin(0.15f * i))), 2);
+    return file;
+}
+
+/// What scripts make copies of lies with the scene's assets, not in the scene. Its script is on it already.
+static ObjectRef AddStar(Scene& track, ObjectRef gold, ObjectRef script)
+{
+    SerializedFile& assets = track.sharedAssets;
+    const GameObjectRef star =
+        AddGameObject(assets, "star", {.rotation = Euler({45, 0, 45}), .scale = {0.5f, 0.5f, 0.5f}});
+    AddComponent(assets, star, MeshFilter(GetBuiltinMesh(assets, BuiltinMesh::Cube)));
+    AddComponent(assets, star, MeshRenderer({{0, gold.pathID}}));
+    StoredObject collider = BoxCollider();
+    collider["m_IsTrigger"] = true;
+    AddComponent(assets, star, std::move(collider));
+    AddScriptComponent(assets, star, script, {});
+    return {2, star.gameObject.pathID};
+}
+
+static ObjectRef AddSparks(Scenery& scenery, SerializedFile& objects, ObjectRef shader)
+{
+    const GameObjectRef sparks = AddGameObject(objects, "sparks");
+    const ObjectRef system = AddComponent(objects, sparks, MakeParticles(1, 0, {0.4f, 0.9f}, {2, 4}, {0.1f, 0.25f}));
+    const ObjectRef material = scenery.AddMaterial("spark", shader, {1, 0.8f, 0.3f}, scenery.AddGlow());
+    AddComponent(objects, sparks, MakeParticleRenderer(material));
+    return system;
+}
+
+/// Boards that lead down, with gaps between them. Returns where the stars are.
+static std::vector<Float3> AddTrack(Scenery& scenery, SerializedFile& objects)
+{
+    std::vector<Float3> stars;
+    for (int i = 0; i < 5; ++i)
+    {
+        const Float3 place = {0, -2.2f * float(i), 3 + 9 * float(i)};
+        const Rgb color = i % 2 ? Rgb{0.45f, 0.55f, 0.4f} : Rgb{0.6f, 0.6f, 0.45f};
+        const GameObjectRef board = scenery.AddBox("board", {}, place, {5, 0.4f, 8.4f}, color, {10, 0, 0});
+        AddComponent(objects, board, BoxCollider());
+        stars.push_back({i % 2 ? 1.6f : 0, place[1] + 0.8f, place[2]});
+    }
+    const GameObjectRef finish = scenery.AddBox("finish", {}, {0, -9, 42}, {5, 1, 0.2f}, {0.8f, 0.2f, 0.2f});
+    objects[finish.gameObject]["m_Tag"] = Tag::kFinish;
+    StoredObject collider = BoxCollider();
+    collider["m_IsTrigger"] = true;
+    AddComponent(objects, finish, std::move(collider));
+    return stars;
+}
+
+int main(int, char** arguments)
+{
+    DataFolder data;
+    data.productName = "Marble";
+    const StandardShaders shaders(data);
+    Scene& track = data.AddScene("Assets/Track.quarn");
+    SerializedFile& objects = track.objects;
+    Scenery scenery(track, shaders.lit);
+    scenery.Settings()["m_AmbientSkyColor"] = Color("m_AmbientSkyColor", {0.3f, 0.32f, 0.4f, 1});
+    scenery.Settings()["m_AmbientMode"] = 3;
+    scenery.AddSun({50, -30, 0}, {1, 0.95f, 0.85f}, 0.9f);
+
+    const GameObjectRef eye =
+        AddGameObject(objects, "eye", {.position = {0, 5, -6}, .rotation = Euler({28, 0, 0}), .tag = Tag::kMainCamera});
+    AddBehaviour(objects, eye, Camera());
+    AddBehaviour(objects, eye, AudioListener());
+
+    const std::vector<Float3> starPlaces = AddTrack(scenery, objects);
+    const ObjectRef star =
+        AddStar(track, scenery.AddMaterial("gold", shaders.lit, {1, 0.8f, 0.1f}), data.AddScript("Star"));
+    const ObjectRef sparks = AddSparks(scenery, objects, shaders.sprites);
+    data.resources["bell.resource"] = MakeBell();
+    const ObjectRef bell = track.sharedAssets.Add(
+        AudioClip("bell", {.source = "bell.resource", .size = data.resources["bell.resource"].size()}));
+
+    const GameObjectRef marble = AddGameObject(objects, "marble", {.position = {0, 1.5f, 0}});
+    AddComponent(objects, marble, MeshFilter(GetBuiltinMesh(objects, BuiltinMesh::Sphere)));
+    AddComponent(objects, marble, MeshRenderer({scenery.AddMaterial("glass", shaders.lit, {0.2f, 0.6f, 0.9f})}));
+    AddComponent(objects, marble, SphereCollider());
+    AddComponent(objects, marble, Rigidbody());
+    AddBehaviour(objects, marble, AudioSource());
+    AddScriptComponent(objects, marble, data.AddScript("Marble"),
+                       {Reference("star", "GameObject", star),
+                        Vector("starPlaces", starPlaces, [](const Float3& place) { return Vector3("data", place); }),
+                        Reference("sparks", "ParticleSystem", sparks),
+                        Reference("bell", "AudioClip", {2, bell.pathID})});
+    WriteDataFolder(arguments[1], data);
+}

@@ -1,0 +1,28 @@
+#include "Samples/StandardShaders.h"
+
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+
+using namespace GameData;
+
+StandardShaders::StandardShaders(DataFolder& data)
+{
+    const auto add = [&](const std::string& name, const std::string& folder = SHADER_FOLDER)
+    { return data.AddShader(ReadShaderFile(folder + "/" + name + ".shader")); };
+    for (const char* const shader :
+         {"BlitCopy", "CubeBlend", "CubeBlur", "CubeCopy", "GUITexture", "GUITextureClip", "GUITextureClipText",
+          "UIDefault", "VideoComposite", "VideoDecode", "VideoDecodeOSX"})
+        add(shader);
+    lit = add("Lit", SAMPLE_SHADER_FOLDER);
+    dusk = add("Dusk", SAMPLE_SHADER_FOLDER);
+    sprites = add("SpritesDefault");
+    spriteMask = add("SpritesMask");
+
+    StoredObject& settings = data.Manager("GraphicsSettings");
+    settings["m_ScreenSpaceShadows"]["m_Shader"] = add("ScreenSpaceShadows");
+    settings["m_Deferred"]["m_Shader"] = add("DeferredShading");
+    settings["m_MotionVectors"]["m_Shader"] = add("MotionVectors");
+    settings["m_LightHalo"]["m_Shader"] = add("Halo");
+    const StoredObject material = Material({.name = "Sprites-Default", .shader = {0, sprites.pathID}});
+    settings["m_SpritesDefaultMaterial"] = ObjectRef{1, data.managerAssets.Add(material).pathID};
+}
