@@ -36,8 +36,8 @@ public:
             m_CellsPerUnit[axis] = float(m_CellsPerAxis) / (bounds.m_Max[axis] - bounds.m_Min[axis]);
     }
 
-    /// In front of all that it must not cover: as deep as the highest thing that it overlaps, if it can be drawn with
-    /// every one of those there, else one more.
+    /// In front of all that it must not cover: at least as deep as each thing that it overlaps, and deeper if the two
+    /// can't be drawn together.
     int32_t Add(uint32_t instruction)
     {
         const MinMaxAABB& box = m_Instructions[instruction].source->canvasBox;
@@ -45,22 +45,19 @@ public:
         const Float4 high = {box.m_Max.x, box.m_Max.y, -box.m_Min.x, -box.m_Min.y};
         const Cells cells = {GetCell(box.m_Min.x, 0), GetCell(box.m_Max.x, 0), GetCell(box.m_Min.y, 1),
                              GetCell(box.m_Max.y, 1)};
-        int32_t depth = -1;
-        bool isAbove = false;
+        int32_t depth = 0;
         ForEachCell(cells,
                     [&](int32_t head)
                     {
-                        for (int32_t i = head; i != kNone && m_Nodes[i].depth >= depth + int32_t(isAbove);
-                             i = m_Nodes[i].next)
+                        for (int32_t i = head; i != kNone && m_Nodes[i].depth >= depth; i = m_Nodes[i].next)
                         {
                             const Node& other = m_Nodes[i];
-                            if (GetSetLanes(other.low < high) != 0xF)
-                                continue;
-                            depth = other.depth;
-                            isAbove = NeedsOtherDraw(m_Instructions[other.instruction], m_Instructions[instruction]);
+                            if (GetSetLanes(other.low < high) == 0xF)
+                                depth = std::max(depth,
+                                                 other.depth + int32_t(NeedsOtherDraw(m_Instructions[other.instruction],
+                                                                                      m_Instructions[instruction])));
                         }
                     });
-        depth = std::max(depth, 0) + int32_t(isAbove);
         ForEachCell(cells,
                     [&](int32_t& head)
                     {
@@ -151,7 +148,10 @@ void SortSplitInstructions(dynamic_array<SplitInstruction>& instructions, const 
     // By depth
     struct Key
     {
-        auto operator<=>(const Key&) const = default;
+        bool operator<(const Key& other) const
+        {
+            return material != other.material ? material < other.material : mainTexture < other.mainTexture;
+        }
 
         int32_t material;
         TextureID mainTexture;
@@ -174,7 +174,7 @@ void SortSplitInstructions(dynamic_array<SplitInstruction>& instructions, const 
     {
         Key* const end = keys.begin() + ends[depth];
         if (!std::is_sorted(first, end))
-            std::sort(first, end);
+            std::stable_sort(first, end);
         first = end;
     }
     dynamic_array<SplitInstruction> sorted(kMemTempJobAlloc);
