@@ -61,9 +61,15 @@ public:
     const float longestTimeStep;                                    ///< of the others
     dynamic_array<ParticleForceSource> forceSources{kMemParticles}; ///< that may reach the particles
     dynamic_array<ParticleCollisionPlane> collisionPlanes{kMemParticles};
-    // What they may be in.
-    dynamic_array<Collider*> triggerColliders{kMemParticles};
-    dynamic_array<Collider2D*> triggerColliders2D{kMemParticles};
+    /// What they may be in. Scripts number the colliders of both kinds together.
+    template <class T>
+    struct TriggerColliders
+    {
+        dynamic_array<T*> colliders{kMemParticles};
+        dynamic_array<uint32_t> numbers{kMemParticles};
+    };
+    TriggerColliders<Collider> triggerColliders;
+    TriggerColliders<Collider2D> triggerColliders2D;
     uint32_t physicsScene = 0;        ///< in which particles collide
     int32_t collisionQueryBudget = 0; ///< how many particles may ask the physics in each step
 

@@ -53,6 +53,8 @@ GraphicsFormat GraphicsCaps::FindSubstitute(GraphicsFormat format, Test test) co
 
 bool GraphicsCaps::IsFormatSupported(GraphicsFormat format, FormatUsage usage, bool allowCompatible) const
 {
+    if (!IsValidGraphicsFormat(format)) // scripts can make any number into one
+        return false;
     return HasUsageBit(format, usage) || (allowCompatible && FindFormatWithUsage(format, usage) != kFormatNone);
 }
 

@@ -57,6 +57,12 @@ struct DefaultVertices
 };
 } // namespace
 
+/// Scripts can make any number into one.
+static bool IsTopology(GfxPrimitiveType topology)
+{
+    return topology <= kPrimitivePoints;
+}
+
 static void DrawDefaultVertices(GfxDevice& device, const ProceduralDraw& draw, uint32_t channels)
 {
     const DefaultVertices vertices(device, channels);
@@ -87,7 +93,7 @@ void DrawProcedural(GfxDevice& device, const ProceduralDraw& wanted, uint32_t ch
     const bool isIndexed = draw.indexBuffer != kNoGfxBufferID;
     if (draw.topology == kPrimitiveQuads && !isIndexed && !CanDrawQuads(device) && !ReplaceQuads(device, draw))
         return;
-    if (draw.count == 0) // which devices take for something else
+    if (draw.count == 0 || !IsTopology(draw.topology)) // devices take no vertices for something else
         return;
     if (channels != 0)
         DrawDefaultVertices(device, draw, channels);
@@ -108,6 +114,8 @@ void DrawProceduralIndirect(GfxDevice& device, const ProceduralIndirectDraw& dra
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
     const bool isIndexed = draw.indexBuffer != kNoGfxBufferID;
+    if (!IsTopology(draw.topology))
+        return;
     if (!IsGPUInstancingEnabled() || !caps.m_HasIndirectArgumentsBuffer)
         LogError("Can't do indirect Graphics.DrawProcedural");
     else if (draw.arguments == kNoGfxBufferID)

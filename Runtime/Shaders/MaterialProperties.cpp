@@ -328,6 +328,8 @@ dynamic_array<core::string> Material::GetPropertyNames(ShaderPropertyType type) 
 {
     EnsureBuilt();
     dynamic_array<core::string> names;
+    if (type >= kShaderPropTypeCount) // scripts can make any number into a kind
+        return names;
     for (uint32_t i = 0; i < m_SharedData->properties->GetPropertyCount(type); ++i)
         names.emplace_back(m_SharedData->properties->GetProperty(i, type).name.GetName());
     return names;

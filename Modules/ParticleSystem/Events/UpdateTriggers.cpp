@@ -14,19 +14,28 @@ void TriggerModule::Prepare(ParticleSystemUpdateContext& context)
     static const NativeTypeRecord* const s_Collider2D = TypeRegistry::FindTypeByName("Collider2D");
     const auto isA = [](const Component& component, const NativeTypeRecord* type)
     { return type && component.GetType().IsDerivedFrom(*type); };
+    const auto add = [](auto& found, auto* collider, uint32_t number)
+    {
+        found.colliders.push_back(collider);
+        found.numbers.push_back(number);
+    };
+    uint32_t next = 0;
     for (const PPtr<Component>& reference : primitives)
     {
         const Component* const primitive = reference;
-        if (!primitive || !primitive->GetGameObjectPtr())
+        if (!primitive)
+            continue; // scripts don't get it either
+        const uint32_t number = next++;
+        if (!primitive->GetGameObjectPtr())
             continue;
         const GameObject& gameObject = primitive->GetGameObject();
         for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
         {
             Component& component = gameObject.GetComponentPtrAtIndex(i);
             if (isA(component, s_Collider))
-                context.triggerColliders.push_back(reinterpret_cast<Collider*>(&component));
+                add(context.triggerColliders, reinterpret_cast<Collider*>(&component), number);
             else if (isA(component, s_Collider2D))
-                context.triggerColliders2D.push_back(reinterpret_cast<Collider2D*>(&component));
+                add(context.triggerColliders2D, reinterpret_cast<Collider2D*>(&component), number);
             else
                 continue;
             break; // the first one counts
@@ -97,6 +106,35 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     }
 }
 
+/// What was met before, by the other physics, stays so.
+template <class Physics, class Colliders>
+static void MeetColliders(Physics* physics, const Colliders& found, ParticleTriggerMode mode,
+                          std::span<ParticleTriggerSweeps> sweeps)
+{
+    if (!physics || found.colliders.empty())
+        return;
+    dynamic_array<ParticleTriggerSweeps> answers(kMemTempAlloc);
+    answers.assign(sweeps.begin(), sweeps.end());
+    for (ParticleTriggerSweeps& each : answers)
+        for (int lane = 0; lane < 4; ++lane)
+            each.isHit[lane] = each.colliders[lane] = 0;
+    physics->CollideParticlesWithColliders({answers.data(), answers.size()},
+                                           {found.colliders.data(), found.colliders.size()}, mode);
+    for (size_t i = 0; i < sweeps.size() * 4; ++i)
+    {
+        ParticleTriggerSweeps& sweep = sweeps[i / 4];
+        const uint32_t met = answers[i / 4].colliders[i % 4];
+        if (!(answers[i / 4].isHit[i % 4] & 1))
+            continue;
+        if (mode == kMeetFirstCollider && !(sweep.isHit[i % 4] & 1))
+            sweep.colliders[i % 4] = found.numbers[met];
+        for (size_t bit = 0; bit < std::min<size_t>(found.numbers.size(), 32) && mode == kMeetAllColliders; ++bit)
+            if (met >> bit & 1 && found.numbers[bit] < 32)
+                sweep.colliders[i % 4] |= 1U << found.numbers[bit];
+        sweep.isHit[i % 4] = 1;
+    }
+}
+
 void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep)
 {
     ParticleBuffer& particles = context.particles;
@@ -110,7 +148,7 @@ void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, s
     if (first >= end ||
         std::all_of(std::begin(actions), std::end(actions), [](Action action) { return action == Action::kIgnore; }))
         return;
-    if (context.triggerColliders.empty() && context.triggerColliders2D.empty())
+    if (context.triggerColliders.colliders.empty() && context.triggerColliders2D.colliders.empty())
     {
         if (isStep)
             LeaveAll(context, end);
@@ -142,13 +180,8 @@ void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, s
         sweep.isHit[lane] = sweep.colliders[lane] = 0;
     }
     const std::span<ParticleTriggerSweeps> questions(sweeps.data(), sweeps.size());
-    if (PhysicsQueryInterface* const physics = GetPhysicsQueryInterface(); physics && !context.triggerColliders.empty())
-        physics->CollideParticlesWithColliders(
-            questions, {context.triggerColliders.data(), context.triggerColliders.size()}, colliderQueryMode);
-    if (Physics2DModuleInterface* const physics = GetPhysics2DModuleInterface();
-        physics && !context.triggerColliders2D.empty())
-        physics->CollideParticlesWithColliders(
-            questions, {context.triggerColliders2D.data(), context.triggerColliders2D.size()}, colliderQueryMode);
+    MeetColliders(GetPhysicsQueryInterface(), context.triggerColliders, colliderQueryMode, questions);
+    MeetColliders(GetPhysics2DModuleInterface(), context.triggerColliders2D, colliderQueryMode, questions);
 
     if (isStep)
         TellOfEvents(context, first, questions, end);

@@ -1,9 +1,14 @@
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Physics2DModule.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <algorithm>
+#include <gmock/gmock.h>
+#include <set>
 
 /// Particles that fly along z, with a wall between 1 and 2.
 struct ParticlePhysicsTest : ParticleFixture
@@ -117,4 +122,36 @@ TEST_F(ParticlePhysicsTest, ParticlesEnterAndLeaveTriggers)
     EXPECT_EQ(entered, 1);
     EXPECT_GT(last, 2);
     EXPECT_LT(last, 3);
+}
+
+TEST_F(ParticlePhysicsTest, TriggersOfBothKindsAreToldApart)
+{
+    InitializePhysics2DModule();
+    auto* settings = MakeObject<Physics2DSettings>();
+    settings->Reset();
+    SetManagerPtrInContext(kPhysics2DSettings, settings);
+    settings->AwakeFromLoad(kAwakeDefault);
+
+    ParticleSystem& system = MakeSystem();
+    TriggerModule& trigger = system.GetModules().trigger;
+    trigger.enabled = true;
+    trigger.inside = TriggerModule::Action::kCallback;
+    trigger.colliderQueryMode = kMeetAllColliders;
+    trigger.primitives.resize(3); // one is missing
+    trigger.primitives[1] = PPtr<Component>(&Add<BoxCollider2D>(MakeGameObject("square", {0, 0, 0})));
+    trigger.primitives[2] = PPtr<Component>(wall);
+    Emit(system, 1);
+    std::set<uint32_t> met;
+    for (int i = 0; i < 30; ++i)
+    {
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        system.AwaitJob();
+        for (const ParticleTriggerEntry& entry : system.GetParticles().triggerEvents[kParticleInside])
+            met.insert(entry.colliders);
+        ParticleSystemManager::Get().EndUpdateAll();
+    }
+    EXPECT_THAT(met, testing::ElementsAre(1, 3));
+    DestroyAllObjects();
+    CleanupPhysics2DModule();
 }

@@ -94,7 +94,7 @@ bool BuildVertexLayoutFromAttributes(const VertexAttributeDescriptor* attributes
     }
     const uint64_t limit = GetGraphicsCaps().m_MaxGraphicsBufferSize;
     for (uint32_t i = 0; i < std::size(strides); ++i)
-        if (const uint64_t size = strides[i] * vertexCount; size > limit)
+        if (const uint64_t size = std::max<uint64_t>(strides[i], 1) * vertexCount; size > limit)
         {
             *exception = CreateArgumentException(
                 "Mesh vertex buffer stream %i is too large: max. %s, was %s (%zi vertices x %zi stride)", i,

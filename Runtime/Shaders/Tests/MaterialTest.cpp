@@ -95,6 +95,7 @@ TEST_F(MaterialTest, KeepsWhatOtherShadersNeed)
     CapturedLog log;
     EXPECT_EQ(material.GetFloat(FastPropertyName("_Other")), 0);
     EXPECT_EQ(log.TakeText(), "Material 'Brass' with Shader 'Lamp' doesn't have a float or range property '_Other'\n");
+    EXPECT_TRUE(material.GetPropertyNames(ShaderPropertyType(31)).empty()) << "there is no such kind";
 
     // Written out and read, for another shader of the same kind.
     Material& copy = *Material::CreateMaterialCopy(material, 0);
