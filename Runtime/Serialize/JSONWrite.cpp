@@ -12,6 +12,14 @@ namespace
 {
 using Buffer = rapidjson::GenericStringBuffer<rapidjson::UTF8<>, JSONAllocator>;
 
+template <class T>
+T Read(const char* from)
+{
+    T characters;
+    memcpy(&characters, from, sizeof(characters));
+    return characters;
+}
+
 /// Whether the text stands in JSON as it is, between quotation marks. Looks at eight characters at a time.
 bool IsPlainText(core::string_ref text)
 {
@@ -23,16 +31,19 @@ bool IsPlainText(core::string_ref text)
         return !(isBelow(characters, ' ') | isBelow(characters ^ kOnes * '"', 1) |
                  isBelow(characters ^ kOnes * '\\', 1));
     };
-    uint64_t characters;
-    size_t i = 0;
-    for (; i + sizeof(characters) <= text.size(); i += sizeof(characters))
+    const char* const end = text.data() + text.size();
+    if (text.size() >= 8)
     {
-        memcpy(&characters, text.data() + i, sizeof(characters));
-        if (!isPlain(characters))
-            return false;
+        for (const char* next = text.data(); next < end - 8; next += 8)
+            if (!isPlain(Read<uint64_t>(next)))
+                return false;
+        return isPlain(Read<uint64_t>(end - 8)); // some of them once more
     }
-    characters = kOnes * ' ';
-    memcpy(&characters, text.data() + i, text.size() - i);
+    if (text.size() >= 4)
+        return isPlain(uint64_t(Read<uint32_t>(text.data())) << 32 | Read<uint32_t>(end - 4));
+    uint64_t characters = kOnes * ' ';
+    for (const char character : text)
+        characters = characters << 8 | uint8_t(character);
     return isPlain(characters);
 }
 
