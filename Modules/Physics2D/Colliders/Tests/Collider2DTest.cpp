@@ -85,6 +85,7 @@ TEST_F(Collider2DTest, PolygonsAreCutIntoConvexPieces)
     const Path2D square = {{0, 0}, {4, 0}, {4, 4}, {0, 4}}, hole = {{1, 1}, {3, 1}, {3, 3}, {1, 3}};
     const Path2D corner = {{0, 0}, {4, 0}, {4, 1}, {1, 1}, {1, 4}, {0, 4}};
     const Path2D squareWithPoint = {{0, 0}, {2, 0}, {4, 0}, {4, 4}, {0, 4}};
+    const Path2D tangle = {{4, 5}, {3, 1}, {3, 4}, {3, 0}, {2, 3}, {4, 1}, {0, 3}};
     for (const bool useDelaunay : {false, true})
     {
         polygon.SetUseDelaunayMesh(useDelaunay);
@@ -98,6 +99,8 @@ TEST_F(Collider2DTest, PolygonsAreCutIntoConvexPieces)
         setPaths({square, hole});
         EXPECT_NEAR(getArea(), 12, 0.6F);
         EXPECT_FALSE(polygon.OverlapPoint({2, 2}));
+        setPaths({tangle});
+        EXPECT_GE(CountShapes(polygon), 3);
     }
     setPaths({{{0, 0}, {1, 0}}, square});
     EXPECT_EQ(CountShapes(polygon), 0);
