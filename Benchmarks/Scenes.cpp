@@ -84,8 +84,8 @@ void AddStage(DataFolder& data)
     const ObjectRef paint = share(
                         Material({.name = "paint", .shader = lit, .colors = {{"_Color", {0.7F, 0.7F, 0.7F, 1}}}})),
                     mesh = share(Mesh(CubeMesh()));
-    const ObjectRef texture =
-        share(Texture2D({.name = "leaf", .width = 16, .height = 16, .pixels = std::string(16 * 16 * 4, char(255))}));
+    const ObjectRef texture = scene.sharedAssets.Add( // the sprite lies in the same file
+        Texture2D({.name = "leaf", .width = 16, .height = 16, .pixels = std::string(16 * 16 * 4, char(255))}));
     const ObjectRef leaf =
         share(Sprite({.name = "leaf", .texture = texture, .rect = {0, 0, 16, 16}, .pixelsToUnits = 20}));
 
