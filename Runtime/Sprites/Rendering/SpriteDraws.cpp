@@ -1,4 +1,5 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -17,6 +18,7 @@
 #include <bit>
 #include <cstring>
 #include <new>
+#include <span>
 
 namespace
 {
@@ -70,12 +72,33 @@ struct SpriteVertexLayout
     bool usesDefaultStream;
 };
 
-void WriteVertices(void* out, const SpriteDraw& draw, const void* deformedVertices, const Matrix4x4f& matrix,
-                   const SpriteVertexLayout& layout, ColorRGBA32 color)
+/// What vertices are made of. Jobs that write them outlast the sprite's node.
+struct DrawnSprite
 {
-    const VertexData& vertices = draw.geometry->vertices;
+    DrawnSprite(const SpriteDraw& draw, const Matrix4x4f& matrix)
+        : geometry(draw.geometry)
+        , deformedVertices(draw.deformedVertices)
+        , color(draw.color)
+        , flipX(draw.flipX)
+        , flipY(draw.flipY)
+        , worldMatrix(matrix)
+    {
+    }
+
+    SharedMeshData* geometry;
+    const void* deformedVertices; ///< see SpriteDraw
+    ColorRGBAf color;
+    bool flipX;
+    bool flipY;
+    Matrix4x4f worldMatrix;
+};
+
+void WriteVertices(void* out, const DrawnSprite& sprite, const SpriteVertexLayout& layout)
+{
+    const VertexData& vertices = sprite.geometry->vertices;
+    const Matrix4x4f& matrix = sprite.worldMatrix;
     const StreamInfo& surface = vertices.GetStream(0);
-    BatchVertexSource source = {deformedVertices ? deformedVertices : vertices.GetData() + surface.offset,
+    BatchVertexSource source = {sprite.deformedVertices ? sprite.deformedVertices : vertices.GetData() + surface.offset,
                                 surface.stride};
     if (layout.copiedSize > 0)
     {
@@ -86,10 +109,11 @@ void WriteVertices(void* out, const SpriteDraw& draw, const void* deformedVertic
     uint32_t flags = layout.flags;
     const auto set = [&](bool isSet, uint32_t flag) { flags |= isSet ? flag : 0; };
     set(vertices.HasChannel(kChannelNormal), kBatchSkipsNormal);
-    set(draw.flipX, kBatchFlipsX);
-    set(draw.flipY, kBatchFlipsY);
+    set(sprite.flipX, kBatchFlipsX);
+    set(sprite.flipY, kBatchFlipsY);
     set(matrix.Get(0, 0) * matrix.Get(1, 1) - matrix.Get(0, 1) * matrix.Get(1, 0) < 0, kBatchMatrixMirrors);
-    TransformBatchVertices(out, matrix, vertices.GetVertexCount(), source, flags, color);
+    TransformBatchVertices(out, matrix, vertices.GetVertexCount(), source, flags,
+                           ToActiveColorSpaceRGBA32(sprite.color));
 }
 
 const SpriteDraw& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
@@ -109,36 +133,54 @@ bool CanBeBatched(const SpriteDraw& draw, uint32_t mostVertices, uint32_t channe
 
 bool HaveSameLayout(const SpriteDraw& first, const SpriteDraw& next, uint32_t channels)
 {
-    for (uint32_t i = 0; i < kShaderChannelCount; ++i)
+    if (first.maskInteraction != next.maskInteraction)
+        return false;
+    for (uint32_t i = 0; i < kShaderChannelCount && first.geometry != next.geometry; ++i)
     {
         const ChannelInfo& a = first.geometry->vertices.GetChannel(i);
         const ChannelInfo& b = next.geometry->vertices.GetChannel(i);
         if (channels >> i & 1 && (a.format != b.format || a.dimension != b.dimension))
             return false;
     }
-    return first.maskInteraction == next.maskInteraction;
+    return true;
 }
 
-struct BatchedSprite
+/// Those that fit into one draw with the first. Each is read only once: caches don't hold all that a camera sees.
+void GatherRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels,
+               dynamic_array<DrawnSprite>& run)
 {
-    SpriteDraw draw;
-    Matrix4x4f worldMatrix;
-    ColorRGBA32 color;
-    const void* deformedVertices; ///< among the data of the batch, or null
-};
+    constexpr size_t kAhead = 4;
+    const SpriteDraw& first = GetDraw(queue, items[0]);
+    size_t vertexCount = 0, indexCount = 0;
+    for (size_t i = 0; i < items.size(); ++i)
+    {
+        if (i + 2 * kAhead < items.size())
+        {
+            const RenderNode& soon = queue.GetNode(items[i + 2 * kAhead].node);
+            Prefetch<sizeof(Matrix4x4f)>(&soon.worldMatrix);
+            Prefetch<sizeof(void*)>(&soon.drawData);
+            Prefetch<sizeof(SpriteDraw)>(&GetDraw(queue, items[i + kAhead]));
+        }
+        const SpriteDraw& draw = GetDraw(queue, items[i]);
+        vertexCount += draw.geometry->vertices.GetVertexCount();
+        indexCount += draw.geometry->GetIndexCount();
+        if (vertexCount > kMostVertices || indexCount > kMostIndices || !HaveSameLayout(first, draw, channels))
+            return;
+        run.emplace_back(draw, queue.GetNode(items[i].node).worldMatrix);
+    }
+}
 
-void WriteSprites(const SpriteVertexLayout& layout, const BatchedSprite* sprites, const GeometryBatchPart& part)
+void WriteSprites(const SpriteVertexLayout& layout, const DrawnSprite* sprites, const GeometryBatchPart& part)
 {
     auto* vertices = static_cast<uint8_t*>(part.vertices);
     uint16_t* indices = part.indices;
     uint32_t firstVertex = part.firstVertex;
     for (uint32_t i = part.firstItem; i < part.endItem; ++i)
     {
-        const BatchedSprite& sprite = sprites[i];
-        const SharedMeshData& mesh = *sprite.draw.geometry;
+        const SharedMeshData& mesh = *sprites[i].geometry;
         const auto* source = reinterpret_cast<const uint16_t*>(mesh.indices.data());
         indices += CopyIndicesWithVertexOffset(indices, source, uint32_t(mesh.GetIndexCount()), 0, firstVertex, false);
-        WriteVertices(vertices, sprite.draw, sprite.deformedVertices, sprite.worldMatrix, layout, sprite.color);
+        WriteVertices(vertices, sprites[i], layout);
         const uint32_t count = mesh.vertices.GetVertexCount();
         vertices += size_t(count) * layout.stride;
         firstVertex += count;
@@ -146,41 +188,40 @@ void WriteSprites(const SpriteVertexLayout& layout, const BatchedSprite* sprites
 }
 
 /// All have the same layout, and fit into one draw.
-void DrawSpriteBatch(GfxDevice& device, const RenderNodeQueue& queue, const RenderItem* items, uint32_t count,
-                     uint32_t channels)
+void DrawSpriteBatch(GfxDevice& device, const dynamic_array<DrawnSprite>& sprites, uint32_t channels)
 {
-    const auto getDeformedSize = [](const SpriteDraw& draw)
+    const auto getDeformedSize = [](const DrawnSprite& sprite)
     {
-        const VertexData& vertices = draw.geometry->vertices;
-        return draw.deformedVertices ? size_t(vertices.GetVertexCount()) * vertices.GetStream(0).stride : 0;
+        const VertexData& vertices = sprite.geometry->vertices;
+        return sprite.deformedVertices ? size_t(vertices.GetVertexCount()) * vertices.GetStream(0).stride : 0;
     };
-    const auto isFirstWithGeometry = [&](uint32_t i)
-    { return i == 0 || GetDraw(queue, items[i]).geometry != GetDraw(queue, items[i - 1]).geometry; };
+    const auto isFirstWithGeometry = [&](size_t i) { return i == 0 || sprites[i].geometry != sprites[i - 1].geometry; };
     size_t deformedSize = 0;
-    for (uint32_t i = 0; i < count; ++i)
-        deformedSize += getDeformedSize(GetDraw(queue, items[i]));
+    for (const DrawnSprite& sprite : sprites)
+        deformedSize += getDeformedSize(sprite);
 
-    const SpriteVertexLayout layout(device, GetDraw(queue, items[0]).geometry->vertices, channels);
-    GeometryBatch<BatchedSprite, SpriteVertexLayout> batch(kPrimitiveTriangles, layout.stride, count, layout, 64,
-                                                           deformedSize);
+    const SpriteVertexLayout layout(device, sprites[0].geometry->vertices, channels);
+    GeometryBatch<DrawnSprite, SpriteVertexLayout> batch(kPrimitiveTriangles, layout.stride, uint32_t(sprites.size()),
+                                                         layout, 64, deformedSize);
     uint8_t* deformed = batch.GetData();
-    for (uint32_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < sprites.size(); ++i)
     {
-        const SpriteDraw& draw = GetDraw(queue, items[i]);
+        DrawnSprite sprite = sprites[i];
         if (isFirstWithGeometry(i))
-            draw.geometry->AddRef();
-        const size_t size = getDeformedSize(draw);
-        const void* const vertices = size > 0 ? memcpy(deformed, draw.deformedVertices, size) : nullptr;
-        deformed += size;
-        batch.Add({draw, queue.GetNode(items[i].node).worldMatrix, ToActiveColorSpaceRGBA32(draw.color), vertices},
-                  draw.geometry->vertices.GetVertexCount(), uint32_t(draw.geometry->GetIndexCount()));
+            sprite.geometry->AddRef();
+        if (const size_t size = getDeformedSize(sprite))
+        {
+            sprite.deformedVertices = memcpy(deformed, sprite.deformedVertices, size);
+            deformed += size;
+        }
+        batch.Add(sprite, sprite.geometry->vertices.GetVertexCount(), uint32_t(sprite.geometry->GetIndexCount()));
     }
     batch.Schedule(device, &WriteSprites);
     device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
     batch.Draw(device, layout.declaration, layout.usesDefaultStream);
-    for (uint32_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < sprites.size(); ++i)
         if (isFirstWithGeometry(i))
-            device.ReleaseSharedMeshData(GetDraw(queue, items[i]).geometry);
+            device.ReleaseSharedMeshData(sprites[i].geometry);
 }
 
 // --- For RenderNode::draw and the functions beside it ---
@@ -219,35 +260,27 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
         std::clamp(settings ? settings->m_SpriteBatchVertexThreshold : kLeastLimit, kLeastLimit, kGreatestLimit));
     const uint32_t copied = GetCopiedChannels(channels);
     const uint32_t channelCount = uint32_t(std::popcount(copied));
+    dynamic_array<DrawnSprite> run(kMemTempAlloc);
+    run.reserve(batch.count);
     for (uint32_t i = 0; i < batch.count;)
     {
-        const SpriteDraw& run = GetDraw(queue, batch.items[i]);
-        uint32_t end = i + 1;
-        if (batch.allowsDynamicBatching && CanBeBatched(run, mostVertices, channelCount))
+        const SpriteDraw& first = GetDraw(queue, batch.items[i]);
+        run.clear();
+        if (batch.allowsDynamicBatching && CanBeBatched(first, mostVertices, channelCount))
+            GatherRun(queue, {batch.items + i, batch.count - i}, copied, run);
+        if (run.size() > 1)
         {
-            size_t vertexCount = run.geometry->vertices.GetVertexCount();
-            size_t indexCount = run.geometry->GetIndexCount();
-            for (; end < batch.count; ++end)
-            {
-                const SpriteDraw& next = GetDraw(queue, batch.items[end]);
-                vertexCount += next.geometry->vertices.GetVertexCount();
-                indexCount += next.geometry->GetIndexCount();
-                if (vertexCount > kMostVertices || indexCount > kMostIndices || !HaveSameLayout(run, next, copied))
-                    break;
-            }
-        }
-        if (end - i > 1)
-        {
-            SetMaskInteractionStencilState(device, run.maskInteraction);
-            DrawSpriteBatch(device, queue, batch.items + i, end - i, channels);
+            SetMaskInteractionStencilState(device, first.maskInteraction);
+            DrawSpriteBatch(device, run, channels);
+            i += uint32_t(run.size());
         }
         else
         {
             const RenderNode& node = queue.GetNode(batch.items[i].node);
             device.SetWorldMatrixAndType(node.worldMatrix, node.transformType, &node);
             node.draw(queue, batch.items[i], channels);
+            ++i;
         }
-        i = end;
     }
 }
 
@@ -277,8 +310,7 @@ void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels)
     if (!vbo.GetChunk(layout.stride, vertexCount, sizeof(uint16_t), indexCount, kPrimitiveTriangles, chunk))
         return;
     memcpy(chunk.indices, draw.geometry->indices.data(), indexCount * sizeof(uint16_t));
-    WriteVertices(chunk.vertices, draw, draw.deformedVertices, Matrix4x4f::identity, layout,
-                  ToActiveColorSpaceRGBA32(draw.color));
+    WriteVertices(chunk.vertices, DrawnSprite(draw, Matrix4x4f::identity), layout);
     vbo.ReleaseChunk(vertexCount, indexCount);
     vbo.DrawChunk(layout.declaration, layout.usesDefaultStream);
 }
