@@ -113,9 +113,11 @@ void ObjectConstants::SetProbeOcclusion(const Vector4f& occlusion)
 
 void ObjectConstants::SetReflectionProbes(const SharedRendererScene& scene, uint32_t node)
 {
-    SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes,
-                                              scene.reflectionProbesOfNodes.Get(node), scene.renderNodes.GetNode(node),
-                                              true));
+    const std::span<const uint32_t> candidates = scene.reflectionProbesOfNodes.Get(node);
+    if (candidates.empty())
+        return SetReflectionProbes(scene.defaultReflection);
+    SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes, candidates,
+                                              scene.renderNodes.GetNode(node), true));
 }
 
 void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes)

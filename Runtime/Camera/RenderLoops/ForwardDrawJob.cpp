@@ -1,5 +1,6 @@
 #include "Runtime/Camera/RenderLoops/ForwardDrawJob.h"
 
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Lighting/Culling/LightScissor.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
@@ -103,7 +104,7 @@ void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
 {
     const RenderObjectData& object = m_Loop.m_Objects[pass.object];
     const RenderNode& node = m_Context.m_RenderNodes.GetNode(pass.node);
-    const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.object];
+    const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.lighting];
     const ShaderLightMode mode = pass.pass->GetLightMode();
     const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
     SetConstants(pass, node, lighting);
@@ -192,9 +193,16 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     for (uint32_t i = 0; i < job.first && !projectors.IsAtEnd(); ++i)
         projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
 
+    constexpr uint32_t kAhead = 3;
     for (uint32_t i = job.first; i < job.end; ++i)
     {
         const ForwardPass& pass = loop.m_Passes[i];
+        if (i + kAhead < job.end)
+        {
+            const ForwardPass& soon = loop.m_Passes[i + kAhead];
+            Prefetch<sizeof(RenderNode)>(&loop.m_Context->m_RenderNodes.GetNode(soon.node));
+            Prefetch<sizeof(ForwardObjectLighting)>(&loop.m_Lighting[soon.lighting]);
+        }
         const int32_t queue = loop.m_Objects[pass.object].renderQueue;
         if (projectors.HasNext(queue))
         {

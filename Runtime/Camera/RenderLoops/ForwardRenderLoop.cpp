@@ -74,7 +74,8 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
     constexpr uint32_t kAhead = 2;
-    m_Lighting.resize(m_Objects.size());
+    m_Lighting.reserve(m_Objects.size() + 1);
+    m_Lighting.emplace_back();
     m_ReceivesShadows.resize(m_Objects.size(), false);
     for (uint32_t i = 0; i < m_Objects.size(); ++i)
     {
@@ -101,13 +102,13 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
         const bool isLit = subShader.IsVertexLitOrForward();
         if (isLit)
-            m_Lighting[i] =
-                BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex), scene.activeLights,
-                                     scene.lightProbes, node.GetProperties(object.subMeshIndex), m_Lights);
+            m_Lighting.push_back(BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex),
+                                                      scene.activeLights, scene.lightProbes,
+                                                      node.GetProperties(object.subMeshIndex), m_Lights));
         if (m_Options.cull && isLit && !isVertexLit)
             m_ReceivesShadows[i] =
-                m_Shadows.AddReceivers(m_Lighting[i], m_Lights, node, subShader.HasForwardAddShadows());
-        AddPasses(i, subShader, isVertexLit, isLightmapped);
+                m_Shadows.AddReceivers(m_Lighting.back(), m_Lights, node, subShader.HasForwardAddShadows());
+        AddPasses(i, isLit ? uint32_t(m_Lighting.size() - 1) : 0, subShader, isVertexLit, isLightmapped);
     }
     if (m_Options.cull)
         m_Shadows.Prepare(*m_Options.cull);
@@ -133,7 +134,7 @@ bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool isLightma
     return index != -1;
 }
 
-void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShader, bool isVertexLit,
+void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const SubShader& subShader, bool isVertexLit,
                                   bool isLightmapped)
 {
     const RenderObjectData& object = m_Objects[objectIndex];
@@ -159,7 +160,7 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShad
         case kLightModeGrabPass:
             return !isVertexLit;
         case kLightModeForwardAdd:
-            return !isVertexLit && m_Lighting[objectIndex].pixelLightCount > 0;
+            return !isVertexLit && m_Lighting[lighting].pixelLightCount > 0;
         default:
             return false;
         }
@@ -173,7 +174,8 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, const SubShader& subShad
             continue;
         if (pass.GetType() == kPassTypeGrab)
             m_HasGrabPasses |= PrepareGrabPass(m_GrabTextures, pass, m_Context->m_Camera);
-        m_Passes.push_back({&pass, objectIndex, object.nodeIndex, uint16_t(i), m_Passes.size() == first, false});
+        m_Passes.push_back(
+            {&pass, objectIndex, object.nodeIndex, lighting, uint16_t(i), m_Passes.size() == first, false});
     }
     for (size_t i = first; i < m_Passes.size(); ++i)
         m_Passes[i].isOneOfSeveral = m_Passes.size() > first + 1;

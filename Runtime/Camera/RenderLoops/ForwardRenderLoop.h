@@ -34,8 +34,9 @@ struct ForwardPass
     ShaderPass* pass;
     uint32_t object;
     uint32_t node;
-    uint16_t index; ///< in the subshader
-    bool isFirst;   ///< of its object
+    uint32_t lighting; ///< in the loop's list
+    uint16_t index;    ///< in the subshader
+    bool isFirst;      ///< of its object
     bool isOneOfSeveral;
 };
 
@@ -55,14 +56,15 @@ private:
 
     /// False when the object has nothing that can be drawn.
     bool ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const;
-    void AddPasses(uint32_t object, const SubShader& subShader, bool isVertexLit, bool isLightmapped);
+    void AddPasses(uint32_t object, uint32_t lighting, const SubShader& subShader, bool isVertexLit,
+                   bool isLightmapped);
     void SortPasses();
     void ScheduleDrawJobs();
 
     const SharedObjectRef<RenderLoopContext> m_Context;
     const ForwardRenderOptions m_Options;
     dynamic_array<RenderObjectData> m_Objects;
-    dynamic_array<ForwardObjectLighting> m_Lighting{kMemTempJobAlloc}; ///< of each object
+    dynamic_array<ForwardObjectLighting> m_Lighting{kMemTempJobAlloc}; ///< the first one is that of all unlit objects
     dynamic_array<ForwardLight> m_Lights{kMemTempJobAlloc};
     ForwardShadows m_Shadows;
     dynamic_array<bool> m_ReceivesShadows{kMemTempJobAlloc}; ///< each object
