@@ -10,6 +10,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/TransferEnum.h"
@@ -105,7 +106,7 @@ bool AudioMixer::IsReady()
         return false;
     const bool isReady = EnsureInitialized();
     if (!isReady)
-        LogError("Mixer is not initialized");
+        LogStringOnce("Mixer is not initialized", kError, GetInstanceID()); // it is asked in each frame
     return isReady;
 }
 

@@ -67,6 +67,7 @@ TEST_F(AudioMixerTest, DamagedMixersDoNothing)
         AudioMixer& loaded = *MakeObject<AudioMixer>();
         ReadStored(loaded, damaged.DescribeMixer());
         loaded.WakeUp();
+        loaded.WakeUp(); // the log stays small
         EXPECT_EQ(log.TakeText(), "Mixer is not initialized\n") << &change - kChanges;
     }
 }
