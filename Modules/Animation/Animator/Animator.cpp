@@ -76,6 +76,7 @@ void Animator::MainThreadCleanup()
     m_IsWritingProperties = false;
     ClearInternalState();
     ClearInternalControllerPlayable();
+    m_ControllerLinks.Clear(); // here, since another thread may destroy the animator
     while (!m_Outputs.empty())
     {
         m_Outputs.back()->ForgetTarget();

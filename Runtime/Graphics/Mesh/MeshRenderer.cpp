@@ -100,6 +100,13 @@ MeshRenderer::MeshRenderer(MemLabelId label, ObjectCreationMode mode) : Renderer
     m_Data.flags.rayTracingMode = kDynamicTransform;
 }
 
+void MeshRenderer::MainThreadCleanup()
+{
+    for (MeshLink* link : {&m_Mesh, &m_AdditionalVertexStreams, &m_EnlightenVertexStream})
+        link->node.Detach(); // the meshes live on, and another thread may destroy the renderer
+    Super::MainThreadCleanup();
+}
+
 /// Somebody beside the renderer gives it its mesh.
 static bool HasMeshSource(const GameObject* gameObject)
 {

@@ -20,6 +20,7 @@ class MeshRenderer : public Renderer
 public:
     MeshRenderer(MemLabelId label, ObjectCreationMode mode);
 
+    void MainThreadCleanup() override;
     void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void ResetLocalBounds() override;
     bool GetAssetBounds(AABB& box) const override;

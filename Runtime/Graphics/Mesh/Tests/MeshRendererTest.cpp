@@ -3,6 +3,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/BatchDelete.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -227,6 +228,23 @@ TEST_F(MeshRendererTest, ScriptsDrawMeshesWithoutIt)
     EXPECT_EQ(bounded.GetRendererData().staticBatchFirstSubMesh, 1);
     EXPECT_EQ(bounded.GetRendererData().localBounds, AABB(Vector3f::kZero, Vector3f(2, 2, 2)));
     EXPECT_EQ(bounded.GetRendererData().flags.motionVectorMode, uint32_t(kMotionVectorsObject));
+}
+
+TEST_F(MeshRendererTest, OthersTakeUpItsMeshesWhileAThreadDestroysIt)
+{
+    StartBatchDeleteThread(1);
+    Mesh &mesh = MakeMesh(), &colors = MakeMesh();
+    const auto add = [&]() -> MeshRenderer&
+    {
+        MeshRenderer& renderer = Add("renderer", mesh);
+        renderer.SetAdditionalVertexStreams(&colors);
+        return renderer;
+    };
+    for (int i = 0; i < 5000; ++i)
+        DestroyObjectImmediate(&add().GetGameObject());
+    add();
+    StopBatchDeleteThread();
+    DestroyObjectImmediate(&colors); // tells those that have it
 }
 
 TEST_F(MeshRendererTest, IsStored)
