@@ -12,10 +12,10 @@ int main(int argumentCount, char** arguments)
 {
     if (argumentCount < 2)
     {
-        fprintf(stderr, "usage: SampleData <folder> [loose | packed | window] [<address of the head office>]\n");
+        fprintf(stderr, "usage: SampleData <folder> [window | loose | packed] [<address of the head office>]\n");
         return 2;
     }
-    const std::string_view form = argumentCount > 2 ? arguments[2] : "loose";
+    const std::string_view form = argumentCount > 2 ? arguments[2] : "window";
     DataFolder data = argumentCount > 3 ? MakeParcelHall(arguments[3]) : MakeSampleGame();
     if (form == "packed")
         data.packedData = Archive{.blockKinds = {BlockKind::LZ4, BlockKind::LZMA, BlockKind::Stored}};
