@@ -1,4 +1,5 @@
-// A small game: a marble rolls down a track, and takes the stars on its way. MarbleData.cpp builds its scene.
+// A small game: a marble rolls down a track, steered by the arrow keys, and takes the stars on its way. MarbleData.cpp
+// builds its scene.
 
 #include "Host/ScriptClasses/Audio.h"
 #include "Host/ScriptClasses/Cameras.h"
