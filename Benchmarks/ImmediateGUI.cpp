@@ -1,14 +1,15 @@
 #include "Modules/IMGUI/Tests/GUISystem.h"
 #include "Modules/TextRendering/Font.h"
 #include "Modules/TextRendering/TextFormatter.h"
+#include "Modules/UIToolkit/Painter/UIPainter2D.h"
 #include "Runtime/Core/UTF16String.h"
 
 #include <benchmark/benchmark.h>
 #include <imgui/imgui.h>
 #include <string>
 
-// A text of 10,000 letters that is wrapped, and 1,000 buttons, beside Dear ImGui. Its buttons are no calls into
-// scripts, and nobody draws them.
+// A text of 10,000 letters that is wrapped, 1,000 buttons and 1,000 curves, beside Dear ImGui. Its buttons are no calls
+// into scripts, and nobody draws them. Its curves are lines, ours bows with smooth edges.
 
 namespace
 {
@@ -107,4 +108,37 @@ void ShowButtons_ImGui(benchmark::State& state)
     }
 }
 BENCHMARK(ShowButtons_ImGui)->Unit(benchmark::kMicrosecond);
+
+void StrokeCurves(benchmark::State& state)
+{
+    UIPainter2D painter;
+    for (auto _ : state)
+        for (int i = 0; i < 1000; ++i)
+        {
+            const auto x = float(i);
+            painter.BeginPath();
+            painter.MoveTo({x, 0});
+            painter.BezierCurveTo({x + 30, 0}, {x + 30, 60}, {x + 60, 60});
+            benchmark::DoNotOptimize(painter.Stroke());
+        }
+}
+BENCHMARK(StrokeCurves)->Unit(benchmark::kMicrosecond);
+
+void StrokeCurves_ImGui(benchmark::State& state)
+{
+    ImGuiContextScope context;
+    ImDrawList list(ImGui::GetDrawListSharedData());
+    for (auto _ : state)
+    {
+        list._ResetForNewFrame();
+        list.PushClipRect({0, 0}, {10'000, 10'000});
+        list.PushTextureID(ImGui::GetIO().Fonts->TexID);
+        for (int i = 0; i < 1000; ++i)
+        {
+            const auto x = float(i);
+            list.AddBezierCubic({x, 0}, {x + 30, 0}, {x + 30, 60}, {x + 60, 60}, 0xFFFFFFFF, 1);
+        }
+    }
+}
+BENCHMARK(StrokeCurves_ImGui)->Unit(benchmark::kMicrosecond);
 } // namespace

@@ -62,11 +62,11 @@ private:
     const Work* FindOurs(const Work& theirs) const
     {
         constexpr const char* kOthers[] = {
-            "absl",          "Boost",    "Bullet",       "CGAL",      "Cereal", "Chipmunk", "Clipper",
-            "Eigen",         "Irrlicht", "LibraryAlone", "Libnoise",  "libvpx", "libyuv",   "memcpy",
-            "Ogre",          "OpenAL",   "Pixman",       "PlainGL",   "POSIX",  "Potrace",  "Qhull",
-            "SDL",           "Squish",   "SndFile",      "std",       "Stb",    "TBB",      "Tess2",
-            "WithoutEngine", "YUV",      "ByHand",       "RapidJSON", "Spdlog", "Nlohmann"};
+            "absl",   "Boost",         "Bullet",   "CGAL",         "Cereal",    "Chipmunk", "Clipper",
+            "Eigen",  "ImGui",         "Irrlicht", "LibraryAlone", "Libnoise",  "libvpx",   "libyuv",
+            "memcpy", "Ogre",          "OpenAL",   "Pixman",       "PlainGL",   "POSIX",    "Potrace",
+            "Qhull",  "SDL",           "Squish",   "SndFile",      "std",       "Stb",      "TBB",
+            "Tess2",  "WithoutEngine", "YUV",      "ByHand",       "RapidJSON", "Spdlog",   "Nlohmann"};
         const auto* const other =
             std::ranges::find_if(kOthers, [&](const char* name) { return theirs.title.ends_with(name); });
         if (other == std::end(kOthers))

@@ -177,14 +177,14 @@ TEST(JSONRead, RefusesDamagedTextHoweverDeep)
 
 TEST(JSONRead, ReadsTextsWhateverTheyHold)
 {
-    for (int character = 1; character < 128; ++character)
-        for (size_t place = 0; place < 10; ++place)
-        {
-            core::string text(place, 'x');
-            text += char(character);
-            text.append(9 - place, '~');
-            core::string read;
-            JSONRead(Write(text)).Transfer(read, "v");
-            EXPECT_EQ(read, text);
-        }
+    for (const size_t length : {1, 3, 4, 7, 10, 17})
+        for (size_t place = 0; place < length; ++place)
+            for (int character = 1; character < 128; ++character)
+            {
+                core::string text(length, '~');
+                text[place] = char(character);
+                core::string read;
+                JSONRead(Write(text)).Transfer(read, "v");
+                EXPECT_EQ(read, text);
+            }
 }
