@@ -112,12 +112,14 @@ ReflectionProbeSamplingBounds GetSamplingBoundsAt(const Transform& anchor, const
                                                   const AABB& rendererBounds)
 {
     static const NativeTypeRecord* const s_TerrainType = TypeRegistry::FindTypeByName("Terrain");
-    const GameObject& object = anchor.GetGameObject();
-    ReflectionProbe* const probe = object.GetComponent<ReflectionProbe>();
+    const GameObject* const object = anchor.GetGameObjectPtr();
+    if (!object) // a damaged file may hold transforms that belong to nobody
+        return {{position, rendererBounds.m_Extent}};
+    ReflectionProbe* const probe = object->GetComponent<ReflectionProbe>();
     if (probe && probe->m_Type == kReflectionProbeCube && probe->GetRecordIndex() != ReflectionProbe::kNoRecord)
         return {rendererBounds, probe};
     const TerrainModuleInterface* const module = s_TerrainType ? GetTerrainModuleInterface() : nullptr;
-    if (const Component* const terrain = module ? object.QueryComponentByType(*s_TerrainType) : nullptr)
+    if (const Component* const terrain = module ? object->QueryComponentByType(*s_TerrainType) : nullptr)
     {
         const AABB bounds = module->GetBounds(*terrain);
         return {{bounds.m_Center + position, bounds.m_Extent}};

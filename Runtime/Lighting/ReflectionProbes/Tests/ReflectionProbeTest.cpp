@@ -168,6 +168,8 @@ TEST_F(ReflectionProbeTest, AnchorsDecideAboutThePlace)
     GetReflectionProbes().RebuildProbeData();
     EXPECT_TRUE(GetReflectionProbes().records[0].isAnchor);
     EXPECT_EQ(ReflectionProbeAnchorManager::GetSamplingBounds(&transform, renderer).probe, &own);
+    const Transform& lost = *MakeObject<Transform>(); // which a damaged file has left without a game object
+    EXPECT_EQ(ReflectionProbeAnchorManager::GetSamplingBounds(&lost, renderer).probe, nullptr);
     dynamic_array<ReflectionProbeBlendEntry> closest;
     AddProbe({}, {9, 9, 9});
     GetReflectionProbes().GetClosestProbes(renderer, &transform, kReflectionProbesBlend, closest);
