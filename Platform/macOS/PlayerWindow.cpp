@@ -126,7 +126,13 @@ void PlayerWindowDelegate::ExitFullscreen(Host::Size size)
 
 void PlayerWindowDelegate::Resize(Host::Size size)
 {
-    const Host::Rect old = m_Window.GetContentRect();
-    m_Window.SetContentRect({std::floor(old.x - (size.width - old.width) * 0.5),
-                             std::floor(old.y - (size.height - old.height) * 0.5), size.width, size.height});
+    const Host::Rect old = m_Window.GetContentRect(), frame = m_Window.GetFrame();
+    double y = std::floor(old.y - (size.height - old.height) * 0.5);
+    if (const std::optional<Host::Screen> screen = m_Window.GetScreen()) // the title stays within reach
+    {
+        const double titleHeight = frame.y + frame.height - old.y - old.height;
+        const Host::Rect& visible = screen->visibleFrame;
+        y = std::min(y, visible.y + visible.height - titleHeight - size.height);
+    }
+    m_Window.SetContentRect({std::floor(old.x - (size.width - old.width) * 0.5), y, size.width, size.height});
 }

@@ -117,6 +117,15 @@ TEST_F(ScreenManagerTest, OpensTheWindowALittleBelowTheTop)
     EXPECT_EQ(GetImage(), "1000x1380 mode 3");
 }
 
+TEST_F(ScreenManagerTest, WindowsThatGrowKeepTheirTitleInSight)
+{
+    Apply(1000, 600, kWindowed);
+    Apply(1400, 1000, kWindowed);
+    EXPECT_EQ(desktop.window->rect, Rect(580, 420, 1400, 1000));
+    Apply(1000, 600, kWindowed); // around the same middle
+    EXPECT_EQ(desktop.window->rect, Rect(780, 620, 1000, 600));
+}
+
 TEST_F(ScreenManagerTest, FullScreenTakesItsTimeAndWhatIsRequestedWaits)
 {
     Apply(1000, 600, kWindowed);
