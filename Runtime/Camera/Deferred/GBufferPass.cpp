@@ -61,17 +61,18 @@ void GBufferPass::Prepare(const CullResults& cull, const DeferredLayers& layers,
             rest.push_back(object);
     }
 
-    dynamic_array<std::pair<DrawOrderKey, GBufferDraw>> order(kMemTempAlloc);
+    dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    keys.reserve(m_Draws.size());
     for (const GBufferDraw& draw : m_Draws)
     {
         const RenderObjectData& object = m_Objects[draw.object];
-        order.emplace_back(GetOpaqueOrder({object, m_Context->m_RenderNodes.GetNode(object.nodeIndex), draw.object,
-                                           draw.passIndex, true},
-                                          m_Context->m_SortsOpaqueByDistance),
-                           draw);
+        keys.push_back(
+            GetOpaqueOrder({object, m_Context->m_RenderNodes.GetNode(object.nodeIndex), draw.passIndex, true},
+                           m_Context->m_SortsOpaqueByDistance));
     }
-    std::sort(order.begin(), order.end(), [](const auto& a, const auto& b) { return a.first < b.first; });
-    std::transform(order.begin(), order.end(), m_Draws.begin(), [](const auto& entry) { return entry.second; });
+    const dynamic_array<GBufferDraw> unsorted(m_Draws, kMemTempAlloc);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
+    std::transform(order.begin(), order.end(), m_Draws.begin(), [&](uint32_t draw) { return unsorted[draw]; });
 }
 
 void GBufferPass::AddDraws(uint32_t index, const DeferredLayers& layers)

@@ -4,6 +4,7 @@
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
+#include <numeric>
 
 namespace
 {
@@ -32,6 +33,34 @@ void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
 }
 } // namespace
 
+/// Byte by byte, from the last to the first. Most bytes are the same in all keys; the others take a tenth of the time
+/// of comparisons, whose results no processor foresees.
+dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& keys)
+{
+    dynamic_array<uint32_t> order(keys.size(), 0, kMemTempAlloc), next(keys.size(), 0, kMemTempAlloc);
+    std::iota(order.begin(), order.end(), 0);
+    for (size_t word = std::size(DrawOrderKey().m_Words); word-- > 0;)
+    {
+        uint64_t differing = 0;
+        for (const DrawOrderKey& key : keys)
+            differing |= key.m_Words[word] ^ keys[0].m_Words[word];
+        for (uint32_t shift = 0; shift < 64; shift += 8)
+        {
+            if ((differing >> shift & 0xFF) == 0)
+                continue;
+            const auto getByte = [&](const DrawOrderKey& key) { return key.m_Words[word] >> shift & 0xFF; };
+            uint32_t places[256] = {}; // first how many have the byte, then where the next of them goes
+            for (const DrawOrderKey& key : keys)
+                ++places[getByte(key)];
+            std::exclusive_scan(std::begin(places), std::end(places), places, 0U);
+            for (const uint32_t key : order)
+                next[places[getByte(keys[key])]++] = key;
+            order.swap(next);
+        }
+    }
+    return order;
+}
+
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
 {
     const bool isStatic = draw.node.staticBatchSubMeshCount != 0;
@@ -54,7 +83,6 @@ DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
         key.AppendFloat(-draw.object.sortDistance);
         key.AppendReversed(draw.node.order, 16);
     }
-    key.Append(draw.objectIndex, 32);
     return key;
 }
 
@@ -85,6 +113,5 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     }
     key.Append(draw.object.GetMaterialIndex(), 15);
     key.Append(draw.passIndex, 8);
-    key.Append(draw.objectIndex, 32);
     return key;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Core/DynamicArray.h"
 
 #include <array>
 #include <bit>
@@ -41,6 +42,8 @@ public:
     }
 
     bool operator<(const DrawOrderKey& other) const { return m_Words < other.m_Words; }
+    /// The places of the keys, the smallest first. Equal ones keep their order.
+    static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
 
 private:
     std::array<uint64_t, 6> m_Words = {};
@@ -52,7 +55,6 @@ struct ForwardDrawOrder
 {
     const RenderObjectData& object;
     const RenderNode& node;
-    uint32_t objectIndex;
     uint32_t passIndex;
     bool isFirstPass;
 };

@@ -183,27 +183,21 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
 
 void ForwardRenderLoop::SortPasses()
 {
-    struct Entry
-    {
-        DrawOrderKey key;
-        uint32_t pass;
-    };
-    dynamic_array<Entry> order(kMemTempAlloc);
-    order.reserve(m_Passes.size());
+    dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    keys.reserve(m_Passes.size());
     for (const ForwardPass& pass : m_Passes)
     {
-        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.object,
-                                       pass.index, pass.isFirst};
-        order.push_back(
-            {m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance) : GetTransparentOrder(draw),
-             uint32_t(order.size())});
+        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
+                                       pass.isFirst};
+        keys.push_back(m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
+                                          : GetTransparentOrder(draw));
     }
-    std::sort(order.begin(), order.end(), [](const Entry& a, const Entry& b) { return a.key < b.key; });
 
     // The array itself stays: the main thread divides the passes meanwhile, by their count.
     const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
     for (size_t i = 0; i < order.size(); ++i)
-        m_Passes[i] = unsorted[order[i].pass];
+        m_Passes[i] = unsorted[order[i]];
 }
 
 // Drawing
