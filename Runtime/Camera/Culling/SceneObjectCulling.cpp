@@ -183,6 +183,7 @@ struct NodePreparation
     struct Found
     {
         BaseRenderer* renderer;
+        RendererType type;
         bool wantsMessage;
         bool isPrepared;
     };
@@ -216,9 +217,10 @@ static void FindNodesToPrepare(void* userData, uint32_t job)
         for (; first < std::min<size_t>(end, visible.size); ++first)
         {
             const SceneNode& node = nodes[visible.indices[first]];
-            const bool isPrepared = isAnyTypePrepared && preparation.isTypePrepared[node.renderer->GetRendererType()];
+            const RendererType type = isAnyTypePrepared ? node.renderer->GetRendererType() : kRendererUnknown;
+            const bool isPrepared = preparation.isTypePrepared[type];
             if (node.wantsWillRenderObject || isPrepared)
-                preparation.found[job].push_back({node.renderer, node.wantsWillRenderObject != 0, isPrepared});
+                preparation.found[job].push_back({node.renderer, type, node.wantsWillRenderObject != 0, isPrepared});
         }
         // From here on, positions count from the next list.
         first -= std::min<size_t>(first, visible.size);
@@ -232,12 +234,12 @@ static void CombineNodesToPrepare(void* userData)
     NodePreparation& preparation = *static_cast<NodePreparation*>(userData);
     CullResults& cull = *preparation.cull;
     for (const dynamic_array<NodePreparation::Found>& found : preparation.found)
-        for (const auto& [renderer, wantsMessage, isPrepared] : found)
+        for (const auto& [renderer, type, wantsMessage, isPrepared] : found)
         {
             if (wantsMessage)
                 cull.willRenderObjectRenderers.push_back(renderer);
             if (isPrepared)
-                cull.visibleRenderersByType[renderer->GetRendererType()].push_back(renderer);
+                cull.visibleRenderersByType[type].push_back(renderer);
         }
     DeleteWithLabel(&preparation, kMemTempJobAlloc);
 }
