@@ -44,14 +44,16 @@ void ViewGeometryBuffers::Schedule(const GeometryJobDesc& jobs)
         jobs, {m_Vertices, true}, m_Indices ? GeometryBufferReference{m_Indices, true} : GeometryBufferReference());
 }
 
-void ViewGeometryBuffers::WaitForJobs(GfxDevice& device)
+void ViewGeometryBuffers::WaitForJobs(GfxDevice& device) const
 {
-    device.PutGeometryJobFence(m_Fence);
+    // Several graphics jobs may draw what is in here. Each waits: nobody knows whose commands come first.
+    GeometryJobFence fence = m_Fence;
+    device.PutGeometryJobFence(fence);
 }
 
 void ViewGeometryBuffers::Draw(GfxDevice& device, const VertexFormat& format, uint32_t vertexStride, uint32_t channels,
                                uint32_t indexSize, const DrawBuffersRange* ranges, uint32_t rangeCount,
-                               GfxBuffer* indexBuffer)
+                               GfxBuffer* indexBuffer) const
 {
     WaitForJobs(device);
     bool usesDefaultStream;

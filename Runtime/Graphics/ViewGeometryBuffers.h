@@ -29,8 +29,8 @@ public:
     /// write.
     void Draw(GfxDevice& device, const VertexFormat& format, uint32_t vertexStride, uint32_t channels,
               uint32_t indexSize, const DrawBuffersRange* ranges, uint32_t rangeCount,
-              GfxBuffer* indexBuffer = nullptr);
-    void WaitForJobs(GfxDevice& device);
+              GfxBuffer* indexBuffer = nullptr) const;
+    void WaitForJobs(GfxDevice& device) const;
     GfxBuffer* GetVertices() const { return m_Vertices; }
 
 protected:
