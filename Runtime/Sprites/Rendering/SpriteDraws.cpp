@@ -29,8 +29,9 @@ ProfilerMarker s_RenderMultiple("SpriteRenderer.RenderMultiple", kProfilerRender
 constexpr uint32_t kMostVertices = 65535;
 constexpr uint32_t kMostIndices = 31999;
 
-/// Those that the pass reads, and among colours and texture coordinates also what lies between them, so that they can
-/// be copied as one block. A texture coordinate that is missing is read from the one before it.
+/// Those that the pass reads, and the position, which is always written. Among colours and texture coordinates also
+/// what lies between them, so that they can be copied as one block. A texture coordinate that is missing is read from
+/// the one before it.
 uint32_t GetCopiedChannels(uint32_t channels)
 {
     constexpr uint32_t kTexCoords = 0xFF << kChannelTexCoord0;
@@ -38,7 +39,7 @@ uint32_t GetCopiedChannels(uint32_t channels)
         channels |= 1 << kChannelTexCoord0;
     const uint32_t block = channels & (kTexCoords | 1 << kChannelColor);
     const uint32_t filled = block ? (1U << std::bit_width(block)) - (1U << std::countr_zero(block)) : 0;
-    return (channels & (1 << kChannelPosition | 1 << kChannelNormal | 1 << kChannelTangent)) | filled;
+    return 1 << kChannelPosition | (channels & (1 << kChannelNormal | 1 << kChannelTangent)) | filled;
 }
 
 /// What the vertices of a sprite become for a pass.

@@ -84,6 +84,17 @@ TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
     drawn->Release();
 }
 
+/// This one takes texture coordinates for places: the sprite covers the unit square.
+TEST_F(SpritePicturesTest, ShadersNeedNotReadPositions)
+{
+    Material& material = *Material::CreateMaterial(AddEngineShader("GIDebugUV1sAsPositions"), 0);
+    material.SetFloat(FastPropertyName("_StaticUV1"), 1);
+    Show(AddSprite({.texture = &letter, .rect = Rectf(0, 0, 8, 8)}), {-1, -1}).SetMaterial(material.GetInstanceID(), 0);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(125, 100), (OffscreenDevice::Pixel{255, 255, 255, 255}));
+    EXPECT_NE(window.GetPixel(75, 100), (OffscreenDevice::Pixel{255, 255, 255, 255}));
+}
+
 TEST_F(SpritePicturesTest, ManyTakeOneDraw)
 {
     const auto countDraws = [&]
