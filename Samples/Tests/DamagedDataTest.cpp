@@ -33,12 +33,12 @@ static std::string Spoil(std::string bytes, Damage damage)
 /// after `patience` seconds.
 static std::string Play(const std::string& fileName, Damage damage, const std::string& patience)
 {
+    static std::counting_semaphore s_Cores(std::max(std::thread::hardware_concurrency(), 2U));
+    s_Cores.acquire(); // a game has a minute, and data that fill memory
     GameBundle game(TEST_BUILD_FOLDER "/Sample.app/Contents/Frameworks/GameAssembly.dylib");
     fs::create_directory_symlink(TEST_BUILD_FOLDER "/Sample.app/Contents/PlugIns", game.contents + "/PlugIns");
     static const GameData::DataFolder s_Whole = MakeSampleGame(); // takes a while
     game.data = s_Whole;
-    static std::counting_semaphore s_Cores(std::max(std::thread::hardware_concurrency(), 2U));
-    s_Cores.acquire(); // a game has a minute
     const int exitCode = game.Play("-batchmode -nographics -logfile - -patience " + patience,
                                    [&](const fs::path& dataFolder)
                                    {
