@@ -273,7 +273,7 @@ private:
     GraphicsFormat FindSubstitute(GraphicsFormat format, Test test) const;
     bool HasUsageBit(GraphicsFormat format, FormatUsage usage) const
     {
-        return format != kFormatNone && (m_FormatCaps[format] >> usage & 1) != 0;
+        return format != kFormatNone && IsValidGraphicsFormat(format) && (m_FormatCaps[format] >> usage & 1) != 0;
     }
 };
 

@@ -52,11 +52,7 @@ constexpr int kMultiSampled = kDimensionCount;
 constexpr int kMultiSampledArray = kDimensionCount + 1;
 TexturePropertyBinding s_DefaultTexEnvs[kDimensionCount + 2];
 
-enum : uint32_t
-{
-    kNeverUnloaded = 61,
-    kNeverUnloadedOrDestroyed = kNeverUnloaded | kHideFlagIsResetting
-};
+constexpr uint32_t kNeverUnloadedOrDestroyed = 61 | kHideFlagIsResetting;
 
 GraphicsFormat GetColorFormat()
 {
@@ -64,9 +60,9 @@ GraphicsFormat GetColorFormat()
 }
 
 template <class T>
-T* MakeTexture(const char* name, uint32_t hideFlags)
+T* MakeTexture(const char* name)
 {
-    T* texture = CreateEngineObject<T>(hideFlags);
+    T* texture = CreateEngineObject<T>(kNeverUnloadedOrDestroyed);
     texture->SetName(name);
     return texture;
 }
@@ -76,7 +72,7 @@ template <class GetPixel>
 Texture2D* MakeFlat(const char* name, int width, int height, GraphicsFormat format, GetPixel getPixel,
                     TextureWrapMode wrap = kTexWrapRepeat, uint32_t flags = 0)
 {
-    Texture2D* texture = MakeTexture<Texture2D>(name, kNeverUnloadedOrDestroyed);
+    Texture2D* texture = MakeTexture<Texture2D>(name);
     texture->InitTextureFromGraphicsFormat(width, height, format, {.flags = flags});
     texture->SetAnisoLevel(0);
     texture->SetWrapMode(wrap);
@@ -219,7 +215,7 @@ constexpr uint16_t kDitherLevels[] = {0x0000, 0x0001, 0x0401, 0x0501, 0x0505, 0x
 Texture2D* MakeDitherMask(const char* name, int height, uint8_t (*getPixel)(int index))
 {
     constexpr int kWidth = 4;
-    Texture2D* texture = MakeTexture<Texture2D>(name, kNeverUnloaded);
+    Texture2D* texture = MakeTexture<Texture2D>(name);
     texture->InitTexture(kWidth, height, kTextureFormatAlpha8);
     texture->SetFilterMode(kTexFilterPoint);
     ImageReference image;
@@ -246,7 +242,7 @@ void MakeDitherMasks()
         return;
     // The same levels, one behind the other
     constexpr int kSize = 4, kLevels = 16;
-    Texture3D* volume = MakeTexture<Texture3D>("QuarnDitherMask3D", kNeverUnloaded);
+    Texture3D* volume = MakeTexture<Texture3D>("QuarnDitherMask3D");
     volume->InitTexture(kSize, kSize, kLevels, kFormatAlpha8_UNorm, 0);
     volume->SetFilterMode(kTexFilterPoint);
     uint8_t* pixels = volume->GetElementData(0, true).data;
@@ -260,7 +256,7 @@ void MakeDitherMasks()
 
 Cubemap* MakeCube(const char* name, const ColorRGBA32& color)
 {
-    Cubemap* cube = MakeTexture<Cubemap>(name, kNeverUnloaded);
+    Cubemap* cube = MakeTexture<Cubemap>(name);
     cube->InitTexture(1, 1, GetColorFormat());
     for (int face = 0; face < Cubemap::kFaceCount; ++face)
     {
@@ -276,7 +272,7 @@ CubemapArray* MakeCubeArray(const char* name, const ColorRGBA32& color)
 {
     if (!GetGraphicsCaps().HasShaderCapabilities(kShaderCapsCubeArray))
         return nullptr;
-    CubemapArray* array = MakeTexture<CubemapArray>(name, kNeverUnloaded);
+    CubemapArray* array = MakeTexture<CubemapArray>(name);
     array->InitTexture(1, 1, 1, GetColorFormat(), {});
     for (int face = 0; face < Cubemap::kFaceCount; ++face)
         array->SetPixels(&color, 1, face, 0, 0);
@@ -288,7 +284,7 @@ Texture3D* MakeVolume(const char* name, const ColorRGBA32& color)
 {
     if (!GetGraphicsCaps().m_Has3DTextures)
         return nullptr;
-    Texture3D* volume = MakeTexture<Texture3D>(name, kNeverUnloaded);
+    Texture3D* volume = MakeTexture<Texture3D>(name);
     volume->InitTexture(1, 1, 1, GetColorFormat(), 0);
     volume->SetPixels(&color, 1, 0);
     volume->Apply(false);
@@ -299,7 +295,7 @@ Texture2DArray* MakeArray(const char* name, const ColorRGBA32& color)
 {
     if (!GetGraphicsCaps().HasShaderCapabilities(kShaderCaps2DArray))
         return nullptr;
-    Texture2DArray* array = MakeTexture<Texture2DArray>(name, kNeverUnloaded);
+    Texture2DArray* array = MakeTexture<Texture2DArray>(name);
     array->InitTexture(1, 1, 1, GetColorFormat(), 0);
     array->SetPixels(&color, 1, 0, 0);
     array->Apply(false);

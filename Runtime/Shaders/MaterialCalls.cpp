@@ -176,9 +176,11 @@ uint32_t GetIndex(const Material& self, const ScriptingLocalKeyword& keyword)
 
 ScriptingArrayPtr GetEnabledKeywords(Material& self)
 {
-    static const LocalKeywordSpace s_None(kMemShader);
     const Shader* const shader = self.GetShader();
-    return LocalKeywordsToScripting(self.GetKeywordState(), shader ? shader->GetKeywordSpace() : s_None);
+    if (shader)
+        return LocalKeywordsToScripting(self.GetKeywordState(), shader->GetKeywordSpace());
+    static const LocalKeywordSpace s_None(kMemShader); // the state still has the last shader's
+    return LocalKeywordsToScripting(ShaderKeywordSet(s_None), s_None);
 }
 
 void SetEnabledKeywords(Material& self, std::span<const ScriptingLocalKeyword> keywords)

@@ -68,7 +68,6 @@ public:
         SF_VIRTUAL_IO io = {&GetLength, &SeekFile, &ReadFile, nullptr, &Tell};
         SF_INFO info = {};
         m_Handle = sf_open_virtual(&io, SFM_READ, &info, m_File.get());
-        constexpr int kMaxFrequency = 768000; // streams make room for a part of a second
         if (!m_Handle || info.channels > kMaxChannels || info.samplerate <= 0 || info.samplerate > kMaxFrequency)
             return false;
         m_Type = GetSoundType(info.format & SF_FORMAT_TYPEMASK);

@@ -10,6 +10,8 @@ namespace SoundKit
 class SoundFile;
 struct SoundDescription;
 
+constexpr int32_t kMaxFrequency = 768000; ///< streams make room for a part of a second
+
 /// Makes samples of what a file holds. For one thread at a time.
 class Decoder
 {

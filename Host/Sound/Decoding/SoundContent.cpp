@@ -103,7 +103,7 @@ Result SoundContent::OpenDecoder(System& system, Sound& sound, const char* nameO
 {
     const bool isDescribed = m_Description.format >= kPCM8 && m_Description.format <= kPCMFloat &&
                              m_Description.channels > 0 && m_Description.channels <= kMaxChannels &&
-                             m_Description.frequency > 0;
+                             m_Description.frequency > 0 && m_Description.frequency <= kMaxFrequency;
     if (m_Mode & (kOpenUser | kOpenRaw) && !isDescribed)
         return kInvalidParameter;
     if (m_Mode & kOpenUser)

@@ -253,6 +253,8 @@ TEST_F(SoundKitTest, AsksTheCallerForSamples)
     }
     Sound* sound = nullptr;
     EXPECT_EQ(system.CreateSound("tone", kOpenUser, {.length = 100}, &sound), kInvalidParameter);
+    description.frequency = INT32_MAX;
+    EXPECT_EQ(system.CreateSound("tone", kCreateStream | kOpenUser, description, &sound), kInvalidParameter);
 }
 
 // --- Files that still arrive ---

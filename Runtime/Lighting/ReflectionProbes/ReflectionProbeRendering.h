@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 
 class Camera;
@@ -17,8 +18,8 @@ struct ReflectionProbeRenderContext
     void CopyTo(RenderTexture& target) const;
 
     RenderTextureDesc desc; ///< of both textures
-    RenderTexture* faces;
-    RenderTexture* scratch;
+    PPtr<RenderTexture> faces;
+    PPtr<RenderTexture> scratch;
     bool isFree = false;
 };
 

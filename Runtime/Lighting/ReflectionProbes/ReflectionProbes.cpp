@@ -379,24 +379,22 @@ Camera& ReflectionProbes::GetProbeCamera()
 
 ReflectionProbeRenderContext& ReflectionProbes::AcquireRenderContext(ReflectionProbe& probe)
 {
-    if (probe.m_RenderContext)
-        return *probe.m_RenderContext;
-    const RenderTextureDesc desc = GetReflectionProbeTextureDesc(probe);
-    const auto found = std::find_if(m_RenderContexts.begin(), m_RenderContexts.end(),
-                                    [&desc](const auto* context) { return context->isFree && context->desc == desc; });
-    if (found != m_RenderContexts.end())
-        probe.m_RenderContext = *found;
-    else
+    ReflectionProbeRenderContext*& context = probe.m_RenderContext;
+    if (!context)
     {
-        auto* const context = NewWithLabel<ReflectionProbeRenderContext>(kMemManager);
+        const RenderTextureDesc desc = GetReflectionProbeTextureDesc(probe);
+        const auto found = std::find_if(m_RenderContexts.begin(), m_RenderContexts.end(),
+                                        [&desc](const auto* known) { return known->isFree && known->desc == desc; });
+        context = found != m_RenderContexts.end()
+                      ? *found
+                      : m_RenderContexts.emplace_back(NewWithLabel<ReflectionProbeRenderContext>(kMemManager));
         context->desc = desc;
-        context->faces = CreateReflectionProbeTexture(probe);
-        context->scratch = CreateReflectionProbeTexture(probe);
-        m_RenderContexts.push_back(context);
-        probe.m_RenderContext = context;
+        context->isFree = false;
     }
-    probe.m_RenderContext->isFree = false;
-    return *probe.m_RenderContext;
+    for (PPtr<RenderTexture>* const texture : {&context->faces, &context->scratch})
+        if (!*texture) // a new one, or a script has destroyed what it found
+            *texture = CreateReflectionProbeTexture(probe);
+    return *context;
 }
 
 void ReflectionProbes::ReleaseRenderContext(ReflectionProbe& probe)

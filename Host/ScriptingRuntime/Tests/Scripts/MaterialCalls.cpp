@@ -37,6 +37,10 @@ void CheckMaterials()
     CallEngine<"QuarnEngine.Material::SetShaderKeywords">(copy, Texts::New({String::New("PIXELSNAP_ON")}));
     CallEngine<"QuarnEngine.Material::SetShaderKeywords">(material, static_cast<Texts*>(nullptr));
     Expect(copy->IsKeywordEnabled("PIXELSNAP_ON") && !material->IsKeywordEnabled("PIXELSNAP_ON"));
+    CallEngine<"QuarnEngine.Material::set_shader">(copy, static_cast<Shader*>(nullptr));
+    Expect(CallEngine<"QuarnEngine.Material::GetEnabledKeywords", TrenoxArray*>(copy)->Length() == 0);
+    constexpr int32_t kNoPropertyType = 99;
+    Expect(CallEngine<"QuarnEngine.Material::GetPropertyNamesImpl", Texts*>(material, kNoPropertyType)->Length() == 0);
     material->SetRenderQueue(2000);
     Expect(material->GetRenderQueue() == 2000);
     material->SetRenderQueue(-1);

@@ -16,7 +16,8 @@ void SkinnedMeshRenderer::BakeMesh(Mesh& target, bool useScale)
     SkinMeshInfo* info = PrepareSkin(worldToSpace);
     if (!info)
         return;
-    const bool isCloth = m_SkinnedVertices.size() == size_t(uint32_t(info->vertexCount)) * uint32_t(info->stride);
+    const bool isCloth = m_ClothSlot != kNoCloth &&
+                         m_SkinnedVertices.size() == size_t(uint32_t(info->vertexCount)) * uint32_t(info->stride);
     if (isCloth)
     {
         const Transform& root = GetActualRootBone();

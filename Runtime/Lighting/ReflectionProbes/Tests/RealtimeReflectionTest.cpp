@@ -167,4 +167,13 @@ TEST_F(RealtimeReflectionTest, ProbesAreRenderedAnewWhenEnabled)
     probe.ScheduleRender(kNoTimeSlicing);
     GetReflectionProbes().Update();
     EXPECT_EQ(probe.GetRealtimeTexture()->GetDataWidth(), 64);
+
+    dynamic_array<Object*> textures(kMemTempAlloc); // scripts find them, too
+    Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, true);
+    for (Object* const texture : textures)
+        DestroyObjectHighLevel(texture);
+    probe.ScheduleRender(kNoTimeSlicing);
+    GetReflectionProbes().Update();
+    ASSERT_TRUE(probe.GetRealtimeTexture());
+    EXPECT_EQ(probe.GetRealtimeTexture()->GetDataWidth(), 64);
 }
