@@ -80,6 +80,16 @@ struct XRDisplayTest : testing::Test, RenderingSystem, TestScripts
         *headset = {.supportedLayouts = kXRTexturesSeparate};
     }
 
+    /// A new one, whose eyes are drawn into textures of that layout.
+    void StartDisplay(uint32_t layout)
+    {
+        SubsystemRegistry::Get().DestroySubsystemInstance(display);
+        CreateDisplay();
+        headset->supportedLayouts = layout | kXRTexturesSeparate;
+        headset->sharesTexture = layout == kXRTextureWide;
+        display->Start();
+    }
+
     static void RenderXRFrame()
     {
         g_PlayerLoopHooks.xrFrameStarted();
@@ -178,11 +188,7 @@ TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
         {
             SCOPED_TRACE(testing::Message() << isSmooth << ", " << layout);
             GetQualitySettings().SetAntiAliasing(isSmooth ? 4 : 0);
-            SubsystemRegistry::Get().DestroySubsystemInstance(display);
-            CreateDisplay();
-            headset->supportedLayouts = layout | kXRTexturesSeparate;
-            headset->sharesTexture = layout == kXRTextureWide;
-            display->Start();
+            StartDisplay(layout);
             RenderXRFrame();
             const bool canBeSmooth = layout != kXRTextureArray || GetGraphicsCaps().m_HasMultiSampled2DArrayTextures;
             EXPECT_TRUE(window.Shows(isSmooth && canBeSmooth ? "SmoothEyes" : "TwoEyes"));
@@ -221,11 +227,7 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
     for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
     {
         SCOPED_TRACE(layout);
-        SubsystemRegistry::Get().DestroySubsystemInstance(display);
-        CreateDisplay();
-        headset->supportedLayouts = layout | kXRTexturesSeparate;
-        headset->sharesTexture = layout == kXRTextureWide;
-        display->Start();
+        StartDisplay(layout);
         UpdateCanvasesForRendering(false);
         EmitCanvasGeometry();
         RenderXRFrame();
@@ -286,11 +288,7 @@ TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
     for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
     {
         SCOPED_TRACE(layout);
-        SubsystemRegistry::Get().DestroySubsystemInstance(display);
-        CreateDisplay();
-        headset->supportedLayouts = layout | kXRTexturesSeparate;
-        headset->sharesTexture = layout == kXRTextureWide;
-        display->Start();
+        StartDisplay(layout);
         RenderXRFrame();
         // In a wide one, other pixels of dissolving trees are left out, and shadows end a pixel earlier or later.
         EXPECT_TRUE(window.Shows(layout == kXRTextureWide ? "WideLandscape" : "Landscape"));
