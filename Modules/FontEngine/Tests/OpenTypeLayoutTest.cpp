@@ -7,6 +7,7 @@
 #include <gtest/gtest.h>
 #include <iterator>
 #include <random>
+#include <utility>
 #include <vector>
 
 using Bytes = std::vector<uint8_t>;
@@ -23,6 +24,15 @@ static Bytes Words(const std::vector<int>& words)
         bytes.push_back(uint8_t(word));
     }
     return bytes;
+}
+
+/// The same, part by part. The names are for whoever reads the test.
+static Bytes Table(const std::vector<std::pair<const char*, std::vector<int>>>& parts)
+{
+    std::vector<int> words;
+    for (const auto& [name, part] : parts)
+        words.insert(words.end(), part.begin(), part.end());
+    return Words(words);
 }
 
 template <class Record>
@@ -56,33 +66,11 @@ TEST(OpenTypeLayoutTest, ReadsSubstitutions)
     EXPECT_EQ(ToVector(lists[1].substituteGlyphs), (Glyphs{30, 31}));
 
     // Class 2 (glyphs 10 and 11), then class 1 (5 and 7). Class 0 has no rules.
-    const auto context = Read<ContextualSubstitutionRecord>(Words({2,
-                                                                   0,
-                                                                   14,
-                                                                   3,
-                                                                   0,
-                                                                   0,
-                                                                   40,
-                                                                   /* classes */ 1,
-                                                                   5,
-                                                                   7,
-                                                                   1,
-                                                                   0,
-                                                                   1,
-                                                                   0,
-                                                                   0,
-                                                                   2,
-                                                                   2,
-                                                                   /* from here on: 34 */ 0,
-                                                                   0,
-                                                                   0,
-                                                                   /* set */ 1,
-                                                                   4,
-                                                                   /* rule */ 2,
-                                                                   1,
-                                                                   1,
-                                                                   1,
-                                                                   9}));
+    const auto context = Read<ContextualSubstitutionRecord>(Table({{"head", {2, 0, 14, 3, 0, 0, 40}},
+                                                                   {"classes", {1, 5, 7, 1, 0, 1, 0, 0, 2, 2}},
+                                                                   {"sets, from 34 on", {0, 0, 0}},
+                                                                   {"set", {1, 4}},
+                                                                   {"rule", {2, 1, 1, 1, 9}}}));
     ASSERT_EQ(context.size(), 1);
     ASSERT_EQ(context[0].inputSequence.size(), 2);
     EXPECT_EQ(ToVector(context[0].inputSequence[0].glyphs), (Glyphs{10, 11}));
@@ -108,38 +96,17 @@ TEST(OpenTypeLayoutTest, ReadsPositions)
 {
     // Two values, and two offsets that are passed over
     const auto adjustments = Read<GlyphAdjustmentRecord>(
-        Words({2, 24, 0x55, 2, 10, -20, 900, 900, 30, -40, 900, 900, /* coverage */ 1, 2, 7, 8}));
+        Table({{"head", {2, 24, 0x55, 2, 10, -20, 900, 900, 30, -40, 900, 900}}, {"coverage", {1, 2, 7, 8}}}));
     ASSERT_EQ(adjustments.size(), 2);
     EXPECT_EQ(adjustments[1].value.xPlacement, 30);
     EXPECT_EQ(adjustments[1].value.xAdvance, -40);
 
     // Glyph 5 is in no class, so in class 0; 9 is not covered. Second class 1: 20 and 21.
-    const Bytes pairs = Words({2,
-                               24,
-                               4,
-                               0,
-                               30,
-                               42,
-                               2,
-                               2,
-                               /* values */ 0,
-                               50,
-                               60,
-                               0,
-                               /* coverage */ 1,
-                               1,
-                               5,
-                               /* first classes */ 2,
-                               1,
-                               9,
-                               9,
-                               1,
-                               0,
-                               /* second classes */ 2,
-                               1,
-                               20,
-                               21,
-                               1});
+    const Bytes pairs = Table({{"head", {2, 24, 4, 0, 30, 42, 2, 2}},
+                               {"values", {0, 50, 60, 0}},
+                               {"coverage", {1, 1, 5}},
+                               {"first classes", {2, 1, 9, 9, 1, 0}},
+                               {"second classes", {2, 1, 20, 21, 1}}});
     const auto all = Read<GlyphPairAdjustmentRecord>(pairs);
     ASSERT_EQ(all.size(), 2);
     EXPECT_EQ(all[1].first.glyph, 5);
@@ -149,37 +116,13 @@ TEST(OpenTypeLayoutTest, ReadsPositions)
     EXPECT_EQ(Read<GlyphPairAdjustmentRecord>(pairs, RecordRequest{false, {&five, 1}, 21}).size(), 1);
 
     // Of three marks one has a class that there isn't. Of two bases one has no place for them.
-    const auto marks = Read<MarkToBaseAdjustmentRecord>(Words({1,
-                                                               12,
-                                                               22,
-                                                               1,
-                                                               30,
-                                                               50,
-                                                               /* marks */ 1,
-                                                               3,
-                                                               40,
-                                                               41,
-                                                               42,
-                                                               /* bases */ 1,
-                                                               2,
-                                                               7,
-                                                               8,
-                                                               /* mark array */ 3,
-                                                               0,
-                                                               14,
-                                                               60000,
-                                                               14,
-                                                               0,
-                                                               14,
-                                                               /* anchor */ 1,
-                                                               3,
-                                                               4,
-                                                               /* base array */ 2,
-                                                               6,
-                                                               0,
-                                                               /* anchor */ 1,
-                                                               300,
-                                                               -600}));
+    const auto marks = Read<MarkToBaseAdjustmentRecord>(Table({{"head", {1, 12, 22, 1, 30, 50}},
+                                                               {"marks", {1, 3, 40, 41, 42}},
+                                                               {"bases", {1, 2, 7, 8}},
+                                                               {"mark array", {3, 0, 14, 60000, 14, 0, 14}},
+                                                               {"anchor", {1, 3, 4}},
+                                                               {"base array", {2, 6, 0}},
+                                                               {"anchor", {1, 300, -600}}}));
     ASSERT_EQ(marks.size(), 2);
     EXPECT_EQ(marks[1].markGlyph, 42);
     EXPECT_EQ(marks[1].baseGlyph, 7);
@@ -190,31 +133,13 @@ TEST(OpenTypeLayoutTest, ReadsPositions)
 TEST(OpenTypeLayoutTest, ReadsLists)
 {
     // An extension that wraps a single adjustment, and a lookup of a kind that there isn't
-    const Bytes bytes = Words({1,
-                               1,
-                               10,
-                               12,
-                               14,
-                               /* no scripts */ 0,
-                               /* no features */ 0,
-                               /* lookups */ 2,
-                               6,
-                               22,
-                               /* 20 */ 9,
-                               8,
-                               1,
-                               8,
-                               /* extension */ 1,
-                               1,
-                               0,
-                               8,
-                               /* 36 */ 10,
-                               0,
-                               1,
-                               8,
-                               1,
-                               2,
-                               3});
+    const Bytes bytes = Table({{"head", {1, 1, 10, 12, 14}},
+                               {"no scripts", {0}},
+                               {"no features", {0}},
+                               {"lookups", {2, 6, 22}},
+                               {"lookup at 20", {9, 8, 1, 8}},
+                               {"extension", {1, 1, 0, 8}},
+                               {"lookup at 36", {10, 0, 1, 8, 1, 2, 3}}});
     LayoutTable table;
     table.Read(kPositioningTable, bytes.data(), bytes.size());
     ASSERT_EQ(table.lookups.size(), 2);
