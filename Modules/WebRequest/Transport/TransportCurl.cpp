@@ -55,8 +55,9 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
     m_HasReceivedData = false;
     m_ErrorText[0] = '\0';
 
-    curl_easy_reset(m_Handle); // nothing of the last hop stays but its cookies
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_Handle, option, value); };
+    set(CURLOPT_COOKIEFILE, nullptr); // the reset would forget the list, and leak it
+    curl_easy_reset(m_Handle);
     set(CURLOPT_PRIVATE, static_cast<CurlTransfer*>(this));
     set(CURLOPT_URL, hop.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, "http,https");
