@@ -44,6 +44,12 @@ void ParticleTrails::ClearAll()
     std::fill(m_Trails.begin(), m_Trails.end(), ParticleTrail());
 }
 
+void ParticleTrails::MoveTimes(float seconds)
+{
+    for (ParticleTrailPoint& point : m_Points)
+        point.time += seconds;
+}
+
 void ParticleTrails::Copy(size_t to, size_t from)
 {
     const ParticleTrail& trail = m_Trails[to] = m_Trails[from];

@@ -46,6 +46,7 @@ public:
     void RemoveOldest(size_t slot);
     void Clear(size_t slot) { m_Trails[slot] = {}; }
     void ClearAll();
+    void MoveTimes(float seconds); ///< of all points
     void Copy(size_t to, size_t from);
 
     // Whole, for scripts.

@@ -93,7 +93,7 @@ private:
     float m_Density = 1;                                                  // of these patches, as the next one
     bool m_UsesLegacyDistribution = false;
     uint32_t m_RenderCount = 0;
-    float m_WavingTime = 0;
+    double m_WavingTime = 0;
     int64_t m_WavingTimeFrame = 0;
     SharedObjectRef<ShaderPropertySheet> m_Properties;      // of grass
     SharedObjectRef<ShaderPropertySheet> m_StillProperties; // of what the wind doesn't move

@@ -117,10 +117,10 @@ struct SpeedTreeWindConstants
 /// The clocks of one tree: trees of one kind needn't sway together.
 struct SpeedTreeWindTimes
 {
-    float lastTickTime = 0;
+    double lastTickTime = 0;
     bool syncsFromWind = false; ///< the next time they are those of the wind itself
-    float times[SpeedTreeWindParameters::kOscillatorCount] = {};
-    float previousTimes[SpeedTreeWindParameters::kOscillatorCount] = {};
+    double times[SpeedTreeWindParameters::kOscillatorCount] = {};
+    double previousTimes[SpeedTreeWindParameters::kOscillatorCount] = {};
 };
 
 /// Turns the wind that reaches a kind of tree into what its shaders bend branches and leaves by. Changes of the wind
@@ -194,7 +194,7 @@ private:
     Vector3f m_HalfwayDirection = Vector3f::kXAxis;
     double m_LastTime = kNever;
     float m_OscillatorDeltas[SpeedTreeWindParameters::kOscillatorCount] = {};
-    float m_OscillatorTimes[SpeedTreeWindParameters::kOscillatorCount] = {};
+    double m_OscillatorTimes[SpeedTreeWindParameters::kOscillatorCount] = {};
     SpeedTreeWindConstants m_Constants;
     SpeedTreeWindConstants m_PreviousConstants;
 };

@@ -46,7 +46,7 @@ public:
 
     static SpeedTreeWindManager& Get();
 
-    void Update(float time);
+    void Update(double time);
     float GetTime() const { return m_Time; }
 
     // For assets
@@ -76,8 +76,8 @@ private:
     MemoryPool m_Pool;
     IntrusiveList<SpeedTreeLocalWind> m_LocalWinds;
     Vector3f m_GlobalWind = Vector3f::kZero;
-    float m_GlobalWindTime = -1;
-    float m_Time = 0;
+    double m_GlobalWindTime = -1;
+    double m_Time = 0;
 };
 
 /// Makes a sheet that tells shaders to stand still, with all that wind will need.

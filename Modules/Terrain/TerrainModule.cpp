@@ -10,7 +10,7 @@ static void Initialize()
 {
     SetTerrainModuleInterface(&TerrainManager::Get());
     SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_WindUpdate,
-                      [] { SpeedTreeWindManager::Get().Update(float(GetTimeManager().GetCurTime())); });
+                      [] { SpeedTreeWindManager::Get().Update(GetTimeManager().GetCurTime()); });
 }
 
 static void Cleanup()

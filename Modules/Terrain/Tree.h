@@ -45,8 +45,8 @@ private:
 
     PPtr<SpeedTreeWindAsset> m_SpeedTreeWindAsset;
     ListNode<Tree> m_VisibleNode{this};
-    static constexpr float kNever = -1;
-    float m_LastWindTime = kNever;
+    static constexpr double kNever = -1;
+    double m_LastWindTime = kNever;
     int32_t m_LastWindFrame = -1; // as the time manager counts those that are rendered
     SpeedTreeLocalWind* m_LocalWind = nullptr;
     SpeedTreeWindTimes m_WindTimes;

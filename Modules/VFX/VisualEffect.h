@@ -54,7 +54,7 @@ public:
     bool IsCulled() const { return m_Flags.culled; }
     float GetPlayRate() const { return m_PlayRate; }
     void SetPlayRate(float rate) { m_PlayRate = rate; }
-    float GetTime() const { return m_Time; }
+    double GetTime() const { return m_Time; }
     uint32_t GetStartSeed() const { return m_StartSeed; }
     void SetStartSeed(uint32_t seed);
     bool GetResetSeedOnPlay() const { return m_Flags.resetSeedOnPlay; }
@@ -182,7 +182,7 @@ private:
     Matrix4x4f m_LocalToWorld = Matrix4x4f::identity; // if the asset wants it
     MinMaxAABB m_Bounds{Vector3f::kZero, Vector3f::kZero};
     float m_PlayRate = 1;
-    float m_Time = 0;
+    double m_Time = 0;
     uint32_t m_StartSeed = 0;
     uint32_t m_CurrentSeed = 0;
     XorshiftRandom m_Random;

@@ -16,10 +16,10 @@ WindZoneRegistry& WindZoneRegistry::Get()
     return *s_Registry;
 }
 
-float WindZoneSettings::GetPulse(float time, float phase) const
+float WindZoneSettings::GetPulse(double time, float phase) const
 {
-    const float angle = time * std::numbers::pi_v<float> * pulseFrequency + phase;
-    const float pulse = (std::cos(angle) + std::cos(angle * 0.375F) + std::cos(angle * 0.05F)) * 0.333F;
+    const double angle = time * std::numbers::pi * pulseFrequency + phase;
+    const float pulse = float(std::cos(angle) + std::cos(angle * 0.375) + std::cos(angle * 0.05)) * 0.333F;
     return 1 + pulse * pulseMagnitude;
 }
 
@@ -48,7 +48,7 @@ WindAtPlace GetWind(const WindZoneInterface& zone, const AABB& box)
 
 Vector4f WindZoneRegistry::ComputeWindForce(const AABB& box) const
 {
-    const auto time = float(GetTimeManager().GetTimeSinceLevelLoad());
+    const double time = GetTimeManager().GetTimeSinceLevelLoad();
     const float phase = 0.1F * box.GetCenter().x + 0.1F * box.GetCenter().z;
     Vector4f sum = Vector4f::kZero;
     for (const WindZoneInterface& zone : m_Zones)

@@ -23,7 +23,7 @@ struct WindZoneSettings
     float pulseFrequency = 0.01F;
 
     /// By how much the strength is another than usual. The phase tells places apart.
-    float GetPulse(float time, float phase = 0) const;
+    float GetPulse(double time, float phase = 0) const;
 };
 
 /// A wind zone, as others see it.

@@ -8,18 +8,27 @@ static float Clamp01(float value)
     return std::min(std::max(value, 0.0F), 1.0F);
 }
 
-ClipTime ComputeClipTime(bool loop, float time, float startTime, float stopTime, float cycleOffset, float speed,
+double GetLongPast(double time)
+{
+    constexpr double kRecent = 1024;
+    return std::trunc(time / kRecent) * kRecent;
+}
+
+ClipTime ComputeClipTime(bool loop, double time, float startTime, float stopTime, float cycleOffset, float speed,
                          float frameRate)
 {
-    ClipTime result = {.normalizedTime = Clamp01(time), .cycle = 0};
+    ClipTime result = {.normalizedTime = Clamp01(float(time)), .cycle = 0};
     if (loop)
     {
-        result.normalizedTime = std::modf(time + cycleOffset, &result.cycle);
-        if (time + cycleOffset < 0)
+        const double longPast = GetLongPast(time);
+        const float recent = float(time - longPast) + cycleOffset;
+        result.normalizedTime = std::modf(recent, &result.cycle);
+        if (recent < 0)
         {
             result.normalizedTime += 1;
             result.cycle -= 1;
         }
+        result.cycle += float(longPast);
     }
     if (std::signbit(speed))
     {

@@ -10,9 +10,13 @@ struct ClipTime
     float cycle;          ///< how many times it has been through: a whole number, and negative backwards
 };
 
+/// Times that count 1 for each time through go on for days. They are compared in single precision, which is enough for
+/// the last thousand: this is what lies before.
+double GetLongPast(double time);
+
 /// From a time that counts 1 for each time through, and goes on from there. A clip that doesn't loop stands still at
 /// its ends. Above 0, a frame rate takes the clip to the nearest frame.
-ClipTime ComputeClipTime(bool loop, float time, float startTime, float stopTime, float cycleOffset, float speed,
+ClipTime ComputeClipTime(bool loop, double time, float startTime, float stopTime, float cycleOffset, float speed,
                          float frameRate);
 
 /// Where `x` is after so many more times through: each leads from `start` to `stop`. The scale stays.

@@ -161,7 +161,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     if (!hasMotion && !hasRoot && !reference)
         return;
 
-    const auto getTime = [&](float time)
+    const auto getTime = [&](double time)
     {
         return ComputeClipTime(loop, time, constant.m_StartTime, constant.m_StopTime,
                                constant.m_CycleOffset + input.cycleOffset, input.speed, input.frameRate);
@@ -260,7 +260,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
     }
 
     motion.deltaTime = input.speed != 0 ? (constant.m_StopTime - constant.m_StartTime) *
-                                              (input.time - input.previousTime) / std::abs(input.speed)
+                                              float(input.time - input.previousTime) / std::abs(input.speed)
                                         : 0;
     motion.SetDelta(delta);
     result.rootX = root;

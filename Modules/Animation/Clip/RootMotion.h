@@ -6,8 +6,8 @@
 /// How a clip is played in one step. Times count 1 for each time through: see ComputeClipTime.
 struct ClipMuscleInput
 {
-    float time = 0;
-    float previousTime = 0;
+    double time = 0;
+    double previousTime = 0;
     float speed = 1;
     float cycleOffset = 0;
     float frameRate = -1;         ///< above 0, only whole frames are shown

@@ -176,10 +176,12 @@ void AnimationClipPlayable::AdvanceTime(double delta)
 }
 
 /// Never below: a time that is meant to have reached something has.
-static float RoundUp(double value)
+static double RoundUp(double value)
 {
-    const auto rounded = float(value);
-    return double(rounded) < value ? std::nextafter(rounded, std::numeric_limits<float>::infinity()) : rounded;
+    const double longPast = GetLongPast(value), recent = value - longPast;
+    const auto rounded = float(recent);
+    return longPast +
+           (double(rounded) < recent ? std::nextafter(rounded, std::numeric_limits<float>::infinity()) : rounded);
 }
 
 ClipMuscleInput AnimationClipPlayable::GetInput(const AnimationPassInput& input) const
@@ -195,7 +197,7 @@ ClipMuscleInput AnimationClipPlayable::GetInput(const AnimationPassInput& input)
             .relativeToStart = playback.removeStartOffset};
 }
 
-ClipTime AnimationClipPlayable::GetClipTime(float normalizedTime) const
+ClipTime AnimationClipPlayable::GetClipTime(double normalizedTime) const
 {
     const ClipMuscleConstant& constant = m_Evaluation->constant;
     return ComputeClipTime(m_Evaluation->loops, normalizedTime, constant.m_StartTime, constant.m_StopTime,

@@ -71,7 +71,7 @@ private:
     static void OnClipChanged(void* playable, AssetChange change);
 
     ClipMuscleInput GetInput(const AnimationPassInput& input) const;
-    ClipTime GetClipTime(float normalizedTime) const;
+    ClipTime GetClipTime(double normalizedTime) const;
     void WriteRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                          AnimationNodeOutput& output);
     void WriteRootValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,

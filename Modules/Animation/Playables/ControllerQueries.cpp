@@ -96,7 +96,7 @@ bool AnimatorControllerPlayable::GetStateInfo(int32_t layer, StateSlot slot, Ani
     info = {.name = int32_t(state.m_NameID),
             .path = int32_t(state.m_PathID),
             .fullPath = int32_t(state.m_FullPathID),
-            .normalizedTime = progress.time,
+            .normalizedTime = float(progress.time),
             .length = progress.duration,
             .speed = state.m_Speed,
             .speedMultiplier = progress.speedMultiplier,

@@ -88,7 +88,7 @@ void StatePlayerPlayable::SetLeaves(std::span<const BlendTreeLeaf> leaves, float
 
 bool StatePlayerPlayable::SetTimes(const StateTimes& times, const StateMachineMemory& memory)
 {
-    m_Info.normalizedTime = times.time;
+    m_Info.normalizedTime = float(times.time);
     m_Info.length = times.duration;
     m_Info.speedMultiplier = times.speedMultiplier;
     bool playsClips = false;

@@ -6,8 +6,8 @@
 struct StateProgress
 {
     uint32_t index = 0;
-    float time = 0; ///< 1 for each time through
-    float previousTime = 0;
+    double time = 0; ///< 1 for each time through
+    double previousTime = 0;
     float duration = 0; ///< of one time through in seconds, at the present speed
     float speedMultiplier = 0;
 };

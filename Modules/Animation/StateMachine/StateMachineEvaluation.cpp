@@ -1,5 +1,7 @@
 #include "Modules/Animation/StateMachine/StateMachineEvaluation.h"
 
+#include "Modules/Animation/Clip/ClipTime.h"
+
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -74,13 +76,13 @@ struct TimeWindow
     {
     }
 
-    bool Passes(float time, float offset) const
+    bool Passes(float time, double offset) const
     {
-        const float from = previous - offset, to = now - offset;
+        const float from = float(previous - offset), to = float(now - offset);
         return isForward ? from < time && time <= to : to <= time && time < from;
     }
 
-    float previous, now;
+    double previous, now;
     bool isForward;
 };
 
@@ -88,10 +90,10 @@ struct TimeWindow
 /// each time through.
 static float GetTimePastExit(float exitTime, const TimeWindow& window)
 {
-    const float cycles[] = {exitTime > 1 ? 0 : std::trunc(window.previous), exitTime > 1 ? 0 : std::trunc(window.now)};
-    for (const float cycle : cycles)
+    const double cycles[] = {exitTime > 1 ? 0 : std::trunc(window.previous), exitTime > 1 ? 0 : std::trunc(window.now)};
+    for (const double cycle : cycles)
         if (window.Passes(exitTime, cycle))
-            return window.now - cycle - exitTime;
+            return float(window.now - cycle) - exitTime;
     return -std::numeric_limits<float>::infinity();
 }
 
@@ -253,6 +255,13 @@ float Evaluation::EvaluateMotions(StatePlayer player, const StateConstant& state
     return duration == 0 ? 1 : duration;
 }
 
+/// Figures may idle for days: then a frame's step would be lost in a single number.
+static double Advance(double time, float step)
+{
+    const double advanced = time + step;
+    return GetLongPast(advanced) == 0 ? float(advanced) : advanced;
+}
+
 void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
 {
     StateProgress& progress = m_Memory.states[player];
@@ -281,7 +290,7 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
     else
     {
         progress.previousTime = progress.time;
-        progress.time += step;
+        progress.time = Advance(progress.time, step);
     }
 
     const bool isDriven = state.m_TimeParameter != kNoParameter;
@@ -329,7 +338,7 @@ bool Evaluation::StartRequestedTransition(bool wasInTransition)
     m_Memory.transitionDuration = request.duration;
     m_Memory.transitionOffset = request.normalizedTime;
     m_Memory.transitionTime = request.transitionTime;
-    m_Memory.transitionStartTime = m_Memory.Current().time;
+    m_Memory.transitionStartTime = float(m_Memory.Current().time);
     m_Memory.hasFixedDuration = request.hasFixedDuration;
     m_Output.nextMessages = kOnStateEnter | kOnStateMove | kOnStateIK;
     return true;
@@ -412,7 +421,7 @@ bool Evaluation::StartTransition(int32_t source, uint32_t index, const TimeWindo
     m_Memory.transitionDuration = transition.m_TransitionDuration;
     m_Memory.transitionOffset = transition.m_TransitionOffset;
     m_Memory.transitionTime = 0;
-    m_Memory.transitionStartTime = transition.m_HasExitTime ? transition.m_ExitTime : window.now;
+    m_Memory.transitionStartTime = transition.m_HasExitTime ? transition.m_ExitTime : float(window.now);
     m_Memory.hasFixedDuration = transition.m_HasFixedDuration;
 
     const float duration = m_Memory.Current().duration;

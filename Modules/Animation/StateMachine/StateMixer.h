@@ -15,10 +15,10 @@ enum StatePlayer : uint32_t
 /// Where a state is, for the clips that it plays. Times are 1 for each time through.
 struct StateTimes
 {
-    float clipTime; ///< of the clips: that of the state, unless a parameter drives them
+    double clipTime; ///< of the clips: that of the state, unless a parameter drives them
     bool isDrivenByParameter;
-    float time;
-    float previousTime;
+    double time;
+    double previousTime;
     float duration;
     float speedMultiplier;
 };

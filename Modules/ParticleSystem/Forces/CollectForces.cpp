@@ -56,7 +56,7 @@ static void AddWindZones(uint32_t layers, ParticleSystemUpdateContext& context)
     const WindModuleInterface* const wind = GetWindModuleInterface();
     if (!wind)
         return;
-    const auto time = float(GetTimeManager().GetTimeSinceLevelLoad());
+    const double time = GetTimeManager().GetTimeSinceLevelLoad();
     for (const WindZoneInterface& zone : wind->GetActiveZones())
         if (zone.IsActive() && (zone.GetLayerMask() & layers))
         {

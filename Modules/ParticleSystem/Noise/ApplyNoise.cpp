@@ -57,9 +57,9 @@ void NoiseModule::Apply(const Range& range) const
     constexpr float kHalfDegree = 0.0087266462f;
     ParticleBuffer& particles = range.particles;
     const float usedFrequency = std::max(frequency, 0.000001f), wavelength = 1 / usedFrequency;
-    const float scrollA = kQuality == Quality::k1D ? scrollOffset : 0;
-    const float scrollB = kQuality == Quality::k2D ? scrollOffset : 0;
-    const float scrollC = kQuality == Quality::k3D ? scrollOffset : 0;
+    const float scrollA = kQuality == Quality::k1D ? float(scrollOffset) : 0;
+    const float scrollB = kQuality == Quality::k2D ? float(scrollOffset) : 0;
+    const float scrollC = kQuality == Quality::k3D ? float(scrollOffset) : 0;
     using Evaluator = MinMaxCurveEvaluator<>;
     Evaluator strengths[] = {Evaluator(strength), Evaluator(strengthY), Evaluator(strengthZ)};
     Evaluator remaps[] = {Evaluator(remap), Evaluator(separateAxes ? remapY : remap),

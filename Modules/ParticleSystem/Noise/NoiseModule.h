@@ -59,7 +59,7 @@ public:
     MinMaxCurve sizeAmount;
 
     // While the system runs
-    float scrollOffset;
+    double scrollOffset;
 
 private:
     struct Range;

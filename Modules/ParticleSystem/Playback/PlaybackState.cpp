@@ -28,7 +28,7 @@ ParticleSystemPlaybackState GetPlaybackState(ParticleSystem& system)
     playback.shapeEmittedCount = modules.shape.emittedCount;
     playback.forceRandom = modules.force.random;
     playback.collisionRandom = modules.collision.random;
-    playback.noiseScrollOffset = modules.noise.scrollOffset;
+    playback.noiseScrollOffset = float(modules.noise.scrollOffset);
     playback.lightsRandom = modules.lights.random;
     playback.lightsRatioAccumulator = modules.lights.ratioAccumulator;
     playback.trailClock = float(modules.trail.trailClock);

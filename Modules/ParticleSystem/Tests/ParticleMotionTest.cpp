@@ -168,8 +168,10 @@ TEST_F(ParticleMotionTest, TrailsBeginAnewInAnotherSpace)
     trail.minVertexDistance = 0;
     system.GetParticles().velocity.Set(0, {0, 1, 0});
     const ParticleTrails& trails = system.GetParticles().trails;
+    trail.trailClock = 4095.99; // which begins anew after an hour
     RunFrames(3);
     EXPECT_EQ(trails.Get(0).count, 3u);
+    EXPECT_LT(std::fabs(trail.trailClock - trails.GetPoint(0, 0).time), 1);
     trail.worldSpace = true;
     RunFrames(1);
     ASSERT_EQ(trails.Get(0).count, 1u);

@@ -41,6 +41,12 @@ void TrailModule::Update(ParticleSystemUpdateContext& context, size_t first, siz
     if (std::exchange(arePointsMoved, isMoved) != isMoved)
         trails.ClearAll(); // their points would lie elsewhere
     trailClock += step;
+    constexpr float kLongest = 4096; // points tell their time in a single number, which is exact enough until then
+    if (trailClock >= kLongest)
+    {
+        trailClock -= kLongest;
+        trails.MoveTimes(-kLongest);
+    }
     for (size_t i = first; i < end; ++i)
     {
         // The oldest point stays as long as the next one lives: the trail ends between the two.

@@ -123,7 +123,7 @@ void DetailRenderer::UpdateWavingTime(const DetailDatabase& details)
 {
     const TimeManager& time = GetTimeManager();
     if (std::exchange(m_WavingTimeFrame, time.GetFrameCount()) != time.GetFrameCount() && IsPlaying())
-        m_WavingTime += time.GetDeltaTime() * details.m_WavingGrassStrength * 0.05F;
+        m_WavingTime += double(time.GetDeltaTime() * details.m_WavingGrassStrength * 0.05F);
 }
 
 DetailRenderer::Window DetailRenderer::GetWindow(float place, float size, float distance, int32_t patchCount)
@@ -267,7 +267,8 @@ void DetailRenderer::UpdateProperties(const DetailView& view, const DetailDataba
     auto* const camera = dynamic_object_cast<Camera>(Object::FindLoaded(view.parameters.cameraInstanceID));
     const Matrix4x4f toWorld = camera ? camera->GetCameraToWorldMatrix() : Matrix4x4f::identity;
     const ColorRGBAf tint = GammaToActiveColorSpace(details.m_WavingGrassTint);
-    const Vector4f wave(m_WavingTime, details.m_WavingGrassSpeed * 0.4F, details.m_WavingGrassAmount * 6, distanceSqr);
+    const Vector4f wave(float(m_WavingTime), details.m_WavingGrassSpeed * 0.4F, details.m_WavingGrassAmount * 6,
+                        distanceSqr);
 
     m_Properties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemTerrain, kMemTerrain));
     m_Properties->SetFloat(s_MaxDistanceSqr, distanceSqr);

@@ -35,4 +35,4 @@ struct TreeFade
 };
 
 /// How the wind bends a tree about its foot. Also gives the wind: see WindModuleInterface::ComputeWindForce.
-Matrix4x4f ComputeTreeBendMatrix(float bend, float time, const Vector3f& position, Vector4f& wind);
+Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& position, Vector4f& wind);

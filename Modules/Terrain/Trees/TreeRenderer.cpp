@@ -202,7 +202,7 @@ static float PerlinNoise(float x, float y)
     return (PerlinNoise2D(x, y) + 0.69F) / 1.483F; // from 0 to 1
 }
 
-Matrix4x4f ComputeTreeBendMatrix(float bend, float time, const Vector3f& position, Vector4f& wind)
+Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& position, Vector4f& wind)
 {
     constexpr float kRadians = std::numbers::pi_v<float> / 180, kStill = 1e-5F;
     const WindModuleInterface* const module = GetWindModuleInterface();
@@ -214,8 +214,9 @@ Matrix4x4f ComputeTreeBendMatrix(float bend, float time, const Vector3f& positio
         tilt = {wind.z * sine, 0, -wind.x * sine, std::cos(half)};
     }
     const float sway = wind.w * bend * kRadians;
-    const float x = PerlinNoise(time * -4.7F + position.x * 0.22F, position.x * 9.005F) * 0.7F;
-    const float z = PerlinNoise(time * -4.3F + position.z * 0.22F, position.z * 9.005F) * 0.5F;
+    const auto moveOn = [time](double speed) { return float(std::fmod(time * speed, 256)); }; // there the noise repeats
+    const float x = PerlinNoise(moveOn(-4.7) + position.x * 0.22F, position.x * 9.005F) * 0.7F;
+    const float z = PerlinNoise(moveOn(-4.3) + position.z * 0.22F, position.z * 9.005F) * 0.5F;
     Matrix4x4f matrix;
     matrix.SetTR(Vector3f::kZero, tilt * EulerToQuaternion({x * sway, 0, z * sway}));
     return matrix;
@@ -225,7 +226,7 @@ void TreeRenderer::DrawNearTrees(const TreeView& view, const TreeFade& fade,
                                  const dynamic_array<TreeBillboards::TreeInSight>& trees)
 {
     const TerrainData& data = *PPtr<TerrainData>(m_DataID);
-    const auto time = float(GetTimeManager().GetTimeSinceLevelLoad());
+    const double time = GetTimeManager().GetTimeSinceLevelLoad();
     const Vector3f forward = GetForward(view.parameters.cullingMatrix);
     for (const TreeBillboards::TreeInSight& near : trees)
     {

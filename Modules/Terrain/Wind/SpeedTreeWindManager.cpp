@@ -44,7 +44,7 @@ void SpeedTreeWindManager::SetWind(SpeedTreeWind& wind, const Vector3f& force)
         wind.SetStrengthAndDirection(wind.GetTargetDirection(), 0);
 }
 
-void SpeedTreeWindManager::Update(float time)
+void SpeedTreeWindManager::Update(double time)
 {
     UpdateGlobalWind();
     const auto update = [time](SpeedTreeWind& wind, bool& isNeeded, const auto& getForce)

@@ -163,7 +163,7 @@ bool Tree::ComputeSpeedTreeWind(Renderer& renderer, SpeedTreeWindAsset& asset)
                     sourceRenderer = &other;
                     return true;
                 });
-    const auto time = float(GetTimeManager().GetCurTime());
+    const double time = GetTimeManager().GetCurTime();
     if (source->m_LastWindTime != time || !sourceRenderer->GetCustomProperties()) // scripts may have taken them away
     {
         TickSpeedTreeWind(renderer, *source, *sourceRenderer, asset);

@@ -248,7 +248,7 @@ void Evaluator::EvaluateStepOrClock()
     case kVFXEffectDeltaTime:
         return Set(step.deltaTime);
     case kVFXEffectTime:
-        return Set(step.time);
+        return Set(float(step.time));
     case kVFXEffectSeed:
         return Set(step.seed);
     case kVFXEffectLocalToWorld:
@@ -630,7 +630,7 @@ void Evaluator::EvaluateSpawner(const VFXSpawnerState& state)
     case kVFXSpawnerDeltaTime:
         return Set(state.deltaTime);
     case kVFXSpawnerTotalTime:
-        return Set(state.totalTime);
+        return Set(float(state.totalTime));
     case kVFXSpawnerDelayBefore:
         return Set(state.settings.delayBeforeLoop);
     case kVFXSpawnerLoopDuration:

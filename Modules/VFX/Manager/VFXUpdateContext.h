@@ -35,7 +35,7 @@ struct VFXStepParameters
     Matrix4x4f localToWorld = Matrix4x4f::identity;
     float deltaTime = 0;
     float stepDelta = 0; ///< before the effect's play rate
-    float time = 0;
+    double time = 0;
     float playRate = 1;
     uint32_t frameIndex = 0;  ///< the manager's
     uint32_t stepCounter = 0; ///< steps that are done

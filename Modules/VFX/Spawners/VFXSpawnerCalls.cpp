@@ -115,7 +115,7 @@ void BindStates()
     BindInternalCall(STATE "set_spawnCount", [](State self, float count) { self->SetSpawnCount(count); });
     BindInternalCall<&GetEventAttribute>(STATE "Internal_GetVFXEventAttribute");
 #define BIND_FIELD(type, name, field)                                                                                  \
-    BindInternalCall(STATE "get_" name, [](State self) { return self->field; });                                       \
+    BindInternalCall(STATE "get_" name, [](State self) { return type(self->field); });                                 \
     BindInternalCall(STATE "set_" name, [](State self, type value) { self->field = value; })
     BIND_FIELD(float, "deltaTime", deltaTime);
     BIND_FIELD(float, "totalTime", totalTime);

@@ -60,7 +60,7 @@ public:
 
     VFXSpawnerLoopSettings settings;
     int32_t loopIndex = 0;
-    float totalTime = 0; ///< in the present phase
+    double totalTime = 0; ///< in the present phase
     float deltaTime = 0;
 
 private:

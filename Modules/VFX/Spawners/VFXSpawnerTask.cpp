@@ -162,7 +162,7 @@ private:
 
     const Range m_CountRange;
     const Range m_PeriodRange;
-    float m_NextShot = 0;
+    double m_NextShot = 0;
 };
 
 /// The rate goes from one random number to the next.
@@ -181,7 +181,7 @@ private:
         BeginSegment(update, 0); // for the rate at its end
         BeginSegment(update, 0);
     }
-    void BeginSegment(const VFXSpawnerUpdate& update, float time)
+    void BeginSegment(const VFXSpawnerUpdate& update, double time)
     {
         m_Rate = m_NextRate;
         m_Begin = time;
@@ -190,10 +190,10 @@ private:
     }
     float Count(const VFXSpawnerUpdate& update) override
     {
-        const float time = update.state.totalTime, length = m_End - m_Begin;
+        const double time = update.state.totalTime, length = m_End - m_Begin;
         if (length > 0 && time - m_Begin < length)
         {
-            const float part = std::max((time - m_Begin) / length, 0.0F);
+            const auto part = float(std::max((time - m_Begin) / length, 0.0));
             return (m_Rate + (m_NextRate - m_Rate) * part) * update.state.deltaTime;
         }
         BeginSegment(update, time);
@@ -204,8 +204,8 @@ private:
     const Range m_PeriodRange;
     float m_Rate = 0;
     float m_NextRate = 0;
-    float m_Begin = 0;
-    float m_End = 0;
+    double m_Begin = 0;
+    double m_End = 0;
 };
 
 // --- Others ---

@@ -107,7 +107,7 @@ TEST_F(VisualEffectTest, StandsStillUnseenUntilAScriptSimulatesIt)
 {
     VisualEffect& effect = MakeEffect(MakeAssetWithRate(0, kVFXCullSimulation | kVFXCullBoundsUpdate));
     Frame(0); // the first one counts as seen
-    const float start = effect.GetTime();
+    const double start = effect.GetTime();
     Frame(0.04);
     EXPECT_TRUE(effect.IsCulled());
     EXPECT_EQ(effect.GetTime(), start);
@@ -115,7 +115,7 @@ TEST_F(VisualEffectTest, StandsStillUnseenUntilAScriptSimulatesIt)
     for (int i = 0; i < 2; ++i)
     {
         Frame(0.04);
-        EXPECT_EQ(effect.GetTime(), start + 1.5F);
+        EXPECT_NEAR(effect.GetTime(), start + 1.5, 1e-6);
         EXPECT_FALSE(effect.IsForcedStepPending());
     }
 }

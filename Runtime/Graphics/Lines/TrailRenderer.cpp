@@ -58,9 +58,9 @@ void TrailRenderer::CleanupClass()
     TransformChangeDispatch::Get().UnregisterSystem(s_MoveSystem);
 }
 
-static float GetNow()
+static double GetNow()
 {
-    return float(GetTimeManager().GetCurTime());
+    return GetTimeManager().GetCurTime();
 }
 
 // --- Life ---
@@ -98,7 +98,7 @@ void TrailRenderer::UnregisterProbeAnchor()
 
 // --- Points ---
 
-void TrailRenderer::AddPoint(const Vector3f& position, float time)
+void TrailRenderer::AddPoint(const Vector3f& position, double time)
 {
     if (m_HasLastPosition)
         m_TravelledLength += Magnitude(position - m_LastPosition);
@@ -110,12 +110,12 @@ void TrailRenderer::AddPoint(const Vector3f& position, float time)
         m_Points.erase(m_Points.begin(), m_Points.begin() + ptrdiff_t(m_Oldest));
         m_Oldest = 0;
     }
-    m_Points.push_back({position, time, m_Emitting});
+    m_Points.push_back({position, m_Emitting, time});
     m_PointBox.Encapsulate(position);
 }
 
 /// The oldest stays as long as the next one does: the trail shrinks towards that.
-void TrailRenderer::RemoveExpiredPoints(float now)
+void TrailRenderer::RemoveExpiredPoints(double now)
 {
     const auto isExpired = [&](size_t index) { return now > GetPoint(index).time + m_Time; };
     while (GetCount() > 0 && isExpired(GetCount() > 1 ? 1 : 0))
@@ -129,7 +129,7 @@ void TrailRenderer::RemoveExpiredPoints(float now)
         m_TravelledLength = 0;
 }
 
-void TrailRenderer::Move(const Vector3f& position, float now)
+void TrailRenderer::Move(const Vector3f& position, double now)
 {
     const bool isFirst = m_Data.previousMatrixFrame == RendererData::kNeverUpdated;
     if (GetCount() == 0)
@@ -211,11 +211,11 @@ int32_t TrailRenderer::CopyPositions(std::span<Vector3f> positions, bool onlyVis
 void TrailRenderer::AddPositions(std::span<const Vector3f> positions)
 {
     UpdateNow();
-    const float now = GetNow();
+    const double now = GetNow();
     RemoveExpiredPoints(now); // or the new ones would be as old
-    const float last = GetCount() == 0 ? now : m_Points.back().time;
+    const double last = GetCount() == 0 ? now : m_Points.back().time;
     for (size_t i = 0; i < positions.size(); ++i)
-        AddPoint(positions[i], float(i + 1) / float(positions.size() + 1) * (now - last) + last);
+        AddPoint(positions[i], double(i + 1) / double(positions.size() + 1) * (now - last) + last);
     MarkDirty();
 }
 
@@ -250,7 +250,7 @@ void TrailRenderer::SetEmitting(bool emitting)
 /// From where the transform is now, back to the oldest.
 void TrailRenderer::GetPoints(Points& points, bool isSeen)
 {
-    const float now = GetNow();
+    const double now = GetNow();
     if (isSeen)
     {
         RemoveExpiredPoints(now);
@@ -271,8 +271,8 @@ void TrailRenderer::GetPoints(Points& points, bool isSeen)
     points.distanceOffset = Magnitude(position - GetPoint(count - 1).position) + m_TravelledLength;
     if (count < 2)
         return;
-    const float gap = std::max(GetPoint(1).time - GetPoint(0).time, 1e-9F);
-    const float expired = std::clamp((now - m_Time - GetPoint(0).time) / gap, 0.0F, 1.0F);
+    const double gap = std::max(GetPoint(1).time - GetPoint(0).time, 1e-9);
+    const auto expired = float(std::clamp((now - m_Time - GetPoint(0).time) / gap, 0.0, 1.0));
     Vector3f& end = points.positions.back();
     end += (points.positions[count - 1] - end) * expired;
 }
@@ -282,7 +282,7 @@ void TrailRenderer::GetPoints(Points& points, bool isSeen)
 void TrailRenderer::UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
 {
     const auto& record = *static_cast<RendererUpdateRecord*>(userData);
-    const float now = GetNow();
+    const double now = GetNow();
     for (uint32_t i = 0; i < count; ++i)
     {
         const TransformAccess transform = {changes[i].hierarchy, changes[i].index};

@@ -57,15 +57,15 @@ private:
     struct TrailPoint
     {
         Vector3f position;
-        float time; ///< of the game
         bool isEmitting;
+        double time; ///< of the game
     };
 
     static void UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count);
     void UpdateBounds(const Matrix4x4f& localToWorld, uint8_t transformType, const RendererUpdateRecord& record);
-    void Move(const Vector3f& position, float now);
-    void AddPoint(const Vector3f& position, float time);
-    void RemoveExpiredPoints(float now);
+    void Move(const Vector3f& position, double now);
+    void AddPoint(const Vector3f& position, double time);
+    void RemoveExpiredPoints(double now);
     size_t GetCount() const { return m_Points.size() - m_Oldest; }
     TrailPoint& GetPoint(size_t index) { return m_Points[m_Oldest + index]; }
     int32_t CopyPositions(std::span<Vector3f> positions, bool onlyVisible);

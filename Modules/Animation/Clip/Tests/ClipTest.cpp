@@ -176,10 +176,12 @@ TEST_F(ClipTest, CountsTheTimesThrough)
     const struct
     {
         bool loop;
-        float time, speed, frameRate;
+        double time;
+        float speed, frameRate;
         ClipTime expected;
     } cases[] = {{true, 2.25F, 1, -1, {0.5F, 0.25F, 2}},
                  {true, -0.25F, 1, -1, {1.5F, 0.75F, -1}},
+                 {true, 4e6 + 0.25, 1, -1, {0.5F, 0.25F, 4e6F}},
                  {true, 2.25F, -1, -1, {1.5F, 0.75F, -2}},
                  {false, 1.7F, 1, -1, {2, 1, 0}},
                  {true, 0.51F, 1, 15, {15.0F / 15, 0.5F, 0}}};
@@ -267,8 +269,11 @@ TEST_F(ClipTest, BonesLeadObjectsThatAreNoHumans)
     ClipMuscleConstant& constant = MakeMovingClip(
         kMuscleCurveStart, {MakeLine(3), MakeLine(0), MakeLine(0), MakeLine(0), MakeLine(90), MakeLine(0)});
     ComputeClipStartStopValues(constant, false);
-    const ClipCurveIndexMap map = {
-        .positions = {0}, .quaternions = {-1}, .eulers = {3}, .rotationOrders = {kRotationOrderDefault}, .scales = {-1}};
+    const ClipCurveIndexMap map = {.positions = {0},
+                                   .quaternions = {-1},
+                                   .eulers = {3},
+                                   .rotationOrders = {kRotationOrderDefault},
+                                   .scales = {-1}};
     const ValueTQS tqs = {0, 0, -1};
     const std::vector<float> previous = Sample(constant, 0, false), current = Sample(constant, 0.5F, false);
     const RootMotionReference reference =

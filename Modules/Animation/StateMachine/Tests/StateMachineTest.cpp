@@ -181,10 +181,12 @@ TEST_F(StateMachineTest, ExitTimesArePassedOnceOrEachTimeThrough)
     // Where the state must be left, starting at `from` with steps of `step`. -1 for never.
     const struct
     {
-        float exitTime, from, step;
+        float exitTime;
+        double from; // the last one has idled for days
+        float step;
         int steps;
-    } cases[] = {{0.75F, 0.7F, 0.1F, 1}, {0.75F, 1.7F, 0.1F, 1}, {0.75F, 0.8F, 0.3F, 4},
-                 {0, 0.95F, 0.1F, 1},    {1.5F, 0.4F, 0.25F, 5}, {1.5F, 1.6F, 0.25F, -1}};
+    } cases[] = {{0.75F, 0.7F, 0.1F, 1}, {0.75F, 1.7F, 0.1F, 1},  {0.75F, 0.8F, 0.3F, 4}, {0, 0.95F, 0.1F, 1},
+                 {1.5F, 0.4F, 0.25F, 5}, {1.5F, 1.6F, 0.25F, -1}, {0.75F, 1e6, 0.04F, 19}};
     for (const auto& c : cases)
     {
         Load({.stateMachines = {
@@ -198,7 +200,7 @@ TEST_F(StateMachineTest, ExitTimesArePassedOnceOrEachTimeThrough)
         EXPECT_EQ(steps, c.steps == -1 ? 20 : c.steps) << c.exitTime << " from " << c.from;
         if (c.steps == -1)
             continue;
-        EXPECT_NEAR(GetMemory().Current().time, std::fmod(c.from + c.step * float(c.steps) - c.exitTime, 1), 1e-5F);
+        EXPECT_NEAR(GetMemory().Current().time, std::fmod(c.from + double(c.step) * c.steps - c.exitTime, 1), 1e-5);
     }
 }
 

@@ -58,6 +58,8 @@ TEST_F(LinesTest, LinesTurnCornersAndTrailsFade)
 
     auto& trail = AddStrip<TrailRenderer>();
     trail.ChangeParameters().SetEndWidth(0);
+    GetTimeManager().SetCaptureDeltaTime(1e7F); // the game has run for months
+    GetTimeManager().Update(0);
     GetTimeManager().SetCaptureDeltaTime(0.5F);
     for (int i = 0; i <= 8; ++i)
     {
