@@ -159,6 +159,7 @@ private:
     // See VisualEffectStep.cpp.
     enum CommandType : uint32_t;
     struct Command;
+    bool TakesCommands() const;
     void WriteCommand(const Command& command, const uint32_t* payload = nullptr);
     void ProcessCommands(VFXStepParameters& step, VFXUpdateContext& context);
     void RunSteps(uint32_t count, float delta, VFXStepParameters& step, VFXUpdateContext& context);

@@ -47,12 +47,18 @@ void VisualEffect::QueueInitialEvent()
         m_Flags.forcedStepPending = true;
 }
 
+/// Else they would pile up: an effect that has played begins anew when it is switched on again.
+bool VisualEffect::TakesCommands() const
+{
+    return HasInstance() && IsVFXSupportedByDevice() && (IsAddedToManager() || m_Flags.state != kPlayed);
+}
+
 void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* attribute)
 {
     static const FastPropertyName s_OnPlay("OnPlay");
     if (m_Flags.resetSeedOnPlay && name == s_OnPlay)
         m_CurrentSeed = DrawSeed();
-    if (!HasInstance())
+    if (!TakesCommands())
         return;
     const uint32_t* words = attribute ? attribute->GetWords() : nullptr;
     WriteCommand({kSendEvent, name.index, words ? attribute->GetBuffer().GetStride() : 0}, words);
@@ -60,7 +66,7 @@ void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* att
 
 void VisualEffect::Simulate(uint32_t stepCount, float stepDeltaTime)
 {
-    if (stepCount == 0 || !HasInstance())
+    if (stepCount == 0 || !TakesCommands())
         return;
     WriteCommand({kSimulate, stepCount, std::bit_cast<uint32_t>(stepDeltaTime)});
     m_Flags.forcedStepPending = true;

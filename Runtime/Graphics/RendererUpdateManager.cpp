@@ -147,6 +147,8 @@ void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& sc
     const Type& entry = m_Types[type];
     if (!entry.IsWatching() || !renderer.GetGameObjectPtr())
         return;
+    if (const auto prepare = GetRendererTypeRecord(type).beforeSingleUpdate)
+        prepare(renderer);
     const auto [hierarchy, index] = GetTransform(renderer);
     uint64_t& changedMask = hierarchy->changedMask[index];
     const uint64_t changed = changedMask & entry.systemMask;

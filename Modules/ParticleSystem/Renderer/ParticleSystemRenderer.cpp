@@ -74,8 +74,10 @@ static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord
         const bool isOwnPlace = system && system->GetTransformSource() == ParticleSystem::TransformSource::kOwn;
         if (isOwnPlace)
             system->UpdateEmitterTransforms(transform);
+        const auto& flags = renderer->GetRendererData().flags;
+        const bool hasOwnBounds = flags.hasOwnLocalBounds || flags.hasOwnWorldBounds; // of the object, not the emitter
         const Matrix4x4f localToWorld =
-            isOwnPlace ? system->GetState().localToWorld : transform.GetLocalToWorldMatrix();
+            isOwnPlace && !hasOwnBounds ? system->GetState().localToWorld : transform.GetLocalToWorldMatrix();
         AABB worldBounds;
         UpdateBounds(*renderer, system, localToWorld, worldBounds);
         UpdateRendererPlace(*renderer, localToWorld,
@@ -84,9 +86,18 @@ static void UpdateTransforms(void* record, uint32_t, const TransformChangeRecord
     }
 }
 
+/// While the system's job runs, its state is the job's.
+static void SyncSystem(Renderer& renderer)
+{
+    if (auto* const system = renderer.GetGameObject().GetComponent<ParticleSystem>())
+        system->SyncJobs(false);
+}
+
 void ParticleSystemRenderer::InitializeClass()
 {
-    RegisterRendererType(kRendererParticleSystem, {.update = &UpdateTransforms, .willRender = &ScheduleGeometryJobs});
+    RegisterRendererType(
+        kRendererParticleSystem,
+        {.update = &UpdateTransforms, .beforeSingleUpdate = &SyncSystem, .willRender = &ScheduleGeometryJobs});
 }
 
 REGISTER_NATIVE_CLASS(ParticleSystemRenderer, "ParticleSystem",

@@ -385,3 +385,37 @@ TEST_F(ParticleSimulationTest, SystemsShareTheirQuestionsToThePhysics)
     for (int i = 0; i < 3; ++i)
         EXPECT_EQ(systems[i]->GetState().collisionQueryBudget, budgets[i]) << i;
 }
+
+TEST_F(ParticleSimulationTest, WhoeverAsksForTheBoundsChangesNothing)
+{
+    // A rocket that a script moves while the job runs.
+    const auto fly = [](bool asks)
+    {
+        ParticleSystem& system = MakeSystem();
+        system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+        system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 250);
+        for (int frame = 1; frame <= 10; ++frame)
+        {
+            GetTimeManager().Update(0);
+            ParticleSystemManager::Get().BeginUpdateAll();
+            system.GetGameObject().GetTransform()->SetPosition({float(frame), 0, 0});
+            if (asks)
+                system.FindRenderer()->GetWorldAABB();
+            ParticleSystemManager::Get().EndUpdateAll();
+        }
+        const dynamic_array<float>& places = system.GetParticles().position.x;
+        return std::vector<float>(places.begin(), places.begin() + system.GetParticles().GetCount());
+    };
+    EXPECT_EQ(fly(true), fly(false));
+}
+
+TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
+{
+    ParticleSystem& system = MakeSystem();
+    GameObject& parent = MakeGameObject("parent", Vector3f::kZero);
+    parent.GetTransform()->SetLocalScale({3, 3, 3});
+    system.GetGameObject().GetTransform()->SetParent(parent.GetTransform(), Transform::kKeepLocalPose);
+    RunFrames(1);
+    system.FindRenderer()->SetLocalBounds(AABB(Vector3f::kZero, Vector3f::kOne));
+    EXPECT_EQ(system.FindRenderer()->GetWorldAABB().GetExtent(), Vector3f(3, 3, 3));
+}

@@ -44,6 +44,7 @@ void Terrain::AddToManager()
         return;
     AttachToTerrainData(*data);
     RefreshPassMaterials(GetNeighborhood(true));
+    MarkNeighborhoodDirty(); // the ground of those beside it goes on again
 }
 
 void Terrain::RemoveFromManager()

@@ -152,10 +152,19 @@ TEST_F(TerrainRenderingTest, ChangesLookAsIfTheyHadAlwaysBeenThere)
              const std::vector<float> heights(7 * 20, 0.2F);
              ground.SetHeights({122, 20, 7, 20}, heights.data(), false);
          }},
-        {"moved up", [&] { right.GetGameObject().GetTransform()->SetPosition({128, 3, 0}); }},
+        {"moved up",
+         [&] {
+             right.GetGameObject().GetTransform()->SetPosition({128, 3, 0});
+         }},
         {"a hole", [&] { dig(20); }},
         {"another hole", [&] { dig(35); }},
-        {"a third one", [&] { dig(50); }}};
+        {"a third one", [&] { dig(50); }},
+        {"gone and back", [&]
+         {
+             left.SetEnabled(false);
+             TakePixels();
+             left.SetEnabled(true);
+         }}};
     for (const bool isInstanced : {false, true})
     {
         left.SetDrawInstanced(isInstanced);

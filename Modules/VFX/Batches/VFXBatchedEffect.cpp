@@ -8,11 +8,17 @@
 #include <algorithm>
 
 VFXBatchedEffect::VFXBatchedEffect(VisualEffectAsset* asset)
-    : m_AssetID(asset ? asset->GetInstanceID() : 0), m_Asset(asset)
 {
     if (asset)
-        for (uint32_t i = 0; i < asset->GetSystems().size(); ++i)
-            m_SystemInfos.push_back(CreateBatchSystemInfo(*asset, i));
+        SetAsset(*asset);
+}
+
+void VFXBatchedEffect::SetAsset(VisualEffectAsset& asset)
+{
+    m_AssetID = asset.GetInstanceID();
+    m_Asset = &asset;
+    for (uint32_t i = 0; i < asset.GetSystems().size(); ++i)
+        m_SystemInfos.push_back(CreateBatchSystemInfo(asset, i));
 }
 
 VFXBatchedEffect::~VFXBatchedEffect()

@@ -48,7 +48,9 @@ public:
     VFXBatchedEffect(const VFXBatchedEffect&) = delete;
     ~VFXBatchedEffect();
 
-    const VisualEffectAsset* GetAsset() const { return m_Asset; } ///< null: there was none
+    const VisualEffectAsset* GetAsset() const { return m_Asset; } ///< null: there is none yet
+    /// Of a bundle, it may come after the first effect that asks for it. Once.
+    void SetAsset(VisualEffectAsset& asset);
     VFXBatchSystemInfo& GetSystemInfo(uint32_t index) const { return *m_SystemInfos[index]; }
 
     // --- Effects ---
@@ -87,8 +89,8 @@ private:
     VFXBatch& GetFreeBatch(uint32_t capacity);
     void DestroyBatch(VFXBatch* batch);
 
-    int32_t m_AssetID;
-    VisualEffectAsset* m_Asset;
+    int32_t m_AssetID = 0;
+    VisualEffectAsset* m_Asset = nullptr;
     uint32_t m_LastHandle = 0;
     dynamic_array<VFXBatchSystemInfo*> m_SystemInfos{kMemVFX};
     core::hash_map<uint32_t, Location> m_Instances{kMemVFX};

@@ -235,6 +235,9 @@ VFXBatchedEffect& VFXManager::GetOrCreateBatchedEffect(int32_t assetID)
     VFXBatchedEffect*& effect = m_BatchedEffects.try_emplace(assetID, nullptr).first->second;
     if (!effect)
         effect = NewWithLabel<VFXBatchedEffect>(kMemVFX, PPtr<VisualEffectAsset>(assetID));
+    else if (!effect->GetAsset())
+        if (VisualEffectAsset* const asset = PPtr<VisualEffectAsset>(assetID))
+            effect->SetAsset(*asset);
     return *effect;
 }
 

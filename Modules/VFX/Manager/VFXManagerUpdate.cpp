@@ -147,7 +147,7 @@ void VFXManager::CollectEffects(Frame& frame)
     for (VisualEffect* effect : m_Effects)
     {
         VFXBatchedEffect* const batched = effect->GetBatchedEffect();
-        if (!batched || !batched->GetAsset())
+        if (!effect->HasInstance() || !batched->GetAsset())
             continue;
         if (std::find(frame.batched.begin(), frame.batched.end(), batched) == frame.batched.end())
         {

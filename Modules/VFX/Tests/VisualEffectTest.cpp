@@ -120,6 +120,17 @@ TEST_F(VisualEffectTest, StandsStillUnseenUntilAScriptSimulatesIt)
     }
 }
 
+TEST_F(VisualEffectTest, PlaysAnAssetThatComesLate)
+{
+    const int32_t assetID = Object::AllocateNextInstanceID();
+    manager.GetOrCreateBatchedEffect(assetID); // for an effect whose bundle isn't there yet
+    const NativeTypeRecord& type = VisualEffectAsset::GetClassType();
+    auto& asset =
+        static_cast<VisualEffectAsset&>(*Object::Produce(type, type, assetID, kMemBaseObject, kCreateObjectDefault));
+    ReadStored(asset, GameData::VisualEffectAsset("Lanterns"));
+    EXPECT_TRUE(MakeEffect(asset).HasInstance());
+}
+
 TEST_F(VisualEffectTest, HasARendererBesideIt)
 {
     VisualEffect& effect = MakeEffect(MakeAssetWithRate());

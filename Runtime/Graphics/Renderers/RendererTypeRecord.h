@@ -28,6 +28,8 @@ struct RendererTypeRecord
     /// On the main thread, after `update` was scheduled. Waits for the fence, and frees the record.
     void (*applyUpdate)(RendererUpdateRecord* record, JobFence& fence) = nullptr;
     uint64_t interestMask = 0; ///< changes of other systems that count for the type as well
+    /// Before one renderer alone is updated, because a script asks where it is. May run scripts.
+    void (*beforeSingleUpdate)(Renderer& renderer) = nullptr;
     /// Before the renderers of each frame are updated.
     void (*beginFrame)(RendererScene& scene, uint32_t frameCount) = nullptr;
 
