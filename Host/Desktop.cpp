@@ -5,9 +5,23 @@
 static Host::Desktop* s_Connected;
 static Host::Desktop* s_Override;
 
+namespace
+{
+/// Nobody shares anything, but what the player copies it can paste.
+class LonelyDesktop final : public Host::Desktop
+{
+public:
+    std::string GetClipboardText() const override { return m_ClipboardText; }
+    void SetClipboardText(const std::string& text) override { m_ClipboardText = text; }
+
+private:
+    std::string m_ClipboardText;
+};
+} // namespace
+
 Host::Desktop& Host::Desktop::Get()
 {
-    static Desktop s_WithoutScreens;
+    static LonelyDesktop s_WithoutScreens;
     return s_Override ? *s_Override : s_Connected ? *s_Connected : s_WithoutScreens;
 }
 

@@ -98,6 +98,7 @@ void SetCursor(Texture2D* texture, Vector2f hotspot, CursorMode mode)
     const CursorEntry entry = mode == kCursorAuto
                                   ? CursorEntry{CreateCursorFromTexture(texture, hotspot), 0, hotspot}
                                   : CursorEntry{CreateCursorFromTexture(GetBuiltinBlackTexture(), {0, 0}), id, hotspot};
+    std::erase_if(registry.byTexture, [](const auto& each) { return !Object::FindLoaded(each.first); });
     registry.byTexture[id] = entry;
     ShowCursor(entry);
 }

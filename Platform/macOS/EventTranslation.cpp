@@ -54,16 +54,22 @@ uint64_t GetInputEventType(Host::EventType type)
 
 Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMouse)
 {
-    const float height = view ? float(view->GetSize().height) : float(GetScreenManager().GetHeight());
+    // Rows count from 0, at either end.
+    const float lastRow = (view ? float(view->GetSize().height) : float(GetScreenManager().GetHeight())) - 1;
     if (view && isMouse)
     {
         const Host::Point onScreen = event.window ? event.window->ConvertToScreen(event.location) : event.location;
         const Host::Point point = ConvertScreenPointToViewPoint(*view, onScreen);
-        return Vector2f(std::floor(float(point.x) + 0.5F), height - std::floor(float(point.y) + 0.5F));
+        return Vector2f(std::floor(float(point.x) + 0.5F), lastRow - std::floor(float(point.y) + 0.5F));
     }
-    const InputManager* input = GetInputManagerPtr();
-    const Vector2f position = input ? input->GetMousePosition() : Vector2f(0, 0);
-    return Vector2f(position.x, height - position.y);
+    // The input manager hears of a movement with the next frame. Who clicks in the same one means the new place.
+    Vector2f position(0, 0);
+    if (!isMouse || !GetMousePositionInRenderPixels(position, &event))
+    {
+        const InputManager* input = GetInputManagerPtr();
+        position = input ? input->GetMousePosition() : Vector2f(0, 0);
+    }
+    return Vector2f(position.x, lastRow - position.y);
 }
 
 int32_t UpdatePenStatus(const InputEvent& result, const Host::Event& event)

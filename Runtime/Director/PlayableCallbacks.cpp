@@ -125,6 +125,9 @@ void Playable::InvokeCallback(PlayableCallback callback, const TraversalContext&
 
 void Playable::SetScriptInstance(ScriptingObjectPtr instance)
 {
+    const ScriptingObjectPtr previous = GetScriptInstance();
+    if (previous && (!instance || scripting_object_get_class(instance) != scripting_object_get_class(previous)))
+        SetAnimatedProperties(nullptr); // they lie elsewhere in objects of another class
     m_ScriptInstance.ReleaseAndClear();
     m_CallbackTable = 0;
     if (!instance)

@@ -1,6 +1,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 
 #include "Runtime/BaseClasses/ComponentRelations.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -274,7 +275,11 @@ static void PrepareHierarchyForDestruction(GameObject& gameObject)
 static void AddToBatch(Object& object, BatchDelete& batch)
 {
     if (object.IsPersistent())
+    {
+        if (s_ObjectDispatcherActive)
+            ObjectDispatcher::ObjectDestroyed(&object); // while it can be told for an asset
         GetPersistentManager()->MakeObjectUnpersistent(object.GetInstanceID(), kDestroyFromFile);
+    }
     batch.Add(&object);
 }
 

@@ -19,7 +19,7 @@ void DrawSoftwareCursor(int32_t display)
     SetupDisplayPixelViewport(device, display);
     const Vector2f mouse = GetInputManager().GetMousePosition();
     const Vector2f hotspot = GetCurrentCursorHotspot();
-    DrawGUITexture({.rect = Rectf(float(int(mouse.x - hotspot.x)), float(int(mouse.y + hotspot.y)),
+    DrawGUITexture({.rect = Rectf(float(int(mouse.x - hotspot.x)), float(int(mouse.y + 1 + hotspot.y)),
                                   float(texture->GetDataWidth()), -float(texture->GetDataHeight())),
                     .texture = texture,
                     .color = kAsItIs});

@@ -46,7 +46,7 @@ TEST_F(InputEventTest, TellsTheGUIWhatTheUserDid)
                                   .buttonNumber = 1,
                                   .clickCount = 2});
     EXPECT_EQ(event.type, InputEvent::kMouseDown);
-    EXPECT_EQ(event.mousePosition, Vector2f(10, 380));
+    EXPECT_EQ(event.mousePosition, Vector2f(10, 379));
     EXPECT_EQ(event.modifiers, InputEvent::kShift | InputEvent::kCapsLock);
     EXPECT_EQ(event.button, 1);
     EXPECT_EQ(event.clickCount, 2);
