@@ -107,6 +107,14 @@ bool HasMovableVertices(const SharedMeshData& geometry, uint32_t channels)
     return geometry.vertices.GetData() && geometry.indexFormat == kMeshIndices16;
 }
 
+/// Else the next mesh would begin in the middle of one. Without any indices, the batch would be drawn as if it had
+/// none.
+bool HasWholePrimitives(const SubMesh& subMesh)
+{
+    constexpr uint32_t kIndexCounts[] = {3, 1, 4, 2, 1, 1}; // by GfxPrimitiveType
+    return subMesh.indexCount > 0 && subMesh.indexCount % kIndexCounts[subMesh.topology] == 0;
+}
+
 bool CanBeMoved(const Part& part, uint32_t channels)
 {
     const SubMesh& subMesh = *part.subMesh;
@@ -116,7 +124,8 @@ bool CanBeMoved(const Part& part, uint32_t channels)
     return part.node->staticBatchSubMeshCount == 0 && part.mesh->streamCount > 0 &&
            part.mesh->streamCount == geometry.vertices.GetChannels().GetStreamCount() && // no others' streams
            (part.node->transformType & 4) == 0 && subMesh.topology != kPrimitiveLineStrip && subMesh.baseVertex == 0 &&
-           subMesh.indexCount + joinIndices <= kMostMeshIndices && subMesh.vertexCount <= kMostMeshVertices &&
+           HasWholePrimitives(subMesh) && subMesh.indexCount + joinIndices <= kMostMeshIndices &&
+           subMesh.vertexCount <= kMostMeshVertices &&
            subMesh.vertexCount * std::popcount(channels) <= kMostMeshChannelValues &&
            subMesh.indexCount == geometry.GetSubMeshIndices(subMesh).GetCount() && // scripts may say what they like
            uint64_t(subMesh.firstVertex) + subMesh.vertexCount <= geometry.vertices.GetVertexCount() &&

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 SharedMeshData::SharedMeshData(MemLabelId label)
     : SharedObject(label)
@@ -192,6 +193,18 @@ void SharedMeshData::SetSubMeshCount(uint32_t count)
     subMeshes.resize(count, added);
 }
 
+template <class Index>
+static std::pair<uint32_t, uint32_t> FindLeastAndGreatest(const Index* indices, size_t count)
+{
+    Index least = indices[0], greatest = indices[0];
+    for (size_t i = 1; i < count; ++i)
+    {
+        least = std::min(least, indices[i]);
+        greatest = std::max(greatest, indices[i]);
+    }
+    return {least, greatest};
+}
+
 uint32_t SharedMeshData::RecalculateSubMeshVertexRange(uint32_t index)
 {
     SubMesh& subMesh = subMeshes[index];
@@ -201,16 +214,35 @@ uint32_t SharedMeshData::RecalculateSubMeshVertexRange(uint32_t index)
     range.Visit(
         [&](auto* first, size_t count)
         {
-            auto least = first[0], greatest = first[0];
-            for (size_t i = 1; i < count; ++i)
-            {
-                least = std::min(least, first[i]);
-                greatest = std::max(greatest, first[i]);
-            }
+            const auto [least, greatest] = FindLeastAndGreatest(first, count);
             subMesh.firstVertex = least;
-            subMesh.vertexCount = uint32_t(greatest) - least + 1;
+            subMesh.vertexCount = greatest - least + 1;
         });
     return subMesh.vertexCount;
+}
+
+void SharedMeshData::IncludeIndices(size_t firstByte, size_t size)
+{
+    const size_t indexSize = GetIndexSize(), end = std::min(firstByte + size, indices.size());
+    for (SubMesh& subMesh : subMeshes)
+    {
+        const size_t first = std::max<size_t>(firstByte / indexSize * indexSize, subMesh.firstIndexByte);
+        const size_t last = std::min(end, subMesh.firstIndexByte + subMesh.indexCount * indexSize);
+        if (first + indexSize > last)
+            continue;
+        MeshIndices(indices.data() + first, (last - first) / indexSize, indexFormat)
+            .Visit(
+                [&](auto* values, size_t count)
+                {
+                    const auto [least, greatest] = FindLeastAndGreatest(values, count);
+                    const uint32_t oldEnd = subMesh.firstVertex + subMesh.vertexCount;
+                    if (least >= subMesh.firstVertex && greatest < oldEnd)
+                        return;
+                    const bool isNew = subMesh.vertexCount == 0;
+                    subMesh.firstVertex = isNew ? least : std::min(least, subMesh.firstVertex);
+                    subMesh.vertexCount = std::max(greatest + 1, isNew ? 0 : oldEnd) - subMesh.firstVertex;
+                });
+    }
 }
 
 void SharedMeshData::RecalculateSubMeshBounds(uint32_t index, int32_t meshID)

@@ -107,6 +107,8 @@ public:
     void SetSubMeshCount(uint32_t count);
     /// Finds which vertices the indices reach. Returns how many.
     uint32_t RecalculateSubMeshVertexRange(uint32_t subMesh);
+    /// The same when only some bytes of the indices are new: sub-meshes that have them reach their vertices, too.
+    void IncludeIndices(size_t firstByte, size_t size);
     /// The instance ID is for the warning when positions are no floats.
     void RecalculateSubMeshBounds(uint32_t subMesh, int32_t meshID = 0);
 

@@ -1,6 +1,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/ConvertTextureData.h"
 #include "Runtime/Graphics/CrunchDecompression.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
@@ -190,8 +191,9 @@ TextureAccessResult Texture2D::CheckWrite32(int mip) const
         return kTextureAccessInvalidMip;
     if (!CheckPixelDataAccessible())
         return kTextureAccessNoData;
-    return m_TexData->IsBlockEncoded() || !IsBlittableFormat(m_TexData->GetFormat()) ? kTextureAccessUnsupportedFormat
-                                                                                     : kTextureAccessOK;
+    return m_TexData->IsBlockEncoded() || !CanConvertImage(kFormatRGBA8_UNorm, m_TexData->GetFormat())
+               ? kTextureAccessUnsupportedFormat
+               : kTextureAccessOK;
 }
 
 static ImageReference AsImage(const ColorRGBA32* colors, int width, int height)

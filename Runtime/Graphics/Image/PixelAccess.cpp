@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Image/PixelAccess.h"
 
 #include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/Blitter/PixelLayouts.h"
 #include "Runtime/Graphics/Image/BlockDecompression.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -181,7 +182,7 @@ TextureAccessResult Read(const ImageReference& image, int x, int y, int width, i
             for (int column = x; column < x + width; ++column)
                 *out++ = Color(ColorRGBA32(255, 255, 255, image.GetRowPtr(row)[column]));
     }
-    else if (IsBlittableFormat(format))
+    else if (CanConvertImage(format, AsImage(out, width, height).GetFormat()))
         AsImage(out, width, height).SetImage(image.ClipImage(x, y, width, height));
     else
         return kTextureAccessUnsupportedFormat;
@@ -259,7 +260,7 @@ TextureAccessResult GetImagePixels32(const ImageReference& image, int x, int y, 
 TextureAccessResult SetImagePixels(const ImageReference& image, int x, int y, int width, int height,
                                    const ColorRGBAf* colors, size_t colorCount)
 {
-    if (!IsBlittableFormat(image.GetFormat()))
+    if (!CanConvertImage(kFormatRGBA32_SFloat, image.GetFormat())) // some can only be read
         return kTextureAccessUnsupportedFormat;
     if (width > 0 && height > 0 && uint64_t(width) * height > colorCount)
         return kTextureAccessSourceTooSmall;

@@ -57,6 +57,8 @@ bool Mesh::SetIndicesWithOptions(const void* indices, size_t count, uint32_t sub
         return fail("failed setting triangles. triangles is NULL");
     if (subMesh >= GetSubMeshCount())
         return fail("Failed setting triangles. Submesh index is out of bounds.");
+    if (uint32_t(topology) > kPrimitivePoints)
+        return fail("Failed setting triangles. There is no such topology.");
     if (topology == kPrimitiveTriangles && count % 3 != 0)
         return fail("Failed setting triangles. The number of supplied triangle indices must be a multiple of 3.");
     if (!(options & (kSetIndicesSizeOnly | kSetIndicesUnchecked)))
@@ -113,9 +115,16 @@ void Mesh::SetIndexData(uint32_t subMesh, size_t count, const void* indices, Gfx
 
     changed.indexCount = uint32_t(count);
     changed.topology = topology;
+    bool keepIndices = true; // those of the other sub-meshes, unless there were gaps
     for (uint32_t i = subMesh + 1; i < data.subMeshes.size(); ++i)
-        data.subMeshes[i].firstIndexByte =
-            data.subMeshes[i - 1].firstIndexByte + data.subMeshes[i - 1].indexCount * indexSize;
+    {
+        const SubMesh& previous = data.subMeshes[i - 1];
+        const uint32_t first = previous.firstIndexByte + previous.indexCount * indexSize;
+        keepIndices &= first == uint32_t(data.subMeshes[i].firstIndexByte + newSize - oldSize);
+        data.subMeshes[i].firstIndexByte = first;
+    }
+    if (!keepIndices)
+        data.IncludeIndices(changed.firstIndexByte + newSize, data.indices.size());
     if (!(options & kSetIndicesSizeOnly))
         CopyIndices(indices, options & kSetIndices16Bit, count, data.indices.data() + changed.firstIndexByte,
                     data.indexFormat);
@@ -169,7 +178,9 @@ void Mesh::SetIndexBufferData(const void* source, size_t count, size_t firstElem
     if (!(options & kMeshEditSkipIndexChecks) && (elementSize == 2 || elementSize == 4) &&
         (*exception = CheckIndexValues(given, GetVertexCount())))
         return;
-    memcpy(UnshareMeshData().indices.data() + offset, source, size);
+    SharedMeshData& data = UnshareMeshData();
+    memcpy(data.indices.data() + offset, source, size);
+    data.IncludeIndices(offset, size);
     SetChannelsDirty(0, true, options);
 }
 
@@ -260,6 +271,8 @@ void Mesh::SetSubMesh(int32_t subMesh, const SubMeshParams& params, uint32_t opt
         data.RecalculateSubMeshVertexRange(subMesh);
         RecalculateSubMeshBounds(subMesh, options);
     }
+    else // scripts that are in a hurry don't say which vertices it has
+        data.IncludeIndices(begin, end - begin);
     ReportChange();
 }
 

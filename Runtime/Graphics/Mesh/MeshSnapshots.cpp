@@ -9,6 +9,7 @@ void Mesh::ApplyMeshData(SharedMeshData& data, uint32_t options, ScriptingExcept
     if (!(options & kMeshEditSkipIndexChecks) &&
         (*exception = CheckIndexValues(data.GetIndices(), data.vertices.GetVertexCount())))
         return;
+    data.IncludeIndices(0, data.indices.size());
     SetSharedMeshData(data);
     SetChannelsDirty(GetAvailableChannels(), true, options);
 }

@@ -129,10 +129,15 @@ TEST_P(BatchRenderingTest, DrawsOthersOneByOne)
     DrawMeshData& mirrored = MakeMesh(kPrimitiveTriangles, {0, 1, 2}, 3);
     AddNode(mirrored, 0);
     AddNode(mirrored, 0).transformType = 4;
+    DrawMeshData& halfLine = MakeMesh(kPrimitiveLines, {0, 1, 2}, 3);
+    AddNode(halfLine, 0);
+    AddNode(halfLine, 0);
+    DrawMeshData& noQuad = MakeMesh(kPrimitiveQuads, {0, 1, 2}, 3);
+    AddNode(noQuad, 0);
+    AddNode(noQuad, 0);
     EXPECT_EQ(Draw(), Draws());
-    EXPECT_EQ(large.streamCount, 1 + 2);
-    EXPECT_EQ(mirrored.streamCount, 1 + 2);
-    large.streamCount = mirrored.streamCount = 1;
+    for (DrawMeshData* mesh : {&large, &mirrored, &halfLine, &noQuad})
+        EXPECT_EQ(std::exchange(mesh->streamCount, 1), 1 + 2);
 }
 
 TEST_P(BatchRenderingTest, JoinsTheRangesOfStaticBatches)

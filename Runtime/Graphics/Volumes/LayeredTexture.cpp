@@ -4,6 +4,7 @@
 #include "Runtime/Files/AsyncTextureLoad.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
 #include "Runtime/Graphics/SharedTextureData.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -255,7 +256,7 @@ TextureAccessResult LayeredTexture::SetLevel(const ColorRGBA32* colors, size_t c
     const size_t pixelCount = size_t(level.GetWidth()) * level.GetHeight();
     if (count != pixelCount)
         return count < pixelCount ? kTextureAccessSourceTooSmall : kTextureAccessOutOfBounds;
-    if (!IsBlittableFormat(m_Format))
+    if (!CanConvertImage(kFormatRGBA8_UNorm, GetLinearFormat(m_Format)))
         return kTextureAccessUnsupportedFormat;
     level.SetImage({level.GetWidth(), level.GetHeight(), level.GetWidth() * int(sizeof(ColorRGBA32)),
                     kFormatRGBA8_UNorm, const_cast<ColorRGBA32*>(colors)});

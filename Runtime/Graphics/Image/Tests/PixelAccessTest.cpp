@@ -119,6 +119,8 @@ TEST(PixelAccess, ChecksRectanglesBeforeItTouchesThem)
     EXPECT_EQ(GetImagePixels(image, -1, 0, 2, 1, colors), kTextureAccessOutOfBounds);
     EXPECT_EQ(GetImagePixels(MakeImage(4, 4, kFormatRGBA8_UInt, pixels), 0, 0, 1, 1, colors),
               kTextureAccessUnsupportedFormat);
+    EXPECT_EQ(SetImagePixels(MakeImage(2, 2, kFormatRGB10A2_UNorm, pixels), 0, 0, 1, 1, colors, 16),
+              kTextureAccessUnsupportedFormat); // it can only be read
     EXPECT_EQ(SetImagePixels(image, 0, 0, 4, 5, colors, 16), kTextureAccessSourceTooSmall);
     EXPECT_EQ(SetImagePixels(image, 2, 2, 2, 2, colors, 4), kTextureAccessOK);
     EXPECT_EQ(GetImagePixels(image, 1, 2, 2, 1, colors), kTextureAccessOK);

@@ -258,6 +258,27 @@ TEST_F(MeshTest, NeverFollowsIndicesOutOfItsData)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+// Whoever moves or copies a sub-mesh's vertices goes by them.
+TEST_F(MeshTest, SubMeshesReachTheVerticesOfTheirIndices)
+{
+    MakeSquares(1);
+    const uint16_t triangles[] = {1, 2, 3, 1, 2, 0};
+    const auto getVertexCount = [&] { return mesh.GetSharedMeshData().subMeshes[0].vertexCount; };
+    mesh.SetIndexBufferParams(6, kMeshIndices16, &exception);
+    mesh.SetSubMesh(0, {AABB::kZero, 0, 0, 6, 0, 0, 0}, 0, &exception);
+    mesh.SetIndexBufferData(triangles, 6, 0, 2, 0, &exception);
+    EXPECT_EQ(getVertexCount(), 4u);
+    mesh.SetSubMesh(0, {AABB::kZero, 0, 0, 3, 0, 0, 0}, kMeshEditKeepBounds, &exception);
+    EXPECT_EQ(getVertexCount(), 3u);
+}
+
+TEST_F(MeshTest, RefusesTopologiesThatDoNotExist)
+{
+    MakeSquares(1);
+    EXPECT_FALSE(mesh.SetIndices(std::to_array<uint32_t>({0, 1, 2}).data(), 3, 0, GfxPrimitiveType(100000000)));
+    EXPECT_EQ(log.TakeText(), "Failed setting triangles. There is no such topology.\n");
+}
+
 TEST_F(MeshTest, CalculatesNormalsAndTangents)
 {
     MakeSquares(1);
