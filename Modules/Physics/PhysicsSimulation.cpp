@@ -145,7 +145,7 @@ void ResetInterpolationPoses(uint32_t handle)
     SyncTransforms(); // what scripts have moved since the last step stays there
     for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
     {
-        if (IsAtRest(entry))
+        if (IsAtRest(entry) || entry.body->FollowsJump())
             continue;
         const PxTransform pose = entry.body->GetActor()->getGlobalPose();
         entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q),

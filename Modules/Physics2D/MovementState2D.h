@@ -32,6 +32,7 @@ struct MovementState2D
     bool isMovingRotation = false;
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
+    bool isAhead = false; ///< a script has placed the body: its transform follows after the step, even if it sleeps
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;

@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // A body has two poses: where it is in the solver, and where its transform is.
 
@@ -106,6 +107,7 @@ void Rigidbody2D::SetPosition(const Vector2f& position)
     Place(limited, m_Body->GetAngle());
     FinishMovePosition();
     m_MovementState.current.position = Vector3f(limited.x, limited.y, 0);
+    m_MovementState.isAhead = true;
     ResetPoses();
 }
 
@@ -115,6 +117,7 @@ void Rigidbody2D::TurnTo(float angle, const Quaternionf& rotation)
     Place(m_Body->transform.position, angle);
     FinishMoveRotation();
     m_MovementState.current.rotation = rotation;
+    m_MovementState.isAhead = true;
     ResetPoses();
 }
 
@@ -289,7 +292,8 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
     const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
-    if (m_Body->IsAwake() || hasMovingFrame || wasMovingPosition || wasMovingRotation)
+    const bool isAhead = std::exchange(m_MovementState.isAhead, false);
+    if (m_Body->IsAwake() || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
         if (!std::isfinite(m_Body->GetAngle()) || !IsFinite(m_Body->transform.position))
             ResetInvalidPose();

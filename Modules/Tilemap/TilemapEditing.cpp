@@ -92,6 +92,8 @@ void Tilemap::ReplaceTileFlags(const int3_storage& cell, uint32_t flags, uint32_
     Tile* tile = m_Tiles.tiles.Find(cell);
     if (!tile || tile->flags == flags)
         return;
+    if ((tile->flags ^ flags) & Tile::kFrameCollides) // its own sprite collides again
+        changes |= kTileCollidingFrameChanged;
     {
         const TileEdit edit(*this, cell, changes);
         tile->flags = flags;

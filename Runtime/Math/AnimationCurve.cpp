@@ -390,13 +390,13 @@ int32_t AnimationCurveTpl<T>::FindSegmentWithHint(int32_t hint, float time) cons
 template <class T>
 int32_t AnimationCurveTpl<T>::InsertKeyKeepingShape(float time, EvalCache* cache)
 {
+    constexpr float kSameTime = 0.000002F;
     if (m_Curve.size() == 1)
-        return AddKey(Key(time, m_Curve[0].value));
+        return std::abs(time - m_Curve[0].time) <= kSameTime ? -1 : AddKey(Key(time, m_Curve[0].value));
 
     const int32_t index = FindSegmentWithHint(cache ? cache->index : -1, time);
     Key& left = m_Curve[index];
     Key& right = m_Curve[index + 1];
-    constexpr float kSameTime = 0.000002F;
     if (cache)
     {
         cache->index = index;

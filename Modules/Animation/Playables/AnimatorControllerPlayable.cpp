@@ -360,8 +360,7 @@ void AnimatorControllerPlayable::SetHeld(bool isHeld)
 
 void AnimatorControllerPlayable::RestoreMemory(const ControllerMemory& memory)
 {
-    if (!m_Instance || m_Instance->memory.stateMachines.size() != memory.stateMachines.size() ||
-        m_Instance->memory.layers.size() != memory.layers.size())
+    if (!m_Instance || m_Instance->memory.controller != memory.controller)
         return;
     // In place: the layers know where theirs is.
     ControllerMemory& own = m_Instance->memory;

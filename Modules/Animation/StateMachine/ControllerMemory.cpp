@@ -1,6 +1,6 @@
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
 
-ControllerMemory::ControllerMemory(const ControllerConstant& controller)
+ControllerMemory::ControllerMemory(const ControllerConstant& controller) : controller(&controller)
 {
     for (const StateMachineConstant* machine : controller.m_StateMachineArray)
         stateMachines.emplace_back().Current().index = machine->m_DefaultState;

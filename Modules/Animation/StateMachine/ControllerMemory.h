@@ -88,6 +88,7 @@ struct ControllerMemory
 {
     explicit ControllerMemory(const ControllerConstant& controller);
 
+    const ControllerConstant* controller; ///< it fits no other
     dynamic_array<StateMachineMemory> stateMachines{kMemAnimation};
     dynamic_array<LayerMemory> layers{kMemAnimation};
     ControllerParameters parameters;

@@ -172,6 +172,8 @@ public:
     void SetDetectCollisions(bool detect);
     uint8_t GetInterpolation() const { return m_Interpolate; }
     void SetInterpolation(uint8_t interpolation);
+    /// A script has placed a body above it since the last step, and it goes along.
+    bool FollowsJump() const;
     uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }
     void SetIncludeLayers(uint32_t layers);
     uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }
@@ -240,6 +242,7 @@ private:
     void RemoveInterpolationEntry();
     void RestartInterpolation();
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
+    void MoveActor(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;
     void UpdateParentBody(const Rigidbody* excluded = nullptr);
     void UpdateParentOfDescendants(const Rigidbody* excluded);
@@ -250,6 +253,14 @@ private:
     bool m_InScene = false;
     bool m_KinematicFollowsTransform = false; // the transform leads, also after a step
     bool m_DetectCollisions = true;
+    enum TransformState : uint8_t
+    {
+        kTransformRests,
+        kTransformMoves,     // has been brought along after the last step
+        kTransformIsWatched, // was put to sleep; what touches it may still move it in the next step
+        kTransformIsBehind   // a script has moved the actor
+    };
+    TransformState m_TransformState = kTransformRests;
     int32_t m_SceneDepth = -1; // where the scene lists it
     uint32_t m_SceneIndex = 0;
     int32_t m_InterpolationIndex = -1; // in the scene

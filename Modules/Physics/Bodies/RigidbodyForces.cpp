@@ -96,6 +96,7 @@ void Rigidbody::Sleep()
     if (!m_Actor || !m_InScene || m_IsKinematic)
         return;
     m_Actor->putToSleep();
+    m_TransformState = std::max(m_TransformState, kTransformIsWatched);
     m_PendingForces = {};
 }
 

@@ -88,6 +88,8 @@ void Rigidbody::SetPosition(const Vector3f& position, bool teleport, bool follow
         RestartInterpolation();
     if (teleport)
         m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+    if (!followsTransform)
+        m_TransformState = kTransformIsBehind;
 }
 
 void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool followsTransform)
@@ -101,6 +103,14 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
         RestartInterpolation();
     if (teleport)
         m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
+    if (!followsTransform)
+        m_TransformState = kTransformIsBehind;
+}
+
+void Rigidbody::MoveActor(const PxTransform& pose)
+{
+    m_Actor->setGlobalPose(pose);
+    m_TransformState = kTransformIsBehind;
 }
 
 void Rigidbody::MovePosition(const Vector3f& position)
@@ -111,7 +121,7 @@ void Rigidbody::MovePosition(const Vector3f& position)
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(ToPx(position), GetKinematicTarget().q), false);
     else
-        m_Actor->setGlobalPose(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
+        MoveActor(PxTransform(ToPx(position), m_Actor->getGlobalPose().q));
 }
 
 void Rigidbody::MoveRotation(const Quaternionf& rotation)
@@ -122,7 +132,7 @@ void Rigidbody::MoveRotation(const Quaternionf& rotation)
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), false);
     else
-        m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
+        MoveActor(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
 }
 
 void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
@@ -133,7 +143,7 @@ void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
     if (m_IsKinematic)
         SetKinematicTarget(ToPx(position, rotation), false);
     else
-        m_Actor->setGlobalPose(ToPx(position, rotation));
+        MoveActor(ToPx(position, rotation));
 }
 
 // --- From and to the transform ---
@@ -145,6 +155,7 @@ void Rigidbody::SyncPoseFromTransform()
         return;
     SyncBatchQueries();
     m_Actor->setGlobalPose(pose);
+    m_TransformState = kTransformRests;
     if (m_IsKinematic && m_Actor->getScene())
         SetKinematicTarget(pose, true);
 }
@@ -155,6 +166,7 @@ void Rigidbody::PushTransformToActor(bool teleport)
     if (!m_Actor || !pose.isFinite())
         return;
     SyncBatchQueries();
+    m_TransformState = kTransformRests;
     if (m_IsKinematic)
     {
         PxTransform target;
@@ -173,11 +185,17 @@ void Rigidbody::PushTransformToActor(bool teleport)
 
 void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 {
-    if (m_Actor->isSleeping() && (!m_ParentBody || !m_ParentBody->m_Actor || m_ParentBody->m_Actor->isSleeping()))
+    // Sleeping bodies are left alone, unless they were moved before they fell asleep, or by the body above.
+    const bool isBehind = m_TransformState == kTransformIsBehind;
+    const bool moves = m_TransformState >= kTransformIsWatched || !m_Actor->isSleeping() ||
+                       (m_ParentBody && m_ParentBody->m_TransformState == kTransformMoves);
+    m_TransformState = moves ? kTransformMoves : kTransformRests;
+    if (!moves)
         return;
-    if (m_KinematicFollowsTransform && m_IsKinematic)
+    if (!isBehind && m_KinematicFollowsTransform && m_IsKinematic)
     {
         PushTransformToActor(true);
+        m_TransformState = kTransformMoves;
         return;
     }
     if (m_Constraints)
@@ -192,6 +210,14 @@ void Rigidbody::SetInterpolation(uint8_t interpolation)
 {
     m_Interpolate = interpolation;
     UpdateInterpolationRegistration();
+}
+
+bool Rigidbody::FollowsJump() const
+{
+    const Rigidbody* above = m_IsKinematic && m_KinematicFollowsTransform ? m_ParentBody : nullptr;
+    while (above && above->m_TransformState != kTransformIsBehind)
+        above = above->m_ParentBody;
+    return above;
 }
 
 void Rigidbody::UpdateInterpolationRegistration()

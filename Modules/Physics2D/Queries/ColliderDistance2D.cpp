@@ -72,8 +72,8 @@ ColliderDistance2D MeasureChildren(const Child& a, const Child& b)
     ColliderDistance2D result;
     if ((gap > 0 && cores.distance > kSolverEpsilon) || !MeasureOverlap(a, b, result))
     {
-        const Vector2f normal = ToDirection(cores.pointA - cores.pointB);
-        result = {cores.pointA - proxyA.radius * normal, cores.pointB + proxyB.radius * normal, normal, gap, 1};
+        const Vector2f way = ToDirection(cores.pointA - cores.pointB);
+        result = {cores.pointA - proxyA.radius * way, cores.pointB + proxyB.radius * way, gap < 0 ? -way : way, gap, 1};
     }
     return result;
 }

@@ -96,3 +96,18 @@ TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
     for (Object* body : bodies)
         EXPECT_NEAR(GetHeight(*static_cast<Rigidbody2D*>(body)), 5, 0.5F);
 }
+
+TEST_F(Physics2DTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
+{
+    for (const bool isStatic : {false, true})
+    {
+        auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
+        if (isStatic)
+            body.SetBodyType(kStaticRigidbody);
+        Step();
+        body.SetPosition({0, 5});
+        body.Sleep();
+        Step();
+        EXPECT_EQ(GetHeight(body), 5);
+    }
+}

@@ -317,6 +317,16 @@ TEST(AnimationCurveTest, JoinsComponentsAndBakesWeights)
         }
     }
 
+    // Times that only rounding makes differ are the same.
+    AnimationCurve still, rising;
+    still.AddKey(Keyframe(0.3F, 7));
+    for (int i = 0; i < 3; ++i)
+        rising.AddKey(Keyframe(0.3000001F + i, i));
+    AnimationCurveVec3 joined;
+    SetComponentCurve(still, 0, joined, Vector3f::kZero);
+    SetComponentCurve(rising, 1, joined, Vector3f::kZero);
+    EXPECT_EQ(joined.Evaluate(5).y, 2);
+
     AnimationCurve curve, baked;
     curve.AddKey(Keyframe(0, 0, 1));
     curve.AddKey(Keyframe(1, 1, 0));

@@ -408,6 +408,29 @@ TEST_F(AnimatorTest, ShowsRecordings)
     EXPECT_FLOAT_EQ(GetWay(4).back(), 10) << "bound anew, it plays no recording any more";
 }
 
+TEST_F(AnimatorTest, RecordingsAreForTheirControllerAlone)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 1, 1)));
+    RunFrame();
+    puppet.StartRecording(0);
+    SetTired();
+    GetWay(5);
+    puppet.StopRecording();
+
+    AnimationClip& nod = MakeClip("nod", "arm", 0, 3);
+    auto* small = CreateEngineObject<AnimatorController>();
+    ReadStored(*small, GameData::AnimatorController(
+                           {.name = "Small",
+                            .stateMachines = {{.states = {{.name = "Nod", .motions = {{{.clip = 0}}}}}}},
+                            .clips = {{nod.GetInstanceID()}}}));
+    puppet.SetRuntimeAnimatorController(small);
+    GetWay(2);
+    puppet.StartPlayback();
+    puppet.SetPlaybackTime(0.4F); // in a state that this one lacks
+    EXPECT_THAT(GetWay(1), Are({0.6F}));
+}
+
 TEST_F(AnimatorTest, RecordingsShowEachStateAtOnce)
 {
     puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("wave", "", 1, 1), MakeClip("stretch", "", 10, 10)));

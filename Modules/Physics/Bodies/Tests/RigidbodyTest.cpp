@@ -359,3 +359,34 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
         EXPECT_FALSE(body.IsSleeping());
     }
 }
+
+TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
+{
+    const std::function<void(Rigidbody&)> cases[] = {[](Rigidbody& body) { body.Sleep(); },
+                                                     [](Rigidbody& body) { body.SetIsKinematic(true); }};
+    for (const auto& rest : cases)
+    {
+        Rigidbody& body = MakeBody();
+        Step();
+        body.SetPosition({5, 0, 0});
+        rest(body);
+        Step(2);
+        ExpectNear(GetTransform(body).GetPosition(), {5, 0, 0});
+    }
+}
+
+TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
+{
+    Rigidbody& car = MakeBody();
+    Rigidbody& turret = MakeBody({1, 0, 0});
+    GetTransform(turret).SetParent(&GetTransform(car));
+    turret.SetIsKinematic(true);
+    for (Rigidbody* body : {&car, &turret})
+        body->SetInterpolation(kInterpolate);
+    car.SetVelocity({0, 0, 5});
+    Step(2);
+    car.SetPosition({0, 5, 0});
+    ResetInterpolationPoses(GetDefaultPhysicsScene());
+    Step();
+    ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+}

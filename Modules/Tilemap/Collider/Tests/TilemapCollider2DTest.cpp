@@ -140,3 +140,17 @@ TEST_F(TilemapCollider2DTest, AnimationsLeaveTheShapesAlone)
     collider->ProcessTilemapChanges();
     EXPECT_EQ(GetShapes(), shapes);
 }
+
+TEST_F(TilemapCollider2DTest, AnimationsThatCollideEndWithTheirFrame)
+{
+    SetTile(0, 0, "flag");
+    collider->ProcessTilemapChanges();
+    const auto own = GetShapes();
+    map->SetAnimationFlags({0, 0, 0}, kTileAnimationCollides);
+    map->SetAnimationFrame({0, 0, 0}, 1);
+    collider->ProcessTilemapChanges();
+    EXPECT_NE(GetShapes(), own);
+    map->SetTileFlags({0, 0, 0}, 0);
+    collider->ProcessTilemapChanges();
+    EXPECT_EQ(GetShapes(), own);
+}
