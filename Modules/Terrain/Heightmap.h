@@ -213,6 +213,7 @@ private:
     void ReadPendingHeights(const RectInt& samples);
 
     void EnsureHoles();
+    void ResizeHoles(int32_t oldCells);
     void DropHoles();
     HoleSummary ComputeHoleSummary(const PatchPlace& patch) const;
     void UpdateHolesLOD(const RectInt& cells);

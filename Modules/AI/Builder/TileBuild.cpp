@@ -7,6 +7,7 @@
 #include <RecastAlloc.h>
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 // From sources to voxels, from voxels to polygons.
 
@@ -207,6 +208,24 @@ void MarkModifierBox(rcCompactHeightfield& field, const BuildSourceRecord& recor
             }
         }
 }
+
+/// Where two regions meet at the border of the tile, Recast takes the corner away later. When one of them was too small
+/// for an outline, the other one needs it: it would lose its way into the next tile.
+void KeepSingleBorderCorners(rcContourSet& contours)
+{
+    const auto countAt = [&](const int* place)
+    {
+        int count = 0;
+        for (const rcContour& contour : std::span(contours.conts, size_t(contours.nconts)))
+            for (const int* corner = contour.verts; corner != contour.verts + 4 * contour.nverts; corner += 4)
+                count += corner[0] == place[0] && corner[2] == place[2] && std::abs(corner[1] - place[1]) <= 2;
+        return count;
+    };
+    for (const rcContour& contour : std::span(contours.conts, size_t(contours.nconts)))
+        for (int* corner = contour.verts; corner != contour.verts + 4 * contour.nverts; corner += 4)
+            if (corner[3] & RC_BORDER_VERTEX && countAt(corner) == 1)
+                corner[3] &= ~RC_BORDER_VERTEX;
+}
 } // namespace
 
 void NavMeshBuildState::BuildTileMesh(uint32_t index)
@@ -277,11 +296,15 @@ bool NavMeshBuildState::BuildTile(BuildTileCoord tile, uint32_t index)
     const ContourSet contours(rcAllocContourSet());
     PolyMesh mesh(rcAllocPolyMesh());
     PolyMeshDetail detail(rcAllocPolyMeshDetail());
-    const bool isBuilt =
+    const bool hasContours =
         contours && mesh && detail && rcErodeWalkableArea(&context, voxels.walkableRadius, *open) &&
         rcBuildRegionsMonotone(&context, *open, voxels.borderSize, voxels.minRegionArea, 0) &&
         rcBuildContours(&context, *open, kMaxSimplificationError, 0, *contours, RC_CONTOUR_TESS_WALL_EDGES) &&
-        contours->nconts > 0 && rcBuildPolyMesh(&context, *contours, kNavMeshVertsPerPoly, *mesh) &&
+        contours->nconts > 0;
+    if (hasContours)
+        KeepSingleBorderCorners(*contours);
+    const bool isBuilt =
+        hasContours && rcBuildPolyMesh(&context, *contours, kNavMeshVertsPerPoly, *mesh) &&
         rcBuildPolyMeshDetail(&context, *mesh, *open, 6 * voxels.cellSize, voxels.cellHeight, *detail) &&
         CreateTileData(m_Results[index].m_Data, *mesh, *detail, m_Settings.agentTypeID, tile.x, tile.z);
     if (isBuilt && m_LinkGenerator)

@@ -282,6 +282,8 @@ public:
     /// 0, and an error in the log, when there are too many.
     NavMeshPolyRef AddOffMeshConnection(const OffMeshConnectionParams& params, float radius, float climb);
     NavMeshStatus RemoveOffMeshConnection(NavMeshPolyRef ref);
+    /// Ends whose ground has gone are attached to other ground that is there.
+    void ReattachOffMeshConnections();
     const OffMeshConnection* GetFirstOffMeshConnection() const;
     const OffMeshConnection* GetNextOffMeshConnection(const OffMeshConnection* connection) const;
     const OffMeshConnection* GetOffMeshConnectionByRef(NavMeshPolyRef ref) const;

@@ -209,8 +209,14 @@ void NavMesh::RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to)
     if (index == kNavMeshNone)
         return;
     *next = m_Links[index].m_Next;
-    if (connection)
-        connection->m_Ends[m_Links[index].m_Edge].m_ConnectedPoly = 0;
+    if (connection) // a wide end may still lie on other ground
+    {
+        const uint8_t edge = m_Links[index].m_Edge;
+        uint32_t other = connection->m_FirstLink;
+        while (other != kNavMeshNone && m_Links[other].m_Edge != edge)
+            other = m_Links[other].m_Next;
+        connection->m_Ends[edge].m_ConnectedPoly = other != kNavMeshNone ? m_Links[other].m_Ref : 0;
+    }
     m_Links.Free(index);
 }
 

@@ -133,6 +133,25 @@ NavMeshStatus NavMesh::RemoveOffMeshConnection(NavMeshPolyRef ref)
     return kNavMeshSuccess;
 }
 
+void NavMesh::ReattachOffMeshConnections()
+{
+    CompleteDependencies();
+    for (const NavMeshSurfaceData& surface : m_Surfaces)
+    {
+        const float radius = surface.m_Settings.agentRadius, climb = surface.m_Settings.agentClimb;
+        const Vector3f reach(radius, climb, radius);
+        const MinMaxAABB bounds(surface.m_WorldBounds.m_Min - reach, surface.m_WorldBounds.m_Max + reach);
+        for (uint32_t i = m_FirstActiveOffMeshConnection; i != kNavMeshNone; i = m_OffMeshConnections[i].m_Next)
+        {
+            const OffMeshConnection& connection = m_OffMeshConnections[i];
+            const bool isAttached = connection.m_Ends[0].m_ConnectedPoly && connection.m_Ends[1].m_ConnectedPoly;
+            if (!isAttached && connection.m_AgentTypeId == surface.m_Settings.agentTypeID &&
+                IntersectMinMaxAABB(connection.m_Bounds, bounds))
+                ConnectOffMeshConnection(i, radius, climb);
+        }
+    }
+}
+
 const OffMeshConnection* NavMesh::GetFirstOffMeshConnection() const
 {
     return m_FirstActiveOffMeshConnection != kNavMeshNone ? &m_OffMeshConnections[m_FirstActiveOffMeshConnection]

@@ -243,6 +243,7 @@ void NavMeshManager::UnloadInstance(NavMeshDataInstance& instance)
         if (tile != 0)
             m_World->navMesh.RemoveTile(tile, instance.m_SurfaceId);
     m_World->navMesh.RemoveSurface(instance.m_SurfaceId);
+    m_World->navMesh.ReattachOffMeshConnections(); // others may lie in the same place
 }
 
 void NavMeshManager::RemoveNavMeshData(int32_t surfaceId)

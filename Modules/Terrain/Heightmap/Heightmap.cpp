@@ -113,6 +113,7 @@ int32_t Heightmap::GetAdjustedSize(int32_t resolution)
 
 void Heightmap::SetResolution(int32_t resolution)
 {
+    const int32_t before = m_Resolution;
     SetLevels(GetLevelsForResolution(resolution));
     const size_t side = size_t(m_Resolution), patches = size_t(GetPatches().GetCount());
     m_Heights.clear_dealloc();
@@ -123,8 +124,8 @@ void Heightmap::SetResolution(int32_t resolution)
     m_MinMaxPatchHeights.resize(2 * patches);
     m_ErrorOverride.clear_dealloc();
     m_MinMaxOverride.clear_dealloc();
-    if (!m_Holes.empty())
-        EnsureHoles();
+    if (!m_Holes.empty() && m_Resolution != before)
+        ResizeHoles(before - 1);
 
     ReplacePhysicsHeightField(false);
     DestroyTextures();

@@ -98,6 +98,18 @@ void Heightmap::EnsureHoles()
     m_HolesLOD.shrink_to_fit();
 }
 
+/// Each cell stays where it is.
+void Heightmap::ResizeHoles(int32_t oldCells)
+{
+    const dynamic_array<uint8_t> old = std::move(m_Holes);
+    DropHoles();
+    EnsureHoles();
+    const int32_t cells = m_Resolution - 1, common = std::min(cells, oldCells);
+    for (int32_t row = 0; row < common; ++row)
+        std::copy_n(&old[size_t(row) * size_t(oldCells)], common, &m_Holes[GetCellIndex(0, row)]);
+    UpdateHolesLOD({0, 0, cells, cells});
+}
+
 void Heightmap::DropHoles()
 {
     m_Holes.clear_dealloc();

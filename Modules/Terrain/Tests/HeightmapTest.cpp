@@ -129,6 +129,22 @@ void CheckTextures(RenderingSystem& system)
     EXPECT_EQ(system.log.TakeText(), "");
 }
 
+TEST_F(HeightmapTest, HolesStayWhereTheyAreAsTheGroundGrows)
+{
+    Heightmap& ground = MakeGround(33, {32, 1, 32}, [](float, float) { return 0; }).GetHeightmap();
+    const bool solid = false;
+    ground.SetHoles({4, 20, 1, 1}, &solid, false);
+    for (const int32_t resolution : {65, 33})
+    {
+        ground.SetResolution(resolution);
+        int32_t count = 0;
+        for (int32_t i = 0; i < (resolution - 1) * (resolution - 1); ++i)
+            count += ground.IsHole(i % (resolution - 1), i / (resolution - 1));
+        EXPECT_TRUE(ground.HasHoles() && ground.IsHole(4, 20));
+        EXPECT_EQ(count, 1);
+    }
+}
+
 TEST_F(HeightmapTest, GroundWithoutSizeHasNothingToSync)
 {
     Heightmap& ground = CreateEngineObject<TerrainData>()->GetHeightmap();

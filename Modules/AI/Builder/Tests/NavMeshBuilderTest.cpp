@@ -160,6 +160,37 @@ TEST_F(NavMeshBuilderTest, TilesMeetWithoutSeams)
     EXPECT_LE(differences, 8) << "simplified edges differ a little";
 }
 
+/// Also where a strip of ground at the border is too narrow for a polygon.
+TEST_F(NavMeshBuilderTest, OpenGroundGoesOnInTheNextTile)
+{
+    std::minstd_rand random;
+    const auto place = [&] { return float(random() % 2600) / 100 - 13; };
+    buildSettings.manualTileSize = 1;
+    buildSettings.tileSize = 60;
+    const float width = 60 * buildSettings.cellSize;
+    for (int round = 0; round < 40; ++round)
+    {
+        Sources sources = {Box({0, -0.5F, 0}, {28, 1, 28})};
+        for (int i = 0; i < 10; ++i)
+            sources.push_back(Make(kSourceShapeBox, {place(), 1, place()}, {float(random() % 5 + 1), 4, 2}, 1,
+                                   EulerToQuaternion({0, place(), 0})));
+        Build(data, sources);
+        const int32_t surface = manager.AddNavMeshData(data);
+        int closed = 0;
+        for (int i = 0; i < 200; ++i)
+        {
+            const float border = float(i % 3 - 1) * width, along = place();
+            const Vector3f point = i % 2 ? Vector3f(border, 0.08F, along) : Vector3f(along, 0.08F, border);
+            const Vector3f step = i % 2 ? Vector3f(0.3F, 0, 0) : Vector3f(0, 0, 0.3F);
+            NavMeshHit hit;
+            closed += GetArea(point - step, 0.02F) == 0 && GetArea(point + step, 0.02F) == 0 &&
+                      manager.Raycast(hit, point - step, point + step, QueryFilter());
+        }
+        EXPECT_LE(closed, 4) << round; // some points lie beside an edge
+        manager.RemoveNavMeshData(surface);
+    }
+}
+
 TEST_F(NavMeshBuilderTest, OnlyWhatHasChangedIsBuiltAnew)
 {
     buildSettings.manualTileSize = 1;

@@ -140,6 +140,27 @@ TEST_F(NavMeshManagerTest, LinksOfScriptsHaveHandles)
     EXPECT_TRUE(manager.IsValidLinkHandle(fresh));
 }
 
+TEST_F(NavMeshManagerTest, LinksFindOtherGroundWhenTheirsGoes)
+{
+    NavMeshData& data = MakeData({FloorTile(0, 0, 4), FloorTile(0, 1, 4), FloorTile(2, 0, 4)});
+    for (const float width : {0.0F, 6.0F})
+    {
+        const int32_t before = manager.AddNavMeshData(data);
+        manager.AddLink({{3.5F, 0, 3}, {8.5F, 0, 3}, -1, false, width}, Vector3f::kZero, Quaternionf::kIdentity);
+        const int32_t after = manager.AddNavMeshData(data);
+        manager.RemoveNavMeshData(before);
+        GetCorners({1, 0, 2}, {10, 0, 2});
+        EXPECT_EQ(status, kPathComplete) << width;
+        if (width != 0) // the part that lies on the next tile
+        {
+            manager.RemoveTileAt(after, 1);
+            GetCorners({1, 0, 2}, {10, 0, 2});
+            EXPECT_EQ(status, kPathComplete);
+        }
+        manager.RemoveAllNavMeshData();
+    }
+}
+
 TEST_F(NavMeshManagerTest, TakesUpTilesThatChanged)
 {
     NavMeshData& data = MakeData({FloorTile(0, 0, 4), FloorTile(1, 0, 4), FloorTile(2, 0, 4)});
