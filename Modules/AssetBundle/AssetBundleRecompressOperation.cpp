@@ -42,7 +42,15 @@ core::string AssetBundleRecompressOperation::GetHumanReadableResult() const
 void AssetBundleRecompressOperation::Start()
 {
     Retain(); // until the main thread has told everybody
-    GetBackgroundJobQueue()->ScheduleJobWithPriority(m_Job);
+    static constexpr auto tell = [](void* self)
+    {
+        static_cast<AssetBundleRecompressOperation*>(self)->InvokeCompletionEvent();
+        static_cast<AssetBundleRecompressOperation*>(self)->Release();
+    };
+    // m_Job is in use until its job is over, so another one calls the main thread.
+    BackgroundJobQueue& queue = *GetBackgroundJobQueue();
+    queue.ScheduleJob([](void* self) { GetBackgroundJobQueue()->ScheduleTask(tell, self); }, this,
+                      queue.ScheduleJobWithPriority(m_Job));
 }
 
 // --- In the background ---
@@ -63,13 +71,6 @@ void AssetBundleRecompressOperation::Run()
         m_Progress = 1;
     m_Result = result;
     m_IsDone = true;
-    GetBackgroundJobQueue()->ScheduleTask(
-        [](void* self)
-        {
-            static_cast<AssetBundleRecompressOperation*>(self)->InvokeCompletionEvent();
-            static_cast<AssetBundleRecompressOperation*>(self)->Release();
-        },
-        this);
 }
 
 AssetBundleLoadResult AssetBundleRecompressOperation::Recompress()

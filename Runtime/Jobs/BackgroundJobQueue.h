@@ -4,7 +4,8 @@
 #include "Runtime/Threads/AtomicQueue.h"
 #include "Runtime/Threads/Mutex.h"
 
-/// A background job whose thread priority can be changed while it runs. Owned by the caller, until the job is done:
+/// A background job whose thread priority can be changed while it runs. Owned by the caller, until the job is done.
+/// That is after its function has returned, so no task that the function schedules may destroy it:
 ///
 ///     BackgroundJobWithPriority m_Decode = {&DecodeMovie, this};
 ///     m_Fence = GetBackgroundJobQueue()->ScheduleJobWithPriority(m_Decode);

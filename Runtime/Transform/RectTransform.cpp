@@ -257,6 +257,17 @@ Vector2f RectTransform::GetAnchoredPosition()
     return SyncAnchoredPositions(true) ? m_AnchoredPosition : Vector2f::kZero;
 }
 
+Vector2f RectTransform::ComputeAnchoredPosition() const
+{
+    const TransformAccess access = GetTransformAccess();
+    const bool isMoved = access.hierarchy->changedMask[access.index] & 1ull << s_MovedInWorld;
+    if (!isMoved || m_IsRectDirty || s_Nesting > 0)
+        return m_AnchoredPosition;
+    const Vector3f position = access.GetLocalPosition();
+    const Vector2f inParent(position.x, position.y), anchorReference = ComputeLayout().anchorReference;
+    return inParent == anchorReference + m_AnchoredPosition ? m_AnchoredPosition : inParent - anchorReference;
+}
+
 bool RectTransform::SetLayoutValue(Vector2f& stored, const Vector2f& value)
 {
     const Nesting nesting;

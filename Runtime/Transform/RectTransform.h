@@ -38,6 +38,7 @@ public:
     /// In its own space: the pivot is at (0, 0).
     Rectf GetRect();
     Vector2f GetAnchoredPosition();
+    Vector2f ComputeAnchoredPosition() const; ///< the same, but nobody hears of it
 
     const Vector2f& GetAnchorMin() const { return m_AnchorMin; }
     const Vector2f& GetAnchorMax() const { return m_AnchorMax; }

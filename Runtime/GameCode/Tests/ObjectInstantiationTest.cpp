@@ -10,6 +10,7 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Transform/RectTransform.h"
 #include "Runtime/Transform/Tests/TransformSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -153,6 +154,12 @@ TEST_F(ObjectInstantiationTest, ClonesLieWhereTheyAreWanted)
     EXPECT_EQ(placed.GetParent(), &parent);
     EXPECT_EQ(parent.GetChildCount(), 3u);
     EXPECT_EQ(AsTransform(InstantiateObjectAt(source, {4, 5, 6}, quarterTurn)).GetLocalPosition(), Vector3f(4, 5, 6));
+
+    // A rectangle learns late that it was moved.
+    GameObject& panel = Add("Panel").GetGameObject();
+    panel.AddComponentInternal(&RectTransform::GetClassType());
+    panel.GetTransform()->SetLocalPosition({30, 40, 0});
+    EXPECT_EQ(AsTransform(CloneObject(panel)).GetLocalPosition(), Vector3f(30, 40, 0));
 
     // Into the source itself.
     const Transform& inner = AsTransform(InstantiateObjectWithParent(branch.GetGameObject(), child, false));
