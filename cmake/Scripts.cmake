@@ -44,6 +44,11 @@ function(engine_game name)
   add_executable(${name}Data ${ARG_DATA})
   target_link_libraries(${name}Data PRIVATE GameData ${ARG_LIBRARIES})
 
+  # The program reads them while it runs.
+  file(GLOB_RECURSE shaders CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Resources/*.shader ${CMAKE_SOURCE_DIR}/Resources/*.glsl
+    ${CMAKE_SOURCE_DIR}/Resources/*.compute ${CMAKE_SOURCE_DIR}/Samples/*.shader ${CMAKE_SOURCE_DIR}/Samples/*.glsl
+    ${CMAKE_SOURCE_DIR}/Samples/*.compute)
+
   set(executable ${contents}/MacOS/${name})
   set(info ${CMAKE_CURRENT_SOURCE_DIR}/Info.plist) # names and versions, for games that care
   if(EXISTS ${info})
@@ -56,6 +61,6 @@ function(engine_game name)
     COMMAND ${CMAKE_COMMAND} -E create_symlink
       "../../../Resources/quarn default resources" "${contents}/Resources/quarn default resources"
     COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:Launcher> ${executable}
-    DEPENDS ${name}Data Launcher VERBATIM)
+    DEPENDS ${name}Data Launcher ${shaders} VERBATIM)
   add_custom_target(${name}Bundle ALL DEPENDS ${executable} QuarnPlayer DefaultResources ${name}Scripts)
 endfunction()

@@ -5,6 +5,7 @@
 #pragma tag IGNOREPROJECTOR True
 #pragma pass
 #pragma state culling 0
+#pragma keywords _ FOG_EXP
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include StereoVertex.glsl
@@ -30,6 +31,7 @@ void main()
     uv = vec2(in_TEXCOORD0.x, in_TEXCOORD0.y > 0.0 ? 1.0 : 0.0);
 }
 #pragma fragment
+#pragma include Fog.glsl
 uniform sampler2D _MainTex;
 in vec4 tint;
 in vec2 uv;
@@ -40,4 +42,5 @@ void main()
     if (color.a < 0.5)
         discard;
     color *= tint;
+    color.rgb = inFog(color.rgb);
 }

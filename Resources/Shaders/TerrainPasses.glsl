@@ -7,6 +7,7 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
+#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TerrainVertex.glsl
 uniform vec4 _ProjectionParams;
@@ -27,6 +28,7 @@ void main()
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl
+#pragma include Fog.glsl
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 #ifdef SHADOWS_SCREEN
 #pragma include StereoImage.glsl
@@ -45,7 +47,8 @@ void main()
 #ifdef SHADOWS_SCREEN
     sun *= texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
 #endif
-    color = vec4(getSurface(uv) * (around + _LightColor0.rgb * sun), 1);
+    vec3 surface = getSurface(uv) * (around + _LightColor0.rgb * sun);
+    color = vec4(mix(quarn_FogColor.rgb * getShare(uv), surface, getClearness()), 1);
 }
 #pragma pass Lamp
 #pragma tag LIGHTMODE ForwardAdd

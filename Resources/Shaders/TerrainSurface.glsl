@@ -16,16 +16,25 @@ void cutHoles(vec2 uv)
         discard;
 #endif
 }
+#ifndef TERRAIN_LAYERS
+float getShare(vec2 uv) { return 1.0; }
+#endif
 #ifdef TERRAIN_DETAILS
 vec3 getSurface(vec2 uv) { return texture(_MainTex, uv).rgb * tint.rgb; }
 #elif defined(TERRAIN_LAYERS)
 uniform sampler2D _Control, _Splat0, _Splat1, _Splat2, _Splat3;
 uniform vec4 _Control_TexelSize, _Splat0_ST, _Splat1_ST, _Splat2_ST, _Splat3_ST;
 uniform vec4 _DiffuseRemapScale0, _DiffuseRemapScale1, _DiffuseRemapScale2, _DiffuseRemapScale3;
-vec3 getSurface(vec2 uv)
+vec4 getWeights(vec2 uv)
 {
     // The outermost texels lie on the border.
-    vec4 weights = texture(_Control, (uv * (_Control_TexelSize.zw - 1.0) + 0.5) * _Control_TexelSize.xy);
+    return texture(_Control, (uv * (_Control_TexelSize.zw - 1.0) + 0.5) * _Control_TexelSize.xy);
+}
+// How much of the ground these layers are. Others add the rest.
+float getShare(vec2 uv) { return dot(getWeights(uv), vec4(1)); }
+vec3 getSurface(vec2 uv)
+{
+    vec4 weights = getWeights(uv);
     return texture(_Splat0, uv * _Splat0_ST.xy + _Splat0_ST.zw).rgb * _DiffuseRemapScale0.rgb * weights.r +
            texture(_Splat1, uv * _Splat1_ST.xy + _Splat1_ST.zw).rgb * _DiffuseRemapScale1.rgb * weights.g +
            texture(_Splat2, uv * _Splat2_ST.xy + _Splat2_ST.zw).rgb * _DiffuseRemapScale2.rgb * weights.b +

@@ -10,6 +10,7 @@
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
+#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TreeVertex.glsl
 in vec3 in_NORMAL0;
@@ -26,6 +27,7 @@ void main()
 #pragma fragment
 #pragma include TreeLight.glsl
 #pragma include TreeDissolve.glsl
+#pragma include Fog.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _TreeInstanceColor, _WorldSpaceLightPos0, _LightColor0;
 uniform float _Cutoff;
@@ -40,7 +42,7 @@ void main()
     dissolve(_TreeInstanceColor.a);
     vec3 n = normalize(normal);
     vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
-    color.rgb *= _TreeInstanceColor.rgb * (getLightAround(n) + sun);
+    color.rgb = inFog(color.rgb * _TreeInstanceColor.rgb * (getLightAround(n) + sun));
     color.a = 1.0;
 }
 #pragma pass Shadow

@@ -55,6 +55,7 @@ uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, quarn_Dynamic
 #pragma keywords _ SHADOWS_SCREEN
 #pragma keywords _ LIGHTMAP_ON DYNAMICLIGHTMAP_ON
 #pragma keywords _ INSTANCING_ON
+#pragma keywords _ FOG_EXP
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST;
@@ -96,6 +97,7 @@ void main()
 #endif
 }
 #pragma fragment
+#pragma include ../../Resources/Shaders/Fog.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _LightColor0;
 in vec3 place, normal;
@@ -162,7 +164,7 @@ void main()
     color = texture(_MainTex, texCoord) * tint * vec4(getSurroundings(n) + sun, 1);
     if (_Mirror > 0.0)
         color.rgb = mix(color.rgb, getReflection(n.xyz), _Mirror);
-    color.rgb += _EmissionColor.rgb;
+    color.rgb = inFog(color.rgb + _EmissionColor.rgb);
 }
 
 // Hatched, the darker the denser

@@ -283,7 +283,7 @@ void Primitives::FillTriangle(const ShadedVertex* const (&vertices)[3], const Sh
 template <class Function>
 void Primitives::DrawRows(const Bounds& bounds, uint32_t layer, const Function& drawRow)
 {
-    constexpr int64_t kWorthThreads = 1 << 16; // pixels
+    constexpr int64_t kWorthThreads = 1 << 18; // pixels
     if ((bounds.bottom - bounds.top) * (bounds.right - bounds.left) < kWorthThreads)
     {
         for (int64_t y = bounds.top; y < bounds.bottom; ++y)

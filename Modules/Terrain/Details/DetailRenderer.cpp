@@ -6,6 +6,7 @@
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -46,11 +47,16 @@ static SharedObjectRef<T> Adopt(T* object)
 
 // --- What it draws with ---
 
-/// Null for billboards without one of their own.
+/// Null for billboards without one of their own. Data that scripts have made name none: the game has them for others.
 static Shader* FindDetailShader(const DetailDatabase& details, DetailRenderMode mode)
 {
-    if (Shader* const shader = details.GetDefaultShader(mode); shader || mode == kDetailGrassBillboard)
+    constexpr const char* kNames[] = {"GrassBillboard", "VertexLit", "Grass"};
+    if (Shader* const shader = details.GetDefaultShader(mode))
         return shader;
+    Shader* const named =
+        GetShaderNameRegistry().FindShader(core::Format("Hidden/TerrainEngine/Details/%s", kNames[mode]).c_str());
+    if (named || mode == kDetailGrassBillboard)
+        return named;
     Shader* const diffuse = GetShaderNameRegistry().FindShader("Diffuse");
     return diffuse ? diffuse : Shader::GetErrorShader();
 }

@@ -1,0 +1,15 @@
+// What the air leaves of a colour, and what it adds. Without fog all of its numbers are 0.
+uniform vec4 quarn_FogParams, quarn_FogColor;
+float getClearness()
+{
+    float depth = 1.0 / gl_FragCoord.w;
+    if (quarn_FogParams.z != 0.0) // between two distances
+        return clamp(depth * quarn_FogParams.z + quarn_FogParams.w, 0.0, 1.0);
+#ifdef FOG_EXP
+    return exp2(-quarn_FogParams.y * depth);
+#else
+    float fog = quarn_FogParams.x * depth;
+    return exp2(-fog * fog);
+#endif
+}
+vec3 inFog(vec3 color) { return mix(quarn_FogColor.rgb, color, getClearness()); }
