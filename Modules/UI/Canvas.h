@@ -197,6 +197,7 @@ private:
     bool IsClippedBatch(const CanvasBatch& batch) const;
     void DrawOverlayBatch(GfxDevice& device, const CanvasBatch& batch);
     void EmitBatch(const CanvasBatch& batch, Camera& camera, uint16_t order);
+    Camera* FindCamera() const; ///< null also when a damaged scene has it without a game object
     bool IsSortingRoot() const { return !m_ParentCanvas || m_OverrideSorting; }
 
     // Of the TransformChangeDispatch

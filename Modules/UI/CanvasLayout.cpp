@@ -38,7 +38,7 @@ void Canvas::UpdateCanvasRectTransform(bool align)
     transform->SetAnchorMax(Vector2f(0, 0));
     transform->SetPivot(Vector2f(0.5F, 0.5F));
 
-    Camera* const camera = m_RenderMode == kScreenSpaceCamera ? static_cast<Camera*>(m_Camera) : nullptr;
+    Camera* const camera = m_RenderMode == kScreenSpaceCamera ? FindCamera() : nullptr;
     Vector2f size = GetCanvasManager()->GetDisplaySize(m_TargetDisplay);
     float scale = m_ScaleFactor;
     if (camera)
@@ -71,10 +71,15 @@ void Canvas::PlaceOnScreen(RectTransform& transform, const Vector2f& size, float
         transform.PrepareHierarchyForChanges();
 }
 
+Camera* Canvas::FindCamera() const
+{
+    Camera* const camera = m_Camera;
+    return camera && camera->GetGameObjectPtr() ? camera : nullptr;
+}
+
 void Canvas::AlignWithCamera()
 {
-    Camera* const camera =
-        m_RenderMode == kScreenSpaceCamera && !m_ParentCanvas ? static_cast<Camera*>(m_Camera) : nullptr;
+    Camera* const camera = m_RenderMode == kScreenSpaceCamera && !m_ParentCanvas ? FindCamera() : nullptr;
     if (!camera)
         return;
     constexpr float kSmallestMove = 1e-10F; // squared

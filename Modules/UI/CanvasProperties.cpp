@@ -14,7 +14,7 @@ static constexpr float kLeastScale = 0.0001F;
 Canvas::RenderMode Canvas::GetRenderMode() const
 {
     const Canvas& root = GetRootCanvas();
-    const bool lacksCamera = root.m_RenderMode == kScreenSpaceCamera && !static_cast<Camera*>(root.m_Camera);
+    const bool lacksCamera = root.m_RenderMode == kScreenSpaceCamera && !root.FindCamera();
     return lacksCamera ? kScreenSpaceOverlay : root.m_RenderMode;
 }
 

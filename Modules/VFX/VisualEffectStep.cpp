@@ -98,7 +98,8 @@ void VisualEffect::ProcessCommands(VFXStepParameters& step, VFXUpdateContext& co
         {
             SendEventToSystems(FastPropertyName(command.value), nullptr, 0, step, context);
             const VisualEffectInfo& info = GetAssetData()->GetInfo();
-            RunSteps(info.preWarmStepCount, info.preWarmDeltaTime, step, context);
+            constexpr uint32_t kMostSteps = 1 << 12; // only damaged assets want more, and the game would stand still
+            RunSteps(std::min(info.preWarmStepCount, kMostSteps), info.preWarmDeltaTime, step, context);
             m_Flags.state = kPlayed;
         }
     }
