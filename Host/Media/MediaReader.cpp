@@ -402,7 +402,7 @@ bool LibAVReader::Seek(double seconds)
     // The place that a film's index tells may begin later than wanted, and not all have one.
     for (double distance = 0;; distance = distance * 2 + 1)
     {
-        const double from = std::max(seconds - distance, 0.0);
+        const double from = seconds - distance;
         const auto stamp = int64_t((from + m_StartTime) / ToDouble(m_Pictures.stream->time_base));
         if (const int result = av.av_seek_frame(m_Input.get(), m_Pictures.stream->index, stamp, AVSEEK_FLAG_BACKWARD);
             result < 0)
@@ -412,7 +412,7 @@ bool LibAVReader::Seek(double seconds)
         }
         m_IsAtEnd = false;
         m_Input->pb->error = 0;
-        m_PictureEnd = from == 0 ? 0 : kUnknownTime;
+        m_PictureEnd = from <= 0 ? 0 : kUnknownTime;
         m_Pictures.Restart();
         for (Track& track : m_Sounds)
         {
@@ -424,7 +424,7 @@ bool LibAVReader::Seek(double seconds)
         m_IsPictureFound = FindPicture(seconds, firstTime);
         if (!m_IsPictureFound && m_Error.code != 0)
             return false;
-        if (firstTime <= seconds + 0.001 || from == 0)
+        if (firstTime <= seconds + 0.001 || from < 0)
             return true;
     }
 }

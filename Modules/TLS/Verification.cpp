@@ -3,6 +3,8 @@
 #include "Runtime/Core/String.h"
 #include "Runtime/Threads/Mutex.h"
 
+#include <algorithm>
+#include <arpa/inet.h>
 #include <string_view>
 
 quarntls_x509verify_result ToVerifyResult(uint32_t flags)
@@ -18,17 +20,37 @@ quarntls_x509verify_result ToVerifyResult(uint32_t flags)
 
 namespace
 {
+/// Whether the certificate is for this address, such as "127.0.0.1" or "::1". The library compares names only.
+bool IsForAddress(const mbedtls_x509_crt& certificate, const core::string& name)
+{
+    constexpr int kAddressTag = MBEDTLS_ASN1_CONTEXT_SPECIFIC | 7;
+    uint8_t address[16];
+    const size_t size = inet_pton(AF_INET, name.c_str(), address) == 1    ? 4
+                        : inet_pton(AF_INET6, name.c_str(), address) == 1 ? 16
+                                                                          : 0;
+    for (const mbedtls_x509_sequence* entry = &certificate.subject_alt_names; entry && size > 0; entry = entry->next)
+        if (entry->buf.tag == kAddressTag && entry->buf.len == size &&
+            std::equal(address, address + size, entry->buf.p))
+            return true;
+    return false;
+}
+
 struct CertificateCheck
 {
     quarntls_x509verify_certificate_callback callback;
     void* userdata;
     quarntls_errorstate* error;
+    const core::string& expectedName;
     quarntls_x509verify_result result = QUARNTLS_X509VERIFY_SUCCESS;
 };
 
 int CheckCertificate(void* userdata, mbedtls_x509_crt* certificate, int depth, uint32_t* flags)
 {
     auto& check = *static_cast<CertificateCheck*>(userdata);
+    if (depth == 0 && IsForAddress(*certificate, check.expectedName))
+        *flags &= ~uint32_t(MBEDTLS_X509_BADCERT_CN_MISMATCH);
+    if (!check.callback)
+        return 0;
     check.result |= check.callback(check.userdata, ToReference(certificate), ToVerifyResult(*flags), check.error);
     const bool hasFailed = !CanBegin(check.error);
     *flags = check.result != QUARNTLS_X509VERIFY_SUCCESS || hasFailed ? MBEDTLS_X509_BADCERT_OTHER : 0;
@@ -44,11 +66,11 @@ quarntls_x509verify_result quarntls_x509verify_explicit_ca(quarntls_x509list_ref
     if (!CanBegin(error, IsValid(chain) && IsValid(trusted)))
         return QUARNTLS_X509VERIFY_FATAL_ERROR;
     const core::string expectedName(core::string_ref(name, nameLength));
-    CertificateCheck check{callback, userdata, error};
+    CertificateCheck check{callback, userdata, error, expectedName};
     uint32_t flags = 0;
     const int result = mbedtls_x509_crt_verify_with_profile(FromReference(chain), FromReference(trusted), nullptr,
                                                             &mbedtls_x509_crt_profile_default, expectedName.c_str(),
-                                                            &flags, callback ? &CheckCertificate : nullptr, &check);
+                                                            &flags, &CheckCertificate, &check);
     if (result != 0 && result != MBEDTLS_ERR_X509_CERT_VERIFY_FAILED)
         RaiseError(error, QUARNTLS_INTERNAL_ERROR, result);
     const quarntls_x509verify_result verifyResult = callback ? check.result : ToVerifyResult(flags);

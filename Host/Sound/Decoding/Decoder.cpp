@@ -3,6 +3,7 @@
 #include "Host/Sound/Decoding/SoundFile.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <libopenmpt/libopenmpt.h>
 #include <sndfile.h>
@@ -85,11 +86,13 @@ public:
         switch (as)
         {
         case kPCM16:
+            if (m_Type == kOgg || m_Type == kMPEG)
+                return ReadClipped(static_cast<int16_t*>(samples), frames);
             return uint32_t(sf_readf_short(m_Handle, static_cast<short*>(samples), frames));
         case kPCM32:
             return uint32_t(sf_readf_int(m_Handle, static_cast<int*>(samples), frames));
         case kPCMFloat:
-            return uint32_t(sf_readf_float(m_Handle, static_cast<float*>(samples), frames));
+            return ReadFloats(static_cast<float*>(samples), frames);
         default:
             return ReadNarrowed(static_cast<uint8_t*>(samples), frames, GetBytesPerSample(as));
         }
@@ -99,6 +102,52 @@ public:
     void Abort() override { m_File->Abort(); }
 
 private:
+    uint32_t ReadFloats(float* out, uint32_t frames)
+    {
+        const auto read = uint32_t(sf_readf_float(m_Handle, out, frames));
+        if (m_Type == kOgg && m_Channels > 2)
+            SortOggChannels(out, read);
+        return read;
+    }
+
+    /// Ogg files have the centre between left and right, and the bass last.
+    void SortOggChannels(float* samples, uint32_t frames) const
+    {
+        // clang-format off
+        constexpr uint8_t kPlaces[][kMaxChannels] = {{0, 2, 1},
+                                                     {0, 1, 2, 3},
+                                                     {0, 2, 1, 3, 4},
+                                                     {0, 2, 1, 5, 3, 4},
+                                                     {0, 2, 1, 6, 5, 3, 4},
+                                                     {0, 2, 1, 7, 5, 6, 3, 4}};
+        // clang-format on
+        for (float* const end = samples + size_t(frames) * size_t(m_Channels); samples < end; samples += m_Channels)
+        {
+            float frame[kMaxChannels];
+            std::copy_n(samples, m_Channels, frame);
+            for (int32_t i = 0; i < m_Channels; ++i)
+                samples[i] = frame[kPlaces[m_Channels - 3][i]];
+        }
+    }
+
+    /// Loud music leaves the range between -1 and 1 when it is decoded; the library would let it wrap around.
+    uint32_t ReadClipped(int16_t* out, uint32_t frames)
+    {
+        float wide[1024];
+        uint32_t read = 0;
+        while (read < frames)
+        {
+            const uint32_t wanted = std::min(frames - read, uint32_t(std::size(wide)) / uint32_t(m_Channels));
+            const uint32_t got = ReadFloats(wide, wanted);
+            for (uint32_t i = 0; i < got * uint32_t(m_Channels); ++i)
+                *out++ = int16_t(std::lrint(std::clamp(wide[i], -1.0f, 1.0f) * 32767));
+            read += got;
+            if (got < wanted)
+                break;
+        }
+        return read;
+    }
+
     /// The upper bytes of each sample.
     uint32_t ReadNarrowed(uint8_t* out, uint32_t frames, uint32_t bytes)
     {

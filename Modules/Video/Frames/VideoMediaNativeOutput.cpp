@@ -59,6 +59,8 @@ bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, 
     constexpr double kTolerance = 0.00005;
     constexpr double kToleratedFrames = 5;
     constexpr double kLeadFrames = 20;
+    if (playback.IsPlaying() && time < m_LoopOffset)
+        return false; // the last frame is still to be seen, while the next loop's are here already
     const double filmTime = WrapTime(playback, time);
     double frameTime;
     if (!m_Frames.FindDueNativeFrame(filmTime + kTolerance, frameTime))

@@ -177,6 +177,7 @@ void VideoMediaPlayback::Step()
     const double next = time + 1 / GetFrameRate();
     m_Output->PrepareStep(time, next, *this);
     m_Clock.SetTime(next);
+    m_TakesTimeFromOutput = true;
 }
 
 void VideoMediaPlayback::OnStop()
@@ -352,11 +353,13 @@ void VideoMediaPlayback::Update()
 /// Whether the film has come to its end, or begun anew, since the last call.
 bool VideoMediaPlayback::IsAtEnd()
 {
+    if (!m_SkipOnDrop && m_LastFrameIndex < 0)
+        return false; // nothing has been seen yet
     const double frameRate = GetFrameRate();
     const double time = m_SkipOnDrop ? GetTime() : GetLastFrameTime();
     double end = GetDuration() - 0.0001;
-    if (!m_SkipOnDrop)
-        end = double(m_Media->TimeToFrame(end) - 1) / frameRate;
+    if (!m_SkipOnDrop) // some films have fewer frames than their duration promises
+        end = double(std::min(m_Media->TimeToFrame(end), m_Media->GetFrameCount()) - 1) / frameRate;
     if (m_LastEndTime != -1 && std::abs(end - m_LastEndTime) > 0.000001)
         m_LastCheckTime -= 0.00001; // a new end can be reached again
     m_LastEndTime = end;
@@ -366,7 +369,8 @@ bool VideoMediaPlayback::IsAtEnd()
     if (!m_Loop)
         return isReached;
     const bool beginsByItself = m_SkipOnDrop || m_Output->HasWrappedFrames();
-    return (beginsByItself && lastTime > time) || (!m_SkipOnDrop && isReached);
+    const bool isToldAlready = !m_SkipOnDrop && lastTime >= end; // when the last frame was seen
+    return (beginsByItself && lastTime > time && !isToldAlready) || (!m_SkipOnDrop && isReached);
 }
 
 // --- Pictures ---
