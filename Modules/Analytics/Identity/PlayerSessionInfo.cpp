@@ -156,9 +156,11 @@ void PlayerSessionInfo::Rest(AnalyticsSessionState state)
 
 bool PlayerSessionInfo::Play(AnalyticsSessionState state)
 {
+    const bool wasPlaying = IsPlaying(); // not every pause is told
+    m_ElapsedTime = GetSessionElapsedTime();
     m_State = state;
     m_ResumeTime = GetTime();
-    if (state != kSessionStarted && m_SessionId != 0 && m_ResumeTime - m_PauseTime <= kLongestPause)
+    if (state != kSessionStarted && m_SessionId != 0 && (wasPlaying || m_ResumeTime - m_PauseTime <= kLongestPause))
         return false;
 
     m_ElapsedTime = 0;

@@ -155,6 +155,8 @@ void Heightmap::DirtyHeightmapRegion(const RectInt& samples, SyncControl sync)
     const bool reads = sync == kSyncHeightsOnly || sync == kSyncHeightsAndLOD;
     if (reads)
     {
+        if (m_AreHeightsAwaitingReadback) // what was painted before, too: these patches may not wait any longer
+            ReadPendingHeights(GetPatchesWithoutError().area);
         ReadbackHeightmapRegion(samples);
         UpdatePhysicsRegion(samples);
         UpdatePatchErrors(samples, sync == kSyncHeightsOnly);

@@ -45,6 +45,12 @@ void TerrainRenderer::SetPatchBounds(QuadTreeNode& patch, const Heightmap& heigh
 {
     patch.bounds = heightmap.GetPatchBounds(patch.place);
     patch.bounds.m_Center += m_Position;
+    if (std::isinf(patch.error)) // and so its heights may be any
+    {
+        const float halfHeight = heightmap.GetScale().y * 0.5F;
+        patch.bounds.m_Center.y = m_Position.y + halfHeight;
+        patch.bounds.m_Extent.y = halfHeight;
+    }
 }
 
 void TerrainRenderer::BuildPatchTable()
@@ -98,12 +104,8 @@ void TerrainRenderer::RefreshPatchErrorsAndHoles()
     for (QuadTreeNode& patch : m_Patches)
     {
         patch.error = heightmap.GetPatchError(patch.place) * heightmap.GetScale().y;
-        if (std::isinf(patch.error)) // and so its heights may be any
-        {
-            const float halfHeight = heightmap.GetScale().y * 0.5F;
-            patch.bounds.m_Center.y = m_Position.y + halfHeight;
-            patch.bounds.m_Extent.y = halfHeight;
-        }
+        if (std::isinf(patch.error))
+            SetPatchBounds(patch, heightmap);
         patch.holes = heightmap.GetHolesLODValue(patch.place);
         patch.needsVertices = true;
     }
