@@ -460,6 +460,14 @@ void Host::SdlDesktop::SetDisplaySleepAllowed(bool isAllowed)
 Host::Point Host::SdlDesktop::GetMouseLocation() const
 {
     int x, y;
+    // What moves the pointer without a mouse (remote desktops, say) shows only in the window below it.
+    if (SDL_Window* window = SDL_GetRelativeMouseMode() ? nullptr : SDL_GetMouseFocus())
+    {
+        int left, top;
+        SDL_GetWindowPosition(window, &left, &top);
+        SDL_GetMouseState(&x, &y);
+        return FromSdl(left + x, top + y);
+    }
     SDL_GetGlobalMouseState(&x, &y);
     return FromSdl(x, y);
 }

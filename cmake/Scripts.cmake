@@ -53,6 +53,10 @@ function(engine_game name)
   set(info ${CMAKE_CURRENT_SOURCE_DIR}/Info.plist) # names and versions, for games that care
   if(EXISTS ${info})
     configure_file(${info} ${contents}/Info.plist COPYONLY)
+  else() # the window's title
+    file(CONFIGURE OUTPUT ${contents}/Info.plist CONTENT "<?xml version=\"1.0\" encoding=\"UTF-8\"?>
+<plist version=\"1.0\"><dict><key>CFBundleName</key><string>${name}</string></dict></plist>
+")
   endif()
   add_custom_command(OUTPUT ${executable}
     COMMAND ${CMAKE_COMMAND} -E make_directory ${contents}/MacOS ${contents}/Frameworks

@@ -294,6 +294,11 @@ struct Rigidbody2D : Component
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_constraints">(this, constraints);
     }
+    /// Or else what is small and fast falls through floors. It costs time.
+    void SetDetectsContinuously(bool detects)
+    {
+        CallEngine<"QuarnEngine.Rigidbody2D::set_collisionDetectionMode">(this, int32_t(detects));
+    }
     void SetInterpolation(RigidbodyInterpolation2D interpolation)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_interpolation">(this, interpolation);

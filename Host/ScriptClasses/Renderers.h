@@ -49,10 +49,15 @@ struct Renderer : Component
         CallEngine<"QuarnEngine.Renderer::SetMaterialArray">(this, materials, materials->Length());
     }
 
-    /// Values that go before those of the materials. Null removes them.
+    /// Values that go before those of the materials. Null removes them. Sprites keep their picture among them: get them
+    /// first, and change the copy.
     void SetPropertyBlock(MaterialPropertyBlock* properties)
     {
         CallEngine<"QuarnEngine.Renderer::Internal_SetPropertyBlock">(this, properties);
+    }
+    void GetPropertyBlock(MaterialPropertyBlock* copy)
+    {
+        CallEngine<"QuarnEngine.Renderer::Internal_GetPropertyBlock">(this, copy);
     }
     bool HasPropertyBlock() { return CallEngine<"QuarnEngine.Renderer::HasPropertyBlock", bool>(this); }
 

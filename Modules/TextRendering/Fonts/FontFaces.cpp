@@ -2,6 +2,7 @@
 
 #include "Modules/TextRendering/FontImpl.h"
 #include "Modules/TextRendering/Fonts/FreeTypeLibrary.h"
+#include "Modules/TextRendering/Fonts/SystemFonts.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -59,6 +60,14 @@ FontFaceHandle SelectFontFace(FontImpl& font, int32_t style, uint32_t character)
     }
     for (const char* name : kDefaultFamilies)
         if (const FontFaceHandle face = FindFaceWithCharacter(font, name, style, character))
+            return face;
+    // The last resort has something for every character, but not every machine has it.
+    if (FindSystemFont({"LastResort", kFontStyleNormal}))
+        return nullptr;
+    dynamic_array<core::string> others(kMemTempAlloc);
+    ListSystemFontNames(others);
+    for (const core::string& name : others)
+        if (const FontFaceHandle face = FindFaceWithCharacter(font, name, kFontStyleNormal, character))
             return face;
     return nullptr;
 }
