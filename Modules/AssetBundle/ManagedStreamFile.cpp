@@ -15,9 +15,10 @@ static ProfilerMarker s_Read("ManagedStreamFile.Read", kProfilerLoading);
 static ProfilerMarker s_ReadInternal("ManagedStreamFile.ReadInternal", kProfilerLoading);
 static ProfilerMarker s_AllocateManagedBuffer("ManagedStreamFile.AllocateManagedBuffer", kProfilerLoading);
 static constexpr uint32_t kDefaultBufferSize = 32 * 1024;
+static constexpr uint32_t kLargestBufferSize = 64 << 20; // nobody here would catch what a larger array throws
 
 ManagedStreamFile::ManagedStreamFile(ScriptingObjectPtr stream, uint32_t bufferSize)
-    : m_BufferSize(bufferSize ? bufferSize : kDefaultBufferSize)
+    : m_BufferSize(bufferSize ? std::min(bufferSize, kLargestBufferSize) : kDefaultBufferSize)
 {
     m_Stream.AcquireStrong(stream);
 }

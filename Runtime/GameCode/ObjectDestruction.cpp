@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/ComponentRelations.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -119,7 +120,7 @@ static bool CanDestroyObjectImmediate(Object& object, bool skipRemovalCheck)
 
 bool CheckDestroyAllowedNow(const Object& object)
 {
-    if (!object.HasHideFlag(kHideFlagIsResetting))
+    if (!object.HasHideFlag(kHideFlagIsResetting) && !object.Is<GameManager>()) // scripts find the managers, too
         return true;
     LogErrorObject(object.GetInstanceID(), "Destroying object \"%s\" is not allowed at this time.", object.GetName());
     return false;

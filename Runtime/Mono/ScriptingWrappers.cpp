@@ -54,6 +54,8 @@ ScriptingClassPtr GetScriptingClassOfObject(const Object& object)
 
 ScriptingClassPtr GetScriptingClassForNativeType(const NativeTypeRecord& type)
 {
+    if (&type == &Object::GetClassType())
+        return GetCoreScriptingClasses().Object;
     for (const NativeTypeRecord* each = &type; each != &Object::GetClassType(); each = each->base)
         if (const ScriptingClassPtr scriptClass = GetMonoManager()->GetClassForNativeType(*each))
             return scriptClass;
