@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture.h"
@@ -161,6 +162,8 @@ std::unique_ptr<Image> CaptureScreen(int32_t superSize, int32_t stereoMode)
         if (std::unique_ptr<Image> image = xrDevice->Capture())
             return image;
     }
+    if (IsBatchmode()) // there is no window
+        return nullptr;
     superSize = std::min(superSize, kLargestSuperSize);
     if (superSize > 1)
         return CaptureSuperSized(width, height, superSize);

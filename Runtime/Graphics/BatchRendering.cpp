@@ -58,9 +58,10 @@ bool CanJoinStaticBatch(const Part& first, const Part& next, uint32_t channels)
 {
     const uint32_t differences =
         first.mesh->geometry->vertices.GetChannelMask() ^ next.mesh->geometry->vertices.GetChannelMask();
+    // Clones of a batch have its mesh, but a place of their own.
     return next.node->staticBatchSubMeshCount > 0 && next.node->meshID == first.node->meshID &&
-           next.subMesh->topology == first.subMesh->topology && next.mesh->streamCount == first.mesh->streamCount &&
-           (differences & channels) == 0;
+           next.node->worldMatrix == first.node->worldMatrix && next.subMesh->topology == first.subMesh->topology &&
+           next.mesh->streamCount == first.mesh->streamCount && (differences & channels) == 0;
 }
 
 void DrawStaticBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint32_t channels)

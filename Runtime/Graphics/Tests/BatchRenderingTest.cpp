@@ -152,4 +152,8 @@ TEST_P(BatchRenderingTest, JoinsTheRangesOfStaticBatches)
     EXPECT_EQ(Draw(), (Draws{{kPrimitiveTriangles, {0, 1, 2, 3, 4, 5}},
                              {kPrimitiveTriangles, {0, 1, 2}},
                              {kPrimitiveTriangles, {6, 7, 8}}}));
+
+    for (const uint32_t subMesh : {0, 1}) // the second one is a clone's
+        AddNode(mesh, float(subMesh), subMesh).staticBatchSubMeshCount = 1;
+    EXPECT_EQ(Draw(), (Draws{{kPrimitiveTriangles, {0, 1, 2}}, {kPrimitiveTriangles, {3, 4, 5}}}));
 }

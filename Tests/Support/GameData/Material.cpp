@@ -27,7 +27,7 @@ StoredObject Material(const MaterialDescription& material)
                        Strings("m_ValidKeywords", material.keywords), Strings("m_InvalidKeywords", {}),
                        UInt("m_LightmapFlags", 4), Bool("m_EnableInstancingVariants", material.isInstanced),
                        Bool("m_DoubleSidedGI", false).Align(), Int("m_CustomRenderQueue", material.renderQueue),
-                       std::move(tags), Strings("disabledShaderPasses", {}), std::move(properties),
+                       std::move(tags), Strings("disabledShaderPasses", {}), std::move(properties).Version(3),
                        Sequence("m_BuildTextureStacks", "vector", std::move(stack), {})},
             .version = 8};
 }
