@@ -1,5 +1,21 @@
 #include "Host/Application.h"
 
+#include <atomic>
+#include <csignal>
+
+static std::atomic<bool> s_IsAskedToEnd = false;
+
+/// The session ends, the terminal closes, or somebody presses Ctrl+C. The second time nobody is asked.
+static void HearSignals()
+{
+    struct sigaction action = {}, before;
+    action.sa_handler = [](int) { s_IsAskedToEnd = true; };
+    action.sa_flags = SA_RESETHAND | SA_RESTART;
+    for (const int signal : {SIGTERM, SIGHUP, SIGINT})
+        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
+            sigaction(signal, &action, nullptr);
+}
+
 Host::Application::Application(ApplicationDelegate& delegate) : m_Delegate(delegate)
 {
     s_Application = this;
@@ -19,7 +35,14 @@ void Host::Application::Run()
 {
     // The first timer: a frame finds out what has happened until it began.
     constexpr double kSecondsBetweenEvents = 0.004;
-    const auto events = RunLoop::GetMain().AddTimer(kSecondsBetweenEvents, [] { Desktop::Get().DispatchEvents(); });
+    const auto hearUser = [this]
+    {
+        if (s_IsAskedToEnd.exchange(false))
+            Terminate();
+        Desktop::Get().DispatchEvents();
+    };
+    const auto events = RunLoop::GetMain().AddTimer(kSecondsBetweenEvents, hearUser);
+    HearSignals();
     m_Delegate.WillFinishLaunching();
     m_Delegate.DidFinishLaunching();
     RunLoop::GetMain().Run();

@@ -286,8 +286,11 @@ std::unique_ptr<Host::GLSurface> Host::MakeGLWindowSurface(SDL_Window* window)
     if (!config)
         return nullptr;
     const EGLAttrib sRGB[] = {EGL_GL_COLORSPACE_KHR, EGL_GL_COLORSPACE_SRGB_KHR, EGL_NONE};
-    const EGLSurface surface = eglCreatePlatformWindowSurface(connection.display, config, &info.info.x11.window,
-                                                              connection.hasSRGBSurfaces ? sRGB : nullptr);
+    const auto create = [&](const EGLAttrib* attributes)
+    { return eglCreatePlatformWindowSurface(connection.display, config, &info.info.x11.window, attributes); };
+    EGLSurface surface = connection.hasSRGBSurfaces ? create(sRGB) : EGL_NO_SURFACE;
+    if (!surface) // screens with 16 or 30 bits have no such colours
+        surface = create(nullptr);
     return surface ? std::make_unique<EglSurface>(surface) : nullptr;
 }
 

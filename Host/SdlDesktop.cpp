@@ -259,6 +259,12 @@ void Host::SdlDesktop::Send(const Event& event) const
         event.window->SendEvent(event);
 }
 
+/// SDL moves its own cursor on while the mouse is captured.
+Host::Point Host::SdlDesktop::GetCursorLocation(const Window& window, Point inSdl) const
+{
+    return m_CapturedAt ? window.GetMouseLocation() : inSdl;
+}
+
 void Host::SdlDesktop::OnMotion(const SDL_MouseMotionEvent& motion)
 {
     const SdlWindow* window = SdlWindow::Find(motion.windowID);
@@ -270,7 +276,7 @@ void Host::SdlDesktop::OnMotion(const SDL_MouseMotionEvent& motion)
                  : motion.state                    ? kOtherMouseDragged
                                                    : kMouseMoved;
     event.window = &window->GetWindow();
-    event.location = window->GetLocation(motion.x, motion.y);
+    event.location = GetCursorLocation(*event.window, window->GetLocation(motion.x, motion.y));
     event.modifierFlags = GetModifierFlags();
     event.delta = {double(motion.xrel), double(motion.yrel)};
     event.pressure = motion.state ? 1 : 0;
@@ -291,7 +297,7 @@ void Host::SdlDesktop::OnButton(const SDL_MouseButtonEvent& button)
     else
         event = {isDown ? kOtherMouseDown : kOtherMouseUp};
     event.window = &window->GetWindow();
-    event.location = window->GetLocation(button.x, button.y);
+    event.location = GetCursorLocation(*event.window, window->GetLocation(button.x, button.y));
     event.modifierFlags = GetModifierFlags();
     event.buttonNumber = button.button == SDL_BUTTON_RIGHT    ? 1
                          : button.button == SDL_BUTTON_MIDDLE ? 2
@@ -309,7 +315,7 @@ void Host::SdlDesktop::OnWheel(const SDL_MouseWheelEvent& wheel)
     Event event;
     event.type = kScrollWheel;
     event.window = &window->GetWindow();
-    event.location = window->GetLocation(wheel.mouseX, wheel.mouseY);
+    event.location = GetCursorLocation(*event.window, window->GetLocation(wheel.mouseX, wheel.mouseY));
     event.modifierFlags = GetModifierFlags();
     event.scrollingDelta = {-wheel.preciseX, wheel.preciseY}; // to the left, upwards
     Send(event);
@@ -459,6 +465,8 @@ void Host::SdlDesktop::SetDisplaySleepAllowed(bool isAllowed)
 
 Host::Point Host::SdlDesktop::GetMouseLocation() const
 {
+    if (m_CapturedAt)
+        return *m_CapturedAt;
     int x, y;
     // What moves the pointer without a mouse (remote desktops, say) shows only in the window below it.
     if (SDL_Window* window = SDL_GetRelativeMouseMode() ? nullptr : SDL_GetMouseFocus())
@@ -476,10 +484,24 @@ void Host::SdlDesktop::WarpMouse(Point location)
 {
     const SDL_Rect pixel = ToSdl({location.x, location.y, 1, 1});
     SDL_WarpMouseGlobal(pixel.x, pixel.y);
+    if (m_CapturedAt)
+        m_CapturedAt = location;
 }
 
 void Host::SdlDesktop::SetMouseCaptured(bool isCaptured)
 {
+    if (isCaptured && !m_CapturedAt)
+        m_CapturedAt = GetMouseLocation();
+    else if (!isCaptured && m_CapturedAt)
+    {
+        // Until the mouse is free, this only tells SDL where the cursor has to appear then.
+        SDL_Window* const window = SDL_GetMouseFocus();
+        const SDL_Rect pixel = ToSdl({m_CapturedAt->x, m_CapturedAt->y, 1, 1});
+        int x = 0, y = 0;
+        SDL_GetWindowPosition(window, &x, &y);
+        SDL_WarpMouseInWindow(window, pixel.x - x, pixel.y - y);
+        m_CapturedAt.reset();
+    }
     SDL_SetRelativeMouseMode(SDL_bool(isCaptured));
 }
 

@@ -2,6 +2,8 @@
 
 #include "Host/Desktop.h"
 
+#include <optional>
+
 union SDL_Event;
 struct SDL_MouseMotionEvent;
 struct SDL_MouseButtonEvent;
@@ -51,8 +53,10 @@ private:
     void OnText(EventType type, uint32_t window, const char* text);
     void OnWindowEvent(const SDL_WindowEvent& change);
     void Send(const Event& event) const;
+    Point GetCursorLocation(const Window& window, Point inSdl) const;
     void ForgetScreens();
 
-    std::vector<Screen> m_Screens; // empty: must be asked for
+    std::vector<Screen> m_Screens;     // empty: must be asked for
+    std::optional<Point> m_CapturedAt; // where the cursor stays while the mouse is captured
 };
 } // namespace Host

@@ -33,8 +33,9 @@ static core::string ResolveUserFolder(const core::string& base)
                                               SanitizePathComponent(settings.productName));
     if (IsDirectoryCreated(named))
         return named;
-    const core::string ofBundle = AppendPathName(base, GetBundleIdentifier());
-    return IsDirectoryCreated(ofBundle) || CreateDirectoryRecursive(ofBundle) ? ofBundle : core::string();
+    const core::string identifier = GetBundleIdentifier();
+    const core::string own = identifier.empty() ? named : AppendPathName(base, identifier); // never one for all games
+    return IsDirectoryCreated(own) || CreateDirectoryRecursive(own) ? own : core::string();
 }
 
 core::string GetAppDataPath()

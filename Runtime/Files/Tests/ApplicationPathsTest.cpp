@@ -1,4 +1,5 @@
 #include "Runtime/Files/ApplicationPaths.h"
+#include "Host/Paths.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/LoadingSystem.h"
 
@@ -15,9 +16,13 @@ TEST_F(ApplicationPathsTest, AFolderOfTheSameGameIsKept)
     GetPlayerSettings().companyName = "Hügel & Co.";
     GetPlayerSettings().productName = "Land: 2";
     setenv("TMPDIR", folder.GetPath().c_str(), 1);
-    EXPECT_EQ(GetTemporaryCachePath(), folder.GetPath().c_str()) << "no folder of that name, and no bundle";
+    const std::string ofGame = folder / "H__gel _ Co./Land_ 2";
+    EXPECT_EQ(GetTemporaryCachePath(), ofGame.c_str()) << "no bundle gives it another name";
 
-    folder.Write("H__gel _ Co./Land_ 2/save", "");
-    EXPECT_EQ(GetTemporaryCachePath(), (folder / "H__gel _ Co./Land_ 2").c_str());
+    folder.Write("Hills.app/Contents/Info.plist",
+                 "<plist><dict><key>CFBundleIdentifier</key><string>com.example.hills</string></dict></plist>");
+    Host::OverrideExecutablePath(folder / "Hills.app/Contents/MacOS/Hills");
+    EXPECT_EQ(GetTemporaryCachePath(), ofGame.c_str());
+    Host::OverrideExecutablePath("");
     unsetenv("TMPDIR");
 }
