@@ -144,6 +144,11 @@ Rectf GUIWindowState::DoWindow(GUIState& state, GUIWindowRequest request)
             self.m_HasChanged = true;
         }
     }
+    else if (!request.isModal && window == self.m_ModalWindow)
+    {
+        self.m_Windows.push_back(std::exchange(self.m_ModalWindow, nullptr));
+        self.m_HasChanged = true;
+    }
 
     if (!std::exchange(window->hasMoved, false))
         window->rect = request.rect;

@@ -305,7 +305,10 @@ void EnableTypeTracking(DispatchSystem* system, ScriptingClassPtr scriptClass, u
     Object::FindObjectsOfType(*nativeType, objects, false);
     for (const Object* object : objects)
         if (GetScriptingClassOfObject(*object) == scriptClass)
+        {
             tracking.type->record.InstanceAdded(object->GetInstanceID());
+            tracking.type->record.InstanceChanged(object->GetInstanceID()); // others may have had it read already
+        }
 }
 
 void DisableTypeTracking(DispatchSystem* system, ScriptingClassPtr scriptClass)

@@ -1,4 +1,5 @@
 #include "Modules/IMGUI/GUIState.h"
+#include "Modules/IMGUI/GUIWindowState.h"
 #include "Modules/IMGUI/Tests/GUISystem.h"
 
 #include <gtest/gtest.h>
@@ -33,6 +34,18 @@ TEST_F(GUITest, ControlsAreSeenAndClicked)
     Send(InputEvent::kMouseDown, {80, 50}); // held
     Repaint();
     EXPECT_TRUE(window.Shows("Menu"));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(GUITest, WindowsAreModalAsLongAsScriptsSaySo)
+{
+    GUIState& state = GetGUIState();
+    const GUIContent title;
+    for (const bool isModal : {false, true, false, true})
+    {
+        GUIWindowState::DoWindow(state, {.id = 1, .rect = {10, 10, 50, 50}, .title = title, .isModal = isModal});
+        EXPECT_EQ(state.windows->HasModalWindow(), isModal);
+    }
     EXPECT_EQ(log.TakeText(), "");
 }
 

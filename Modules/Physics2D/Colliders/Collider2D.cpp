@@ -393,30 +393,35 @@ void Collider2D::UpdateShapes()
     FlagContactsForRecreation();
     FixtureDef2D description = DescribeShapes(*place.body);
     const size_t commonCount = std::min(m_Shapes.size(), shapes.GetCount());
+    bool hasChanged = false;
     for (size_t i = 0; i < commonCount; ++i)
-        UpdateShape(m_Shapes[i], shapes[i], description, *place.body);
+        hasChanged |= UpdateShape(m_Shapes[i], shapes[i], description, *place.body);
+    if (hasChanged)
+        WakeTouchingBodies(); // what rests on it may fall
     RemoveShapes(commonCount, m_Shapes.size() - commonCount);
     AttachShapes(shapes, commonCount, *place.body);
     place.body->WakeUp();
     world.RequestNewContacts();
 }
 
-void Collider2D::UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description,
+/// False when it was like that already.
+bool Collider2D::UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description,
                              PhysicsBody2D& body)
 {
     if (!AreSameKind(*fixture->shape, *shape))
     {
         body.DestroyFixture(fixture, false);
         fixture = AttachShape(*shape, description, body);
-        return;
+        return true;
     }
     const bool isSame = HashShape(*fixture->shape, kEmptyShapeHash) == HashShape(*shape, kEmptyShapeHash);
     std::swap(fixture->shape, shape);
     if (isSame)
-        return;
+        return false;
     m_ShapeHash = HashShape(*fixture->shape, m_ShapeHash);
     body.SynchronizeFixture(*fixture);
     m_PhysicsScene->GetWorld()->GetContactManager().RefilterFixture(*fixture);
+    return true;
 }
 
 void Collider2D::RemoveShapes(size_t first, size_t count)
@@ -636,6 +641,7 @@ void Collider2D::SetLayers(BitField& field, uint32_t layers)
     field.m_Bits = layers;
     ReportObjectChanged(this);
     RecalculateContacts();
+    WakeTouchingBodies(); // it may no longer hold them
 }
 
 void Collider2D::SetLayerOverridePriority(int32_t priority)

@@ -197,7 +197,7 @@ private:
     FixtureDef2D DescribeShapes(const PhysicsBody2D& body);
     PhysicsFixture2D* AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body);
     void AttachShapes(const PreparedShapes2D& shapes, size_t first, PhysicsBody2D& body);
-    void UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description, PhysicsBody2D& body);
+    bool UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description, PhysicsBody2D& body);
     void ApplyLayers(PhysicsFixture2D& shape) const;
     void SetLayers(BitField& field, uint32_t layers);
     void EndContacts(bool tellScripts);

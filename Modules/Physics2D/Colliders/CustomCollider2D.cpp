@@ -45,6 +45,11 @@ void CustomCollider2D::Reset()
 
 void CustomCollider2D::SetCustomShapes(const PhysicsShapeGroup2D& shapes)
 {
+    if (shapes.m_Shapes.empty())
+    {
+        RemoveCustomShapes(0, int32_t(m_CustomShapes.m_Shapes.size()));
+        return m_CustomShapes.Clear(); // there may be vertices of no shape
+    }
     m_CustomShapes = shapes;
     GroupChanged();
 }

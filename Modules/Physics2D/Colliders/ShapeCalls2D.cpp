@@ -279,8 +279,7 @@ void BindCustomShapes()
                          if (self.GetCustomShapes().HasRange(first, count))
                              self.RemoveCustomShapes(first, count);
                      });
-    BindInternalCall(CUSTOM "::ClearCustomShapes",
-                     [](C& self) { self.RemoveCustomShapes(0, int32_t(self.GetCustomShapes().m_Shapes.size())); });
+    BindInternalCall(CUSTOM "::ClearCustomShapes", [](C& self) { self.SetCustomShapes(PhysicsShapeGroup2D()); });
 }
 } // namespace
 

@@ -209,6 +209,19 @@ TEST_F(ObjectDispatcherTest, SystemsHearOfInstances)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(ObjectDispatcherTest, WhoComesLaterHearsOfAllThatIsThere)
+{
+    Add("old");
+    DispatchSystem* const first = CreateDispatchSystemHandle();
+    EnableTypeTracking(first, gameObjectClass, 1);
+    EXPECT_EQ(Ask(first, gameObjectClass), "old ");
+    DispatchSystem* const second = CreateDispatchSystemHandle();
+    EnableTypeTracking(second, gameObjectClass, 1);
+    EXPECT_EQ(Ask(second, gameObjectClass), "old ");
+    DestroyDispatchSystemHandle(first);
+    DestroyDispatchSystemHandle(second);
+}
+
 TEST_F(ObjectDispatcherTest, ScriptsCallIt)
 {
     Add("root");

@@ -143,8 +143,11 @@ void Mesh::SetIndexFormat(MeshIndexFormat format)
 
 void Mesh::ResizeIndexBuffer(size_t indexCount)
 {
-    if (const size_t size = indexCount * m_SharedData->GetIndexSize(); size != m_SharedData->indices.size())
-        UnshareMeshData().indices.resize(size);
+    const size_t size = indexCount * m_SharedData->GetIndexSize();
+    if (size == m_SharedData->indices.size())
+        return;
+    UnshareMeshData().indices.resize(size);
+    m_State |= kIndicesDirty; // perhaps only the device will ever write them
 }
 
 void Mesh::SetIndexBufferParams(size_t indexCount, MeshIndexFormat format, ScriptingExceptionPtr* exception)

@@ -121,6 +121,36 @@ void CheckCoins()
     Expect(bumper->heard == "into coin out of coin ");
 }
 
+/// What sleeps on a floor falls when a script takes its shapes away, or puts them elsewhere.
+void CheckTrapdoors()
+{
+    for (const bool isMoved : {false, true})
+    {
+        PhysicsShapeGroup2D closed, open;
+        closed.shapes->Add({.type = PhysicsShape2D::kCapsule, .radius = 0.5F, .vertexCount = 2});
+        for (const float x : {-5, 5})
+            closed.vertices->Add({x, 0});
+        if (isMoved)
+        {
+            open.shapes->Add({.type = PhysicsShape2D::kCapsule, .radius = 0.5F, .vertexCount = 2});
+            for (const float x : {-5, 5})
+                open.vertices->Add({x, -100});
+        }
+        auto* trapdoor = Make<CustomCollider2D>("trapdoor", {});
+        trapdoor->SetCustomShapes(closed);
+        auto* sleeper = Make<BoxCollider2D>("sleeper", {0, 1.01F})->GetGameObject();
+        auto* body = sleeper->AddComponent<Rigidbody2D>();
+        auto* bumper = sleeper->AddComponent<Bumper2D>();
+        Simulate(100);
+        Expect(body->IsSleeping());
+        trapdoor->SetCustomShapes(open);
+        Simulate(20);
+        Expect(body->GetPosition().y < 0.5F && bumper->heard == "enter trapdoor exit trapdoor ");
+        trapdoor->GetGameObject()->SetActive(false);
+        sleeper->SetActive(false);
+    }
+}
+
 void CheckMaterials()
 {
     auto* ice = New<PhysicsMaterial2D>("ice");
@@ -356,6 +386,7 @@ const auto s_Physics2DCalls = Class<void>("Game.Physics2DCalls")
                                   .StaticMethod("CheckBodies", &CheckBodies)
                                   .StaticMethod("CheckCollisions", &CheckCollisions)
                                   .StaticMethod("CheckCoins", &CheckCoins)
+                                  .StaticMethod("CheckTrapdoors", &CheckTrapdoors)
                                   .StaticMethod("CheckMaterials", &CheckMaterials)
                                   .StaticMethod("CheckShapes", &CheckShapes)
                                   .StaticMethod("CheckQueries", &CheckQueries)

@@ -167,6 +167,19 @@ TEST_F(Collider2DTest, CustomShapesKeepTheirPlaces)
     EXPECT_EQ(custom.GetCustomShapes().FindInvalidShape(), -1);
 }
 
+TEST_F(Collider2DTest, WhatSleepsFallsOnceTheGroundNoLongerHoldsIt)
+{
+    auto& ground = Add<BoxCollider2D>(MakeGameObject("Ground", {0, -0.5F, 0}));
+    GameObject& ball = MakeGameObject("Ball", {0, 0.6F, 0});
+    Add<CircleCollider2D>(ball);
+    auto& body = Add<Rigidbody2D>(ball);
+    Step(100);
+    ASSERT_TRUE(body.IsSleeping());
+    ground.SetForceSendLayers(0);
+    Step(20);
+    EXPECT_LT(body.GetPosition().y, 0);
+}
+
 // --- Composites ---
 
 TEST_F(Collider2DTest, CompositesMergeWhatTouches)

@@ -350,6 +350,22 @@ TEST_F(MeshTest, DrawsQuadsAsTriangles)
     EXPECT_EQ(draw().front(), (DrawRecorder::Draw{kPrimitiveTriangles, {7, 0, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0}}));
 }
 
+/// Shaders may be the only ones to fill it.
+TEST_F(MeshTest, TheDeviceHasRoomForAllIndices)
+{
+    MakeSquares(1);
+    mesh.SetIndices(kQuads, 3, 0, kPrimitiveTriangles);
+    mesh.CreateMesh();
+    for (const MeshIndexFormat format : {kMeshIndices16, kMeshIndices32})
+    {
+        mesh.SetIndexBufferParams(60, format, &exception);
+        const GraphicsBuffer* buffer = mesh.GetGraphicsBuffer(-1, &exception);
+        ASSERT_TRUE(buffer);
+        EXPECT_EQ(buffer->GetCount(), 60);
+        EXPECT_EQ(buffer->GetStride(), format == kMeshIndices16 ? 2 : 4);
+    }
+}
+
 TEST_F(MeshTest, EmptiesMeshesWithoutEnd)
 {
     const Vector3f positions[] = {{INFINITY, 0, 0}, {0, 0, 0}, {0, 1, 0}};
