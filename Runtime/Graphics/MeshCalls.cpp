@@ -402,6 +402,8 @@ void BindSubMeshCalls()
                  {
                      if (count < 0)
                          LogError("subMeshCount can't be set to negative value");
+                     else if (kMostEmptySubMeshes < count)
+                         LogError("A mesh cannot have %d sub-meshes.", count);
                      else
                          self.SetSubMeshCount(uint32_t(count), true);
                  }>(MESH, "subMeshCount");

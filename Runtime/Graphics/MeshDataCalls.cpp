@@ -2,6 +2,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Graphics/Mesh/VertexAttributes.h"
+#include "Runtime/Logging/LogEntry.h"
 
 // Geometry that scripts read and write from jobs, apart from the mesh. What a script holds is the address of a
 // SharedMeshData, with a reference.
@@ -186,7 +187,13 @@ void BindWriting()
         { SetVertexBufferParams(self, vertexCount, attributes.data(), int32_t(attributes.size()), exception); });
     BindInternalCall<&SetIndexBufferParams>(MESH_DATA "::SetIndexBufferParamsImpl");
     BindInternalCall(MESH_DATA "::SetSubMeshCount",
-                     [](SharedMeshData& self, int32_t count) { self.SetSubMeshCount(uint32_t(std::max(count, 0))); });
+                     [](SharedMeshData& self, int32_t count)
+                     {
+                         if (count > kMostEmptySubMeshes)
+                             LogError("A mesh cannot have %d sub-meshes.", count);
+                         else
+                             self.SetSubMeshCount(uint32_t(std::max(count, 0)));
+                     });
     BindInternalCall<&SetSubMesh>(MESH_DATA "::SetSubMeshImpl_Injected");
 }
 

@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Threads/Mutex.h"
 
 #include <algorithm>
@@ -48,6 +49,7 @@ void RenderBufferManager::Shutdown()
         return;
     for (const FreeBuffer& free : s_Instance->m_FreeBuffers)
         ReleaseGraphicsBufferDeferred(free.buffer);
+    DeleteReleasedBuffers();
     DeleteWithLabel(s_Instance, kMemTexture);
     s_Instance = nullptr;
 }
@@ -206,7 +208,8 @@ void RenderBufferManager::ReleaseGraphicsBufferDeferred(GfxBuffer* buffer)
 {
     if (!buffer)
         return;
-    if (GfxDevice* device = GetGfxDeviceThreadLocal())
+    // The render thread has a device, too, but what the main thread has recorded may still draw the buffer there.
+    if (GfxDevice* device = CurrentThread::IsMainThread() ? GetGfxDeviceThreadLocal() : nullptr)
         return DeleteBuffer(*device, buffer);
     const Mutex::AutoLock lock(s_ReleasedMutex);
     s_Released.push_back(buffer);

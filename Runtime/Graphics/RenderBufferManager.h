@@ -46,7 +46,7 @@ public:
     GfxBuffer* GetTempGraphicsBuffer(size_t size, uint32_t target, uint32_t stride);
     /// Any thread: those that draw may have the last reference to what borrowed it.
     void ReleaseTempGraphicsBuffer(GfxBuffer* buffer);
-    /// Destroys any buffer, with its number: at once on a thread that draws, else when garbage is next collected. Null
+    /// Destroys any buffer, with its number: at once on the main thread, else when garbage is next collected. Null
     /// is ignored. Any thread.
     static void ReleaseGraphicsBufferDeferred(GfxBuffer* buffer);
 

@@ -286,6 +286,9 @@ uint32_t Sprite::GetPhysicsShapePointCount(int32_t index) const
 
 void Sprite::SetPhysicsShapeCount(int32_t count)
 {
+    constexpr int32_t kMostShapes = 1 << 16; // each takes its memory at once
+    if (count > kMostShapes)
+        return LogErrorObject(GetInstanceID(), "A sprite cannot have %d physics shapes.", count);
     m_PhysicsShape.resize(size_t(std::max(count, 0)));
 }
 

@@ -129,7 +129,8 @@ void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVe
         {
             if (buffer->IsCompute())
                 m_State->barriers.IssueIfNeeded(m_Api, kGLBarrierVertexAttribArray, buffer->compute.writeSequence);
-            streams[i] = {buffer->GetName(), draw.strides ? draw.strides[i] : buffer->GetDesc().stride};
+            if (const GLuint name = buffer->GetName()) // 0: nobody has written into it yet
+                streams[i] = {name, draw.strides ? draw.strides[i] : buffer->GetDesc().stride};
         }
     constexpr VertexStreamGLES kMissingChannels = {}; // OpenGL needs no buffer for values that never change
     SetupVertexAttributes(m_Api, m_State->program->GetVertexInputs().channels, draw.declaration->GetLayout().channels,
@@ -141,7 +142,12 @@ void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceM
     const bool hasBaseVertex = GetGLCaps().hasDrawBaseVertex;
     const bool isIndexed = draw.indexBuffer != nullptr;
     if (isIndexed)
-        m_Api.BindElementArrayBuffer(GetGLES(draw.indexBuffer)->GetName());
+    {
+        const GLuint name = GetGLES(draw.indexBuffer)->GetName();
+        if (!name)
+            return;
+        m_Api.BindElementArrayBuffer(name);
+    }
     for (uint32_t i = 0; i < draw.rangeCount; ++i)
     {
         const DrawBuffersRange& range = draw.ranges[i];

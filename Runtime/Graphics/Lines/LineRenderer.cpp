@@ -65,6 +65,9 @@ void LineRenderer::SetPositionCount(int32_t count)
 {
     if (count < 0)
         LogErrorObject(GetInstanceID(), "LineRenderer.SetPositionsCount: Vertex count can't be set to negative value!");
+    constexpr int32_t kMostPositions = 1 << 24; // each takes its memory at once
+    if (count > kMostPositions)
+        return LogErrorObject(GetInstanceID(), "LineRenderer.SetPositionsCount: %d positions are too many.", count);
     count = std::max(count, 0);
     if (count == GetPositionCount())
         return;

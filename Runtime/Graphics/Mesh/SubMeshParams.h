@@ -26,6 +26,9 @@ void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshPar
 /// To those indices that there are: scripts may have said of the ranges what they like.
 void CutRangesToIndices(const SharedMeshData& data, dynamic_array<SubMesh>& subMeshes);
 
+/// What scripts may ask for by a mere number: each takes its memory at once.
+inline constexpr int32_t kMostEmptySubMeshes = 1 << 20;
+
 // Null when they are good.
 ScriptingExceptionPtr CheckSubMeshIndex(const SharedMeshData& data, int32_t subMesh);
 ScriptingExceptionPtr CheckSubMeshTopology(int32_t subMesh, const SubMeshParams& params);
