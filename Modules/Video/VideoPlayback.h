@@ -82,6 +82,8 @@ public:
     void SeekToFrame(int64_t frame, VideoCallback completed = {}); ///< once it is prepared
     /// For outputs: decoding can't keep up.
     virtual void SeekAhead(double seconds) = 0;
+    /// Where the film is now says nothing yet about where it goes on.
+    bool IsSeeking() const { return m_Clock.m_IsSeeking || (!GetSkipOnDrop() && !m_IsLastFrameKnown); }
     VideoDelegate m_SeekDelegate; ///< for seeks of scripts
 
     float GetPlaybackSpeed() const { return float(m_Clock.GetRate()); }

@@ -291,10 +291,12 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
         actor->release();
         m_PendingForces = {};
 
-        // Those that had no place on a body that moves may find one now.
-        RecreateIfActive(CopyNonConvexColliders(), this);
         if (reattachColliders)
+        {
+            // Those that had no place on a body that moves may find one now.
+            RecreateIfActive(CopyNonConvexColliders(), this);
             RecreateIfActive(colliders, this);
+        }
     }
     RemoveInterpolationEntry();
     m_WeighingNode.Unlink();

@@ -391,8 +391,29 @@ void Collider::WakeTouchedBodies()
         body->setKinematicTarget(body->getGlobalPose()); // stays, but is no longer at rest
 }
 
+/// Those of meshes always count as different.
+static bool IsSame(const PxGeometryHolder& a, const PxGeometry& b)
+{
+    if (a.getType() != b.getType())
+        return false;
+    switch (a.getType())
+    {
+    case PxGeometryType::eBOX:
+        return a.box().halfExtents == static_cast<const PxBoxGeometry&>(b).halfExtents;
+    case PxGeometryType::eSPHERE:
+        return a.sphere().radius == static_cast<const PxSphereGeometry&>(b).radius;
+    case PxGeometryType::eCAPSULE:
+        return a.capsule().radius == static_cast<const PxCapsuleGeometry&>(b).radius &&
+               a.capsule().halfHeight == static_cast<const PxCapsuleGeometry&>(b).halfHeight;
+    default:
+        return false;
+    }
+}
+
 void Collider::SetGeometry(const PxGeometry& geometry)
 {
+    if (IsSame(m_Shape->getGeometry(), geometry))
+        return;
     m_Shape->setGeometry(geometry);
     WakeTouchedBodies();
     UpdateBodyMassProperties();
@@ -513,10 +534,19 @@ void Collider::PoseChanged(bool force)
         UpdateBodyMassProperties();
 }
 
+/// Below an uneven scale, what turns is scaled otherwise. Meshes stay as they are: they would be cooked each time.
+static bool DoesTurningScale(const Transform& transform, const PxShape& shape)
+{
+    const Transform* parent = transform.GetParent();
+    const PxGeometryType::Enum type = shape.getGeometryType();
+    return parent && parent->GetTransformType() & kTransformTypeNonUniformScale &&
+           (type == PxGeometryType::eBOX || type == PxGeometryType::eSPHERE || type == PxGeometryType::eCAPSULE);
+}
+
 void Collider::TransformChanged(bool isScaled)
 {
     PoseChanged(false);
-    if (isScaled)
+    if (isScaled || (m_Shape && DoesTurningScale(*GetGameObject().GetTransform(), *m_Shape)))
         ScaleChanged();
 }
 

@@ -286,7 +286,7 @@ float Collider2D::GetDensityOn(const PhysicsBody2D& body) const
 /// What its shapes on this body have in common.
 FixtureDef2D Collider2D::DescribeShapes(const PhysicsBody2D& body)
 {
-    const Surface surface = GetSurface();
+    const Surface surface = GetSurface(body.rigidbody);
     return {.collider = this,
             .friction = surface.friction,
             .restitution = surface.bounciness,
@@ -504,12 +504,11 @@ void Collider2D::FlagContactsForRecreation()
 
 // --- Materials ---
 
-Collider2D::Surface Collider2D::GetSurface() const
+Collider2D::Surface Collider2D::GetSurface(const Rigidbody2D* body) const
 {
     const PhysicsMaterial2D* material = m_Material;
-    if (!material)
-        if (const Rigidbody2D* body = GetAttachedRigidbody())
-            material = body->GetMaterial();
+    if (!material && body)
+        material = body->GetMaterial();
     if (!material)
         if (const Physics2DSettings* settings = GetPhysics2DSettings())
             material = settings->GetDefaultMaterial();
@@ -518,12 +517,12 @@ Collider2D::Surface Collider2D::GetSurface() const
 
 float Collider2D::GetFriction() const
 {
-    return m_Shapes.empty() ? GetSurface().friction : m_Shapes[0]->friction;
+    return m_Shapes.empty() ? GetSurface(GetAttachedRigidbody()).friction : m_Shapes[0]->friction;
 }
 
 float Collider2D::GetBounciness() const
 {
-    return m_Shapes.empty() ? GetSurface().bounciness : m_Shapes[0]->restitution;
+    return m_Shapes.empty() ? GetSurface(GetAttachedRigidbody()).bounciness : m_Shapes[0]->restitution;
 }
 
 void Collider2D::SetSharedMaterial(PPtr<PhysicsMaterial2D> material)
@@ -535,7 +534,7 @@ void Collider2D::SetSharedMaterial(PPtr<PhysicsMaterial2D> material)
 
 void Collider2D::RefreshMaterial()
 {
-    const Surface surface = GetSurface();
+    const Surface surface = GetSurface(GetAttachedRigidbody());
     for (PhysicsFixture2D* shape : m_Shapes)
     {
         shape->friction = surface.friction;

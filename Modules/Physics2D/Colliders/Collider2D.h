@@ -207,7 +207,7 @@ private:
         float friction;
         float bounciness;
     };
-    Surface GetSurface() const;
+    Surface GetSurface(const Rigidbody2D* body) const;
 
     // Stored
     float m_Density = 1;

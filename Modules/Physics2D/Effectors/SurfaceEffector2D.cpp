@@ -44,7 +44,7 @@ void SurfaceEffector2D::SettingsChanged(const Settings& old)
     for (const EffectorContact2D& contact : GetContacts())
     {
         contact.contact->MixMaterials();
-        AdjustMaterials(contact);
+        Effector2D::AdjustMaterials(*contact.contact); // the other side may have one, too
     }
 }
 

@@ -353,8 +353,8 @@ void VideoMediaPlayback::Update()
 /// Whether the film has come to its end, or begun anew, since the last call.
 bool VideoMediaPlayback::IsAtEnd()
 {
-    if (!m_SkipOnDrop && m_LastFrameIndex < 0)
-        return false; // nothing has been seen yet
+    if (IsSeeking() || (!m_SkipOnDrop && m_LastFrameIndex < 0))
+        return false; // what was seen last tells nothing, or nothing has been seen yet
     const double frameRate = GetFrameRate();
     const double time = m_SkipOnDrop ? GetTime() : GetLastFrameTime();
     double end = GetDuration() - 0.0001;
@@ -369,8 +369,7 @@ bool VideoMediaPlayback::IsAtEnd()
     if (!m_Loop)
         return isReached;
     const bool beginsByItself = m_SkipOnDrop || m_Output->HasWrappedFrames();
-    const bool isToldAlready = !m_SkipOnDrop && lastTime >= end; // when the last frame was seen
-    return (beginsByItself && lastTime > time && !isToldAlready) || (!m_SkipOnDrop && isReached);
+    return beginsByItself ? lastTime > time : isReached;
 }
 
 // --- Pictures ---

@@ -80,6 +80,8 @@ void VideoPlayer::ReportError(VideoError error)
 /// Whether the frame that is due is the last one.
 bool VideoPlayer::IsAtEnd() const
 {
+    if (m_Playback && m_Playback->IsSeeking())
+        return false;
     const uint64_t count = GetFrameCount();
     return count > 0 && count - 1 <= uint64_t(GetFrameRate() * GetClockTime() + 0.5);
 }

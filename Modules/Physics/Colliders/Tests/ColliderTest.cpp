@@ -6,9 +6,11 @@
 #include "Modules/Physics/Colliders/MeshCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -52,6 +54,19 @@ TEST_F(ColliderTest, CapsulesHaveTheScaleOfTheirDirection)
     capsule.SetDirection(1);
     EXPECT_NEAR(capsule.GetBounds().m_Extent.y, 20, 0.001f);
     EXPECT_NEAR(capsule.GetBounds().m_Extent.x, 0.5f, 0.001f);
+}
+
+TEST_F(ColliderTest, WhatTurnsBelowAnUnevenScaleStaysInShape)
+{
+    GameObject& shelf = MakeGameObject("Shelf", Vector3f::kZero);
+    GameObject& board = MakeGameObject("Board", Vector3f::kZero);
+    board.GetTransform()->SetParent(shelf.GetTransform());
+    shelf.GetTransform()->SetLocalScale({3, 1, 1});
+    auto& box = Add<BoxCollider>(board);
+    ExpectNear(box.GetBounds().m_Extent, {1.5f, 0.5f, 0.5f});
+    board.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0, 1.5707964f}));
+    SyncTransforms();
+    ExpectNear(box.GetBounds().m_Extent, {1.5f, 0.5f, 0.5f});
 }
 
 TEST_F(ColliderTest, ScaleGoesIntoShapes)

@@ -6,6 +6,7 @@
 #include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
 #include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/Solver/Collision/CapsuleShape2D.h"
 #include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
@@ -135,6 +136,20 @@ TEST_F(Collider2DTest, DensityCountsAsSoonAsTheBodyAddsUpItsMass)
     body.SetUseAutoMass(true);
     EXPECT_FLOAT_EQ(body.GetMass(), mass);
     EXPECT_FLOAT_EQ(body.GetInertia(), inertia);
+}
+
+TEST_F(Collider2DTest, BodiesTakeTheirMaterialAlong)
+{
+    GameObject& ball = MakeGameObject("Ball", {});
+    auto& body = Add<Rigidbody2D>(ball);
+    auto& circle = Add<CircleCollider2D>(ball);
+    const float friction = circle.GetFriction();
+    auto* ice = MakeObject<PhysicsMaterial2D>();
+    ice->SetFriction(0.01F);
+    body.SetMaterial(ice);
+    EXPECT_FLOAT_EQ(circle.GetFriction(), 0.01F);
+    DestroyObjectImmediate(&body);
+    EXPECT_FLOAT_EQ(circle.GetFriction(), friction);
 }
 
 TEST_F(Collider2DTest, CustomShapesKeepTheirPlaces)

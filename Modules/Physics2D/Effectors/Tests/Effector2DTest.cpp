@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Effectors/BuoyancyEffector2D.h"
 #include "Modules/Physics2D/Effectors/ConstantForce2D.h"
 #include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
+#include "Modules/Physics2D/Effectors/SurfaceEffector2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -90,6 +91,22 @@ TEST_F(Effector2DTest, ForcesActOnEachBodyOnce)
     wind.SetEnabled(false);
     Step(10);
     EXPECT_NEAR(one.GetVelocity().x, 10.2F, 0.01F); // the force of the step before
+}
+
+TEST_F(Effector2DTest, BeltsCarryWhatLiesOnThem)
+{
+    auto& belt = MakeEffector<SurfaceEffector2D>({100, 1});
+    SurfaceSettings2D settings = {.speed = 3, .useFriction = false};
+    belt.SetSettings(settings);
+    Rigidbody2D& parcel = Add<Rigidbody2D>(MakeGameObject("Parcel", {0, 1, 0}));
+    AddBox(parcel.GetGameObject(), {1, 1});
+    Step(100);
+    EXPECT_NEAR(parcel.GetVelocity().x, 3, 0.01F);
+    belt.SetEnabled(false);
+    settings.useBounce = false;
+    belt.SetSettings(settings);
+    Step(100);
+    EXPECT_NEAR(parcel.GetVelocity().x, 0, 0.01F) << "a belt that is off has no say";
 }
 
 TEST_F(Effector2DTest, WaterBearsWhatIsUnderIt)

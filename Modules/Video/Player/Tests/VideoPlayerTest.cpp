@@ -323,6 +323,35 @@ TEST_F(VideoPlayerTest, PlaysWhileScriptsWantItAndTheGameRuns)
     EXPECT_TRUE(player.IsPlaying());
 }
 
+TEST_F(VideoPlayerTest, FilmsEndAlikeWhetherOrNotTheySkipFrames)
+{
+    constexpr int kShort = 20;
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    RunScript("Game.VideoCalls", "Listen");
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetClip(&MakeClip({.frameCount = kShort, .frameRate = kFrameRate}));
+    for (const bool skips : {true, false})
+    {
+        SCOPED_TRACE(skips);
+        player.SetSkipOnDrop(skips);
+        player.SetLooping(false);
+        PlayWhile([&] { return player.GetFrame() < kShort - 1 || player.IsPlaying(); });
+        player.Play();
+        PlayUntil(player, 5);
+        PlayWhile([&] { return player.IsPlaying(); });
+        player.SetFrame(10);
+        player.Play();
+        PlayWhile([&] { return player.GetFrame() == kShort - 1; });
+        EXPECT_NEAR(player.GetFrame(), 10, 1);
+
+        player.SetLooping(true);
+        log.TakeText();
+        for (int i = 0; i < 2 * kShort; ++i)
+            PlayFrame();
+        EXPECT_EQ(log.TakeText(), "end\nend\n");
+    }
+}
+
 TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
 {
     PlayableGraph& graph = *PlayableGraph::Create().Get();
