@@ -1,6 +1,7 @@
 # How the engine is compiled and linked.
 #
-#   engine_folder([LIBRARIES lib...])   a folder of engine sources
+#   engine_folder([LIBRARIES lib...] [OPTIONS option...])
+#                                       a folder of engine sources
 #   engine_tests([LIBRARIES lib...])    a folder of tests: one executable, registered with CTest
 #   engine_shaders(text...)             shader texts that the GPU layer shall know, after one of the others
 #
@@ -18,11 +19,13 @@ set(CMAKE_LIBRARY_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/lib)
 set(CMAKE_RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/bin)
 
 set(ENGINE_SANITIZER "" CACHE STRING "address, thread or nothing")
+option(ENGINE_ASSERTIONS "check what headers promise while the game runs (Runtime/Core/Assert.h)")
 
 # Other clones share the cache as long as their build folder lies in the same place inside them.
 find_program(CCACHE ccache)
 if(CCACHE)
-  set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 ${CCACHE})
+  set(CMAKE_C_COMPILER_LAUNCHER ${CMAKE_COMMAND} -E env CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1
+    CCACHE_DEPEND=1 CCACHE_PCH_EXTSUM=1 CCACHE_SLOPPINESS=pch_defines,time_macros ${CCACHE})
   set(CMAKE_CXX_COMPILER_LAUNCHER ${CMAKE_C_COMPILER_LAUNCHER})
 endif()
 find_program(MOLD mold)
@@ -43,11 +46,41 @@ add_compile_options(
   -Wno-error=maybe-uninitialized -Wno-error=free-nonheap-object
   $<$<COMPILE_LANGUAGE:CXX>:-Wno-error=dangling-pointer>)
 add_compile_definitions(RAPIDJSON_WRITE_DEFAULT_FLAGS=2)
+if(ENGINE_ASSERTIONS)
+  add_compile_definitions(ENGINE_ASSERTIONS=1 _GLIBCXX_ASSERTIONS)
+endif()
 if(ENGINE_SANITIZER)
   add_compile_options(-fsanitize=${ENGINE_SANITIZER} -fno-omit-frame-pointer)
   add_link_options(-fsanitize=${ENGINE_SANITIZER})
   add_compile_definitions(ENGINE_SANITIZER=1)
 endif()
+
+# Headers that many sources include are read once. Sources still include what they use: -DENGINE_PRECOMPILED=OFF tells
+# where one doesn't.
+option(ENGINE_PRECOMPILED "read standard headers once for all sources" ON)
+set(standardHeaders <algorithm> <array> <atomic> <bit> <cmath> <cstring> <functional> <map> <memory> <optional> <span>
+  <string> <vector>)
+
+function(engine_precompile name)
+  if(NOT ENGINE_PRECOMPILED)
+    return()
+  endif()
+  set(folder ${CMAKE_BINARY_DIR}/precompiled)
+  file(CONFIGURE OUTPUT ${folder}/${name}.cpp CONTENT "")
+  add_library(${name} OBJECT ${folder}/${name}.cpp)
+  target_precompile_headers(${name} PRIVATE ${ARGN})
+  # The result differs from clone to clone. The compiler cache takes this in its place.
+  string(MD5 sum "${ARGN} ${CMAKE_CXX_COMPILER_VERSION} ${CMAKE_CXX_FLAGS} ${ENGINE_SANITIZER}")
+  file(CONFIGURE OUTPUT ${CMAKE_BINARY_DIR}/CMakeFiles/${name}.dir/cmake_pch.hxx.gch.sum CONTENT ${sum})
+endfunction()
+engine_precompile(StandardHeaders ${standardHeaders})
+engine_precompile(TestHeaders ${standardHeaders} <gtest/gtest.h> <gmock/gmock.h>)
+
+function(engine_use_precompiled target name)
+  if(ENGINE_PRECOMPILED)
+    target_precompile_headers(${target} REUSE_FROM ${name})
+  endif()
+endfunction()
 
 # What tools/setup has built. Tests that look into PhysX take PhysXHeaders: the engine has the rest.
 if(DEFINED ENV{ENGINE_KITS})
@@ -102,10 +135,17 @@ function(engine_name_of_folder out)
 endfunction()
 
 function(engine_folder)
-  cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ARG "" "" "LIBRARIES;OPTIONS" ${ARGN})
   engine_name_of_folder(name)
-  file(GLOB sources CONFIGURE_DEPENDS *.cpp *.c)
-  add_library(${name} OBJECT ${sources})
+  file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  file(GLOB plain CONFIGURE_DEPENDS *.c)
+  set_source_files_properties(${plain} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
+  add_library(${name} OBJECT ${sources} ${plain})
+  if(ARG_OPTIONS) # the precompiled headers want the same
+    target_compile_options(${name} PRIVATE ${ARG_OPTIONS})
+  else()
+    engine_use_precompiled(${name} StandardHeaders)
+  endif()
   target_link_libraries(${name} PRIVATE ${ARG_LIBRARIES})
   set_property(GLOBAL APPEND PROPERTY ENGINE_FOLDERS ${name})
   set_property(GLOBAL APPEND PROPERTY ENGINE_LIBRARIES ${ARG_LIBRARIES})
@@ -116,6 +156,7 @@ function(engine_tests)
   engine_name_of_folder(name)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
   add_executable(${name} ${sources})
+  engine_use_precompiled(${name} TestHeaders)
   target_link_libraries(${name} PRIVATE QuarnPlayerVisible TestSupport ${ARG_LIBRARIES} gtest gmock)
   target_compile_definitions(${name} PRIVATE TEST_BUILD_FOLDER="${CMAKE_BINARY_DIR}")
   add_test(NAME ${name} COMMAND ${name})
@@ -138,7 +179,8 @@ function(engine_shaders)
     add_custom_command(OUTPUT ${twin}.cpp ${twin}.h COMMAND WriteShaderTwin ${source} ${twin}
       DEPENDS WriteShaderTwin ${source} VERBATIM)
     target_sources(${name} PRIVATE ${twin}.cpp ${twin}.h)
-    set_source_files_properties(${twin}.cpp PROPERTIES COMPILE_OPTIONS "-O2;-fsingle-precision-constant;-Wno-unused-variable;-Wno-unused-but-set-variable")
+    set_source_files_properties(${twin}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
+      COMPILE_OPTIONS "-O2;-fsingle-precision-constant;-Wno-unused-variable;-Wno-unused-but-set-variable")
   endforeach()
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/Allocator/MemLabelId.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/BitwiseMovable.h"
 
 #include <cstddef>
@@ -113,12 +114,12 @@ public:
     T* end() { return data() + m_Size; }
     const T* begin() const { return data(); }
     const T* end() const { return data() + m_Size; }
-    T& operator[](size_t index) { return data()[index]; }
-    const T& operator[](size_t index) const { return data()[index]; }
-    T& front() { return data()[0]; }
-    const T& front() const { return data()[0]; }
-    T& back() { return data()[m_Size - 1]; }
-    const T& back() const { return data()[m_Size - 1]; }
+    T& operator[](size_t index) { return data()[Checked(index)]; }
+    const T& operator[](size_t index) const { return data()[Checked(index)]; }
+    T& front() { return data()[Checked(0)]; }
+    const T& front() const { return data()[Checked(0)]; }
+    T& back() { return data()[Checked(m_Size - 1)]; }
+    const T& back() const { return data()[Checked(m_Size - 1)]; }
 
     /// Without `exact`, at least twice the present capacity, for arrays that will go on growing.
     void reserve(size_t count, bool exact = true)
@@ -188,7 +189,7 @@ public:
         }
         return data()[m_Size++];
     }
-    void pop_back() { Shrink(m_Size - 1); }
+    void pop_back() { Shrink(Checked(m_Size - 1)); }
 
     // The range must hold objects from which a T can be made. Like all the others, they may be our own.
     template <class Iterator>
@@ -255,6 +256,7 @@ public:
     T* erase(const T* position) { return erase(position, position + 1); }
     T* erase(const T* first, const T* last)
     {
+        Assert(data() <= first && first <= last && last <= end(), "an array erases only what it holds");
         T* gap = const_cast<T*>(first);
         const size_t count = last - first;
         Destroy(gap, gap + count);
@@ -290,6 +292,12 @@ public:
     }
 
 private:
+    size_t Checked(size_t index) const
+    {
+        Assert(index < m_Size, "an array is asked only for elements that it has");
+        return index;
+    }
+
     static MemLabelId LastingLabel(const dynamic_array& source)
     {
         return source.m_Label.IsTemporary() ? kMemDynamicArray : source.m_Label;
@@ -409,6 +417,7 @@ private:
     T* OpenGap(const T* position, size_t count)
     {
         const size_t index = position - data();
+        Assert(index <= m_Size, "elements are inserted before others, or at the end");
         reserve(m_Size + count, false);
         T* gap = data() + index;
         RelocateObjects(gap, end(), gap + count);

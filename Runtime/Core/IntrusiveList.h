@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
+
 #include <cstddef>
 
 /// A list whose nodes are members of what it lists, so that joining and leaving it never allocates:
@@ -54,7 +56,11 @@ public:
 
     bool IsEmpty() const { return m_Head.m_Next == &m_Head; }
     T* GetFirst() const { return m_Head.m_Next->m_Owner; }       ///< null when empty
-    ListNode<T>& GetFirstNode() const { return *m_Head.m_Next; } ///< not when empty
+    ListNode<T>& GetFirstNode() const
+    {
+        Assert(!IsEmpty(), "an empty list has no first node");
+        return *m_Head.m_Next;
+    }
     size_t Count() const;
 
     /// Takes the node out of the list that holds it, if any.
@@ -73,6 +79,7 @@ public:
         T& operator*() const { return *m_Node->m_Owner; }
         Iterator& operator++()
         {
+            Assert(m_Node->m_Next, "what an iterator stands at stays in its list");
             m_Node = m_Node->m_Next;
             return *this;
         }

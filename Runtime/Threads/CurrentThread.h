@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
+
 #include <cstdint>
 #include <pthread.h>
 
@@ -25,3 +27,6 @@ inline bool IsCurrent(ThreadID id)
 /// Groups threads that should share a processor cache: a hint that this system does not take.
 void SetAffinity(uint32_t processorMask);
 } // namespace CurrentThread
+
+/// For functions whose header says "main thread only".
+#define AssertMainThread() Assert(CurrentThread::IsMainThread(), "main thread only")
