@@ -261,7 +261,7 @@ bool AssertMixerThread(void*, ScriptingExceptionPtr* exception)
     return false;
 }
 
-bool AssertMainThread(void*, ScriptingExceptionPtr* exception)
+bool IsOnMainThread(void*, ScriptingExceptionPtr* exception)
 {
     if (CurrentThread::IsMainThread())
         return true;
@@ -344,7 +344,7 @@ void BindGraphCalls()
     BindInternalCall<&ReadMix>(GRAPH "ReadMix");
     BindInternalCall(GRAPH "Update", [](Graph graph) { graph->Update(); });
     BindInternalCall<&AssertMixerThread>(GRAPH "AssertMixerThread");
-    BindInternalCall<&AssertMainThread>(GRAPH "AssertMainThread");
+    BindInternalCall<&IsOnMainThread>(GRAPH "AssertMainThread");
     BindInternalCall(GRAPH "AllocateHandle_Injected",
                      [](const DSPHandle& graph, DSPHandle& handle, ScriptingExceptionPtr* exception)
                      {
