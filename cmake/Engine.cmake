@@ -75,6 +75,9 @@ function(engine_precompile name)
 endfunction()
 engine_precompile(StandardHeaders ${standardHeaders})
 engine_precompile(TestHeaders ${standardHeaders} <gtest/gtest.h> <gmock/gmock.h>)
+if(TARGET TestHeaders)
+  target_compile_options(TestHeaders PRIVATE -fPIE) # as programs are compiled
+endif()
 
 function(engine_use_precompiled target name)
   if(ENGINE_PRECOMPILED)
