@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Solver/BlockAllocator2D.h"
 #include "Modules/Physics2D/Solver/PhysicsBody2D.h"
+#include "Runtime/Core/Assert.h"
 
 ContactManager2D::ContactManager2D(BlockAllocator2D& allocator)
     : normalContacts(kMemPhysics2D), continuousContacts(kMemPhysics2D), m_Allocator(allocator)
@@ -104,6 +105,7 @@ void ContactManager2D::AddToList(PhysicsContact2D& contact)
 void ContactManager2D::RemoveFromList(PhysicsContact2D& contact)
 {
     auto& list = GetList(contact);
+    Assert(list[contact.managerIndex] == &contact, "what a manager keeps knows its own place there");
     list.back()->managerIndex = contact.managerIndex;
     list.erase_swap_back(&list[contact.managerIndex]);
     contact.flags &= ~PhysicsContact2D::kContinuous;
