@@ -10,7 +10,7 @@
 #include <unistd.h>
 
 #ifndef ENGINE_SANITIZER // which handles signals itself
-TEST(CrashReporting, TheNextRunHearsWhatTheGameHadToSay)
+TEST(CrashReportingDeathTest, TheNextRunHearsWhatTheGameHadToSay)
 {
     const TemporaryFolder home;
     const std::string oldHome = getenv("HOME") ? getenv("HOME") : "";

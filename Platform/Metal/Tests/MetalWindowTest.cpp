@@ -6,11 +6,8 @@
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
-<<<<<<< HEAD
 #include "Runtime/Screens/DisplayList.h"
-=======
 #include "TestFolders.h"
->>>>>>> main
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"

@@ -31,7 +31,7 @@ TEST_F(ScriptingWrappersTest, EveryThreadGetsTheSame)
             {
                 const ScopedThreadAttachCounted attach;
                 for (const int32_t instanceID : instanceIDs)
-                    wrappers.push_back(GetOrCreateScriptingWrapper(Object::FindLoaded(instanceID)));
+                    wrappers.push_back(GetOrCreateScriptingWrapper(Object::IDToPointerThreadSafe(instanceID)));
             });
     for (std::thread& thread : threads)
         thread.join();

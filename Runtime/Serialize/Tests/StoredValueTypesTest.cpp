@@ -97,7 +97,7 @@ TEST(StoredValueTypesTest, HaveTheirLayouts)
     for (uint32_t i = 0; i < data.size(); i += 4)
     {
         if (i != 14 * 4)
-            std::reverse(&data[i], &data[i + 4]);
+            std::reverse(&data[i], &data[i] + 4);
     }
     Values read;
     memset(static_cast<void*>(&read), 0, sizeof(read));

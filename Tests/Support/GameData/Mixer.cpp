@@ -97,13 +97,13 @@ Field StoredMixer::DescribeConstant() const
         transitionIndices.push_back(index);
         transitionTypes.push_back(type);
     }
-    const auto describeSnapshot = [&](uint32_t index)
+    const auto describeSnapshot = [&](uint32_t index) // without any it is asked for the first, to see its layout
     {
         std::vector<float> snapshotValues;
         for (const std::vector<float>& value : values)
             snapshotValues.push_back(value[std::min(size_t(index), value.size() - 1)]);
         return Struct("data", "SnapshotConstant",
-                      {UInt("nameHash", NameID(snapshots[index])),
+                      {UInt("nameHash", snapshots.empty() ? 0 : NameID(snapshots[index])),
                        List("values", snapshotValues, [](float value) { return Float("data", value); }),
                        Numbers("transitionTypes", transitionTypes), Numbers("transitionIndices", transitionIndices)});
     };
