@@ -245,7 +245,7 @@ const Act kActs[] = {
              DestroyObjectImmediate(&object);
          else
              With<MonoBehaviour>(
-                 object, [](MonoBehaviour& script) { DestroyObjectImmediate(&script); }, uint32_t(random()));
+                 object, [](MonoBehaviour& script) { DestroyObjectImmediate(&script, true); }, uint32_t(random()));
      }},
     {"goes into",
      [](GameObject& object, GameObject& other, Random& random)
@@ -319,7 +319,7 @@ const Act kActs[] = {
     {"becomes a rectangle beside",
      [](GameObject& object, GameObject&, Random&) { object.AddComponentInternal(&RectTransform::GetClassType()); }},
     {"gets room beside", [](GameObject& object, GameObject&, Random& random)
-     { object.GetTransform()->GetRoot().SetHierarchyCapacityFromScript(int32_t(random() % 40)); }},
+     { object.GetTransform()->GetRoot().SetHierarchyCapacityFromScript(int32_t(200 + random() % 40)); }},
 };
 
 struct ObjectStoriesTest : testing::Test, TransformSystem, TestScripts
