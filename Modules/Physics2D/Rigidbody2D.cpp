@@ -226,10 +226,13 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     for (Collider2D* collider : GetAttachedColliders())
     {
         if (keepsColliders)
+        {
             collider->RecreateShapes(this);
-        else
-            collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
-                                                                   : Collider2D::kDestroyDeactivated);
+            m_PhysicsScene->GetContacts().SendCallbacks(collider); // while the body can hear that its contacts end
+            continue;
+        }
+        collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
+                                                               : Collider2D::kDestroyDeactivated);
     }
     for (Joint2D* joint : GetJoints())
     {

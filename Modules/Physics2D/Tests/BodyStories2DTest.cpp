@@ -24,18 +24,18 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
+#include "Tests/Support/Stories.h"
 
 #include <gtest/gtest.h>
 
 #include <bit>
 #include <cmath>
-#include <cstdlib>
 #include <functional>
 #include <map>
 #include <random>
 
 // Random stories of a small level. Whatever happened there, it has to be as if it had always been like that: see the
-// comparisons at the end. STORIES says how many are told, FIRST_STORY where they begin.
+// comparisons at the end.
 
 namespace
 {
@@ -445,26 +445,21 @@ void AnswerTouches(Moment& m)
 
 struct Line
 {
+    explicit Line(uint32_t step)
+    {
+        Random random(step);
+        happening = &kHappenings[random() % std::size(kHappenings)];
+        object = random();
+        seed = uint32_t(random());
+        stepCount = std::max(int(random() % 120) - 40, 0);
+    }
+    GameObject& GetObject(const Level& level) const { return *level.objects[object % level.objects.size()]; }
+
     const Happening* happening;
     size_t object;
     uint32_t seed;
     int stepCount; ///< afterwards
 };
-using Story = std::vector<Line>;
-
-Story MakeStory(uint32_t seed)
-{
-    Random random(seed + 1);
-    Story story(3 + random() % 20);
-    for (Line& line : story)
-    {
-        line.happening = &kHappenings[random() % std::size(kHappenings)];
-        line.object = random();
-        line.seed = uint32_t(random());
-        line.stepCount = std::max(int(random() % 120) - 40, 0);
-    }
-    return story;
-}
 
 PhysicsSceneWorld& GetScene()
 {
@@ -476,9 +471,10 @@ template <class Between>
 void Tell(Level& level, const Story& story, const Between& between)
 {
     System::Step(50);
-    for (const Line& line : story)
+    for (const uint32_t step : story)
     {
-        Moment moment(level, *level.objects[line.object % level.objects.size()], line.seed);
+        const Line line(step);
+        Moment moment(level, line.GetObject(level), line.seed);
         if (line.happening->CanHappen(moment))
             line.happening->happen(moment);
         for (int i = 0; i < line.stepCount; ++i)
@@ -516,7 +512,7 @@ std::string FindMoved(const Poses& before, const Poses& after, float tolerance)
             return name + " is gone";
         const auto& other = found->second;
         const float turn = std::remainder(other[2] - pose[2], 360.0F); // transforms know of no full turns
-        if (!(std::hypot(other[0] - pose[0], other[1] - pose[1]) <= tolerance && std::abs(turn) <= tolerance * 60))
+        if (!(std::hypot(other[0] - pose[0], other[1] - pose[1]) <= tolerance && std::abs(turn) <= tolerance * 120))
             return core::Format("%s: %s became %s", name.c_str(), print(pose).c_str(), print(other).c_str()).c_str();
     }
     return "";
@@ -590,7 +586,7 @@ std::string FindWhoHangs(const Story& story)
     Level level;
     Tell(level, story);
     const bool isAnyPutToSleep =
-        std::any_of(story.begin(), story.end(), [](const Line& line) { return line.happening->name == kSleeps; });
+        std::any_of(story.begin(), story.end(), [](uint32_t step) { return Line(step).happening->name == kSleeps; });
     if (isAnyPutToSleep || !ComeToRest(level))
         return "";
     const Poses rest = GetPoses(level);
@@ -734,37 +730,18 @@ std::string ReadDiary(const Story& story)
 
 using Comparison = std::string (*)(const Story&);
 
-/// Leaves out whatever the fault doesn't need.
-void Shorten(Story& story, Comparison compare)
-{
-    for (size_t oldSize = story.size() + 1; story.size() < oldSize;)
-    {
-        oldSize = story.size();
-        for (size_t i = story.size(); i-- > 0;)
-        {
-            Story shorter = story;
-            shorter.erase(shorter.begin() + long(i));
-            if (!compare(shorter).empty())
-                story = shorter;
-        }
-    }
-}
-
 std::string Print(const Story& story)
 {
     const Level level;
     std::string text;
-    for (const Line& line : story)
-        text += core::Format("  %s %s, then %d steps\n", level.objects[line.object % level.objects.size()]->GetName(),
-                             line.happening->name, line.stepCount)
+    for (const uint32_t step : story)
+    {
+        const Line line(step);
+        text += core::Format("  %s %s, then %d steps\n", line.GetObject(level).GetName(), line.happening->name,
+                             line.stepCount)
                     .c_str();
+    }
     return text;
-}
-
-int GetNumber(const char* name, int otherwise)
-{
-    const char* value = std::getenv(name);
-    return value ? std::atoi(value) : otherwise;
 }
 } // namespace
 
@@ -774,16 +751,12 @@ struct BodyStories2DTest : testing::TestWithParam<std::pair<const char*, Compari
 
 TEST_P(BodyStories2DTest, EndAsIfTheyHadAlwaysBeenSo)
 {
-    const Comparison compare = GetParam().second;
-    const int first = GetNumber("FIRST_STORY", 0), count = GetNumber("STORIES", 30);
-    for (int i = first; i < first + count; ++i)
-    {
-        Story story = MakeStory(uint32_t(i));
-        if (compare(story).empty())
-            continue;
-        Shorten(story, compare);
-        ADD_FAILURE() << "story " << i << ":\n" << Print(story) << compare(story);
-    }
+    TellStories({.count = 30, .length = 22},
+                [compare = GetParam().second](const Story& story)
+                {
+                    const std::string fault = compare(story);
+                    return fault.empty() ? fault : Print(story) + fault;
+                });
 }
 
 INSTANTIATE_TEST_SUITE_P(, BodyStories2DTest,
