@@ -550,9 +550,9 @@ void Collider::PoseChanged(bool force)
 
 void Collider::TransformChanged(bool isScaled)
 {
-    PoseChanged(false);
     const Transform* parent = GetGameObject().GetTransform()->GetParent();
     const bool doesTurningScale = parent && parent->GetTransformType() & kTransformTypeNonUniformScale;
+    PoseChanged(isScaled || doesTurningScale); // the shape may lie elsewhere on its body
     if (isScaled || (doesTurningScale && ScalesQuickly()))
         ScaleChanged();
 }
