@@ -407,22 +407,14 @@ void SetParent(Stage& stage, GameObject& object, int value)
 std::string RendererStoriesTest::FindDifference()
 {
     Picture seen = Look();
-    const auto isSame = [&]
+    const auto isSame = [&] { return seen.LooksLike(Look()); };
+    for (const auto& member : objects.members)
     {
-        const Picture now = Look();
-        const bool r = seen.LooksLike(now);
-        if (!r && getenv("SHOW"))
-        {
-            seen.Save("/tmp/m-a.png");
-            now.Save("/tmp/m-b.png");
-            fprintf(stderr, "LOG %s\n", log.GetText().c_str());
-        }
-        return r;
-    };
-    for (const bool isActive : {false, true})
-        for (const auto& member : objects.members)
-            if (member.values[6] == 0) // the others are inactive
-                static_cast<GameObject*>(member.owner)->SetActive(isActive);
+        GameObject& object = *member.owner;
+        const bool isActive = object.IsSelfActive();
+        object.SetActive(!isActive);
+        object.SetActive(isActive);
+    }
     if (!isSame())
         return "it looks different after it was off and on";
     GetBuildSettings().enableDynamicBatching = false;
@@ -460,9 +452,7 @@ std::string RendererStoriesTest::FindDifference()
     for (size_t i = 0; i < 3; ++i)
         solids.push_back(objects.members[i].owner);
     CombineStaticBatches(solids, nullptr);
-    if (!isSame())
-        return "it looks different as a static batch";
-    return "";
+    return isSame() ? "" : "it looks different as a static batch";
 }
 } // namespace
 
