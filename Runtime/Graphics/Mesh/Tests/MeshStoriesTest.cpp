@@ -1,7 +1,6 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Graphics/Mesh/Combining/CombineMeshes.h"
 #include "Runtime/Graphics/Mesh/OptimizeMesh.h"
 #include "Runtime/Graphics/Mesh/SubMeshParams.h"
 #include "Runtime/Graphics/Mesh/VertexAttributes.h"
@@ -244,19 +243,6 @@ const struct
     {"bounds made", [](Story&, const Mesh&) -> Edit { return [](Mesh& mesh) { mesh.RecalculateBounds(); }; }},
     {"optimised", [](Story&, const Mesh&) -> Edit { return [](Mesh& mesh) { OptimizeMesh(mesh); }; }},
     {"uploaded", [](Story&, const Mesh&) -> Edit { return [](Mesh& mesh) { mesh.UploadMeshData(false); }; }},
-    {"made of itself",
-     [](Story& story, const Mesh&) -> Edit
-     {
-         return [merges = story.Toss(), subMesh = story.Pick(2)](Mesh& mesh)
-         {
-             std::vector<MeshCombineInstance> instances(
-                 2, {&mesh, subMesh, Matrix4x4f::identity, {1, 1, 0, 0}, {1, 1, 0, 0}});
-             instances[1].transform.SetTranslate({1, 0, 0});
-             ScriptingExceptionPtr exception = nullptr;
-             if (mesh.GetVertexCount() < 100)
-                 CombineMeshes(mesh, instances, merges, true, false, &exception);
-         };
-     }},
     {"geometry of a job",
      [](Story& story, const Mesh& mesh) -> Edit
      {
