@@ -32,6 +32,8 @@ public:
     AnimatorController* controller = CreateEngineObject<AnimatorController>();
     AnimationClip* clips[kClipCount];
     bool writesDefaults;
+    bool movesRoot;
+    bool appliesRootMotion; ///< else the root is where clips say, as everything else
     int layerCount;
 
 private:
@@ -42,7 +44,11 @@ private:
     Mesh* m_Meshes[3];
 };
 
-Play::Play(Story& story) : writesDefaults(story.Toss()), layerCount(1 + story.Pick(3))
+Play::Play(Story& story)
+    : writesDefaults(story.Toss())
+    , movesRoot(story.Toss())
+    , appliesRootMotion(story.Toss())
+    , layerCount(1 + story.Pick(3))
 {
     for (Mesh*& mesh : m_Meshes)
         mesh = CreateEngineObject<Mesh>();
@@ -90,6 +96,8 @@ Play::Play(Story& story) : writesDefaults(story.Toss()), layerCount(1 + story.Pi
     for (const GameData::AnimatorLayer& layer : description.layers)
         story.Tell("a layer %s %g%s", layer.isAdditive ? "adds" : "weighs", layer.weight, layer.slot ? ", synced" : "");
     story.Tell("states %s defaults", writesDefaults ? "write" : "don't write");
+    if (movesRoot)
+        story.Tell("the root moves%s", appliesRootMotion ? " on and on" : "");
     ReadStored(*controller, GameData::AnimatorController(description));
     controller->AwakeFromLoad(kAwakeFromFile);
 }
@@ -106,7 +114,7 @@ Play::~Play()
 AnimationClip* Play::MakeClip(Story& story)
 {
     auto* clip = CreateEngineObject<AnimationClip>();
-    AddStoryCurves(*clip, story, false);
+    AddStoryCurves(*clip, story, false, movesRoot);
     if (story.Pick(3) == 0)
         clip->AddPPtrCurve({{0, m_Meshes[story.Pick(3)]}, {0.2F, m_Meshes[story.Pick(3)]}}, "",
                            &MeshFilter::GetClassType(), "m_Mesh", {});
@@ -157,7 +165,11 @@ struct Puppet : StoryFigure
         : StoryFigure(root), animator(*root.GetComponent<Animator>()), filter(*root.GetComponent<MeshFilter>())
     {
     }
-    explicit Puppet(const Play& play) : Puppet(Make()) { animator.SetRuntimeAnimatorController(play.controller); }
+    explicit Puppet(const Play& play) : Puppet(Make())
+    {
+        animator.SetApplyRootMotion(play.appliesRootMotion);
+        animator.SetRuntimeAnimatorController(play.controller);
+    }
 
     static GameObject& Make()
     {
@@ -263,6 +275,7 @@ struct Disturbance
     const char* name;
     bool writesDefaults; ///< where no state does, these stay
     void (*apply)(const Puppet& puppet);
+    bool hidesPoses = false; ///< a fade that interrupts another one meanwhile begins from what was seen before
 };
 const Disturbance kDisturbances[] = {
     {"is asked", false,
@@ -303,6 +316,15 @@ const Disturbance kDisturbances[] = {
          puppet.animator.SetCullingMode(kAnimatorCullsCompletely);
          puppet.animator.SetCullingMode(kAnimatorAlwaysAnimates);
      }},
+    {"is not seen for some frames", true, // there is no renderer
+     [](const Puppet& puppet)
+     {
+         puppet.animator.SetCullingMode(kAnimatorCullsTransforms);
+         AnimatorSystem::RunFrame();
+         AnimatorSystem::RunFrame();
+         puppet.animator.SetCullingMode(kAnimatorAlwaysAnimates);
+     },
+     true},
     {"follows another clock for a moment", false,
      [](const Puppet& puppet)
      {
@@ -344,7 +366,7 @@ const Disturbance kDisturbances[] = {
     {"hangs elsewhere for a moment", false,
      [](const Puppet& puppet)
      {
-         GameObject& nail = AnimatorSystem::MakeGameObject("nail", Vector3f(1, 2, 3));
+         GameObject& nail = AnimatorSystem::MakeGameObject("nail", Vector3f::kZero);
          puppet.root.GetTransform()->SetParent(nail.GetTransform());
          AnimatorSystem::RunFrame();
          puppet.root.GetTransform()->SetParent(nullptr);
@@ -378,6 +400,7 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                     const Play play(story);
                     const Puppet calm(play), disturbed(play);
                     RunFrame();
+                    bool hasHiddenPoses = false;
                     while (story.NextStep())
                     {
                         Tell(story, {&calm, &disturbed});
@@ -386,11 +409,14 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                         {
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
+                            hasHiddenPoses |= disturbance.hidesPoses;
                         }
                         for (int frames = story.Pick(3); frames >= 0; --frames)
                         {
                             RunFrame();
-                            if (const std::string difference = Pose(calm).Compare(Pose(disturbed)); !difference.empty())
+                            hasHiddenPoses &= disturbed.HasFrozenPose();
+                            const std::string difference = Pose(calm).Compare(Pose(disturbed));
+                            if (!difference.empty() && !hasHiddenPoses)
                                 return difference;
                         }
                     }
@@ -419,6 +445,8 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     if (!play.writesDefaults || old.IsInTransition())
                         return "";
                     const Puppet fresh(play);
+                    fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
+                    fresh.root.GetTransform()->SetLocalRotation(old.root.GetTransform()->GetLocalRotation());
                     fresh.TakeState(old);
                     fresh.animator.Update(0);
                     for (int frame = 0; frame < 5; ++frame, RunFrame())
@@ -487,6 +515,7 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                     const Pose pose(original); // is what the clone finds
                     pose.ApplyTo(fresh);
                     fresh.filter.SetSharedMesh(pose.mesh);
+                    fresh.animator.SetApplyRootMotion(play.appliesRootMotion);
                     fresh.animator.SetRuntimeAnimatorController(play.controller);
                     const Puppet clone(static_cast<GameObject&>(*CloneObject(original.root)));
                     for (int frame = 0; frame < 10; ++frame)

@@ -14,13 +14,13 @@
 /// Whom stories animate: it has an arm with a hand, and a leg.
 struct StoryFigure
 {
-    static constexpr const char* kPaths[] = {"arm", "arm/hand", "leg"};
+    static constexpr const char* kPaths[] = {"", "arm", "arm/hand", "leg"};
 
     StoryFigure() : StoryFigure(Make()) {}
     explicit StoryFigure(GameObject& root) : root(root)
     {
         Transform& arm = root.GetTransform()->GetChild(0);
-        parts = {&arm, &arm.GetChild(0), &root.GetTransform()->GetChild(1)};
+        parts = {root.GetTransform(), &arm, &arm.GetChild(0), &root.GetTransform()->GetChild(1)};
     }
     StoryFigure(const StoryFigure&) = delete;
     ~StoryFigure() { DestroyObjectImmediate(&root); }
@@ -85,7 +85,7 @@ struct StoryPose
 };
 
 /// Moves some of the parts, or all of them, within a time that no frame ends at.
-inline void AddStoryCurves(AnimationClip& clip, Story& story, bool movesAll)
+inline void AddStoryCurves(AnimationClip& clip, Story& story, bool movesAll, bool movesRoot = false)
 {
     const float length = 0.137F * float(1 + story.Pick(12));
     const auto pickVector = [&]
@@ -96,6 +96,8 @@ inline void AddStoryCurves(AnimationClip& clip, Story& story, bool movesAll)
     };
     for (const char* path : StoryFigure::kPaths)
     {
+        if (!*path && !movesRoot)
+            continue;
         if (movesAll || story.Pick(3) != 0)
         {
             AnimationCurveVec3 curve;
