@@ -44,7 +44,7 @@ IEnumerator* Island::Visit()
 void Island::WriteName()
 {
     auto* text = GetGameObject()->AddComponent<TextMesh>();
-    auto* renderer = GetGameObject()->AddComponent<MeshRenderer>();
+    auto* renderer = GetGameObject()->GetComponent<MeshRenderer>(); // came with it
     renderer->SetMaterial(Font::GetDefault()->GetMaterial());
     text->SetFont(Font::GetDefault());
     text->SetFontSize(64);

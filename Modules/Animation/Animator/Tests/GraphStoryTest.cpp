@@ -29,7 +29,7 @@ struct Puppet : StoryFigure
 class Wiring
 {
 public:
-    explicit Wiring(Story& story)
+    explicit Wiring(StorySteps& story)
     {
         for (AnimationClip*& clip : m_Clips)
         {
@@ -47,7 +47,7 @@ public:
             DestroyObjectImmediate(clip);
     }
 
-    void Change(Story& story);
+    void Change(StorySteps& story);
 
     Puppet puppet{kGameTime};
 
@@ -68,7 +68,7 @@ private:
     AnimationPlayable* m_Nodes[kNodeCount];
 };
 
-void Wiring::Change(Story& story)
+void Wiring::Change(StorySteps& story)
 {
     const int index = story.Pick(kNodeCount), port = story.Pick(kPortCount), choice = story.Pick(1000);
     AnimationPlayable& node = *m_Nodes[index];
@@ -140,9 +140,9 @@ struct GraphStoryTest : testing::Test, AnimatorSystem
 
 TEST_F(GraphStoryTest, RewiredGraphsShowWhatNewOnesShow)
 {
-    TellStories(
+    TellSteps(
         300, 25,
-        [](Story& story) -> std::string
+        [](StorySteps& story) -> std::string
         {
             if (!story.NextStep())
                 return "";

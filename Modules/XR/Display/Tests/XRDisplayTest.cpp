@@ -223,7 +223,6 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
     letters.SetFont(GetBuiltinResourceManager().GetResource<Font>("LegacyRuntime.ttf"));
     letters.SetCharacterSize(0.4F);
     letters.SetText("Hi");
-    Add<MeshRenderer>(text);
 
     for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
     {
