@@ -8,7 +8,7 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
-#include "Tests/Support/StorySteps.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
@@ -163,40 +163,40 @@ const Deed kDisturbances[] = {
 
 TEST_F(PlayableDirectorTest, WhatChangesNothingIsNotSeen)
 {
-    TellSteps(200, 20,
-              [&](StorySteps& story) -> std::string
-              {
-                  PlayableDirector &calm = MakeDirector(), &disturbed = MakeDirector();
-                  for (PlayableDirector* director : {&calm, &disturbed})
-                  {
-                      director->SetPlayOnAwake(false); // else who has stopped plays when it is enabled
-                      director->Stop();
-                  }
-                  std::string difference;
-                  while (story.NextStep() && difference.empty())
-                  {
-                      const Deed& change = story.Pick(kChanges);
-                      const int choice = story.Pick(1000);
-                      story.Tell("%s %d", change.name, choice);
-                      change.apply(calm, &exception, choice);
-                      change.apply(disturbed, &exception, choice);
-                      if (story.Toss())
-                      {
-                          const Deed& disturbance = story.Pick(kDisturbances);
-                          story.Tell("one %s", disturbance.name);
-                          disturbance.apply(disturbed, &exception, 0);
-                      }
-                      RunFrames(1 + story.Pick(4));
-                      if (std::abs(calm.GetTime() - disturbed.GetTime()) > 1e-4)
-                          difference = "is at " + std::to_string(disturbed.GetTime()) + ", not at " +
-                                       std::to_string(calm.GetTime());
-                      else if (calm.IsPlaying() != disturbed.IsPlaying())
-                          difference = disturbed.IsPlaying() ? "plays" : "doesn't play";
-                  }
-                  DestroyObjectImmediate(&calm.GetGameObject());
-                  DestroyObjectImmediate(&disturbed.GetGameObject());
-                  return difference;
-              });
+    TellStories({.count = 200, .length = 20},
+                [&](ToldStory& story) -> std::string
+                {
+                    PlayableDirector &calm = MakeDirector(), &disturbed = MakeDirector();
+                    for (PlayableDirector* director : {&calm, &disturbed})
+                    {
+                        director->SetPlayOnAwake(false); // else who has stopped plays when it is enabled
+                        director->Stop();
+                    }
+                    std::string difference;
+                    while (story.NextStep() && difference.empty())
+                    {
+                        const Deed& change = story.Pick(kChanges);
+                        const int choice = story.Pick(1000);
+                        story.Tell("%s %d", change.name, choice);
+                        change.apply(calm, &exception, choice);
+                        change.apply(disturbed, &exception, choice);
+                        if (story.Toss())
+                        {
+                            const Deed& disturbance = story.Pick(kDisturbances);
+                            story.Tell("one %s", disturbance.name);
+                            disturbance.apply(disturbed, &exception, 0);
+                        }
+                        RunFrames(1 + story.Pick(4));
+                        if (std::abs(calm.GetTime() - disturbed.GetTime()) > 1e-4)
+                            difference = "is at " + std::to_string(disturbed.GetTime()) + ", not at " +
+                                         std::to_string(calm.GetTime());
+                        else if (calm.IsPlaying() != disturbed.IsPlaying())
+                            difference = disturbed.IsPlaying() ? "plays" : "doesn't play";
+                    }
+                    DestroyObjectImmediate(&calm.GetGameObject());
+                    DestroyObjectImmediate(&disturbed.GetGameObject());
+                    return difference;
+                });
 }
 
 TEST_F(PlayableDirectorTest, EvaluatesWithoutPlaying)

@@ -26,7 +26,7 @@ const std::string kStates[kStateCount] = {"Rest", "Walk", "Wave", "Jump"};
 class Play
 {
 public:
-    explicit Play(StorySteps& story);
+    explicit Play(ToldStory& story);
     ~Play();
 
     AnimatorController* controller = CreateEngineObject<AnimatorController>();
@@ -37,14 +37,14 @@ public:
     int layerCount;
 
 private:
-    AnimationClip* MakeClip(StorySteps& story);
-    GameData::AnimatorTransition MakeTransition(StorySteps& story);
-    std::vector<GameData::BlendTreeNode> MakeMotion(StorySteps& story, bool mayBeNone);
+    AnimationClip* MakeClip(ToldStory& story);
+    GameData::AnimatorTransition MakeTransition(ToldStory& story);
+    std::vector<GameData::BlendTreeNode> MakeMotion(ToldStory& story, bool mayBeNone);
 
     Mesh* m_Meshes[3];
 };
 
-Play::Play(StorySteps& story)
+Play::Play(ToldStory& story)
     : writesDefaults(story.Toss())
     , movesRoot(story.Toss())
     , appliesRootMotion(story.Toss())
@@ -111,7 +111,7 @@ Play::~Play()
         DestroyObjectImmediate(mesh);
 }
 
-AnimationClip* Play::MakeClip(StorySteps& story)
+AnimationClip* Play::MakeClip(ToldStory& story)
 {
     auto* clip = CreateEngineObject<AnimationClip>();
     AddStoryCurves(*clip, story, false, movesRoot);
@@ -122,7 +122,7 @@ AnimationClip* Play::MakeClip(StorySteps& story)
     return clip;
 }
 
-GameData::AnimatorTransition Play::MakeTransition(StorySteps& story)
+GameData::AnimatorTransition Play::MakeTransition(ToldStory& story)
 {
     const AnimatorCondition conditions[] = {
         {"speed", AnimatorCondition::kGreater, 1}, {"speed", AnimatorCondition::kLess, 0.4F},
@@ -143,7 +143,7 @@ GameData::AnimatorTransition Play::MakeTransition(StorySteps& story)
 }
 
 /// One clip, or several that follow a parameter.
-std::vector<GameData::BlendTreeNode> Play::MakeMotion(StorySteps& story, bool mayBeNone)
+std::vector<GameData::BlendTreeNode> Play::MakeMotion(ToldStory& story, bool mayBeNone)
 {
     const auto pickClip = [&] { return GameData::BlendTreeNode{.clip = uint32_t(story.Pick(kClipCount))}; };
     switch (story.Pick(mayBeNone ? 8 : 7))
@@ -377,7 +377,7 @@ const Disturbance kDisturbances[] = {
 struct AnimatorStoryTest : testing::Test, AnimatorSystem
 {
     /// One step of a story.
-    static void Tell(StorySteps& story, std::initializer_list<const Puppet*> puppets)
+    static void Tell(ToldStory& story, std::initializer_list<const Puppet*> puppets)
     {
         const Change& change = story.Pick(kChanges);
         const int choice = story.Pick(1000);
@@ -392,138 +392,138 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
 
 TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
 {
-    TellSteps(300, 15,
-              [](StorySteps& story) -> std::string
-              {
-                  if (!story.NextStep())
-                      return "";
-                  const Play play(story);
-                  const Puppet calm(play), disturbed(play);
-                  RunFrame();
-                  bool hasHiddenPoses = false;
-                  while (story.NextStep())
-                  {
-                      Tell(story, {&calm, &disturbed});
-                      const Disturbance& disturbance = story.Pick(kDisturbances);
-                      if (story.Toss() && (play.writesDefaults || !disturbance.writesDefaults))
-                      {
-                          story.Tell("one %s", disturbance.name);
-                          disturbance.apply(disturbed);
-                          hasHiddenPoses |= disturbance.hidesPoses;
-                      }
-                      for (int frames = story.Pick(3); frames >= 0; --frames)
-                      {
-                          RunFrame();
-                          hasHiddenPoses &= disturbed.HasFrozenPose();
-                          const std::string difference = Pose(calm).Compare(Pose(disturbed));
-                          if (!difference.empty() && !hasHiddenPoses)
-                              return difference;
-                      }
-                  }
-                  return "";
-              });
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Play play(story);
+                    const Puppet calm(play), disturbed(play);
+                    RunFrame();
+                    bool hasHiddenPoses = false;
+                    while (story.NextStep())
+                    {
+                        Tell(story, {&calm, &disturbed});
+                        const Disturbance& disturbance = story.Pick(kDisturbances);
+                        if (story.Toss() && (play.writesDefaults || !disturbance.writesDefaults))
+                        {
+                            story.Tell("one %s", disturbance.name);
+                            disturbance.apply(disturbed);
+                            hasHiddenPoses |= disturbance.hidesPoses;
+                        }
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                        {
+                            RunFrame();
+                            hasHiddenPoses &= disturbed.HasFrozenPose();
+                            const std::string difference = Pose(calm).Compare(Pose(disturbed));
+                            if (!difference.empty() && !hasHiddenPoses)
+                                return difference;
+                        }
+                    }
+                    return "";
+                });
 }
 
 TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
 {
-    TellSteps(300, 15,
-              [](StorySteps& story) -> std::string
-              {
-                  if (!story.NextStep())
-                      return "";
-                  const Play play(story);
-                  const Puppet old(play);
-                  RunFrame();
-                  while (story.NextStep())
-                  {
-                      Tell(story, {&old});
-                      for (int frames = story.Pick(5); frames >= 0; --frames)
-                          RunFrame();
-                  }
-                  // States that don't write defaults show what went before; a transition can't be entered in its
-                  // middle.
-                  if (!play.writesDefaults || old.IsInTransition())
-                      return "";
-                  const Puppet fresh(play);
-                  fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
-                  fresh.root.GetTransform()->SetLocalRotation(old.root.GetTransform()->GetLocalRotation());
-                  fresh.TakeState(old);
-                  fresh.animator.Update(0);
-                  for (int frame = 0; frame < 5; ++frame, RunFrame())
-                      if (const std::string difference = Pose(fresh).Compare(Pose(old)); !difference.empty())
-                          return "after " + std::to_string(frame) + " frames " + difference;
-                  return "";
-              });
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Play play(story);
+                    const Puppet old(play);
+                    RunFrame();
+                    while (story.NextStep())
+                    {
+                        Tell(story, {&old});
+                        for (int frames = story.Pick(5); frames >= 0; --frames)
+                            RunFrame();
+                    }
+                    // States that don't write defaults show what went before; a transition can't be entered in its
+                    // middle.
+                    if (!play.writesDefaults || old.IsInTransition())
+                        return "";
+                    const Puppet fresh(play);
+                    fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
+                    fresh.root.GetTransform()->SetLocalRotation(old.root.GetTransform()->GetLocalRotation());
+                    fresh.TakeState(old);
+                    fresh.animator.Update(0);
+                    for (int frame = 0; frame < 5; ++frame, RunFrame())
+                        if (const std::string difference = Pose(fresh).Compare(Pose(old)); !difference.empty())
+                            return "after " + std::to_string(frame) + " frames " + difference;
+                    return "";
+                });
 }
 
 TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
 {
-    TellSteps(300, 15,
-              [](StorySteps& story) -> std::string
-              {
-                  if (!story.NextStep())
-                      return "";
-                  const Play play(story);
-                  if (!play.writesDefaults) // what went before isn't recorded
-                      return "";
-                  const Puppet puppet(play);
-                  RunFrame();
-                  std::map<float, std::optional<Pose>> shown;
-                  puppet.animator.StartRecording(0);
-                  while (story.NextStep())
-                  {
-                      Tell(story, {&puppet});
-                      for (int frames = story.Pick(3); frames >= 0; --frames)
-                      {
-                          RunFrame();
-                          std::optional<Pose>& pose = shown[puppet.animator.GetRecorder().GetStopTime()];
-                          pose.reset();
-                          if (!puppet.HasFrozenPose())
-                              pose.emplace(puppet);
-                      }
-                  }
-                  puppet.animator.StopRecording();
-                  puppet.animator.StartPlayback();
-                  for (auto frame = shown.rbegin(); frame != shown.rend(); ++frame)
-                  {
-                      puppet.animator.SetPlaybackTime(frame->first);
-                      RunFrame();
-                      const std::string difference =
-                          frame->second ? frame->second->Compare(Pose(puppet)) : std::string();
-                      if (!difference.empty())
-                          return "at " + std::to_string(frame->first) + " " + difference;
-                  }
-                  return "";
-              });
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Play play(story);
+                    if (!play.writesDefaults) // what went before isn't recorded
+                        return "";
+                    const Puppet puppet(play);
+                    RunFrame();
+                    std::map<float, std::optional<Pose>> shown;
+                    puppet.animator.StartRecording(0);
+                    while (story.NextStep())
+                    {
+                        Tell(story, {&puppet});
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                        {
+                            RunFrame();
+                            std::optional<Pose>& pose = shown[puppet.animator.GetRecorder().GetStopTime()];
+                            pose.reset();
+                            if (!puppet.HasFrozenPose())
+                                pose.emplace(puppet);
+                        }
+                    }
+                    puppet.animator.StopRecording();
+                    puppet.animator.StartPlayback();
+                    for (auto frame = shown.rbegin(); frame != shown.rend(); ++frame)
+                    {
+                        puppet.animator.SetPlaybackTime(frame->first);
+                        RunFrame();
+                        const std::string difference =
+                            frame->second ? frame->second->Compare(Pose(puppet)) : std::string();
+                        if (!difference.empty())
+                            return "at " + std::to_string(frame->first) + " " + difference;
+                    }
+                    return "";
+                });
 }
 
 TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
 {
-    TellSteps(200, 10,
-              [](StorySteps& story) -> std::string
-              {
-                  if (!story.NextStep())
-                      return "";
-                  const Play play(story);
-                  const Puppet original(play);
-                  while (story.NextStep())
-                  {
-                      Tell(story, {&original});
-                      RunFrame();
-                  }
-                  const Puppet fresh(Puppet::Make());
-                  const Pose pose(original); // is what the clone finds
-                  pose.ApplyTo(fresh);
-                  fresh.filter.SetSharedMesh(pose.mesh);
-                  fresh.animator.SetApplyRootMotion(play.appliesRootMotion);
-                  fresh.animator.SetRuntimeAnimatorController(play.controller);
-                  const Puppet clone(static_cast<GameObject&>(*CloneObject(original.root)));
-                  for (int frame = 0; frame < 10; ++frame)
-                  {
-                      RunFrame();
-                      if (const std::string difference = Pose(fresh).Compare(Pose(clone)); !difference.empty())
-                          return "after " + std::to_string(frame) + " frames " + difference;
-                  }
-                  return "";
-              });
+    TellStories({.count = 200, .length = 10},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Play play(story);
+                    const Puppet original(play);
+                    while (story.NextStep())
+                    {
+                        Tell(story, {&original});
+                        RunFrame();
+                    }
+                    const Puppet fresh(Puppet::Make());
+                    const Pose pose(original); // is what the clone finds
+                    pose.ApplyTo(fresh);
+                    fresh.filter.SetSharedMesh(pose.mesh);
+                    fresh.animator.SetApplyRootMotion(play.appliesRootMotion);
+                    fresh.animator.SetRuntimeAnimatorController(play.controller);
+                    const Puppet clone(static_cast<GameObject&>(*CloneObject(original.root)));
+                    for (int frame = 0; frame < 10; ++frame)
+                    {
+                        RunFrame();
+                        if (const std::string difference = Pose(fresh).Compare(Pose(clone)); !difference.empty())
+                            return "after " + std::to_string(frame) + " frames " + difference;
+                    }
+                    return "";
+                });
 }

@@ -29,7 +29,7 @@ struct Puppet : StoryFigure
 class Wiring
 {
 public:
-    explicit Wiring(StorySteps& story)
+    explicit Wiring(ToldStory& story)
     {
         for (AnimationClip*& clip : m_Clips)
         {
@@ -47,7 +47,7 @@ public:
             DestroyObjectImmediate(clip);
     }
 
-    void Change(StorySteps& story);
+    void Change(ToldStory& story);
 
     Puppet puppet{kGameTime};
 
@@ -68,7 +68,7 @@ private:
     AnimationPlayable* m_Nodes[kNodeCount];
 };
 
-void Wiring::Change(StorySteps& story)
+void Wiring::Change(ToldStory& story)
 {
     const int index = story.Pick(kNodeCount), port = story.Pick(kPortCount), choice = story.Pick(1000);
     AnimationPlayable& node = *m_Nodes[index];
@@ -140,9 +140,9 @@ struct GraphStoryTest : testing::Test, AnimatorSystem
 
 TEST_F(GraphStoryTest, RewiredGraphsShowWhatNewOnesShow)
 {
-    TellSteps(
-        300, 25,
-        [](StorySteps& story) -> std::string
+    TellStories(
+        {.count = 300, .length = 25},
+        [](ToldStory& story) -> std::string
         {
             if (!story.NextStep())
                 return "";

@@ -6,7 +6,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
-#include "Tests/Support/StorySteps.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <array>
 #include <cmath>
@@ -85,7 +85,7 @@ struct StoryPose
 };
 
 /// Moves some of the parts, or all of them, within a time that no frame ends at.
-inline void AddStoryCurves(AnimationClip& clip, StorySteps& story, bool movesAll, bool movesRoot = false)
+inline void AddStoryCurves(AnimationClip& clip, ToldStory& story, bool movesAll, bool movesRoot = false)
 {
     const float length = 0.137F * float(1 + story.Pick(12));
     const auto pickVector = [&]

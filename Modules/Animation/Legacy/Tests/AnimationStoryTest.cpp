@@ -13,7 +13,7 @@ constexpr const char* kNames[] = {"stand", "walk", "wave", "nod", "jump"}; // th
 
 struct Clips
 {
-    explicit Clips(StorySteps& story)
+    explicit Clips(ToldStory& story)
     {
         for (AnimationClip*& clip : list)
         {
@@ -150,7 +150,7 @@ struct AnimationStoryTest : testing::Test, AnimationSystem
     }
 
     template <size_t kCount>
-    static void Tell(StorySteps& story, const Change (&changes)[kCount], std::initializer_list<const Dancer*> dancers)
+    static void Tell(ToldStory& story, const Change (&changes)[kCount], std::initializer_list<const Dancer*> dancers)
     {
         const Change& change = story.Pick(changes);
         const char* clip = kNames[1 + story.Pick(std::size(kNames) - 1)];
@@ -172,72 +172,72 @@ struct AnimationStoryTest : testing::Test, AnimationSystem
 
 TEST_F(AnimationStoryTest, WhatChangesNothingIsNotSeen)
 {
-    TellSteps(300, 15,
-              [](StorySteps& story) -> std::string
-              {
-                  if (!story.NextStep())
-                      return "";
-                  const Clips clips(story);
-                  const Dancer calm(clips), disturbed(clips);
-                  while (story.NextStep())
-                  {
-                      if (story.Toss())
-                          Tell(story, kChanges, {&calm, &disturbed});
-                      else
-                          Tell(story, kSettings, {&calm, &disturbed});
-                      if (story.Toss())
-                      {
-                          const Disturbance& disturbance = story.Pick(kDisturbances);
-                          story.Tell("one %s", disturbance.name);
-                          disturbance.apply(disturbed);
-                      }
-                      for (int frames = story.Pick(3); frames >= 0; --frames)
-                      {
-                          Advance({&calm, &disturbed});
-                          const std::string difference = StoryPose(calm).Compare(StoryPose(disturbed));
-                          if (!difference.empty())
-                              return difference;
-                      }
-                  }
-                  return "";
-              });
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Clips clips(story);
+                    const Dancer calm(clips), disturbed(clips);
+                    while (story.NextStep())
+                    {
+                        if (story.Toss())
+                            Tell(story, kChanges, {&calm, &disturbed});
+                        else
+                            Tell(story, kSettings, {&calm, &disturbed});
+                        if (story.Toss())
+                        {
+                            const Disturbance& disturbance = story.Pick(kDisturbances);
+                            story.Tell("one %s", disturbance.name);
+                            disturbance.apply(disturbed);
+                        }
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                        {
+                            Advance({&calm, &disturbed});
+                            const std::string difference = StoryPose(calm).Compare(StoryPose(disturbed));
+                            if (!difference.empty())
+                                return difference;
+                        }
+                    }
+                    return "";
+                });
 }
 
 TEST_F(AnimationStoryTest, GoesOnLikeANewOneInTheSameState)
 {
-    TellSteps(300, 15,
-              [](StorySteps& story) -> std::string
-              {
-                  if (!story.NextStep())
-                      return "";
-                  const Clips clips(story);
-                  const Dancer old(clips);
-                  while (story.NextStep())
-                  {
-                      Tell(story, kSettings, {&old});
-                      for (int frames = story.Pick(3); frames >= 0; --frames)
-                          Advance({&old});
-                  }
-                  const Dancer fresh(clips);
-                  for (int i = 0; i < int(std::size(kNames)); ++i)
-                  {
-                      const AnimationState& from = old.GetState(i);
-                      AnimationState& to = fresh.GetState(i);
-                      to.SetWrapMode(from.GetWrapMode());
-                      to.SetLayer(from.GetLayer());
-                      to.SetBlendMode(from.GetBlendMode());
-                      to.SetSpeed(from.GetSpeed());
-                      to.SetWeight(from.GetWeight());
-                      to.SetTime(float(from.GetTime()));
-                      to.SetEnabled(from.IsEnabled());
-                  }
-                  for (int frame = 0; frame < 5; ++frame)
-                  {
-                      Advance({&old, &fresh});
-                      const std::string difference = StoryPose(fresh).Compare(StoryPose(old));
-                      if (!difference.empty())
-                          return "after " + std::to_string(frame) + " frames " + difference;
-                  }
-                  return "";
-              });
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Clips clips(story);
+                    const Dancer old(clips);
+                    while (story.NextStep())
+                    {
+                        Tell(story, kSettings, {&old});
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                            Advance({&old});
+                    }
+                    const Dancer fresh(clips);
+                    for (int i = 0; i < int(std::size(kNames)); ++i)
+                    {
+                        const AnimationState& from = old.GetState(i);
+                        AnimationState& to = fresh.GetState(i);
+                        to.SetWrapMode(from.GetWrapMode());
+                        to.SetLayer(from.GetLayer());
+                        to.SetBlendMode(from.GetBlendMode());
+                        to.SetSpeed(from.GetSpeed());
+                        to.SetWeight(from.GetWeight());
+                        to.SetTime(float(from.GetTime()));
+                        to.SetEnabled(from.IsEnabled());
+                    }
+                    for (int frame = 0; frame < 5; ++frame)
+                    {
+                        Advance({&old, &fresh});
+                        const std::string difference = StoryPose(fresh).Compare(StoryPose(old));
+                        if (!difference.empty())
+                            return "after " + std::to_string(frame) + " frames " + difference;
+                    }
+                    return "";
+                });
 }
