@@ -123,6 +123,10 @@ static void BindCalls()
 
 void RegisterModule_TextRendering()
 {
-    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
+    static constexpr ComponentRequirement kRequirements[] = {{"TextMesh", "Transform"}, {"TextMesh", "MeshRenderer"}};
+    static Module module{.registerInternalCalls = &BindCalls,
+                         .initialize = &Initialize,
+                         .cleanup = &Cleanup,
+                         .requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 }

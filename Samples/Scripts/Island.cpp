@@ -44,8 +44,7 @@ IEnumerator* Island::Visit()
 void Island::WriteName()
 {
     auto* text = GetGameObject()->AddComponent<TextMesh>();
-    auto* renderer = GetGameObject()->AddComponent<MeshRenderer>();
-    renderer->SetMaterial(Font::GetDefault()->GetMaterial());
+    GetGameObject()->GetComponent<MeshRenderer>()->SetMaterial(Font::GetDefault()->GetMaterial());
     text->SetFont(Font::GetDefault());
     text->SetFontSize(64);
     text->SetCharacterSize(0.12f);
