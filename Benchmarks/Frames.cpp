@@ -5,6 +5,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/ScriptingSystem.h"
 

@@ -1,3 +1,4 @@
+#include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/EngineValues.h"

@@ -1,5 +1,6 @@
 #include "Host/LinuxSystemInformation.h"
 #include "Host/Paths.h"
+#include "TestFolders.h"
 #include "Tests/Support/TemporaryFolder.h"
 
 #include <gtest/gtest.h>

@@ -33,7 +33,8 @@ void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
         while (Behaviour* behaviour = waiting.GetFirst())
         {
             lists.running.PushBack(waiting.GetFirstNode());
-            PrefetchBehaviour(waiting.GetFirstNode()); // the next one; behind the last, the list itself
+            if (!waiting.IsEmpty())
+                PrefetchBehaviour(waiting.GetFirstNode());
             (behaviour->*operation)();
         }
     }

@@ -1,4 +1,5 @@
 #include "Samples/SampleGame.h"
+#include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 
 #include <filesystem>

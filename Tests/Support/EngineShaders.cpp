@@ -2,6 +2,7 @@
 
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
+#include "TestFolders.h"
 #include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/ObjectSystem.h"

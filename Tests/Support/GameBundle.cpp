@@ -1,5 +1,7 @@
 #include "Tests/Support/GameBundle.h"
 
+#include "TestFolders.h"
+
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>

@@ -6,6 +6,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
+#include "TestFolders.h"
 #include "Tests/Support/Picture.h"
 
 #include <algorithm>

@@ -7,6 +7,7 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
+#include "TestFolders.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <cstdlib>

@@ -1,5 +1,7 @@
 #include "Host/ScriptingRuntime/Tests/ScriptLibrary.h"
 
+#include "TestFolders.h"
+
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 

@@ -1,6 +1,7 @@
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Tests/MixerSystem.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "TestFolders.h"
 
 #include <filesystem>
 #include <numeric>

@@ -3,6 +3,7 @@
 
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Math/XorshiftRandom.h"
+#include "TestFolders.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameObjectSystem.h"

@@ -5,6 +5,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Serialize/JSONText.h"
+#include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/StoredObjects.h"

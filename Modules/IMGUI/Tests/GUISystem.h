@@ -7,6 +7,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "TestFolders.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"

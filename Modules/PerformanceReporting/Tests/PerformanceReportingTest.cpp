@@ -1,6 +1,7 @@
 #include "Modules/PerformanceReporting/FrameStatistics.h"
 
 #include "Runtime/Serialize/JSONWrite.h"
+#include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"

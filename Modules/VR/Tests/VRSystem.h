@@ -8,6 +8,7 @@
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "TestFolders.h"
 #include "Tests/Support/RenderingSystem.h"
 
 /// A player that was built for some head-mounted displays:

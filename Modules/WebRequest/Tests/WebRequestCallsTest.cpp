@@ -1,5 +1,6 @@
 #include "Modules/WebRequest/Tests/WebRequestSystem.h"
 #include "Runtime/Mono/Scripting.h"
+#include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/AssetBundle.h"
 #include "Tests/Support/Picture.h"

@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"

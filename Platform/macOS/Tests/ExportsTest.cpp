@@ -1,3 +1,5 @@
+#include "TestFolders.h"
+
 #include <gtest/gtest.h>
 
 #include <algorithm>

@@ -1,4 +1,5 @@
 #include "Runtime/Mono/Scripting.h"
+#include "TestFolders.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <fstream>

@@ -1,3 +1,4 @@
+#include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 

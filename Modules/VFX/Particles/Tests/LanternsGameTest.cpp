@@ -1,4 +1,5 @@
 #include "Modules/VFX/Particles/Tests/ParticleEffect.h"
+#include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/ComputeShader.h"

@@ -1,4 +1,5 @@
 #include "Modules/Video/VideoMediaInfo.h"
+#include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Film.h"

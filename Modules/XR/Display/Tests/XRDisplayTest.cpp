@@ -25,6 +25,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "TestFolders.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"

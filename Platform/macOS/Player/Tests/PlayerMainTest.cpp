@@ -1,6 +1,7 @@
 #include "Platform/macOS/Player/PlayerMain.h"
 
 #include "Host/Paths.h"
+#include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"

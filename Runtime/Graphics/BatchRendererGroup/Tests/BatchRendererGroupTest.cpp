@@ -10,6 +10,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
+#include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameBundle.h"

@@ -5,6 +5,7 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Mono/Scripting.h"
+#include "TestFolders.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 

@@ -9,6 +9,7 @@
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
 #include "Runtime/Player/EngineScope.h"
 #include "Runtime/Shaders/Shader.h"
+#include "TestFolders.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>
