@@ -25,6 +25,10 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             textures[i]->SetAllPixels32(0, pixels + 2 * (i - 1), 2);
             textures[i]->Apply();
         }
+        camera->GetGameObject().GetTransform()->SetPosition({100, 50, -150});
+        camera->SetOrthographic(true);
+        camera->SetOrthographicSize(50);
+        camera->SetClearFlags(kCameraClearSolidColor);
     }
 
     /// What clones don't have: scripts give it to them.
@@ -32,11 +36,12 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     {
         Vector2f size;
         ColorRGBAf color;
-        int texture;
-        int clip; // one of the above, or -1
-        bool isSoft;
-        bool hasOwnMaterial;
-        bool isCulled;
+        int texture = 0;
+        int clip = -1; // or one of the above
+        bool isSoft = false;
+        bool hasOwnMaterial = false;
+        bool isCulled = false;
+        bool comesTwice = false; // also behind its children
 
         void GiveTo(CanvasRenderer& renderer, Texture2D* const* textures, Material* other) const
         {
@@ -46,6 +51,10 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             renderer.SetClippingSoftness(isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
             clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[clip]);
             renderer.SetCull(isCulled);
+            renderer.SetHasPopInstruction(comesTwice);
+            renderer.SetMaterialCount(comesTwice, CanvasRenderer::kPopMaterials);
+            if (comesTwice)
+                renderer.SetMaterial(other, 0, CanvasRenderer::kPopMaterials);
         }
     };
 
@@ -68,8 +77,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         const size_t index = things.size();
         GameObject& thing = Make(std::to_string(index).c_str(), components, parent.GetTransform());
         things.push_back(&thing);
-        images.push_back(
-            {kSizes[index % std::size(kSizes)], {1, 0.6F, float(index % 3) / 2, 1}, 0, -1, false, false, false});
+        images.push_back({kSizes[index % std::size(kSizes)], {1, 0.6F, float(index % 3) / 2, 1}});
         if (auto* renderer = thing.GetComponent<CanvasRenderer>())
             images.back().GiveTo(*renderer, textures, other);
     }
@@ -107,6 +115,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         return isSame() ? "" : "it looks different when put together anew";
     }
 
+    Camera* camera = Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
     GameObject* top = nullptr;
     std::vector<PPtr<GameObject>> things; // named by their place
     std::vector<Image> images;
@@ -182,6 +191,11 @@ void CanvasStoriesTest::ChangeThing(Story& story, int index, GameObject& thing)
             return canvas->SetEnabled(!canvas->GetEnabled());
         if (change == 1 && !isRoot)
             return DestroyObjectHighLevel(canvas);
+        if (change == 1)
+        {
+            canvas->SetWorldCamera(camera);
+            return canvas->SetRenderMode(Canvas::RenderMode(story.Pick(3)));
+        }
         if (change == 2)
             return canvas->SetPixelPerfect(!canvas->GetPixelPerfect());
         canvas->SetOverrideSorting(!canvas->GetOverrideSorting());
@@ -193,9 +207,9 @@ void CanvasStoriesTest::ChangeThing(Story& story, int index, GameObject& thing)
 void CanvasStoriesTest::ChangeImage(Story& story, int index, CanvasRenderer& renderer)
 {
     Image& image = images[size_t(index)];
-    const int value = story.Pick(3), kind = story.Pick(8);
-    static constexpr const char* kKinds[] = {"size",     "colour",   "texture", "clipping",
-                                             "softness", "material", "culling", "mesh, asked for,"};
+    const int value = story.Pick(3), kind = story.Pick(9);
+    static constexpr const char* kKinds[] = {"size",     "colour",  "texture",     "clipping",        "softness",
+                                             "material", "culling", "second draw", "mesh, asked for,"};
     story.Tell("%s of %d: %d", kKinds[kind], index, value);
     switch (kind)
     {
@@ -220,6 +234,9 @@ void CanvasStoriesTest::ChangeImage(Story& story, int index, CanvasRenderer& ren
     case 6:
         image.isCulled = !image.isCulled;
         return renderer.SetCull(image.isCulled);
+    case 7:
+        image.comesTwice = !image.comesTwice;
+        return image.GiveTo(renderer, textures, other);
     default:
         renderer.GetMesh();
         renderer.HasMoved();
