@@ -1,20 +1,6 @@
 #include "Host/Application.h"
 
-#include <atomic>
-#include <csignal>
-
-static std::atomic<bool> s_IsAskedToEnd = false;
-
-/// The session ends, the terminal closes, or somebody presses Ctrl+C. The second time nobody is asked.
-static void HearSignals()
-{
-    struct sigaction action = {}, before;
-    action.sa_handler = [](int) { s_IsAskedToEnd = true; };
-    action.sa_flags = SA_RESETHAND | SA_RESTART;
-    for (const int signal : {SIGTERM, SIGHUP, SIGINT})
-        if (sigaction(signal, nullptr, &before) == 0 && before.sa_handler == SIG_DFL)
-            sigaction(signal, &action, nullptr);
-}
+#include "Host/EndRequests.h"
 
 Host::Application::Application(ApplicationDelegate& delegate) : m_Delegate(delegate)
 {
@@ -37,12 +23,12 @@ void Host::Application::Run()
     constexpr double kSecondsBetweenEvents = 0.004;
     const auto hearUser = [this]
     {
-        if (s_IsAskedToEnd.exchange(false))
+        if (TakeEndRequest())
             Terminate();
         Desktop::Get().DispatchEvents();
     };
     const auto events = RunLoop::GetMain().AddTimer(kSecondsBetweenEvents, hearUser);
-    HearSignals();
+    HearEndRequests();
     m_Delegate.WillFinishLaunching();
     m_Delegate.DidFinishLaunching();
     RunLoop::GetMain().Run();

@@ -397,11 +397,7 @@ void DeleteObjectInternal(Object* object)
     if (object->GetInstanceID() != 0)
     {
         if (object->IsPersistent())
-        {
-            if (s_ObjectDispatcherActive)
-                ObjectDispatcher::ObjectDestroyed(object); // while it can be told for an asset
             GetPersistentManager()->MakeObjectUnpersistent(object->GetInstanceID(), kDestroyFromFile);
-        }
         UnregisterObject(object);
     }
     DeleteUnregisteredObject(object);

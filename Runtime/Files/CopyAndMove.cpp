@@ -38,10 +38,13 @@ static bool CopyBytes(FileSystemEntry& source, FileSystemEntry& destination)
     dynamic_array<uint8_t> buffer(kMemTempAlloc);
     buffer.resize_uninitialized(std::min(size, kLargestStep));
     uint64_t copied = 0, bytesRead, written;
-    for (; copied < size && input.Read(buffer.size(), buffer.data(), bytesRead) && bytesRead > 0; copied += bytesRead)
-        if (!output.Write(bytesRead, buffer.data(), written) || written != bytesRead)
-            return false;
-    return output.Close() && copied == size;
+    while (copied < size && input.Read(buffer.size(), buffer.data(), bytesRead) && bytesRead > 0 &&
+           output.Write(bytesRead, buffer.data(), written) && written == bytesRead)
+        copied += bytesRead;
+    if (output.Close() && copied == size)
+        return true;
+    destination.Delete(false); // others would take the piece for the whole
+    return false;
 }
 
 /// `parents`: the real paths of the folders that are being copied.

@@ -218,9 +218,14 @@ bool ReadFileRange(string_ref path, void* destination, uint64_t position, uint64
 bool WriteBytesToFile(const void* bytes, size_t size, string_ref path)
 {
     File file;
+    if (!file.Open(ResolvePath(path), kFileModeWrite))
+        return false;
     uint64_t written;
-    return file.Open(ResolvePath(path), kFileModeWrite) && file.Write(size, bytes, written) && written == size &&
-           file.Close();
+    const bool isWhole = file.Write(size, bytes, written) && written == size;
+    if (file.Close() && isWhole)
+        return true;
+    DeleteIfExists(path, false); // on a full disk: others would take the piece for the whole
+    return false;
 }
 
 bool SetFileFlags(string_ref path, uint32_t mask, uint32_t values)

@@ -321,19 +321,18 @@ bool LocalFileSystem::Copy(FileSystemEntry& source, FileSystemEntry& destination
     if (!from.Open(source, kFileModeRead) || !to.Open(destination, kFileModeWrite))
         return false;
 
-    uint64_t left = from.GetSize(), count;
+    uint64_t left = from.GetSize(), count, written;
     dynamic_array<char> chunk(kMemFile);
     chunk.resize_uninitialized(std::min(left, kChunkSize));
-    for (; left > 0; left -= count)
+    bool isWhole = true;
+    for (; isWhole && left > 0; left -= count)
+        isWhole = from.Read(std::min<uint64_t>(left, chunk.size()), chunk.data(), count) && count > 0 &&
+                  to.Write(count, chunk.data(), written) && written == count;
+    if (!to.Close() || !isWhole)
     {
-        uint64_t written;
-        if (!from.Read(std::min<uint64_t>(left, chunk.size()), chunk.data(), count))
-            return false;
-        if (!to.Write(count, chunk.data(), written) || written != count)
-            return false;
-    }
-    if (!to.Close())
+        destination.Delete(false); // others would take the piece for the whole
         return false;
+    }
 
     // What comes out of the player data archive has no permissions.
     return !isOnDisk || Succeeded(destination, chmod(destination.Path(), status.st_mode & 07777) == 0);

@@ -1,7 +1,6 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 
 #include "Runtime/BaseClasses/ComponentRelations.h"
-#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
@@ -276,11 +275,7 @@ static void PrepareHierarchyForDestruction(GameObject& gameObject)
 static void AddToBatch(Object& object, BatchDelete& batch)
 {
     if (object.IsPersistent())
-    {
-        if (s_ObjectDispatcherActive)
-            ObjectDispatcher::ObjectDestroyed(&object); // while it can be told for an asset
         GetPersistentManager()->MakeObjectUnpersistent(object.GetInstanceID(), kDestroyFromFile);
-    }
     batch.Add(&object);
 }
 

@@ -197,8 +197,6 @@ void ObjectCloner::CopyData()
         read.GetReader().InitRead(data, 0, size);
         pair.clone->VirtualTransferStreamedRead(read);
         read.GetReader().End();
-        if (const RectTransform* rectTransform = dynamic_object_cast<RectTransform>(pair.source))
-            static_cast<RectTransform*>(pair.clone)->SetAnchoredPositionRaw(rectTransform->ComputeAnchoredPosition());
 
         PPtrRemapTransfer remap(kTransferWithoutHierarchy | kTransferWithoutCallbacks, *this, true, true);
         pair.clone->VirtualTransferRemapPPtrs(remap);

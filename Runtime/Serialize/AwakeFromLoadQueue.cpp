@@ -28,11 +28,15 @@ void ReplaceLostTransform(GameObject& gameObject)
 }
 
 /// Components that no game object lists never awake: their classes rely on having one. Script components without one
-/// are scriptable objects.
+/// are scriptable objects, and transforms are held by their neighbours.
 bool IsLostComponent(Object& object)
 {
     const Component* component = dynamic_object_cast<Component>(&object);
-    return component && !component->GetGameObjectPtr() && !ManagedHostAttribute::Of(object.GetType());
+    const GameObject* gameObject = component ? component->GetGameObjectPtr() : nullptr;
+    if (!component || (gameObject && gameObject->GetComponentIndex(component) >= 0))
+        return false;
+    const bool isOnItsWay = gameObject && Object::FindLoaded(gameObject->GetInstanceID()) != gameObject;
+    return !isOnItsWay && !object.Is<Transform>() && !ManagedHostAttribute::Of(object.GetType());
 }
 } // namespace
 
@@ -69,6 +73,17 @@ void AwakeFromLoadQueue::RegisterLoadedObjects()
     for (const uint32_t queue : {kGameObjectQueue, kTransformQueue})
         ForEachInQueue(queue, [](Object& object) { object.CheckConsistency(); });
     ForEachInQueue(kGameObjectQueue, [](Object& object) { ReplaceLostTransform(static_cast<GameObject&>(object)); });
+
+    // Who refers to a lost component finds nothing, rather than one that never awakes.
+    const auto removeLost = [](const Item& item)
+    {
+        const bool isLost = IsLostComponent(*item.object);
+        if (isLost)
+            DeleteObjectInternal(item.object);
+        return isLost;
+    };
+    for (dynamic_array<Item>& queue : m_Queues)
+        erase_if(queue, removeLost);
 }
 
 void AwakeFromLoadQueue::PrepareTransformHierarchies()
@@ -95,7 +110,7 @@ void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
                    {
                        if (needsCheck)
                            object.CheckConsistency();
-                       if (isChecked || !IsLostComponent(object)) // nor do clones of one awake
+                       if (!IsLostComponent(object)) // those that code has made: nor do their clones awake
                            object.AwakeFromLoad(mode);
                    });
     s_FilesAwaking -= mode == kAwakeFromFile;
@@ -139,15 +154,16 @@ void AwakeFromLoadQueue::AwakeFromLoad(AwakeFromLoadMode mode)
     }
 }
 
-void AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode)
+bool AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode)
 {
     if (mode == kAwakeFromFile)
     {
         object.CheckConsistency();
         if (auto* gameObject = dynamic_object_cast<GameObject>(&object))
             ReplaceLostTransform(*gameObject);
-        else if (!object.Is<Transform>() && IsLostComponent(object))
-            return;
+        else if (IsLostComponent(object))
+            return false;
     }
     object.AwakeFromLoad(mode);
+    return true;
 }

@@ -24,7 +24,7 @@ public:
     void Clear();
     bool IsEmpty() const;
 
-    /// Enters all of them into the object registry.
+    /// Enters all of them into the object registry. Components that no game object lists are destroyed.
     void RegisterLoadedObjects();
 
     /// For those who look at the transforms before they awake.
@@ -65,5 +65,5 @@ private:
     dynamic_array<Item> m_Queues[kQueueCount];
 };
 
-/// Awakes one object that was loaded or changed on its own.
-void AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode);
+/// Awakes one object that was loaded or changed on its own. False for a component that no game object lists.
+bool AwakeObjectFromLoad(Object& object, AwakeFromLoadMode mode);

@@ -4,6 +4,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Logging/Console.h"
@@ -252,8 +253,11 @@ void PersistentManager::MakeObjectUnpersistent(int32_t instanceID, MakeUnpersist
         GetStream(identifier.serializedFileIndex).stream)
         m_Streams[identifier.serializedFileIndex].destroyedObjects.push_back(identifier.pathID);
     m_Remapper.RemoveInstanceID(instanceID);
-    if (object)
-        object->SetIsPersistent(false);
+    if (!object)
+        return;
+    if (s_ObjectDispatcherActive)
+        ObjectDispatcher::ObjectDestroyed(object); // while it can be told for an asset
+    object->SetIsPersistent(false);
 }
 
 void PersistentManager::RemoveInstanceID(int32_t instanceID)

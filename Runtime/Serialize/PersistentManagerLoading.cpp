@@ -307,10 +307,14 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
     const int32_t fileIndex = InsertPathName(path);
-    if (const StreamNameSpace& nameSpace = GetStream(fileIndex); !nameSpace.stream)
+    const StreamNameSpace& nameSpace = GetStream(fileIndex);
+    if (!nameSpace.stream && nameSpace.loadError != kSerializedFileMissing)
+        return false;
+    // Everything is read, front to back: in larger blocks, and ahead.
+    auto reader = std::make_unique<FileBlockCacheReader>(kMemTempAlloc, RemapToAbsolutePath(path), kBlockSize, true);
+    if (!nameSpace.stream || reader->GetFileLength() == 0) // it may have gone since it was opened
     {
-        if (nameSpace.loadError == kSerializedFileMissing) // which others may put up with
-            LogError("Error loading the file '%s'. File does not exist.", RemapToAbsolutePath(path).c_str());
+        LogError("Error loading the file '%s'. File does not exist.", reader->GetPathName().c_str());
         return false;
     }
     SerializedFile& file = *m_Streams[fileIndex].stream;
@@ -339,9 +343,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     if (!preallocate)
         FilterAlreadyLoadedInstanceIDs(loadedIDs.data(), loadedIDs.size());
 
-    // Everything is read, front to back: in larger blocks, and ahead.
-    std::unique_ptr<CacheReaderBase> reader = file.SwapReader(
-        std::make_unique<FileBlockCacheReader>(kMemTempAlloc, RemapToAbsolutePath(path), kBlockSize, true));
+    std::unique_ptr<CacheReaderBase> previousReader = file.SwapReader(std::move(reader));
     Sample sampleOfObjects(s_LoadObjectsOfFile);
     for (size_t i = 0; i < loadedIDs.size(); ++i)
     {
@@ -354,7 +356,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
                 listener.callback(*loaded, listener.userData);
     }
     LoadRemainingPreallocatedObjects();
-    file.SwapReader(std::move(reader));
+    file.SwapReader(std::move(previousReader));
     if (preallocate)
         m_Remapper.ClearPreallocatedIDs();
     return true;
@@ -429,8 +431,8 @@ Object* PersistentManager::TakeCompleted(int32_t instanceID)
 void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
 {
     Sample sample(s_TakeOne);
-    if (Object* object = TakeCompleted(instanceID))
-        AwakeObjectFromLoad(*object, kAwakeFromFile);
+    if (Object* object = TakeCompleted(instanceID); object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
+        DeleteObjectInternal(object); // who refers to it finds nothing
 }
 
 void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)
@@ -454,8 +456,10 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     }
     if (Object* object = TakeCompleted(instanceID))
     {
-        AwakeObjectFromLoad(*object, kAwakeFromFile);
-        return object;
+        if (AwakeObjectFromLoad(*object, kAwakeFromFile))
+            return object;
+        DeleteObjectInternal(object);
+        return nullptr;
     }
 
     {

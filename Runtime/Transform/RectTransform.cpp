@@ -61,7 +61,15 @@ void RectTransform::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_AnchorMin, "m_AnchorMin");
     transfer.Transfer(m_AnchorMax, "m_AnchorMax");
-    transfer.Transfer(m_AnchoredPosition, "m_AnchoredPosition");
+    if constexpr (TransferFunction::kIsWriting)
+    {
+        Vector2f anchoredPosition = ComputeAnchoredPosition();
+        transfer.Transfer(anchoredPosition, "m_AnchoredPosition");
+    }
+    else
+    {
+        transfer.Transfer(m_AnchoredPosition, "m_AnchoredPosition");
+    }
     transfer.Transfer(m_SizeDelta, "m_SizeDelta");
     transfer.Transfer(m_Pivot, "m_Pivot");
     if constexpr (TransferFunction::kIsReading)
@@ -259,6 +267,8 @@ Vector2f RectTransform::GetAnchoredPosition()
 
 Vector2f RectTransform::ComputeAnchoredPosition() const
 {
+    if (!HasHierarchy())
+        return m_AnchoredPosition;
     const TransformAccess access = GetTransformAccess();
     const bool isMoved = access.hierarchy->changedMask[access.index] & 1ull << s_MovedInWorld;
     if (!isMoved || m_IsRectDirty || s_Nesting > 0)
@@ -287,6 +297,7 @@ void RectTransform::SetLocalPositionZ(float z)
     if (position.z == z)
         return;
     position.z = z;
+    SyncAnchoredPositions(false);
     GetTransformAccess().SetLocalPosition(position);
     ReportObjectChanged(this);
     AwakeFromLoad(kAwakeAnimated); // last: scripts may destroy it

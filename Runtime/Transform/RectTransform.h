@@ -38,7 +38,6 @@ public:
     /// In its own space: the pivot is at (0, 0).
     Rectf GetRect();
     Vector2f GetAnchoredPosition();
-    Vector2f ComputeAnchoredPosition() const; ///< the same, but nobody hears of it
 
     const Vector2f& GetAnchorMin() const { return m_AnchorMin; }
     const Vector2f& GetAnchorMax() const { return m_AnchorMax; }
@@ -87,6 +86,8 @@ private:
     };
     Layout ComputeLayout() const;
     Vector2f ComputeLocalPositionFromAnchors() const;
+    /// What GetAnchoredPosition would say, but nobody hears of it.
+    Vector2f ComputeAnchoredPosition() const;
     bool SetLayoutValue(Vector2f& stored, const Vector2f& value);
     void ResetLayout();
 

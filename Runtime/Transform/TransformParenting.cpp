@@ -373,6 +373,13 @@ void Transform::AppendClonedChild(Transform& child)
 void Transform::TakePlaceOf(Transform& replaced)
 {
     const TransformAccess access = replaced.GetTransformAccess();
+    access.hierarchy->ForEachInSubtree(
+        access.index,
+        [&](uint32_t slot)
+        {
+            if (auto* rectTransform = dynamic_object_cast<RectTransform>(access.hierarchy->transformPointers[slot]))
+                rectTransform->SyncAnchoredPositions(false); // else the new one puts it back where it was
+        });
     std::swap(m_Hierarchy, replaced.m_Hierarchy);
     std::swap(m_HierarchyIndex, replaced.m_HierarchyIndex);
     access.hierarchy->transformPointers[access.index] = this;

@@ -44,7 +44,8 @@ IEnumerator* Island::Visit()
 void Island::WriteName()
 {
     auto* text = GetGameObject()->AddComponent<TextMesh>();
-    GetGameObject()->GetComponent<MeshRenderer>()->SetMaterial(Font::GetDefault()->GetMaterial());
+    auto* renderer = GetGameObject()->GetComponent<MeshRenderer>(); // came with it
+    renderer->SetMaterial(Font::GetDefault()->GetMaterial());
     text->SetFont(Font::GetDefault());
     text->SetFontSize(64);
     text->SetCharacterSize(0.12f);

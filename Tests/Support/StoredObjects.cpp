@@ -110,12 +110,94 @@ std::string WriteStored(Object& object, uint64_t transferFlags)
     return std::string(reinterpret_cast<const char*>(data.data()), data.size());
 }
 
-std::string DescribeLayout(Object& object)
+static TypeTree TreeOf(Object& object, uint64_t transferFlags)
 {
     TypeTree tree;
-    TypeTreeGenerator generator(tree, 0);
+    TypeTreeGenerator generator(tree, transferFlags);
     object.VirtualTransferTypeTree(generator);
-    return Describe(tree);
+    return tree;
+}
+
+std::string DescribeLayout(Object& object)
+{
+    return Describe(TreeOf(object, 0));
+}
+
+/// Without values.
+static Field FieldOf(TypeTreeIterator node)
+{
+    constexpr uint32_t kAlignment = kMetaAligned | kMetaAlignedInside;
+    Field field = GameData::Struct(node.Name(), node.Type(), {}, node->m_MetaFlag & ~kAlignment);
+    field.version = node->m_Version;
+    field.typeFlags = node->m_TypeFlags;
+    field.aligned = node->m_MetaFlag & kMetaAligned;
+    TypeTreeIterator child = node.Children();
+    if (!child)
+    {
+        field.kind = Field::Kind::Number;
+        field.width = node->m_ByteSize;
+    }
+    else if (node.IsArray())
+    {
+        field.children = {FieldOf(child.Next())};
+        const Field& element = field.children.front();
+        const bool isOfBytes = element.kind == Field::Kind::Number && element.width == 1 && !element.aligned;
+        field.kind = isOfBytes ? Field::Kind::ByteArray : Field::Kind::Array;
+    }
+    else
+    {
+        for (; child; child = child.Next())
+            field.children.push_back(FieldOf(child));
+    }
+    return field;
+}
+
+static void ReadValue(Field& field, const std::string& bytes, size_t& position)
+{
+    const auto readNumber = [&](int width)
+    {
+        uint64_t number = 0;
+        position += bytes.copy(reinterpret_cast<char*>(&number), size_t(width), position);
+        return number;
+    };
+    switch (field.kind)
+    {
+    case Field::Kind::Number:
+        field.bits = readNumber(field.width);
+        break;
+    case Field::Kind::Struct:
+        for (Field& child : field.children)
+            ReadValue(child, bytes, position);
+        break;
+    case Field::Kind::Array:
+        for (uint64_t count = readNumber(4); count > 0; --count)
+            ReadValue(field.Append(), bytes, position);
+        break;
+    case Field::Kind::ByteArray:
+    {
+        const uint64_t size = readNumber(4);
+        field.blob = bytes.substr(position, size);
+        position += size;
+        break;
+    }
+    }
+    if (field.aligned)
+        position = (position + 3) / 4 * 4;
+}
+
+GameData::StoredObject TakeStored(Object& object, uint64_t transferFlags)
+{
+    const std::string bytes = WriteStored(object, transferFlags);
+    Field root = FieldOf(TreeOf(object, transferFlags).Root());
+    size_t position = 0;
+    for (Field& field : root.children)
+        ReadValue(field, bytes, position);
+    if (position != bytes.size())
+        throw std::logic_error(root.type + " does not write what its layout says");
+    return {.classID = object.GetType().persistentTypeID,
+            .className = root.type,
+            .fields = std::move(root.children),
+            .version = root.version};
 }
 
 std::string DescribeLayout(const GameData::StoredObject& stored)

@@ -20,6 +20,9 @@ void ReadStored(Object& object, const GameData::StoredObject& stored);
 void ReadStoredWithTypeTree(Object& object, const GameData::StoredObject& stored,
                             GameData::ByteOrder order = GameData::ByteOrder::Little);
 
+/// The object as it is now, field by field. References hold the instance ID in place of the file.
+GameData::StoredObject TakeStored(Object& object, uint64_t transferFlags = 0);
+
 std::string StoredBytes(const GameData::StoredObject& stored, GameData::ByteOrder order = GameData::ByteOrder::Little);
 std::string WriteStored(Object& object, uint64_t transferFlags = 0);
 

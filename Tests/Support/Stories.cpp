@@ -1,65 +1,52 @@
 #include "Tests/Support/Stories.h"
 
-#include <cstdarg>
-#include <cstdio>
 #include <cstdlib>
 #include <gtest/gtest.h>
+#include <random>
 
-bool Story::NextStep()
+static Story Invent(uint32_t seed, uint32_t maximumLength)
 {
-    if (m_Next == m_Seeds.size())
-        return false;
-    m_Random.seed(m_Seeds[m_Next++]);
-    return true;
+    std::mt19937 random(seed);
+    Story story(random() % maximumLength + 1);
+    for (uint32_t& step : story)
+        step = random();
+    return story;
 }
 
-void Story::Tell(const char* format, ...)
+/// Leaves out what doesn't matter: first large parts, then single steps. `fault` is what goes wrong in the end.
+static void Shorten(Story& story, std::string& fault, const std::function<std::string(const Story&)>& tell)
 {
-    char line[256];
-    va_list arguments;
-    va_start(arguments, format);
-    vsnprintf(line, sizeof(line), format, arguments);
-    va_end(arguments);
-    m_Text += "  " + std::string(line) + "\n";
-}
-
-/// Leaves out halves, then quarters and so on, as long as it still goes wrong.
-static std::vector<uint32_t> Shrink(std::vector<uint32_t> seeds, const std::function<std::string(Story&)>& tell)
-{
-    for (size_t size = (seeds.size() + 1) / 2; size > 0; size = size == 1 ? 0 : (size + 1) / 2)
-        for (size_t first = 0; first < seeds.size();)
+    for (size_t part = story.size() / 2; part > 0; part = part == 1 ? 0 : (part + 1) / 2)
+        for (size_t start = 0; start + part <= story.size() && story.size() > part;)
         {
-            std::vector<uint32_t> fewer = seeds;
-            fewer.erase(fewer.begin() + ptrdiff_t(first),
-                        fewer.begin() + ptrdiff_t(std::min(first + size, seeds.size())));
-            Story story(fewer);
-            if (tell(story).empty())
-                first += size;
-            else
-                seeds = std::move(fewer);
+            Story shorter = story;
+            shorter.erase(shorter.begin() + ptrdiff_t(start), shorter.begin() + ptrdiff_t(start + part));
+            std::string faultOfShorter = tell(shorter);
+            if (faultOfShorter.empty())
+            {
+                start += part;
+                continue;
+            }
+            story = std::move(shorter);
+            fault = std::move(faultOfShorter);
         }
-    return seeds;
 }
 
-void TellStories(int count, int length, const std::function<std::string(Story&)>& tell)
+void TellStories(StoryPlan plan, const std::function<std::string(const Story&)>& tell)
 {
-    const auto read = [](const char* name, int standard)
+    const auto getNumber = [](const char* name, uint32_t otherwise)
     {
-        const char* value = getenv(name);
-        return value ? atoi(value) : standard;
+        const char* value = std::getenv(name);
+        return value ? uint32_t(std::strtoul(value, nullptr, 10)) : otherwise;
     };
-    const int first = read("STORY", 0);
-    for (int number = first; number < first + read("STORIES", count); ++number)
+    const uint32_t first = getNumber("FIRST_STORY", 1), count = getNumber("STORIES", plan.count);
+    for (uint32_t seed = first; seed - first < count; ++seed)
     {
-        std::mt19937 random{uint32_t(number)};
-        std::vector<uint32_t> seeds(1 + random() % uint32_t(length));
-        for (uint32_t& seed : seeds)
-            seed = uint32_t(random());
-        Story story(seeds);
-        if (tell(story).empty())
+        Story story = Invent(seed, plan.length);
+        std::string fault = tell(story);
+        if (fault.empty())
             continue;
-        Story shortest(Shrink(seeds, tell));
-        const std::string fault = tell(shortest);
-        FAIL() << "STORY=" << number << " " << fault << ":\n" << shortest.GetText();
+        Shorten(story, fault, tell);
+        FAIL() << "FIRST_STORY=" << seed << ", of which " << story.size() << " steps matter:\n" << fault;
     }
 }

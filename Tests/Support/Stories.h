@@ -2,48 +2,24 @@
 
 #include <cstdint>
 #include <functional>
-#include <random>
 #include <string>
 #include <vector>
 
-/// A row of random changes. What a step picks hangs on its own seed alone: without the steps before it, it still wants
-/// the same.
-class Story
+/// The steps of a random story, each the seed of what happens in it.
+using Story = std::vector<uint32_t>;
+
+/// Tells random stories until one goes wrong, and fails the test with the shortest one that still does. `tell` answers
+/// what went wrong, and nothing when all is well; it must give the same answer to the same story.
+///
+///     TEST_F(DoorTest, ClonesAreAsTheirOriginals)
+///     {
+///         TellStories({.count = 200, .length = 20}, [&](const Story& story) { return CompareDoors(story); });
+///     }
+///
+/// The environment asks for more: STORIES is their number, FIRST_STORY the seed of the first.
+struct StoryPlan
 {
-public:
-    explicit Story(std::vector<uint32_t> seeds) : m_Seeds(std::move(seeds)) {}
-
-    /// False at the end.
-    bool NextStep();
-
-    int Pick(int count) { return int(m_Random() % uint32_t(count)); } ///< from 0 on
-    bool Toss() { return Pick(2) == 0; }
-    template <class T, size_t kCount>
-    const T& Pick(const T (&choices)[kCount])
-    {
-        return choices[Pick(int(kCount))];
-    }
-
-    /// For the reader, if the story fails.
-    void Tell(const char* format, ...) __attribute__((format(printf, 2, 3)));
-    const std::string& GetText() const { return m_Text; }
-
-private:
-    std::vector<uint32_t> m_Seeds;
-    size_t m_Next = 0;
-    std::mt19937 m_Random;
-    std::string m_Text;
+    uint32_t count;
+    uint32_t length; // at most
 };
-
-/// Tells random stories until one goes wrong. That one is shrunk, and the test fails with the shortest that still does:
-///
-///     TellStories(50, 12, [](Story& story) -> std::string
-///                 {
-///                     Lantern lantern;
-///                     while (story.NextStep())
-///                         lantern.Change(story);
-///                     return lantern.LooksLike(lantern.BuildAnew()) ? "" : "looks different when built anew";
-///                 });
-///
-/// STORIES in the environment tells as many as it says, and STORY begins with that one.
-void TellStories(int count, int length, const std::function<std::string(Story&)>& tell);
+void TellStories(StoryPlan plan, const std::function<std::string(const Story&)>& tell);

@@ -11,8 +11,10 @@
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Modules/AssetBundleModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
+#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/Loading/UnloadOperations.h"
+#include "Tests/Support/Stories.h"
 
 #include <gtest/gtest.h>
 #include <random>
@@ -159,13 +161,14 @@ TEST_F(AssetBundleLoadOperationsTest, FilesMayBeLoadedAgainWhileTheirBundleEnds)
 
 TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
 {
-    const char* files[] = {"lamps", "street", "harbour"};
+    constexpr const char* kFiles[] = {"lamps", "street", "harbour"};
     folder.Write("lamps", MakeLamps().Bytes());
     folder.Write("street", MakeStreet().Bytes());
     folder.Write("harbour", MakeHarbour().Bytes());
-    std::mt19937 random(11);
     const auto makeLoad = [&](const char* file)
     { return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, file, uint64_t(0), 0u); };
+    const auto ask = [](const char* question)
+    { return GetScriptingObjectData<bool>(RunScript("Game.AssetBundles", question)); };
 
     dynamic_array<PreloadManagerOperation*> operations;
     const auto queue = [&](PreloadManagerOperation* operation)
@@ -173,20 +176,20 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         GetPreloadManager().AddToQueue(*operation);
         operations.push_back(operation);
     };
-    for (int i = 0; i < 500; ++i)
+    const auto act = [&](std::mt19937 random)
     {
         dynamic_array<AssetBundle*> bundles = GetAssetBundleManager().GetAllLoadedAssetBundles();
         erase_if(bundles, [](const AssetBundle* bundle) { return bundle->IsUnloaded(); });
         AssetBundle* bundle = bundles.empty() ? nullptr : bundles[random() % bundles.size()];
         const bool flag = random() % 2;
-        const uint32_t action = random() % 20;
+        const uint32_t action = random() % 24;
         if (action < 4)
         {
-            Load(makeLoad(files[random() % 3]));
+            Load(makeLoad(kFiles[random() % 3]));
         }
         else if (action < 8)
         {
-            AssetBundleLoadFromAsyncOperation* load = makeLoad(files[random() % 3]);
+            AssetBundleLoadFromAsyncOperation* load = makeLoad(kFiles[random() % 3]);
             load->LoadInBackground();
             operations.push_back(load);
         }
@@ -213,23 +216,43 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         {
             GetPreloadManager().WaitForAllAsyncOperationsToComplete();
         }
+        else if (action < 21)
+        {
+            RunScript("Game.AssetBundles", "ShowLamp");
+        }
         else
         {
             GetPreloadManager().UpdatePreloading();
         }
-    }
-    GetBackgroundJobQueue()->CompleteAllJobs();
-    GetPreloadManager().WaitForAllAsyncOperationsToComplete();
-    for (PreloadManagerOperation* operation : operations)
+    };
+    const auto tell = [&](const Story& story)
     {
-        EXPECT_TRUE(operation->IsDone());
-        operation->Release();
-    }
-    UnloadAllAssetBundles(true);
-    log.TakeText();
-    for (const char* file : files)
-        EXPECT_TRUE(Load(makeLoad(file))) << log.TakeText();
-    UnloadAllAssetBundles(true);
+        std::string fault;
+        for (size_t i = 0; i < story.size() && fault.empty(); ++i)
+        {
+            act(std::mt19937(story[i]));
+            if (!ask("AreShownLampsSound"))
+                fault = "a lamp is damaged after step " + std::to_string(i);
+        }
+        GetBackgroundJobQueue()->CompleteAllJobs();
+        GetPreloadManager().WaitForAllAsyncOperationsToComplete();
+        for (PreloadManagerOperation* operation : operations)
+        {
+            EXPECT_TRUE(operation->IsDone());
+            operation->Release();
+        }
+        operations.clear();
+        UnloadAllAssetBundles(true);
+        for (const char* file : kFiles)
+            if (fault.empty() && !Load(makeLoad(file)))
+                fault = std::string(file) + " does not load again";
+        if (fault.empty() && !ask("IsNewLampWhole"))
+            fault = "the lamp is damaged in the end";
+        UnloadAllAssetBundles(true);
+        const std::string text = log.TakeText().c_str();
+        return fault.empty() ? "" : fault + "\n" + text;
+    };
+    TellStories({.count = 10, .length = 200}, tell);
 }
 
 TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)

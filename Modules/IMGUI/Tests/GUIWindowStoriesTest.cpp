@@ -3,7 +3,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/Stories.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -68,7 +68,7 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
         const auto found = std::find_if(order.begin(), order.end(), contains);
         return found != order.end() ? *found : -1;
     }
-    std::string Change(Story& story);
+    std::string Change(ToldStory& story);
 
     GameObject* desk = nullptr;
     std::vector<Window> windows;
@@ -76,7 +76,7 @@ struct GUIWindowStoriesTest : testing::Test, GUISystem
 };
 
 /// Returns what is wrong.
-std::string GUIWindowStoriesTest::Change(Story& story)
+std::string GUIWindowStoriesTest::Change(ToldStory& story)
 {
     const int index = story.Pick(kCount);
     Window& window = windows[size_t(index)];
@@ -132,8 +132,8 @@ std::string GUIWindowStoriesTest::Change(Story& story)
 
 TEST_F(GUIWindowStoriesTest, TheOneOnTopIsClicked)
 {
-    TellStories(60, 25,
-                [this](Story& story)
+    TellStories({.count = 60, .length = 25},
+                [this](ToldStory& story)
                 {
                     Begin();
                     std::string fault;

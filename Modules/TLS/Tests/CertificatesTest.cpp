@@ -143,11 +143,12 @@ IjxwrbG4orLKfBfh/ouzt6rqg6FZM0Fb
 // --- Verification ---
 
 static quarntls_x509verify_result Verify(const char* certificate, const char* name, quarntls_errorstate& error,
-                                         quarntls_x509verify_certificate_callback callback = nullptr)
+                                         quarntls_x509verify_certificate_callback callback = nullptr,
+                                         const char* authority = kAuthorityCertificate)
 {
     error = s_TLS.errorstate_create();
     quarntls_x509list* const chain = ParseList(certificate);
-    quarntls_x509list* const trusted = ParseList(kAuthorityCertificate);
+    quarntls_x509list* const trusted = ParseList(authority);
     const quarntls_x509verify_result result =
         s_TLS.x509verify_explicit_ca(s_TLS.x509list_get_ref(chain, &error), s_TLS.x509list_get_ref(trusted, &error),
                                      name, strlen(name), callback, nullptr, &error);
@@ -181,6 +182,29 @@ TEST(CertificatesTest, ChainsAreVerified)
               QUARNTLS_X509VERIFY_NOT_DONE | QUARNTLS_X509VERIFY_OTHER);
     EXPECT_STREQ(s_TLS.x509verify_result_to_string(QUARNTLS_X509VERIFY_OTHER), "Unknown error");
     EXPECT_STREQ(s_TLS.x509verify_result_to_string(QUARNTLS_X509VERIFY_FATAL_ERROR), "Fatal error");
+}
+
+TEST(CertificatesTest, ServersAreKnownByNameOrAddress)
+{
+    // Of 127.0.0.1, ::1 and *.example.org, signed by itself
+    constexpr char kCertificate[] = R"(-----BEGIN CERTIFICATE-----
+MIIBdjCCARygAwIBAgICEAUwCgYIKoZIzj0EAwIwEDEOMAwGA1UEAwwFaG91c2Uw
+IBcNMjAwMTAxMDAwMDAwWhgPMjEyMDAxMDEwMDAwMDBaMBAxDjAMBgNVBAMMBWhv
+dXNlMFkwEwYHKoZIzj0CAQYIKoZIzj0DAQcDQgAETzLmpkhmDP8jhyUdkdP+TtuI
+N5aLz3TaDPyqITmUBIXDNtwTbVBABCZQfjIIQqO8cw7utvS4dCQW6fznDYMxfKNk
+MGIwMAYDVR0RBCkwJ4cEfwAAAYcQAAAAAAAAAAAAAAAAAAAAAYINKi5leGFtcGxl
+Lm9yZzAPBgNVHRMBAf8EBTADAQH/MB0GA1UdDgQWBBRRSW9fyc3mIcQxCMq4vZQB
+PsdGazAKBggqhkjOPQQDAgNIADBFAiEA/gpxefkzPlFpuhMRLUrvn18ju4nChwi3
+d1tZsIwFsfMCIBMOSTMCFsCqeQbSIzYNgkmFTM+3mhHq0tMHnf2D14sM
+-----END CERTIFICATE-----
+)";
+    quarntls_errorstate error;
+    for (const char* name : {"127.0.0.1", "::1", "0:0:0::0:1", "lamp.example.org"})
+        EXPECT_EQ(Verify(kCertificate, name, error, nullptr, kCertificate), 0u) << name;
+    for (const char* name : {"127.0.0.2", "127.0.0.1.example.com", "::2", "::ffff:127.0.0.1", "example.org",
+                             "red.lamp.example.org", "house", ""})
+        EXPECT_EQ(Verify(kCertificate, name, error, nullptr, kCertificate), QUARNTLS_X509VERIFY_NAME_MISMATCH) << name;
+    EXPECT_EQ(Verify(kCertificate, "127.0.0.1", error), QUARNTLS_X509VERIFY_NOT_TRUSTED);
 }
 
 namespace

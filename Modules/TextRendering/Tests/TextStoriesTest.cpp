@@ -8,7 +8,7 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/Stories.h"
+#include "Tests/Support/ToldStory.h"
 
 namespace
 {
@@ -55,7 +55,7 @@ struct TextStoriesTest : testing::Test, TextSystem
             DestroyObjectHighLevel(&text->GetGameObject());
     }
 
-    void Change(Story& story);
+    void Change(ToldStory& story);
 
     Picture Look()
     {
@@ -88,7 +88,7 @@ struct TextStoriesTest : testing::Test, TextSystem
     double time = 0;
 };
 
-void TextStoriesTest::Change(Story& story)
+void TextStoriesTest::Change(ToldStory& story)
 {
     const int index = story.Pick(3), value = story.Pick(6);
     TextMesh& text = *texts[index];
@@ -141,8 +141,8 @@ void TextStoriesTest::Change(Story& story)
 
 TEST_F(TextStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStories(100, 15,
-                [this](Story& story)
+    TellStories({.count = 100, .length = 15},
+                [this](ToldStory& story)
                 {
                     Begin();
                     while (story.NextStep())

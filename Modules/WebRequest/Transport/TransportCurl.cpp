@@ -136,7 +136,8 @@ void TransportCurl::SetMethod(const TransportRequest& hop)
     curl_slist_free_all(m_Headers);
     m_Headers = nullptr;
     const auto addHeader = [this](const char* line) { m_Headers = curl_slist_append(m_Headers, line); };
-    switch (hop.method)
+    const bool isHead = hop.method == QuarnWebRequest::kCustom && hop.customMethod == "HEAD"; // no body will come
+    switch (isHead ? QuarnWebRequest::kHead : hop.method)
     {
     case QuarnWebRequest::kGet:
         if (size > 0)

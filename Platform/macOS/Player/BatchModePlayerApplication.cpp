@@ -1,5 +1,6 @@
 #include "Platform/macOS/Player/BatchModePlayerApplication.h"
 
+#include "Host/EndRequests.h"
 #include "Platform/macOS/Player/StartPlayer.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Input/InputManager.h"
@@ -9,6 +10,7 @@
 void BatchModePlayerApplication::StartPlayerLoop()
 {
     SetBatchmode(true); // "headless" means it, too
+    Host::HearEndRequests();
     UpdateTimer();
     Host::RunLoop::GetMain().Run();
 }
@@ -27,6 +29,6 @@ void BatchModePlayerApplication::UpdatePlayer()
         UpdateTimer();
     BeginPlayerLoopFrame();
     PlayerLoop();
-    if (GetInputManager().ShouldQuit())
+    if (GetInputManager().ShouldQuit() || Host::TakeEndRequest())
         PlayerQuitAndExit();
 }

@@ -12,6 +12,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 #include <random>
 #include <set>
@@ -207,6 +208,30 @@ TEST_F(ObjectDispatcherTest, SystemsHearOfInstances)
     EXPECT_EQ(Ask(system, gameObjectClass), "gone ");
     DestroyDispatchSystemHandle(system);
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ObjectDispatcherTest, FollowersOfAssetsHearOfTheirEndAlone)
+{
+    constexpr uint32_t kOfScenes = TrackedTypeRecord::kNotPersistent, kOfAssets = TrackedTypeRecord::kPersistent;
+    DispatchSystem* systems[] = {CreateDispatchSystemHandle(), CreateDispatchSystemHandle()};
+    EnableTypeTracking(systems[0], gameObjectClass, kOfScenes);
+    EnableTypeTracking(systems[1], gameObjectClass, kOfAssets);
+    const std::function<void(GameObject&)> ways[] = {[](GameObject& asset) { DestroyObjectImmediate(&asset); },
+                                                     [](GameObject& asset) { DeleteObjectInternal(&asset); },
+                                                     [](GameObject& asset)
+                                                     { DestroyObjectByInstanceID(asset.GetInstanceID(), true); }};
+    for (const auto& destroy : ways)
+    {
+        GameObject& asset = *MakeObject<GameObject>();
+        asset.SetIsPersistent(true);
+        EXPECT_EQ(Ask(systems[0], gameObjectClass), "");
+        EXPECT_NE(Ask(systems[1], gameObjectClass), "");
+        destroy(asset);
+        EXPECT_EQ(Ask(systems[0], gameObjectClass), "");
+        EXPECT_EQ(Ask(systems[1], gameObjectClass), "gone ");
+    }
+    for (DispatchSystem* system : systems)
+        DestroyDispatchSystemHandle(system);
 }
 
 TEST_F(ObjectDispatcherTest, WhoComesLaterHearsOfAllThatIsThere)

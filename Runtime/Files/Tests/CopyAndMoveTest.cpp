@@ -5,7 +5,9 @@
 #include "Tests/Support/GameData/Archive.h"
 #include "Tests/Support/LoadingSystem.h"
 
+#include <csignal>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
 namespace
@@ -52,6 +54,28 @@ struct CopyAndMoveTest : testing::Test, LoadingSystem
     CapturedLog log;
 };
 } // namespace
+
+TEST_F(CopyAndMoveTest, FullDisksGetNoPieces)
+{
+    const std::string large(200'000, 'x');
+    folder.Write("large", large);
+    EXPECT_TRUE(Copy("large", "mem:/large"));
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    for (const rlim_t size : {0, 1000, 70'000})
+    {
+        const rlimit full = {size, before.rlim_max};
+        setrlimit(RLIMIT_FSIZE, &full);
+        EXPECT_FALSE(WriteBytesToFile(large.data(), large.size(), "written"));
+        EXPECT_FALSE(Copy("large", "copied"));
+        EXPECT_FALSE(Copy("mem:/large", "brought"));
+        setrlimit(RLIMIT_FSIZE, &before);
+        for (const char* file : {"written", "copied", "brought"})
+            EXPECT_FALSE(IsFileCreated(file)) << file << " " << size;
+    }
+    signal(SIGXFSZ, SIG_DFL);
+}
 
 TEST_F(CopyAndMoveTest, CopiesBetweenDiskAndMemory)
 {

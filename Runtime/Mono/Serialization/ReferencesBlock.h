@@ -133,6 +133,16 @@ inline void ReportMissingReferencesBlock()
              "loaded.");
 }
 
+/// Of a class such as "List<T>" there are no objects.
+inline bool ReportOpenGenericClass(ScriptingClassPtr scriptClass)
+{
+    if (!scriptClass || !scripting_class_is_generic(scriptClass) || scripting_class_is_inflated(scriptClass))
+        return false;
+    LogError("Cannot create an object for class %s that is not yet fully instantiated!",
+             scripting_class_get_name(scriptClass));
+    return true;
+}
+
 /// The object to read into. What the owner has under the id is filled anew, as long as it is of that class. Null when
 /// there can be none: then nothing more is read.
 inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferState& references, RefId id,
@@ -148,13 +158,7 @@ inline ScriptingObjectPtr FindOrCreateReferencedObject(ManagedReferenceTransferS
             return object;
         registry.Remove(id);
 
-        if (scripting_class_is_generic(scriptClass) && !scripting_class_is_inflated(scriptClass))
-        {
-            LogError("Cannot create an object for class %s that is not yet fully instantiated!",
-                     scripting_class_get_name(scriptClass));
-            return nullptr;
-        }
-        const bool canBeMade = !scripting_class_is_abstract(scriptClass) &&
+        const bool canBeMade = !ReportOpenGenericClass(scriptClass) && !scripting_class_is_abstract(scriptClass) &&
                                !scripting_class_is_interface(scriptClass) &&
                                scriptClass != GetCommonScriptingClasses().string;
         return canBeMade ? CreateScriptingObjectConstructed(scriptClass) : nullptr;
@@ -384,6 +388,11 @@ bool ReadReferencedObject(TransferFunction& transfer, ManagedReferenceTransferSt
     if (type.IsTerminator())
         return false;
     if (type.className.empty())
+    {
+        references.AddNullId(id);
+        return true;
+    }
+    if (ReportOpenGenericClass(FindClassWithRedirection(type))) // here the next object is found all the same
     {
         references.AddNullId(id);
         return true;

@@ -6,7 +6,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
-#include "Tests/Support/Stories.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 
@@ -81,10 +81,10 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
             group->SetSortingOrder(order + 1);
     }
 
-    void Change(Story& story);
-    void ChangeRenderer(Story& story, SpriteRenderer& renderer);
-    void ChangeMask(Story& story, SpriteMask& mask);
-    void ChangeObject(Story& story, GameObject& object);
+    void Change(ToldStory& story);
+    void ChangeRenderer(ToldStory& story, SpriteRenderer& renderer);
+    void ChangeMask(ToldStory& story, SpriteMask& mask);
+    void ChangeObject(ToldStory& story, GameObject& object);
 
     Picture Look()
     {
@@ -135,7 +135,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
     std::vector<PPtr<GameObject>> objects;
 };
 
-void SpriteStoriesTest::ChangeRenderer(Story& story, SpriteRenderer& renderer)
+void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& renderer)
 {
     const auto tell = [&](const char* what, int value)
     { story.Tell("%s of %d becomes %d", what, renderer.GetSortingOrder() / 2 % kMostObjects, value); };
@@ -226,7 +226,7 @@ void SpriteStoriesTest::ChangeRenderer(Story& story, SpriteRenderer& renderer)
     }
 }
 
-void SpriteStoriesTest::ChangeMask(Story& story, SpriteMask& mask)
+void SpriteStoriesTest::ChangeMask(ToldStory& story, SpriteMask& mask)
 {
     switch (story.Pick(5))
     {
@@ -255,7 +255,7 @@ void SpriteStoriesTest::ChangeMask(Story& story, SpriteMask& mask)
     }
 }
 
-void SpriteStoriesTest::ChangeObject(Story& story, GameObject& object)
+void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
 {
     Transform& transform = *object.GetTransform();
     const auto self = std::find(objects.begin(), objects.end(), PPtr<GameObject>(&object));
@@ -323,7 +323,7 @@ void SpriteStoriesTest::ChangeObject(Story& story, GameObject& object)
     }
 }
 
-void SpriteStoriesTest::Change(Story& story)
+void SpriteStoriesTest::Change(ToldStory& story)
 {
     GameObject* object = objects[size_t(story.Pick(int(objects.size())))];
     const int kind = story.Pick(8);
@@ -361,7 +361,7 @@ void SpriteStoriesTest::Change(Story& story)
 
 TEST_F(SpriteStoriesTest, LookAsIfBuiltAnew)
 {
-    const auto tell = [this](Story& story)
+    const auto tell = [this](ToldStory& story)
     {
         Begin();
         while (story.NextStep())
@@ -370,6 +370,6 @@ TEST_F(SpriteStoriesTest, LookAsIfBuiltAnew)
         End();
         return difference;
     };
-    TellStories(60, 15, tell);
+    TellStories({.count = 60, .length = 15}, tell);
 }
 } // namespace

@@ -16,11 +16,52 @@ struct Lamp : ScriptableObject
     TextAsset* rules = nullptr;
 };
 
+bool IsWhole(Lamp* lamp)
+{
+    return Object::Exists(lamp) && lamp->GetName() == "Red Lamp" && lamp->brightness == 7 &&
+           Object::Exists(lamp->rules) && lamp->rules->GetText() == "No running.";
+}
+
 void ExpectLamp(Object* object)
 {
-    auto* lamp = static_cast<Lamp*>(object);
-    Expect(Object::Exists(lamp) && lamp->GetName() == "Red Lamp" && lamp->brightness == 7);
-    Expect(Object::Exists(lamp->rules) && lamp->rules->GetText() == "No running.");
+    Expect(IsWhole(static_cast<Lamp*>(object)));
+}
+
+AssetBundle* FindBundleWith(const char* asset)
+{
+    for (AssetBundle* bundle : *AssetBundle::GetAllLoadedAssetBundles())
+        if (bundle->Contains(asset))
+            return bundle;
+    return nullptr;
+}
+
+/// Lamps on show, from all bundles that have ever been there.
+List<Lamp*>* s_Shown;
+
+void ShowLamp()
+{
+    s_Shown = s_Shown ? s_Shown : New<List<Lamp*>>();
+    AssetBundle* lamps = FindBundleWith("red lamp");
+    if (Lamp* lamp = lamps ? lamps->LoadAsset<Lamp>("red lamp") : nullptr)
+        s_Shown->Add(lamp);
+}
+
+/// They may have gone, or their rules, but none is half there.
+bool AreShownLampsSound()
+{
+    for (int32_t i = 0; s_Shown && i < s_Shown->Count(); ++i)
+    {
+        Lamp* lamp = (*s_Shown)[i];
+        if (Object::Exists(lamp) && (lamp->brightness != 7 || (Object::Exists(lamp->rules) && !IsWhole(lamp))))
+            return false;
+    }
+    return true;
+}
+
+/// With all bundles just loaded.
+bool IsNewLampWhole()
+{
+    return IsWhole(FindBundleWith("red lamp")->LoadAsset<Lamp>("red lamp"));
 }
 
 void LoadAndUnload()
@@ -179,6 +220,9 @@ const auto s_AssetBundles =
         .StaticMethod("VisitHarbour", [] { s_Story = VisitHarbour(); })
         .StaticMethod("ReadStreams", [] { ReadStreams(getenv("HOME")); })
         .StaticMethod("Patch", &Patch)
+        .StaticMethod("ShowLamp", &ShowLamp)
+        .StaticMethod("AreShownLampsSound", &AreShownLampsSound)
+        .StaticMethod("IsNewLampWhole", &IsNewLampWhole)
         .StaticMethod("RefusesToRecompress", &RefusesToRecompress)
         .StaticMethod("GoOn", [] { return s_Story->MoveNext(); });
 

@@ -225,6 +225,15 @@ struct GraphOwner : MonoBehaviour
     }
 };
 
+/// A component with all of them.
+struct Notebook : MonoBehaviour
+{
+    StoredFields* fields = nullptr;
+    Transform* place = nullptr;
+    GameObject* reader = nullptr;
+    Array<Object*>* objects = nullptr;
+};
+
 // --- Callbacks ---
 
 /// Tells the test of each call: it registers "Game.Witness::Call" (text).
@@ -296,6 +305,7 @@ struct Declarations
         Class<BaseFields, System::Object>("Game.BaseFields").Field("inherited", &BaseFields::inherited);
         using F = StoredFields;
         Class<F, BaseFields>("Game.StoredFields")
+            .Serializable()
             .Field("aByte", &F::aByte)
             .Field("aBool", &F::aBool)
             .Field("anSByte", &F::anSByte)
@@ -392,6 +402,11 @@ struct Declarations
             .Field("place", &GraphOwner::place)
             .Field("objects", &GraphOwner::objects)
             .Method("Summary", &GraphOwner::Summary);
+        Class<Notebook, MonoBehaviour>("Game.Notebook")
+            .Field("fields", &Notebook::fields)
+            .Field("place", &Notebook::place)
+            .Field("reader", &Notebook::reader)
+            .Field("objects", &Notebook::objects);
         Class<Graph, System::Object>("Game.Graph")
             .Serializable()
             .Field("first", &Graph::first)

@@ -5,7 +5,7 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
-#include "Tests/Support/Stories.h"
+#include "Tests/Support/ToldStory.h"
 
 namespace
 {
@@ -53,9 +53,9 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         }
     }
 
-    void Change(Story& story);
-    void ChangeMap(Story& story, Tilemap& map);
-    void ChangeLooks(Story& story, GameObject& map);
+    void Change(ToldStory& story);
+    void ChangeMap(ToldStory& story, Tilemap& map);
+    void ChangeLooks(ToldStory& story, GameObject& map);
 
     Picture Look()
     {
@@ -116,7 +116,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
     double time = 0;
 };
 
-void TilemapStoriesTest::ChangeMap(Story& story, Tilemap& map)
+void TilemapStoriesTest::ChangeMap(ToldStory& story, Tilemap& map)
 {
     const int3_storage cell = {story.Pick(kSide), story.Pick(kSide), story.Pick(8) == 0};
     const int tile = story.Pick(int(tiles.size()));
@@ -188,7 +188,7 @@ void TilemapStoriesTest::ChangeMap(Story& story, Tilemap& map)
     }
 }
 
-void TilemapStoriesTest::ChangeLooks(Story& story, GameObject& object)
+void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
 {
     Tilemap& map = *object.GetComponent<Tilemap>();
     auto& renderer = *object.GetComponent<TilemapRenderer>();
@@ -264,7 +264,7 @@ void TilemapStoriesTest::ChangeLooks(Story& story, GameObject& object)
     }
 }
 
-void TilemapStoriesTest::Change(Story& story)
+void TilemapStoriesTest::Change(ToldStory& story)
 {
     GameObject& object = *maps[story.Pick(2)];
     const int kind = story.Pick(7);
@@ -283,8 +283,8 @@ void TilemapStoriesTest::Change(Story& story)
 
 TEST_F(TilemapStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStories(80, 15,
-                [this](Story& story)
+    TellStories({.count = 80, .length = 15},
+                [this](ToldStory& story)
                 {
                     Begin();
                     while (story.NextStep())

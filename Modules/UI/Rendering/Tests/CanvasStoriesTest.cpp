@@ -1,6 +1,6 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
-#include "Tests/Support/Stories.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -82,9 +82,9 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             images.back().GiveTo(*renderer, textures, other);
     }
 
-    void Change(Story& story);
-    void ChangeThing(Story& story, int index, GameObject& thing);
-    void ChangeImage(Story& story, int index, CanvasRenderer& renderer);
+    void Change(ToldStory& story);
+    void ChangeThing(ToldStory& story, int index, GameObject& thing);
+    void ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer);
 
     Picture Look()
     {
@@ -123,7 +123,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     Material* other = Material::CreateMaterial(*Canvas::GetDefaultMaterial()->GetShader(), 0);
 };
 
-void CanvasStoriesTest::ChangeThing(Story& story, int index, GameObject& thing)
+void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thing)
 {
     Transform& transform = *thing.GetTransform();
     Canvas* const canvas = thing.GetComponent<Canvas>();
@@ -204,7 +204,7 @@ void CanvasStoriesTest::ChangeThing(Story& story, int index, GameObject& thing)
     }
 }
 
-void CanvasStoriesTest::ChangeImage(Story& story, int index, CanvasRenderer& renderer)
+void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer)
 {
     Image& image = images[size_t(index)];
     const int value = story.Pick(3), kind = story.Pick(9);
@@ -243,7 +243,7 @@ void CanvasStoriesTest::ChangeImage(Story& story, int index, CanvasRenderer& ren
     }
 }
 
-void CanvasStoriesTest::Change(Story& story)
+void CanvasStoriesTest::Change(ToldStory& story)
 {
     constexpr size_t kMostThings = 14;
     const int index = story.Pick(int(things.size())), kind = story.Pick(8);
@@ -268,8 +268,8 @@ void CanvasStoriesTest::Change(Story& story)
 
 TEST_F(CanvasStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStories(150, 20,
-                [this](Story& story)
+    TellStories({.count = 150, .length = 20},
+                [this](ToldStory& story)
                 {
                     Begin();
                     while (story.NextStep())

@@ -219,7 +219,6 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
     CanvasScene::MakeImage(canvas, {0, 0}, {1, 0.4F}, {1, 1, 0, 1}, &texture);
 
     GameObject& text = MakeGameObject("text", {-0.7F, 0.2F, -0.2F});
-    Add<MeshRenderer>(text);
     TextMesh& letters = Add<TextMesh>(text);
     letters.SetFont(GetBuiltinResourceManager().GetResource<Font>("LegacyRuntime.ttf"));
     letters.SetCharacterSize(0.4F);

@@ -57,6 +57,14 @@ TEST_F(PlayerMainTest, RunsAGameUntilItsScriptsAgreeToQuit)
         << "Something leaks, or a static container is not emptied by an InitializeCleanupRecord.";
 }
 
+TEST_F(PlayerMainTest, ServersSaveWhenTheirMachineEnds)
+{
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Server"), data.AddScript("Server", "Game"), {});
+    EXPECT_EQ(Play(), 0) << output;
+    EXPECT_THAT(output, HasSubstr("saved after 3 frames\n"));
+}
+
 TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)
 {
     const GameData::ObjectRef script = data.AddScript("Witness", "Game");

@@ -2,6 +2,7 @@
 #include "Host/ScriptClasses/Renderers.h"
 #include "Host/ScriptClasses/Script.h"
 
+#include <csignal>
 #include <cstdio>
 
 // What happens to scripts while the player starts and ends: they say it on standard output.
@@ -47,6 +48,20 @@ struct Witness : MonoBehaviour
         RestorePlayerLoop();
         Resources::UnloadUnusedAssets();
     }
+
+private:
+    int m_Frame = 0;
+};
+
+/// Serves until the machine sends it away.
+struct Server : MonoBehaviour
+{
+    void Update()
+    {
+        if (++m_Frame == 3)
+            raise(SIGTERM);
+    }
+    void OnApplicationQuit() { printf("saved after %d frames\n", m_Frame); }
 
 private:
     int m_Frame = 0;
@@ -150,6 +165,9 @@ struct Declarations
             .Method("OnApplicationQuit", &Witness::OnApplicationQuit)
             .Method("OnDisable", &Witness::OnDisable)
             .Method("OnDestroy", &Witness::OnDestroy);
+        Class<Server, MonoBehaviour>("Game.Server")
+            .Method("Update", &Server::Update)
+            .Method("OnApplicationQuit", &Server::OnApplicationQuit);
         Class<PauseWitness, MonoBehaviour>("Game.PauseWitness")
             .Method("Update", &PauseWitness::Update)
             .Method("OnApplicationPause", &PauseWitness::OnApplicationPause)
