@@ -1,15 +1,11 @@
 #include "Stavlex/SystemSemaphore.h"
 
+#include "Host/AddressWait.h"
 #include "Runtime/Allocator/Allocate.h"
 
 #include <algorithm>
 #include <bit>
-#include <cerrno>
 #include <climits>
-#include <ctime>
-#include <linux/futex.h>
-#include <sys/syscall.h>
-#include <unistd.h>
 
 namespace
 {
@@ -24,7 +20,7 @@ uint32_t UnitsOf(uint64_t state)
 }
 
 /// The half of the state on which the system lets threads sleep.
-void* AddressOfUnits(Stavlex_SystemSemaphore_Handle semaphore)
+const void* AddressOfUnits(Stavlex_SystemSemaphore_Handle semaphore)
 {
     static_assert(std::endian::native == std::endian::little);
     return &semaphore->state;
@@ -34,11 +30,9 @@ void* AddressOfUnits(Stavlex_SystemSemaphore_Handle semaphore)
 bool SleepWhileEmpty(Stavlex_SystemSemaphore& semaphore, const timespec* deadline)
 {
     semaphore.state.fetch_add(kSleeper);
-    const long result = syscall(SYS_futex, AddressOfUnits(&semaphore), FUTEX_WAIT_BITSET_PRIVATE, 0, deadline, nullptr,
-                                FUTEX_BITSET_MATCH_ANY);
-    const bool timedOut = result == -1 && errno == ETIMEDOUT;
+    const bool isInTime = Host::WaitOnAddress(AddressOfUnits(&semaphore), 0, deadline);
     semaphore.state.fetch_sub(kSleeper);
-    return !timedOut;
+    return isInTime;
 }
 } // namespace
 
@@ -96,8 +90,7 @@ void Stavlex_SystemSemaphore_Release(Stavlex_SystemSemaphore_Handle semaphore, u
         added = std::min(count, kMaximumUnits - UnitsOf(state));
     while (!semaphore->state.compare_exchange_weak(state, state + added));
 
-    // The semaphore may be gone by now. The system only compares its address with those of the sleepers.
+    // The semaphore may be gone by now.
     if (added > 0 && state >= kSleeper)
-        syscall(SYS_futex, AddressOfUnits(semaphore), FUTEX_WAKE_PRIVATE, std::min<uint32_t>(added, INT_MAX), nullptr,
-                nullptr, 0);
+        Host::WakeByAddress(AddressOfUnits(semaphore), int32_t(std::min<uint32_t>(added, INT_MAX)));
 }

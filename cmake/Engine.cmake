@@ -1,13 +1,18 @@
 # How the engine is compiled and linked.
 #
-#   engine_folder([LIBRARIES lib...] [OPTIONS option...])
+#   engine_folder([FLOOR] [LIBRARIES lib...] [OPTIONS option...])
 #                                       a folder of engine sources
-#   engine_tests([LIBRARIES lib...])    a folder of tests: one executable, registered with CTest
+#   engine_tests([FLOOR] [LIBRARIES lib...])
+#                                       a folder of tests: one executable, registered with CTest
 #   engine_shaders(text...)             shader texts that the GPU layer shall know, after one of the others
 #
 # Every engine source is compiled once and linked twice: into QuarnPlayer, which exports only its entry and the
 # allocation operators, and into QuarnPlayerVisible, which shows everything to the tests. Objects go into both
 # directly: an archive would drop the files that only register something.
+#
+# FLOOR folders are what all others stand on: strings, containers, memory, threads, jobs, mathematics, the log. They link
+# without the rest, as EngineFloor, and so do their tests: a change there is tried long before the engine is built. What
+# scripts call of them ("*Calls.cpp") belongs to the rest, with its tests ("*CallsTest.cpp").
 
 set(CMAKE_CXX_STANDARD 20)
 set(CMAKE_CXX_STANDARD_REQUIRED ON)
@@ -138,9 +143,21 @@ function(engine_name_of_folder out)
 endfunction()
 
 function(engine_folder)
-  cmake_parse_arguments(ARG "" "" "LIBRARIES;OPTIONS" ${ARGN})
+  cmake_parse_arguments(ARG "FLOOR" "" "LIBRARIES;OPTIONS" ${ARGN})
   engine_name_of_folder(name)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  if(ARG_FLOOR)
+    set_property(GLOBAL APPEND PROPERTY ENGINE_FLOOR ${name})
+    set_property(GLOBAL APPEND PROPERTY ENGINE_FLOOR_LIBRARIES ${ARG_LIBRARIES})
+    set(calls ${sources})
+    list(FILTER calls INCLUDE REGEX "Calls\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "Calls\\.cpp$")
+    if(calls)
+      add_library(${name}_Calls OBJECT ${calls})
+      engine_use_precompiled(${name}_Calls StandardHeaders)
+      set_property(GLOBAL APPEND PROPERTY ENGINE_FOLDERS ${name}_Calls)
+    endif()
+  endif()
   file(GLOB plain CONFIGURE_DEPENDS *.c)
   set_source_files_properties(${plain} PROPERTIES SKIP_PRECOMPILE_HEADERS ON)
   add_library(${name} OBJECT ${sources} ${plain})
@@ -155,12 +172,27 @@ function(engine_folder)
 endfunction()
 
 function(engine_tests)
-  cmake_parse_arguments(ARG "" "" "LIBRARIES" ${ARGN})
+  cmake_parse_arguments(ARG "FLOOR" "" "LIBRARIES" ${ARGN})
   engine_name_of_folder(name)
   file(GLOB sources CONFIGURE_DEPENDS *.cpp)
+  if(ARG_FLOOR)
+    set(calls ${sources})
+    list(FILTER calls INCLUDE REGEX "CallsTest\\.cpp$")
+    list(FILTER sources EXCLUDE REGEX "CallsTest\\.cpp$")
+    engine_test_program(${name} "${sources}" EngineFloor FloorTestSupport ${ARG_LIBRARIES})
+    if(calls)
+      string(REGEX REPLACE "_Tests$" "_Calls_Tests" name ${name})
+      engine_test_program(${name} "${calls}" QuarnPlayerVisible TestSupport)
+    endif()
+  else()
+    engine_test_program(${name} "${sources}" QuarnPlayerVisible TestSupport ${ARG_LIBRARIES})
+  endif()
+endfunction()
+
+function(engine_test_program name sources)
   add_executable(${name} ${sources})
   engine_use_precompiled(${name} TestHeaders)
-  target_link_libraries(${name} PRIVATE QuarnPlayerVisible TestSupport ${ARG_LIBRARIES} gtest gmock)
+  target_link_libraries(${name} PRIVATE ${ARGN} gtest gmock)
   add_test(NAME ${name} COMMAND ${name})
   set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
@@ -187,18 +219,29 @@ function(engine_shaders)
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()
 
+function(engine_objects out)
+  set(objects ${ARGN})
+  list(TRANSFORM objects REPLACE "(.+)" "$<TARGET_OBJECTS:\\1>")
+  set(${out} ${objects} PARENT_SCOPE)
+endfunction()
+
 function(engine_libraries)
   get_property(folders GLOBAL PROPERTY ENGINE_FOLDERS)
   get_property(libraries GLOBAL PROPERTY ENGINE_LIBRARIES)
-  set(objects)
-  foreach(folder ${folders})
-    list(APPEND objects $<TARGET_OBJECTS:${folder}>)
-  endforeach()
+  engine_objects(objects ${folders})
 
   set(exports ${CMAKE_SOURCE_DIR}/cmake/QuarnPlayer.exports)
   add_library(QuarnPlayer SHARED ${objects})
   target_link_options(QuarnPlayer PRIVATE -Wl,--version-script=${exports} -Wl,-z,defs)
   set_target_properties(QuarnPlayer PROPERTIES LINK_DEPENDS ${exports} PREFIX "" SUFFIX ".dylib")
+
+  get_property(floor GLOBAL PROPERTY ENGINE_FLOOR)
+  get_property(floorLibraries GLOBAL PROPERTY ENGINE_FLOOR_LIBRARIES)
+  engine_objects(floorObjects ${floor})
+  add_library(EngineFloor SHARED ${floorObjects})
+  target_link_options(EngineFloor PRIVATE -Wl,-z,defs) # nothing in it may need what stands above
+  target_link_libraries(EngineFloor PRIVATE ${floorLibraries} dl pthread)
+  set_target_properties(EngineFloor PROPERTIES LINKER_LANGUAGE CXX)
 
   add_library(QuarnPlayerVisible SHARED ${objects})
   foreach(library QuarnPlayer QuarnPlayerVisible)

@@ -1,16 +1,16 @@
 #include "Modules/CrashReporting/CrashReport.h"
 
 #include "Modules/Analytics/Identity/CloudUserId.h"
-#include "Platform/macOS/ApplicationInfo.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/GUID.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Player/ApplicationInfo.h"
 #include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/JSONWrite.h"
+#include "Runtime/System/SystemInfo.h"
 
 namespace
 {

@@ -2,15 +2,15 @@
 
 #include "Modules/Analytics/AnalyticsClock.h"
 #include "Modules/Analytics/Identity/PlayerSessionInfo.h"
+#include "Modules/CrashReporting/CrashReporting.h"
 #include "Modules/QuarnConnect/QuarnConnectSettings.h"
-#include "Platform/macOS/CrashReporting.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/SpookyHash.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <thread>
 

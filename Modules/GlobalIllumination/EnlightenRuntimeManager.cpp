@@ -4,7 +4,6 @@
 #include "Modules/GlobalIllumination/EnlightenThreadGroup.h"
 #include "Modules/GlobalIllumination/HLRTManager.h"
 #include "Modules/GlobalIllumination/Systems/AtlasedSystem.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
@@ -17,6 +16,7 @@
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/System/SystemInfo.h"
 
 #include <algorithm>
 

@@ -2,12 +2,12 @@
 
 #include "Modules/IMGUI/GUIClipRect.h"
 #include "Modules/IMGUI/GUIState.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Camera/Blits/GUITexture.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>

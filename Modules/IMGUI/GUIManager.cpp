@@ -1,13 +1,13 @@
 #include "Modules/IMGUI/GUIManager.h"
 
 #include "Modules/IMGUI/IMGUIScriptingClasses.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 

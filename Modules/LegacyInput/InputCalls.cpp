@@ -1,6 +1,5 @@
 #include "Modules/LegacyInput/InputCalls.h"
 
-#include "Platform/macOS/LegacyInput.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraRaycastHelper.h"
 #include "Runtime/Export/InternalCalls.h"
@@ -9,6 +8,7 @@
 #include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/LegacyInput.h"
 #include "Runtime/Input/VirtualJoysticks.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"

@@ -56,9 +56,21 @@ public:
     void Deactivate(DeactivateOperation operation) override;
 
     ParticleSystemMainSettings& GetMainSettings() { return m_MainSettings; }
-    ParticleSystemRuntimeState& GetState() { return m_State; }
-    ParticleBuffer& GetParticles() { return m_Data->particles; }
-    ParticleSystemModules& GetModules() { return m_Data->modules; }
+    ParticleSystemRuntimeState& GetState()
+    {
+        AssertSynced(m_Schedule.fence);
+        return m_State;
+    }
+    ParticleBuffer& GetParticles()
+    {
+        AssertSynced(m_Schedule.fence);
+        return m_Data->particles;
+    }
+    ParticleSystemModules& GetModules()
+    {
+        AssertSynced(m_Schedule.fence);
+        return m_Data->modules;
+    }
     SharedObjectRef<ParticleSystemData> ShareData() const { return SharedObjectRef<ParticleSystemData>(m_Data); }
     ParticleSystemRenderer* FindRenderer() const;
 

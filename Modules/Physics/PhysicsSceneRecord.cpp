@@ -8,6 +8,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -131,6 +132,7 @@ void PhysicsSceneRecord::RemoveBody(Rigidbody& body)
     if (body.m_SceneDepth < 0)
         return;
     dynamic_array<Rigidbody*>& bodies = m_Bodies[body.m_SceneDepth];
+    Assert(bodies[body.m_SceneIndex] == &body, "what a manager keeps knows its own place there");
     bodies[body.m_SceneIndex] = bodies.back();
     bodies[body.m_SceneIndex]->m_SceneIndex = body.m_SceneIndex;
     bodies.pop_back();

@@ -1,7 +1,5 @@
 #include "Modules/ScreenCapture/CaptureScreen.h"
 
-#include "Platform/macOS/DisplayList.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -11,6 +9,8 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Modules/XRCaptureInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Screens/DisplayList.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>

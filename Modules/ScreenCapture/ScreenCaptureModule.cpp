@@ -1,7 +1,6 @@
 #include "Modules/ImageConversion/ImageLoading.h"
 #include "Modules/ScreenCapture/CaptureScreen.h"
 #include "Modules/ScreenCapture/ScreenshotFiles.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -10,6 +9,7 @@
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 namespace
 {

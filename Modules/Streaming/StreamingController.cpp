@@ -1,12 +1,12 @@
 #include "Modules/Streaming/StreamingController.h"
 
 #include "Modules/Streaming/StreamingManager.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/TextureStreaming/TextureStreamingJobData.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 

@@ -8,6 +8,7 @@
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -421,6 +422,7 @@ void Canvas::RemoveDirtyRenderer(CanvasRenderer& renderer)
     const int32_t index = renderer.m_DirtyIndex;
     if (index < 0)
         return;
+    Assert(m_DirtyRenderers[index] == &renderer, "what a manager keeps knows its own place there");
     renderer.m_DirtyIndex = -1;
     m_DirtyRenderers[index] = m_DirtyRenderers.back();
     m_DirtyRenderers.pop_back();

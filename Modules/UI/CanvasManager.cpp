@@ -1,8 +1,8 @@
 #include "Modules/UI/CanvasManager.h"
 
 #include "Modules/UI/Canvas.h"
-#include "Platform/macOS/DisplayList.h"
-#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Screens/DisplayList.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>

@@ -7,7 +7,6 @@
 #include "Modules/XR/Device/VRDeviceCallbacks.h"
 #include "Modules/XR/LegacySubsystems.h"
 #include "Modules/XR/XRModuleEvents.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -15,6 +14,7 @@
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerPause.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Threads/Thread.h"
 
 #include <algorithm>

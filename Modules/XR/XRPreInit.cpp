@@ -1,10 +1,10 @@
 #include "Modules/XR/XRPreInit.h"
 
-#include "Platform/macOS/PluginPath.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
+#include "Runtime/Mono/Plugins/PluginPath.h"
 
 static constexpr char kLibraryKey[] = "xrsdk-pre-init-library";
 

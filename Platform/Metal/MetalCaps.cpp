@@ -2,12 +2,12 @@
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/ColorGamut.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/System/SystemInfo.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -2,7 +2,6 @@
 
 #include "Platform/macOS/GraphicsDeviceSelector.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/ParseNumber.h"
@@ -10,6 +9,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/System/SystemInfo.h"
 
 #include <algorithm>
 #include <cstdlib>

@@ -4,7 +4,6 @@
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/MetalCaps.h"
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MemorylessDepth.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
@@ -12,6 +11,7 @@
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Threads/ReadWriteLock.h"
 
 #include <algorithm>

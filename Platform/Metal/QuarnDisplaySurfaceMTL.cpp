@@ -5,10 +5,10 @@
 #include "Platform/Metal/MetalSurface.h"
 #include "Platform/Metal/MetalSymbols.h"
 #include "Platform/Metal/Resources/MetalFormats.h"
-#include "Platform/macOS/HDROutputSettings.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Screens/HDROutputSettings.h"
+#include "Runtime/System/SystemInfo.h"
 
 #include <algorithm>
 #include <tuple>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Platform/Metal/MetalDeviceSelection.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 
 struct QuarnDisplaySurfaceMTL;

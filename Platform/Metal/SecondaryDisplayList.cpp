@@ -2,8 +2,8 @@
 
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/Metal/QuarnDisplaySurfaceMTL.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Screens/DisplayList.h"
 
 MetalSurfaceHelper* SecondaryDisplayList::FindSurface(uint32_t index) const
 {

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/macOS/HDROutputSettings.h"
 #include "Platform/macOS/SecondaryDisplayWindow.h"
+#include "Runtime/Screens/HDROutputSettings.h"
 
 #include <memory>
 #include <vector>

@@ -3,12 +3,12 @@
 #include "Host/SystemInformation.h"
 #include "Platform/OpenGL/GLApi.h"
 #include "Platform/OpenGL/GLExtensions.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/System/SystemInfo.h"
 
 #include <algorithm>
 #include <cctype>

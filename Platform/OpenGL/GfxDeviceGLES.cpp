@@ -8,7 +8,6 @@
 #include "Platform/OpenGL/State/DataBufferGLES.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/GfxDisplayGLES.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
@@ -16,6 +15,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
 

@@ -1,4 +1,4 @@
-#include "Platform/macOS/ChosenRenderer.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 
 #include "Platform/Metal/MetalDeviceSelection.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"

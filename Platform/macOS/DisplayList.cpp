@@ -1,4 +1,4 @@
-#include "Platform/macOS/DisplayList.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"

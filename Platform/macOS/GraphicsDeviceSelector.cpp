@@ -1,8 +1,8 @@
 #include "Platform/macOS/GraphicsDeviceSelector.h"
 
 #include "Platform/Metal/MetalDeviceSelection.h"
-#include "Platform/macOS/ChosenRenderer.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 
 GraphicsDeviceSelector& GetGraphicsDeviceSelector()

@@ -1,13 +1,13 @@
-#include "Platform/macOS/LegacyInput.h"
+#include "Runtime/Input/LegacyInput.h"
 
 #include "Host/Application.h"
 #include "Platform/macOS/EventTranslation.h"
 #include "Platform/macOS/ScreenCoordinates.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputEvent.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <array>
 #include <utility>

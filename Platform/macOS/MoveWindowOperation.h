@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Platform/macOS/DisplayServices.h"
 #include "Runtime/Player/AsyncOperation.h"
+#include "Runtime/Screens/DisplayServices.h"
 
 /// The game's window on its way to another place. See ScreenManagerOSXStandalone::MoveMainWindow.
 class MoveWindowOperation final : public AsyncOperation

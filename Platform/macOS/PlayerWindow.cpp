@@ -1,11 +1,11 @@
 #include "Platform/macOS/PlayerWindow.h"
 
 #include "Host/Application.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/Player/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <cmath>
 #include <utility>

@@ -1,8 +1,8 @@
 #include "Platform/macOS/PlayerWindowView.h"
 
-#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/Player/PlayerAppDelegate.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 
 PlayerWindowView::PlayerWindowView()

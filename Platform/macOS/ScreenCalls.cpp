@@ -1,6 +1,4 @@
 #include "Platform/macOS/Clipboard.h"
-#include "Platform/macOS/Cursor.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/MoveWindowOperation.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Export/InternalCalls.h"
@@ -9,6 +7,8 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Player/AsyncOperationWrapper.h"
+#include "Runtime/Screens/Cursor.h"
+#include "Runtime/Screens/DisplayList.h"
 
 namespace
 {

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/macOS/DisplayServices.h"
+#include "Runtime/Screens/DisplayServices.h"
 
 /// The screen manager's view of one display, and of the mouse. There need not be a window yet.
 class ScreenManagerOSX : public ScreenManager

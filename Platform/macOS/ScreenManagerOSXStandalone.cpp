@@ -2,22 +2,27 @@
 
 #include "Host/Application.h"
 #include "Platform/Metal/DisplayLinkPacing.h"
-#include "Platform/macOS/ApplicationInfo.h"
-#include "Platform/macOS/ChosenRenderer.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/MoveWindowOperation.h"
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/ApplicationInfo.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/ScreenPreferences.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
 #include <utility>
+
+ScreenManager* CreateScreenManager()
+{
+    return NewWithLabel<ScreenManagerOSXStandalone>(kMemGfxDevice);
+}
 
 ScreenManagerOSXStandalone::ScreenManagerOSXStandalone()
 {
@@ -204,6 +209,12 @@ Resolution ScreenManagerOSXStandalone::GetCurrentResolution() const
     if (!IsFullscreen())
         return GetDesktopResolution();
     return {m_RenderWidth, m_RenderHeight, GetRefreshRate()};
+}
+
+bool ScreenManagerOSXStandalone::HasWideGamut() const
+{
+    const std::optional<Host::Screen> screen = m_Window ? m_Window->GetScreen() : std::nullopt;
+    return screen && screen->hasWideGamut;
 }
 
 void ScreenManagerOSXStandalone::ApplyFullscreenPresentationOptions()

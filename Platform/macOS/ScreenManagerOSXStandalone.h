@@ -28,6 +28,7 @@ public:
     bool ApplyPendingRequests() override;
     void ReapplyResolution() override;
     Resolution GetCurrentResolution() const override;
+    bool HasWideGamut() const override;
     /// False when the image cannot have its new size.
     bool UpdateSurfaces();
 

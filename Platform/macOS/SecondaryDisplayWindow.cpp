@@ -1,7 +1,7 @@
 #include "Platform/macOS/SecondaryDisplayWindow.h"
 
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Runtime/Screens/DisplayList.h"
 
 void SecondaryDisplayWindow::Open(const DisplayRecord& record, uint32_t index)
 {

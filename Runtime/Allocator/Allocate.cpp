@@ -1,11 +1,11 @@
 #include "Runtime/Allocator/Allocate.h"
 
+#include "Host/MallocSize.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Allocator/ThreadMemory.h"
 
 #include <cstdlib>
 #include <cstring>
-#include <malloc.h>
 
 const char* GetMemLabelName(MemLabelId label)
 {
@@ -92,7 +92,7 @@ void* ReallocateWithLabel(void* pointer, uint64_t newSize, uint64_t alignment, M
     void* moved =
         newSize != 0 || !pointer ? AllocateWithLabel(newSize, alignment, label, options, file, line) : nullptr;
     if (moved && pointer)
-        memcpy(moved, pointer, std::min<uint64_t>(newSize, malloc_usable_size(pointer)));
+        memcpy(moved, pointer, std::min<uint64_t>(newSize, Host::GetMallocSize(pointer)));
     if (moved || newSize == 0)
         free(pointer);
     return moved;

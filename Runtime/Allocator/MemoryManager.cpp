@@ -1,5 +1,6 @@
 #include "Runtime/Allocator/MemoryManager.h"
 
+#include "Host/MallocSize.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/BucketAllocator.h"
 #include "Runtime/Allocator/LowLevelMemory.h"
@@ -12,7 +13,6 @@
 
 #include <cstdlib>
 #include <cstring>
-#include <malloc.h>
 
 // --- The manager itself ---
 
@@ -174,7 +174,7 @@ void* MemoryManager::Reallocate(void* pointer, uint64_t newSize, uint64_t alignm
     const bool isOwn = owner->Contains(pointer);
     if (!isOwn)
         owner = GetAllocatorContainingPtr(pointer);
-    const uint64_t oldSize = owner ? owner->GetPtrSize(pointer) : malloc_usable_size(pointer);
+    const uint64_t oldSize = owner ? owner->GetPtrSize(pointer) : Host::GetMallocSize(pointer);
 
     // What threads cache is moved faster than resized, and stays where it is when it hardly shrinks.
     const bool isCached = GetRow(label).threadCache != 0 && std::max(oldSize, newSize) <= ThreadCache::kLargestSize;

@@ -1,6 +1,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 
 #include "Runtime/BaseClasses/TypeRegistry.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 namespace
 {
@@ -38,11 +39,13 @@ const NativeTypeRecord* s_Types[kManagerCount];
 
 Object* GetManagerFromContext(ManagerSlot slot)
 {
+    Assert(slot < kGlobalManagerCount || CurrentThread::IsMainThread(), "the scene's managers are the main thread's");
     return s_Managers[slot];
 }
 
 void SetManagerPtrInContext(ManagerSlot slot, Object* manager)
 {
+    AssertMainThread();
     s_Managers[slot] = manager;
 }
 

@@ -39,7 +39,8 @@ enum ManagerSlot : int32_t
     kManagerCount
 };
 
-/// The engine's singleton managers. Main thread only; an empty slot gives null.
+/// The engine's singleton managers; an empty slot gives null. Main thread only, but for asking for those that stay as
+/// long as the player.
 Object* GetManagerFromContext(ManagerSlot slot);
 inline bool HasManagerInContext(ManagerSlot slot)
 {

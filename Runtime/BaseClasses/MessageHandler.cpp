@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 namespace
 {
@@ -86,6 +87,7 @@ bool MessageHandler::IsSupported(uint32_t runtimeTypeIndex, const MessageIdentif
 
 void MessageHandler::InvokeMessage(Object* receiver, int32_t messageID, MessageArgument& argument) const
 {
+    AssertMainThread();
     const Row& row = m_Rows[receiver->GetRuntimeTypeIndex()];
     const Callback callback = row.entries[messageID].callback;
     (callback ? callback : row.scriptDispatch)(receiver, messageID, argument);

@@ -71,6 +71,7 @@ void TellDispatcher(Object* newObject)
 /// Main thread: takes in what other threads have registered since.
 void CatchUp()
 {
+    AssertMainThread();
     if (!s_Registry->hasRegisteredElsewhere.load(std::memory_order_acquire))
         return;
     core::hash_map<int32_t, Object*> arrived;
@@ -201,6 +202,7 @@ int32_t Object::AllocateInstanceIDs(uint32_t count)
 
 void Object::EnterRegistry()
 {
+    Assert(s_IsWriter, "who registers an object holds the registry for writing");
     if (!CurrentThread::IsMainThread())
     {
         s_Registry->registeredElsewhere[m_InstanceID] = this;
@@ -262,6 +264,7 @@ Object* Object::Produce(const NativeTypeRecord& requested, const NativeTypeRecor
 
 Object* Object::FindLoaded(int32_t instanceID)
 {
+    Assert(CurrentThread::IsMainThread() || s_IsReader || s_IsWriter, "who looks for an object holds the registry");
     if (Object* object = s_Registry->byID.Find(instanceID))
         return object;
     return s_Registry->hasRegisteredElsewhere.load(std::memory_order_acquire) ? FindRegisteredElsewhere(instanceID)

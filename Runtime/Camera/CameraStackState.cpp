@@ -1,6 +1,5 @@
 #include "Runtime/Camera/CameraStackState.h"
 
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -11,6 +10,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,4 +1,3 @@
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
@@ -9,6 +8,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
 #include <cmath>

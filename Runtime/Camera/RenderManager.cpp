@@ -1,6 +1,5 @@
 #include "Runtime/Camera/RenderManager.h"
 
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
@@ -15,8 +14,10 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 #include <algorithm>
 #include <utility>
@@ -110,6 +111,7 @@ const dynamic_array<int32_t>& RenderManager::SortedList::GetSorted()
 
 void RenderManager::AddCamera(Camera& camera)
 {
+    AssertMainThread();
     const int32_t cameraID = camera.GetInstanceID();
     EraseUnordered(m_PendingRemoveCameras, cameraID);
     if (m_InsideRender)
@@ -125,6 +127,7 @@ void RenderManager::AddCamera(Camera& camera)
 
 void RenderManager::RemoveCamera(Camera& camera)
 {
+    AssertMainThread();
     const int32_t cameraID = camera.GetInstanceID();
     EraseUnordered(m_PendingAddCameras, cameraID);
     EraseUnordered(m_PendingRemoveCameras, cameraID);
@@ -206,6 +209,7 @@ void RenderManager::RenderOffscreenCameras()
 
 void RenderManager::RenderCameras(int32_t display)
 {
+    AssertMainThread();
     CallHandleRenderPipelineChange();
     if (IsScriptableRenderPipelineActive())
     {

@@ -9,6 +9,7 @@
 #include "Runtime/Lighting/Occlusion/OcclusionCullingSettings.h"
 #include "Runtime/Lighting/Occlusion/OcclusionPortal.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 #include <algorithm>
 #include <utility>
@@ -74,6 +75,7 @@ int32_t RendererScene::AddNode(BaseRenderer* renderer, uint32_t layer)
 
 int32_t RendererScene::AddRenderer(Renderer& renderer)
 {
+    AssertMainThread();
     if (IsLocked())
     {
         if (std::find(m_PendingAddRenderers.begin(), m_PendingAddRenderers.end(), &renderer) ==
@@ -90,6 +92,7 @@ int32_t RendererScene::AddRenderer(Renderer& renderer)
 
 BaseRenderer* RendererScene::RemoveRenderer(int32_t handle)
 {
+    AssertMainThread();
     if (handle < 0 || size_t(handle) >= m_Nodes.size())
     {
         LogError("Invalid SceneHandle");

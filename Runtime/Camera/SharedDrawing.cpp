@@ -1,6 +1,5 @@
 #include "Runtime/Camera/SharedDrawing.h"
 
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/StereoView.h"
@@ -9,6 +8,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Math/Vector3fMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 

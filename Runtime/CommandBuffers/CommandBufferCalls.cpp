@@ -1,6 +1,7 @@
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/RenderTexture.h"

@@ -1,13 +1,13 @@
 #include "Runtime/Files/ApplicationPaths.h"
 
 #include "Host/Paths.h"
-#include "Platform/macOS/ApplicationInfo.h"
-#include "Platform/macOS/UserHomeFolder.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/BundleCache/CacheFolders.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Player/ApplicationInfo.h"
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/System/UserHomeFolder.h"
 
 #include <cctype>
 #include <cstdlib>

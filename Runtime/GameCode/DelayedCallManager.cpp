@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 #include <cmath>
 #include <limits>
@@ -57,6 +58,7 @@ IntrusiveList<DelayedCallManager::ScheduledCall>& DelayedCallManager::GetCallsNe
 
 void DelayedCallManager::Add(double time, const DelayedCall& call)
 {
+    AssertMainThread();
     const auto place = m_Calls.emplace(time, call);
     place->second.place = place;
     GetCallsNear(call.instanceID).PushBack(place->second.node);
@@ -78,6 +80,7 @@ void DelayedCallManager::Remove(Calls::iterator call)
 
 void DelayedCallManager::Update(uint32_t modeMask)
 {
+    AssertMainThread();
     ManagedTempMemScope scope;
     const double time = GetTimeManager().GetCurTime();
     const int64_t frame = GetTimeManager().GetFrameCount();

@@ -1,10 +1,10 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 
-#include "Platform/macOS/DisplayList.h"
-#include "Platform/macOS/DisplayServices.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
+#include "Runtime/Screens/DisplayList.h"
+#include "Runtime/Screens/DisplayServices.h"
 #include "Stavlex/Timer.h"
 
 #include <algorithm>

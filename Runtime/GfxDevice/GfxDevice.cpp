@@ -14,6 +14,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/GfxDevice/VertexFormat.h"

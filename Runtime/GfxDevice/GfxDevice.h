@@ -3,9 +3,11 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxBuffer.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/GfxStates.h"
 #include "Runtime/GfxDevice/GpuProgram.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/GfxDevice/VertexDeclarationCache.h"
@@ -38,6 +40,8 @@ struct GeometryJobDesc;
 struct GeometryJobEntry;
 struct GeometryJobFence;
 struct GpuProgramCreationRecord;
+struct GpuProgramWarmupRecord;
+struct RenderSurfaceDesc;
 struct RendererData;
 struct SkinningDispatch;
 struct TextureSamplerDesc;

@@ -1,19 +1,10 @@
 #pragma once
 
-#include "Runtime/GfxDevice/GfxBuffer.h"
-#include "Runtime/GfxDevice/RenderTargetSetup.h"
-#include "Runtime/Jobs/JobFence.h"
+#include "Runtime/GfxDevice/GfxPrimitiveType.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
 
-enum GfxPrimitiveType : uint32_t
-{
-    kPrimitiveTriangles,
-    kPrimitiveTriangleStrip,
-    kPrimitiveQuads,
-    kPrimitiveLines,
-    kPrimitiveLineStrip,
-    kPrimitivePoints,
-    kPrimitiveInvalid = 0xFFFFFFFF
-};
+class GfxBuffer;
+class VertexDeclaration;
 
 /// One draw out of the buffers that a call names.
 struct DrawBuffersRange
@@ -49,9 +40,6 @@ struct GfxTextureParam
 };
 static_assert(sizeof(GfxTextureParam) == 16);
 
-class GpuProgram;
-class VertexDeclaration;
-
 /// The buffers that vertices come from.
 struct VertexStreamSetup
 {
@@ -63,20 +51,6 @@ struct VertexStreamSetup
     GfxBuffer* indexBuffer = nullptr;
     uint32_t streamCount = 0;
     GfxBuffer* streams[kMostStreams] = {};
-};
-
-/// A draw to come, for devices that build a pipeline for each kind of draw. See GraphicsCaps::HasAsyncPSOCreation.
-struct GpuProgramWarmupRecord
-{
-    GpuProgram* vertexProgram = nullptr;
-    GpuProgram* fragmentProgram = nullptr;
-    VertexDeclaration* declaration = nullptr;
-    const DeviceBlendState* blendState = nullptr; ///< null: the current one
-    bool hasTargets = false;                      ///< else those that are drawn into now
-    RenderTargetSetup targets;
-    uint32_t strides[8] = {};
-    uint32_t streamCount = 0;
-    JobFence dependsOn;
 };
 
 /// Objects out of one mesh, which the shader finds in a buffer by their numbers.

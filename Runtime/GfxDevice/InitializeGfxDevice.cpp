@@ -1,12 +1,12 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 
 #include "Host/SystemInformation.h"
-#include "Platform/macOS/ChosenRenderer.h"
 #include "Runtime/Core/BootConfigParameter.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringCompare.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuTimestamps.h"

@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/TextureFormat.h"
 #include "Runtime/Logging/Console.h"
 

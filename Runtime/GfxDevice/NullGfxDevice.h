@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
 #include <algorithm>

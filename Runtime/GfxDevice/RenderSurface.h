@@ -3,6 +3,7 @@
 #include "Runtime/Allocator/MemLabelId.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/GfxDevice/GraphicsFormat.h"
+#include "Runtime/GfxDevice/RenderSurfaceHandle.h"
 #include "Runtime/GfxDevice/TextureDimension.h"
 
 enum SurfaceCreateFlags : uint32_t
@@ -21,21 +22,6 @@ enum SurfaceCreateFlags : uint32_t
     kSurfaceCreateNeverResolve = 0x4000,     ///< shaders read each sample by itself
     kSurfaceCreateNeverFlip = 0x8000,        ///< drawn upright, also where the device's textures begin at the top
     kSurfaceCreateFormatViews = 0x10000      ///< also read in another format, such as its stencil alone
-};
-
-/// What happens to an attachment's contents when a pass begins, and when it ends.
-enum GfxLoadAction : uint8_t
-{
-    kGfxLoad,
-    kGfxLoadClear,
-    kGfxLoadDontCare
-};
-enum GfxStoreAction : uint8_t
-{
-    kGfxStore,
-    kGfxStoreResolve,
-    kGfxStoreAndResolve,
-    kGfxStoreDontCare
 };
 
 struct HDROutputSettings;
@@ -65,7 +51,6 @@ struct RenderSurfaceBase
     bool isClientRecord; ///< stands for a surface that the render thread knows
     bool isDiscarded;    ///< a colour surface whose contents were given up, and which nothing has been drawn into since
 };
-using RenderSurfaceHandle = RenderSurfaceBase*;
 
 struct RenderSurfaceDesc
 {

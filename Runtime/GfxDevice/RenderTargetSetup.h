@@ -2,7 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/GfxDevice/GfxStates.h"
-#include "Runtime/GfxDevice/RenderSurface.h"
+#include "Runtime/GfxDevice/RenderSurfaceHandle.h"
 #include "Runtime/Math/ColorRGBAf.h"
 
 enum RenderTargetFlags : uint32_t

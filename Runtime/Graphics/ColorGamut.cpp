@@ -1,25 +1,17 @@
 #include "Runtime/Graphics/ColorGamut.h"
 
-#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 
-static bool IsOnWideGamutScreen()
-{
-    const ScreenManagerOSXStandalone* screenManager = ScreenManagerOSXStandalone::Get();
-    const PlayerWindowView* view = screenManager ? screenManager->GetMainView() : nullptr;
-    const std::optional<Host::Screen> screen =
-        view && view->GetWindow() ? view->GetWindow()->GetScreen() : std::nullopt;
-    return screen && screen->hasWideGamut;
-}
-
 bool IsColorGamutSupported(ColorGamut gamut)
 {
+    const ScreenManager* screen = GetScreenManagerPtr();
     return gamut == kColorGamutSRGB ||
-           (gamut == kColorGamutP3 && GetGraphicsCaps().m_HasWideColor && IsOnWideGamutScreen());
+           (gamut == kColorGamutP3 && GetGraphicsCaps().m_HasWideColor && screen && screen->HasWideGamut());
 }
 
 ColorGamut ComputeActiveColorGamut()

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/Graphics/SharedMeshData.h"
 #include "Runtime/Graphics/SharedMeshRenderingData.h"
 

@@ -1,4 +1,3 @@
-#include "Platform/Metal/MetalFrameCapture.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -30,17 +29,6 @@ void BindCaptures()
     for (const char* name : {"QuarnEngine.Rendering.LoadStoreActionDebugModeSettings::set_LoadStoreDebugModeEnabled",
                              "QuarnEngine.Internal.InternalHDROutputFaking::SetEnabled"})
         BindInternalCall(name, [](bool enabled) {});
-
-    BindInternalCall(
-        "QuarnEngine.Apple.FrameCapture::IsDestinationSupportedImpl", [](int32_t destination)
-        { return GetGfxDevice()->GetRenderer() == kGfxDeviceMetal && IsCaptureDestinationSupported(destination); });
-    BindInternalCall("QuarnEngine.Apple.FrameCapture::BeginCaptureImpl",
-                     [](uint32_t destination, const core::string& path)
-                     { GetGfxDevice()->BeginFrameCapture(destination, path.c_str()); });
-    BindInternalCall("QuarnEngine.Apple.FrameCapture::EndCaptureImpl", [] { GetGfxDevice()->EndFrameCapture(); });
-    BindInternalCall("QuarnEngine.Apple.FrameCapture::CaptureNextFrameImpl",
-                     [](uint32_t destination, const core::string& path)
-                     { GetGfxDevice()->CaptureNextFrame(destination, path.c_str()); });
 }
 
 const CoreInternalCalls s_Calls(

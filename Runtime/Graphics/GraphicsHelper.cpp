@@ -5,6 +5,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/Material.h"

@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/Component.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectCopy.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 #include <utility>
 
@@ -159,6 +160,7 @@ void Mesh::SendToUsers(const MessageIdentifier& message)
 
 void Mesh::SetChannelsDirty(uint32_t channels, bool indicesChanged, uint32_t options)
 {
+    AssertMainThread();
     constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
     ReportChange();
     m_State |= (channels ? kVerticesDirty : 0) | (indicesChanged ? kIndicesDirty : 0);
@@ -222,9 +224,7 @@ Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner)
                        "Instantiating mesh due to calling MeshFilter.mesh during edit mode. This will leak meshes. "
                        "Please use MeshFilter.sharedMesh instead.");
     Mesh* instance = mesh;
-    const bool isWhole = mesh && mesh->GetSharedMeshData().vertices.GetData() &&
-                         (mesh->m_IsReadable || !mesh->GetSharedMeshData().indices.empty());
-    if (!mesh || isWhole)
+    if (!mesh || mesh->GetSharedMeshData().vertices.GetData())
     {
         instance = NewWithLabel<Mesh>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault);
         instance->AllocateAndAssignInstanceID();

@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Threads/CurrentThread.h"
@@ -72,6 +73,7 @@ static bool ResolveCameraSize(RenderTextureDesc& desc)
 
 RenderTexture* RenderBufferManager::GetTempBufferFromDesc(RenderTextureDesc desc)
 {
+    AssertMainThread();
     const auto setFlag = [&desc](RenderTextureFlags flag, bool isSet)
     { desc.flags = isSet ? desc.flags | flag : desc.flags & ~flag; };
     if (!ResolveCameraSize(desc) || desc.volumeDepth < 1)
@@ -142,6 +144,7 @@ RenderTexture* RenderBufferManager::MakeTexture(const RenderTextureDesc& desc)
 
 void RenderBufferManager::ReleaseTempBuffer(RenderTexture* texture)
 {
+    AssertMainThread();
     if (!texture)
         return;
     if (texture->m_TemporaryState == RenderTexture::kNotTemporary)

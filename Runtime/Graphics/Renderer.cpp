@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -269,7 +270,8 @@ void Renderer::RemoveFromScene()
     const bool wasVisible = m_Data.flags.isVisible;
     GetTextureStreamingManager().RemoveRenderer(*this);
     GetRendererUpdateManager().RemoveRenderer(*this);
-    GetRendererScene().RemoveRenderer(std::exchange(m_SceneHandle, kNoHandle));
+    const BaseRenderer* removed = GetRendererScene().RemoveRenderer(std::exchange(m_SceneHandle, kNoHandle));
+    Assert(removed == this, "what a manager keeps knows its own place there");
     WatchParents(false);
     UnregisterProbeAnchor();
     if (wasVisible)

@@ -5,6 +5,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 
 static RendererUpdateManager* s_Manager;
@@ -54,6 +55,7 @@ static TransformAccess GetTransform(const Renderer& renderer)
 
 void RendererUpdateManager::AddRenderer(Renderer& renderer)
 {
+    AssertMainThread();
     const Type& type = m_Types[renderer.GetRendererType()];
     if (!type.IsWatching())
         return;
@@ -63,6 +65,7 @@ void RendererUpdateManager::AddRenderer(Renderer& renderer)
 
 void RendererUpdateManager::RemoveRenderer(Renderer& renderer)
 {
+    AssertMainThread();
     const Type& type = m_Types[renderer.GetRendererType()];
     if (type.IsWatching())
         TransformChangeDispatch::Get().SetSystemInterested(GetTransform(renderer), type.system, false);
@@ -110,6 +113,7 @@ bool RendererUpdateManager::HasChanges() const
 
 void RendererUpdateManager::UpdateAll(RendererScene& scene)
 {
+    AssertMainThread();
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
     TransformChangeRequestList batch;
     RendererType types[kRendererTypeCount];

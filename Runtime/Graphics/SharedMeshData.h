@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/GfxDevice/GfxPrimitiveType.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Mesh/BlendShapeData.h"
 #include "Runtime/Graphics/Mesh/BoneWeights.h"

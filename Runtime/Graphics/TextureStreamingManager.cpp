@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -201,6 +202,7 @@ void TextureStreamingManager::RemoveTexture(Texture2D& texture)
     }
     else
     {
+        Assert(m_NonStreamingTextures[index].texture == &texture, "what a manager keeps knows its own place there");
         m_NonStreamingMemory -= m_NonStreamingTextures[index].size;
         m_NonStreamingTextures[index] = m_NonStreamingTextures.back();
         m_NonStreamingTextures[index].texture->SetStreamingIndex(index);
@@ -410,6 +412,7 @@ void TextureStreamingManager::RemoveRenderer(Renderer& renderer)
     const int32_t index = renderer.GetTextureStreamingSlot();
     if (index < 0)
         return;
+    Assert(m_Renderers[index] == &renderer, "what a manager keeps knows its own place there");
     ProfilerMarker::AutoSample sample(s_RemoveRenderer);
     GetWritableData().RemoveRenderer(index);
     m_Renderers[index] = m_Renderers.back();

@@ -1,9 +1,9 @@
 #include "Runtime/Input/HIDInput.h"
 
 #include "Host/Joysticks.h"
-#include "Platform/macOS/LegacyInput.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/LegacyInput.h"
 
 #include <algorithm>
 #include <bitset>

@@ -1,12 +1,12 @@
 #include "Runtime/Input/SoftwareCursor.h"
 
-#include "Platform/macOS/Cursor.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Camera/Blits/GUITexture.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Screens/Cursor.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 void DrawSoftwareCursor(int32_t display)
 {

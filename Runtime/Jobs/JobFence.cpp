@@ -1,6 +1,7 @@
 #include "Runtime/Jobs/JobFence.h"
 
 #include "Runtime/Jobs/JobQueue.h"
+#include "Runtime/Jobs/Scheduler/JobScheduler.h"
 
 #include <algorithm>
 
@@ -99,4 +100,9 @@ bool CompleteManualJobFence(JobFence& fence)
         return false;
     ClearFenceWithoutSync(fence);
     return true;
+}
+
+bool IsWithinJob()
+{
+    return JobScheduler::IsWithinJob();
 }

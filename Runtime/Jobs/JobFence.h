@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
+
 #include <cstddef>
 #include <cstdint>
 
@@ -69,6 +71,22 @@ void WaitForFence(const JobFence& fence, bool noSteal = false);
 void SyncFences(const JobFence* fences, size_t count, bool noSteal = false);
 
 bool IsFenceDone(const JobFence& fence);
+
+/// Whether the calling thread is at work on a job. So is the main thread while it helps.
+[[gnu::pure]] bool IsWithinJob();
+
+/// For data that belong to a job until somebody has waited for it with SyncFence:
+///
+///     Bounds& GetBounds()
+///     {
+///         AssertSynced(m_Fence);
+///         return m_Bounds;
+///     }
+inline void AssertSynced(const JobFence& fence, const char* file = __builtin_FILE(), int line = __builtin_LINE())
+{
+    Assert(fence.IsEmpty() || IsWithinJob(), "what a job works on is the job's until somebody has waited for it", file,
+           line);
+}
 
 /// Forgets the job without waiting for it.
 inline void ClearFenceWithoutSync(JobFence& fence)

@@ -3,6 +3,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
@@ -48,6 +49,7 @@ dynamic_array<Light*> LightManager::GetLights(int32_t type, uint32_t layer) cons
 
 void LightManager::AddLight(Light& light)
 {
+    AssertMainThread();
     RemoveLight(light);
     light.m_IsInManager = true;
     m_Lights.push_back(&light);
@@ -60,6 +62,7 @@ void LightManager::AddLight(Light& light)
 
 void LightManager::RemoveLight(Light& light)
 {
+    AssertMainThread();
     if (!std::exchange(light.m_IsInManager, false))
         return;
     Remove(m_Lights, light);

@@ -1,7 +1,6 @@
 #include "Runtime/Logging/LogEntry.h"
 
 #include "Host/Debugger.h"
-#include "Platform/macOS/NativeStackTrace.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
@@ -10,6 +9,7 @@
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogType.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/System/NativeStackTrace.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Threads/Mutex.h"
 

@@ -1,6 +1,5 @@
 #include "Runtime/Mono/KrallCompilerService.h"
 
-#include "Platform/macOS/PluginPath.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/HashMap.h"
@@ -8,6 +7,7 @@
 #include "Runtime/Jobs/ScriptJobs/ScriptJobs.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Mono/Plugins/PluginPath.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"

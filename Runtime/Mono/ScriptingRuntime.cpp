@@ -5,6 +5,7 @@
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingHeap.h"
+#include "Runtime/Profiler/ProfilerCounter.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <cstdlib>
@@ -27,6 +28,8 @@ bool InitializeScriptingRuntime(core::string_ref configurationFolder, core::stri
         return false;
     trenox_set_config("unused_application_configuration");
     s_IsRunning = true;
+    SetScriptMemoryGetters([] { return uint64_t(scripting_gc_get_used_size()); },
+                           [] { return uint64_t(scripting_gc_get_heap_size()); });
     return true;
 }
 
@@ -34,6 +37,7 @@ void CleanupScriptingRuntime()
 {
     GlobalCallbacks::Get().scriptingRuntimeStopping.Invoke();
     SetScriptStackTraceProvider(nullptr);
+    SetScriptMemoryGetters(nullptr, nullptr);
     s_IsRunning = false;
     trenox_shutdown();
     UninstallScriptingMemoryCallbacks();

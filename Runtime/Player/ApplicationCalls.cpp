@@ -1,6 +1,4 @@
 #include "Host/OpenExternally.h"
-#include "Platform/macOS/ApplicationInfo.h"
-#include "Platform/macOS/SystemLanguage.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
@@ -19,6 +17,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/AdvertisingIdentifierRequest.h"
+#include "Runtime/Player/ApplicationInfo.h"
 #include "Runtime/Player/AsyncOperation.h"
 #include "Runtime/Player/AsyncOperationWrapper.h"
 #include "Runtime/Player/FramePacing.h"
@@ -30,6 +29,7 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/System/SystemLanguage.h"
 
 #include <atomic>
 #include <cctype>

@@ -1,12 +1,12 @@
 #include "Runtime/Player/EngineScope.h"
 
-#include "Platform/macOS/MacLocalFileSystem.h"
-#include "Platform/macOS/NativeStackTrace.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Files/MacLocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogFile.h"
+#include "Runtime/System/NativeStackTrace.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <utility>

@@ -1,6 +1,5 @@
 #include "Runtime/Player/FramePacing.h"
 
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Modules/XRDeviceInfoInterface.h"
@@ -11,6 +10,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Threads/ProcessorPause.h"
 
 #include <algorithm>

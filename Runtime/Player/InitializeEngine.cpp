@@ -1,8 +1,5 @@
 #include "Runtime/Player/InitializeEngine.h"
 
-#include "Platform/macOS/Cursor.h"
-#include "Platform/macOS/ScreenManagerOSXStandalone.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
@@ -30,8 +27,11 @@
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/Cursor.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/System/SystemInfo.h"
 #include "Runtime/Threads/CurrentThread.h"
 
 static bool s_AreGraphicsInitialized;
@@ -52,7 +52,7 @@ void InitializeEngine()
     InitializeManagerContext();
     RenderBufferManager::Initialize();
     ModuleCallbacks::Get().initialize.Invoke();
-    SetScreenManager(NewWithLabel<ScreenManagerOSXStandalone>(kMemGfxDevice));
+    SetScreenManager(CreateScreenManager());
     TypeRegistry::CallInitializeClass();
     InstallPlayerLoopCallbacks();
 }

@@ -1,6 +1,5 @@
 #include "Runtime/Player/PlayerLogSetup.h"
 
-#include "Platform/macOS/UserHomeFolder.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/PathName.h"
@@ -10,6 +9,7 @@
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogFile.h"
 #include "Runtime/Player/DataFolder.h"
+#include "Runtime/System/UserHomeFolder.h"
 
 #include <cstdlib>
 

@@ -1,12 +1,11 @@
 #include "Runtime/Player/PlayerPause.h"
 
-#include "Platform/macOS/LegacyInput.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Input/LegacyInput.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -14,6 +13,7 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 static MessageIdentifier kOnApplicationPause("OnApplicationPause", kMessageToScripts, "bool");
 static MessageIdentifier kOnApplicationFocus("OnApplicationFocus", kMessageToScripts, "bool");

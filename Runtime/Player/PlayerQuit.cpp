@@ -1,7 +1,5 @@
 #include "Runtime/Player/PlayerQuit.h"
 
-#include "Platform/macOS/PlayerPrefs.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -17,7 +15,9 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerPause.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/PlayerSceneManager.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
 static MessageIdentifier kOnApplicationQuit("OnApplicationQuit", kMessageToScripts);

@@ -1,9 +1,9 @@
 #include "Runtime/Player/ScreenPreferences.h"
 
-#include "Platform/macOS/PlayerPrefs.h"
-#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 

@@ -1,6 +1,5 @@
 #include "Runtime/Player/SplashScreen.h"
 
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
@@ -11,6 +10,7 @@
 #include "Runtime/Player/SplashScreenDrawing.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"

@@ -1,15 +1,16 @@
 #include "Runtime/Profiler/ProfilerCounter.h"
 
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Allocator/MemoryManager.h"
-#include "Runtime/Mono/Scripting.h"
-#include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Profiler/ProfilerManager.h"
+#include "Runtime/System/SystemInfo.h"
 
+#include <atomic>
 #include <iterator>
 
 namespace
 {
+std::atomic<ScriptMemoryGetter> s_ScriptMemory, s_ScriptHeap;
+
 uint64_t GetProcessMemory(uint64_t* value)
 {
     return *value = GetProcessPhysicalFootprint();
@@ -22,12 +23,14 @@ uint64_t GetMachineMemory(uint64_t* value)
 
 uint64_t GetScriptMemory(uint64_t* value)
 {
-    return *value = IsScriptingRuntimeRunning() ? scripting_gc_get_used_size() : 0;
+    const ScriptMemoryGetter getter = s_ScriptMemory;
+    return *value = getter ? getter() : 0;
 }
 
 uint64_t GetScriptHeap(uint64_t* value)
 {
-    return *value = IsScriptingRuntimeRunning() ? scripting_gc_get_heap_size() : 0;
+    const ScriptMemoryGetter getter = s_ScriptHeap;
+    return *value = getter ? getter() : 0;
 }
 
 uint64_t GetAllMemory(uint64_t* value)
@@ -76,6 +79,12 @@ constexpr BuiltInCounter kMemoryCounters[] = {
 };
 static_assert(std::size(kMemoryCounters) == kRenderTexturesCount);
 } // namespace
+
+void SetScriptMemoryGetters(ScriptMemoryGetter used, ScriptMemoryGetter reserved)
+{
+    s_ScriptMemory = used;
+    s_ScriptHeap = reserved;
+}
 
 uint64_t ProfilerCounter::GetValue() const
 {

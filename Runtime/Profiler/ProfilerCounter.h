@@ -63,6 +63,11 @@ struct ProfilerCounterDescription
     void* userData = nullptr;
 };
 
+/// How much memory the scripts have, with and without what is free for them. For the counters; null while there are no
+/// scripts.
+using ScriptMemoryGetter = uint64_t (*)();
+void SetScriptMemoryGetters(ScriptMemoryGetter used, ScriptMemoryGetter reserved);
+
 /// What the engine itself counts; the order of creation.
 enum MemoryCounter
 {

@@ -17,7 +17,7 @@ inline ThreadID GetID()
 
 /// Records the calling thread as the main thread. The engine's start-up calls it.
 void SetMainThread();
-bool IsMainThread();
+[[gnu::pure]] bool IsMainThread();
 
 inline bool IsCurrent(ThreadID id)
 {
@@ -29,4 +29,7 @@ void SetAffinity(uint32_t processorMask);
 } // namespace CurrentThread
 
 /// For functions whose header says "main thread only".
-#define AssertMainThread() Assert(CurrentThread::IsMainThread(), "main thread only")
+inline void AssertMainThread(const char* file = __builtin_FILE(), int line = __builtin_LINE())
+{
+    Assert(CurrentThread::IsMainThread(), "main thread only", file, line);
+}

@@ -23,4 +23,5 @@ void Mutex::LockContended()
             return;
     }
     pthread_mutex_lock(&m_Mutex);
+    NoteLock();
 }

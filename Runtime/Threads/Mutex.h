@@ -1,5 +1,9 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
+
+#include <atomic>
+#include <cstdint>
 #include <pthread.h>
 
 /// The engine's recursive lock. A thread that holds it may lock it again, and unlocks it as often.
@@ -18,8 +22,21 @@ public:
         if (!TryLock())
             LockContended();
     }
-    void Unlock() { pthread_mutex_unlock(&m_Mutex); }
-    bool TryLock() { return pthread_mutex_trylock(&m_Mutex) == 0; }
+    void Unlock()
+    {
+        NoteUnlock();
+        pthread_mutex_unlock(&m_Mutex);
+    }
+    bool TryLock()
+    {
+        const bool isLocked = pthread_mutex_trylock(&m_Mutex) == 0;
+        if (isLocked)
+            NoteLock();
+        return isLocked;
+    }
+
+    /// For functions whose header says that the caller holds the lock.
+    void AssertHeld(const char* file = __builtin_FILE(), int line = __builtin_LINE()) const;
 
     /// Waits until the present holder lets go.
     void BlockUntilUnlocked()
@@ -41,6 +58,34 @@ public:
 
 private:
     void LockContended();
+    void NoteLock();
+    void NoteUnlock();
 
     pthread_mutex_t m_Mutex;
+#if ENGINE_ASSERTIONS
+    std::atomic<pthread_t> m_Holder{};
+    uint32_t m_Depth = 0; // the holder's
+#endif
 };
+
+#if ENGINE_ASSERTIONS
+inline void Mutex::AssertHeld(const char* file, int line) const
+{
+    Assert(m_Holder.load(std::memory_order_relaxed) == pthread_self(), "the calling thread holds the lock", file, line);
+}
+inline void Mutex::NoteLock()
+{
+    if (++m_Depth == 1)
+        m_Holder.store(pthread_self(), std::memory_order_relaxed);
+}
+inline void Mutex::NoteUnlock()
+{
+    AssertHeld();
+    if (--m_Depth == 0)
+        m_Holder.store({}, std::memory_order_relaxed);
+}
+#else
+inline void Mutex::AssertHeld(const char*, int) const {}
+inline void Mutex::NoteLock() {}
+inline void Mutex::NoteUnlock() {}
+#endif

@@ -3,6 +3,7 @@
 void ReadWriteLock::WriteUnlock()
 {
     uint64_t state = m_State.load();
+    Assert(state >= kWriter && (state & kReaderMask) == 0, "only the writer unlocks for writers");
     uint64_t next, waitingReaders;
     do
     {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
 #include "Stavlex/Semaphore.h"
 
 /// Lets any number of readers in, or one writer. Writers go before readers that come later. Neither side is recursive,
@@ -21,6 +22,7 @@ public:
     void ReadUnlock()
     {
         const uint64_t state = m_State.fetch_sub(kActiveReader);
+        Assert((state & kReaderMask) != 0, "only a reader unlocks for readers");
         if ((state & kReaderMask) == 1 && state >= kWriter)
             m_WriterSemaphore.Release();
     }

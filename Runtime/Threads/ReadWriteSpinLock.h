@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
+
 #include <atomic>
 #include <cstdint>
 
@@ -14,7 +16,11 @@ public:
         if (!m_Word.compare_exchange_strong(word, 1))
             ReadLockContended(word);
     }
-    void ReadUnlock() { m_Word.fetch_sub(1); }
+    void ReadUnlock()
+    {
+        const uint64_t word = m_Word.fetch_sub(1);
+        Assert(word != 0 && word < kWriter, "only a reader unlocks for readers");
+    }
 
     void WriteLock()
     {
@@ -22,7 +28,11 @@ public:
         if (!m_Word.compare_exchange_strong(word, kWriter))
             WriteLockContended();
     }
-    void WriteUnlock() { m_Word.store(0); }
+    void WriteUnlock()
+    {
+        const uint64_t word = m_Word.exchange(0);
+        Assert(word == kWriter, "only the writer unlocks for writers");
+    }
 
     class AutoReadLock
     {

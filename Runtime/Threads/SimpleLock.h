@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Threads/Semaphore.h"
 
 /// A small lock that is not recursive; one atomic operation while nobody contends.
@@ -14,7 +15,9 @@ public:
 
     void Unlock()
     {
-        if (m_Count.fetch_sub(1) > 1)
+        const int32_t count = m_Count.fetch_sub(1);
+        Assert(count > 0, "who unlocks has locked");
+        if (count > 1)
             m_Semaphore.Signal();
     }
 

@@ -1,8 +1,10 @@
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
@@ -115,6 +117,8 @@ void TransformChangeDispatch::AddInterests(TransformAccess transform, uint64_t s
 void TransformChangeDispatch::SetSystemInterested(TransformAccess transform, TransformChangeSystemHandle handle,
                                                   bool interested)
 {
+    AssertMainThread();
+    AssertSynced(transform.hierarchy->fence);
     const uint64_t system = 1ull << handle;
     if (interested)
     {
@@ -179,6 +183,7 @@ TransformChangeDispatch::ChangedHierarchyEntry& TransformChangeDispatch::GetOrAd
 
 void TransformChangeDispatch::QueueHierarchy(TransformHierarchy& hierarchy)
 {
+    AssertMainThread();
     const uint64_t changed = hierarchy.combinedChangedMask;
     m_PendingSystems |= changed;
     if (!(changed & ~m_UnlistedSystems))
@@ -204,6 +209,7 @@ void TransformChangeDispatch::QueueHierarchiesWithFence(TransformHierarchy* cons
 
 void TransformChangeDispatch::RemoveEntry(size_t index)
 {
+    Assert(m_ChangedHierarchies[index].hierarchy->dispatchListIndex == int32_t(index), "what a manager keeps knows its own place there");
     m_ChangedHierarchies[index].hierarchy->dispatchListIndex = -1;
     m_ChangedHierarchies.erase_swap_back(m_ChangedHierarchies.begin() + index);
     if (index < m_ChangedHierarchies.size())
@@ -212,6 +218,7 @@ void TransformChangeDispatch::RemoveEntry(size_t index)
 
 void TransformChangeDispatch::RemoveHierarchy(TransformHierarchy& hierarchy)
 {
+    AssertMainThread();
     if (hierarchy.dispatchListIndex != -1)
         RemoveEntry(hierarchy.dispatchListIndex);
 }

@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Allocator/BatchAllocator.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
 #include <cmath>
@@ -95,6 +96,7 @@ TransformRange TransformHierarchy::CopySubtree(const TransformHierarchy& source,
 
 void TransformHierarchy::LinkRangeAfter(uint32_t after, TransformRange range)
 {
+    Assert(fence.IsEmpty(), "jobs on transforms end before their hierarchy changes");
     const uint32_t next = nextIndex[after];
     nextIndex[after] = range.first;
     prevIndex[range.first] = after;
@@ -105,6 +107,7 @@ void TransformHierarchy::LinkRangeAfter(uint32_t after, TransformRange range)
 
 void TransformHierarchy::UnlinkRange(TransformRange range)
 {
+    Assert(fence.IsEmpty(), "jobs on transforms end before their hierarchy changes");
     const uint32_t previous = prevIndex[range.first];
     const uint32_t next = nextIndex[range.last];
     prevIndex[range.first] = kNoIndex;
@@ -116,6 +119,7 @@ void TransformHierarchy::UnlinkRange(TransformRange range)
 
 void TransformHierarchy::FreeRange(TransformRange range)
 {
+    Assert(fence.IsEmpty(), "jobs on transforms end before their hierarchy changes");
     for (uint32_t slot = range.first; slot != kNoIndex; slot = nextIndex[slot])
     {
         changedMask[slot] = 0; // collections look at free slots, too

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/SerializedFile.h"
 #include "Tests/Support/GameObjectSystem.h"

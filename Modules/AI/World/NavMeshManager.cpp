@@ -7,6 +7,7 @@
 #include "Modules/AI/Components/OffMeshLink.h"
 #include "Modules/AI/Data/NavMeshProjectSettings.h"
 #include "Modules/AI/World/NavMeshWorld.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -353,6 +354,7 @@ void NavMeshManager::SetAreaCost(uint32_t area, float cost)
 template <class List, class GetComponent>
 static void RemoveFromList(List& list, int32_t index, const GetComponent& getComponent)
 {
+    Assert(getComponent(list[index]).GetManagerIndex() == index, "what a manager keeps knows its own place there");
     getComponent(list.back()).SetManagerIndex(index);
     getComponent(list[index]).SetManagerIndex(-1);
     list.erase_swap_back(&list[index]);

@@ -4,7 +4,6 @@
 #include "Modules/Analytics/Identity/CloudUserId.h"
 #include "Modules/Analytics/Identity/DeviceInfo.h"
 #include "Modules/QuarnConnect/QuarnConnectSettings.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/EngineVersion.h"
@@ -12,6 +11,7 @@
 #include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Serialize/JSONRead.h"
+#include "Runtime/System/SystemInfo.h"
 
 const char* GetRunModeText()
 {

@@ -1,11 +1,11 @@
 #include "Modules/Analytics/Identity/CloudUserId.h"
 
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GUID.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/ApplicationPaths.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Threads/Mutex.h"
 

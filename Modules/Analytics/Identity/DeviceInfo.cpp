@@ -4,19 +4,19 @@
 #include "Platform/Metal/MetalHardwareReport.h"
 #include "Platform/OpenGL/GLHardwareReport.h"
 #include "Platform/OpenGL/GraphicsCapsGLES.h"
-#include "Platform/macOS/ApplicationInfo.h"
-#include "Platform/macOS/DisplayList.h"
-#include "Platform/macOS/SystemInfo.h"
-#include "Platform/macOS/SystemLanguage.h"
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Player/ApplicationInfo.h"
 #include "Runtime/Player/RuntimePlatform.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/DisplayList.h"
+#include "Runtime/System/SystemInfo.h"
+#include "Runtime/System/SystemLanguage.h"
 
 namespace
 {

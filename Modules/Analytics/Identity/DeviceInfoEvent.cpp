@@ -1,11 +1,11 @@
 #include "Modules/Analytics/Identity/DeviceInfoEvent.h"
 
 #include "Modules/Analytics/Identity/DeviceInfo.h"
-#include "Platform/macOS/ApplicationInfo.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/Core/EngineVersion.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Player/ApplicationInfo.h"
+#include "Runtime/System/SystemInfo.h"
 
 #include <xxhash.h>
 

@@ -2,13 +2,13 @@
 
 #include "Modules/Analytics/AnalyticsClock.h"
 #include "Modules/Analytics/AnalyticsScriptingClasses.h"
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Core/CityHash.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GUID.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Player/LoadSceneMode.h"
+#include "Runtime/Player/PlayerPrefs.h"
 
 #include <memory>
 

@@ -6,11 +6,11 @@
 #include "Modules/Analytics/Identity/XRDeviceInfoEvent.h"
 #include "Modules/Analytics/Session/AnalyticsService.h"
 #include "Modules/QuarnConnect/QuarnConnectSettings.h"
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/ApplicationPaths.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Threads/CurrentThread.h"
 

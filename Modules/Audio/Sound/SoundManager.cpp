@@ -220,6 +220,7 @@ SoundHandle SoundManager::IntegrateFMODSound(Instance* instance, const StreamedR
 
 void SoundManager::Update()
 {
+    AssertMainThread();
     ProfilerMarker::AutoSample sample(s_Update);
     RetryPositions();
     UpdateLoadingSounds();

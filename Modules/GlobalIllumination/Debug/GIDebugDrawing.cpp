@@ -1,6 +1,5 @@
 #include "Modules/GlobalIllumination/Debug/GIDebugDrawing.h"
 
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/SharedDrawing.h"
@@ -13,6 +12,7 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 

@@ -4,6 +4,7 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -77,6 +78,7 @@ bool ParticleSystemManager::RemoveFromActive(ParticleSystem& system)
     const int32_t index = std::exchange(system.m_Schedule.activeIndex, -1);
     if (index < 0)
         return false;
+    Assert(m_ActiveSystems[size_t(index)] == &system, "what a manager keeps knows its own place there");
     RemoveUnordered(m_ActiveSystems, size_t(index));
     if (size_t(index) < m_ActiveSystems.size())
         m_ActiveSystems[size_t(index)]->m_Schedule.activeIndex = index;

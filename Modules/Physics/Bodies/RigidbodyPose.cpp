@@ -4,6 +4,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/TransformSync.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/RootMotionData.h"
@@ -239,6 +240,7 @@ void Rigidbody::RemoveInterpolationEntry()
     if (m_InterpolationIndex == -1)
         return;
     dynamic_array<InterpolationEntry>& entries = m_PhysicsScene->GetInterpolatedBodies();
+    Assert(entries[m_InterpolationIndex].body == this, "what a manager keeps knows its own place there");
     entries[m_InterpolationIndex] = entries.back();
     entries[m_InterpolationIndex].body->m_InterpolationIndex = m_InterpolationIndex;
     entries.pop_back();

@@ -7,6 +7,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 #include "Runtime/Graphics/Texture2D.h"

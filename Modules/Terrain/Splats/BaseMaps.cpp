@@ -6,6 +6,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringSplit.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"

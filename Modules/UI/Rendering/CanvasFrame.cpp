@@ -2,7 +2,6 @@
 
 #include "Modules/UI/Canvas.h"
 #include "Modules/UI/CanvasManager.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/Format.h"
@@ -17,6 +16,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 static ProfilerMarker s_RenderOverlays("QGUI.Rendering.RenderOverlays", kProfilerUIRender);

@@ -1,6 +1,5 @@
 #include "Modules/VR/Eyes/VREyeTextures.h"
 #include "Modules/VR/VRDevice.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Camera/CameraState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -10,6 +9,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <bit>

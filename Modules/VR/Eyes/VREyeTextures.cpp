@@ -1,7 +1,6 @@
 #include "Modules/VR/Eyes/VREyeTextures.h"
 
 #include "Modules/VR/VRDevice.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -9,11 +8,13 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>

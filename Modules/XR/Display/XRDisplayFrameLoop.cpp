@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 #include "Runtime/Mono/ScriptingInvocation.h"

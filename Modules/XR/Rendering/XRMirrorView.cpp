@@ -1,11 +1,12 @@
 #include "Modules/XR/Rendering/XRMirrorView.h"
 
 #include "Modules/XR/Display/XRDisplaySubsystem.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 

@@ -9,6 +9,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/Console.h"
 

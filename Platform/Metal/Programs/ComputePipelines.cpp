@@ -1,7 +1,7 @@
 #include "Platform/Metal/Programs/ComputePipelines.h"
 
 #include "Platform/Metal/Programs/MetalLibrary.h"
-#include "Platform/macOS/SystemInfo.h"
+#include "Runtime/System/SystemInfo.h"
 
 Gpu::ComputePipelineDescriptor MakeComputePipelineDescriptor(Gpu::Function& function, uint32_t threadCount)
 {

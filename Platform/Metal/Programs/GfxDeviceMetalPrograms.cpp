@@ -3,6 +3,7 @@
 #include "Platform/Metal/Programs/MetalStateObjects.h"
 #include "Platform/Metal/Programs/RenderPipelines.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/GpuProgramWarmupRecord.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
 #include <algorithm>

@@ -1,9 +1,9 @@
 #include "Platform/Metal/Programs/MetalLibrary.h"
 
 #include "Platform/Metal/MetalCaps.h"
-#include "Platform/macOS/SystemInfo.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/System/SystemInfo.h"
 
 static void PrintError(const Gpu::Error& error)
 {

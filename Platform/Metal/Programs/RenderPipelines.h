@@ -3,6 +3,7 @@
 #include "Host/Gpu/RenderCommandEncoder.h"
 #include "Platform/Metal/Programs/MetalPipelineCache.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
+#include "Runtime/GfxDevice/GfxStates.h"
 
 #include <algorithm>
 

@@ -1,5 +1,4 @@
 #include "Host/Paths.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/Player/PlayerMain.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
@@ -7,7 +6,11 @@
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+<<<<<<< HEAD
+#include "Runtime/Screens/DisplayList.h"
+=======
 #include "TestFolders.h"
+>>>>>>> main
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/GameBundle.h"

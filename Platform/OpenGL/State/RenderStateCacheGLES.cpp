@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>

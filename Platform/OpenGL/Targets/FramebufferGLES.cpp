@@ -2,10 +2,10 @@
 
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,22 +1,22 @@
 #include "Platform/macOS/Player/PlayerMain.h"
 
 #include "Host/Preferences.h"
-#include "Platform/macOS/ChosenRenderer.h"
 #include "Platform/macOS/Player/BatchModePlayerApplication.h"
 #include "Platform/macOS/Player/PlayerApplication.h"
 #include "Platform/macOS/Player/StartPlayer.h"
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Allocator/NativeLeakDetection.h"
 #include "Runtime/Core/BootConfigData.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/EngineScope.h"
 #include "Runtime/Player/PlayerLogSetup.h"
+#include "Runtime/Player/PlayerPrefs.h"
 
 #include <cstdlib>
 #include <unistd.h>

@@ -1,11 +1,7 @@
 #include "Platform/macOS/Player/StartPlayer.h"
 
 #include "Platform/OpenGL/GraphicsContext.h"
-#include "Platform/macOS/DisplayList.h"
 #include "Platform/macOS/InputSystemProvider.h"
-#include "Platform/macOS/LegacyInput.h"
-#include "Platform/macOS/PlayerPrefs.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/ParseNumber.h"
@@ -14,6 +10,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Input/HIDInput.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/LegacyInput.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/TrenoxFunctions.h"
@@ -23,11 +20,14 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerPause.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/PlayerQuit.h"
 #include "Runtime/Player/PlayerStartup.h"
 #include "Runtime/Player/ScreenPreferences.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreen.h"
+#include "Runtime/Screens/DisplayList.h"
+#include "Runtime/Screens/ScreenManager.h"
 
 #include <cstdlib>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "Platform/macOS/ChosenRenderer.h"
+#include "Runtime/GfxDevice/ChosenRenderer.h"
 
 #include "Host/Gpu/Device.h"
 #include "Platform/macOS/GraphicsDeviceSelector.h"

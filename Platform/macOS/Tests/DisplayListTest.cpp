@@ -1,4 +1,4 @@
-#include "Platform/macOS/DisplayList.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include "Tests/Support/FakeDesktop.h"
 

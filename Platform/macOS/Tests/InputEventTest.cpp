@@ -1,10 +1,10 @@
 #include "Platform/macOS/EventTranslation.h"
 
-#include "Platform/macOS/LegacyInput.h"
 #include "Platform/macOS/ScreenCoordinates.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/LegacyInput.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/ObjectSystem.h"
 

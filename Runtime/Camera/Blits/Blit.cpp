@@ -1,6 +1,5 @@
 #include "Runtime/Camera/Blits/Blit.h"
 
-#include "Platform/macOS/HDROutputSettings.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
@@ -11,6 +10,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Screens/HDROutputSettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Blits/BlitMaterials.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"

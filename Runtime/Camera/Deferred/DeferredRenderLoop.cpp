@@ -13,6 +13,7 @@
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"

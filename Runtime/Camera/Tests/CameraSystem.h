@@ -1,6 +1,5 @@
 #pragma once
 
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -13,6 +12,7 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
 #include "Runtime/Core/FormatIndexed.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/InstanceProbeRecord.h"

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/CommandBuffers/Execution/CommandBufferExecution.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogStringOnce.h"

@@ -4,8 +4,6 @@
 #include "Runtime/Core/GUID.h"
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/Core/RandomBytes.h"
-#include "Runtime/Serialize/MemoryCacheWriter.h"
-#include "Runtime/Serialize/StreamedBinaryWrite.h"
 
 #include <gtest/gtest.h>
 
@@ -66,19 +64,6 @@ TEST(Hash128, GoesThroughText)
     EXPECT_EQ(hash.words[0], 0x0201u);
     BytesToHash128(hash, bytes, -1);
     EXPECT_EQ(hash.words[1], 0x100F0E0D0C0B0A09u);
-}
-
-TEST(Hash128, IsStoredAsItsBytes)
-{
-    std::pair<Hash128, GUID> value = {StringToHash128("000102030405060708090a0b0c0d0e0f"), {{1, 2, 3, 0x04050607}}};
-    dynamic_array<uint8_t> stored;
-    MemoryCacheWriter sink(stored);
-    StreamedBinaryWrite transfer(0);
-    transfer.GetWriter().InitWrite(sink);
-    transfer.Transfer(value, "Base");
-    transfer.GetWriter().CompleteWriting();
-    EXPECT_EQ(stored, (dynamic_array<uint8_t>{0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, //
-                                              1, 0, 0, 0, 2, 0, 0, 0, 3, 0, 0,  0,  7,  6,  5,  4}));
 }
 
 TEST(GUID, GoesThroughText)

@@ -1,6 +1,5 @@
 #include "Runtime/Files/BundleCache/CacheFolders.h"
 
-#include "Platform/macOS/UserHomeFolder.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
@@ -8,6 +7,7 @@
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/System/UserHomeFolder.h"
 
 #include <algorithm>
 

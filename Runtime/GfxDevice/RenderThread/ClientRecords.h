@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 
 #include <atomic>
 

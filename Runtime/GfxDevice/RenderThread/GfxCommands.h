@@ -1,7 +1,9 @@
 #pragma once
 
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
+#include "Runtime/GfxDevice/GpuProgramWarmupRecord.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/RenderThread/GfxCommand.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/SharedMeshData.h"

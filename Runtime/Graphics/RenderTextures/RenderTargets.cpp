@@ -1,4 +1,3 @@
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
@@ -11,6 +10,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/RenderSurfaceRegistry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"

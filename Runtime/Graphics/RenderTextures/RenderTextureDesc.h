@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/GraphicsFormat.h"
 #include "Runtime/GfxDevice/TextureDimension.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
 
@@ -33,6 +33,9 @@ enum RenderTextureMemoryless : uint32_t
     kRTMemorylessMSAA = 4
 };
 
+/// The device's.
+GraphicsFormat GetDefaultDepthStencilFormat();
+
 /// What a render texture is to be. Scripts have the same record; the pool of temporary textures compares its bytes.
 ///
 ///     RenderTextureDesc desc;
@@ -47,7 +50,7 @@ struct RenderTextureDesc
     int32_t mipCount = -1;    ///< -1: down to a single pixel
     GraphicsFormat colorFormat = kFormatRGBA8_UNorm; ///< none, or one of the automatic depth formats: no colour
     GraphicsFormat stencilFormat = kFormatNone;      ///< of a further texture through which shaders read the stencil
-    GraphicsFormat depthStencilFormat = GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatDepthStencil);
+    GraphicsFormat depthStencilFormat = GetDefaultDepthStencilFormat();
     TextureDimension dimension = kTexDim2D;
     ShadowSamplingMode shadowSamplingMode = kShadowSamplingNone;
     uint32_t vrUsage = 0;

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/GraphicsHelper.h"
 
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Graphics/TriangleStrips.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"

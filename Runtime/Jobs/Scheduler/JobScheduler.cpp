@@ -159,6 +159,11 @@ uint32_t JobScheduler::GetCurrentContextIndex()
     return t_Context ? t_Context->index : 0;
 }
 
+bool JobScheduler::IsWithinJob()
+{
+    return t_Context && t_Context->runningJobs > 0;
+}
+
 // Workers
 
 void* JobScheduler::WorkerLoop(void* argument)
@@ -627,9 +632,23 @@ bool JobScheduler::ExecuteOneJob(JobThreadContext& context, bool maySteal, After
     return true;
 }
 
+namespace
+{
+class RunningJobScope
+{
+public:
+    explicit RunningJobScope(JobThreadContext& context) : m_Context(context) { ++m_Context.runningJobs; }
+    ~RunningJobScope() { --m_Context.runningJobs; }
+
+private:
+    JobThreadContext& m_Context;
+};
+} // namespace
+
 void JobScheduler::ExecuteJob(JobThreadContext& context, const Share& share, Afterwards afterwards)
 {
     JobRecord& record = m_Records[share.slot];
+    const RunningJobScope scope(context);
     if (!(record.state.load(std::memory_order_relaxed) & JobRecord::kParallelFor))
     {
         record.function(record.userData);

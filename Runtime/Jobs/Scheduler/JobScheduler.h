@@ -57,6 +57,7 @@ public:
 
     /// The context in which the calling thread runs jobs, of any scheduler; 0 for the main thread, and outside of jobs.
     static uint32_t GetCurrentContextIndex();
+    static bool IsWithinJob();
 
 private:
     /// A participant's place in a job.

@@ -49,6 +49,7 @@ struct alignas(64) JobThreadContext
     std::atomic<uint64_t> completedJobs{0}; ///< and completed: ever, so that no thread writes another's count
     std::atomic<uint16_t> hint{0};          ///< the context where work was found last, or whose thread woke this one
     int32_t runDepth = 0;                   ///< nested calls of JobScheduler::RunQueuedJobs
+    uint32_t runningJobs = 0;               ///< one within the other, when a job waits for others
     Semaphore wakeSemaphore;
     Thread thread; ///< of a worker
 };

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/Blits/CubemapBlits.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"

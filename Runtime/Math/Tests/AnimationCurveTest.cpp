@@ -1,8 +1,6 @@
 #include "Runtime/Math/AnimationCurve.h"
 #include "Runtime/Math/CompositeCurves.h"
 #include "Runtime/Math/CurveSegment.h"
-#include "Tests/Support/GameData/EngineValues.h"
-#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 

@@ -1,12 +1,12 @@
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 
-#include "Platform/macOS/PluginPath.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
+#include "Runtime/Mono/Plugins/PluginPath.h"
 #include "Runtime/Mono/Plugins/ShaderCompilerExtensions.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Shaders/Shader.h"

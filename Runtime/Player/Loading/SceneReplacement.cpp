@@ -1,6 +1,5 @@
 #include "Runtime/Player/Loading/SceneReplacement.h"
 
-#include "Platform/macOS/LegacyInput.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
@@ -10,6 +9,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Input/LegacyInput.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Mono/MonoBehaviour.h"

@@ -1,6 +1,5 @@
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 
-#include "Platform/macOS/DisplayList.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
@@ -23,6 +22,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Screens/DisplayList.h"
 
 namespace
 {

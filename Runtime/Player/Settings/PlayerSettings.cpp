@@ -1,6 +1,5 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
-#include "Platform/macOS/Cursor.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/StringCompare.h"
@@ -12,6 +11,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Screens/Cursor.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 

@@ -1,7 +1,5 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 
-#include "Platform/macOS/PlayerPrefs.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -13,7 +11,9 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 

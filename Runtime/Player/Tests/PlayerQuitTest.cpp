@@ -1,7 +1,7 @@
 #include "Runtime/Player/PlayerQuit.h"
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
 

@@ -1,8 +1,8 @@
 #include "Runtime/Player/ScreenPreferences.h"
-#include "Platform/macOS/PlayerPrefs.h"
-#include "Platform/macOS/ScreenManager.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>

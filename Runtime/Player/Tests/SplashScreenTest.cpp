@@ -1,6 +1,5 @@
 #include "Runtime/Player/SplashScreen.h"
 
-#include "Platform/macOS/ScreenManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/SharedDrawing.h"
@@ -11,6 +10,7 @@
 #include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
 #include "Runtime/Shaders/Shader.h"

@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/Variants/ShaderWarmup.h"
 
+#include "Runtime/GfxDevice/GpuProgramWarmupRecord.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/InstancedDraws.h"

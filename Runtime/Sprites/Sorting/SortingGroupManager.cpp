@@ -1,6 +1,7 @@
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
@@ -61,6 +62,7 @@ void SortingGroupManager::Remove(SortingGroup& group)
 {
     if (group.m_Index == SortingGroup::kNoGroup)
         return;
+    Assert(m_Groups[group.m_Index] == &group, "what a manager keeps knows its own place there");
     SortingGroup& last = *m_Groups.back();
     m_Groups.pop_back();
     if (&last != &group)

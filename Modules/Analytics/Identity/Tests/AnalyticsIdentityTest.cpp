@@ -4,7 +4,7 @@
 #include "Modules/Analytics/Identity/DeviceInfoEvent.h"
 #include "Modules/Analytics/Identity/XRDeviceInfoEvent.h"
 #include "Modules/QuarnConnect/QuarnConnectSettings.h"
-#include "Platform/macOS/PlayerPrefs.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Serialize/JSONText.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/FakeSystemInformation.h"

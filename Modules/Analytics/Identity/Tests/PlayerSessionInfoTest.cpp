@@ -1,12 +1,12 @@
 #include "Modules/Analytics/Identity/PlayerSessionInfo.h"
 
 #include "Modules/Analytics/AnalyticsClock.h"
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/ApplicationPaths.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/Player/LoadSceneMode.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Tests/Support/ObjectSystem.h"

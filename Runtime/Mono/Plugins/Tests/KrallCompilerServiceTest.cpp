@@ -1,8 +1,8 @@
 #include "Runtime/Mono/KrallCompilerService.h"
 
 #include "Host/Paths.h"
-#include "Platform/macOS/MacLocalFileSystem.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Files/MacLocalFileSystem.h"
 #include "Runtime/Files/VirtualFileSystem.h"
 #include "Runtime/Mono/Scripting.h"
 #include "TestFolders.h"

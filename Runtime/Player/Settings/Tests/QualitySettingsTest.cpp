@@ -1,7 +1,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 
-#include "Platform/macOS/PlayerPrefs.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"

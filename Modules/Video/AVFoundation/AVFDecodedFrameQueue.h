@@ -1,0 +1,48 @@
+#pragma once
+
+#include "Modules/Video/AVFoundation/AVFTextureOutput.h"
+#include "Modules/Video/NativeVideoFrames.h"
+#include "Runtime/Threads/Mutex.h"
+
+class AVFoundationVideoMedia;
+
+/// Some frames that were decoded ahead. The one that is due is shown; those before it are left out. Goes on the main
+/// thread.
+class AVFDecodedFrameQueue final : public NativeVideoFrames
+{
+public:
+    explicit AVFDecodedFrameQueue(AVFoundationVideoMedia& media) : m_Media(media) {}
+    AVFDecodedFrameQueue(const AVFDecodedFrameQueue&) = delete;
+
+    bool CanDecodeNativeFrame() const override;
+    bool DecodeNativeFrame() override;
+    void FlushNativeFrames() override;
+
+    /// There are enough to begin, or no more will come.
+    bool IsNativeFrameReady() const override;
+    uint32_t GetNativeFrameCount() const override;
+    bool PeekNativeFrameTime(double& seconds) const override;
+    bool FindDueNativeFrame(double time, double& seconds) const override;
+    bool PresentNativeFrame(Texture* target, bool toLinear, double seconds, int64_t& frameIndex) override;
+    bool HasSplitAlpha() const override;
+
+private:
+    struct Frame
+    {
+        std::shared_ptr<const Host::MediaPicture> picture;
+        int64_t index;
+    };
+
+    bool TakeFrame(int64_t index, Frame& frame);
+
+    static constexpr uint32_t kCapacity = 8;
+
+    AVFoundationVideoMedia& m_Media;
+    AVFTextureOutput m_Output;
+
+    mutable Mutex m_Mutex; // guards all below
+    Frame m_Frames[kCapacity];
+    uint32_t m_First = 0;
+    uint32_t m_Count = 0;
+    bool m_IsAtEnd = false; // of the film
+};

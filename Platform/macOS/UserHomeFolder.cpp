@@ -1,8 +1,0 @@
-#include "Platform/macOS/UserHomeFolder.h"
-
-#include "Host/Paths.h"
-
-core::string GetUserHomeFolder()
-{
-    return core::string(Host::GetHomeFolder().c_str());
-}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include <cstdint>
+
+/// What a draw makes of its vertices.
+enum GfxPrimitiveType : uint32_t
+{
+    kPrimitiveTriangles,
+    kPrimitiveTriangleStrip,
+    kPrimitiveQuads,
+    kPrimitiveLines,
+    kPrimitiveLineStrip,
+    kPrimitivePoints,
+    kPrimitiveInvalid = 0xFFFFFFFF
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "Host/Event.h"
+
+#include <cstdint>
+
+struct InputEvent;
+
+// How keyboard and mouse reach the input manager. Key codes of the machine are places on the keyboard; the engine's are
+// what the user's keyboard layout has there. Main thread only. The platform has the functions.
+
+/// Once, if the game uses the input manager. Until then the mouse does not move.
+void InitLegacyInput();
+
+/// InputManager::ResetInputAxes, which also forgets how mouse and joysticks have moved since the last frame. For
+/// moments after which the player must begin anew.
+void ResetLegacyInputState();
+
+/// The engine's key code, 0 for an unknown key. Unless the project tells keys by their places; `forceLayout`: even
+/// then.
+uint32_t TranslateKeyCode(uint16_t keyCode, bool forceLayout);
+
+/// As InputEvent has them.
+int32_t TranslateModifierFlags(uint32_t modifierFlags);
+
+/// Character, key code, and the modifiers that follow from them.
+void SetInputEventKeyFields(InputEvent& inputEvent, const Host::Event& event, bool forceLayout);
+
+void SendEventToInputManager(const Host::Event& event);
+/// Only what is held, for the time before the first frame.
+void UpdateKeyStates(const Host::Event& event);
+
+// Once a frame.
+void UpdateMouseDelta();
+void UpdateMousePosition();

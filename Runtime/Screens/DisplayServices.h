@@ -1,0 +1,63 @@
+#pragma once
+
+#include "Host/Window.h"
+#include "Runtime/Core/String.h"
+#include "Runtime/Math/RectInt.h"
+#include "Runtime/Screens/ScreenManager.h"
+
+// What the machine's displays are like. A display is known by its id, which is never 0, and stays the same while it is
+// connected. Main thread only.
+
+/// For scripts. In pixels.
+struct DisplayInfo
+{
+    uint64_t handle = 0; ///< the display's id
+    int32_t width = 0;
+    int32_t height = 0;
+    RefreshRate refreshRate;
+    RectInt workArea; ///< what menu bar and dock leave free; from the display's upper left corner, downwards
+    core::string name;
+};
+dynamic_array<DisplayInfo> BuildDisplayInfoList();
+
+/// By its place in the system's list; without such a screen the main one's, and 0 without any.
+uint32_t GetDisplayIDForScreenIndex(uint32_t index);
+
+/// Null, and a line on the console, without such a screen.
+const Host::Screen* ScreenByDisplayID(uint32_t display);
+
+/// On the screens, but from the upper left corner of the main one, downwards.
+Host::Rect GetDisplayBounds(uint32_t display);
+
+RefreshRate GetDisplayRefreshPeriod(uint32_t display);
+
+/// The screen without what a camera housing takes away.
+Host::Rect GetScreenSafeAreaFrame(const Host::Screen& screen);
+
+/// In pixels; {640, 480, {60, 1}} for a display without a screen.
+Resolution GetDisplaySizeInPixels(uint32_t display);
+
+bool IsRetinaDisplay(uint32_t display);
+
+/// Whether the player uses all pixels of a display that has several for a point: the settings and the user want it so.
+bool IsRetinaReady();
+
+/// Pixels a point, as far as the player is concerned: 1 unless it is retina-ready, or the true scale is wanted. Without
+/// a window, the display's.
+float GetBackingScaleFactor(uint32_t display, const Host::Window* window, bool force);
+
+/// Empty for null.
+Host::Size GetWindowContentSizeInPixels(const Host::Window* window);
+
+/// Takes down how bright the window's screen can be, and whether it can show more than white.
+void UpdateHDRDisplayCapabilities(HDROutputSettings& settings, const Host::Window* window);
+
+/// Whether the game lets the machine go to sleep.
+bool MaySystemSleep();
+
+struct WindowPosition
+{
+    int32_t x, y;
+};
+/// How far the window's upper left corner is from its screen's, in pixels. {0, 0} for null.
+WindowPosition GetWindowPositionOnScreen(const Host::Window* window);
