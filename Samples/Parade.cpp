@@ -1,8 +1,8 @@
 #include "Samples/Parade.h"
 
 #include "Samples/Scenery.h"
+#include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/HumanClip.h"
 
 #include <cmath>
 #include <numbers>
@@ -27,10 +27,10 @@ enum Muscle
 StoredObject MakeWalk(const char* name, float stride)
 {
     constexpr int kFrames = 31;
-    HumanClipDescription clip{.name = name, .sampleRate = kFrames - 1};
+    AnimationClipDescription clip{.name = name, .sampleRate = kFrames - 1};
     const auto add = [&](int32_t curve, auto getValue)
     {
-        HumanCurve& added = clip.curves.emplace_back();
+        HumanCurve& added = clip.human.emplace_back();
         added.number = curve;
         for (int frame = 0; frame < kFrames; ++frame)
             added.samples.push_back(getValue(2 * std::numbers::pi_v<float> * float(frame) / (kFrames - 1)));
@@ -51,7 +51,7 @@ StoredObject MakeWalk(const char* name, float stride)
         add(arm + kArmForward, [&](float phase) { return 0.3f - sign * 0.4f * std::sin(phase); });
         add(arm + kForearm, [&](float) { return 0.75f; });
     }
-    return HumanClip(clip);
+    return AnimationClip(clip);
 }
 
 ObjectRef AddController(DataFolder& data, Scene& scene)

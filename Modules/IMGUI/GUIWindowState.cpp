@@ -146,6 +146,7 @@ Rectf GUIWindowState::DoWindow(GUIState& state, GUIWindowRequest request)
     }
     else if (!request.isModal && window == self.m_ModalWindow)
     {
+        window->depth = -1; // it stays on top
         self.m_Windows.push_back(std::exchange(self.m_ModalWindow, nullptr));
         self.m_HasChanged = true;
     }
@@ -398,11 +399,10 @@ void GUIWindowState::RemoveUnusedWindows(bool ignoreModal)
     const size_t count = m_Windows.size();
     std::erase_if(m_Windows, [](const WindowPtr& window) { return !window->isUsed; });
     m_HasChanged = m_HasChanged || m_Windows.size() != count;
-    if (std::none_of(m_Windows.begin(), m_Windows.end(),
-                     [this](const WindowPtr& window) { return window->id == m_FocusedWindowID; }))
-        m_FocusedWindowID = kNoWindow;
     if (!ignoreModal && m_ModalWindow && !m_ModalWindow->isUsed)
         m_ModalWindow.reset();
+    if (!FindWindow(m_FocusedWindowID)) // a modal one keeps it, too: else nobody could type into it
+        m_FocusedWindowID = kNoWindow;
     if (m_HasChanged)
         Sort();
 }

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/Joints/Joint.h"
 
 dynamic_array<Collider*> GetColliders(const PxRigidActor* actor)
 {
@@ -39,6 +40,15 @@ void WakeActor(PxRigidActor* actor)
         if (link->getArticulation().isSleeping())
             link->getArticulation().wakeUp();
     }
+}
+
+void ReconnectJoints(const IntrusiveList<Joint>& joints)
+{
+    dynamic_array<Joint*> connected(kMemTempAlloc); // they leave the list for a moment
+    for (Joint& joint : joints)
+        connected.push_back(&joint);
+    for (Joint* joint : connected)
+        joint->Reconnect();
 }
 
 void ApplyCollisionDetectionModeToBody(PxRigidBody& actor, int32_t mode, bool isKinematic)

@@ -3,8 +3,10 @@
 #include "Modules/Physics/Bodies/PendingForces.h"
 #include "Modules/Physics/PhysX.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/IntrusiveList.h"
 
 class Collider;
+class Joint;
 
 // What rigid bodies and articulation bodies do alike with their actors.
 
@@ -15,6 +17,9 @@ dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene);
 
 /// Null, kinematic actors and those in no scene stay as they are.
 void WakeActor(PxRigidActor* actor);
+
+/// The body that they are connected to is in its scene, perhaps with another actor.
+void ReconnectJoints(const IntrusiveList<Joint>& joints);
 
 /// How the actor looks out for what it might tunnel through: a CollisionDetectionMode. PhysX sweeps no kinematic
 /// actors; these guess ahead instead. The colliders have to know it, too.

@@ -137,20 +137,40 @@ void SimulatePhysics(uint32_t handle, float step)
 
 // --- Between steps ---
 
+/// Those above come first: what is written to them takes the others along.
+template <class Function>
+static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
+{
+    dynamic_array<const InterpolationEntry*> entries(kMemTempAlloc);
+    for (const InterpolationEntry& entry : scene.GetInterpolatedBodies())
+        if (!IsAtRest(entry))
+            entries.push_back(&entry);
+    std::stable_sort(entries.begin(), entries.end(),
+                     [](const InterpolationEntry* a, const InterpolationEntry* b)
+                     { return a->body->GetSceneDepth() < b->body->GetSceneDepth(); });
+    for (const InterpolationEntry* entry : entries)
+        function(*entry);
+}
+
+static void ShowAt(const Rigidbody& body, const Vector3f& position, const Quaternionf& rotation)
+{
+    body.GetGameObject().GetTransform()->SetPositionAndRotationExcluding(position, rotation, GetPhysicsSystemMask());
+}
+
 void ResetInterpolationPoses(uint32_t handle)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
     if (!scene || !IsInterpolating())
         return;
     SyncTransforms(); // what scripts have moved since the last step stays there
-    for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
-    {
-        if (IsAtRest(entry) || entry.body->FollowsJump())
-            continue;
-        const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-        entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(FromPx(pose.p), FromPx(pose.q),
-                                                                                    GetPhysicsSystemMask());
-    }
+    ForEachInterpolated(*scene,
+                        [](const InterpolationEntry& entry)
+                        {
+                            if (entry.body->FollowsJump())
+                                return;
+                            const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+                            ShowAt(*entry.body, FromPx(pose.p), FromPx(pose.q));
+                        });
 }
 
 namespace
@@ -197,23 +217,18 @@ void InterpolateBodies(uint32_t handle)
 
     const double elapsed = GetTimeManager().GetCurTime() - scene->lastSimulationTime;
     const auto part = float(std::clamp(elapsed / scene->lastSimulationDelta, 0.0, 1.0));
-    dynamic_array<const InterpolationEntry*> entries(kMemTempAlloc);
-    for (const InterpolationEntry& entry : scene->GetInterpolatedBodies())
-        if (!entry.isRestarted && !IsAtRest(entry))
-            entries.push_back(&entry);
-    std::stable_sort(entries.begin(), entries.end(),
-                     [](const InterpolationEntry* a, const InterpolationEntry* b)
-                     { return a->body->GetSceneDepth() < b->body->GetSceneDepth(); });
-
-    for (const InterpolationEntry* entry : entries)
-    {
-        const PxTransform actor = entry->body->GetActor()->getGlobalPose();
-        const Pose pose = entry->body->GetInterpolation() == kInterpolate
-                              ? Interpolate(*entry, actor, part)
-                              : Extrapolate(*entry->body, actor, float(elapsed));
-        entry->body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(pose.position, pose.rotation,
-                                                                                     GetPhysicsSystemMask());
-    }
+    ForEachInterpolated(*scene,
+                        [&](const InterpolationEntry& entry)
+                        {
+                            if (entry.isRestarted)
+                                return;
+                            const Rigidbody& body = *entry.body;
+                            const PxTransform actor = body.GetActor()->getGlobalPose();
+                            const Pose pose = body.GetInterpolation() == kInterpolate
+                                                  ? Interpolate(entry, actor, part)
+                                                  : Extrapolate(body, actor, float(elapsed));
+                            ShowAt(body, pose.position, pose.rotation);
+                        });
 }
 
 // --- The player loop ---

@@ -60,6 +60,12 @@ public:
     /// Each that was there before is asked once, whatever scripts do when one breaks.
     void BreakJoints(float step);
 
+    // --- Joints whose connected body is switched off ---
+
+    void AddWaitingJoint(ListNode<Joint2D>& joint) { m_WaitingJoints.PushBack(joint); }
+    /// The body is there again: those that wait for it are built.
+    void BuildWaitingJoints(const Rigidbody2D& body);
+
     // --- Effectors ---
 
     void AddEffector(ListNode<Effector2D>& effector) { m_Effectors.PushBack(effector); }
@@ -85,6 +91,7 @@ private:
     PhysicsBody2D* m_GroundBody = nullptr;
     IntrusiveList<Rigidbody2D> m_Bodies[kDepthCount];
     IntrusiveList<Joint2D> m_BreakableJoints;
+    IntrusiveList<Joint2D> m_WaitingJoints;
     IntrusiveList<Effector2D> m_Effectors;
     dynamic_array<MovementState2D*> m_MovementStates{kMemPhysics2D};
     bool m_AreMovementStatesStale = false;

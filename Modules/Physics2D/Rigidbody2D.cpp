@@ -164,6 +164,7 @@ void Rigidbody2D::CreateBody()
     ResetPoses();
     manager->SetBodyNotifications(*this, true);
     UpdateParentBody();
+    m_PhysicsScene->BuildWaitingJoints(*this);
 }
 
 void Rigidbody2D::AwakeFromLoad(AwakeFromLoadMode mode)
@@ -225,13 +226,22 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     for (Collider2D* collider : GetAttachedColliders())
     {
         if (keepsColliders)
+        {
             collider->RecreateShapes(this);
-        else
-            collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
-                                                                   : Collider2D::kDestroyDeactivated);
+            m_PhysicsScene->GetContacts().SendCallbacks(collider); // while the body can hear that its contacts end
+            continue;
+        }
+        collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
+                                                               : Collider2D::kDestroyDeactivated);
     }
     for (Joint2D* joint : GetJoints())
+    {
         joint->DestroyJoint(operation != kNormalDeactivate);
+        const Rigidbody2D* connected = joint->GetConnectedBody();
+        if (operation == kNormalDeactivate && connected == this)
+            joint->WaitForConnectedBody();
+    }
+    m_PhysicsScene->GetContacts().ForgetBody(*this);
     m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene->GetWorld()->DestroyBody(m_Body);
     m_Body = nullptr;
@@ -283,6 +293,7 @@ void Rigidbody2D::HierarchyChanged()
         return;
     UpdateParentBody();
     RejoinScene();
+    m_MovementState.isAhead |= m_MovementState.isPreviousValid; // nobody interpolates it any further
     m_MovementState.isPreviousValid = false;
 }
 
@@ -326,9 +337,10 @@ void Rigidbody2D::RecalculateContacts()
         return;
     for (Collider2D* collider : GetAttachedColliders())
     {
-        if (!collider->GetEnabled() || collider->GetUsedByEffector())
+        if (!collider->GetEnabled())
             continue;
-        collider->RecalculateContacts();
+        if (!collider->GetUsedByEffector())
+            collider->RecalculateContacts();
         if (IsStatic())
             collider->WakeTouchingBodies();
     }
@@ -373,6 +385,11 @@ void Rigidbody2D::SetDragBehaviour(bool isDragged)
 
 void Rigidbody2D::SetSimulated(bool simulated)
 {
+    if (m_MovementState.isAhead)
+    {
+        GetPhysics2DManager()->SyncTransforms();
+        WriteBackPose(GetPhysics2DManager()->GetSystemMask());
+    }
     m_Simulated = simulated;
     ReportObjectChanged(this);
     if (!m_Body)
@@ -384,7 +401,10 @@ void Rigidbody2D::SetSimulated(bool simulated)
     GetGameObject().GetTransform()->GetPositionAndRotation(pose.position, pose.rotation);
     ResetPoses();
     m_Body->SetTransform(Vector2f(pose.position.x, pose.position.y), GetAngle2D(pose.rotation));
+    const bool isBack = simulated && !(m_Body->flags & PhysicsBody2D::kActive);
     m_Body->SetActive(simulated);
+    if (isBack && m_SleepingMode != kStartAsleep2D)
+        m_Body->WakeUp(); // what held it may be gone
 }
 
 void Rigidbody2D::SetUseFullKinematicContacts(bool use)

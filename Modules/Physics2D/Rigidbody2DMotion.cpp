@@ -235,6 +235,11 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
     {
         Pose2D pose;
         GetGameObject().GetTransform()->GetPositionAndRotation(pose.position, pose.rotation);
+        if (!IsFinite(ToVector2(pose.position)) || !std::isfinite(GetAngle2D(pose.rotation)))
+        {
+            state.isAhead = true; // there is no such place: the transform comes back
+            return;
+        }
         // Who changes only the depth of a body that is shown on its way doesn't mean to hold it back.
         if (state.isPreviousValid && m_Interpolate == kInterpolate2D)
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
@@ -286,13 +291,19 @@ void Rigidbody2D::ResetInvalidPose()
 
 void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
 {
-    if (!m_Simulated || !m_Body)
+    const bool isAhead = std::exchange(m_MovementState.isAhead, false);
+    if (!m_Body)
         return;
     Transform& transform = *GetGameObject().GetTransform();
+    if (!m_Simulated && !isAhead)
+    {
+        if (m_ParentBody) // which may carry it
+            m_Body->SetTransform(ToVector2(transform.GetPosition()), GetAngle2D(transform.GetRotation()));
+        return;
+    }
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
     const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
-    const bool isAhead = std::exchange(m_MovementState.isAhead, false);
     if (m_Body->IsAwake() || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
         if (!std::isfinite(m_Body->GetAngle()) || !IsFinite(m_Body->transform.position))

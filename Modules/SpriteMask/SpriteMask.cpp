@@ -48,6 +48,7 @@ REGISTER_NATIVE_CLASS(SpriteMask, "SpriteMask", {.initialize = &SpriteMask::Init
 void SpriteMask::InitializeClass()
 {
     RegisterRendererType(kRendererSpriteMask, {.update = &UpdateRendererTransforms<SpriteMask>,
+                                               .writeProperties = &WriteProperties,
                                                .buildOnMainThread = &BuildNodes,
                                                .nodesPerRenderer = kEndCount});
 }
@@ -176,20 +177,25 @@ void SpriteMask::SetSpriteSortPoint(SpriteSortPoint point)
     ReportChange();
 }
 
-void SpriteMask::UpdateProperties()
+void SpriteMask::WriteProperties(const Renderer& renderer, ShaderPropertySheet& properties)
 {
     static const FastPropertyName s_Cutoff("_Cutoff");
     static const FastPropertyName s_MainTex("_MainTex");
     static const FastPropertyName s_BaseMap("_BaseMap");
-    const Sprite* sprite = m_Sprite;
+    const auto& mask = static_cast<const SpriteMask&>(renderer);
+    const Sprite* sprite = mask.m_Sprite;
     if (!sprite)
         return;
     const Texture2D* texture = sprite->GetRenderData().texture;
-    ShaderPropertySheet& properties = GetWritableCustomProperties();
-    properties.SetFloat(s_Cutoff, m_MaskAlphaCutoff);
+    properties.SetFloat(s_Cutoff, mask.m_MaskAlphaCutoff);
     for (const FastPropertyName name : {s_BaseMap, s_MainTex})
         properties.SetTextureBinding(name, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
-    properties.ComputeHashes();
+}
+
+void SpriteMask::UpdateProperties()
+{
+    if (static_cast<Sprite*>(m_Sprite))
+        WriteRendererProperties(*this, &WriteProperties);
 }
 
 // --- The range ---

@@ -86,6 +86,7 @@ private:
     void ResolveSprite();
     void UpdateLocalBounds();
     void UpdateProperties();
+    static void WriteProperties(const Renderer& renderer, ShaderPropertySheet& properties);
     void KeepRangeInOrder();
     void RangeChanged();
     void SetGroupWord(uint32_t entry, uint32_t word);

@@ -127,7 +127,7 @@ void TerrainCollider::PoseChanged(bool force)
         if (actor)
             actor->setGlobalPose(pose);
     WakeBodiesNear();
-    TellVehiclesOfRemoval(); // their ground is another one now
+    TellVehicles(); // their ground is another one now
 }
 
 /// Who slept there may stand on nothing now.

@@ -179,6 +179,7 @@ private:
     uint32_t m_TextureHeight = 256;
     uint32_t m_BlockSize = 1;
     int32_t m_RebuildNotifyDepth = 0;
+    int32_t m_FullFrame = -1; // the last in which even the largest texture could not hold all
 };
 
 /// The font has another texture, or its letters lie elsewhere: every text that shows it is laid out again.

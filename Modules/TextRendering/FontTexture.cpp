@@ -125,16 +125,24 @@ bool FontImpl::CacheFontForText(const uint16_t* text, size_t length, int32_t siz
 
     NeededCharacters needed;
     CollectCharacters(text, length, size, style, tags, scale, needed);
+    const int32_t frame = GetTimeManager().GetRenderFrameCount();
     int32_t growthCount = 0;
     bool didReset = false;
     bool success = true;
     for (AddResult result; success && (result = AddCharactersToTexture(needed)) != kAdded;)
     {
+        // What did not fit still doesn't: each text would only take the letters of all others.
+        if (result != kTextureMissing && m_FullFrame == frame)
+        {
+            success = false;
+            break;
+        }
         KeepCharactersOfThisFrame(needed);
         if (result != kTextureMissing)
             growthCount++ == 0 ? GrowTextureForText(needed, scale, result) : GrowTextureOnce(needed, scale);
         success = ResetCachedTexture();
         didReset = didReset || success;
+        m_FullFrame = success ? m_FullFrame : frame;
     }
     // A text that is too long must not ask all others for ever: it may be one of those that are being told.
     if (didReset && (success || m_RebuildNotifyDepth == 0))

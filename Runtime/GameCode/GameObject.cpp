@@ -56,6 +56,7 @@ void GameObject::Transfer(TransferFunction& transfer)
             if (erase_if(m_Components, [](const ComponentPair& pair) { return !pair.component; }))
                 LogWarning("GameObject contains a component type that is not recognized");
         }
+        FindTransform();
     }
 
     transfer.Transfer(m_Layer, "m_Layer");
@@ -131,6 +132,7 @@ void GameObject::CheckConsistency()
         *end++ = pair;
     }
     m_Components.erase(end, m_Components.end());
+    FindTransform();
 }
 
 void GameObject::Reset()
@@ -226,26 +228,29 @@ Component* GameObject::QueryComponentExactType(const NativeTypeRecord& type) con
     return nullptr;
 }
 
-Transform* GameObject::GetTransform() const
+void GameObject::FindTransform()
 {
-    return GetComponent<Transform>();
+    m_Transform = GetComponent<Transform>();
 }
 
 void GameObject::AppendComponent(Component& component)
 {
     m_Components.emplace_back(&component);
+    FindTransform();
     SetupAddedComponent(component);
 }
 
 void GameObject::AddComponentAtFront(Component& component)
 {
     m_Components.insert(m_Components.begin(), ComponentPair(&component));
+    FindTransform();
     SetupAddedComponent(component);
 }
 
 void GameObject::AppendComponentForClone(Component& component)
 {
     m_Components.emplace_back(&component);
+    FindTransform();
     component.SetGameObjectInternal(this);
 }
 
@@ -263,6 +268,7 @@ void GameObject::RemoveComponentAtIndex(size_t index)
 {
     Component* component = m_Components[index].component;
     m_Components.erase(m_Components.begin() + index);
+    FindTransform();
     component->SetGameObjectInternal(nullptr);
     ReportObjectChanged(component);
     ReportObjectChanged(this);
@@ -274,6 +280,7 @@ void GameObject::ReplaceTransformComponent(Transform& transform)
 {
     Transform* replaced = GetTransform();
     m_Components.front() = ComponentPair(&transform);
+    FindTransform();
     transform.TakePlaceOf(*replaced);
     SetupAddedComponent(transform);
     replaced->SetGameObjectInternal(nullptr);

@@ -78,7 +78,8 @@ public:
     {
         return static_cast<T*>(QueryComponentByType(T::GetClassType()));
     }
-    Transform* GetTransform() const; ///< null only while the game object is being put together
+    /// Null only while the game object is being put together.
+    Transform* GetTransform() const { return m_Transform; }
 
     /// Adds a component with all those that it requires, which come first. Of script components, `scriptClass` is the
     /// script. Null when the rules forbid it: then nothing was added, and `error` has got the reason. Scripts run
@@ -164,6 +165,7 @@ private:
     };
     static constexpr uint8_t kUnknown = 255;
 
+    void FindTransform(); ///< after the list of components changed
     void SetupAddedComponent(Component& component);
     const GameObject* GetParentGameObject() const;
     bool ShouldBeActive() const;
@@ -173,6 +175,7 @@ private:
     void ActivateAwakeRecursively(DeactivateOperation operation, AwakeFromLoadQueue& queue);
     void TellComponentsOfActivation(bool isActive, DeactivateOperation operation, AwakeFromLoadQueue& queue);
 
+    Transform* m_Transform = nullptr; // one of the components. Nearly everybody asks for it.
     dynamic_array<ComponentPair> m_Components;
     uint32_t m_Layer = 0;
     uint16_t m_Tag = 0;

@@ -224,9 +224,7 @@ Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner)
                        "Instantiating mesh due to calling MeshFilter.mesh during edit mode. This will leak meshes. "
                        "Please use MeshFilter.sharedMesh instead.");
     Mesh* instance = mesh;
-    const bool isWhole = mesh && mesh->GetSharedMeshData().vertices.GetData() &&
-                         (mesh->m_IsReadable || !mesh->GetSharedMeshData().indices.empty());
-    if (!mesh || isWhole)
+    if (!mesh || mesh->GetSharedMeshData().vertices.GetData())
     {
         instance = NewWithLabel<Mesh>(kMemBaseObject, kMemBaseObject, kCreateObjectDefault);
         instance->AllocateAndAssignInstanceID();

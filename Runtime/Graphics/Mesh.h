@@ -370,7 +370,7 @@ private:
     BoneWeightGPUBuffers m_BoneWeightBuffers;
     uint8_t m_MeshCompression = 0; ///< 0 to 3
     bool m_IsReadable = true;
-    bool m_KeepVertices = false; ///< also when nobody may read them
+    bool m_KeepVertices = false; ///< also when nobody may read them, and the indices with them
     bool m_KeepIndices = false;
     uint8_t m_State = kVerticesDirty | kIndicesDirty;
     AABB m_LocalAABB = AABB::kZero;

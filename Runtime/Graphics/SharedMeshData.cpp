@@ -183,8 +183,10 @@ void SharedMeshData::SetSubMeshCount(uint32_t count)
 {
     if (count < subMeshes.size())
     {
-        // What a script has said of the place of its indices may not be so.
-        const size_t end = count == 0 ? 0 : subMeshes[count].firstIndexByte;
+        // Those that stay may share indices with those that go. What a script has said of their place may not be so.
+        size_t end = count == 0 ? 0 : subMeshes[count].firstIndexByte;
+        for (uint32_t i = 0; i < count; ++i)
+            end = std::max(end, subMeshes[i].firstIndexByte + size_t(subMeshes[i].indexCount) * GetIndexSize());
         if (end < indices.size())
             indices.resize(end);
     }

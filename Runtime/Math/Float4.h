@@ -43,6 +43,15 @@ inline Float4 Shuffle(Float4 a, Float4 b)
     return __builtin_shuffle(a, b, Int4{X, Y, Z, W});
 }
 
+inline Float4 SquareRoot(Float4 v)
+{
+#ifdef __SSE__
+    return _mm_sqrt_ps(v);
+#else
+    return Float4{__builtin_sqrtf(v[0]), __builtin_sqrtf(v[1]), __builtin_sqrtf(v[2]), __builtin_sqrtf(v[3])};
+#endif
+}
+
 inline Int4 SignBits(Float4 v)
 {
     return Int4(v) & INT32_MIN;

@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -190,8 +191,7 @@ void SpriteRenderer::SetMaskInteraction(SpriteMaskInteraction interaction)
     if (m_MaskInteraction == interaction)
         return;
     m_MaskInteraction = interaction;
-    UpdateMaskProperty();
-    GetWritableCustomProperties().ComputeHashes();
+    WriteRendererProperties(*this, &WriteMaskProperty);
     ReportChange();
 }
 
@@ -201,26 +201,32 @@ void SpriteRenderer::SetSpriteSortPoint(SpriteSortPoint point)
     ReportChange();
 }
 
-void SpriteRenderer::UpdateMaskProperty()
+void SpriteRenderer::WriteMaskProperty(const Renderer& renderer, ShaderPropertySheet& properties)
 {
     static const FastPropertyName s_MaskInteractionEnabled("_MaskInteractionEnabled");
-    GetWritableCustomProperties().SetFloat(s_MaskInteractionEnabled, m_MaskInteraction != kSpriteIgnoresMasks);
+    const bool isEnabled = static_cast<const SpriteRenderer&>(renderer).m_MaskInteraction != kSpriteIgnoresMasks;
+    properties.SetFloat(s_MaskInteractionEnabled, isEnabled);
+}
+
+void SpriteRenderer::WriteShaderProperties(const Renderer& renderer, ShaderPropertySheet& properties)
+{
+    static const FastPropertyName s_BaseMap("_BaseMap");
+    const Sprite* sprite = static_cast<const SpriteRenderer&>(renderer).m_Sprite;
+    if (!sprite)
+        return;
+    WriteMaskProperty(renderer, properties);
+    const Texture2D* texture = sprite->GetRenderData().texture;
+    SetSpriteTexture(properties, texture);
+    properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
 }
 
 void SpriteRenderer::UpdateShaderProperties()
 {
-    static const FastPropertyName s_BaseMap("_BaseMap");
     const Sprite* sprite = m_Sprite;
     if (!sprite)
         return;
+    WriteRendererProperties(*this, &WriteShaderProperties);
     const SpriteRenderData& data = sprite->GetRenderData();
-    UpdateMaskProperty();
-    ShaderPropertySheet& properties = GetWritableCustomProperties();
-    const Texture2D* texture = data.texture;
-    SetSpriteTexture(properties, texture);
-    properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
-    properties.ComputeHashes();
-
     if (data.secondaryTextures.empty() && !m_SecondaryTextures)
         return;
     SetSecondarySpriteTextures(ShaderPropertySheet::GetWritable(m_SecondaryTextures, kMemShader), data);

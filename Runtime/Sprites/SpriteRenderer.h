@@ -106,7 +106,8 @@ private:
 
     void UpdateLocalBounds();
     void UpdateShaderProperties();
-    void UpdateMaskProperty();
+    static void WriteShaderProperties(const Renderer& renderer, ShaderPropertySheet& properties);
+    static void WriteMaskProperty(const Renderer& renderer, ShaderPropertySheet& properties);
     void RefreshTiling();
     void SendTilingPropertyChange();
 

@@ -37,19 +37,23 @@ public:
     }
 
     std::vector<Draw> TakeDraws() { return std::exchange(m_Draws, {}); }
+    static std::vector<uint8_t>& GetBytes(GfxBuffer& buffer) { return static_cast<Buffer&>(buffer).bytes; }
 
     GfxBuffer* CreateBuffer(const GfxBufferDesc& desc) override { return NewWithLabel<Buffer>(kMemGfxDevice, desc); }
     void UpdateBuffer(GfxBuffer* buffer, const void* data, uint32_t flags) override
     {
         NullGfxDevice::UpdateBuffer(buffer, data, flags);
         if (data)
-            memcpy(GetBytes(buffer), data, buffer->GetDesc().size);
+            memcpy(GetBytes(*buffer).data(), data, buffer->GetDesc().size);
     }
     void UpdateBufferImmediate(GfxBuffer* buffer, const void* data, uint32_t flags) override
     {
-        memcpy(GetBytes(buffer), data, buffer->GetDesc().size);
+        memcpy(GetBytes(*buffer).data(), data, buffer->GetDesc().size);
     }
-    void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t) override { return GetBytes(buffer) + offset; }
+    void* BeginBufferWrite(GfxBuffer* buffer, size_t offset, size_t) override
+    {
+        return GetBytes(*buffer).data() + offset;
+    }
     bool IsShaderActive(ShaderType type) override { return type == kShaderVertex; }
 
     void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t, GfxBuffer* const* streams, const uint32_t* strides,
@@ -59,13 +63,14 @@ public:
         for (const DrawBuffersRange* range = ranges; range < ranges + rangeCount; ++range)
         {
             Draw& draw = m_Draws.emplace_back(Draw{range->topology, {}, range->instanceCount});
-            const auto* indices = indexBuffer
-                                      ? reinterpret_cast<const uint16_t*>(GetBytes(indexBuffer) + range->firstIndexByte)
-                                      : nullptr;
-            for (uint32_t i = 0; i < (indices ? range->indexCount : range->vertexCount); ++i)
+            const std::vector<uint8_t>& vertices = GetBytes(*streams[0]);
+            for (uint32_t i = 0; i < (indexBuffer ? range->indexCount : range->vertexCount); ++i)
             {
-                const uint32_t vertex = indices ? indices[i] + range->baseVertex : range->firstVertex + i;
-                memcpy(&draw.x.emplace_back(), GetBytes(streams[0]) + size_t(vertex) * stride, sizeof(float));
+                const size_t vertex = indexBuffer ? GetIndex(*indexBuffer, range->firstIndexByte, i) + range->baseVertex
+                                                  : range->firstVertex + i;
+                float& x = draw.x.emplace_back(); // 0 behind the last vertex
+                if (vertex * stride + sizeof(x) <= vertices.size())
+                    memcpy(&x, &vertices[vertex * stride], sizeof(x));
             }
         }
     }
@@ -76,7 +81,12 @@ private:
         explicit Buffer(const GfxBufferDesc& desc) : GfxBuffer(desc), bytes(desc.size) {}
         std::vector<uint8_t> bytes;
     };
-    static uint8_t* GetBytes(GfxBuffer* buffer) { return static_cast<Buffer*>(buffer)->bytes.data(); }
+    static uint32_t GetIndex(GfxBuffer& buffer, uint32_t firstByte, uint32_t index)
+    {
+        const uint8_t* first = &GetBytes(buffer)[firstByte];
+        return buffer.GetDesc().stride == sizeof(uint32_t) ? reinterpret_cast<const uint32_t*>(first)[index]
+                                                           : reinterpret_cast<const uint16_t*>(first)[index];
+    }
 
     std::vector<Draw> m_Draws;
 };

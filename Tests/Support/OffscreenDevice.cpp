@@ -108,9 +108,14 @@ std::vector<uint8_t> OffscreenDevice::ReadRows()
     return rows;
 }
 
+Picture OffscreenDevice::GetPicture()
+{
+    return {uint32_t(width), uint32_t(height), ReadRows()};
+}
+
 testing::AssertionResult OffscreenDevice::Shows(const char* name, const std::source_location& test)
 {
-    const Picture seen = {uint32_t(width), uint32_t(height), ReadRows()};
+    const Picture seen = GetPicture();
     const std::filesystem::path folder = std::filesystem::path(test.file_name()).parent_path() / "Pictures";
     const std::filesystem::path file = folder / (std::string(name) + ".png");
     const Picture expected = Picture::Load(TEST_SOURCE_FOLDER / file);

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/RenderTargetSetup.h"
 #include "Tests/Support/GpuMachine.h"
+#include "Tests/Support/Picture.h"
 
 #include <array>
 #include <gtest/gtest.h>
@@ -38,6 +39,7 @@ public:
 
     /// From the lower left corner, as everything that OpenGL counts.
     Pixel GetPixel(int x, int y);
+    Picture GetPicture();
     /// Whether the image looks like the picture that is kept beside the test. If not, it lies in the build folder: look
     /// at it, and keep it if it is right.
     testing::AssertionResult Shows(const char* picture,

@@ -184,7 +184,7 @@ public:
 
     void Build()
     {
-        const uint32_t keptCount = CountTransforms();
+        const uint32_t keptCount = m_Bindings.m_TransformCount = CountTransforms();
         BindProperties();
         BindTransforms(keptCount);
         m_Bindings.m_DefaultValues = CreateValueArray(*m_Bindings.m_Layout, m_Bindings.m_Allocator);
@@ -227,6 +227,8 @@ private:
     uint32_t CountTransforms() const
     {
         const dynamic_array<TransformBinding>& transforms = m_Clips.transforms;
+        if (m_Options.kept && &m_Options.kept->GetClips() == &m_Clips)
+            return m_Options.kept->GetTransformCount();
         if (!m_Options.dropsConstantCurves)
             return uint32_t(transforms.size());
         uint32_t count = m_Clips.animatedTransformCount;
@@ -487,16 +489,9 @@ void AnimatorBindings::GetMaterialRenderers(dynamic_array<int32_t>& renderers) c
 // --- Kept values ---
 
 KeptDefaultValues::KeptDefaultValues(const AnimatorBindings& bindings)
-    : m_Clips(bindings.GetClips()), m_Values(CreateValueArray(bindings.GetLayout(), m_Allocator))
+    : m_Clips(bindings.GetClips())
+    , m_TransformCount(bindings.GetTransformCount())
+    , m_Values(CreateValueArray(bindings.GetLayout(), m_Allocator))
 {
     ValueArrayCopy(bindings.GetDefaultValues(), *m_Values);
-}
-
-bool KeptDefaultValues::Fit(const AnimatorBindings& bindings) const
-{
-    // The constant transforms at the end may have been left out of one of them.
-    const ValueArray& others = bindings.GetDefaultValues();
-    return bindings.GetClips() == m_Clips && others.m_PositionValues.size() == m_Values->m_PositionValues.size() &&
-           others.m_QuaternionValues.size() == m_Values->m_QuaternionValues.size() &&
-           others.m_ScaleValues.size() == m_Values->m_ScaleValues.size();
 }

@@ -50,11 +50,14 @@ private:
     mutable dynamic_array<Place> m_Places{kMemAnimation}; // in the order of the curves
 };
 
+class KeptDefaultValues;
+
 /// How an animator's transforms are bound.
 struct AnimatorBindingOptions
 {
     bool hasTransformHierarchy = true; ///< else only those are left that are exposed; the others are in the skeleton
     bool dropsConstantCurves = true;   ///< that change nothing
+    const KeptDefaultValues* kept = nullptr; ///< of the same clips: then the same curves are dropped as before
 };
 
 /// The transforms of an avatar's nodes that the avatar itself moves: the bones of a human, and what carries them.
@@ -103,6 +106,7 @@ public:
     const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
     const ValueTQS& GetRootValues() const { return m_RootValues; } ///< of the animated object itself
     bool NeedsConstantCurves() const { return m_NeedsConstantCurves; }
+    uint32_t GetTransformCount() const { return m_TransformCount; }
 
     // Only what has changed is marked. Targets are told once for each run of changes.
 
@@ -131,6 +135,7 @@ private:
     dynamic_array<bool> m_ScaledNodes{kMemAnimation};
     ValueTQS m_RootValues;
     bool m_NeedsConstantCurves = true;
+    uint32_t m_TransformCount = 0; // of the clips' transforms, those that are written
     BoundCurves m_Properties;     // floats, ints, objects
     BoundTransforms m_Transforms; // in the order of their values
 };
@@ -143,11 +148,17 @@ public:
     ~KeptDefaultValues() { DestroyValueArray(m_Values, m_Allocator); }
     KeptDefaultValues(const KeptDefaultValues&) = delete;
 
-    bool Fit(const AnimatorBindings& bindings) const;
+    bool Fit(const AnimatorBindings& bindings) const
+    {
+        return bindings.GetClips() == m_Clips && bindings.GetTransformCount() == m_TransformCount;
+    }
     const ValueArray& GetValues() const { return *m_Values; }
+    const ClipBindingSet& GetClips() const { return *m_Clips; }
+    uint32_t GetTransformCount() const { return m_TransformCount; }
 
 private:
     std::shared_ptr<const ClipBindingSet> m_Clips;
+    const uint32_t m_TransformCount;
     HeapRuntimeAllocator m_Allocator{kMemAnimation};
     ValueArray* m_Values;
 };

@@ -177,7 +177,7 @@ void Animator::SetupControllerBindings()
                                        {others.data(), others.size()});
     if (!bindings || !m_Rig)
         return;
-    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization);
+    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, m_KeptValues.get());
     if (m_Jobs)
         m_Jobs->Bind(m_Rig->context);
     KeepDefaultValues();

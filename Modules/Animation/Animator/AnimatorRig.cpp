@@ -57,13 +57,14 @@ AnimatorRig::~AnimatorRig()
     DestroySkeletonPose(m_Global, m_Allocator);
 }
 
-void AnimatorRig::Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves)
+void AnimatorRig::Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves,
+                       const KeptDefaultValues* kept)
 {
     Unbind();
-    m_Bindings =
-        std::make_unique<AnimatorBindings>(std::move(clips), root, avatar.constant,
-                                           AnimatorBindingOptions{.hasTransformHierarchy = hasTransformHierarchy,
-                                                                  .dropsConstantCurves = dropsConstantCurves});
+    m_Bindings = std::make_unique<AnimatorBindings>(
+        std::move(clips), root, avatar.constant,
+        AnimatorBindingOptions{
+            .hasTransformHierarchy = hasTransformHierarchy, .dropsConstantCurves = dropsConstantCurves, .kept = kept});
     avatar.SetLayout(m_Bindings->GetLayout());
     m_Shown = CreateValueArray(m_Bindings->GetLayout(), m_Allocator);
     SetDefaultValues(m_Bindings->GetDefaultValues());

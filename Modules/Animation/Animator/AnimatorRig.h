@@ -35,7 +35,9 @@ public:
     AnimatorRig(Transform& animated, Transform& root, const AvatarConstant* avatar, bool hasTransformHierarchy);
     ~AnimatorRig();
 
-    void Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves);
+    /// With the default values of an earlier binding, if there are any, it drops the same curves as that one.
+    void Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves,
+              const KeptDefaultValues* kept = nullptr);
     /// Memory that playables have for the context must be gone before.
     void Unbind();
     /// As they were in an earlier binding.

@@ -3,6 +3,8 @@
 #include "Modules/Animation/Human/HumanMuscles.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
+#include <algorithm>
+
 AnimationNodeOutput::AnimationNodeOutput(const ValueArrayConstant& layout, bool isHuman)
     : values(*CreateValueArray(layout, m_Allocator)), mask(*CreateValueArrayMask(layout, m_Allocator))
 {
@@ -49,6 +51,17 @@ void AnimationNodeOutput::CopyFrom(const AnimationNodeOutput& other)
     footIK = other.footIK;
     playableIK = other.playableIK;
     isUnadjusted = other.isUnadjusted;
+}
+
+bool KeptNodeOutput::Fit(const ValueArrayConstant& layout, bool isHuman)
+{
+    const BlobArray<ValueConstant>& values = layout.m_ValueArray;
+    if (m_Output && bool(m_Output->humanPose) == isHuman &&
+        std::equal(m_Values.begin(), m_Values.end(), values.begin(), values.end()))
+        return true;
+    m_Output = std::make_unique<AnimationNodeOutput>(layout, isHuman);
+    m_Values.assign(values.begin(), values.end());
+    return false;
 }
 
 void MatchHumanPoses(const Human& human, AnimationNodeOutput& output, AnimationNodeOutput& source)

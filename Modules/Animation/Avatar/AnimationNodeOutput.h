@@ -41,5 +41,21 @@ public:
     bool isUnadjusted = true; ///< muscles of bones that the skeleton lacks still bend others
 };
 
+/// An output that outlives its binding, as long as the next one is of the same values: a fade may go on from it.
+class KeptNodeOutput
+{
+public:
+    /// False when it is a new one.
+    bool Fit(const ValueArrayConstant& layout, bool isHuman);
+
+    explicit operator bool() const { return bool(m_Output); }
+    AnimationNodeOutput& operator*() const { return *m_Output; }
+    AnimationNodeOutput* operator->() const { return m_Output.get(); }
+
+private:
+    std::unique_ptr<AnimationNodeOutput> m_Output;
+    dynamic_array<ValueConstant> m_Values{kMemAnimation};
+};
+
 /// Before the poses of two outputs are mixed: adjusts the one that isn't, if only one is. The first is adjusted then.
 void MatchHumanPoses(const Human& human, AnimationNodeOutput& output, AnimationNodeOutput& source);

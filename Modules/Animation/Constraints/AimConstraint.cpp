@@ -31,7 +31,7 @@ void AimConstraint::Reset()
     m_WorldUpObject = nullptr;
 }
 
-void AimConstraint::OnInstantiated()
+void AimConstraint::ResetFromComponents()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalEulerAngles();
 }

@@ -13,6 +13,7 @@ public:
     AimConstraint(MemLabelId label, ObjectCreationMode mode) : SingleValueConstraint(label, mode) {}
 
     void Reset() override;
+    void ResetFromComponents() override;
     void Describe(ConstraintComponentData& data) const override;
 
     const Vector3f& GetAimVector() const { return m_AimVector; }
@@ -27,8 +28,6 @@ public:
     void SetWorldUpType(int32_t type) { Store(m_UpType, type); }
 
 private:
-    void OnInstantiated() override;
-
     Vector3f m_AimVector = Vector3f::kZAxis;
     Vector3f m_UpVector = Vector3f::kYAxis;
     Vector3f m_WorldUpVector = Vector3f::kYAxis;

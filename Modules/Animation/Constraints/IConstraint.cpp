@@ -24,9 +24,6 @@ void IConstraint::AwakeFromLoad(AwakeFromLoadMode mode)
         ConstraintManager::Get().AddKnown(m_KnownNode);
     OnDependenciesChanged();
     Super::AwakeFromLoad(mode);
-    if (const GameObject* gameObject = GetGameObjectPtr();
-        mode & kAwakeInstantiated && gameObject && gameObject->GetTransform())
-        OnInstantiated();
 }
 
 void IConstraint::CheckConsistency()

@@ -93,8 +93,6 @@ protected:
 
     /// After the number of sources may have changed.
     virtual void MatchSources() {}
-    /// As a clone or an added component it is at rest where it is now.
-    virtual void OnInstantiated() {}
 
     bool HasSource(int32_t index) const { return size_t(index) < m_Sources.size(); }
 

@@ -21,32 +21,18 @@ void LookAtConstraint::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(LookAtConstraint)
 
-void LookAtConstraint::CheckConsistency()
-{
-    Super::CheckConsistency();
-    UpdateUpVector();
-}
-
 void LookAtConstraint::Reset()
 {
     SingleValueConstraint::Reset();
-    m_UpVector = Vector3f::kYAxis;
     m_Roll = 0;
     m_WorldUpObject = nullptr;
     m_UseUpObject = false;
 }
 
-void LookAtConstraint::SetRoll(float roll)
-{
-    m_Roll = roll;
-    UpdateUpVector();
-    OnValueChanged();
-}
-
-void LookAtConstraint::UpdateUpVector()
+Vector3f LookAtConstraint::GetUpVector() const
 {
     const float radians = m_Roll / 360 * 2 * 3.1415927F;
-    m_UpVector = RotateVectorByQuat(EulerToQuaternion(Vector3f(0, 0, radians)), Vector3f::kYAxis);
+    return RotateVectorByQuat(EulerToQuaternion(Vector3f(0, 0, radians)), Vector3f::kYAxis);
 }
 
 void LookAtConstraint::Describe(ConstraintComponentData& data) const
@@ -57,7 +43,7 @@ void LookAtConstraint::Describe(ConstraintComponentData& data) const
     data.rotationOffset = GetConstraintRotation(m_Offset);
     data.rotationAxes = kAllAxes;
     data.aimVector = Vector3f::kZAxis;
-    data.upVector = m_UpVector;
+    data.upVector = GetUpVector();
     data.worldUpType = m_UseUpObject ? kWorldUpIsTowardsObject : kWorldUpIsUp;
     data.worldUpReference = m_WorldUpObject;
 }

@@ -11,13 +11,12 @@ class LookAtConstraint final : public SingleValueConstraint
 public:
     LookAtConstraint(MemLabelId label, ObjectCreationMode mode) : SingleValueConstraint(label, mode) {}
 
-    void CheckConsistency() override;
     void Reset() override;
     void Describe(ConstraintComponentData& data) const override;
 
     float GetRoll() const { return m_Roll; } ///< in degrees
-    void SetRoll(float roll);
-    const Vector3f& GetUpVector() const { return m_UpVector; } ///< follows from the roll
+    void SetRoll(float roll) { Store(m_Roll, roll); }
+    Vector3f GetUpVector() const; ///< follows from the roll
     PPtr<Transform> GetWorldUpObject() const { return m_WorldUpObject; }
     void SetWorldUpObject(PPtr<Transform> object) { StoreDependency(m_WorldUpObject, object); }
     /// Up is where that object is.
@@ -25,10 +24,6 @@ public:
     void SetUseUpObject(bool use) { Store(m_UseUpObject, use); }
 
 private:
-    void OnInstantiated() override { UpdateUpVector(); }
-    void UpdateUpVector();
-
-    Vector3f m_UpVector = Vector3f::kYAxis;
     float m_Roll = 0;
     PPtr<Transform> m_WorldUpObject;
     bool m_UseUpObject = false;

@@ -36,7 +36,7 @@ void ParentConstraint::Reset()
     m_TranslationAxes = m_RotationAxes = kAllAxes;
 }
 
-void ParentConstraint::OnInstantiated()
+void ParentConstraint::ResetFromComponents()
 {
     const Transform& transform = *GetGameObject().GetTransform();
     m_TranslationAtRest = transform.GetLocalPosition();

@@ -13,6 +13,7 @@ public:
     ParentConstraint(MemLabelId label, ObjectCreationMode mode) : IConstraint(label, mode, true) {}
 
     void Reset() override;
+    void ResetFromComponents() override;
     void RemoveSource(int32_t index) override;
     void Describe(ConstraintComponentData& data) const override;
     void DescribeSource(size_t index, ConstraintSourceData& data) const override;
@@ -39,7 +40,6 @@ public:
 
 protected:
     void MatchSources() override;
-    void OnInstantiated() override;
 
 private:
     static Vector3f GetOffset(const Offsets& offsets, size_t source)

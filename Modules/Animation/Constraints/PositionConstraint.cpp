@@ -17,7 +17,7 @@ void PositionConstraint::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(PositionConstraint)
 
-void PositionConstraint::OnInstantiated()
+void PositionConstraint::ResetFromComponents()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalPosition();
 }

@@ -11,8 +11,6 @@ class PositionConstraint final : public SingleValueConstraint
 public:
     PositionConstraint(MemLabelId label, ObjectCreationMode mode) : SingleValueConstraint(label, mode) {}
 
+    void ResetFromComponents() override;
     void Describe(ConstraintComponentData& data) const override;
-
-private:
-    void OnInstantiated() override;
 };

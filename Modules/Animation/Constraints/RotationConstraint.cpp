@@ -18,7 +18,7 @@ void RotationConstraint::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(RotationConstraint)
 
-void RotationConstraint::OnInstantiated()
+void RotationConstraint::ResetFromComponents()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalEulerAngles();
 }

@@ -11,8 +11,6 @@ class RotationConstraint final : public SingleValueConstraint
 public:
     RotationConstraint(MemLabelId label, ObjectCreationMode mode) : SingleValueConstraint(label, mode) {}
 
+    void ResetFromComponents() override;
     void Describe(ConstraintComponentData& data) const override;
-
-private:
-    void OnInstantiated() override;
 };

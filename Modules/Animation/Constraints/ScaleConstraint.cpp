@@ -17,7 +17,7 @@ void ScaleConstraint::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(ScaleConstraint)
 
-void ScaleConstraint::OnInstantiated()
+void ScaleConstraint::ResetFromComponents()
 {
     m_AtRest = GetGameObject().GetTransform()->GetLocalScale();
 }

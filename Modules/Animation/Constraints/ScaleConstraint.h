@@ -11,8 +11,6 @@ class ScaleConstraint final : public SingleValueConstraint
 public:
     ScaleConstraint(MemLabelId label, ObjectCreationMode mode) : SingleValueConstraint(label, mode, Vector3f::kOne) {}
 
+    void ResetFromComponents() override;
     void Describe(ConstraintComponentData& data) const override;
-
-private:
-    void OnInstantiated() override;
 };

@@ -3,6 +3,7 @@
 #include "Runtime/Serialize/AllowNameConversion.h"
 
 #include <algorithm>
+#include <atomic>
 
 void RegisterOldControllerNames()
 {
@@ -215,6 +216,8 @@ bool IsValidLayout(const ValueArrayConstant& layout)
 
 bool PrepareController(ControllerConstant& controller, RuntimeAllocator& allocator)
 {
+    static std::atomic<uint32_t> s_LastNumber;
+    controller.number = ++s_LastNumber;
     if (controller.m_Values && !IsValidLayout(*controller.m_Values))
         return false;
     const ControllerPreparation preparation(controller.m_Values, allocator);

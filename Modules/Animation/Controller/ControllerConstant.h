@@ -63,6 +63,8 @@ struct ControllerConstant
     BlobArray<OffsetPtr<StateMachineConstant>> m_StateMachineArray;
     OffsetPtr<ValueArrayConstant> m_Values; ///< the parameters
     OffsetPtr<ValueArray> m_DefaultValues;
+
+    uint32_t number = 0; ///< no other one has had it, also of those that are gone
 };
 
 /// Must come before anything else is done with a controller: looks up the parameters that it names by ID, and checks

@@ -27,6 +27,8 @@ struct ValueConstant
         transfer.Transfer(m_Index, "m_Index");
     }
 
+    bool operator==(const ValueConstant&) const = default;
+
     uint32_t m_ID = 0; ///< CRC-32 of its name
     uint32_t m_Type = kUnsetValue;
     uint32_t m_Index = 0; ///< among the values of its type. Triggers lie among the bools.

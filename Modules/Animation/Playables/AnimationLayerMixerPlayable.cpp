@@ -9,9 +9,9 @@
 
 struct AnimationLayerMixerPlayable::LayerMemory
 {
-    LayerMemory(const AnimatorEvaluationContext& context, const Layer& layer, HeapRuntimeAllocator& allocator);
+    LayerMemory(const AnimatorEvaluationContext& context, Layer& layer, HeapRuntimeAllocator& allocator);
 
-    AnimationNodeOutput output;
+    AnimationNodeOutput& output;
     ValueArrayMask* mask = nullptr; ///< null when everything is meant
     bool hasRootMotion = true;
 };
@@ -30,11 +30,10 @@ struct AnimationLayerMixerPlayable::Memory
     ValueArray* below = nullptr; ///< what the layers so far have made
 };
 
-AnimationLayerMixerPlayable::LayerMemory::LayerMemory(const AnimatorEvaluationContext& context, const Layer& layer,
+AnimationLayerMixerPlayable::LayerMemory::LayerMemory(const AnimatorEvaluationContext& context, Layer& layer,
                                                       HeapRuntimeAllocator& allocator)
-    : output(*context.layout, context.avatar->IsHuman())
+    : output(*layer.output)
 {
-    ValueArrayCopy(*context.defaultValues, output.values);
     const auto isMeant = [&](uint32_t path)
     {
         return std::any_of(layer.transforms.begin(), layer.transforms.end(),
@@ -133,8 +132,12 @@ void AnimationLayerMixerPlayable::AllocateMemory(const AnimatorEvaluationContext
     SyncLayers();
     m_Memory = std::make_unique<Memory>();
     m_Memory->below = CreateValueArray(*context.layout, m_Memory->allocator);
-    for (const Layer& layer : m_Layers)
+    for (Layer& layer : m_Layers)
+    {
+        if (!layer.output.Fit(*context.layout, context.avatar->IsHuman()))
+            ValueArrayCopy(*context.defaultValues, layer.output->values);
         m_Memory->layers.push_back(std::make_unique<LayerMemory>(context, layer, m_Memory->allocator));
+    }
     if (m_OptimizesSingleLayer && !m_Memory->layers.empty())
         m_Memory->layers[0]->hasRootMotion = true;
     AnimationPlayable::AllocateMemory(context);

@@ -52,6 +52,7 @@ private:
         HumanPoseMask humanMask = FullHumanPoseMask();
         float weight = 0;
         bool isAdditive = false;
+        KeptNodeOutput output; // what it made last
     };
     struct LayerMemory;
     struct Memory;

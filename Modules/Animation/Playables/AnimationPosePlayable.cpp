@@ -14,14 +14,8 @@ bool AnimationPosePlayable::IsOfType(ScriptingClassPtr type) const
 
 void AnimationPosePlayable::AllocateMemory(const AnimatorEvaluationContext& context)
 {
-    m_Pose = std::make_unique<AnimationNodeOutput>(*context.layout, context.avatar->IsHuman());
+    m_Pose.Fit(*context.layout, context.avatar->IsHuman());
     AnimationPlayable::AllocateMemory(context);
-}
-
-void AnimationPosePlayable::DeallocateMemory()
-{
-    m_Pose = nullptr;
-    AnimationPlayable::DeallocateMemory();
 }
 
 void AnimationPosePlayable::CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown)

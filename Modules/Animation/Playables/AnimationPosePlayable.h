@@ -2,7 +2,8 @@
 
 #include "Modules/Animation/Playables/AnimationPlayable.h"
 
-/// Shows a pose that it has taken from what was shown before, or the one that the object has by default.
+/// Shows a pose that it has taken from what was shown before, or the one that the object has by default. The pose stays
+/// when the animator binds anew, as long as the same values are animated: a fade goes on from it.
 class AnimationPosePlayable final : public AnimationPlayable
 {
 public:
@@ -14,12 +15,11 @@ public:
                           AnimationNodeOutput& output) override;
     void CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown) override;
     void AllocateMemory(const AnimatorEvaluationContext& context) override;
-    void DeallocateMemory() override;
 
     bool mustReadPreviousPose = false; ///< once, before the next frame
     bool readDefaultPose = false;
     bool applyFootIK = false;
 
 private:
-    std::unique_ptr<AnimationNodeOutput> m_Pose;
+    KeptNodeOutput m_Pose;
 };

@@ -1,6 +1,6 @@
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
 
-ControllerMemory::ControllerMemory(const ControllerConstant& controller) : controller(&controller)
+ControllerMemory::ControllerMemory(const ControllerConstant& controller) : controller(controller.number)
 {
     for (const StateMachineConstant* machine : controller.m_StateMachineArray)
         stateMachines.emplace_back().Current().index = machine->m_DefaultState;

@@ -88,7 +88,7 @@ struct ControllerMemory
 {
     explicit ControllerMemory(const ControllerConstant& controller);
 
-    const ControllerConstant* controller; ///< it fits no other
+    uint32_t controller; ///< its number: the memory fits no other
     dynamic_array<StateMachineMemory> stateMachines{kMemAnimation};
     dynamic_array<LayerMemory> layers{kMemAnimation};
     ControllerParameters parameters;

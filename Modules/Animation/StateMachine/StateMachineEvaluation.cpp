@@ -186,7 +186,7 @@ void Evaluation::Run()
         m_Memory.states[kInterruptedState] = m_Memory.Next();
     const bool isRequested = StartRequestedTransition(wasInTransition);
     Start start;
-    if (!m_Memory.isForcedTransition)
+    if (!m_Memory.isForcedTransition && !m_Memory.mustRebuildPlayers) // a recording shows only what was taken then
     {
         start = FindTransition(wasInTransition);
         if (m_Input.listener.IsStopped())
@@ -526,7 +526,8 @@ void Evaluation::FadeLayers()
 void Evaluation::CompleteTransition()
 {
     m_Output.isFinished = true;
-    m_Output.currentMessages = kOnStateExit | kOnStateMove | kOnStateIK;
+    // Who is left in the very first frame hears that it was entered, too.
+    m_Output.currentMessages = (m_Output.currentMessages & kOnStateEnter) | kOnStateExit | kOnStateMove | kOnStateIK;
     m_Memory.states[kPreviousState] = m_Memory.Current();
     m_Memory.Current() = m_Memory.Next();
     m_Memory.isInTransition = false;

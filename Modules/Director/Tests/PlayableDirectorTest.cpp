@@ -3,11 +3,14 @@
 #include "Modules/Audio/AudioManager.h"
 #include "Runtime/Director/Tests/DirectorSystem.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/ToldStory.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 
 namespace
@@ -117,6 +120,83 @@ TEST_F(PlayableDirectorTest, GoesOnWhereItWasSwitchedOff)
     director.RebuildGraph(&exception);
     EXPECT_TRUE(director.IsPlaying());
     EXPECT_EQ(TakeEvents(), "");
+}
+
+namespace
+{
+struct Deed
+{
+    const char* name;
+    void (*apply)(PlayableDirector& director, ScriptingExceptionPtr* exception, int choice);
+};
+const Deed kChanges[] = {
+    {"wait", [](PlayableDirector&, ScriptingExceptionPtr*, int) {}},
+    {"play", [](PlayableDirector& director, ScriptingExceptionPtr* exception, int) { director.Play(exception); }},
+    {"pause", [](PlayableDirector& director, ScriptingExceptionPtr*, int) { director.Pause(); }},
+    {"resume", [](PlayableDirector& director, ScriptingExceptionPtr*, int) { director.Resume(); }},
+    {"stop", [](PlayableDirector& director, ScriptingExceptionPtr*, int) { director.Stop(); }},
+    {"time",
+     [](PlayableDirector& director, ScriptingExceptionPtr*, int choice) { director.SetTime(0.27 * (choice % 20)); }},
+    {"initial time", [](PlayableDirector& director, ScriptingExceptionPtr*, int choice)
+     { director.SetInitialTime(0.27 * (choice % 20)); }},
+    {"wrap mode", [](PlayableDirector& director, ScriptingExceptionPtr*, int choice)
+     { director.SetWrapMode(TimeWrapMode(choice % 3)); }},
+    {"enable",
+     [](PlayableDirector& director, ScriptingExceptionPtr*, int choice) { director.SetEnabled(choice % 3 != 0); }},
+    {"activate", [](PlayableDirector& director, ScriptingExceptionPtr*, int choice)
+     { director.GetGameObject().SetActive(choice % 3 != 0); }},
+};
+/// What must change nothing.
+const Deed kDisturbances[] = {
+    {"is disabled and enabled",
+     [](PlayableDirector& director, ScriptingExceptionPtr*, int)
+     {
+         if (!director.GetEnabled())
+             return;
+         director.SetEnabled(false);
+         director.SetEnabled(true);
+     }},
+    {"gets its bindings anew", [](PlayableDirector& director, ScriptingExceptionPtr* exception, int)
+     { director.RebindPlayableGraphOutputs(exception); }},
+};
+} // namespace
+
+TEST_F(PlayableDirectorTest, WhatChangesNothingIsNotSeen)
+{
+    TellStories({.count = 200, .length = 20},
+                [&](ToldStory& story) -> std::string
+                {
+                    PlayableDirector &calm = MakeDirector(), &disturbed = MakeDirector();
+                    for (PlayableDirector* director : {&calm, &disturbed})
+                    {
+                        director->SetPlayOnAwake(false); // else who has stopped plays when it is enabled
+                        director->Stop();
+                    }
+                    std::string difference;
+                    while (story.NextStep() && difference.empty())
+                    {
+                        const Deed& change = story.Pick(kChanges);
+                        const int choice = story.Pick(1000);
+                        story.Tell("%s %d", change.name, choice);
+                        change.apply(calm, &exception, choice);
+                        change.apply(disturbed, &exception, choice);
+                        if (story.Toss())
+                        {
+                            const Deed& disturbance = story.Pick(kDisturbances);
+                            story.Tell("one %s", disturbance.name);
+                            disturbance.apply(disturbed, &exception, 0);
+                        }
+                        RunFrames(1 + story.Pick(4));
+                        if (std::abs(calm.GetTime() - disturbed.GetTime()) > 1e-4)
+                            difference = "is at " + std::to_string(disturbed.GetTime()) + ", not at " +
+                                         std::to_string(calm.GetTime());
+                        else if (calm.IsPlaying() != disturbed.IsPlaying())
+                            difference = disturbed.IsPlaying() ? "plays" : "doesn't play";
+                    }
+                    DestroyObjectImmediate(&calm.GetGameObject());
+                    DestroyObjectImmediate(&disturbed.GetGameObject());
+                    return difference;
+                });
 }
 
 TEST_F(PlayableDirectorTest, EvaluatesWithoutPlaying)

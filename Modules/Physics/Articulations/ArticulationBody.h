@@ -6,10 +6,12 @@
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Behaviour.h"
 
 #include <span>
 
+class Joint;
 class Transform;
 
 /// What an articulation tells of its joints. PhysX's numbers, save for the last.
@@ -70,6 +72,8 @@ public:
     void WriteBackPose(uint64_t excludedSystems);
     bool IsRoot() const { return !FindParentBody(); }
     int32_t GetIndex() const; ///< parents come before their children. -1 while it isn't simulated
+
+    IntrusiveList<Joint> m_ConnectedJoints; ///< of game objects with a Rigidbody: they take hold of each new link
 
     bool GetImmovable() const { return m_Immovable; }
     void SetImmovable(bool immovable); ///< roots only, while they are simulated

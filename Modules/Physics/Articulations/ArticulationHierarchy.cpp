@@ -201,8 +201,14 @@ void ArticulationBody::AddToScene()
 {
     if (!m_Link || m_Articulation->getScene())
         return;
-    if (const PhysicsSceneRecord* scene = GetPhysicsSceneForGameObject(GetGameObject()))
-        scene->GetPxScene()->addArticulation(*m_Articulation);
+    const PhysicsSceneRecord* scene = GetPhysicsSceneForGameObject(GetGameObject());
+    if (!scene)
+        return;
+    scene->GetPxScene()->addArticulation(*m_Articulation);
+    dynamic_array<PxArticulationLink*> links(m_Articulation->getNbLinks(), kMemTempAlloc);
+    m_Articulation->getLinks(links.data(), uint32_t(links.size()));
+    for (const PxArticulationLink* link : links)
+        ReconnectJoints(GetBody(*link)->m_ConnectedJoints);
 }
 
 /// Those that have got another parent.
@@ -263,6 +269,8 @@ void ArticulationBody::MainThreadCleanup()
         TakeOutOfScene(m_Articulation);
         Release();
     }
+    while (!m_ConnectedJoints.IsEmpty())
+        m_ConnectedJoints.GetFirstNode().Unlink();
     Super::MainThreadCleanup();
 }
 

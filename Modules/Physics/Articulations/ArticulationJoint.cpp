@@ -74,7 +74,7 @@ void ArticulationBody::SetMatchAnchors(bool match)
 
 namespace
 {
-using Joint = PxArticulationJointReducedCoordinate;
+using LinkJoint = PxArticulationJointReducedCoordinate;
 
 constexpr PxArticulationAxis::Enum kAllAxes[] = {PxArticulationAxis::eSWING1, PxArticulationAxis::eSWING2,
                                                  PxArticulationAxis::eTWIST,  PxArticulationAxis::eX,
@@ -92,7 +92,7 @@ bool IsAngular(PxArticulationAxis::Enum axis)
     return axis < PxArticulationAxis::eX;
 }
 
-void ApplyDrive(Joint& joint, PxArticulationAxis::Enum axis, const ArticulationDrive& drive)
+void ApplyDrive(LinkJoint& joint, PxArticulationAxis::Enum axis, const ArticulationDrive& drive)
 {
     const bool isKnown = drive.driveType >= kDriveByForce && drive.driveType <= kDriveAtVelocity;
     const auto type = PxArticulationDriveType::Enum(isKnown ? drive.driveType : int32_t(kDriveByForce));
@@ -104,7 +104,7 @@ void ApplyDrive(Joint& joint, PxArticulationAxis::Enum axis, const ArticulationD
     joint.setDriveVelocity(axis, isAngular ? ToRadians(drive.targetVelocity) : drive.targetVelocity);
 }
 
-void ApplyAxis(Joint& joint, const Axis& axis)
+void ApplyAxis(LinkJoint& joint, const Axis& axis)
 {
     joint.setMotion(axis.axis, PxArticulationMotion::Enum(axis.lock));
     const ArticulationDrive& drive = axis.drive;
@@ -118,7 +118,7 @@ void ApplyAxis(Joint& joint, const Axis& axis)
 
 void ArticulationBody::UpdateJoint(bool wakeUp)
 {
-    Joint* joint = GetInboundJoint();
+    LinkJoint* joint = GetInboundJoint();
     if (!joint)
         return;
     SyncBatchQueries();
@@ -228,18 +228,18 @@ void ArticulationBody::SetDriveLimits(int32_t axis, float lower, float upper)
 void ArticulationBody::SetJointFriction(float friction)
 {
     Store(m_JointFriction, friction);
-    if (Joint* joint = GetInboundJoint())
+    if (LinkJoint* joint = GetInboundJoint())
         joint->setFrictionCoefficient(friction);
 }
 
 float ArticulationBody::GetMaxJointVelocity() const
 {
-    const Joint* joint = GetInboundJoint();
+    const LinkJoint* joint = GetInboundJoint();
     return joint ? joint->getMaxJointVelocity() : 0;
 }
 
 void ArticulationBody::SetMaxJointVelocity(float velocity)
 {
-    if (Joint* joint = GetInboundJoint())
+    if (LinkJoint* joint = GetInboundJoint())
         joint->setMaxJointVelocity(velocity);
 }

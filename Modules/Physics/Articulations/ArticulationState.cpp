@@ -13,12 +13,12 @@ namespace
 {
 constexpr int32_t kRootDofCount = 6;
 
-using Joint = PxArticulationJointReducedCoordinate;
+using LinkJoint = PxArticulationJointReducedCoordinate;
 
 /// The axes that a joint turns about or slides along, in the order of its values.
 struct JointAxes
 {
-    explicit JointAxes(const Joint* joint)
+    explicit JointAxes(const LinkJoint* joint)
     {
         const PxArticulationJointType::Enum type = joint ? joint->getJointType() : PxArticulationJointType::eFIX;
         if (type == PxArticulationJointType::eFIX || type == PxArticulationJointType::eUNDEFINED)
@@ -36,9 +36,9 @@ struct JointAxes
     int32_t count = 0;
 };
 
-const Joint* GetJoint(const PxArticulationLink& link)
+const LinkJoint* GetJoint(const PxArticulationLink& link)
 {
-    return static_cast<const Joint*>(link.getInboundJoint());
+    return static_cast<const LinkJoint*>(link.getInboundJoint());
 }
 
 ArticulationBody& GetBody(const PxArticulationLink& link)
@@ -151,7 +151,7 @@ static void ComputeDriveForces(const dynamic_array<PxArticulationLink*>& links, 
     const float* velocity = cache->jointVelocity;
     for (size_t i = 1; i < links.size(); ++i)
     {
-        auto& joint = *static_cast<Joint*>(links[i]->getInboundJoint());
+        auto& joint = *static_cast<LinkJoint*>(links[i]->getInboundJoint());
         const JointAxes axes(&joint);
         for (int32_t k = 0; k < axes.count; ++k, ++force, ++position, ++velocity)
         {

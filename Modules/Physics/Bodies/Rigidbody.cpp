@@ -133,8 +133,10 @@ void Rigidbody::AwakeFromLoad(AwakeFromLoadMode mode)
         UpdateParentBody();
     if (mode & kAwakeInstantiated)
         UpdateParentOfDescendants(nullptr);
-    if (m_InScene)
-        m_PhysicsScene->AddBody(*this);
+    if (!m_InScene)
+        return;
+    m_PhysicsScene->AddBody(*this);
+    ReconnectJoints(m_ConnectedJoints);
 }
 
 void Rigidbody::Deactivate(DeactivateOperation operation)
@@ -154,6 +156,8 @@ void Rigidbody::MainThreadCleanup()
     ReleaseActor(false);
     while (!m_NonConvexColliders.IsEmpty())
         m_NonConvexColliders.GetFirstNode().Unlink();
+    while (!m_ConnectedJoints.IsEmpty())
+        m_ConnectedJoints.GetFirstNode().Unlink();
     Super::MainThreadCleanup();
 }
 

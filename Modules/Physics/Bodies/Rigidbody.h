@@ -7,6 +7,7 @@
 #include "Runtime/Math/Quaternionf.h"
 
 class Collider;
+class Joint;
 class MeshCollider;
 class PhysicsSceneRecord;
 struct RaycastHit;
@@ -214,6 +215,8 @@ public:
     bool SweepTest(const Vector3f& direction, float distance, QueryTriggerInteraction triggers, RaycastHit& hit) const;
     dynamic_array<RaycastHit> SweepTestAll(const Vector3f& direction, float distance,
                                            QueryTriggerInteraction triggers) const;
+
+    IntrusiveList<Joint> m_ConnectedJoints; ///< of other game objects: they take hold of each new actor
 
     // --- For the vehicles module ---
 

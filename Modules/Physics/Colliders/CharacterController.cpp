@@ -292,7 +292,7 @@ void CharacterController::Cleanup()
     if (!m_Controller)
         return;
     SyncBatchQueries();
-    TellVehiclesOfRemoval();
+    TellVehicles();
     m_Controller->release();
     m_Controller = nullptr;
     m_Shape = nullptr;

@@ -298,6 +298,8 @@ void Collider::CreateWithGeometry(const PxGeometry& geometry, const Component* i
     {
         CreateOnStaticActor(geometry);
     }
+    if (m_Shape)
+        TellVehicles();
 }
 
 void Collider::CreateOnBody(const PxGeometry& geometry, PxRigidActor* actor, const Transform& body, uint32_t traits)
@@ -380,31 +382,41 @@ PxShapeFlags Collider::ChooseShapeFlags(PxGeometryType::Enum type, const PxRigid
 /// Bodies that sleep on it shall notice that the shape changes.
 void Collider::WakeTouchedBodies()
 {
+    TellVehicles(); // their ground is another one now
     PxRigidActor* actor = GetActor();
     auto* body = actor->is<PxRigidDynamic>();
-    PxTransform target;
-    if (!actor->userData)
-        WakeBodiesNear();
-    else if (!body || !body->getScene() || !(body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC))
-        WakeActor(actor);
-    else if (!body->getKinematicTarget(target))
+    const bool isKinematic = body && body->getRigidBodyFlags() & PxRigidBodyFlag::eKINEMATIC;
+    if (actor->userData && !isKinematic)
+        return WakeActor(actor);
+    WakeBodiesNear();
+    if (PxTransform target; isKinematic && actor->getScene() && !body->getKinematicTarget(target))
         body->setKinematicTarget(body->getGlobalPose()); // stays, but is no longer at rest
 }
 
-/// Those of meshes always count as different.
-static bool IsSame(const PxGeometryHolder& a, const PxGeometry& b)
+static bool IsSame(const PxMeshScale& a, const PxMeshScale& b)
 {
-    if (a.getType() != b.getType())
+    return a.scale == b.scale && a.rotation == b.rotation;
+}
+
+static bool IsSame(const PxGeometryHolder& a, const PxGeometry& other)
+{
+    if (a.getType() != other.getType())
         return false;
+    const PxGeometryHolder b(other);
     switch (a.getType())
     {
     case PxGeometryType::eBOX:
-        return a.box().halfExtents == static_cast<const PxBoxGeometry&>(b).halfExtents;
+        return a.box().halfExtents == b.box().halfExtents;
     case PxGeometryType::eSPHERE:
-        return a.sphere().radius == static_cast<const PxSphereGeometry&>(b).radius;
+        return a.sphere().radius == b.sphere().radius;
     case PxGeometryType::eCAPSULE:
-        return a.capsule().radius == static_cast<const PxCapsuleGeometry&>(b).radius &&
-               a.capsule().halfHeight == static_cast<const PxCapsuleGeometry&>(b).halfHeight;
+        return a.capsule().radius == b.capsule().radius && a.capsule().halfHeight == b.capsule().halfHeight;
+    case PxGeometryType::eCONVEXMESH:
+        return a.convexMesh().convexMesh == b.convexMesh().convexMesh &&
+               IsSame(a.convexMesh().scale, b.convexMesh().scale);
+    case PxGeometryType::eTRIANGLEMESH:
+        return a.triangleMesh().triangleMesh == b.triangleMesh().triangleMesh &&
+               IsSame(a.triangleMesh().scale, b.triangleMesh().scale);
     default:
         return false;
     }
@@ -419,7 +431,7 @@ void Collider::SetGeometry(const PxGeometry& geometry)
     UpdateBodyMassProperties();
 }
 
-void Collider::TellVehiclesOfRemoval() const
+void Collider::TellVehicles() const
 {
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->OnColliderRemoved(*this);
@@ -433,7 +445,6 @@ void Collider::Cleanup()
     if (!m_Shape)
         return;
     SyncBatchQueries();
-    TellVehiclesOfRemoval();
     Rigidbody* body = GetRigidbody();
     ArticulationBody* articulation = GetArticulationBody();
     PxRigidActor& actor = *m_Shape->getActor();
@@ -443,7 +454,10 @@ void Collider::Cleanup()
         actor.detachShape(*m_Shape);
     }
     else
+    {
+        TellVehicles();
         actor.release(); // with the shape
+    }
     m_Shape = nullptr;
     if (body)
         body->NotifyShapesChanged();
@@ -500,8 +514,9 @@ void Collider::WakeBodiesIn(const AABB& box) const
         dynamic_array<PxRigidActor*> actors{kMemTempAlloc};
     } found;
     const PxVec3 extents = ToPx(box.m_Extent) + PxVec3(m_Shape->getContactOffset());
-    m_PhysicsScene->GetPxScene()->overlap(PxBoxGeometry(extents), PxTransform(ToPx(box.m_Center)), found,
-                                          PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
+    if (PxScene* scene = GetActor()->getScene())
+        scene->overlap(PxBoxGeometry(extents), PxTransform(ToPx(box.m_Center)), found,
+                       PxQueryFilterData(PxQueryFlag::eDYNAMIC | PxQueryFlag::eNO_BLOCK));
     for (PxRigidActor* actor : found.actors)
         WakeActor(actor);
 }
@@ -524,7 +539,6 @@ void Collider::PoseChanged(bool force)
         {
             GetActor()->setGlobalPose(pose);
             WakeTouchedBodies();
-            TellVehiclesOfRemoval(); // their ground is another one now
         }
         return;
     }
@@ -534,19 +548,12 @@ void Collider::PoseChanged(bool force)
         UpdateBodyMassProperties();
 }
 
-/// Below an uneven scale, what turns is scaled otherwise. Meshes stay as they are: they would be cooked each time.
-static bool DoesTurningScale(const Transform& transform, const PxShape& shape)
-{
-    const Transform* parent = transform.GetParent();
-    const PxGeometryType::Enum type = shape.getGeometryType();
-    return parent && parent->GetTransformType() & kTransformTypeNonUniformScale &&
-           (type == PxGeometryType::eBOX || type == PxGeometryType::eSPHERE || type == PxGeometryType::eCAPSULE);
-}
-
 void Collider::TransformChanged(bool isScaled)
 {
-    PoseChanged(false);
-    if (isScaled || (m_Shape && DoesTurningScale(*GetGameObject().GetTransform(), *m_Shape)))
+    const Transform* parent = GetGameObject().GetTransform()->GetParent();
+    const bool doesTurningScale = parent && parent->GetTransformType() & kTransformTypeNonUniformScale;
+    PoseChanged(isScaled || doesTurningScale); // the shape may lie elsewhere on its body
+    if (isScaled || (doesTurningScale && ScalesQuickly()))
         ScaleChanged();
 }
 
@@ -567,7 +574,7 @@ void Collider::ChangeFilterWords(Function change)
     PxFilterData queryWords = m_Shape->getQueryFilterData();
     queryWords.word0 = words.word0;
     m_Shape->setQueryFilterData(queryWords);
-    ShapeSettingsChanged();
+    PairsChanged();
 }
 
 /// What PhysX has to report about its pairs.
@@ -640,13 +647,21 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
     add(dynamic_object_cast<ArticulationBody>(GetBodyOf(actor)));
 }
 
+/// Who sleeps on it may fall through now. PhysX forgets a pair without waking both.
+void Collider::PairsChanged()
+{
+    WakeBodiesNear();
+    WakeTouchedBodies();
+    ShapeSettingsChanged();
+}
+
 void Collider::LayerOverridesChanged()
 {
     if (!m_Shape)
         return;
     UpdateLayerOverrides(*GetActor());
     RefilterShape(m_Shape);
-    ShapeSettingsChanged();
+    PairsChanged();
 }
 
 bool Collider::IsIgnoring(const Collider& other) const
@@ -668,7 +683,7 @@ void Collider::SetIgnoreCollision(Collider& other, bool ignore)
     if (!m_Shape)
         return;
     RefilterShape(m_Shape);
-    ShapeSettingsChanged();
+    PairsChanged();
 }
 
 // --- Settings ---

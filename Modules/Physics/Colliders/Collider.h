@@ -63,6 +63,7 @@ public:
     /// After the transform has got another parent. True when the shape was made again.
     virtual bool ReattachIfBodyChanged();
     virtual void ScaleChanged() {}
+    virtual bool ScalesQuickly() const { return true; } ///< enough to do so at each frame
     /// Unless `force` is set, a body on the same game object has moved along.
     virtual void PoseChanged(bool force);
 
@@ -137,7 +138,7 @@ protected:
     void WakeBodiesNear() const;
     void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
-    void TellVehiclesOfRemoval() const; ///< while there still is a shape
+    void TellVehicles() const; ///< whose ground it may be, while there is a shape
 
     Rigidbody* FindRigidbody(const Component* ignored) const;
     ArticulationBody* FindArticulationBody(const Component* ignored) const;
@@ -167,6 +168,7 @@ private:
                      uint32_t traits);
     physx::PxTransform CalculatePose() const;
     void WakeTouchedBodies();
+    void PairsChanged(); ///< who touches it
 
     // What the shape gets, on that actor.
     physx::PxMaterial* ChoosePxMaterial() const;

@@ -113,22 +113,43 @@ void MeshCollider::SetCookingOptions(uint32_t options)
 
 // --- The mesh ---
 
-/// PhysX scales meshes along their axes, and hulls only without mirroring them.
-bool MeshCollider::NeedsPrivateMesh(const Matrix3x3f& scale) const
+/// PhysX scales along any three axes at right angles, and hulls only without mirroring them. False for what else the
+/// transforms above have made of the mesh: it has to be cooked that way.
+bool MeshCollider::FindScale(Vector3f& scale, Quaternionf& axes) const
 {
     constexpr float kMaxShear = 0.01f;
-    for (int row = 0; row < 3; ++row)
-        for (int column = 0; column < 3; ++column)
-            if (row == column ? m_Convex && scale.Get(row, column) < 0
-                              : !(std::abs(scale.Get(row, column)) <= kMaxShear))
-                return true;
-    return false;
+    const auto isSmall = [](float shear) { return std::abs(shear) <= kMaxShear; }; // and a number
+    const Matrix3x3f matrix = GetGameObject().GetTransform()->GetWorldScale();
+    scale = Vector3f(matrix.Get(0, 0), matrix.Get(1, 1), matrix.Get(2, 2));
+    axes = Quaternionf::kIdentity;
+    const Vector3f shear(matrix.Get(1, 0), matrix.Get(2, 0), matrix.Get(2, 1));
+    if (!isSmall(shear.x - matrix.Get(0, 1)) || !isSmall(shear.y - matrix.Get(0, 2)) ||
+        !isSmall(shear.z - matrix.Get(1, 2)))
+        return false;
+    if (!isSmall(shear.x) || !isSmall(shear.y) || !isSmall(shear.z))
+    {
+        PxQuat rotation;
+        scale = FromPx(PxDiagonalize(PxMat33(PxVec3(scale.x, shear.x, shear.y), PxVec3(shear.x, scale.y, shear.z),
+                                             PxVec3(shear.y, shear.z, scale.z)),
+                                     rotation));
+        axes = FromPx(rotation.getConjugate());
+    }
+    return !m_Convex || (scale.x >= 0 && scale.y >= 0 && scale.z >= 0);
 }
 
 static bool IsScaleUsable(const Vector3f& scale)
 {
     const auto isUsable = [](float s) { return std::abs(s) >= PX_MESH_SCALE_MIN && std::abs(s) <= PX_MESH_SCALE_MAX; };
     return isUsable(scale.x) && isUsable(scale.y) && isUsable(scale.z);
+}
+
+bool MeshCollider::ScalesQuickly() const
+{
+    Vector3f scale;
+    Quaternionf axes;
+    Mesh* mesh = m_Mesh;
+    return mesh && FindScale(scale, axes) && IsScaleUsable(scale) &&
+           mesh->GetCollisionMeshData().CanShare(m_CookingOptions, m_Convex);
 }
 
 void MeshCollider::LogUnusableMesh(const Mesh& mesh, const char* reason) const
@@ -146,15 +167,19 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
     Mesh* mesh = m_Mesh;
     if (!mesh)
         return {};
-    const Transform& transform = *GetGameObject().GetTransform();
-    const Matrix3x3f scale = transform.GetWorldScale();
-    const Vector3f diagonal(scale.Get(0, 0), scale.Get(1, 1), scale.Get(2, 2));
-    if (!IsScaleUsable(diagonal))
+    ScaledMesh scaled;
+    const bool isPlainScale = FindScale(scaled.scale, scaled.axes);
+    if (!IsScaleUsable(scaled.scale))
         return {};
 
     CollisionMeshData& shared = mesh->GetCollisionMeshData();
-    if (!NeedsPrivateMesh(scale) && shared.CanShare(m_CookingOptions, m_Convex))
-        return {shared.GetSharedCollisionMesh(*mesh, m_CookingOptions, m_Convex), diagonal, true};
+    if (isPlainScale && shared.CanShare(m_CookingOptions, m_Convex))
+    {
+        scaled.mesh = shared.GetSharedCollisionMesh(*mesh, m_CookingOptions, m_Convex);
+        scaled.isShared = true;
+        return scaled;
+    }
+    const Transform& transform = *GetGameObject().GetTransform();
     if (mesh->GetVertexCount() == 0)
         LogUnusableMesh(*mesh, ", but the mesh doesn't have any vertices.");
     else if (!mesh->CanAccess())
@@ -163,7 +188,8 @@ MeshCollider::ScaledMesh MeshCollider::ChooseMesh() const
                         "are not scaled non-uniformly, and their meshes are not marked dirty can leave this "
                         "disabled.");
     else
-        return {CookCollisionMesh(*mesh, m_Convex, m_CookingOptions, Matrix4x4f(scale), transform.GetTransformType())};
+        return {CookCollisionMesh(*mesh, m_Convex, m_CookingOptions, Matrix4x4f(transform.GetWorldScale()),
+                                  transform.GetTransformType())};
     return {};
 }
 
@@ -191,7 +217,7 @@ const char* MeshCollider::FindReasonAgainstTriangles(const Component* ignoredBod
 template <class Function>
 void MeshCollider::WithGeometry(const ScaledMesh& mesh, Function function) const
 {
-    const PxMeshScale scale(ToPx(mesh.scale));
+    const PxMeshScale scale(ToPx(mesh.scale), ToPx(mesh.axes));
     if (m_Convex)
         function(PxConvexMeshGeometry(GetConvexMesh(mesh.mesh), scale, PxConvexMeshGeometryFlag::eTIGHT_BOUNDS));
     else

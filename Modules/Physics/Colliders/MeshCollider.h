@@ -12,7 +12,8 @@ class Mesh;
 /// nor serve as triggers.
 ///
 /// All colliders of a mesh share what PhysX needs of it, unless the mesh has changed since, the options differ, or the
-/// scale is one that PhysX cannot add: then a collider makes its own.
+/// scale is one that PhysX cannot add: then a collider makes its own. Such a one keeps its shape while it turns below
+/// an uneven scale, until it is scaled or made anew.
 class MeshCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(MeshCollider, Collider, 64)
@@ -28,6 +29,7 @@ public:
     void Create(const Component* ignoredBody) override;
     void Cleanup() override;
     void ScaleChanged() override;
+    bool ScalesQuickly() const override;
     void PoseChanged(bool force) override;
 
     static void InitializeClass();
@@ -45,11 +47,12 @@ private:
     {
         CollisionMesh* mesh = nullptr;
         Vector3f scale = Vector3f::kOne;
+        Quaternionf axes = Quaternionf::kIdentity; ///< that it is scaled along
         bool isShared = false;
     };
 
     ScaledMesh ChooseMesh() const;
-    bool NeedsPrivateMesh(const Matrix3x3f& scale) const;
+    bool FindScale(Vector3f& scale, Quaternionf& axes) const;
     void LogUnusableMesh(const Mesh& mesh, const char* reason) const;
     const char* FindReasonAgainstTriangles(const Component* ignoredBody) const;
     template <class Function>

@@ -71,6 +71,7 @@ void Joint::Deactivate(DeactivateOperation operation)
 
 void Joint::MainThreadCleanup()
 {
+    m_ConnectedNode.Unlink();
     ReleasePhysXJoint();
     Super::MainThreadCleanup();
 }
@@ -169,12 +170,19 @@ void Joint::Wake(const Actors& actors)
     WakeActor(actors.second);
 }
 
-PxRigidActor* Joint::PrepareConnectedActor() const
+PxRigidActor* Joint::PrepareConnectedActor()
 {
+    m_ConnectedNode.Unlink();
     if (Rigidbody* body = m_ConnectedBody; body && body->GetGameObjectPtr()) // damaged files have some without one
+    {
+        body->m_ConnectedJoints.PushBack(m_ConnectedNode);
         return body->GetGameObject().IsActive() ? PrepareActor(body) : nullptr;
+    }
     ArticulationBody* body = m_ConnectedArticulationBody;
-    if (!body || !body->GetGameObjectPtr() || !body->GetGameObject().IsActive() || !body->GetEnabled())
+    if (!body || !body->GetGameObjectPtr())
+        return nullptr;
+    body->m_ConnectedJoints.PushBack(m_ConnectedNode);
+    if (!body->GetGameObject().IsActive() || !body->GetEnabled())
         return nullptr;
     if (!body->IsAddedToManager())
         body->AddToManager();
@@ -191,6 +199,13 @@ Joint::Actors Joint::PrepareActors()
     if (connected == own || (connected && connected->getScene() != own->getScene())) // PhysX bears neither
         connected = nullptr;
     return AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
+}
+
+void Joint::Reconnect()
+{
+    const Actors actors = GetActors();
+    if (m_Joint && !(AreBodiesSwapped() ? actors.first : actors.second))
+        Create();
 }
 
 void Joint::ConnectActors(const Actors& actors)

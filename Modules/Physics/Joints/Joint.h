@@ -4,6 +4,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/PPtr.h"
+#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/GameCode/Component.h"
 
 class ArticulationBody;
@@ -28,7 +29,7 @@ enum JointFrameChange : uint32_t
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
-/// A connected body that is switched off leaves the joint; it is back with the next Create. Main thread only.
+/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Main thread only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)
@@ -44,6 +45,8 @@ public:
 
     /// Makes the joint in PhysX, or tells the one that there is all settings and both bodies.
     virtual void Create();
+    /// The connected body may have an actor again.
+    void Reconnect();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }
     void SetConnectedBody(PPtr<Rigidbody> body); ///< null is the world
@@ -160,7 +163,7 @@ private:
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
     const Transform* GetConnectedTransform() const;
-    PxRigidActor* PrepareConnectedActor() const;
+    PxRigidActor* PrepareConnectedActor();
     void UpdateJointFrames(JointFrameChange change);
     void ApplyBreakForce();
     Vector3f CalculateConnectedAnchorWorld();
@@ -169,6 +172,7 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
+    ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;
     PPtr<ArticulationBody> m_ConnectedArticulationBody;

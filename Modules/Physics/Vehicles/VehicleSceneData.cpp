@@ -138,8 +138,31 @@ void VehicleSceneData::Update(float step)
                      m_Results.data());
 }
 
+/// Whether a wheel could touch something in the box.
+static bool Reaches(const PxVehicleWheels& vehicle, const PxBounds3& box)
+{
+    const PxRigidDynamic& actor = *vehicle.getRigidDynamicActor();
+    const PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
+    for (uint32_t i = 0; i < wheels.getNbWheels(); ++i)
+    {
+        const PxVehicleSuspensionData& suspension = wheels.getSuspensionData(i);
+        const float reach = wheels.getWheelData(i).mRadius + suspension.mMaxCompression + suspension.mMaxDroop;
+        const PxVec3 center =
+            actor.getGlobalPose().transform(actor.getCMassLocalPose().p + wheels.getWheelCentreOffset(i));
+        const PxVec3 nearest = center.maximum(box.minimum).minimum(box.maximum);
+        if (!wheels.getIsWheelDisabled(i) && (nearest - center).magnitude() <= reach)
+            return true;
+    }
+    return false;
+}
+
 void VehicleSceneData::ForgetGround(const Collider& collider)
 {
+    const PxShape* shape = collider.GetShape();
+    const PxBounds3 box = shape ? PxShapeExt::getWorldBounds(*shape, *shape->getActor(), 1) : PxBounds3::empty();
+    for (PxVehicleWheels* vehicle : m_Vehicles)
+        if (shape && vehicle->getRigidDynamicActor() != shape->getActor() && Reaches(*vehicle, box))
+            WakeActor(vehicle->getRigidDynamicActor());
     for (size_t vehicle = 0; vehicle < m_Results.size(); ++vehicle)
         for (uint32_t i = 0; i < m_Results[vehicle].nbWheelQueryResults; ++i)
         {

@@ -24,7 +24,7 @@ public:
     /// The actor has other shapes than before: they get their mark at the next update.
     void MarkDirty(uint32_t index) { m_IsDirty[index] = true; }
     void Update(float step);
-    /// Wheels that stand on the collider are in the air.
+    /// The collider comes, goes or changes: wheels that stand on it are in the air, and parked cars nearby wake up.
     void ForgetGround(const Collider& collider);
 
 private:

@@ -238,8 +238,10 @@ void WheelCollider::SettingsChanged()
 
 void WheelCollider::LayerOverridesChanged()
 {
-    if (IsAttached())
-        UpdateLayerOverrides(*m_Rigidbody->GetActor());
+    if (!IsAttached())
+        return;
+    UpdateLayerOverrides(*m_Rigidbody->GetActor());
+    m_Rigidbody->WakeUp();
 }
 
 void WheelCollider::OnLayersChanged()

@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 REGISTER_ABSTRACT_CLASS(Collider2D, "Physics2D", {.initialize = &Collider2D::InitializeClass})
 
@@ -332,16 +333,18 @@ void Collider2D::DestroyShapes(DestroyReason reason)
     }
     if (reason == kDestroyToRebuild)
         return;
-    EndContacts(reason != kDestroyForOtherBody);
+    EndContacts(reason);
     SetComposite(nullptr);
 }
 
-void Collider2D::EndContacts(bool tellScripts)
+void Collider2D::EndContacts(DestroyReason reason)
 {
     if (!m_PhysicsScene)
         return;
     const Physics2DSettings* settings = GetPhysics2DSettings();
-    if (tellScripts && settings && settings->GetCallbacksOnDisable())
+    if (reason == kDestroyForOtherBody)
+        m_PhysicsScene->GetContacts().EndPairs(*this);
+    else if (settings && settings->GetCallbacksOnDisable())
         m_PhysicsScene->GetContacts().SendCallbacks(this);
     else
         m_PhysicsScene->GetContacts().RemovePairs(*this);
@@ -353,7 +356,7 @@ void Collider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
         WakeTouchingBodies();
     DestroyShapes(ignoredBody ? kDestroyForOtherBody : kDestroyToRebuild);
     if (!CreateShapes(ignoredBody) && m_PhysicsScene)
-        m_PhysicsScene->GetContacts().RemovePairs(*this);
+        m_PhysicsScene->GetContacts().EndPairs(*this);
     if (!m_Shapes.empty() && GetShapeBody()->rigidbody)
         GetShapeBody()->WakeUp();
 }
@@ -455,12 +458,28 @@ void Collider2D::ReplaceShapes(std::span<const size_t> removed, const PreparedSh
 
 // --- Contacts ---
 
-void Collider2D::ApplyLayers(PhysicsFixture2D& shape) const
+/// Whether they were others.
+bool Collider2D::ApplyLayers(PhysicsFixture2D& shape) const
 {
-    shape.layerBit = 1U << (GetGameObject().GetLayer() & 31);
-    shape.forceSendLayers = m_ForceSendLayers.m_Bits;
-    shape.forceReceiveLayers = m_ForceReceiveLayers.m_Bits;
-    shape.contactCaptureLayers = m_ContactCaptureLayers.m_Bits;
+    const auto change = [](uint32_t& layers, uint32_t value) { return std::exchange(layers, value) != value; };
+    return change(shape.layerBit, 1U << (GetGameObject().GetLayer() & 31)) |
+           change(shape.forceSendLayers, m_ForceSendLayers.m_Bits) |
+           change(shape.forceReceiveLayers, m_ForceReceiveLayers.m_Bits) |
+           change(shape.contactCaptureLayers, m_ContactCaptureLayers.m_Bits);
+}
+
+/// Those of its own shapes alone: many colliders may share the ground. The function may destroy the contact.
+template <class Function>
+void Collider2D::ForEachContact(const Function& function) const
+{
+    const PhysicsBody2D* body = GetShapeBody();
+    for (const ContactEdge2D* edge = body ? body->contacts : nullptr; edge;)
+    {
+        PhysicsContact2D& contact = *edge->contact;
+        edge = edge->next;
+        if (contact.fixtureA->collider == this || contact.fixtureB->collider == this)
+            function(contact);
+    }
 }
 
 void Collider2D::RecalculateContacts()
@@ -468,19 +487,36 @@ void Collider2D::RecalculateContacts()
     if (m_Shapes.empty())
         return;
     PhysicsWorld2D& world = *m_PhysicsScene->GetWorld();
+    bool haveLayersChanged = false;
     for (PhysicsFixture2D* shape : m_Shapes)
     {
-        ApplyLayers(*shape);
+        haveLayersChanged |= ApplyLayers(*shape);
         world.GetContactManager().RefilterFixture(*shape);
     }
-    PhysicsBody2D& body = *GetShapeBody();
-    body.WakeUp();
-    for (const ContactEdge2D* edge = body.contacts; edge; edge = edge->next)
-    {
-        edge->contact->MixMaterials();
-        Effector2D::AdjustMaterials(*edge->contact);
-    }
+    GetShapeBody()->WakeUp();
+    bool isToldOtherwise = false;
+    ForEachContact(
+        [&](PhysicsContact2D& contact)
+        {
+            isToldOtherwise |= contact.HasFlags(PhysicsContact2D::kTouching) &&
+                               ContactCallbackTracker2D::IsToldOf(contact) != (contact.reportOwner != nullptr);
+            if (Effector2D::RefreshMaterials(contact) || haveLayersChanged)
+                contact.WakeBodies();
+        });
     world.RequestNewContacts();
+    if (isToldOtherwise)
+        RenewContacts();
+}
+
+/// What touches it begins to do so once more, which scripts don't hear.
+void Collider2D::RenewContacts()
+{
+    FlagContactsForRecreation();
+    ContactManager2D& manager = m_PhysicsScene->GetWorld()->GetContactManager();
+    ForEachContact([&](PhysicsContact2D& contact) { manager.Destroy(&contact); });
+    for (const PhysicsFixture2D* shape : m_Shapes)
+        manager.TouchProxies(*shape);
+    m_PhysicsScene->GetWorld()->RequestNewContacts();
 }
 
 Effector2D* Collider2D::FindEffector() const
@@ -490,10 +526,12 @@ Effector2D* Collider2D::FindEffector() const
 
 void Collider2D::WakeTouchingBodies()
 {
-    const PhysicsBody2D* body = GetShapeBody();
-    for (const ContactEdge2D* edge = body ? body->contacts : nullptr; edge; edge = edge->next)
-        if (!edge->contact->HasFlags(PhysicsContact2D::kHeldDisabled))
-            edge->contact->WakeBodies();
+    ForEachContact(
+        [](const PhysicsContact2D& contact)
+        {
+            if (!contact.HasFlags(PhysicsContact2D::kHeldDisabled))
+                contact.WakeBodies();
+        });
 }
 
 void Collider2D::FlagContactsForRecreation()
@@ -612,6 +650,8 @@ void Collider2D::SetUsedByEffector(bool used)
         return;
     m_UsedByEffector = used;
     ReportObjectChanged(this);
+    if (!m_Shapes.empty())
+        RenewContacts(); // so that the effector hears of them
 }
 
 void Collider2D::SetUsedByComposite(bool used)
@@ -640,7 +680,6 @@ void Collider2D::SetLayers(BitField& field, uint32_t layers)
     field.m_Bits = layers;
     ReportObjectChanged(this);
     RecalculateContacts();
-    WakeTouchingBodies(); // it may no longer hold them
 }
 
 void Collider2D::SetLayerOverridePriority(int32_t priority)
@@ -654,18 +693,6 @@ void Collider2D::SetCallbackLayers(uint32_t layers)
 {
     m_CallbackLayers.m_Bits = layers;
     ReportObjectChanged(this);
-}
-
-void Collider2D::SetContactCaptureLayers(uint32_t layers)
-{
-    m_ContactCaptureLayers.m_Bits = layers;
-    ReportObjectChanged(this);
-    if (m_Shapes.empty())
-        return;
-    for (PhysicsFixture2D* shape : m_Shapes)
-        m_PhysicsScene->GetWorld()->GetContactManager().DestroyFixtureContacts(*shape);
-    m_PhysicsScene->GetContacts().RemovePairs(*this);
-    RecalculateContacts();
 }
 
 // --- Queries ---

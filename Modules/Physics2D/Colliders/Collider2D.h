@@ -55,7 +55,7 @@ public:
         kDestroyToRebuild,    ///< what touches goes on touching
         kDestroyDeactivated,  ///< contacts end, which scripts may hear
         kDestroyDisabled,     ///< the same
-        kDestroyForOtherBody, ///< contacts end, and nobody hears
+        kDestroyForOtherBody, ///< contacts end, and begin anew with the other body
     };
     virtual void DestroyShapes(DestroyReason reason);
     /// `ignoredBody` is about to go.
@@ -95,7 +95,7 @@ public:
     void RefreshMaterial();
     /// The body has begun to add up its mass, or no longer does. It has to add it up behind this.
     void RefreshDensity();
-    /// Has the contacts judged anew, with the layers and materials of now.
+    /// Has the contacts judged anew, with the layers and materials of now. Who fares otherwise for it wakes up.
     void RecalculateContacts();
     void WakeTouchingBodies();
     /// The one on its game object, or null.
@@ -143,7 +143,7 @@ public:
     {
         return m_ContactCaptureLayers.m_Bits;
     } ///< contacts are kept for scripts
-    void SetContactCaptureLayers(uint32_t layers);
+    void SetContactCaptureLayers(uint32_t layers) { SetLayers(m_ContactCaptureLayers, layers); }
     uint32_t GetCallbackLayers() const { return m_CallbackLayers.m_Bits; } ///< it hears of contacts with these
     void SetCallbackLayers(uint32_t layers);
 
@@ -198,9 +198,12 @@ private:
     PhysicsFixture2D* AttachShape(const Shape2D& shape, FixtureDef2D& description, PhysicsBody2D& body);
     void AttachShapes(const PreparedShapes2D& shapes, size_t first, PhysicsBody2D& body);
     bool UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, FixtureDef2D& description, PhysicsBody2D& body);
-    void ApplyLayers(PhysicsFixture2D& shape) const;
+    bool ApplyLayers(PhysicsFixture2D& shape) const;
+    template <class Function>
+    void ForEachContact(const Function& function) const;
+    void RenewContacts();
     void SetLayers(BitField& field, uint32_t layers);
-    void EndContacts(bool tellScripts);
+    void EndContacts(DestroyReason reason);
     void OnRigidbodyAdded(Rigidbody2D* body);
     struct Surface
     {

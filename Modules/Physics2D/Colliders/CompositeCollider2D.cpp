@@ -232,8 +232,8 @@ CompositeCollider2D::MergeLater::~MergeLater()
 
 void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
 {
-    if (m_GenerationType == kGenerateManually && !ignoredBody)
-        return;
+    if (m_GenerationType == kGenerateManually && !ignoredBody && !GetShapes().empty())
+        return; // it keeps them until somebody asks for others
     if (s_MergeLaterCount > 0 && m_IsStale && !ignoredBody)
         s_ToMerge.push_back(this);
     else

@@ -63,8 +63,9 @@ void CustomCollider2D::SetCustomShape(int32_t index, const PhysicsShapeGroup2D& 
 void CustomCollider2D::RemoveCustomShapes(int32_t first, int32_t count)
 {
     m_CustomShapes.RemoveRange(first, count);
-    if (!GetShapes().empty())
-        RemoveShapes(size_t(first), size_t(count));
+    if (GetShapes().empty())
+        return GroupChanged(); // one that lay nowhere may have hidden the others
+    RemoveShapes(size_t(first), size_t(count));
     ReportObjectChanged(this);
 }
 

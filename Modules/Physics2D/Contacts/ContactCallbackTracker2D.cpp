@@ -6,10 +6,12 @@
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Core/Assert.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"
 
 #include <algorithm>
+#include <utility>
 
 uint32_t HashColliderPairID::operator()(const ColliderPairID& pair) const
 {
@@ -64,10 +66,32 @@ void ContactCallbackTracker2D::RemovePair(CollisionPair2D* pair)
     for (const ContactEntry2D& entry : pair->entries)
         if (entry.contact)
             entry.contact->reportOwner = nullptr;
-    m_PairsByID.erase(GetColliderPairID(*pair->colliders[0], *pair->colliders[1]));
+    if (FindPair(*pair->colliders[0], *pair->colliders[1]) == pair) // else they have a new one
+        m_PairsByID.erase(GetColliderPairID(*pair->colliders[0], *pair->colliders[1]));
     m_Pairs.back()->index = pair->index;
     m_Pairs.erase_swap_back(&m_Pairs[pair->index]);
     m_Allocator.Delete(pair);
+}
+
+void ContactCallbackTracker2D::EndPairs(const Collider2D& collider)
+{
+    for (CollisionPair2D* pair : m_Pairs)
+    {
+        if (!pair->Involves(&collider) || FindPair(*pair->colliders[0], *pair->colliders[1]) != pair)
+            continue;
+        Assert(pair->contactCount == 0, "a collider without shapes touches nothing");
+        pair->isToBeRecreated = false;
+        pair->state = CollisionPair2D::kExited;
+        m_PairsByID.erase(GetColliderPairID(*pair->colliders[0], *pair->colliders[1]));
+    }
+}
+
+void ContactCallbackTracker2D::ForgetBody(const Rigidbody2D& body)
+{
+    for (CollisionPair2D* pair : m_Pairs)
+        for (Rigidbody2D*& each : pair->rigidbodies)
+            if (each == &body)
+                each = nullptr;
 }
 
 void ContactCallbackTracker2D::RemovePairs(const Collider2D& collider)
@@ -90,6 +114,13 @@ void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
 
 // --- From the solver ---
 
+bool ContactCallbackTracker2D::IsToldOf(const PhysicsContact2D& contact)
+{
+    const PhysicsFixture2D& a = *contact.fixtureA;
+    const PhysicsFixture2D& b = *contact.fixtureB;
+    return a.contactCaptureLayers & b.layerBit && b.contactCaptureLayers & a.layerBit;
+}
+
 void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
 {
     Effector2D::BeginContact(contact);
@@ -97,7 +128,7 @@ void ContactCallbackTracker2D::BeginContact(PhysicsContact2D& contact)
     const PhysicsFixture2D& b = *contact.fixtureB;
     if (contact.HasFlags(PhysicsContact2D::kHeldDisabled))
         contact.flags &= ~PhysicsContact2D::kEnabled;
-    if (!(a.contactCaptureLayers & b.layerBit) || !(b.contactCaptureLayers & a.layerBit))
+    if (!IsToldOf(contact))
         return;
     CollisionPair2D* pair = FindPair(*a.collider, *b.collider);
     const bool isNew = !pair;
@@ -194,12 +225,16 @@ void ContactCallbackTracker2D::PreSolve(PhysicsContact2D& contact)
         entry.separations[i] = manifold.separations[i];
         entry.relativeVelocities[i] = side * (bodyB.GetVelocityAt(point) - bodyA.GetVelocityAt(point));
     }
-    if (entry.impulseStep != m_Step)
-    {
-        entry.impulseStep = m_Step;
-        std::fill_n(entry.normalImpulses, 2, 0.0F);
-        std::fill_n(entry.tangentImpulses, 2, 0.0F);
-    }
+    StartStep(entry);
+}
+
+/// Impulses of the last step don't count any more.
+void ContactCallbackTracker2D::StartStep(ContactEntry2D& entry) const
+{
+    if (std::exchange(entry.impulseStep, m_Step) == m_Step)
+        return;
+    std::fill_n(entry.normalImpulses, 2, 0.0F);
+    std::fill_n(entry.tangentImpulses, 2, 0.0F);
 }
 
 void ContactCallbackTracker2D::PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse)
@@ -208,6 +243,7 @@ void ContactCallbackTracker2D::PostSolve(PhysicsContact2D& contact, const Contac
     if (!pair || contact.reportIndex < 0)
         return;
     ContactEntry2D& entry = pair->entries[contact.reportIndex];
+    StartStep(entry); // a contact that was woken within this step is solved before anything is told of it
     for (int32_t i = 0; i < impulse.pointCount; ++i)
     {
         entry.normalImpulses[i] += impulse.normalImpulses[i];

@@ -39,14 +39,21 @@ public:
 
     // --- For who asks what touches ---
 
+    /// Both colliders' layers allow it.
+    static bool IsToldOf(const PhysicsContact2D& contact);
     const dynamic_array<CollisionPair2D*>& GetPairs() const { return m_Pairs; }
     CollisionPair2D* FindPair(const Collider2D& a, const Collider2D& b) const;
 
     // --- For colliders ---
 
     void FlagForRecreation(const Collider2D& collider);
+    /// The collider has no shapes any more, or they are going to belong to another body. Scripts hear that its touches
+    /// have ended after the next step, even if they begin again in it.
+    void EndPairs(const Collider2D& collider);
     /// Forgets what touches the collider, without a word.
     void RemovePairs(const Collider2D& collider);
+    /// The body is about to go.
+    void ForgetBody(const Rigidbody2D& body);
 
     /// Tells scripts what has happened since the last time, and forgets pairs that have ended. With a collider, only
     /// its own. What scripts cause meanwhile is told when all this is.
@@ -69,6 +76,7 @@ private:
     CollisionPair2D& AddPair(const PhysicsContact2D& contact, Collider2D& a, Collider2D& b);
     void RemovePair(CollisionPair2D* pair);
     static void RemoveEntry(CollisionPair2D& pair, int32_t index);
+    void StartStep(ContactEntry2D& entry) const;
     static void Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages);
     static void AddMessage(const CollisionPair2D& pair, CollisionPair2D::State state, Messages& messages);
     void CompileAll(dynamic_array<Messages>& parts, bool tellsOfLostShapes);

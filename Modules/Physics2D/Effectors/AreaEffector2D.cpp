@@ -43,6 +43,19 @@ void AreaSettings2D::Limit()
     LimitSetting2D(angularDrag, 0);
 }
 
+/// In data, other numbers than these mean nothing.
+static void CheckSelection(EffectorSelection2D& selection)
+{
+    if (selection > kSelectCollider2D)
+        selection = kSelectRigidbody2D;
+}
+
+void AreaEffector2D::CheckConsistency()
+{
+    WithSettings2D::CheckConsistency();
+    CheckSelection(m_Settings.forceTarget);
+}
+
 void AreaEffector2D::Apply(float step)
 {
     const float magnitude = m_Random.Vary(m_Settings.forceMagnitude, m_Settings.forceVariation);
@@ -91,6 +104,14 @@ void PointSettings2D::Limit()
     LimitSetting2D(distanceScale, kSmallestScale);
     LimitSetting2D(drag, 0);
     LimitSetting2D(angularDrag, 0);
+}
+
+void PointEffector2D::CheckConsistency()
+{
+    WithSettings2D::CheckConsistency();
+    CheckSelection(m_Settings.forceSource);
+    CheckSelection(m_Settings.forceTarget);
+    m_Settings.forceMode = std::min(m_Settings.forceMode, kInverseSquaredForce2D);
 }
 
 Vector2f PointEffector2D::GetForceAt(const Vector2f& way, float magnitude) const

@@ -32,6 +32,7 @@ public:
     using WithSettings2D::WithSettings2D;
     static void InitializeClass();
 
+    void CheckConsistency() override;
     bool IsForTriggers() const override { return true; }
 
 protected:
@@ -72,6 +73,7 @@ class PointEffector2D final : public WithSettings2D<Effector2D, PointSettings2D>
 public:
     using WithSettings2D::WithSettings2D;
 
+    void CheckConsistency() override;
     bool IsForTriggers() const override { return true; }
 
 protected:

@@ -42,11 +42,13 @@ void Effector2D::AddToManager()
     const Physics2DManager* manager = GetPhysics2DManager();
     if (PhysicsSceneWorld* scene = manager ? manager->GetPhysicsSceneForGameObject(GetGameObject()) : nullptr)
         scene->AddEffector(m_SceneNode);
+    RefreshContactMaterials();
 }
 
 void Effector2D::RemoveFromManager()
 {
     m_SceneNode.Unlink();
+    RefreshContactMaterials();
 }
 
 void Effector2D::SetUseColliderMask(bool use)
@@ -83,24 +85,43 @@ void Effector2D::WakeContactBodies() const
         contact.GetOtherBody().WakeUp();
 }
 
+void Effector2D::RefreshContactMaterials()
+{
+    for (const EffectorContact2D& contact : m_Contacts)
+        if (RefreshMaterials(*contact.contact))
+            contact.contact->WakeBodies();
+}
+
 // --- Contacts ---
 
-void Effector2D::BeginContact(PhysicsContact2D& contact)
+template <class Function>
+void Effector2D::ForEachSide(PhysicsContact2D& contact, const Function& function)
 {
     for (const bool isFirst : {true, false})
     {
         const EffectorContact2D side = {&contact, isFirst};
         const Collider2D& collider = *side.GetOwn().collider;
-        Effector2D* effector = collider.GetUsedByEffector() ? collider.FindEffector() : nullptr;
-        if (!effector)
-            continue;
-        contact.flags |= PhysicsContact2D::kHasEffector;
-        effector->m_Contacts.push_back(side);
-        if (!effector->GetEnabled())
-            continue;
-        effector->AdjustMaterials(side);
-        effector->ContactBegins(side);
+        if (Effector2D* effector = collider.GetUsedByEffector() ? collider.FindEffector() : nullptr)
+            function(*effector, side);
     }
+}
+
+void Effector2D::BeginContact(PhysicsContact2D& contact)
+{
+    ForEachSide(contact,
+                [&](Effector2D& effector, const EffectorContact2D& side)
+                {
+                    contact.flags |= PhysicsContact2D::kHasEffector;
+                    effector.m_Contacts.push_back(side);
+                });
+    RefreshMaterials(contact); // since it last touched, effectors may have come and gone
+    if (contact.HasFlags(PhysicsContact2D::kHasEffector))
+        ForEachSide(contact,
+                    [](Effector2D& effector, const EffectorContact2D& side)
+                    {
+                        if (effector.IsAddedToManager())
+                            effector.ContactBegins(side);
+                    });
 }
 
 void Effector2D::EndContact(PhysicsContact2D& contact)
@@ -121,17 +142,18 @@ void Effector2D::EndContact(PhysicsContact2D& contact)
     }
 }
 
-void Effector2D::AdjustMaterials(PhysicsContact2D& contact)
+bool Effector2D::RefreshMaterials(PhysicsContact2D& contact)
 {
-    if (!contact.HasFlags(PhysicsContact2D::kHasEffector))
-        return;
-    for (const bool isFirst : {true, false})
-    {
-        const EffectorContact2D side = {&contact, isFirst};
-        Effector2D* effector = side.GetOwn().collider->FindEffector();
-        if (effector && effector->GetEnabled())
-            effector->AdjustMaterials(side);
-    }
+    const float friction = contact.friction, restitution = contact.restitution;
+    contact.MixMaterials();
+    if (contact.HasFlags(PhysicsContact2D::kHasEffector))
+        ForEachSide(contact,
+                    [](Effector2D& effector, const EffectorContact2D& side)
+                    {
+                        if (effector.IsAddedToManager())
+                            effector.AdjustMaterials(side);
+                    });
+    return contact.friction != friction || contact.restitution != restitution;
 }
 
 void Effector2D::SortContactsByBody()

@@ -67,8 +67,9 @@ public:
     // The contact's two fixtures begin or cease to touch. Tells all effectors that are concerned.
     static void BeginContact(PhysicsContact2D& contact);
     static void EndContact(PhysicsContact2D& contact);
-    /// The contact's friction and bounciness are those of its colliders again.
-    static void AdjustMaterials(PhysicsContact2D& contact);
+    /// Gives the contact the friction and bounciness of its colliders, as their effectors want them. Whether they were
+    /// others.
+    static bool RefreshMaterials(PhysicsContact2D& contact);
 
     /// After a step.
     void Update(float step)
@@ -80,17 +81,22 @@ public:
 protected:
     virtual void Apply(float step) = 0;
     virtual void ContactBegins(const EffectorContact2D& contact) {}
+    /// The contact has the friction and bounciness of its colliders, and perhaps what another effector wants.
     virtual void AdjustMaterials(const EffectorContact2D& contact) {}
     /// What its colliders touch is judged anew.
     virtual void RefreshColliders();
 
     const dynamic_array<EffectorContact2D>& GetContacts() const { return m_Contacts; }
     void WakeContactBodies() const;
+    void RefreshContactMaterials();
     /// Calls `function(first, end)` for the contacts of each dynamic body that touches it.
     template <class Function>
     void ForEachBody(const Function& function);
 
 private:
+    /// Of the contact, where there is an effector.
+    template <class Function>
+    static void ForEachSide(PhysicsContact2D& contact, const Function& function);
     void SortContactsByBody();
 
     bool m_UseColliderMask = true;

@@ -89,19 +89,16 @@ void PlatformEffector2D::ContactBegins(const EffectorContact2D& contact)
     if (m_Settings.useOneWay && PassesThrough(contact))
         contact.contact->flags =
             (contact.contact->flags | PhysicsContact2D::kHeldDisabled) & ~PhysicsContact2D::kEnabled;
-    else
-        AdjustSide(contact);
 }
 
 /// Walls hold nobody who jumps against them.
-void PlatformEffector2D::AdjustSide(const EffectorContact2D& contact) const
+void PlatformEffector2D::AdjustMaterials(const EffectorContact2D& contact)
 {
     PhysicsContact2D& touched = *contact.contact;
     Vector2f up;
     if ((m_Settings.useSideFriction && m_Settings.useSideBounce) || touched.hasSensor ||
         touched.HasFlags(PhysicsContact2D::kHeldDisabled) || !FindUp(up))
         return;
-    touched.MixMaterials();
     const float sideways = std::abs(Cross(up, contact.GetPoints().normal));
     if (sideways <= std::cos(0.5F * m_Settings.sideArc * kDegreesToRadians2D))
         return;
@@ -113,8 +110,10 @@ void PlatformEffector2D::AdjustSide(const EffectorContact2D& contact) const
 
 void PlatformEffector2D::Apply(float)
 {
+    if (m_Settings.useSideFriction && m_Settings.useSideBounce)
+        return;
     for (const EffectorContact2D& contact : GetContacts())
-        AdjustSide(contact);
+        RefreshMaterials(*contact.contact); // what was its side may be its upper side by now
 }
 
 void PlatformEffector2D::RefreshColliders()

@@ -34,6 +34,7 @@ public:
 protected:
     void Apply(float step) override;
     void ContactBegins(const EffectorContact2D& contact) override;
+    void AdjustMaterials(const EffectorContact2D& contact) override;
     void SettingsChanged(const Settings&) override { RefreshColliders(); }
     void RefreshColliders() override;
 
@@ -41,5 +42,4 @@ private:
     bool FindUp(Vector2f& up) const;
     bool PassesThrough(const EffectorContact2D& contact) const;
     bool IsGroupPassing(const EffectorContact2D& contact) const;
-    void AdjustSide(const EffectorContact2D& contact) const;
 };

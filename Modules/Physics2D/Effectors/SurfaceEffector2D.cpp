@@ -39,13 +39,8 @@ void SurfaceEffector2D::AdjustMaterials(const EffectorContact2D& contact)
 
 void SurfaceEffector2D::SettingsChanged(const Settings& old)
 {
-    if (old.useFriction == m_Settings.useFriction && old.useBounce == m_Settings.useBounce)
-        return;
-    for (const EffectorContact2D& contact : GetContacts())
-    {
-        contact.contact->MixMaterials();
-        Effector2D::AdjustMaterials(*contact.contact); // the other side may have one, too
-    }
+    if (old.useFriction != m_Settings.useFriction || old.useBounce != m_Settings.useBounce)
+        RefreshContactMaterials();
 }
 
 void SurfaceEffector2D::Apply(float)

@@ -5,6 +5,7 @@
 struct DistanceSettings2D
 {
     void Limit();
+    bool operator==(const DistanceSettings2D&) const = default;
 
     bool autoConfigureDistance = true; ///< as it is when the joint is built
     float distance = 1;
@@ -31,6 +32,7 @@ protected:
 struct SpringSettings2D
 {
     void Limit();
+    bool operator==(const SpringSettings2D&) const = default;
 
     bool autoConfigureDistance = true;
     float distance = 1;

@@ -6,6 +6,7 @@
 struct FixedSettings2D
 {
     void Limit();
+    bool operator==(const FixedSettings2D&) const = default;
 
     float dampingRatio = 0;
     float frequency = 0; ///< above 0, the joint gives way a little, as a spring does
@@ -35,6 +36,7 @@ private:
 struct FrictionSettings2D
 {
     void Limit();
+    bool operator==(const FrictionSettings2D&) const = default;
 
     float maxForce = 1;
     float maxTorque = 1;

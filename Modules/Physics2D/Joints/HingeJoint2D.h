@@ -13,6 +13,7 @@ struct JointAngleLimits2D
         transfer.Transfer(m_LowerAngle, "m_LowerAngle");
         transfer.Transfer(m_UpperAngle, "m_UpperAngle");
     }
+    bool operator==(const JointAngleLimits2D&) const = default;
 
     float m_LowerAngle = 0; ///< in degrees, in any order
     float m_UpperAngle = 359;
@@ -21,6 +22,7 @@ struct JointAngleLimits2D
 struct HingeSettings2D
 {
     void Limit();
+    bool operator==(const HingeSettings2D&) const = default;
 
     bool useMotor = false;
     JointMotor2D motor;

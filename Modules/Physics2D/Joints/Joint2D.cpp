@@ -73,6 +73,7 @@ void Joint2D::RemoveFromManager()
 {
     DestroyJoint(false);
     m_BreakNode.Unlink();
+    m_WaitNode.Unlink();
     m_PhysicsScene = nullptr;
 }
 
@@ -127,11 +128,18 @@ void Joint2D::Rebuild(bool haveBodiesChanged)
         TryToBuild();
 }
 
+void Joint2D::WaitForConnectedBody()
+{
+    if (m_PhysicsScene)
+        m_PhysicsScene->AddWaitingJoint(m_WaitNode);
+}
+
 void Joint2D::TryToBuild()
 {
+    m_WaitNode.Unlink(); // first: the body may be made now
     PhysicsBody2D* connected = FindConnectedBody();
     if (!connected)
-        return;
+        return WaitForConnectedBody();
     Rigidbody2D* attached = GetAttachedRigidbody();
     if (attached)
         attached->EnsurePhysicsBody();

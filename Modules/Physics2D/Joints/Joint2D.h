@@ -74,6 +74,8 @@ public:
     void Rebuild(bool haveBodiesChanged = false);
     /// A body is about to go, and the solver's joint with it.
     virtual void DestroyJoint(bool haveBodiesChanged);
+    /// That is the connected one, which may come back.
+    void WaitForConnectedBody();
 
 protected:
     /// Builds the solver's joint, through Create. Both bodies are there.
@@ -111,6 +113,7 @@ private:
     PhysicsSceneWorld* m_PhysicsScene = nullptr;
     PPtr<Rigidbody2D> m_LastConnectedRigidBody;
     ListNode<Joint2D> m_BreakNode{this}; // in its scene, while it can break
+    ListNode<Joint2D> m_WaitNode{this};  // in its scene, while the connected body is switched off
 };
 
 /// A joint with settings. They reach the solver's joint, or it is built anew.
@@ -140,8 +143,11 @@ private:
             this->Rebuild();
             this->m_Settings = wanted;
         }
-        if (this->GetJoint())
-            this->ApplySettings();
+        if (!this->GetJoint())
+            return;
+        this->ApplySettings();
+        if (old != this->m_Settings)
+            this->GetJoint()->WakeBodies(); // they may hang on a rope that is wound up
     }
 };
 

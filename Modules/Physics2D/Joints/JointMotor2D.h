@@ -17,6 +17,7 @@ struct JointMotor2D
         LimitSetting2D(m_MotorSpeed, -kLargestSetting2D);
         LimitSetting2D(m_MaximumMotorForce, 0);
     }
+    bool operator==(const JointMotor2D&) const = default;
 
     float m_MotorSpeed = 0; ///< in degrees per second, or units when it slides
     float m_MaximumMotorForce = 10000;

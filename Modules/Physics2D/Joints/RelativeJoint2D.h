@@ -6,6 +6,7 @@
 struct RelativeSettings2D
 {
     void Limit();
+    bool operator==(const RelativeSettings2D&) const = default;
 
     float maxForce = 10000;
     float maxTorque = 10000;

@@ -13,6 +13,7 @@ struct JointTranslationLimits2D
         transfer.Transfer(m_LowerTranslation, "m_LowerTranslation");
         transfer.Transfer(m_UpperTranslation, "m_UpperTranslation");
     }
+    bool operator==(const JointTranslationLimits2D&) const = default;
 
     float m_LowerTranslation = 0;
     float m_UpperTranslation = 0; ///< at least the lower one
@@ -21,6 +22,7 @@ struct JointTranslationLimits2D
 struct SliderSettings2D
 {
     void Limit();
+    bool operator==(const SliderSettings2D&) const = default;
 
     bool autoConfigureAngle = true; ///< the line runs through both anchors when the joint is built
     float angle = 0;                ///< of the line, in degrees

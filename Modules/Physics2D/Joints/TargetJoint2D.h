@@ -5,6 +5,7 @@
 struct TargetSettings2D
 {
     void Limit();
+    bool operator==(const TargetSettings2D&) const = default;
 
     Vector2f anchor = Vector2f::kZero; ///< of the game object, before its scale
     Vector2f target = Vector2f::kZero; ///< in the world

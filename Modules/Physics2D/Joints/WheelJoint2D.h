@@ -26,6 +26,7 @@ struct WheelSettings2D
 {
     static constexpr bool kMayExceedLimits = true; ///< until they are loaded the next time
     void Limit();
+    bool operator==(const WheelSettings2D&) const = default;
 
     JointSuspension2D suspension;
     bool useMotor = false;

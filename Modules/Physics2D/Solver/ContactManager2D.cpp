@@ -161,45 +161,20 @@ uint32_t ContactManager2D::Update(PhysicsContact2D& contact) const
 
 void ContactManager2D::Collide()
 {
-    if (g_SolverSettings2D.jobOptions.useMultithreading)
-        return CollideInJobs();
-    for (auto* list : {&normalContacts, &continuousContacts})
-        for (size_t i = 0; i < list->size();)
-        {
-            PhysicsContact2D& contact = *(*list)[i];
-            const uint32_t changes = Update(contact);
-            if (changes & PhysicsContact2D::kTellDestroy)
-            {
-                Destroy(&contact); // another one takes its place in the list
-                continue;
-            }
-            contact.Tell(changes, listener);
-            ++i;
-        }
-}
-
-void ContactManager2D::CollideInJobs()
-{
-    struct Change
-    {
-        PhysicsContact2D* contact;
-        uint32_t changes;
-    };
     const dynamic_array<PhysicsContact2D*>* const lists[] = {&normalContacts, &continuousContacts};
-    BlockFindings2D<Change> findings[2];
     for (int i = 0; i < 2; ++i)
-        findings[i].Find(lists[i]->size(), g_SolverSettings2D.jobOptions.m_CollideContactsPerJob,
-                         [&](size_t first, size_t end, dynamic_array<Change>& found)
-                         {
-                             for (size_t j = first; j < end; ++j)
-                             {
-                                 PhysicsContact2D* const contact = (*lists[i])[j];
-                                 if (const uint32_t changes = Update(*contact))
-                                     found.push_back({contact, changes});
-                             }
-                         });
-    // Both are done: what is told wakes bodies.
-    for (BlockFindings2D<Change>& found : findings)
+        m_Changes[i].Find(lists[i]->size(), g_SolverSettings2D.jobOptions.m_CollideContactsPerJob,
+                          [&](size_t first, size_t end, dynamic_array<Change>& found)
+                          {
+                              for (size_t j = first; j < end; ++j)
+                              {
+                                  PhysicsContact2D* const contact = (*lists[i])[j];
+                                  if (const uint32_t changes = Update(*contact))
+                                      found.push_back({contact, changes});
+                              }
+                          });
+    // Both are done: what is told wakes bodies, and who sleeps now is not looked at before the next step.
+    for (BlockFindings2D<Change>& found : m_Changes)
         found.ForEach(
             [&](const Change& change)
             {

@@ -62,12 +62,17 @@ private:
     void AddToList(PhysicsContact2D& contact);
     void RemoveFromList(PhysicsContact2D& contact);
 
-    void CollideInJobs();
     uint32_t Update(PhysicsContact2D& contact) const;
     bool IsStillAllowed(const PhysicsContact2D& contact) const;
     bool ShouldCollide(const PhysicsFixture2D& fixtureA, const PhysicsFixture2D& fixtureB) const;
     template <class Predicate>
     void DestroyContactsIf(PhysicsBody2D& body, const Predicate& predicate);
 
+    struct Change
+    {
+        PhysicsContact2D* contact;
+        uint32_t changes;
+    };
+    BlockFindings2D<Change> m_Changes[2]; // of the two lists, within Collide
     BlockAllocator2D& m_Allocator;
 };

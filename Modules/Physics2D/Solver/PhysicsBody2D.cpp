@@ -200,6 +200,12 @@ void PhysicsBody2D::SetTransform(const Vector2f& position, float angle)
     sweep.a0 = sweep.a = angle;
     for (PhysicsFixture2D* fixture = fixtures; fixture; fixture = fixture->next)
         fixture->Synchronize(world.GetBroadPhase(), transform, transform);
+    if (!IsStatic())
+        return;
+    // It never moves by itself: only others notice that it is somewhere else.
+    for (const ContactEdge2D* edge = contacts; edge; edge = edge->next)
+        if (edge->contact->HasFlags(PhysicsContact2D::kTouching))
+            edge->other->WakeUp();
 }
 
 Transform2D PhysicsBody2D::GetStartTransform() const
@@ -271,6 +277,8 @@ void PhysicsBody2D::SetFixedRotation(bool isFixed)
     SetFlag(kFixedRotation, isFixed);
     angularVelocity = 0;
     ResetMassData();
+    if (!isFixed)
+        WakeUp();
 }
 
 void PhysicsBody2D::SetFrozenAxis(Flags flag, int axis, bool isFrozen)
@@ -281,6 +289,8 @@ void PhysicsBody2D::SetFrozenAxis(Flags flag, int axis, bool isFrozen)
     linearFactors[axis] = isFrozen ? 0 : 1;
     if (isFrozen)
         linearVelocity[axis] = 0;
+    else
+        WakeUp();
 }
 
 void PhysicsBody2D::SetFreezePositionX(bool isFrozen)

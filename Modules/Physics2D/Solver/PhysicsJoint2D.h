@@ -73,6 +73,7 @@ struct PhysicsJoint2D
     virtual float GetReactionTorque(float inverseDt) const = 0;
     /// It won't do anything any more: its settings were no numbers, or far too large.
     bool HasBadImpulses() const;
+    void WakeBodies();
 
     // For the island. In each step, the first is called once, then the others until all are content.
     virtual void InitializeVelocityConstraints(const SolverData2D& data) = 0;
@@ -108,7 +109,6 @@ protected:
         field = value;
         return true;
     }
-    void WakeBodies();
 
     /// With bad numbers, as scripts may set them, a joint moves nobody: else all that hangs together would be lost.
     template <class... Floats>

@@ -240,18 +240,10 @@ void PhysicsWorld2D::UpdateTriggerContacts()
         return;
     const auto isToUpdate = [](const PhysicsContact2D& contact)
     { return contact.hasSensor && contact.HasFlags(PhysicsContact2D::kEnabled) && contact.IsAnyBodyMoving(); };
-    const PhysicsJobOptions2D& options = g_SolverSettings2D.jobOptions;
-    if (!options.useMultithreading)
-    {
-        for (PhysicsContact2D* contact = m_ContactManager.contacts; contact; contact = contact->next)
-            if (isToUpdate(*contact))
-                contact->Update(m_ContactManager.listener);
-        return;
-    }
     for (const auto* list : {&m_ContactManager.normalContacts, &m_ContactManager.continuousContacts})
     {
         BlockFindings2D<PhysicsContact2D*> triggers;
-        triggers.Find(list->size(), options.m_UpdateTriggerContactsPerJob,
+        triggers.Find(list->size(), g_SolverSettings2D.jobOptions.m_UpdateTriggerContactsPerJob,
                       [&](size_t first, size_t end, dynamic_array<PhysicsContact2D*>& found)
                       {
                           for (size_t i = first; i < end; ++i)

@@ -1,8 +1,10 @@
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Effectors/PlatformEffector2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
@@ -110,4 +112,73 @@ TEST_F(Physics2DTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
         Step();
         EXPECT_EQ(GetHeight(body), 5);
     }
+}
+
+TEST_F(Physics2DTest, WhatSleepsWakesUpOnceNothingHoldsIt)
+{
+    struct Case
+    {
+        const char* name;
+        void (*change)(GameObject& ledge, Rigidbody2D& crate);
+    };
+    const Case cases[] = {
+        {"the ledge pushes others",
+         [](GameObject& ledge, Rigidbody2D& crate)
+         {
+             crate.GetGameObject().GetComponent<BoxCollider2D>()->SetForceReceiveLayers(1);
+             Step(100);
+             EXPECT_TRUE(crate.IsSleeping());
+             ledge.SetLayer(1);
+         }},
+        {"the ledge is taken away",
+         [](GameObject& ledge, Rigidbody2D&) {
+             ledge.GetTransform()->SetPosition({50, 0, 0});
+         }},
+        {"the crate was held itself",
+         [](GameObject& ledge, Rigidbody2D& crate)
+         {
+             crate.SetConstraints(kFreezePositionX2D | kFreezePositionY2D);
+             ledge.SetActive(false);
+             Step(100);
+             EXPECT_TRUE(crate.IsSleeping());
+             crate.SetConstraints(0);
+         }},
+        {"the crate was no part of it all",
+         [](GameObject& ledge, Rigidbody2D& crate)
+         {
+             crate.Sleep();
+             crate.SetSimulated(false);
+             ledge.SetActive(false);
+             crate.SetSimulated(true);
+         }},
+    };
+    for (const Case& each : cases)
+    {
+        GameObject& ledge = MakeGameObject("Ledge", {0, -0.5F, 0});
+        auto& box = Add<BoxCollider2D>(ledge);
+        box.SetUsedByEffector(true);
+        Add<Rigidbody2D>(ledge).SetBodyType(kStaticRigidbody);
+        Add<PlatformEffector2D>(ledge);
+        GameObject& crate = MakeGameObject("Crate", {0, 0.52F, 0});
+        Add<BoxCollider2D>(crate);
+        auto& body = Add<Rigidbody2D>(crate);
+        Step(100);
+        ASSERT_TRUE(body.IsSleeping());
+        each.change(ledge, body);
+        Step(20);
+        EXPECT_LT(GetHeight(body), 0) << each.name;
+        DestroyObjectImmediate(&ledge);
+        DestroyObjectImmediate(&crate);
+    }
+}
+
+TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
+{
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {3, 4, 0}));
+    body.SetGravityScale(0);
+    Step();
+    body.GetGameObject().GetTransform()->SetPosition({std::numeric_limits<float>::quiet_NaN(), 0, 0});
+    Step();
+    EXPECT_EQ(body.GetPosition(), Vector2f(3, 4));
+    EXPECT_EQ(GetHeight(body), 4);
 }

@@ -61,15 +61,9 @@ FontFaceHandle SelectFontFace(FontImpl& font, int32_t style, uint32_t character)
     for (const char* name : kDefaultFamilies)
         if (const FontFaceHandle face = FindFaceWithCharacter(font, name, style, character))
             return face;
-    // The last resort has something for every character, but not every machine has it.
-    if (FindSystemFont({"LastResort", kFontStyleNormal}))
-        return nullptr;
-    dynamic_array<core::string> others(kMemTempAlloc);
-    ListSystemFontNames(others);
-    for (const core::string& name : others)
-        if (const FontFaceHandle face = FindFaceWithCharacter(font, name, kFontStyleNormal, character))
-            return face;
-    return nullptr;
+    // The last of these has something for every character, but not every machine has it.
+    const FontFaceKey* other = FindSystemFontWithCharacter(character);
+    return other ? FindFontFace(font, *other) : nullptr;
 }
 
 static bool GetMetricsOfFamily(FontImpl& font, const core::string& name, FontMetrics& metrics)

@@ -7,6 +7,7 @@
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/FileOperations.h"
 
+#include <algorithm>
 #include <map>
 #include <memory>
 
@@ -34,6 +35,28 @@ void FindSystemFontFiles(dynamic_array<core::string>& paths)
     }
 }
 
+/// Of those that texts have, which are 16 bits wide.
+static dynamic_array<SystemFont::CharacterRange> ListCharacters(FT_Face face)
+{
+    dynamic_array<SystemFont::CharacterRange> ranges(kMemFont);
+    FT_UInt glyph;
+    for (FT_ULong character = FT_Get_First_Char(face, &glyph); glyph != 0 && character <= UINT16_MAX;
+         character = FT_Get_Next_Char(face, character, &glyph))
+    {
+        if (ranges.empty() || ranges.back().last + 1U != character)
+            ranges.push_back({uint16_t(character), uint16_t(character)});
+        ranges.back().last = uint16_t(character);
+    }
+    return ranges;
+}
+
+bool SystemFont::HasCharacter(uint32_t character) const
+{
+    const auto range = std::lower_bound(characters.begin(), characters.end(), character,
+                                        [](const CharacterRange& each, uint32_t wanted) { return each.last < wanted; });
+    return range != characters.end() && range->first <= character;
+}
+
 static void RegisterFont(FontRegistry& registry, const FontFaceKey& key, SystemFont font)
 {
     const auto [entry, isNew] = registry.try_emplace(key, font);
@@ -58,8 +81,9 @@ static void RegisterFontFile(FontRegistry& registry, const core::string& path)
             const int32_t style = (face->style_flags & FT_STYLE_FLAG_BOLD ? kFontStyleBold : 0) |
                                   (face->style_flags & FT_STYLE_FLAG_ITALIC ? kFontStyleItalic : 0);
             const bool exactStyleName = face->style_name && core::string_ref(face->style_name) == kStyleNames[style];
-            RegisterFont(registry, {core::string(face->family_name, kMemFont), style},
-                         {core::string(path, kMemFont), i, int32_t(face->num_glyphs), exactStyleName});
+            RegisterFont(
+                registry, {core::string(face->family_name, kMemFont), style},
+                {core::string(path, kMemFont), i, int32_t(face->num_glyphs), exactStyleName, ListCharacters(face)});
         }
         FT_Done_Face(face);
     }
@@ -84,6 +108,14 @@ const SystemFont* FindSystemFont(const FontFaceKey& key)
     const FontRegistry& registry = GetRegistry();
     const auto found = registry.find(key);
     return found != registry.end() ? &found->second : nullptr;
+}
+
+const FontFaceKey* FindSystemFontWithCharacter(uint32_t character)
+{
+    for (const auto& [key, font] : GetRegistry())
+        if (key.style == kFontStyleNormal && font.HasCharacter(character))
+            return &key;
+    return nullptr;
 }
 
 void ListSystemFontNames(dynamic_array<core::string>& names)

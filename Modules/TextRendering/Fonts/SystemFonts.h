@@ -22,16 +22,27 @@ struct FontFaceKey
 
 struct SystemFont
 {
+    /// Both ends included.
+    struct CharacterRange
+    {
+        uint16_t first;
+        uint16_t last;
+    };
+    bool HasCharacter(uint32_t character) const;
+
     core::string path;
     int32_t faceIndex; ///< a file may hold several
     int32_t glyphCount;
     bool exactStyleName; ///< it calls its style as one would expect, not "Book" or "Condensed"
+    dynamic_array<CharacterRange> characters;
 };
 
 /// The files, folder by folder, in the order of their names. Looks anew each time.
 void FindSystemFontFiles(dynamic_array<core::string>& paths);
 /// Null when there is none. The first question opens every font file once; fonts that come later are not seen.
 const SystemFont* FindSystemFont(const FontFaceKey& key);
+/// The first family that has it, or null.
+const FontFaceKey* FindSystemFontWithCharacter(uint32_t character);
 /// "Family", "Family Bold", "Family Italic" and "Family Bold Italic", as far as they are there.
 void ListSystemFontNames(dynamic_array<core::string>& names);
 void ForgetSystemFonts();

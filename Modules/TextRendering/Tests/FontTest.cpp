@@ -116,6 +116,14 @@ TEST_F(FontTest, LettersComeWhenTheyAreNeeded)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(FontTest, InstalledFontsHelpOut)
+{
+    const FontFaceKey* key = FindSystemFontWithCharacter('A');
+    ASSERT_TRUE(key);
+    EXPECT_TRUE(FindSystemFont(*key));
+    EXPECT_FALSE(FindSystemFontWithCharacter(0xFFFE)) << "which is none";
+}
+
 TEST_F(FontTest, LargeLettersMakeTheTextureGrow)
 {
     Font& sans = MakeFont();
@@ -150,6 +158,8 @@ TEST_F(FontTest, FullTexturesGoOn)
         "(max size 256). Try using less text or a smaller font size.\n");
     EXPECT_TRUE(Cache(sans, "0123456789"));
     EXPECT_EQ(sans.GetTexture()->GetDataWidth(), 256);
+    EXPECT_FALSE(Cache(sans, "VICTORY", 300));
+    EXPECT_TRUE(sans.GetImpl().FindCharacter('0', 0, 0)) << "nothing begins anew for it in the same frame";
     EXPECT_EQ(log.TakeText(), "");
     GetGraphicsCaps().m_MaxTextureSize = largest;
 }

@@ -3,6 +3,7 @@
 #include "Modules/TextRendering/CachedText.h"
 #include "Modules/TextRendering/Tests/TextSystem.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -12,6 +13,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Text.h"
+#include "Tests/Support/ScriptingSystem.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
@@ -95,4 +97,13 @@ TEST_F(TextMeshTest, TextsAreKeptWhileSomebodyAsks)
     ExpireCachedTexts();
     EXPECT_EQ(GetCachedText(request)->GetRequest().anchor, 0) << "nothing goes within the frame";
     ClearCachedTexts();
+}
+
+struct NewTextMeshTest : testing::Test, ScriptingSystem
+{
+};
+
+TEST_F(NewTextMeshTest, BringsItsRenderer)
+{
+    EXPECT_TRUE(CreateActiveGameObjectWithComponents("sign", {"TextMesh"})->GetComponent<MeshRenderer>());
 }

@@ -65,6 +65,7 @@ struct CanvasScene : RenderingSystem
         mesh->SetUv(0, kTexCoords, 2, 4);
         mesh->SetIndices(kIndices, 6, 0, kPrimitiveTriangles);
         renderer.SetMesh(mesh);
+        DestroyObjectHighLevel(mesh); // which the renderer no longer needs
         renderer.SetMaterialCount(1);
         renderer.SetMaterial(Canvas::GetDefaultMaterial(), 0);
         renderer.SetTexture(texture);

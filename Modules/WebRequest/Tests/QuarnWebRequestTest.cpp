@@ -98,6 +98,11 @@ TEST_F(QuarnWebRequestTest, BringsWhatTheServerAnswers)
     Send(*request);
     EXPECT_EQ(*request->GetResponseHeaders().Find("x-mood"), "good");
     EXPECT_EQ(request->GetDownloadProgress(), 1);
+
+    const auto head = Make("/");
+    head->SetCustomMethod("HEAD");
+    EXPECT_EQ(Send(*head), kWebErrorNone) << "it waits for nothing";
+    EXPECT_EQ(*head->GetResponseHeaders().Find("x-mood"), "good");
 }
 
 TEST_F(QuarnWebRequestTest, FollowsRedirects)

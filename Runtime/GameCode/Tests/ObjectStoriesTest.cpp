@@ -187,17 +187,25 @@ void EditScript(MonoBehaviour& script, const std::vector<GameObject*>& all, Rand
     ReadStored(script, stored);
 }
 
+constexpr const char* kScripts[] = {"Game.Notebook", "Game.Train", "Game.Locomotive",
+                                    "Game.Engine"}; // they need others
+
 struct Act
 {
     const char* name;
     void (*act)(GameObject& object, GameObject& other, Random& random);
 };
 
+/// With one of them, if there is any.
 template <class T, class Act>
-void With(GameObject& gameObject, Act act)
+void With(GameObject& gameObject, Act act, uint32_t which = 0)
 {
-    if (T* component = gameObject.GetComponent<T>())
-        act(*component);
+    dynamic_array<T*> found;
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        if (T* component = dynamic_object_cast<T>(&gameObject.GetComponentPtrAtIndex(i)))
+            found.push_back(component);
+    if (!found.empty())
+        act(*found[which % found.size()]);
 }
 
 const Act kActs[] = {
@@ -209,13 +217,26 @@ const Act kActs[] = {
          if (random() % 2)
              born.GetGameObject().AddComponentInternal(&RectTransform::GetClassType());
      }},
-    {"gets a notebook", [](GameObject& object, GameObject&, Random&)
-     { object.AddComponentInternal(&MonoBehaviour::GetClassType(), ScriptingSystem::FindGameClass("Game.Notebook")); }},
+    {"gets a script beside",
+     [](GameObject& object, GameObject&, Random& random)
+     {
+         const ScriptingClassPtr scriptClass = ScriptingSystem::FindGameClass(Pick(kScripts, random));
+         if (object.GetComponentCount() < 8)
+             object.AddComponentInternal(&MonoBehaviour::GetClassType(), scriptClass);
+     }},
+    {"pauses or goes on beside",
+     [](GameObject& object, GameObject&, Random& random)
+     {
+         const bool goesOn = random() % 2;
+         With<MonoBehaviour>(
+             object, [=](MonoBehaviour& script) { script.SetEnabled(goesOn); }, uint32_t(random()));
+     }},
     {"writes beside",
      [](GameObject& object, GameObject& other, Random& random)
      {
-         With<MonoBehaviour>(object, [&](MonoBehaviour& script)
-                             { EditScript(script, FindAll(*other.GetTransform()->GetScene()), random); });
+         const auto edit = [&](MonoBehaviour& script)
+         { EditScript(script, FindAll(*other.GetTransform()->GetScene()), random); };
+         With<MonoBehaviour>(object, edit, uint32_t(random()));
      }},
     {"dies beside",
      [](GameObject& object, GameObject&, Random& random)
@@ -223,7 +244,8 @@ const Act kActs[] = {
          if (random() % 3 == 0)
              DestroyObjectImmediate(&object);
          else
-             With<MonoBehaviour>(object, [](MonoBehaviour& script) { DestroyObjectImmediate(&script); });
+             With<MonoBehaviour>(
+                 object, [](MonoBehaviour& script) { DestroyObjectImmediate(&script, true); }, uint32_t(random()));
      }},
     {"goes into",
      [](GameObject& object, GameObject& other, Random& random)
@@ -297,14 +319,14 @@ const Act kActs[] = {
     {"becomes a rectangle beside",
      [](GameObject& object, GameObject&, Random&) { object.AddComponentInternal(&RectTransform::GetClassType()); }},
     {"gets room beside", [](GameObject& object, GameObject&, Random& random)
-     { object.GetTransform()->GetRoot().SetHierarchyCapacityFromScript(int32_t(random() % 40)); }},
+     { object.GetTransform()->GetRoot().SetHierarchyCapacityFromScript(int32_t(200 + random() % 40)); }},
 };
 
 struct ObjectStoriesTest : testing::Test, TransformSystem, TestScripts
 {
     ObjectStoriesTest()
     {
-        for (const char* name : {"Game.Notebook"})
+        for (const char* name : kScripts)
             GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass(name));
     }
 

@@ -1,8 +1,8 @@
 #include "Runtime/Graphics/Mesh/BlendShapeData.h"
 
 #include <algorithm>
-#include <span>
 #include <cstring>
+#include <span>
 
 void BlendShapeData::Clear()
 {
@@ -31,9 +31,9 @@ bool BlendShapeData::IsSound(uint32_t vertexCount) const
 
 void BlendShapeData::DropVertices(uint32_t vertexCount)
 {
+    packedWords.clear_dealloc(); // with a place for each vertex
     if (std::ranges::all_of(vertices, [&](const BlendShapeVertex& vertex) { return vertex.index < vertexCount; }))
         return;
-    packedWords.clear_dealloc();
     dynamic_array<BlendShapeVertex> kept(vertices.get_label());
     for (MeshBlendShape& shape : shapes)
     {

@@ -70,7 +70,7 @@ bool Mesh::SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount)
     if (vertexCount == 0)
     {
         RemoveVertexChannels(kBlendChannels);
-        DropSkinCaches();
+        SetChannelsDirty(kBlendChannels, false);
         return true;
     }
     WriteBoneWeights4(weights);
@@ -160,6 +160,7 @@ bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, con
 void Mesh::SetBindposes(const Matrix4x4f* bindPoses, size_t count)
 {
     UnshareMeshData().bindPoses.assign(bindPoses, bindPoses + count);
+    m_BonesAABB.clear_dealloc();
     ReportChange();
 }
 

@@ -61,6 +61,8 @@ void Mesh::ResizeVertices(uint32_t vertexCount, uint32_t channels, uint32_t chan
     data.vertices.Resize(vertexCount, (channels & ~oldChannels) | changedFormats, oldChannels & ~channels, order,
                          formats);
     WarnIfTooLarge();
+    if (oldChannels & ~channels & 1 << kChannelBlendIndices)
+        data.variableBoneWeights.Clear(); // the channel has the same bones, for the device
     if (vertexCount != oldCount)
     {
         if (!data.variableBoneWeights.IsEmpty())
@@ -114,14 +116,15 @@ void Mesh::Clear(bool keepLayout)
 
 void Mesh::ClearBlendShapes()
 {
-    UnshareMeshData().blendShapes.Clear();
-    m_BlendShapeBuffers.Release();
+    UnshareMeshData();
+    GetWritableBlendShapeData().Clear();
     SendToUsers(kOnDidModifyMesh);
 }
 
 BlendShapeData& Mesh::GetWritableBlendShapeData()
 {
     m_BlendShapeBuffers.Release();
+    m_BonesAABB.clear_dealloc(); // they have room for all shapes
     return m_SharedData->blendShapes;
 }
 
@@ -129,6 +132,7 @@ void Mesh::SetSubMeshCount(uint32_t count, bool recalculateBounds)
 {
     const bool grows = count > GetSubMeshCount();
     UnshareMeshData().SetSubMeshCount(count);
+    m_CollisionMeshData.MarkDirty();
     if (grows && recalculateBounds)
         RecalculateBounds();
 }

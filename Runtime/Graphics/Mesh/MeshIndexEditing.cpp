@@ -115,19 +115,27 @@ void Mesh::SetIndexData(uint32_t subMesh, size_t count, const void* indices, Gfx
 
     changed.indexCount = uint32_t(count);
     changed.topology = topology;
-    bool keepIndices = true; // those of the other sub-meshes, unless there were gaps
-    for (uint32_t i = subMesh + 1; i < data.subMeshes.size(); ++i)
-    {
-        const SubMesh& previous = data.subMeshes[i - 1];
-        const uint32_t first = previous.firstIndexByte + previous.indexCount * indexSize;
-        keepIndices &= first == uint32_t(data.subMeshes[i].firstIndexByte + newSize - oldSize);
-        data.subMeshes[i].firstIndexByte = first;
-    }
-    if (!keepIndices)
-        data.IncludeIndices(changed.firstIndexByte + newSize, data.indices.size());
     if (!(options & kSetIndicesSizeOnly))
         CopyIndices(indices, options & kSetIndices16Bit, count, data.indices.data() + changed.firstIndexByte,
                     data.indexFormat);
+
+    // Later sub-meshes follow without gaps. Where ranges overlapped, others now have other indices, or fewer.
+    for (uint32_t i = 0; i < data.subMeshes.size(); ++i)
+    {
+        SubMesh& other = data.subMeshes[i];
+        const uint32_t end = other.firstIndexByte + other.indexCount * indexSize;
+        bool keepsIndices = i == subMesh || end <= changed.firstIndexByte;
+        if (i > subMesh)
+        {
+            const SubMesh& previous = data.subMeshes[i - 1];
+            const auto moved = uint32_t(other.firstIndexByte + newSize - oldSize);
+            other.firstIndexByte = previous.firstIndexByte + previous.indexCount * indexSize;
+            keepsIndices = other.firstIndexByte == moved;
+        }
+        if (!keepsIndices)
+            data.RecalculateSubMeshVertexRange(i);
+    }
+    CutRangesToIndices(data, data.subMeshes);
 }
 
 void Mesh::SetIndexFormat(MeshIndexFormat format)
@@ -139,15 +147,21 @@ void Mesh::SetIndexFormat(MeshIndexFormat format)
     data.subMeshes.emplace_back();
     data.indices.clear_dealloc();
     data.indexFormat = format;
+    m_State |= kIndicesDirty;
+    m_CollisionMeshData.MarkDirty();
 }
 
 void Mesh::ResizeIndexBuffer(size_t indexCount)
 {
-    const size_t size = indexCount * m_SharedData->GetIndexSize();
-    if (size == m_SharedData->indices.size())
+    const size_t size = indexCount * m_SharedData->GetIndexSize(), oldSize = m_SharedData->indices.size();
+    if (size == oldSize)
         return;
-    UnshareMeshData().indices.resize(size);
+    SharedMeshData& data = UnshareMeshData();
+    data.indices.resize(size);
+    if (size > oldSize)
+        data.IncludeIndices(oldSize, size - oldSize);
     m_State |= kIndicesDirty; // perhaps only the device will ever write them
+    m_CollisionMeshData.MarkDirty();
 }
 
 void Mesh::SetIndexBufferParams(size_t indexCount, MeshIndexFormat format, ScriptingExceptionPtr* exception)
@@ -276,6 +290,7 @@ void Mesh::SetSubMesh(int32_t subMesh, const SubMeshParams& params, uint32_t opt
     }
     else // scripts that are in a hurry don't say which vertices it has
         data.IncludeIndices(begin, end - begin);
+    m_CollisionMeshData.MarkDirty();
     ReportChange();
 }
 
@@ -304,6 +319,7 @@ void Mesh::SetSubMeshes(const SubMeshParams* params, size_t start, size_t count,
         if (NeedsTriangleList(data.subMeshes[i]))
             m_State |= kIndicesDirty;
     }
+    m_CollisionMeshData.MarkDirty();
     if (!(options & kMeshEditKeepBounds))
         RecalculateBounds(options);
     ReportChange();

@@ -190,6 +190,7 @@ void Mesh::Transfer(TransferFunction& transfer)
         UnshareMeshData();
         DropSkinCaches();
         m_BlendShapeBuffers.Release();
+        m_State |= kVerticesDirty | kIndicesDirty; // it may have had others
     }
     if constexpr (TransferFunction::kIsWriting)
     {

@@ -155,7 +155,7 @@ void Mesh::DropUploadedData()
     if (m_IsReadable || m_SharedData->HasBoneWeights())
         return;
     const bool dropsVertices = !m_KeepVertices && m_SharedData->vertices.GetData();
-    const bool dropsIndices = !m_KeepIndices && !m_SharedData->indices.empty();
+    const bool dropsIndices = !m_KeepIndices && !m_KeepVertices && !m_SharedData->indices.empty(); // clones need both
     if (m_SharedData->IsOnlyReference())
     {
         if (dropsVertices)

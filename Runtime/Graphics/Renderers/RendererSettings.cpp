@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -52,9 +53,34 @@ Material* Renderer::GetAndAssignInstantiatedMaterial(int32_t index, bool quiet)
 
 // --- Properties ---
 
+/// The block of a script, and behind it the properties that come from the renderer's type.
+static SharedObjectRef<const ShaderPropertySheet> CompleteBlock(const Renderer& renderer,
+                                                                const ShaderPropertySheet* block)
+{
+    const auto writeProperties = GetRendererTypeRecord(renderer.GetRendererType()).writeProperties;
+    if (!writeProperties)
+        return SharedObjectRef(block);
+    ShaderPropertySheet own(kMemTempAlloc);
+    writeProperties(renderer, own);
+    ShaderPropertySheet* const complete = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
+    const SharedObjectRef<const ShaderPropertySheet> result(complete);
+    complete->Release();
+    if (block)
+        complete->CopyPropertiesFrom(*block);
+    for (uint32_t i = 0; i < kShaderPropTypeCount; ++i)
+    {
+        const auto type = ShaderPropertyType(i);
+        for (uint32_t index = 0; index < own.GetPropertyCount(type); ++index)
+            if (const FastPropertyName name = own.GetProperty(index, type).name; !complete->FindProperty(name, type))
+                complete->CopyProperty(own, name, type);
+    }
+    complete->ComputeHashes();
+    return result;
+}
+
 void Renderer::SetPropertyBlock(const ShaderPropertySheet* sheet)
 {
-    CopyPropertyBlock(m_CustomProperties, sheet, kMemShader);
+    CopyPropertyBlock(m_CustomProperties, CompleteBlock(*this, sheet).Get(), kMemShader);
 }
 
 ShaderPropertySheet& Renderer::GetWritableCustomProperties()
@@ -67,10 +93,24 @@ void Renderer::SetPropertyBlockForMaterial(uint32_t index, const ShaderPropertyS
     if (!sheet && m_PropertiesPerMaterial.empty())
         return;
     m_PropertiesPerMaterial.resize(m_Materials.size());
-    CopyPropertyBlock(m_PropertiesPerMaterial[index], sheet, kMemShader);
+    CopyPropertyBlock(m_PropertiesPerMaterial[index], sheet ? CompleteBlock(*this, sheet).Get() : nullptr, kMemShader);
     if (std::all_of(m_PropertiesPerMaterial.begin(), m_PropertiesPerMaterial.end(),
                     [](const ShaderPropertySheet* other) { return !other; }))
         m_PropertiesPerMaterial.clear();
+}
+
+void WriteRendererProperties(Renderer& renderer, void (*write)(const Renderer&, ShaderPropertySheet&))
+{
+    const auto writeInto = [&](ShaderPropertySheet& properties)
+    {
+        write(renderer, properties);
+        properties.ComputeHashes();
+    };
+    writeInto(renderer.GetWritableCustomProperties());
+    if (renderer.HasPropertyBlockPerMaterial())
+        for (uint32_t i = 0; i < uint32_t(renderer.GetMaterialCount()); ++i)
+            if (renderer.GetPropertyBlockForMaterial(i))
+                writeInto(renderer.GetWritablePropertiesForMaterial(i));
 }
 
 const ShaderPropertySheet* Renderer::GetPropertyBlockForMaterial(uint32_t index) const

@@ -5,6 +5,7 @@
 
 class Renderer;
 class RendererScene;
+class ShaderPropertySheet;
 struct CullingViewInfo;
 struct RenderNodeQueuePrepareContext;
 struct RendererUpdateRecord;
@@ -33,6 +34,12 @@ struct RendererTypeRecord
     /// Before the renderers of each frame are updated.
     void (*beginFrame)(RendererScene& scene, uint32_t frameCount) = nullptr;
 
+    // --- Properties ---
+
+    /// Writes those of a renderer that come from its type, such as the texture of a sprite. Blocks of scripts go before
+    /// them: see Renderer::SetPropertyBlock.
+    void (*writeProperties)(const Renderer& renderer, ShaderPropertySheet& properties) = nullptr;
+
     // --- Making their geometry ---
 
     /// Those that a view will show, on the main thread, after culling and before their nodes are built. Each camera
@@ -57,3 +64,6 @@ struct RendererTypeRecord
 /// In the place of what was known of the type. Main thread, while nothing is drawn.
 void RegisterRendererType(RendererType type, const RendererTypeRecord& record);
 const RendererTypeRecord& GetRendererTypeRecord(RendererType type);
+
+/// Into the properties of the renderer, and into those that it has for single materials.
+void WriteRendererProperties(Renderer& renderer, void (*write)(const Renderer&, ShaderPropertySheet&));

@@ -21,6 +21,7 @@ void SpriteRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
     RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>,
+                                           .writeProperties = &WriteShaderProperties,
                                            .willRender = &OnVisible,
                                            .buildOnMainThread = &BuildNodes<false>,
                                            .buildOnJob = &BuildNodes<true>});

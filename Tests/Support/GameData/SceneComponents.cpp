@@ -214,6 +214,20 @@ StoredObject SortingGroup()
                        SInt16("m_SortingOrder", 0, 1), Bool("m_SortAtRoot", false, 1).Align()}};
 }
 
+StoredObject Animator(ObjectRef controller, ObjectRef avatar)
+{
+    return {.classID = 95,
+            .className = "Animator",
+            .fields = {Reference("m_Avatar", "Avatar", avatar),
+                       Reference("m_Controller", "RuntimeAnimatorController", controller), Int("m_CullingMode", 0),
+                       Int("m_UpdateMode", 0), Bool("m_ApplyRootMotion", false),
+                       Bool("m_LinearVelocityBlending", false), Bool("m_StabilizeFeet", false).Align(),
+                       Bool("m_HasTransformHierarchy", true), Bool("m_AllowConstantClipSamplingOptimization", true),
+                       Bool("m_KeepAnimatorStateOnDisable", false),
+                       Bool("m_WriteDefaultValuesOnDisable", false).Align()},
+            .version = 5};
+}
+
 std::vector<Field> RendererFields(const std::vector<ObjectRef>& materials)
 {
     return {Bool("m_Enabled", true, 1),

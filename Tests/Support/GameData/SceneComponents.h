@@ -18,6 +18,7 @@ StoredObject Light();
 StoredObject ReflectionProbe(); ///< baked, and without a texture
 StoredObject LightProbeProxyVolume();
 StoredObject SortingGroup();
+StoredObject Animator(ObjectRef controller = {}, ObjectRef avatar = {}); ///< only humans need an avatar
 
 // Other components
 

@@ -68,6 +68,32 @@ struct Fugitive : MonoBehaviour
     }
 };
 
+/// A window for each child, as large as that is scaled, with a button that tells its number. Children in front are
+/// modal.
+struct Desk : MonoBehaviour
+{
+    void OnGUI()
+    {
+        for (int32_t i = 0; i < GetTransform()->GetChildCount(); ++i)
+        {
+            Transform* child = GetTransform()->GetChild(i);
+            const Vector3 place = child->GetLocalPosition(), size = child->GetLocalScale();
+            if (size.x <= 0)
+                continue;
+            const auto show = place.z > 0 ? &GUI::ModalWindow : &GUI::Window;
+            const Rect rect = show(i + 1, {place.x, place.y, size.x, size.y}, &ShowWindow, "");
+            child->SetLocalPosition({rect.x, rect.y, place.z});
+        }
+    }
+
+    static void ShowWindow(int32_t id)
+    {
+        if (GUI::Button({0, 10, 300, 200}, std::to_string(id)))
+            Debug::Log(std::to_string(id));
+        GUI::DragWindow({0, 0, 300, 10});
+    }
+};
+
 /// For measurements.
 struct ButtonWall : MonoBehaviour
 {
@@ -87,9 +113,11 @@ void Show()
 const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu").Method("OnGUI", &Menu::OnGUI);
 const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor").Method("OnGUI", &Trapdoor::OnGUI);
 const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive").Method("OnGUI", &Fugitive::OnGUI);
+const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk").Method("OnGUI", &Desk::OnGUI);
 const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall").Method("OnGUI", &ButtonWall::OnGUI);
 const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowButtonWall", &Show<ButtonWall>)
+                            .StaticMethod("ShowDesk", &Show<Desk>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
                             .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)
                             .StaticMethod("ShowFugitive", &Show<Fugitive>);

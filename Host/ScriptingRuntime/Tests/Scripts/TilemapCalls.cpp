@@ -243,16 +243,29 @@ void MakeBricks()
     }
 }
 
-/// Maps of all kinds, with the sprites that it finds.
+Sprite* FindSprite(const char* name)
+{
+    return GameObject::Find(name)->GetComponent<SpriteRenderer>()->GetSprite();
+}
+
+/// Three tiles, with the sprites that it finds. The last shows both.
+std::array<Tile*, 3> MakeScenery()
+{
+    auto* waterfall = ScriptableObject::CreateInstance<Waterfall>();
+    std::array<Tile*, 3> tiles = {ScriptableObject::CreateInstance<Tile>(), ScriptableObject::CreateInstance<Tile>(),
+                                  waterfall};
+    Sprite* const sprites[] = {FindSprite("tree"), FindSprite("rock")};
+    for (size_t i = 0; i < tiles.size(); ++i)
+        tiles[i]->sprite = sprites[i % 2];
+    for (size_t i = 0; i < waterfall->sprites->Length(); ++i)
+        (*waterfall->sprites)[i] = sprites[i % 2];
+    return tiles;
+}
+
+/// Maps of all kinds.
 void PaintMaps()
 {
-    const auto makeTile = [](const char* name)
-    {
-        auto* tile = ScriptableObject::CreateInstance<Tile>();
-        tile->sprite = GameObject::Find(name)->GetComponent<SpriteRenderer>()->GetSprite();
-        return tile;
-    };
-    Tile* const tiles[] = {makeTile("tree"), makeTile("rock")};
+    const std::array<Tile*, 3> tiles = MakeScenery();
     for (int i = 0; i < 6; ++i)
     {
         const CellLayout layout = i < 4    ? CellLayout::kRectangle
@@ -277,5 +290,7 @@ const auto s_TilemapCalls = Class<void>("Game.TilemapCalls")
                                 .StaticMethod("CheckFollowers", &CheckFollowers)
                                 .StaticMethod("MakeTrouble", &MakeTrouble)
                                 .StaticMethod("MakeBricks", &MakeBricks)
+                                .StaticMethod(
+                                    "MakeScenery", +[] { MakeScenery(); })
                                 .StaticMethod("PaintMaps", &PaintMaps);
 } // namespace

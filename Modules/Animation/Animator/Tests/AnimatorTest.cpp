@@ -5,6 +5,7 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -14,9 +15,12 @@
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/MonoScriptManager.h"
 #include "Runtime/Mono/Scripting.h"
+#include "Runtime/Sprites/Sprite.h"
+#include "Runtime/Sprites/SpriteRenderer.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/HumanClip.h"
+#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <functional>
@@ -347,6 +351,29 @@ TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
     EXPECT_EQ(filter.GetSharedMesh(), PPtr<Mesh>(large));
 }
 
+/// As games ship them: without the curves from which clips were made.
+TEST_F(AnimatorTest, FiguresSwingAnArmAndBlink)
+{
+    ExpectStoredAs(*MakeObject<Animator>(), GameData::AsBehaviour(GameData::Animator()));
+    SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
+    auto& face = Add<SpriteRenderer>(arm.GetGameObject());
+    Sprite *open = CreateEngineObject<Sprite>(), *shut = CreateEngineObject<Sprite>();
+    auto* blink = CreateEngineObject<AnimationClip>();
+    ReadStored(*blink, GameData::AnimationClip(
+                           {.name = "blink",
+                            .sampleRate = 5,
+                            .movements = {{"arm", GameData::ClipMovement::kAngles, {{0, 0, 0}, {0, 0, 50}, {0, 0, 0}}}},
+                            .sprites = {{"arm", {{0, {open->GetInstanceID()}}, {0.2F, {shut->GetInstanceID()}}}}}}));
+    MakeOutput(MakePlayable(MakeGraph(), *blink));
+    for (const Sprite* sprite : {open, shut, open, shut})
+    {
+        RunFrame();
+        EXPECT_NEAR(arm.GetLocalEulerAngles().z, 25, 0.01F);
+        EXPECT_EQ(face.GetSprite(), PPtr<Sprite>(sprite));
+        RunFrame();
+    }
+}
+
 TEST_F(AnimatorTest, MovesTheWholeObject)
 {
     puppet.SetApplyRootMotion(true);
@@ -499,11 +526,11 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     animator.SetAvatar(avatar);
     animator.SetApplyRootMotion(true);
     auto* walk = CreateEngineObject<AnimationClip>();
-    ReadStored(*walk, GameData::HumanClip({.name = "walk",
-                                           .sampleRate = 1,
-                                           .curves = {{GameData::kHumanBody + 1, {1, 1}},
-                                                      {GameData::kHumanBody + 2, {0, 2}},
-                                                      {GameData::kHumanBody + 6, {1, 1}}}}));
+    ReadStored(*walk, GameData::AnimationClip({.name = "walk",
+                                               .sampleRate = 1,
+                                               .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                         {GameData::kHumanBody + 2, {0, 2}},
+                                                         {GameData::kHumanBody + 6, {1, 1}}}}));
     MakeOutput(MakePlayable(MakeGraph(), *walk)).SetTarget(&animator);
     const Transform& hips = *animator.GetBoneTransform(kHips);
     const float height = hips.GetPosition().y;

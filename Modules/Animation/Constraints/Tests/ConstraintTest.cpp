@@ -255,9 +255,18 @@ TEST_F(ConstraintTest, RemembersItsPlaceAtRest)
     LookAtConstraint& look = Constrain<LookAtConstraint>({{}}, &transform);
     look.SetRoll(180);
 
-    transform.SetLocalPosition(Vector3f::kZero);
-    auto* copy = dynamic_object_cast<GameObject>(CloneObject(transform.GetGameObject()));
-    EXPECT_EQ(copy->GetComponent<PositionConstraint>()->GetAtRest(), Vector3f::kZero); // its own
-    EXPECT_EQ(Near{copy->GetComponent<LookAtConstraint>()->GetUpVector()}, Near{look.GetUpVector()});
+    // Copies of copies rest there, too, wherever their sources hold them.
+    constraint.SetSources(std::array{ConstraintSource{&MakeTransform(Vector3f(9, 2, 3)), 1}});
+    constraint.SetWeight(0.5F);
+    GameObject* copy = &transform.GetGameObject();
+    for (int i = 0; i < 3; ++i)
+    {
+        ConstraintManager::Get().Update();
+        EXPECT_EQ(Near{copy->GetTransform()->GetLocalPosition()}, Near{Vector3f(5, 2, 3)});
+        copy = dynamic_object_cast<GameObject>(CloneObject(*copy));
+        EXPECT_EQ(Near{copy->GetComponent<LookAtConstraint>()->GetUpVector()}, Near{look.GetUpVector()});
+    }
+    constraint.SetSources({});
+    constraint.AddSource({});
     EXPECT_EQ(GetPosition(constraint), Near{Vector3f(1, 2, 3)});
 }

@@ -311,7 +311,8 @@ TEST_F(StateMachineTest, SelectorsLeadIntoAndOutOfMachines)
                    {.name = "Fight",
                     .choices = {{.destination = 2, .conditions = {{"brave"}}}, {.destination = selector}}}}}}});
     const ControllerMemory start = *m_Memory;
-    EXPECT_EQ(Step(0.25F), "A 0.25 -> C 0.00 (100%), source leaves, next enters, out of Rest, into Fight");
+    EXPECT_EQ(Step(0.25F),
+              "A 0.25 -> C 0.00 (100%), source enters, source leaves, next enters, out of Rest, into Fight");
 
     // Round in a circle, for ever.
     *m_Memory = start;

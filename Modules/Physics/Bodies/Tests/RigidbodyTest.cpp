@@ -390,3 +390,24 @@ TEST_F(RigidbodyTest, KinematicBodiesJumpWithTheBodyAbove)
     Step();
     ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
 }
+
+TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenSteps)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.01f);
+    Rigidbody& car = MakeBody();
+    Rigidbody& turret = MakeBody({1, 0, 0});
+    GetTransform(turret).SetParent(&GetTransform(car));
+    turret.SetIsKinematic(true);
+    for (Rigidbody* body : {&turret, &car}) // in this order
+        body->SetInterpolation(kInterpolate);
+    car.SetVelocity({0, 0, 5});
+    for (int i = 0; i < 20; ++i)
+    {
+        ResetInterpolationPoses(GetDefaultPhysicsScene());
+        Step();
+        GetTimeManager().Update(0);
+        InterpolateBodies(GetDefaultPhysicsScene());
+    }
+    ResetInterpolationPoses(GetDefaultPhysicsScene());
+    ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+}

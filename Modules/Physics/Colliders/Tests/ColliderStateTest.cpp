@@ -11,7 +11,9 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/Stories.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -55,11 +57,16 @@ public:
         Add(pose.q.rotate(PxVec3(1, 2, 3)));
     }
 
-    void ExpectNear(const Description& other) const
+    /// Empty when there is none.
+    std::string FindDifference(const Description& other) const
     {
-        ASSERT_EQ(m_Text, other.m_Text);
+        if (m_Text != other.m_Text)
+            return m_Text + "differs from\n" + other.m_Text;
         for (size_t i = 0; i < m_Numbers.size(); ++i)
-            ASSERT_NEAR(m_Numbers[i], other.m_Numbers[i], 0.01f) << "number " << i << " in " << m_Text;
+            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < 0.01f))
+                return std::to_string(m_Numbers[i]) + " differs from " + std::to_string(other.m_Numbers[i]) +
+                       ", number " + std::to_string(i) + " in " + m_Text;
+        return "";
     }
 
 private:
@@ -82,6 +89,8 @@ void Describe(Description& text, const Collider& collider)
     text.Add(shape->getQueryFilterData().word0);
     text.Add(uint32_t(shape->getFlags()));
     text.Add(uint32_t(shape->getGeometryType()));
+    if (!collider.ScalesQuickly()) // it keeps the shape that it had before it turned
+        return text.Add("skewed,");
     text.Add(PxShapeExt::getGlobalPose(*shape, actor));
     text.Add(PxShapeExt::getWorldBounds(*shape, actor, 1).getDimensions());
 }
@@ -131,15 +140,18 @@ void Describe(Description& text, const Transform& transform)
 class Mischief
 {
 public:
-    Mischief(uint32_t seed, Transform& root, Mesh& mesh) : m_Random(seed), m_Root(root), m_Mesh(mesh) {}
+    Mischief(Transform& root, Mesh& mesh) : m_Root(root), m_Mesh(mesh) {}
 
-    void Do()
+    void Do(uint32_t seed)
     {
+        m_Random.seed(seed);
         GameObject& gameObject = Choose(m_Root).GetGameObject();
         Transform& transform = *gameObject.GetTransform();
         auto* body = gameObject.GetComponent<Rigidbody>();
         auto* collider = gameObject.GetComponent<Collider>();
-        switch (Pick(16))
+        const uint32_t change = Pick(16);
+        m_Text += std::string(gameObject.GetName()) + ": " + std::to_string(change) + "\n";
+        switch (change)
         {
         case 0:
             return gameObject.SetActive(Pick(4) != 0);
@@ -148,14 +160,13 @@ public:
         case 2:
             return transform.SetLocalRotation(Normalize(Quaternionf(Number(), Number(), Number(), 2)));
         case 3:
-            return transform.SetLocalScale(Vector3f::kOne * (0.5f + float(Pick(4)) / 2));
+            return transform.SetLocalScale(Pick(3) ? Vector3f::kOne * Scale() : Vector3f(Scale(), Scale(), Scale()));
         case 4:
             return Reparent(transform);
         case 5:
             if (body)
                 return DestroyObjectImmediate(body);
-            PhysicsSystem::Add<Rigidbody>(gameObject).SetUseGravity(false);
-            return;
+            return AddBody(gameObject);
         case 6:
             return gameObject.SetLayer(Pick(32));
         case 7:
@@ -190,10 +201,13 @@ public:
         }
     }
 
+    const std::string& GetText() const { return m_Text; } ///< what it has done
+
 private:
     uint32_t Pick(uint32_t count) { return m_Random() % count; }
     float Number() { return float(Pick(9)) / 4 - 1; }
     Vector3f Point() { return {Number(), Number(), Number()}; }
+    float Scale() { return 0.5f + float(Pick(4)) / 2; }
 
     /// It, or something below.
     Transform& Choose(Transform& from)
@@ -211,6 +225,15 @@ private:
                 return;
         if (&transform != &m_Root)
             transform.SetParent(&parent, Transform::SetParentOption(1 + Pick(2)));
+    }
+
+    static void AddBody(GameObject& gameObject)
+    {
+        auto& body = PhysicsSystem::Add<Rigidbody>(gameObject);
+        body.SetUseGravity(false);
+        // What the solver turns below an uneven scale keeps its shape: here it turns nothing.
+        body.SetMaxAngularVelocity(0);
+        body.SetMaxDepenetrationVelocity(1e-3f);
     }
 
     void AddCollider(GameObject& gameObject)
@@ -244,6 +267,7 @@ private:
     }
 
     std::minstd_rand m_Random;
+    std::string m_Text;
     Transform& m_Root;
     Mesh& m_Mesh;
 };
@@ -251,26 +275,24 @@ private:
 
 TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
 {
-    for (uint32_t seed = 1; seed <= 300; ++seed)
-    {
-        GameObject& root = MakeGameObject("Root", Vector3f::kZero);
-        for (const char* name : {"A", "B", "C", "D", "E", "F"})
-            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
-        Mischief mischief(seed, *root.GetTransform(), mesh);
-        for (int round = 0; round < 10; ++round)
-        {
-            for (int i = 0; i < 30; ++i)
-                mischief.Do();
-            SyncTransforms();
-            auto* copy = static_cast<GameObject*>(CloneObject(root));
-            copy->SetName("Root");
-            Description ofRoot, ofCopy;
-            Describe(ofRoot, *root.GetTransform());
-            Describe(ofCopy, *copy->GetTransform());
-            ofRoot.ExpectNear(ofCopy);
-            ASSERT_FALSE(HasFailure()) << "seed " << seed << ", round " << round;
-            DestroyObjectImmediate(copy);
-        }
-        DestroyObjectImmediate(&root);
-    }
+    TellStories({.count = 600, .length = 100},
+                [&](const Story& story)
+                {
+                    GameObject& root = MakeGameObject("Root", Vector3f::kZero);
+                    for (const char* name : {"A", "B", "C", "D", "E", "F"})
+                        MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+                    Mischief mischief(*root.GetTransform(), mesh);
+                    for (const uint32_t seed : story)
+                        mischief.Do(seed);
+                    SyncTransforms();
+                    auto* copy = static_cast<GameObject*>(CloneObject(root));
+                    copy->SetName("Root");
+                    Description ofRoot, ofCopy;
+                    Describe(ofRoot, *root.GetTransform());
+                    Describe(ofCopy, *copy->GetTransform());
+                    DestroyObjectImmediate(copy);
+                    DestroyObjectImmediate(&root);
+                    const std::string difference = ofRoot.FindDifference(ofCopy);
+                    return difference.empty() ? difference : difference + mischief.GetText();
+                });
 }

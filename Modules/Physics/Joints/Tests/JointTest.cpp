@@ -1,3 +1,4 @@
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Joints/CharacterJoint.h"
@@ -245,6 +246,36 @@ TEST_F(JointTest, BodiesComeAndGo)
     const float height = body.GetPosition().y;
     Step(20);
     EXPECT_LT(body.GetPosition().y, height - 0.1f);
+}
+
+TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
+{
+    for (const bool isArticulation : {false, true})
+    {
+        GameObject& hook = MakeGameObject("Hook", {0, 5, 0});
+        auto& load = MakeJoint<FixedJoint>({0, 3, 0});
+        GetBody(load).SetUseGravity(true);
+        if (isArticulation)
+        {
+            auto& body = Add<ArticulationBody>(hook);
+            body.SetImmovable(true);
+            load.SetConnectedArticulationBody(&body);
+        }
+        else
+        {
+            auto& body = Add<Rigidbody>(hook);
+            body.SetIsKinematic(true);
+            load.SetConnectedBody(&body);
+        }
+        hook.SetActive(false);
+        Step(5);
+        const float height = GetBody(load).GetPosition().y;
+        EXPECT_LT(height, 2.99f) << isArticulation; // nothing held it
+        hook.SetActive(true);
+        Step(50);
+        EXPECT_NEAR(GetBody(load).GetPosition().y, height, 0.05f) << isArticulation;
+        load.GetGameObject().SetActive(false);
+    }
 }
 
 TEST_F(JointTest, SpringJointsKeepDistances)

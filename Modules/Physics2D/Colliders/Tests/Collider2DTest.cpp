@@ -228,6 +228,8 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     composite.SetGenerationType(kGenerateManually);
     boxes[3]->SetEnabled(false);
     EXPECT_TRUE(composite.OverlapPoint({13, 0}));
+    composite.SetIsTrigger(true);
+    EXPECT_TRUE(composite.OverlapPoint({13, 0}));
     composite.GenerateGeometry();
     EXPECT_FALSE(composite.OverlapPoint({13, 0}));
 

@@ -102,11 +102,20 @@ TEST_F(Effector2DTest, BeltsCarryWhatLiesOnThem)
     AddBox(parcel.GetGameObject(), {1, 1});
     Step(100);
     EXPECT_NEAR(parcel.GetVelocity().x, 3, 0.01F);
+    const auto isCarried = [&]
+    {
+        Step(100);
+        return parcel.GetVelocity().x > 1;
+    };
     belt.SetEnabled(false);
-    settings.useBounce = false;
-    belt.SetSettings(settings);
-    Step(100);
-    EXPECT_NEAR(parcel.GetVelocity().x, 0, 0.01F) << "a belt that is off has no say";
+    EXPECT_FALSE(isCarried()) << "a belt that is off has no say";
+    belt.SetEnabled(true);
+    EXPECT_TRUE(isCarried());
+    auto& box = *belt.GetGameObject().GetComponent<BoxCollider2D>();
+    box.SetUsedByEffector(false);
+    EXPECT_FALSE(isCarried());
+    box.SetUsedByEffector(true);
+    EXPECT_TRUE(isCarried());
 }
 
 TEST_F(Effector2DTest, WaterBearsWhatIsUnderIt)

@@ -71,6 +71,20 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
     EXPECT_FLOAT_EQ(slider.GetSettings().angle, 90);
 }
 
+TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
+{
+    Rigidbody2D& bucket = MakeBody({0, -3, 0});
+    auto& rope = Join<DistanceJoint2D>(bucket);
+    Step(200);
+    ASSERT_TRUE(bucket.IsSleeping());
+    auto settings = rope.GetSettings();
+    settings.autoConfigureDistance = false;
+    settings.distance = 1;
+    rope.SetSettings(settings);
+    Step(50);
+    EXPECT_NEAR(bucket.GetPosition().y, -1, 0.01F);
+}
+
 TEST_F(Joint2DTest, BadNumbersMoveNobody)
 {
     Rigidbody2D& body = MakeBody({});
@@ -99,9 +113,6 @@ TEST_F(Joint2DTest, JointsLastAsLongAsBothBodies)
     other.GetGameObject().SetActive(false);
     EXPECT_FALSE(hinge.GetHinge());
     other.GetGameObject().SetActive(true);
-    hinge.SetAnchor({});
-    hinge.SetEnabled(false);
-    hinge.SetEnabled(true);
     EXPECT_TRUE(hinge.GetHinge());
     DestroyObjectImmediate(&other.GetGameObject());
     EXPECT_FALSE(hinge.GetHinge());

@@ -112,7 +112,7 @@ std::vector<float> TumbleInBin(int steps, int garbage)
 }
 } // namespace
 
-static void ExpectSameBitsEachRun()
+TEST(PhysicsWorld2D, SameBitsEachRun)
 {
     const std::vector<float> poses = TumbleInBin(600, 0);
     EXPECT_EQ(poses, TumbleInBin(600, 777));
@@ -123,11 +123,6 @@ static void ExpectSameBitsEachRun()
         EXPECT_LT(poses[i + 1], 9);
         EXPECT_LT(std::abs(poses[i + 3]), 0.5F);
     }
-}
-
-TEST(PhysicsWorld2D, SameBitsEachRun)
-{
-    ExpectSameBitsEachRun();
 }
 
 namespace
@@ -189,18 +184,18 @@ std::vector<std::string> ListenToFallingBoxes()
     EXPECT_EQ(listener.solved.size(), 125U);
     for (const PhysicsBody2D* body : world.GetMovingBodies())
         EXPECT_FALSE(body->IsAwake());
-    std::sort(listener.log.begin(), listener.log.end()); // jobs tell of sensors in another order
     return listener.log;
 }
 } // namespace
 
-TEST(PhysicsWorld2D, JobsChangeNothingThatMatters)
+TEST(PhysicsWorld2D, JobsChangeNothing)
 {
+    const std::vector<float> poses = TumbleInBin(600, 0);
     const std::vector<std::string> log = ListenToFallingBoxes();
     EXPECT_EQ(log.size(), 125U + 2 * 125U);
     const StepJobs jobs;
     EXPECT_EQ(ListenToFallingBoxes(), log);
-    ExpectSameBitsEachRun();
+    EXPECT_EQ(TumbleInBin(600, 777), poses);
 }
 
 TEST_F(PhysicsWorld2DTest, TellsOfContactsAndRefusesChangesMeanwhile)

@@ -1,6 +1,7 @@
 #include "Modules/Tilemap/Collider/TilemapCollider2D.h"
 #include "Modules/Physics2D/Colliders/CircleCollider2D.h"
 #include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -9,6 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
 #include <map>
 #include <random>
 #include <set>
@@ -29,15 +33,35 @@ struct TilemapCollider2DTest : testing::Test, Physics2DSystem
 
     void SetTile(int x, int y, const char* tile) { map->SetTileAsset({x, y, 0}, tiles[tile]); }
     /// Where the shapes are, in any order.
-    std::multiset<std::array<float, 4>> GetShapes() const
+    using Shapes = std::multiset<std::array<float, 4>>;
+    Shapes GetShapes() const
     {
-        std::multiset<std::array<float, 4>> shapes;
+        Shapes shapes;
         for (const PhysicsFixture2D* shape : collider->GetShapes())
         {
             const AABB2D box = shape->shape->ComputeAABB(shape->body->transform, 0, true);
             shapes.insert({box.lowerBound.x, box.lowerBound.y, box.upperBound.x, box.upperBound.y});
         }
         return shapes;
+    }
+
+    /// Those of the first that the second lack, but for rounding.
+    static Shapes FindOthers(const Shapes& first, const Shapes& second)
+    {
+        constexpr float kTolerance = 1e-3F;
+        Shapes others;
+        for (const auto& shape : first)
+        {
+            const auto isSame = [&](const auto& other)
+            {
+                return std::equal(shape.begin(), shape.end(), other.begin(),
+                                  [](float a, float b) { return std::abs(a - b) < kTolerance; });
+            };
+            if (std::none_of(second.lower_bound({shape[0] - kTolerance}), second.upper_bound({shape[0] + kTolerance}),
+                             isSame))
+                others.insert(shape);
+        }
+        return others;
     }
 
     Tilemap* map;
@@ -70,8 +94,10 @@ TEST_F(TilemapCollider2DTest, TilesAreDugAway)
 /// Whatever has changed, and in whatever portions, the shapes are those of a map that is built at once.
 TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
 {
-    std::mt19937 random(5);
-    constexpr const char* kTiles[] = {"brick", "slope", "grass", ""};
+    const char* const seed = std::getenv("FIRST_STORY");
+    const char* const stories = std::getenv("STORIES");
+    std::mt19937 random(seed ? std::atoi(seed) : 5);
+    constexpr const char* kTiles[] = {"brick", "slope", "flag", "grass", ""};
     Add<Rigidbody2D>(map->GetGameObject()).SetBodyType(kStaticRigidbody);
     auto& composite = Add<CompositeCollider2D>(map->GetGameObject());
     composite.SetGeometryType(kCompositePolygons);
@@ -82,17 +108,55 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
             area += shape->shape->ComputeMass(1).area;
         return area;
     };
-    for (int round = 0; round < 60; ++round)
+    const auto change = [&](const int3_storage& cell)
+    {
+        Transform& transform = *map->GetGameObject().GetTransform();
+        switch (random() % 30)
+        {
+        case 0:
+            return transform.SetPosition({float(random() % 9), 2, 0});
+        case 1:
+            return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(random() % 7)));
+        case 2:
+            return transform.SetLocalScale(Vector3f::kOne * float(1 + random() % 2));
+        case 3:
+            return const_cast<Grid*>(map->GetGrid())->SetCellSize({1, float(1 + random() % 2), 1});
+        case 4:
+            return collider->SetOffset({float(random() % 3), 0});
+        case 5:
+            return collider->SetExtrusionFactor(float(random() % 2) * 0.1F);
+        case 6:
+            return collider->SetUseDelaunayMesh(random() % 2);
+        case 7:
+            map->GetGameObject().SetActive(false);
+            return map->GetGameObject().SetActive(true);
+        case 8:
+            collider->SetEnabled(false);
+            return collider->SetEnabled(true);
+        case 9:
+            return map->SetTileColliderType(cell, TileColliderType(random() % 3));
+        case 10:
+            return map->SetAnimationFlags(cell, kTileAnimationCollides);
+        case 11:
+            return map->SetAnimationFrame(cell, 1);
+        case 12:
+            return map->SetTileFlags(cell, 0);
+        default:
+            return SetTile(cell.x, cell.y, kTiles[random() % std::size(kTiles)]);
+        }
+    };
+    for (int round = 0; round < (stories ? std::atoi(stories) : 60); ++round)
     {
         collider->SetUsedByComposite(round % 20 >= 10);
         for (int i = int(random() % 30); i > 0; --i)
-            SetTile(int(random() % 40) - 20, int(random() % 40) - 20, kTiles[random() % 4]);
+            change({int(random() % 40) - 20, int(random() % 40) - 20, 0});
         collider->ProcessTilemapChanges();
+        GetPhysics2DManager()->SyncTransforms();
         const auto shapes = GetShapes();
         const float area = getArea();
         map->SetTileAnchor({0.5F, 0.5F, float(round + 1)}); // concerns the whole map
         collider->ProcessTilemapChanges();
-        EXPECT_EQ(GetShapes(), shapes);
+        ASSERT_EQ(FindOthers(shapes, GetShapes()).size() + FindOthers(GetShapes(), shapes).size(), 0u) << round;
         EXPECT_EQ(shapes.empty(), collider->GetUsedByComposite());
         EXPECT_NEAR(getArea(), area, 1e-3F);
         EXPECT_EQ(area > 0, collider->GetUsedByComposite()) << round;

@@ -12,7 +12,9 @@
 #include "Runtime/Serialize/ObjectCopy.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/DrawRecorder.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameObjectSystem.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -348,6 +350,20 @@ TEST_F(MeshTest, DrawsQuadsAsTriangles)
     mesh.SetVertexBufferTarget(kGfxBufferRaw);
     mesh.UploadMeshData(true);
     EXPECT_EQ(draw().front(), (DrawRecorder::Draw{kPrimitiveTriangles, {7, 0, 0, 7, 0, 0, 0, 0, 0, 0, 0, 0}}));
+}
+
+TEST_F(MeshTest, ClonesOfMeshesThatKeepTheirVerticesAreWhole)
+{
+    GameData::StoredObject stored = GameData::Mesh(GameData::CubeMesh());
+    stored["m_IsReadable"] = false;
+    stored["m_KeepVertices"] = true;
+    Mesh& cube = *MakeObject<Mesh>();
+    ReadStored(cube, stored);
+    cube.AwakeFromLoad(kAwakeFromFile);
+    Mesh& clone = *Mesh::Create();
+    CopySerialized(cube, clone);
+    EXPECT_EQ(clone.GetVertexCount(), 24);
+    EXPECT_EQ(clone.GetTotalIndexCount(), 36);
 }
 
 /// Shaders may be the only ones to fill it.

@@ -104,6 +104,10 @@ TEST_F(ScriptObjectJSONTest, ObjectsByReferenceAreThereOnce)
         {R"({"first":{"rid":5},"references":{"RefIds":[)"
          R"({"rid":5,"type":{"class":"Ghost","ns":"Game","asm":"Game"},"data":{}}]}})",
          "null null", "Unknown managed type referenced: Game Game.Ghost\n"},
+        {R"({"first":{"rid":5},"second":{"rid":6},"references":{"RefIds":[)"
+         R"({"rid":5,"type":{"class":"List`1","ns":"System.Collections.Generic","asm":"mscorlib"},"data":{}},)"
+         R"({"rid":6,"type":{"class":"Node","ns":"Game","asm":"Game"},"data":{"value":2}}]}})",
+         "null 2 -> first,", "Cannot create an object for class List`1 that is not yet fully instantiated!\n"},
     };
     for (const auto& test : cases)
     {

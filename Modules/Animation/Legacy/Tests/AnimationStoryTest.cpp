@@ -1,0 +1,243 @@
+#include "Modules/Animation/Animator/Tests/StoryFigure.h"
+#include "Modules/Animation/Legacy/Animation.h"
+#include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/CapturedLog.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr const char* kNames[] = {"stand", "walk", "wave", "nod", "jump"}; // the first moves all, below the others
+
+struct Clips
+{
+    explicit Clips(ToldStory& story)
+    {
+        for (AnimationClip*& clip : list)
+        {
+            clip = CreateEngineObject<AnimationClip>();
+            clip->SetLegacy(true);
+            clip->SetName(kNames[&clip - list]);
+            AddStoryCurves(*clip, story, &clip == list);
+        }
+    }
+    ~Clips()
+    {
+        for (AnimationClip* clip : list)
+            DestroyObjectImmediate(clip);
+    }
+
+    AnimationClip* list[std::size(kNames)];
+};
+
+struct Dancer : StoryFigure
+{
+    explicit Dancer(const Clips& clips) : animation(AnimationSystem::Add<Animation>(root))
+    {
+        for (AnimationClip* clip : clips.list)
+            animation.AddClip(*clip, clip->GetName());
+        AnimationState& stand = GetState(0);
+        stand.SetWrapMode(kWrapLoop);
+        stand.SetLayer(-5);
+        stand.SetWeight(1);
+        stand.SetEnabled(true);
+    }
+    AnimationState& GetState(int i) const { return *animation.GetState(kNames[i]); }
+
+    Animation& animation;
+};
+
+/// What a game does.
+struct Change
+{
+    const char* name;
+    void (*apply)(const Dancer& dancer, const char* clip, int choice);
+};
+const Change kChanges[] = {
+    {"play", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Play(clip, kStopSameLayer); }},
+    {"cross-fade", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.CrossFade(clip, 0.13F * float(choice % 5), kStopSameLayer); }},
+    {"blend", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.Blend(clip, 0.3F * float(choice % 4), 0.17F * float(choice % 3)); }},
+    {"queue",
+     [](const Dancer& dancer, const char* clip, int choice)
+     {
+         dancer.animation.PlayQueued(clip, choice % 2 ? kPlayNow : kQueueUntilOthersEnd, kStopSameLayer,
+                                     0.11F * float(choice % 3));
+     }},
+    {"stop", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Stop(clip); }},
+    {"rewind", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Rewind(clip); }},
+};
+/// What it may set directly: all that a state consists of.
+const Change kSettings[] = {
+    {"enable", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->SetEnabled(choice % 4 != 0); }},
+    {"weight", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->SetWeight(0.3F * float(choice % 5)); }},
+    {"layer",
+     [](const Dancer& dancer, const char* clip, int choice) { dancer.animation.GetState(clip)->SetLayer(choice % 3); }},
+    {"speed", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->SetSpeed(0.5F * float(choice % 6) - 1); }},
+    {"time", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->SetTime(0.13F * float(choice % 20)); }},
+    {"wrap mode",
+     [](const Dancer& dancer, const char* clip, int choice)
+     {
+         constexpr int32_t kModes[] = {kWrapLoop, kWrapPingPong, kWrapClampForever};
+         dancer.animation.GetState(clip)->SetWrapMode(kModes[choice % 3]);
+     }},
+    {"add", [](const Dancer& dancer, const char* clip, int choice)
+     { dancer.animation.GetState(clip)->SetBlendMode(choice % 2 ? kAddState : kBlendStates); }},
+};
+
+/// What must change nothing, whenever it happens.
+struct Disturbance
+{
+    const char* name;
+    void (*apply)(const Dancer& dancer);
+};
+const Disturbance kDisturbances[] = {
+    {"is asked",
+     [](const Dancer& dancer)
+     {
+         for (const auto& state : dancer.animation.GetStates())
+             dancer.animation.IsPlaying(state->GetName());
+     }},
+    {"is sampled", [](const Dancer& dancer) { dancer.animation.Sample(); }},
+    {"is disabled and enabled",
+     [](const Dancer& dancer)
+     {
+         dancer.animation.SetEnabled(false);
+         dancer.animation.SetEnabled(true);
+     }},
+    {"gets a clip and loses it",
+     [](const Dancer& dancer)
+     {
+         auto* clip = CreateEngineObject<AnimationClip>();
+         clip->SetLegacy(true);
+         clip->SetName("sleep");
+         dancer.animation.AddClip(*clip, "sleep");
+         dancer.animation.Sample();
+         dancer.animation.RemoveClip("sleep");
+         DestroyObjectImmediate(clip);
+     }},
+    {"is copied", [](const Dancer& dancer) { DestroyObjectImmediate(CloneObject(dancer.root)); }},
+    {"hangs elsewhere",
+     [](const Dancer& dancer)
+     {
+         GameObject& nail = GameObjectSystem::MakeGameObject("nail", Vector3f(1, 2, 3));
+         dancer.root.GetTransform()->SetParent(nail.GetTransform());
+         dancer.animation.Sample();
+         dancer.root.GetTransform()->SetParent(nullptr);
+         DestroyObjectImmediate(&nail);
+     }},
+    {"is watched",
+     [](const Dancer& dancer)
+     {
+         dancer.animation.SetCullingType(kAnimateWhenVisible);
+         dancer.animation.SetCullingType(kAlwaysAnimate);
+     }},
+};
+
+struct AnimationStoryTest : testing::Test, AnimationSystem
+{
+    AnimationStoryTest()
+    {
+        GetTimeManager().SetCaptureDeltaTime(0.1F);
+        Advance({}); // takes no time: the clock begins
+    }
+
+    template <size_t kCount>
+    static void Tell(ToldStory& story, const Change (&changes)[kCount], std::initializer_list<const Dancer*> dancers)
+    {
+        const Change& change = story.Pick(changes);
+        const char* clip = kNames[1 + story.Pick(std::size(kNames) - 1)];
+        const int choice = story.Pick(1000);
+        story.Tell("%s %s %d", change.name, clip, choice);
+        for (const Dancer* dancer : dancers)
+            change.apply(*dancer, clip, choice);
+    }
+    static void Advance(std::initializer_list<const Dancer*> dancers)
+    {
+        GetTimeManager().Update(0);
+        for (const Dancer* dancer : dancers)
+            dancer->animation.UpdateAnimation(GetTimeManager().GetCurTime());
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(AnimationStoryTest, WhatChangesNothingIsNotSeen)
+{
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Clips clips(story);
+                    const Dancer calm(clips), disturbed(clips);
+                    while (story.NextStep())
+                    {
+                        if (story.Toss())
+                            Tell(story, kChanges, {&calm, &disturbed});
+                        else
+                            Tell(story, kSettings, {&calm, &disturbed});
+                        if (story.Toss())
+                        {
+                            const Disturbance& disturbance = story.Pick(kDisturbances);
+                            story.Tell("one %s", disturbance.name);
+                            disturbance.apply(disturbed);
+                        }
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                        {
+                            Advance({&calm, &disturbed});
+                            const std::string difference = StoryPose(calm).Compare(StoryPose(disturbed));
+                            if (!difference.empty())
+                                return difference;
+                        }
+                    }
+                    return "";
+                });
+}
+
+TEST_F(AnimationStoryTest, GoesOnLikeANewOneInTheSameState)
+{
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Clips clips(story);
+                    const Dancer old(clips);
+                    while (story.NextStep())
+                    {
+                        Tell(story, kSettings, {&old});
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                            Advance({&old});
+                    }
+                    const Dancer fresh(clips);
+                    for (int i = 0; i < int(std::size(kNames)); ++i)
+                    {
+                        const AnimationState& from = old.GetState(i);
+                        AnimationState& to = fresh.GetState(i);
+                        to.SetWrapMode(from.GetWrapMode());
+                        to.SetLayer(from.GetLayer());
+                        to.SetBlendMode(from.GetBlendMode());
+                        to.SetSpeed(from.GetSpeed());
+                        to.SetWeight(from.GetWeight());
+                        to.SetTime(float(from.GetTime()));
+                        to.SetEnabled(from.IsEnabled());
+                    }
+                    for (int frame = 0; frame < 5; ++frame)
+                    {
+                        Advance({&old, &fresh});
+                        const std::string difference = StoryPose(fresh).Compare(StoryPose(old));
+                        if (!difference.empty())
+                            return "after " + std::to_string(frame) + " frames " + difference;
+                    }
+                    return "";
+                });
+}

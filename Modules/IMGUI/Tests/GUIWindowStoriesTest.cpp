@@ -1,0 +1,157 @@
+#include "Modules/IMGUI/GUIState.h"
+#include "Modules/IMGUI/Tests/GUISystem.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr float kHandle = 10; // the height by which windows are dragged
+
+/// Windows come, go, are modal, are clicked and dragged: always the one on top hears of it.
+struct GUIWindowStoriesTest : testing::Test, GUISystem
+{
+    static constexpr int kCount = 4;
+
+    struct Window
+    {
+        Transform& transform;
+        bool isShown = false;
+        bool isModal = false;
+
+        Rectf GetRect() const
+        {
+            const Vector3f place = transform.GetLocalPosition(), size = transform.GetLocalScale();
+            return Rectf(place.x, place.y, size.x, size.y);
+        }
+    };
+
+    void Begin()
+    {
+        RunScript("Game.GUITests", "ShowDesk");
+        desk = &FindGameObject("GUI");
+        for (int i = 0; i < kCount; ++i)
+        {
+            Transform& transform =
+                *MakeGameObject("window", {30 + 40 * float(i), 20 + 25 * float(i), 0}).GetTransform();
+            transform.SetParent(desk->GetTransform());
+            transform.SetLocalScale(Vector3f::kZero);
+            windows.push_back({transform});
+        }
+        Repaint();
+    }
+    void End()
+    {
+        DestroyObjectHighLevel(desk);
+        windows.clear();
+        order.clear();
+        Repaint(); // and the GUI forgets its windows
+    }
+
+    void Raise(int index)
+    {
+        std::erase(order, index);
+        if (windows[size_t(index)].isShown)
+            order.insert(order.begin(), index);
+    }
+    /// -1: none.
+    int FindWindowAt(const Vector2f& place) const
+    {
+        const auto isModal = [this](int index) { return windows[size_t(index)].isModal; };
+        const auto contains = [&](int index) { return windows[size_t(index)].GetRect().Contains(place.x, place.y); };
+        if (const auto modal = std::find_if(order.begin(), order.end(), isModal); modal != order.end())
+            return contains(*modal) ? *modal : -1;
+        const auto found = std::find_if(order.begin(), order.end(), contains);
+        return found != order.end() ? *found : -1;
+    }
+    std::string Change(ToldStory& story);
+
+    GameObject* desk = nullptr;
+    std::vector<Window> windows;
+    std::vector<int> order; // of those that are shown, from the front
+};
+
+/// Returns what is wrong.
+std::string GUIWindowStoriesTest::Change(ToldStory& story)
+{
+    const int index = story.Pick(kCount);
+    Window& window = windows[size_t(index)];
+    const Vector2f place(float(story.Pick(30) * 10 + 5), float(story.Pick(18) * 10 + 5));
+    const Vector3f corner = window.transform.GetLocalPosition();
+    switch (story.Pick(6))
+    {
+    case 0:
+        window.isShown = !window.isShown;
+        story.Tell("window %d is shown: %d", index, window.isShown);
+        window.transform.SetLocalScale(window.isShown ? Vector3f(110, 70, 1) : Vector3f::kZero);
+        Raise(index);
+        break;
+    case 1:
+        if (!window.isShown || std::any_of(windows.begin(), windows.end(),
+                                           [&](const Window& other) { return &other != &window && other.isModal; }))
+            break; // two would be an error
+        window.isModal = !window.isModal;
+        story.Tell("window %d is modal: %d", index, window.isModal);
+        window.transform.SetLocalPosition({corner.x, corner.y, window.isModal ? 1.0F : 0.0F});
+        Raise(index);
+        break;
+    case 2:
+    {
+        const int dragged = FindWindowAt(place);
+        if (dragged < 0 || place.y >= windows[size_t(dragged)].GetRect().y + kHandle)
+            break;
+        story.Tell("%d is dragged from %g, %g", dragged, place.x, place.y);
+        const Rectf before = windows[size_t(dragged)].GetRect();
+        Send(InputEvent::kMouseDown, place);
+        Send(InputEvent::kMouseDrag, place + Vector2f(20, -5));
+        Send(InputEvent::kMouseUp, place + Vector2f(20, -5));
+        Raise(dragged);
+        Repaint();
+        const Rectf after = windows[size_t(dragged)].GetRect();
+        return after.x == before.x + 20 && after.y == before.y - 5 ? "" : "it stays where it was";
+    }
+    default:
+    {
+        const int clicked = FindWindowAt(place);
+        story.Tell("a click at %g, %g, on %d", place.x, place.y, clicked);
+        const bool isOnButton = clicked >= 0 && place.y >= windows[size_t(clicked)].GetRect().y + kHandle;
+        Click(place);
+        if (clicked >= 0)
+            Raise(clicked);
+        const std::string heard = log.TakeText(), expected = isOnButton ? std::to_string(clicked + 1) + "\n" : "";
+        return heard == expected ? "" : "instead, this is heard: " + heard;
+    }
+    }
+    Repaint();
+    return log.TakeText();
+}
+
+TEST_F(GUIWindowStoriesTest, TheOneOnTopIsClicked)
+{
+    TellStories({.count = 60, .length = 25},
+                [this](ToldStory& story)
+                {
+                    Begin();
+                    std::string fault;
+                    while (fault.empty() && story.NextStep())
+                        fault = Change(story);
+                    End();
+                    return fault;
+                });
+}
+
+TEST_F(GUIWindowStoriesTest, ModalOnesKeepTheKeyboard)
+{
+    Begin();
+    windows[0].transform.SetLocalScale({110, 70, 1});
+    windows[0].transform.SetLocalPosition({30, 20, 1});
+    Repaint();
+    Click({50, 50});
+    Send(InputEvent::kKeyDown, {0, 0}, '\t');
+    EXPECT_NE(GetGUIState().keyboardControl, 0) << "the button in the window";
+}
+} // namespace

@@ -1,0 +1,111 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/PhysicsStories.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr uint32_t kOtherLayer = 8; // collides with itself alone
+
+/// It doesn't tip over: where it comes to rest is no matter of luck.
+void AddBody(GameObject& gameObject)
+{
+    auto& body = PhysicsSystem::Add<Rigidbody>(gameObject);
+    body.SetConstraints(kFreezeRotation);
+    body.SetDrag(2);
+}
+
+/// A crate with a lid and somebody on top stands on a lift.
+void BuildTower(PhysicsStage& stage)
+{
+    const auto addBox = [&](const char* name, const Vector3f& position, const Vector3f& size) -> GameObject&
+    {
+        GameObject& gameObject = stage.Add(name, position);
+        PhysicsSystem::Add<BoxCollider>(gameObject).SetSize(size);
+        return gameObject;
+    };
+    addBox("Floor", {0, -0.5f, 0}, {4, 1, 4});
+    GameObject& lift = addBox("Lift", {0, 0.25f, 0}, {3, 0.5f, 3});
+    AddBody(lift);
+    lift.GetComponent<Rigidbody>()->SetIsKinematic(true);
+    GameObject& crate = addBox("Crate", {0, 1, 0}, {1, 1, 1});
+    AddBody(crate);
+    addBox("Lid", {0, 1.6f, 0}, {0.8f, 0.2f, 0.8f}).GetTransform()->SetParent(crate.GetTransform());
+    AddBody(addBox("Rider", {0, 2, 0}, {0.5f, 0.5f, 0.5f}));
+}
+
+void AddOrRemoveBody(PhysicsStage&, GameObject& gameObject, const Vector3f&)
+{
+    if (auto* body = gameObject.GetComponent<Rigidbody>())
+        DestroyObjectImmediate(body);
+    else
+        AddBody(gameObject);
+}
+
+/// To something that stands further down, or to the stage: who carries what he stands on could fly.
+void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
+{
+    size_t place = 0;
+    while (&stage.Get(place) != &gameObject)
+        ++place;
+    const auto below = size_t((amount.x + 1) / 2.01f * float(place + 1));
+    const bool isRoot = below == place || stage.Get(below).GetTransform()->IsChildOf(*gameObject.GetTransform());
+    gameObject.GetTransform()->SetParent((isRoot ? stage.GetRoot() : stage.Get(below)).GetTransform());
+}
+
+using V = const Vector3f&;
+const PhysicsChange kChanges[] = {
+    {"moves", Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + v * 0.3f); })},
+    {"turns", Change<Transform>(
+                  [](Transform& t, V v) {
+                      t.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
+                  })},
+    {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne + v * 0.3f); })},
+    {"gets another parent", &ChangeParent},
+    {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }},
+    {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
+
+    {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(b.GetPosition() + v * 0.3f); })},
+    {"is turned", Change<Rigidbody>(
+                      [](Rigidbody& b, V v) {
+                          b.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
+                      })},
+    {"is moved", Change<Rigidbody>([](Rigidbody& b, V v) { b.MovePosition(b.GetPosition() + v * 0.05f); })},
+    {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetVelocity(v * 3); })},
+    {"is pushed", Change<Rigidbody>([](Rigidbody& b, V v) { b.AddForce(v * 3, kImpulse); })},
+    {"sleeps", Change<Rigidbody>([](Rigidbody& b, V) { b.Sleep(); }), kChangedByWaking},
+    {"turns kinematic, or back", Change<Rigidbody>([](Rigidbody& b, V) { b.SetIsKinematic(!b.GetIsKinematic()); })},
+    {"floats, or falls again", Change<Rigidbody>([](Rigidbody& b, V) { b.SetUseGravity(!b.GetUseGravity()); })},
+    {"is frozen, or free",
+     Change<Rigidbody>([](Rigidbody& b, V) { b.SetConstraints(b.GetConstraints() ^ kFreezePositionY); })},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
+    {"is a ghost, or not", Change<Rigidbody>([](Rigidbody& b, V) { b.SetDetectCollisions(!b.GetDetectCollisions()); }),
+     kChangedByCloning},
+    {"is a body, or none", &AddOrRemoveBody},
+
+    {"has another size", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetSize(c.GetSize() + v * 0.2f); })},
+    {"has another centre", Change<BoxCollider>([](BoxCollider& c, V v) { c.SetCenter(v * 0.2f); })},
+    {"is a trigger, or not", Change<BoxCollider>([](BoxCollider& c, V) { c.SetIsTrigger(!c.GetIsTrigger()); })},
+    {"has no collider, or has", Change<BoxCollider>([](BoxCollider& c, V) { c.SetEnabled(!c.GetEnabled()); })},
+    {"excludes layers, or not",
+     Change<BoxCollider>([](BoxCollider& c, V) { c.SetExcludeLayers(c.GetExcludeLayers() ^ 1); })},
+};
+} // namespace
+
+struct BodyStoriesTest : testing::Test, PhysicsSystem
+{
+};
+
+TEST_F(BodyStoriesTest, AllComeToRestInTheirPlaces)
+{
+    GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
+    Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0})).SetSize({50, 1, 50});
+    // Who is squeezed between two others may give way to either.
+    TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f}, 10);
+}

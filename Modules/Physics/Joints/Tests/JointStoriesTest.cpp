@@ -1,0 +1,106 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Joints/CharacterJoint.h"
+#include "Modules/Physics/Joints/ConfigurableJoint.h"
+#include "Modules/Physics/Joints/FixedJoint.h"
+#include "Modules/Physics/Joints/HingeJoint.h"
+#include "Modules/Physics/Joints/SpringJoint.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/PhysicsStories.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+/// Hangs from the thing before: its top from that one's bottom.
+template <class T>
+T& Hang(PhysicsStage& stage, const char* name, const Vector3f& position)
+{
+    GameObject& above = stage.Get(stage.GetCount() - 1);
+    auto& body = PhysicsSystem::Add<Rigidbody>(stage.Add(name, position));
+    body.SetDrag(3);
+    body.SetAngularDrag(3);
+    auto& joint = PhysicsSystem::Add<T>(body.GetGameObject());
+    if (std::is_same_v<T, FixedJoint>) // holds them as they are
+    {
+        joint.SetConnectedBody(above.GetComponent<Rigidbody>());
+        return joint;
+    }
+    joint.SetAutoConfigureConnectedAnchor(false);
+    joint.SetAnchor({0, 0.5f, 0});
+    joint.SetConnectedAnchor({0, -0.5f, 0});
+    joint.SetConnectedBody(above.GetComponent<Rigidbody>());
+    return joint;
+}
+
+/// One of each kind hangs from a hook.
+void BuildChain(PhysicsStage& stage)
+{
+    using S = ConfigurableJointSettings;
+    PhysicsSystem::Add<Rigidbody>(stage.Add("Hook", {0, 5, 0})).SetIsKinematic(true);
+    auto& rope = Hang<ConfigurableJoint>(stage, "Rope", {0, 4, 0});
+    for (const auto motion : {&S::xMotion, &S::yMotion, &S::zMotion})
+        rope.SetMotion(motion, kMotionLocked);
+    Hang<HingeJoint>(stage, "Lamp", {0, 3, 0});
+    Hang<CharacterJoint>(stage, "Doll", {0, 2, 0});
+    Hang<FixedJoint>(stage, "Sword", {0, 1, 0});
+    Hang<SpringJoint>(stage, "Weight", {0, 0, 0}).SetSpring(100);
+}
+
+/// From one that comes before it: the chain has no rings.
+void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
+{
+    size_t place = 0;
+    while (&stage.Get(place) != &gameObject)
+        ++place;
+    if (place != 0)
+        gameObject.GetComponent<Joint>()->SetConnectedBody(
+            stage.Get(size_t((amount.x + 1) / 2.01f * float(place))).GetComponent<Rigidbody>());
+}
+
+void SwitchOffForAMoment(PhysicsStage&, GameObject& gameObject, const Vector3f&)
+{
+    gameObject.SetActive(false);
+    PhysicsSystem::Step(3);
+    gameObject.SetActive(true);
+}
+
+using V = const Vector3f&;
+const PhysicsChange kChanges[] = {
+    {"is off for a moment", &SwitchOffForAMoment},
+    {"hangs on another", &HangOnAnother},
+    {"moves",
+     [](PhysicsStage&, GameObject& o, V v) { o.GetTransform()->SetPosition(o.GetTransform()->GetPosition() + v); }},
+    {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetVelocity(v * 3); })},
+    {"spins", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetAngularVelocity(v * 3); })},
+    {"sleeps", Change<Rigidbody>([](Rigidbody& b, V) { b.Sleep(); }), kChangedByWaking},
+    {"turns kinematic for a moment", Change<Rigidbody>(
+                                         [](Rigidbody& b, V)
+                                         {
+                                             const bool before = b.GetIsKinematic();
+                                             b.SetIsKinematic(true);
+                                             PhysicsSystem::Step(3);
+                                             b.SetIsKinematic(before);
+                                         })},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
+    {"hangs elsewhere", Change<Joint>(
+                            [](Joint& j, V v) {
+                                j.SetAnchor({0, 0.5f + v.y * 0.2f, 0});
+                            })},
+    {"hangs lower", Change<Joint>(
+                        [](Joint& j, V v) {
+                            j.SetConnectedAnchor({0, -0.5f + v.y * 0.2f, 0});
+                        })},
+    {"may collide, or not", Change<Joint>([](Joint& j, V) { j.SetEnableCollision(!j.GetEnableCollision()); })},
+    {"gives way more", Change<Joint>([](Joint& j, V v) { j.SetMassScale(1.5f + v.x); })},
+};
+} // namespace
+
+struct JointStoriesTest : testing::Test, PhysicsSystem
+{
+};
+
+TEST_F(JointStoriesTest, WhatHangsComesToRestInItsPlace)
+{
+    TellPhysicsStories({.build = &BuildChain, .changes = kChanges, .stepsUntilRest = 300, .tolerance = 0.15f}, 6);
+}

@@ -1,0 +1,297 @@
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/ToldStory.h"
+
+namespace
+{
+constexpr int kSide = 6; // of the maps, in cells
+
+/// Two maps change while a camera looks. In the end they look as if they had always been so: switched off and on, with
+/// their tiles set one by one, and in their clones.
+struct TilemapStoriesTest : testing::Test, SpriteScene
+{
+    TilemapStoriesTest()
+    {
+        constexpr Vector2f kOutside(100, 100);
+        Texture2D& leaves = AddTexture(4, " gg "
+                                          "ggkg"
+                                          "kggg"
+                                          " rr ");
+        Texture2D& stones = AddTexture(2, "wkbw");
+        tree = &AddSprite({.texture = &leaves, .rect = {0, 0, 4, 4}, .pivot = {0.5F, 0.25F}, .pixelsToUnits = 10});
+        rock = &AddSprite({.texture = &stones, .rect = {0, 0, 2, 2}, .pixelsToUnits = 8});
+        Show(*tree, kOutside).GetGameObject().SetName("tree");
+        Show(*rock, kOutside).GetGameObject().SetName("rock");
+        RunScript("Game.TilemapCalls", "MakeScenery");
+        dynamic_array<Object*> found;
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
+        tiles.assign(found.begin(), found.end());
+        tiles.emplace_back();
+        EXPECT_EQ(tiles.size(), 4u);
+    }
+
+    void Begin()
+    {
+        grid = CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
+        grid->GetComponent<Grid>()->SetCellSize({0.3F, 0.3F, 1});
+        for (int i = 0; i < 2; ++i)
+        {
+            maps[i] = CreateActiveGameObjectWithComponents("map", {"Transform", "Tilemap", "TilemapRenderer"});
+            maps[i]->GetTransform()->SetParent(grid->GetTransform());
+            maps[i]->GetTransform()->SetPosition({float(i) * 0.5F - 1.5F, float(i) * 0.1F - 1, 0});
+            auto& renderer = *maps[i]->GetComponent<TilemapRenderer>();
+            renderer.SetSortingOrder(int16_t(i));
+            TilemapRendererSettings settings = renderer.GetSettings();
+            settings.chunkSize = {2, 3, 1};
+            renderer.SetSettings(settings);
+            maps[i]->GetComponent<Tilemap>()->BoxFill({0, 0, 0}, tiles[size_t(i)], 0, i, 3, 4);
+        }
+    }
+
+    void Change(ToldStory& story);
+    void ChangeMap(ToldStory& story, Tilemap& map);
+    void ChangeLooks(ToldStory& story, GameObject& map);
+
+    Picture Look()
+    {
+        RenderFrame();
+        return window.GetPicture();
+    }
+    /// The same cells hold the same, whoever was there before.
+    void SetTilesOneByOne(Tilemap& map) const
+    {
+        struct Placed
+        {
+            int3_storage cell;
+            PPtr<Object> asset;
+            TileDataNative data;
+        };
+        std::vector<Placed> placed;
+        for (const auto& [cell, tile] : map.GetTiles().tiles)
+            placed.push_back({cell, map.GetTiles().GetAsset(&tile), map.GetTileData(cell)});
+        const int3_storage origin = map.GetOrigin(), size = map.GetSize();
+        map.ClearAllTiles();
+        for (const Placed& each : placed)
+        {
+            map.SetTileAsset(each.cell, each.asset);
+            map.RemoveTileFlags(each.cell, kTileLockColor | kTileLockTransform);
+            map.SetTileColor(each.cell, each.data.color);
+            map.SetTileMatrix(each.cell, each.data.transform);
+        }
+        map.SetOrigin(origin);
+        map.SetSize(size);
+    }
+    std::string FindDifference()
+    {
+        const auto isSame = [&](const Picture& seen) { return seen.CountDifferences(Look()) == 0; };
+        Picture seen = Look();
+        const bool isActive = grid->IsSelfActive();
+        grid->SetActive(!isActive);
+        grid->SetActive(isActive);
+        if (!isSame(seen))
+            return "the maps look different after they were off and on";
+
+        // Animations begin anew in what follows.
+        for (GameObject* map : maps)
+            map->GetComponent<Tilemap>()->SwapTileAsset(tiles[2], {});
+        seen = Look();
+        DestroyObjectHighLevel(std::exchange(grid, static_cast<GameObject*>(CloneObject(*grid))));
+        if (!isSame(seen))
+            return "their clones look different";
+        for (int i = 0; i < 2; ++i)
+            SetTilesOneByOne(*grid->GetTransform()->GetChild(i).GetGameObject().GetComponent<Tilemap>());
+        return isSame(seen) ? "" : "they look different when their tiles are set one by one";
+    }
+
+    std::vector<PPtr<Object>> tiles; // the third is animated, the last is none
+    Sprite* tree;
+    Sprite* rock;
+    GameObject* grid = nullptr;
+    GameObject* maps[2];
+    double time = 0;
+};
+
+void TilemapStoriesTest::ChangeMap(ToldStory& story, Tilemap& map)
+{
+    const int3_storage cell = {story.Pick(kSide), story.Pick(kSide), story.Pick(8) == 0};
+    const int tile = story.Pick(int(tiles.size()));
+    const auto tell = [&](const char* what) { story.Tell("%s at %d, %d, %d: %d", what, cell.x, cell.y, cell.z, tile); };
+    switch (story.Pick(18))
+    {
+    case 0:
+    case 1:
+        tell("box");
+        return map.BoxFill(cell, tiles[size_t(tile)], 0, 0, kSide - 1, kSide - 1);
+    case 2:
+        tell("flood");
+        return map.FloodFill(cell, tiles[size_t(tile)]);
+    case 3:
+    {
+        tell("block");
+        const std::vector<PPtr<Object>> block(6, tiles[size_t(tile)]);
+        return map.SetTileAssetsBlock(cell, {3, 2, 1}, block);
+    }
+    case 4:
+        tell("swapped for the next");
+        if (tile < 3)
+            map.SwapTileAsset(tiles[size_t(tile)], tiles[size_t(tile) + 1]);
+        return;
+    case 5:
+        tell("inserted");
+        return map.InsertCells(cell, {story.Pick(3) - 1, story.Pick(3) - 1, 0});
+    case 6:
+        tell("deleted");
+        return map.DeleteCells(cell, {story.Pick(3) - 1, story.Pick(3) - 1, 0});
+    case 7:
+        tell("colour");
+        map.RemoveTileFlags(cell, kTileLockColor);
+        return map.SetTileColor(cell, {float(story.Pick(2)), 0.5F, 1, 1});
+    case 8:
+    {
+        tell("matrix");
+        Matrix4x4f matrix = Matrix4x4f::identity;
+        matrix.Get(0, 0) = story.Pick(3) == 0 ? -1.0F : 2.0F;
+        matrix.SetPosition({0, 0.1F * float(story.Pick(3)), 0});
+        return map.SetTileMatrix(cell, matrix);
+    }
+    case 9:
+    {
+        tell("with colour and matrix");
+        const TileChangeData change = {
+            cell, tiles[size_t(tile)], {1, float(story.Pick(3)), 0, 1}, Matrix4x4f::identity};
+        return map.SetTiles({&change, 1}, story.Toss());
+    }
+    case 10:
+        tell("smaller bounds");
+        map.SetSize({cell.x + 1, cell.y + 1, 1});
+        return map.ResizeBounds();
+    case 11:
+        tell("compressed");
+        return map.CompressBounds();
+    case 12:
+        tell("refreshed");
+        return map.RefreshAllTiles();
+    case 13:
+        tell("frame");
+        return map.SetAnimationFrame(cell, story.Pick(4));
+    case 14:
+        tell("flags");
+        return map.SetTileFlags(cell, uint32_t(story.Pick(4)));
+    default:
+        tell("tile");
+        return map.SetTileAsset(cell, tiles[size_t(tile)]);
+    }
+}
+
+void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
+{
+    Tilemap& map = *object.GetComponent<Tilemap>();
+    auto& renderer = *object.GetComponent<TilemapRenderer>();
+    TilemapRendererSettings settings = renderer.GetSettings();
+    Grid& cells = *grid->GetComponent<Grid>();
+    const int value = story.Pick(6);
+    const auto tell = [&](const char* what) { story.Tell("%s of map %d: %d", what, &object == maps[1], value); };
+    switch (story.Pick(17))
+    {
+    case 0:
+        tell("colour");
+        return map.SetColor({1, float(value) / 6, 1, 1});
+    case 1:
+        tell("anchor");
+        return map.SetTileAnchor({float(value) / 4, 0.5F, 0});
+    case 2:
+        tell("orientation");
+        return map.SetOrientation(story.Toss() ? 0 : value);
+    case 3:
+        tell("own orientation");
+        map.SetCustomOrientation(value > 3 ? Matrix4x4f::identity : [&]
+                                 {
+                                     Matrix4x4f turned = Matrix4x4f::identity;
+                                     turned.Get(0, 0) = turned.Get(1, 1) = 0;
+                                     turned.Get(0, 1) = -1;
+                                     turned.Get(1, 0) = 1;
+                                     return turned;
+                                 }());
+        return map.SetOrientation(Tilemap::kCustomOrientation);
+    case 4:
+        tell("chunk size");
+        settings.chunkSize = {value + 1, 6 - value, 1};
+        return renderer.SetSettings(settings);
+    case 5:
+        tell("sort order");
+        settings.sortOrder = TilemapSortOrder(value % 4);
+        return renderer.SetSettings(settings);
+    case 6:
+        tell("mode");
+        settings.mode = TilemapRendererMode(value % 2);
+        return renderer.SetSettings(settings);
+    case 7:
+        tell("mask interaction");
+        settings.maskInteraction = SpriteMaskInteraction(value % 3);
+        return renderer.SetSettings(settings);
+    case 8:
+        tell("on");
+        return renderer.SetEnabled(!renderer.GetEnabled());
+    case 9:
+        tell("active");
+        return object.SetActive(!object.IsSelfActive());
+    case 10:
+        tell("place");
+        return object.GetTransform()->SetLocalPosition({float(value) * 0.3F - 1.5F, -0.8F, 0});
+    case 11:
+        tell("turned");
+        return object.GetTransform()->SetLocalRotation(EulerToQuaternion({0, 0, float(value) * 0.3F}));
+    case 12:
+        tell("cells");
+        return cells.SetCellSize({0.2F + 0.1F * float(value), 0.3F, 1});
+    case 13:
+        tell("gaps");
+        return cells.SetCellGap({0.05F * float(value), 0, 0});
+    case 14:
+        tell("layout");
+        return cells.SetCellLayout(GridCellLayout(value % 4));
+    case 15:
+        tell("grid on");
+        return cells.SetEnabled(!cells.GetEnabled());
+    default:
+        tell("material");
+        renderer.GetAndAssignInstantiatedMaterial(0, true);
+    }
+}
+
+void TilemapStoriesTest::Change(ToldStory& story)
+{
+    GameObject& object = *maps[story.Pick(2)];
+    const int kind = story.Pick(7);
+    if (kind == 0)
+    {
+        story.Tell("a frame is seen");
+        GetTimeManager().Update(time += 0.4);
+        grid->GetTransform()->GetChild(0).GetGameObject().GetComponent<Tilemap>()->Update();
+        Look();
+    }
+    else if (kind < 3)
+        ChangeLooks(story, object);
+    else
+        ChangeMap(story, *object.GetComponent<Tilemap>());
+}
+
+TEST_F(TilemapStoriesTest, LookAsIfBuiltAnew)
+{
+    TellStories({.count = 80, .length = 15},
+                [this](ToldStory& story)
+                {
+                    Begin();
+                    while (story.NextStep())
+                        Change(story);
+                    const std::string difference = FindDifference();
+                    DestroyObjectHighLevel(grid);
+                    return difference;
+                });
+}
+} // namespace

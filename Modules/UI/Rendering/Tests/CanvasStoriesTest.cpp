@@ -1,0 +1,282 @@
+#include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace
+{
+constexpr Vector2f kSizes[] = {{20, 20}, {60, 10}, {90, 70}, {5, 40}};
+constexpr Rectf kClips[] = {{-50, -30, 60, 50}, {0, 0, 100, 20}, {-10, -10, 5, 5}};
+
+/// Images, groups and canvases within canvases change while they are shown. In the end they look as if they had always
+/// been so: switched off and on, and put together anew.
+struct CanvasStoriesTest : testing::Test, CanvasScene
+{
+    CanvasStoriesTest()
+    {
+        const ColorRGBA32 pixels[] = {{255, 255, 255, 255}, {90, 90, 90, 255}, {0, 0, 0, 0}, {255, 160, 40, 255}};
+        for (int i = 1; i < 3; ++i)
+        {
+            textures[i] = Texture2D::Create();
+            textures[i]->InitTexture(2, 1, kTextureFormatRGBA32);
+            textures[i]->SetFilterMode(kTexFilterPoint);
+            textures[i]->SetAllPixels32(0, pixels + 2 * (i - 1), 2);
+            textures[i]->Apply();
+        }
+        camera->GetGameObject().GetTransform()->SetPosition({100, 50, -150});
+        camera->SetOrthographic(true);
+        camera->SetOrthographicSize(50);
+        camera->SetClearFlags(kCameraClearSolidColor);
+    }
+
+    /// What clones don't have: scripts give it to them.
+    struct Image
+    {
+        Vector2f size;
+        ColorRGBAf color;
+        int texture = 0;
+        int clip = -1; // or one of the above
+        bool isSoft = false;
+        bool hasOwnMaterial = false;
+        bool isCulled = false;
+        bool comesTwice = false; // also behind its children
+
+        void GiveTo(CanvasRenderer& renderer, Texture2D* const* textures, Material* other) const
+        {
+            Paint(renderer, size, color, textures[texture]);
+            if (hasOwnMaterial)
+                renderer.SetMaterial(other, 0);
+            renderer.SetClippingSoftness(isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
+            clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[clip]);
+            renderer.SetCull(isCulled);
+            renderer.SetHasPopInstruction(comesTwice);
+            renderer.SetMaterialCount(comesTwice, CanvasRenderer::kPopMaterials);
+            if (comesTwice)
+                renderer.SetMaterial(other, 0, CanvasRenderer::kPopMaterials);
+        }
+    };
+
+    void Begin()
+    {
+        things.clear();
+        images.clear();
+        top = &Make("top", {"RectTransform"});
+        for (int i = 0; i < 2; ++i)
+        {
+            AddThing({"RectTransform", "Canvas"}, *top);
+            Canvas& canvas = *things.back()->GetComponent<Canvas>();
+            canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+            canvas.SetSortingOrder(int16_t(i));
+            AddThing({"RectTransform", "CanvasRenderer"}, *things.back());
+        }
+    }
+    void AddThing(std::initializer_list<const char*> components, const GameObject& parent)
+    {
+        const size_t index = things.size();
+        GameObject& thing = Make(std::to_string(index).c_str(), components, parent.GetTransform());
+        things.push_back(&thing);
+        images.push_back({kSizes[index % std::size(kSizes)], {1, 0.6F, float(index % 3) / 2, 1}});
+        if (auto* renderer = thing.GetComponent<CanvasRenderer>())
+            images.back().GiveTo(*renderer, textures, other);
+    }
+
+    void Change(ToldStory& story);
+    void ChangeThing(ToldStory& story, int index, GameObject& thing);
+    void ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer);
+
+    Picture Look()
+    {
+        RenderAll();
+        return window.GetPicture();
+    }
+    void BuildAnew()
+    {
+        GameObject& clone = static_cast<GameObject&>(*CloneObject(*top));
+        DestroyObjectHighLevel(std::exchange(top, &clone));
+        dynamic_array<Object*> renderers;
+        Object::FindObjectsOfType(CanvasRenderer::GetClassType(), renderers, false);
+        for (Object* renderer : renderers)
+            images[size_t(atoi(renderer->GetName()))].GiveTo(static_cast<CanvasRenderer&>(*renderer), textures, other);
+    }
+    std::string FindDifference()
+    {
+        const Picture seen = Look();
+        const auto isSame = [&] { return seen.CountDifferences(Look()) == 0; };
+        if (!isSame())
+            return "the next frame looks different";
+        top->SetActive(false);
+        RenderAll();
+        top->SetActive(true);
+        if (!isSame())
+            return "it looks different after it was off and on";
+        BuildAnew();
+        return isSame() ? "" : "it looks different when put together anew";
+    }
+
+    Camera* camera = Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    GameObject* top = nullptr;
+    std::vector<PPtr<GameObject>> things; // named by their place
+    std::vector<Image> images;
+    Texture2D* textures[3] = {};
+    Material* other = Material::CreateMaterial(*Canvas::GetDefaultMaterial()->GetShader(), 0);
+};
+
+void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thing)
+{
+    Transform& transform = *thing.GetTransform();
+    Canvas* const canvas = thing.GetComponent<Canvas>();
+    const bool isRoot = transform.GetParent() == top->GetTransform();
+    switch (story.Pick(9))
+    {
+    case 0:
+    case 1:
+    {
+        const int parent = story.Pick(int(things.size()));
+        GameObject* const found = things[size_t(parent)];
+        if (!found || isRoot || found->GetTransform()->IsChildOf(transform))
+            return;
+        story.Tell("%d moves to %d", index, parent);
+        transform.SetParent(found->GetTransform(), Transform::kKeepLocalPose);
+        return;
+    }
+    case 2:
+    {
+        const int place = story.Pick(3);
+        story.Tell("%d becomes child %d", index, place);
+        return transform.SetSiblingIndex(place);
+    }
+    case 3:
+        story.Tell("%d is active: %d", index, !thing.IsSelfActive());
+        return thing.SetActive(!thing.IsSelfActive());
+    case 4:
+    {
+        const Vector2f place(float(story.Pick(10)) * 12 - 50, float(story.Pick(10)) * 6 - 25);
+        story.Tell("%d goes to %g, %g", index, place.x, place.y);
+        if (!isRoot)
+            transform.SetLocalPosition({place.x, place.y, story.Pick(8) == 0 ? 1.0F : 0.0F});
+        return;
+    }
+    case 5:
+        if (isRoot)
+            return;
+        story.Tell("%d is destroyed", index);
+        return DestroyObjectHighLevel(&thing);
+    case 6:
+        if (isRoot)
+            return;
+        story.Tell("%d is scaled", index);
+        return transform.SetLocalScale({story.Toss() ? -1.0F : 0.5F, 1, 1});
+    default:
+        if (auto* group = thing.GetComponent<CanvasGroup>())
+        {
+            const int change = story.Pick(4);
+            story.Tell("the group of %d changes: %d", index, change);
+            if (change == 0)
+                return group->SetEnabled(!group->GetEnabled());
+            return change == 1 ? group->SetIgnoreParentGroups(!group->GetIgnoreParentGroups())
+                               : group->SetAlpha(0.5F * float(story.Pick(3)));
+        }
+        if (!canvas)
+        {
+            const bool isGroup = story.Toss();
+            story.Tell("%d becomes a %s", index, isGroup ? "group" : "canvas");
+            AddComponentByName(thing, isGroup ? "CanvasGroup" : "Canvas");
+            return;
+        }
+        const int change = story.Pick(5);
+        story.Tell("the canvas of %d changes: %d", index, change);
+        if (change == 0)
+            return canvas->SetEnabled(!canvas->GetEnabled());
+        if (change == 1 && !isRoot)
+            return DestroyObjectHighLevel(canvas);
+        if (change == 1)
+        {
+            canvas->SetWorldCamera(camera);
+            return canvas->SetRenderMode(Canvas::RenderMode(story.Pick(3)));
+        }
+        if (change == 2)
+            return canvas->SetPixelPerfect(!canvas->GetPixelPerfect());
+        canvas->SetOverrideSorting(!canvas->GetOverrideSorting());
+        if (canvas->GetOverrideSorting())
+            canvas->SetSortingOrder(int16_t(story.Toss() ? index + 2 : -index));
+    }
+}
+
+void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer)
+{
+    Image& image = images[size_t(index)];
+    const int value = story.Pick(3), kind = story.Pick(9);
+    static constexpr const char* kKinds[] = {"size",     "colour",  "texture",     "clipping",        "softness",
+                                             "material", "culling", "second draw", "mesh, asked for,"};
+    story.Tell("%s of %d: %d", kKinds[kind], index, value);
+    switch (kind)
+    {
+    case 0:
+        image.size = kSizes[value];
+        return image.GiveTo(renderer, textures, other);
+    case 1:
+        image.color = ColorRGBAf(float(value) / 2, 1, 0.2F, float(story.Pick(3)) / 2);
+        return renderer.SetColor(image.color);
+    case 2:
+        image.texture = value;
+        return renderer.SetTexture(textures[value]);
+    case 3:
+        image.clip = story.Toss() ? value : -1;
+        return image.clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[value]);
+    case 4:
+        image.isSoft = !image.isSoft;
+        return renderer.SetClippingSoftness(image.isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
+    case 5:
+        image.hasOwnMaterial = !image.hasOwnMaterial;
+        return image.GiveTo(renderer, textures, other);
+    case 6:
+        image.isCulled = !image.isCulled;
+        return renderer.SetCull(image.isCulled);
+    case 7:
+        image.comesTwice = !image.comesTwice;
+        return image.GiveTo(renderer, textures, other);
+    default:
+        renderer.GetMesh();
+        renderer.HasMoved();
+    }
+}
+
+void CanvasStoriesTest::Change(ToldStory& story)
+{
+    constexpr size_t kMostThings = 14;
+    const int index = story.Pick(int(things.size())), kind = story.Pick(8);
+    GameObject* const thing = things[size_t(index)];
+    if (kind == 0)
+    {
+        story.Tell("a frame is seen");
+        RenderAll();
+    }
+    else if (!thing)
+        return;
+    else if (kind < 3 && things.size() < kMostThings)
+    {
+        story.Tell("%d comes, to %d", int(things.size()), index);
+        AddThing({"RectTransform", "CanvasRenderer"}, *thing);
+    }
+    else if (auto* renderer = kind < 5 ? thing->GetComponent<CanvasRenderer>() : nullptr)
+        ChangeImage(story, index, *renderer);
+    else
+        ChangeThing(story, index, *thing);
+}
+
+TEST_F(CanvasStoriesTest, LookAsIfBuiltAnew)
+{
+    TellStories({.count = 150, .length = 20},
+                [this](ToldStory& story)
+                {
+                    Begin();
+                    while (story.NextStep())
+                        Change(story);
+                    const std::string difference = FindDifference();
+                    DestroyObjectHighLevel(top);
+                    return difference;
+                });
+}
+} // namespace

@@ -1,0 +1,375 @@
+#include "Modules/SpriteMask/SpriteMask.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <algorithm>
+
+namespace
+{
+constexpr Vector2f kSizes[] = {{0.8F, 0.8F}, {1.5F, 0.6F}, {0.3F, 1.2F}, {-1, 0.5F}, {0, 1}};
+constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}};
+constexpr float kAngles[] = {0, 0.5F, 1.5707964F, 3.1415927F};
+constexpr int kMostObjects = 8; // each has sorting orders of its own: those of equals would hang on their addresses
+
+/// Sprites, masks and groups change while a camera looks. In the end they look as if they had always been so: switched
+/// off and on, in their clones, and drawn one by one.
+struct SpriteStoriesTest : testing::Test, SpriteScene
+{
+    void Begin()
+    {
+        Texture2D& frame = AddTexture(8, "rrggggrr"
+                                         "rrggggrr"
+                                         "bbwkwkbb"
+                                         "bbkwkwbb"
+                                         "bbwkwkbb"
+                                         "bbkwkwbb"
+                                         "rrggggrr"
+                                         "rrggggrr");
+        Texture2D& moon = AddTexture(4, " ww "
+                                        "wkww"
+                                        "wwww"
+                                        " wr ");
+        const Rectf all(0, 0, 8, 8);
+        assets = {&frame, &moon};
+        sprites = {&AddSprite({.texture = &frame, .rect = all, .pixelsToUnits = 10, .border = {2, 2, 2, 2}}),
+                   &AddSprite({.texture = &frame, .rect = {2, 2, 4, 4}, .pivot = {0, 1}, .pixelsToUnits = 5}),
+                   &AddSprite({.texture = &moon, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .border = {1, 0, 1, 0}}),
+                   nullptr};
+        assets.insert(assets.end(), sprites.begin(), sprites.end() - 1);
+        for (int i = 0; i < 3; ++i)
+            Add({"Transform", i < 2 ? "SpriteRenderer" : "SpriteMask"});
+    }
+
+    void End()
+    {
+        for (GameObject* root : GetRoots())
+            DestroyObjectHighLevel(root);
+        for (Object* asset : assets)
+            DestroyObjectHighLevel(asset);
+        objects.clear();
+    }
+
+    void Add(ComponentNames components)
+    {
+        GameObject& object = *CreateActiveGameObjectWithComponents("puppet", components);
+        const auto place = float(objects.size());
+        object.GetTransform()->SetPosition(Vector3f(place * 0.8F - 1, 0.3F - place * 0.1F, 0));
+        if (auto* renderer = object.GetComponent<SpriteRenderer>())
+            renderer->SetSprite(sprites[0]);
+        if (auto* mask = object.GetComponent<SpriteMask>())
+            mask->SetSprite(sprites[2]);
+        Keep(object);
+    }
+    void Keep(GameObject& object)
+    {
+        objects.push_back(&object);
+        SetOrders(object, 0);
+    }
+    void SetOrders(GameObject& object, int height) const
+    {
+        const auto index = int(std::find(objects.begin(), objects.end(), PPtr<GameObject>(&object)) - objects.begin());
+        const auto order = int16_t(2 * (height * kMostObjects + index));
+        if (auto* renderer = object.GetComponent<SpriteRenderer>())
+            renderer->SetSortingOrder(order);
+        if (auto* group = object.GetComponent<SortingGroup>())
+            group->SetSortingOrder(order + 1);
+    }
+
+    void Change(ToldStory& story);
+    void ChangeRenderer(ToldStory& story, SpriteRenderer& renderer);
+    void ChangeMask(ToldStory& story, SpriteMask& mask);
+    void ChangeObject(ToldStory& story, GameObject& object);
+
+    Picture Look()
+    {
+        GetSortingGroupManager().Update();
+        RenderFrame();
+        return window.GetPicture();
+    }
+    std::vector<GameObject*> GetRoots() const
+    {
+        std::vector<GameObject*> roots;
+        for (const PPtr<GameObject>& object : objects)
+            if (GameObject* found = object; found && !found->GetTransform()->GetParent())
+                roots.push_back(found);
+        return roots;
+    }
+    std::string FindDifference()
+    {
+        constexpr size_t kAtEdges = 4;
+        const Picture seen = Look();
+        const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
+        for (GameObject* root : GetRoots())
+        {
+            const bool isActive = root->IsSelfActive();
+            root->SetActive(!isActive);
+            root->SetActive(isActive);
+        }
+        if (!isSame(Look()))
+            return "it looks different after it was off and on";
+        for (GameObject* root : GetRoots())
+        {
+            objects.push_back(&static_cast<GameObject&>(*CloneObject(*root)));
+            DestroyObjectHighLevel(root);
+        }
+        if (!isSame(Look()))
+            return "its clone looks different";
+        Material& material = *GetGraphicsSettings().m_SpritesDefaultMaterial;
+        material.SetEnableInstancingVariants(true);
+        const bool isSameInstanced = isSame(Look());
+        material.SetEnableInstancingVariants(false);
+        if (!isSameInstanced)
+            return "it looks different with instancing";
+        SeparateSprites();
+        return isSame(Look()) ? "" : "it looks different when each sprite is drawn by itself";
+    }
+
+    std::vector<Object*> assets;
+    std::vector<Sprite*> sprites;
+    std::vector<PPtr<GameObject>> objects;
+};
+
+void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& renderer)
+{
+    const auto tell = [&](const char* what, int value)
+    { story.Tell("%s of %d becomes %d", what, renderer.GetSortingOrder() / 2 % kMostObjects, value); };
+    switch (story.Pick(17))
+    {
+    case 0:
+    {
+        const int index = story.Pick(int(sprites.size()));
+        tell("sprite", index);
+        return renderer.SetSprite(sprites[size_t(index)]);
+    }
+    case 1:
+        tell("colour", 0);
+        return renderer.SetColor(ColorRGBAf(float(story.Pick(2)), 1, 0.5F, 0.4F * float(1 + story.Pick(2))));
+    case 2:
+        tell("flipX", !renderer.GetFlipX());
+        return renderer.SetFlipX(!renderer.GetFlipX());
+    case 3:
+        tell("flipY", !renderer.GetFlipY());
+        return renderer.SetFlipY(!renderer.GetFlipY());
+    case 4:
+    {
+        const int interaction = story.Pick(3);
+        tell("mask interaction", interaction);
+        return renderer.SetMaskInteraction(SpriteMaskInteraction(interaction));
+    }
+    case 5:
+    case 6:
+    {
+        const int mode = story.Pick(3);
+        tell("draw mode", mode);
+        return renderer.SetDrawMode(SpriteDrawMode(mode));
+    }
+    case 7:
+    case 8:
+    {
+        const int size = story.Pick(int(std::size(kSizes)));
+        tell("size", size);
+        return renderer.SetSize(kSizes[size]);
+    }
+    case 9:
+        tell("tile mode", !renderer.GetTileMode());
+        return renderer.SetTileMode(renderer.GetTileMode() ? kSpriteTileContinuous : kSpriteTileAdaptive);
+    case 10:
+    {
+        const int threshold = story.Pick(3);
+        tell("threshold, in halves,", threshold);
+        return renderer.SetAdaptiveModeThreshold(float(threshold) / 2);
+    }
+    case 11:
+        tell("enabled", !renderer.GetEnabled());
+        return renderer.SetEnabled(!renderer.GetEnabled());
+    case 12:
+        tell("material", -1);
+        renderer.GetAndAssignInstantiatedMaterial(0, true);
+        return;
+    case 13:
+    {
+        static const FastPropertyName s_Glow("_Glow"); // which nobody sees
+        const bool isForMaterial = story.Toss(), isNull = story.Toss();
+        tell(isForMaterial ? "block of the material" : "block", !isNull);
+        const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+        block->Release();
+        block->SetFloat(s_Glow, 1);
+        block->ComputeHashes();
+        if (isForMaterial)
+            renderer.SetPropertyBlockForMaterial(0, isNull ? nullptr : block.Get());
+        else
+            renderer.SetPropertyBlock(isNull ? nullptr : block.Get());
+        return;
+    }
+    case 14:
+    {
+        const int point = story.Pick(2);
+        tell("sort point", point);
+        return renderer.SetSpriteSortPoint(SpriteSortPoint(point));
+    }
+    case 15:
+        tell("bounds, set for a frame,", 0);
+        renderer.SetLocalBounds(AABB(Vector3f(0.2F, 0, 0), Vector3f::kOne));
+        Look();
+        return renderer.ResetLocalBounds();
+    default:
+        tell("bounds, asked for,", 0);
+        renderer.GetWorldAABB();
+        if (SharedMeshData* mesh = renderer.AcquireCurrentMeshData())
+            mesh->Release();
+    }
+}
+
+void SpriteStoriesTest::ChangeMask(ToldStory& story, SpriteMask& mask)
+{
+    switch (story.Pick(5))
+    {
+    case 0:
+    {
+        const int index = story.Pick(int(sprites.size()));
+        story.Tell("sprite of the mask becomes %d", index);
+        return mask.SetSprite(sprites[size_t(index)]);
+    }
+    case 1:
+        story.Tell("the mask's cutoff changes");
+        return mask.SetAlphaCutoff(mask.GetAlphaCutoff() > 0.5F ? 0.2F : 1);
+    case 2:
+        story.Tell("the mask has a range: %d", !mask.IsCustomRangeActive());
+        return mask.SetCustomRangeActive(!mask.IsCustomRangeActive());
+    case 3:
+    {
+        const auto end = SpriteMask::End(story.Pick(2));
+        const auto order = int16_t(story.Pick(4 * kMostObjects));
+        story.Tell("end %d of the mask's range becomes %d", end, order);
+        return mask.SetSortingOrder(end, order);
+    }
+    default:
+        story.Tell("the mask is on: %d", !mask.GetEnabled());
+        return mask.SetEnabled(!mask.GetEnabled());
+    }
+}
+
+void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
+{
+    Transform& transform = *object.GetTransform();
+    const auto self = std::find(objects.begin(), objects.end(), PPtr<GameObject>(&object));
+    const auto index = int(self - objects.begin());
+    switch (story.Pick(10))
+    {
+    case 0:
+    {
+        const Vector3f place(float(story.Pick(8)) * 0.4F - 1.4F, float(story.Pick(8)) * 0.3F - 1, 0);
+        story.Tell("%d goes to %g, %g", index, place.x, place.y);
+        return transform.SetPosition(place);
+    }
+    case 1:
+        story.Tell("%d turns", index);
+        return transform.SetLocalRotation(EulerToQuaternion({0, 0, story.Pick(kAngles)}));
+    case 2:
+        story.Tell("%d is scaled", index);
+        return transform.SetLocalScale(story.Pick(kScales));
+    case 3:
+    {
+        GameObject* parent = objects[size_t(story.Pick(index + 1))]; // of those before it
+        parent = parent == &object ? nullptr : parent;
+        story.Tell("%d gets another parent: %d", index, parent != nullptr);
+        transform.SetParent(parent ? parent->GetTransform() : nullptr);
+        return;
+    }
+    case 4:
+        story.Tell("%d is active: %d", index, !object.IsSelfActive());
+        return object.SetActive(!object.IsSelfActive());
+    case 5:
+    {
+        const int height = story.Pick(3);
+        story.Tell("%d is sorted at %d", index, height);
+        return SetOrders(object, height);
+    }
+    case 6:
+        if (auto* group = object.GetComponent<SortingGroup>())
+        {
+            const int change = story.Pick(3);
+            story.Tell("the group of %d changes: %d", index, change);
+            if (change == 0)
+                return DestroyObjectHighLevel(group);
+            return change == 1 ? group->SetEnabled(!group->GetEnabled())
+                               : group->SetSortAtRoot(!group->GetSortAtRoot());
+        }
+        story.Tell("%d becomes a group", index);
+        AddComponentByName(object, "SortingGroup");
+        return SetOrders(object, story.Pick(3));
+    case 7:
+        story.Tell("%d is destroyed", index);
+        return DestroyObjectHighLevel(&object);
+    case 8:
+        if (objects.size() < kMostObjects && transform.GetChildCount() == 0)
+        {
+            story.Tell("%d is cloned", index);
+            Keep(static_cast<GameObject&>(*CloneObject(object)));
+        }
+        return;
+    default:
+        if (objects.size() < kMostObjects)
+        {
+            story.Tell("another one comes");
+            Add({"Transform", story.Pick(3) > 0 ? "SpriteRenderer" : "SpriteMask"});
+        }
+    }
+}
+
+void SpriteStoriesTest::Change(ToldStory& story)
+{
+    GameObject* object = objects[size_t(story.Pick(int(objects.size())))];
+    const int kind = story.Pick(8);
+    if (kind == 0)
+    {
+        story.Tell("a frame is seen");
+        Look();
+    }
+    else if (kind == 1 && story.Pick(4) == 0)
+    {
+        story.Tell("the moon is painted anew");
+        const dynamic_array<ColorRGBA32> pixels(16, ColorRGBA32(255, 200, 0, 255));
+        auto& moon = static_cast<Texture2D&>(*assets[1]);
+        moon.SetAllPixels32(0, pixels.data(), pixels.size());
+        moon.Apply();
+    }
+    else if (kind == 1)
+    {
+        const int index = story.Pick(int(sprites.size()) - 1);
+        story.Tell("sprite %d gets another shape", index);
+        const Vector2f corner = story.Toss() ? Vector2f(0, 4) : Vector2f(4, 4);
+        const Vector2f vertices[] = {{0, 0}, corner, {4, 0}};
+        const uint16_t indices[] = {0, 1, 2};
+        sprites[size_t(index)]->OverrideGeometry(vertices, 3, indices, 3);
+    }
+    else if (!object)
+        return;
+    else if (kind < 4)
+        ChangeObject(story, *object);
+    else if (auto* renderer = object->GetComponent<SpriteRenderer>())
+        ChangeRenderer(story, *renderer);
+    else
+        ChangeMask(story, *object->GetComponent<SpriteMask>());
+}
+
+TEST_F(SpriteStoriesTest, LookAsIfBuiltAnew)
+{
+    const auto tell = [this](ToldStory& story)
+    {
+        Begin();
+        while (story.NextStep())
+            Change(story);
+        const std::string difference = FindDifference();
+        End();
+        return difference;
+    };
+    TellStories({.count = 60, .length = 15}, tell);
+}
+} // namespace

@@ -1,0 +1,245 @@
+#include "Tests/Support/PhysicsStories.h"
+
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/Stories.h"
+
+#include <cstdio>
+#include <gtest/gtest.h>
+#include <random>
+
+// --- The stage ---
+
+PhysicsStage::PhysicsStage() : m_Root(&PhysicsSystem::MakeGameObject("Stage", Vector3f::kZero)) {}
+
+PhysicsStage::~PhysicsStage()
+{
+    DestroyObjectImmediate(m_Root);
+}
+
+GameObject& PhysicsStage::Add(const char* name, const Vector3f& position)
+{
+    GameObject& gameObject = PhysicsSystem::MakeGameObject(name, position);
+    gameObject.GetTransform()->SetParent(m_Root->GetTransform());
+    m_Names.push_back(name);
+    return gameObject;
+}
+
+void PhysicsStage::ReplaceByClone()
+{
+    auto* clone = static_cast<GameObject*>(CloneObject(*m_Root));
+    DestroyObjectImmediate(m_Root);
+    m_Root = clone;
+}
+
+static GameObject* FindBelow(const Transform& transform, const std::string& name)
+{
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+    {
+        const Transform& child = transform.GetChild(i);
+        if (child.GetGameObject().GetName() == name)
+            return &child.GetGameObject();
+        if (GameObject* found = FindBelow(child, name))
+            return found;
+    }
+    return nullptr;
+}
+
+GameObject& PhysicsStage::Get(size_t index) const
+{
+    return *FindBelow(*m_Root->GetTransform(), m_Names[index]);
+}
+
+void PhysicsStage::ForEachBody(void (*function)(Rigidbody&)) const
+{
+    for (size_t i = 0; i < GetCount(); ++i)
+        if (auto* body = Get(i).GetComponent<Rigidbody>())
+            function(*body);
+}
+
+// --- Twists ---
+
+namespace
+{
+void Nothing(PhysicsStage&) {}
+
+struct Twist
+{
+    const char* name = "";
+    uint32_t exceptions = 0;
+    void (*beforeStep)(PhysicsStage&) = &Nothing;
+    void (*afterStep)(PhysicsStage&) = &Nothing;
+    void (*atRest)(PhysicsStage&) = &Nothing;
+};
+
+void KeepAwake(PhysicsStage& stage)
+{
+    stage.ForEachBody([](Rigidbody& body) { body.WakeUp(); });
+}
+
+void Ask(PhysicsStage& stage)
+{
+    stage.ForEachBody(
+        [](Rigidbody& body)
+        {
+            body.GetPosition();
+            body.GetWorldCenterOfMass();
+            body.GetPointVelocity(Vector3f::kOne);
+        });
+}
+
+void BeginFrame(PhysicsStage& stage)
+{
+    stage.ForEachBody([](Rigidbody& body) { body.SetInterpolation(kInterpolate); });
+    ResetInterpolationPoses(GetDefaultPhysicsScene());
+}
+
+void ShowFrame(PhysicsStage&)
+{
+    InterpolateBodies(GetDefaultPhysicsScene());
+}
+
+void SwitchOffAndOn(GameObject& gameObject)
+{
+    if (!gameObject.IsSelfActive())
+        return;
+    gameObject.SetActive(false);
+    gameObject.SetActive(true);
+}
+
+constexpr Twist kTwists[] = {
+    {.name = "all are kept awake", .exceptions = kChangedByWaking, .beforeStep = &KeepAwake},
+    {.name = "all are asked where they are", .beforeStep = &Ask},
+    {.name = "all are shown between steps", .beforeStep = &BeginFrame, .afterStep = &ShowFrame},
+    {.name = "clones take over",
+     .exceptions = kChangedByWaking | kChangedByCloning,
+     .atRest = [](PhysicsStage& stage) { stage.ReplaceByClone(); }},
+    {.name = "all are off for a moment",
+     .exceptions = kChangedByWaking,
+     .atRest = [](PhysicsStage& stage) { SwitchOffAndOn(stage.GetRoot()); }},
+    {.name = "each is off for a moment",
+     .exceptions = kChangedByWaking,
+     .atRest =
+         [](PhysicsStage& stage)
+     {
+         for (size_t i = 0; i < stage.GetCount(); ++i)
+             SwitchOffAndOn(stage.Get(i));
+     }},
+};
+
+// --- Stories ---
+
+struct Event
+{
+    const PhysicsChange& change;
+    const char* name;
+    size_t thing;
+    Vector3f amount;
+    int steps; // until the next one
+};
+
+/// Of each step's seed.
+std::vector<Event> Invent(const Story& story, const PhysicsPlot& plot, const Twist& twist)
+{
+    PhysicsStage stage;
+    plot.build(stage);
+    std::vector<Event> events;
+    for (const uint32_t seed : story)
+    {
+        std::mt19937 random(seed);
+        const auto pick = [&](size_t count) { return random() % count; };
+        const auto pickNumber = [&] { return float(pick(2001)) / 1000 - 1; };
+        const PhysicsChange& change = plot.changes[pick(plot.changes.size())];
+        const size_t thing = pick(stage.GetCount());
+        const Vector3f amount(pickNumber(), pickNumber(), pickNumber());
+        const int steps = pick(3) ? plot.stepsUntilRest : int(1 + pick(10));
+        if (!(change.exceptions & twist.exceptions))
+            events.push_back({change, stage.GetName(thing), thing, amount, steps});
+    }
+    return events;
+}
+
+std::string Describe(const std::vector<Event>& events)
+{
+    std::string text;
+    for (const Event& event : events)
+    {
+        char line[200];
+        snprintf(line, sizeof line, "  %s %s (%.3f %.3f %.3f), then %i steps\n", event.name, event.change.name,
+                 event.amount.x, event.amount.y, event.amount.z, event.steps);
+        text += line;
+    }
+    return text;
+}
+
+struct Place
+{
+    std::string what;
+    Vector3f position;
+};
+
+/// Where all are, whenever they have come to rest.
+std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
+{
+    PhysicsStage stage;
+    plot.build(stage);
+    std::vector<Place> places;
+    for (const Event& event : events)
+    {
+        event.change.make(stage, stage.Get(event.thing), event.amount);
+        const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
+        for (int i = 0; i < steps; ++i)
+        {
+            twist.beforeStep(stage);
+            PhysicsSystem::Step();
+            twist.afterStep(stage);
+        }
+        if (steps != plot.stepsUntilRest)
+            continue;
+        const std::string time = " after step " + std::to_string(&event - events.data() + 1);
+        for (size_t i = 0; i < stage.GetCount(); ++i)
+            places.push_back({stage.GetName(i) + time, stage.Get(i).GetTransform()->GetPosition()});
+        twist.atRest(stage);
+    }
+    return places;
+}
+
+/// Empty when there is none.
+std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
+{
+    constexpr float kAbyss = -6; // who has fallen in there doesn't rest yet
+    for (size_t i = 0; i < plain.size(); ++i)
+    {
+        const Vector3f &a = plain[i].position, &b = twisted[i].position;
+        const float distance = plot.onlyHeights ? std::abs(a.y - b.y) : Magnitude(a - b);
+        if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss))
+            continue;
+        char text[200];
+        snprintf(text, sizeof text, "%s is at %.3f %.3f %.3f, not %.3f %.3f %.3f", plain[i].what.c_str(), b.x, b.y, b.z,
+                 a.x, a.y, a.z);
+        return text;
+    }
+    return "";
+}
+} // namespace
+
+void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)
+{
+    for (const Twist& twist : kTwists)
+    {
+        SCOPED_TRACE(twist.name);
+        TellStories({.count = count, .length = 12},
+                    [&](const Story& story)
+                    {
+                        const std::vector<Event> events = Invent(story, plot, twist);
+                        const std::string difference =
+                            FindDifference(Play(events, plot, {}), Play(events, plot, twist), plot);
+                        return difference.empty() ? difference : difference + ":\n" + Describe(events);
+                    });
+    }
+}

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "Runtime/GameCode/GameObject.h"
+#include "Tests/Support/PhysicsSystem.h"
+
+#include <functional>
+#include <span>
+#include <vector>
+
+class Rigidbody;
+
+// Random stories of what happens to a few things in the 3D physics. Each is told once plainly and once with a twist
+// that makes no difference: they sleep or are kept awake, are asked, are shown between steps, give way to clones, or
+// are off for a moment. All must come to rest in the same places.
+//
+//     TellPhysicsStories({.build = [](PhysicsStage& stage) { Add<Rigidbody>(stage.Add("Crate", {0, 1, 0})); },
+//                         .changes = kChanges},
+//                        100);
+
+/// What a story is about. All of it lies below one game object.
+class PhysicsStage
+{
+public:
+    PhysicsStage();
+    PhysicsStage(const PhysicsStage&) = delete;
+    ~PhysicsStage();
+
+    GameObject& Add(const char* name, const Vector3f& position);
+    void ReplaceByClone();
+
+    GameObject& GetRoot() const { return *m_Root; }
+    size_t GetCount() const { return m_Names.size(); }
+    const char* GetName(size_t index) const { return m_Names[index]; }
+    GameObject& Get(size_t index) const;
+    void ForEachBody(void (*function)(Rigidbody&)) const;
+
+private:
+    GameObject* m_Root;
+    std::vector<const char*> m_Names;
+};
+
+/// When a change makes a difference after all. Bits.
+enum PhysicsExceptions : uint32_t
+{
+    kChangedByWaking = 1, ///< it puts something to sleep on its way
+    kChangedByCloning = 2 ///< clones don't know of it
+};
+
+/// Changes one of the things, by so much: numbers from -1 to 1.
+struct PhysicsChange
+{
+    const char* name;
+    std::function<void(PhysicsStage&, GameObject&, const Vector3f& amount)> make;
+    uint32_t exceptions = 0; ///< PhysicsExceptions
+};
+
+/// Changes a component. Game objects without it stay as they are.
+template <class T>
+auto Change(void (*change)(T&, const Vector3f& amount))
+{
+    return [change](PhysicsStage&, GameObject& gameObject, const Vector3f& amount)
+    {
+        if (auto* component = gameObject.GetComponent<T>())
+            change(*component, amount);
+    };
+}
+
+struct PhysicsPlot
+{
+    void (*build)(PhysicsStage&);
+    std::span<const PhysicsChange> changes;
+    int stepsUntilRest = 150;
+    float tolerance = 0.05f;
+    bool onlyHeights = false; ///< they may roll or slide
+};
+
+/// So many with each twist.
+void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count);
