@@ -15,10 +15,6 @@ inline Float4 Floor(Float4 v)
 {
     return _mm_floor_ps(v);
 }
-inline Float4 SquareRoot(Float4 v)
-{
-    return _mm_sqrt_ps(v);
-}
 /// The second one where the first is no number.
 inline Float4 Min(Float4 a, Float4 b)
 {
