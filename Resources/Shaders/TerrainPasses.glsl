@@ -55,6 +55,7 @@ void main()
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
 #pragma keywords POINT SPOT DIRECTIONAL
 #pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TerrainVertex.glsl
 out vec3 place, normal;
@@ -69,6 +70,7 @@ void main()
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl
+#pragma include Fog.glsl
 uniform sampler2D _LightTexture0, _LightTextureB0;
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
@@ -115,7 +117,7 @@ void main()
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
     float light = max(dot(normalize(normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
-    color = vec4(getSurface(uv) * _LightColor0.rgb * (falloff * light), 0);
+    color = vec4(getSurface(uv) * _LightColor0.rgb * (falloff * light * getClearness()), 0);
 }
 #pragma pass Shadow
 #pragma tag LIGHTMODE ShadowCaster
