@@ -7,7 +7,6 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TerrainVertex.glsl
 uniform vec4 _ProjectionParams;
@@ -55,7 +54,6 @@ void main()
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
 #pragma keywords POINT SPOT DIRECTIONAL
 #pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
-#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TerrainVertex.glsl
 out vec3 place, normal;

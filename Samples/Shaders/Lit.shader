@@ -55,7 +55,6 @@ uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, quarn_Dynamic
 #pragma keywords _ SHADOWS_SCREEN
 #pragma keywords _ LIGHTMAP_ON DYNAMICLIGHTMAP_ON
 #pragma keywords _ INSTANCING_ON
-#pragma keywords _ FOG_EXP
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST;
@@ -258,7 +257,6 @@ void main()
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
 #pragma keywords POINT SPOT DIRECTIONAL
 #pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
-#pragma keywords _ FOG_EXP
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST;

@@ -17,24 +17,13 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
-#include "Tests/Support/ToldStory.h"
-
-#include <array>
+#include "Tests/Support/StoryCast.h"
 
 // Lights change while they are seen, with the things that they shine on. In the end all looks as if it had been made
 // like that.
 
 namespace
 {
-/// One of the things that change: from 0, which is what a new one has, up to `count`.
-template <class Owner>
-struct Property
-{
-    const char* name;
-    int count;
-    void (*set)(Owner& owner, int value);
-};
-
 Transform& GetTransform(Component& component)
 {
     return *component.GetGameObject().GetTransform();
@@ -66,18 +55,23 @@ Texture* GetCookie()
     return s_Cookie;
 }
 
-constexpr Property<Light> kLightProperties[] = {
+constexpr StoryProperty<Light> kLightProperties[] = {
     {"type", 3,
      [](Light& light, int value)
      {
          constexpr LightType kTypes[] = {kLightPoint, kLightSpot, kLightDirectional};
          light.SetType(kTypes[value]);
-     }},
+         light.SetCookie(nullptr); // not all kinds take the same
+     },
+     true},
+    {"cookie", 2,
+     [](Light& light, int value)
+     { light.SetCookie(value && light.GetData().m_Type != kLightPoint ? GetCookie() : nullptr); }},
     {"colour", 3,
      [](Light& light, int value) {
          light.SetColor({1, value == 1 ? 0.2F : 1.0F, value == 2 ? 0.0F : 1.0F, 1});
      }},
-    {"intensity", 4, [](Light& light, int value) { light.SetIntensity(1 - 0.3F * float(value)); }},
+    {"intensity", 4, [](Light& light, int value) { light.SetIntensity(0.5F - 0.15F * float(value)); }},
     {"range", 3, [](Light& light, int value) { light.SetRange(8 - 3 * float(value)); }},
     {"spot angle", 3,
      [](Light& light, int value) { light.SetLimited(&LightState::m_SpotAngle, 80 - 25 * float(value)); }},
@@ -89,7 +83,6 @@ constexpr Property<Light> kLightProperties[] = {
     {"mode", 3, [](Light& light, int value) { SetState<&LightState::m_RenderMode>(light, value); }},
     {"layers", 3,
      [](Light& light, int value) { SetState<&LightState::m_CullingMask>(light, BitField{~uint32_t(value)}); }},
-    {"cookie", 2, [](Light& light, int value) { light.SetCookie(value ? GetCookie() : nullptr); }},
     {"temperature", 3,
      [](Light& light, int value)
      {
@@ -108,10 +101,13 @@ constexpr Property<Light> kLightProperties[] = {
     {"inactive", 2, [](Light& light, int value) { light.GetGameObject().SetActive(value == 0); }},
 };
 
-constexpr Property<MeshRenderer> kThingProperties[] = {
+constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"place", 4,
-     [](MeshRenderer& thing, int value) {
-         GetTransform(thing).SetLocalPosition({float(value) * 0.7F - 1, 0.5F + 0.2F * float(value), 0});
+     [](MeshRenderer& thing, int value)
+     {
+         Transform& transform = GetTransform(thing); // in depth they stay apart
+         transform.SetLocalPosition(
+             {float(value) * 0.7F - 1, 0.5F + 0.2F * float(value), transform.GetLocalPosition().z});
      }},
     {"angle", 3,
      [](MeshRenderer& thing, int value) {
@@ -133,7 +129,7 @@ constexpr Property<MeshRenderer> kThingProperties[] = {
 };
 
 /// The settings that hold for all.
-constexpr Property<Camera> kSceneProperties[] = {
+constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"lights for each pixel", 4, [](Camera&, int value) { GetQualitySettings().SetPixelLightCount(4 - value); }},
     {"shadows", 3, [](Camera&, int value) { GetQualitySettings().SetShadows(2 - value); }},
     {"shadow distance", 3, [](Camera&, int value) { GetQualitySettings().SetShadowDistance(20 - 7 * float(value)); }},
@@ -155,54 +151,6 @@ constexpr Property<Camera> kSceneProperties[] = {
     {"lens", 2, [](Camera& camera, int value) { camera.SetFov(value ? 70 : 50); }},
     {"deferred", 2,
      [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
-};
-
-template <class Owner, size_t kCount>
-struct Cast
-{
-    struct Member
-    {
-        PPtr<Owner> owner;
-        std::array<int, kCount> values = {};
-    };
-    const char* name;
-    const Property<Owner> (&properties)[kCount];
-    std::vector<Member> members;
-
-    Cast(const char* inName, const Property<Owner> (&inProperties)[kCount], size_t size)
-        : name(inName), properties(inProperties), members(size)
-    {
-    }
-
-    void Change(ToldStory& story)
-    {
-        const int index = story.Pick(int(members.size())), property = story.Pick(int(kCount));
-        const int value = story.Pick(properties[property].count);
-        story.Tell("%s of %s %d becomes %d", properties[property].name, name, index, value);
-        members[size_t(index)].values[size_t(property)] = value;
-        properties[property].set(*members[size_t(index)].owner, value);
-    }
-    void SetAll()
-    {
-        for (Member& member : members)
-            for (size_t i = 0; i < kCount; ++i)
-                properties[i].set(*member.owner, member.values[i]);
-    }
-    void Forget()
-    {
-        for (Member& member : members)
-            member.values = {};
-    }
-    template <class Make>
-    void MakeAll(const Make& make)
-    {
-        for (Member& member : members)
-            if (Owner* const owner = member.owner)
-                DestroyObjectHighLevel(&owner->GetGameObject());
-        for (Member& member : members)
-            member.owner = &make();
-        SetAll();
-    }
 };
 
 struct LightStoriesTest : testing::Test, RenderingSystem
@@ -229,15 +177,25 @@ struct LightStoriesTest : testing::Test, RenderingSystem
 
     void MakeAll()
     {
+        DestroyAll(lights);
+        DestroyAll(things);
         lights.MakeAll(
             []() -> Light& {
                 return *CreateActiveGameObjectWithComponents("Lamp", {"Transform", "Light"})->GetComponent<Light>();
             });
+        float depth = -1;
         things.MakeAll(
             [&]() -> MeshRenderer& {
-                return AddMeshObject(cube, material, {0, 0, 0}, {1, 1, 1});
+                return AddMeshObject(cube, material, {0, 0, depth += 1.5F}, {1, 1, 1});
             });
         scene.SetAll();
+    }
+    template <class Cast>
+    static void DestroyAll(const Cast& cast)
+    {
+        for (const auto& member : cast.members)
+            if (Component* const owner = member.owner)
+                DestroyObjectHighLevel(&owner->GetGameObject());
     }
     Picture Look()
     {
@@ -249,26 +207,15 @@ struct LightStoriesTest : testing::Test, RenderingSystem
     Mesh& cube = MakeMesh(GameData::CubeMesh());
     const Material& material = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
     Camera& camera = MakeCamera();
-    Cast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
-    Cast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 2};
-    Cast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
+    StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
+    StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 2};
+    StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
 
 std::string LightStoriesTest::FindDifference()
 {
     const Picture seen = Look();
-    const auto isSame = [&]
-    {
-        const Picture now = Look();
-        if (seen.LooksLike(now))
-            return true;
-        if (std::getenv("LIGHT_PICTURES"))
-        {
-            seen.Save("/tmp/looks-seen.png");
-            now.Save("/tmp/looks-now.png");
-        }
-        return false;
-    };
+    const auto isSame = [&] { return seen.LooksLike(Look()); };
     if (!isSame())
         return "it looks different a frame later";
 
@@ -323,9 +270,9 @@ TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
     TellStories({.count = 30, .length = 20},
                 [this](ToldStory& story)
                 {
-                    lights.Forget();
-                    things.Forget();
-                    scene.Forget();
+                    lights.ForgetValues();
+                    things.ForgetValues();
+                    scene.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
                         if (const int who = story.Pick(10); who < 5)
