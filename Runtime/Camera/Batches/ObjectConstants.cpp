@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace
 {
@@ -88,7 +89,7 @@ ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties&
 
 void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasProbe)
 {
-    if (hasProbe == m_HasLightProbe && std::equal(std::begin(probe), std::end(probe), m_LightProbe))
+    if (hasProbe == m_HasLightProbe && memcmp(probe, m_LightProbe, sizeof(probe)) == 0)
         return;
     m_HasLightProbe = hasProbe;
     m_ShaderContext.keywords.Set(kBuiltinKeywordLightProbeSH, hasProbe);
