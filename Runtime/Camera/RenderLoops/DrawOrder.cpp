@@ -33,8 +33,8 @@ void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
 }
 } // namespace
 
-/// Byte by byte, from the last to the first. Most bytes are the same in all keys; the others take a tenth of the time
-/// of comparisons, whose results no processor foresees.
+/// A radix sort, byte by byte from the last to the first. Most bytes are the same in all keys; the others take a tenth
+/// of the time of comparisons, whose results no processor foresees.
 dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& keys)
 {
     dynamic_array<uint32_t> order(keys.size(), 0, kMemTempAlloc), next(keys.size(), 0, kMemTempAlloc);
