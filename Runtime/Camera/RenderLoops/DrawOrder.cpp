@@ -1,6 +1,8 @@
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 
 #include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
@@ -61,12 +63,24 @@ dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& ke
     return order;
 }
 
+uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex)
+{
+    if (materialIndex == 0)
+        return 0;
+    size_t count = node.staticBatchSubMeshCount;
+    if (count == 0 && node.draw == &DrawMeshNode)
+        if (const SharedMeshData* const geometry = static_cast<const DrawMeshData*>(node.drawData)->geometry)
+            count = geometry->subMeshes.size();
+    return count != 0 && materialIndex >= count ? uint32_t(materialIndex - count + 1) : 0;
+}
+
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
 {
     const bool isStatic = draw.node.staticBatchSubMeshCount != 0;
     DrawOrderKey key;
     AppendQueue(draw.object, key);
     key.Append(!draw.isFirstPass, 1);
+    key.Append(GetMaterialLayer(draw.node, draw.object.GetMaterialIndex()), 16);
     key.Append(!isStatic, 1);
     if (isStatic)
     {

@@ -59,6 +59,10 @@ struct ForwardDrawOrder
     bool isFirstPass;
 };
 
+/// How many of the renderer's materials lie below this one, on the same part of its mesh: the last part takes all that
+/// are left.
+uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex);
+
 /// First what is nearer - roughly, unless the device needs no such help -, and then what shares its states.
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance);
 /// From back to front.
