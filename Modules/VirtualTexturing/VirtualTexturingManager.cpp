@@ -159,7 +159,8 @@ void VirtualTexturingManager::StartGraphics()
 void VirtualTexturingManager::SendSettings()
 {
     for (const TileCacheKind kind : {kTileCacheStreamed, kTileCacheProcedural})
-        PostRT([kind, size = GetCPUCacheSize(kind)](TileStreamer& streamer) { streamer.SetCpuCacheSizeRT(kind, size); });
+        PostRT([kind, size = GetCPUCacheSize(kind)](TileStreamer& streamer)
+               { streamer.SetCpuCacheSizeRT(kind, size); });
     EnableMipPreloading(m_PreloadedPerFrame, m_PreloadLevelCount);
     SetDebugTiles(m_ShowsTiles);
 }
