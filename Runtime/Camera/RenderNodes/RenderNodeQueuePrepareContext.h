@@ -25,8 +25,8 @@ struct RenderNodeQueuePrepareContext
     template <class Build>
     void ForEachInRun(Build build)
     {
-        const RendererType type = GetSceneNode().renderer->GetRendererType();
-        for (; position < endPosition && GetSceneNode().renderer->GetRendererType() == type; ++position)
+        const uint32_t type = GetSceneNode().type;
+        for (; position < endPosition && GetSceneNode().type == type; ++position)
         {
             constexpr uint32_t kAhead = 4; // renderers lie all over the memory
             if (position + kAhead < endPosition)
