@@ -41,7 +41,6 @@ public:
         Append(bits >> 31 ? ~bits : bits | 0x80000000, 32);
     }
 
-    bool operator<(const DrawOrderKey& other) const { return m_Words < other.m_Words; }
     /// The places of the keys, the smallest first. Equal ones keep their order.
     static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
 
