@@ -189,6 +189,8 @@ void SetTrails(ParticleSystem& system, const ScriptingTrails& data)
         trails[i] = {uint32_t(std::max(oldest[i], 0)), uint32_t(std::max(counts[i], 0)), lengths[i]};
     dynamic_array<ParticleTrailPoint> copied(points.data(), points.data() + points.size(), kMemParticles);
     particles.trails.Assign(std::move(trails), std::move(copied), uint32_t(std::max(data.ringLength, 1)));
+    TrailModule& trail = system.GetModules().trail; // else it would take them for points of another space
+    trail.arePointsMoved = trail.worldSpace && !system.GetMainSettings().IsInWorldSpace();
 }
 
 // --- Jobs of scripts ---

@@ -287,7 +287,8 @@ void Effect::ReplaceByClone()
         from.GetParticles({records.data(), records.size()}, 0);
         for (ParticleRecord& record : records)
         {
-            record.remainingLifetime = record.startLifetime; // it is rounded: some would die a frame earlier
+            // Rounded, some would die a frame earlier. Dead ones stay while they have trails.
+            record.remainingLifetime = std::max(record.remainingLifetime, record.startLifetime * 0.000001F);
             // Only what scripts have asked for is kept in any case.
             record.flags = (known.keepSize3D ? +ParticleRecord::kSize3D : 0) |
                            (known.keepRotation3D ? +ParticleRecord::kRotation3D : 0);
@@ -296,9 +297,19 @@ void Effect::ReplaceByClone()
         m_Root = &clone;
         ParticleSystem& to = Get(i);
         to.SetParticles({records.data(), records.size()}, 0);
-        std::copy(particles.agePercent.begin(), particles.agePercent.end(), to.GetParticles().agePercent.begin());
-        std::copy(particles.invStartLifetime.begin(), particles.invStartLifetime.end(),
-                  to.GetParticles().invStartLifetime.begin());
+        // Records have neither exact ages nor what noise makes of sizes, and collisions look at these.
+        ParticleBuffer& copied = to.GetParticles();
+        const auto copy = [](const dynamic_array<float>& source, dynamic_array<float>& target)
+        { std::copy(source.begin(), source.end(), target.begin()); };
+        copy(particles.agePercent, copied.agePercent);
+        copy(particles.invStartLifetime, copied.invStartLifetime);
+        if (particles.hasCurrentSize && copied.hasCurrentSize)
+            copy(particles.currentSize.x, copied.currentSize.x);
+        if (particles.hasCurrentSize && copied.hasCurrentSize && particles.size3D && copied.size3D)
+        {
+            copy(particles.currentSize.y, copied.currentSize.y);
+            copy(particles.currentSize.z, copied.currentSize.z);
+        }
         SetPlaybackState(to, playback);
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
@@ -315,6 +326,7 @@ void Effect::ReplaceByClone()
             to.GetParticles().trails.Assign(particles.trails.GetTrails(), particles.trails.GetPoints(),
                                             particles.trails.GetRingLength());
             to.GetParticles().trails.Reserve(to.GetParticles().GetCapacity());
+            to.GetModules().trail.arePointsMoved = from.GetModules().trail.arePointsMoved;
         }
     }
     DestroyObjectImmediate(old);
