@@ -327,6 +327,7 @@ void Effect::ReplaceByClone()
                                             particles.trails.GetRingLength());
             to.GetParticles().trails.Reserve(to.GetParticles().GetCapacity());
             to.GetModules().trail.arePointsMoved = from.GetModules().trail.arePointsMoved;
+            to.GetModules().trail.trailClock = from.GetModules().trail.trailClock; // scripts have it rounded
         }
     }
     DestroyObjectImmediate(old);
