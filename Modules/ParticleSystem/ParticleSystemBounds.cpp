@@ -35,7 +35,15 @@ void ParticleSystem::UpdateBoundsInJob()
     particles.PadToFour();
     m_State.areBoundsOld = false;
     if (m_State.proceduralSupported && !m_State.modifiedAtRuntime)
+    {
         m_State.bounds = EstimateBounds();
+        if (m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled && particles.GetCount())
+        {
+            const MinMaxAABB present = CalculateParticleBounds(); // they go on after their lifetime
+            m_State.bounds.Encapsulate(present.m_Min);
+            m_State.bounds.Encapsulate(present.m_Max);
+        }
+    }
     else if (particles.GetCount())
         m_State.bounds = CalculateParticleBounds();
     else
