@@ -9,6 +9,7 @@
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Terrain/TerrainChangedFlags.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
