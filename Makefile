@@ -13,11 +13,12 @@ window: build
 test: build
 	ctest --preset $(PRESET)
 
+# ONLY=ShowScene measures just whole frames
 bench:
 	tools/setup bench
 	cmake --preset release >/dev/null
 	cmake --build --preset release --target Benchmarks
-	build/release/bin/Benchmarks
+	build/release/bin/Benchmarks $(if $(ONLY),--benchmark_filter='$(ONLY)')
 
 build: setup
 	cmake --preset $(PRESET) >/dev/null

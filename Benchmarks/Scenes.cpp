@@ -131,10 +131,24 @@ void ReadTime(const std::string& output, benchmark::State& state)
     state.SetIterationTime(strtod(&output[result + sizeof(kResult) - 1], nullptr));
 }
 
-void ShowScene(benchmark::State& state, const char* name)
+/// With "card:0" the graphics card costs nothing, as Mesa forgets its commands. What is left is the processor's own
+/// share: players with a real card feel that.
+bool PrepareScreen(benchmark::State& state)
 {
     if (!StartDisplayServer())
-        return state.SkipWithError("no Xvfb");
+    {
+        state.SkipWithError("no Xvfb");
+        return false;
+    }
+    for (const auto& [name, value] : {std::pair("GALLIUM_NOOP", "1"), std::pair("GALLIUM_THREAD", "0")})
+        state.range(0) ? unsetenv(name) : setenv(name, value, 1);
+    return true;
+}
+
+void ShowScene(benchmark::State& state, const char* name)
+{
+    if (!PrepareScreen(state))
+        return;
     GameBundle game(TEST_BUILD_FOLDER "/BenchmarkScripts/GameAssembly.dylib");
     AddStage(game.data);
     for (auto _ : state)
@@ -146,8 +160,8 @@ void ShowScene(benchmark::State& state, const char* name)
 
 void ShowSceneElsewhere(benchmark::State& state, const char* name)
 {
-    if (!StartDisplayServer())
-        return state.SkipWithError("no Xvfb");
+    if (!PrepareScreen(state))
+        return;
     for (auto _ : state)
     {
         FILE* const process = popen((TEST_BUILD_FOLDER "/bin/OgreScenes " + std::string(name)).c_str(), "r");
@@ -158,12 +172,14 @@ void ShowSceneElsewhere(benchmark::State& state, const char* name)
     }
 }
 
+void MeasureFrames(benchmark::internal::Benchmark* benchmark)
+{
+    benchmark->ArgName("card")->Arg(1)->Arg(0)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
+}
+
 #define SCENE(title, name)                                                                                             \
-    BENCHMARK_CAPTURE(ShowScene, title, name)->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);          \
-    BENCHMARK_CAPTURE(ShowSceneElsewhere, title##_Ogre, name)                                                          \
-        ->Iterations(1)                                                                                                \
-        ->UseManualTime()                                                                                              \
-        ->Unit(benchmark::kMillisecond)
+    BENCHMARK_CAPTURE(ShowScene, title, name)->Apply(&MeasureFrames);                                                  \
+    BENCHMARK_CAPTURE(ShowSceneElsewhere, title##_Ogre, name)->Apply(&MeasureFrames)
 SCENE(Cubes, "cubes");
 SCENE(Sprites, "sprites");
 SCENE(Boxes, "boxes");

@@ -214,7 +214,7 @@ function(engine_shaders)
       DEPENDS WriteShaderTwin ${source} VERBATIM)
     target_sources(${name} PRIVATE ${twin}.cpp ${twin}.h)
     set_source_files_properties(${twin}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
-      COMPILE_OPTIONS "-O2;-fsingle-precision-constant;-Wno-unused-variable;-Wno-unused-but-set-variable")
+      COMPILE_OPTIONS "-O2;-g1;-fsingle-precision-constant;-Wno-unused-variable;-Wno-unused-but-set-variable")
   endforeach()
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()

@@ -9,6 +9,7 @@
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Terrain/TerrainChangedFlags.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -53,8 +54,7 @@ void TerrainCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void TerrainCollider::OnTerrainChanged(int32_t flags)
 {
-    constexpr int32_t kDataDestroyed = 0x100;
-    if (flags == kDataDestroyed)
+    if (flags == kTerrainDataDestroyed)
         Cleanup();
 }
 

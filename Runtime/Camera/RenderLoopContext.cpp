@@ -109,7 +109,11 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
                 object.instancingKey = node.meshID << 16 | object.subMeshIndex;
             else
                 object.batchKey |= node.propertiesKey >> 1 & kPropertiesMask;
-            (queue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects).push_back(object);
+            dynamic_array<RenderObjectData>& objects =
+                queue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects;
+            if (objects.empty()) // mostly all that follow are of the same kind
+                objects.reserve(m_RenderNodes.GetRendererNodeCount() - nodeIndex);
+            objects.push_back(object);
         }
     }
 }

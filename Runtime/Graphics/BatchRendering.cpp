@@ -2,12 +2,14 @@
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Camera/XRRenderInterface.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GeometryBatch.h"
 #include "Runtime/Graphics/InstancedDraws.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 
 #include <algorithm>
 #include <bit>
@@ -116,26 +118,36 @@ bool HasWholePrimitives(const SubMesh& subMesh)
     return subMesh.indexCount > 0 && subMesh.indexCount % kIndexCounts[subMesh.topology] == 0;
 }
 
-bool CanBeMoved(const Part& part, uint32_t channels)
+bool CanBeMoved(const RenderNode& node)
 {
-    const SubMesh& subMesh = *part.subMesh;
-    const SharedMeshData& geometry = *part.mesh->geometry;
-    const uint32_t joinIndices = subMesh.topology == kPrimitiveTriangleStrip ? 1 : 0;
     const XRRenderInterface* xr = GetXRRenderInterface();
-    return part.node->staticBatchSubMeshCount == 0 && part.mesh->streamCount > 0 &&
-           part.mesh->streamCount == geometry.vertices.GetChannels().GetStreamCount() && // no others' streams
-           (part.node->transformType & 4) == 0 && subMesh.topology != kPrimitiveLineStrip && subMesh.baseVertex == 0 &&
-           HasWholePrimitives(subMesh) && subMesh.indexCount + joinIndices <= kMostMeshIndices &&
-           subMesh.vertexCount <= kMostMeshVertices &&
+    return node.staticBatchSubMeshCount == 0 && (node.transformType & kTransformTypeNegativeScale) == 0 &&
+           (!xr || !xr->IsLateLatchingEnabled() || node.lateLatchIndex == RendererData::kNoLateLatchIndex);
+}
+
+bool CanBeMoved(const DrawMeshData& mesh, const SubMesh& subMesh, uint32_t channels)
+{
+    const SharedMeshData& geometry = *mesh.geometry;
+    const uint32_t joinIndices = subMesh.topology == kPrimitiveTriangleStrip ? 1 : 0;
+    return mesh.streamCount > 0 &&
+           mesh.streamCount == geometry.vertices.GetChannels().GetStreamCount() && // no others' streams
+           subMesh.topology != kPrimitiveLineStrip && subMesh.baseVertex == 0 && HasWholePrimitives(subMesh) &&
+           subMesh.indexCount + joinIndices <= kMostMeshIndices && subMesh.vertexCount <= kMostMeshVertices &&
            subMesh.vertexCount * std::popcount(channels) <= kMostMeshChannelValues &&
            subMesh.indexCount == geometry.GetSubMeshIndices(subMesh).GetCount() && // scripts may say what they like
            uint64_t(subMesh.firstVertex) + subMesh.vertexCount <= geometry.vertices.GetVertexCount() &&
-           HasMovableVertices(geometry, channels) &&
-           (!xr || !xr->IsLateLatchingEnabled() || part.node->lateLatchIndex == RendererData::kNoLateLatchIndex);
+           HasMovableVertices(geometry, channels);
+}
+
+bool CanBeMoved(const Part& part, uint32_t channels)
+{
+    return CanBeMoved(*part.node) && CanBeMoved(*part.mesh, *part.subMesh, channels);
 }
 
 bool CanJoinDynamicBatch(const Part& first, const Part& next, uint32_t channels)
 {
+    if (next.subMesh == first.subMesh && next.mesh->streamCount == first.mesh->streamCount)
+        return CanBeMoved(*next.node); // its mesh is that of the first
     if (!CanBeMoved(next, channels) || next.subMesh->topology != first.subMesh->topology)
         return false;
     for (uint32_t i = 0; i < kShaderChannelCount; ++i)
@@ -261,17 +273,23 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
     const GfxPrimitiveType topology = parts[0].subMesh->topology;
     GeometryBatch<MovedMesh, MovedFormat> batch(topology == kPrimitiveQuads ? kPrimitiveTriangles : topology,
                                                 format.stride, uint32_t(parts.size()), format);
-    for (const Part& part : parts)
+    // Most have the same mesh. One reference for all of a kind spares the device the rest.
+    const auto isFirstWithGeometry = [&](size_t i)
+    { return i == 0 || parts[i].mesh->geometry != parts[i - 1].mesh->geometry; };
+    for (size_t i = 0; i < parts.size(); ++i)
     {
-        part.mesh->geometry->AddRef();
+        const Part& part = parts[i];
+        if (isFirstWithGeometry(i))
+            part.mesh->geometry->AddRef();
         batch.Add({part.node->worldMatrix, part.mesh->geometry, *part.subMesh}, part.subMesh->vertexCount,
                   GetBatchedIndexCount(*part.subMesh, batch.IsPartFull()));
     }
     batch.Schedule(device, &MoveMeshes);
     device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
     batch.Draw(device, declaration, usesDefaultStream);
-    for (const Part& part : parts)
-        device.ReleaseSharedMeshData(part.mesh->geometry);
+    for (size_t i = 0; i < parts.size(); ++i)
+        if (isFirstWithGeometry(i))
+            device.ReleaseSharedMeshData(parts[i].mesh->geometry);
 }
 } // namespace
 
@@ -308,6 +326,17 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
     ApplyRenderNodeProperties(device, queue.GetNode(batch.items[0].node), batch.items[0].subMesh);
     channels = FillTexCoords(channels);
     dynamic_array<Part> parts(kMemTempAlloc);
+    parts.reserve(batch.count);
+    const auto prefetch = [&](size_t item) // caches don't hold all that a camera sees
+    {
+        constexpr size_t kAhead = 6;
+        if (item + kAhead >= batch.count)
+            return;
+        const RenderNode& soon = queue.GetNode(batch.items[item + kAhead].node);
+        Prefetch<sizeof(Matrix4x4f)>(&soon.worldMatrix);
+        Prefetch<sizeof(void*)>(&soon.transformType);
+        Prefetch<sizeof(void*)>(&soon.drawData);
+    };
     for (uint32_t i = 0; i < batch.count; i += uint32_t(parts.size()))
     {
         const Part first = GetPart(queue, batch.items[i]);
@@ -318,6 +347,7 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
         parts.assign(&first, &first + 1);
         while ((isStatic || isDynamic) && i + parts.size() < batch.count)
         {
+            prefetch(i + parts.size());
             const Part next = GetPart(queue, batch.items[i + parts.size()]);
             const uint32_t joinIndices = isDynamic && next.subMesh->topology == kPrimitiveTriangleStrip ? 3 : 0;
             indexCount += next.subMesh->indexCount + joinIndices;

@@ -75,14 +75,20 @@ public:
     bool IsValid() const { return m_Heap != nullptr; }
     bool IsEmpty() const { return m_Size == 0; }
     void Clear() { m_Size = 0; }
-    void Push(NavMeshNode* node) { MoveUp(m_Size++, node); }
+    void Push(NavMeshNode* node) { MoveUp(m_Size++, {node->m_Total, node}); }
     NavMeshNode* Pop();
     /// The node has become cheaper.
     void Modify(NavMeshNode* node);
 
 private:
-    void MoveUp(int32_t index, NavMeshNode* node);
+    struct Entry
+    {
+        float total; ///< the node's: comparing reads nothing but the heap
+        NavMeshNode* node;
+    };
 
-    NavMeshNode** m_Heap;
+    void MoveUp(int32_t index, const Entry& entry);
+
+    Entry* m_Heap;
     int32_t m_Size = 0;
 };

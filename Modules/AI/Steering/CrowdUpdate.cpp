@@ -134,6 +134,7 @@ void CrowdManager::Update(float deltaTime)
 
     FillProximityGrid(*m_ProximityGrid, m_Agents, m_ActiveAgents, m_Obstacles, m_ActiveObstacles,
                       m_AvoidancePredictionTime);
+    CollectBodies(data.context);
     data.ForEachAgent(
         [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
         {

@@ -173,12 +173,18 @@ ScriptingObjectPtr RemoteConfigSettings::GetAsScriptingObject(ScriptingClassPtr 
 
 void RemoteConfigSettings::UseSafeLock() const
 {
-    if (m_Store)
-        m_Store->GetLock().Lock();
+    if (!m_Store)
+        return;
+    m_Store->GetLock().Lock();
+    m_SafeLockHolder = CurrentThread::GetID();
+    ++m_SafeLockCount;
 }
 
 void RemoteConfigSettings::ReleaseSafeLock() const
 {
-    if (m_Store)
-        m_Store->GetLock().Unlock();
+    if (!m_Store || m_SafeLockHolder != CurrentThread::GetID())
+        return;
+    if (--m_SafeLockCount == 0)
+        m_SafeLockHolder = CurrentThread::ThreadID();
+    m_Store->GetLock().Unlock();
 }

@@ -3,6 +3,7 @@
 #include "Modules/Analytics/MainThreadTasks.h"
 #include "Modules/Analytics/RemoteSettings/RemoteConfigStore.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
+#include "Runtime/Threads/CurrentThread.h"
 
 /// One section of the configuration, as scripts read it. Their class RemoteSettings shows the service's own view, of
 /// the section "prefs"; every object of RemoteConfigSettings has a view of its own, and owns it.
@@ -40,6 +41,7 @@ public:
                                             const core::string& key) const;
 
     // For scripts that walk through the section themselves: what the map holds is there as long as the lock is held.
+    // Who hasn't taken it releases nothing.
     void UseSafeLock() const;
     void ReleaseSafeLock() const;
     const RemoteConfigValueMap* GetSafeTopMap() const { return m_SectionMap; }
@@ -69,6 +71,9 @@ private:
     core::string m_Key;
     ScriptingGCHandle m_Owner;
     RemoteConfigStore* m_Store = nullptr;
+
+    mutable std::atomic<CurrentThread::ThreadID> m_SafeLockHolder{};
+    mutable uint32_t m_SafeLockCount = 0; // the holder's
 
     // Guarded by the store's lock, for changes
     std::atomic<const RemoteConfigValueMap*> m_SectionMap{nullptr};

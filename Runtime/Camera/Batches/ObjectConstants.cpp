@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cstring>
 
 namespace
 {
@@ -71,7 +72,6 @@ ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties&
     , m_ShaderContext(shaderContext)
     , m_ProbeOcclusion(0, 0, 0, 0)
     , m_LightmapScaleOffset{kNoOffset, kNoOffset}
-    , m_MainLightColor(0, 0, 0, 0)
     , m_RendererBounds(Vector3f::kInfinity, Vector3f::kZero)
 {
     std::copy_n(kDefaultLightProbe, std::size(m_LightProbe), m_LightProbe);
@@ -89,7 +89,7 @@ ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties&
 
 void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasProbe)
 {
-    if (hasProbe == m_HasLightProbe && std::equal(std::begin(probe), std::end(probe), m_LightProbe))
+    if (hasProbe == m_HasLightProbe && memcmp(probe, m_LightProbe, sizeof(probe)) == 0)
         return;
     m_HasLightProbe = hasProbe;
     m_ShaderContext.keywords.Set(kBuiltinKeywordLightProbeSH, hasProbe);
@@ -203,12 +203,6 @@ void ObjectConstants::SetPassState(const RenderNode& node)
     Vector4f transform = constants.vectors[kShaderVecWorldTransformParams];
     transform.w = (node.transformType & kTransformTypeNegativeScale) != 0 ? -1.0F : 1.0F;
     constants.SetVector(kShaderVecWorldTransformParams, transform);
-}
-
-void ObjectConstants::SetMainLightColor(const Vector4f& color)
-{
-    if (!(color == m_MainLightColor))
-        m_Batches.SetConstant(kShaderVecLightColor0, m_MainLightColor = color);
 }
 
 void ObjectConstants::SetRenderingLayer(uint32_t mask)

@@ -121,7 +121,8 @@ void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
     if (mode == kLightModeForwardAdd)
         return AddLights(materialPass, node, lighting, receivesShadows);
 
-    if (IsLit(mode) && !(m_LastLighting && lighting.IsSame(*m_LastLighting, m_Loop.m_Lights)))
+    if (IsLit(mode) && &lighting != m_LastLighting &&
+        !(m_LastLighting && lighting.IsSame(*m_LastLighting, m_Loop.m_Lights)))
     {
         m_Drawer.Flush();
         m_LastLighting = &lighting;

@@ -39,6 +39,37 @@ float GetMissingOcclusion(const RenderNode& node, const RenderLoopContext& conte
     const float distance = Magnitude(node.worldBounds.m_Center - context.m_CameraPosition);
     return std::clamp((end - distance) / fading, 0.0F, 1.0F);
 }
+
+/// What the lighting of an object follows from, unless its place counts: then nobody shares it.
+class LightingSource
+{
+public:
+    LightingSource() = default;
+    LightingSource(const ForwardLightSettings& settings, uint32_t layer, std::span<const PerObjectLight> candidates,
+                   const ActiveLights& lights)
+        : m_CanBeShared(settings.probeMode <= kLightProbesAmbient &&
+                        std::ranges::all_of(candidates, [&](const PerObjectLight& candidate)
+                                            { return lights.lights[candidate.light].type == kLightDirectional; }))
+        , m_Settings(settings)
+        , m_Layer(layer)
+        , m_Candidates(candidates)
+    {
+    }
+
+    bool HasSameLightingAs(const LightingSource& other) const
+    {
+        return m_CanBeShared && other.m_CanBeShared && m_Layer == other.m_Layer && m_Settings == other.m_Settings &&
+               std::ranges::equal(m_Candidates, other.m_Candidates,
+                                  [](const PerObjectLight& a, const PerObjectLight& b)
+                                  { return a.light == b.light && a.score == b.score; });
+    }
+
+private:
+    bool m_CanBeShared = false;
+    ForwardLightSettings m_Settings;
+    uint32_t m_Layer = 0;
+    std::span<const PerObjectLight> m_Candidates;
+};
 } // namespace
 
 void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
@@ -74,9 +105,9 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
     constexpr uint32_t kAhead = 2;
-    m_Lighting.reserve(m_Objects.size() + 1);
     m_Lighting.emplace_back();
     m_ReceivesShadows.resize(m_Objects.size(), false);
+    LightingSource lastSource;
     for (uint32_t i = 0; i < m_Objects.size(); ++i)
     {
         RenderObjectData& object = m_Objects[i];
@@ -102,9 +133,15 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
         const bool isLit = subShader.IsVertexLitOrForward();
         if (isLit)
-            m_Lighting.push_back(BuildForwardLighting(settings, node, scene.lightsOfNodes.Get(object.nodeIndex),
-                                                      scene.activeLights, scene.lightProbes,
-                                                      node.GetProperties(object.subMeshIndex), m_Lights));
+        {
+            const std::span<const PerObjectLight> candidates = scene.lightsOfNodes.Get(object.nodeIndex);
+            const LightingSource source(settings, node.layer, candidates, scene.activeLights);
+            if (!source.HasSameLightingAs(lastSource))
+                m_Lighting.push_back(BuildForwardLighting(settings, node, candidates, scene.activeLights,
+                                                          scene.lightProbes, node.GetProperties(object.subMeshIndex),
+                                                          m_Lights));
+            lastSource = source;
+        }
         if (m_Options.cull && isLit && !isVertexLit)
             m_ReceivesShadows[i] =
                 m_Shadows.AddReceivers(m_Lighting.back(), m_Lights, node, subShader.HasForwardAddShadows());

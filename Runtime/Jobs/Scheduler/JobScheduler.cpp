@@ -178,7 +178,7 @@ void* JobScheduler::WorkerLoop(void* argument)
     return nullptr;
 }
 
-/// Runs a job of another thread, if there is one.
+/// Work stealing: runs a job of another thread, if there is one.
 ///
 /// To fetch it costs both threads more time than an almost empty job takes. After such a one the worker rests, so that
 /// the other thread gets on with them alone.
@@ -251,19 +251,25 @@ bool JobScheduler::HasReadyJobs() const
     return false;
 }
 
-/// Wakes workers until `count` of them search for jobs, or all are awake.
+/// Wakes workers until `count` of them search for jobs, or all are awake. No more than that: where processors are busy,
+/// each may have had its job and be asleep again before the next one is woken.
 void JobScheduler::WakeWorkers(JobThreadContext& context, int32_t count)
 {
     const uint32_t active = m_ActiveWorkerCount.load();
+    int32_t wokenCount = 0;
     for (uint32_t first = 0; first < active; first += 64)
     {
         std::atomic<uint64_t>& sleeping = m_SleepingWorkers[first / 64];
         const uint64_t mask = active - first >= 64 ? ~uint64_t(0) : (uint64_t(1) << (active - first)) - 1;
-        while (const uint64_t candidates = m_SearchingWorkerCount.load() < count ? sleeping.load() & mask : 0)
+        while (wokenCount < count && m_SearchingWorkerCount.load() < count)
         {
+            const uint64_t candidates = sleeping.load() & mask;
+            if (candidates == 0)
+                break;
             const uint64_t bit = candidates & -candidates;
             if (!(sleeping.fetch_and(~bit) & bit))
                 continue;
+            ++wokenCount;
             m_SearchingWorkerCount.fetch_add(1);
             JobThreadContext& worker = m_Contexts[1 + first + __builtin_ctzll(bit)];
             worker.hint.store(context.index, std::memory_order_relaxed);

@@ -36,6 +36,8 @@ struct ForwardObjectLighting
 /// What decides about the lights of an object.
 struct ForwardLightSettings
 {
+    bool operator==(const ForwardLightSettings&) const = default;
+
     LightProbeMode probeMode = kLightProbesAmbient;
     bool isLightmapped = false;
     bool isLitByVolume = false;    ///< shaders find all light of probes there

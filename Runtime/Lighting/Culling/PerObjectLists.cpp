@@ -169,8 +169,9 @@ static void CullPerObjectLights(void* userData, uint32_t index)
             if (k >= visibleCount)
                 offset |= PerObjectList<PerObjectLight>::kFlag;
         }
-        std::stable_sort(entries.begin() + first, entries.end(),
-                         [](const PerObjectLight& a, const PerObjectLight& b) { return a.score > b.score; });
+        if (entries.size() > first + 1) // it would allocate memory for one, too
+            std::stable_sort(entries.begin() + first, entries.end(),
+                             [](const PerObjectLight& a, const PerObjectLight& b) { return a.score > b.score; });
     }
 }
 

@@ -176,6 +176,9 @@ void RenderSettings::ApplyFog()
     constants.SetVector(kShaderVecFogParams, params);
     constants.SetVector(kShaderVecFogColor, ToVector(GammaToActiveColorSpace(m_FogColor)));
 
+    // Keywords are for shaders that a game brings. The engine's own have no variants for them.
+    static const FastPropertyName s_IsExponential("quarn_FogIsExponential");
+    GetGlobalShaderProperties().sheet.SetFloat(s_IsExponential, mode == kFogExp ? 1 : 0);
     GlobalKeywordState& keywords = GetGlobalShaderProperties().keywords;
     keywords.Set(kBuiltinKeywordFogLinear, mode == kFogLinear);
     keywords.Set(kBuiltinKeywordFogExp, mode == kFogExp);

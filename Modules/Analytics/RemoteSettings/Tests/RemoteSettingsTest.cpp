@@ -10,6 +10,7 @@
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gmock/gmock.h>
+#include <thread>
 
 namespace
 {
@@ -95,6 +96,22 @@ TEST_F(RemoteSettingsTest, StrangeAnswersDoNoHarm)
     EXPECT_EQ(Kinds(store.GetTopMap()), "a7 ");
     Apply("[1]");
     EXPECT_EQ(store.GetTopMap().size(), 0);
+}
+
+TEST_F(RemoteSettingsTest, ScriptsReleaseOnlyTheLockThatTheyHold)
+{
+    RemoteConfigStore& store = GetAnalyticsService()->GetRemoteConfigStore();
+    RemoteConfigSettings settings("prefs");
+    settings.Attach(store);
+    settings.UseSafeLock();
+    settings.UseSafeLock();
+    for (int i = 0; i < 3; ++i)
+        settings.ReleaseSafeLock();
+    const Mutex::AutoLock lock(store.GetLock());
+    settings.ReleaseSafeLock();
+    bool isFree = true;
+    std::thread([&] { isFree = store.GetLock().TryLock(); }).join();
+    EXPECT_FALSE(isFree);
 }
 
 TEST_F(RemoteSettingsTest, EveryKindOfStoredFieldIsFilled)
