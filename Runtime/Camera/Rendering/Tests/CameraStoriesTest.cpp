@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -16,7 +17,6 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
-#include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <functional>
@@ -181,7 +181,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         for (RenderTexture* const texture : s_Textures)
         {
             window.Activate();
-            ShowTexture(*texture);
+            Graphics::BlitCopy(texture, nullptr);
             const Picture picture = window.GetPicture();
             all.rows.insert(all.rows.end(), picture.rows.begin(), picture.rows.end());
             all.height += picture.height;
@@ -260,7 +260,7 @@ std::string CameraStoriesTest::FindDifference()
 
 TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
 {
-    TellStories({.count = 12, .length = 20},
+    TellStories({.count = 40, .length = 20},
                 [this](ToldStory& story)
                 {
                     cameras.ForgetValues();
