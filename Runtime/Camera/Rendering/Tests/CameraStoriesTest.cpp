@@ -107,7 +107,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
-constexpr size_t kTarget = 0, kDisabled = std::size(kProperties) - 1;
+constexpr size_t kTarget = 0, kClearing = 3, kDisabled = std::size(kProperties) - 1;
 constexpr std::string_view kNotStored[] = {"aspect", "projection", "effect",
                                            "depth texture"}; ///< scripts set them again
 
@@ -208,7 +208,9 @@ std::string CameraStoriesTest::FindDifference()
     if (!isSame())
         return "it looks different after it was off and on";
 
-    // One by one, as scripts ask for it: first those for textures.
+    // One by one, as scripts ask for it: first those for textures. Only cameras of one stack see what is below them.
+    const bool isAnyLayered =
+        std::ranges::any_of(cameras.members, [](const auto& member) { return member.values[kClearing] >= 2; });
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(false);
     const bool isSameAlone = seen.LooksLike(Look(
@@ -221,7 +223,7 @@ std::string CameraStoriesTest::FindDifference()
         }));
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(member.values[kDisabled] == 0);
-    if (!isSameAlone)
+    if (!isSameAlone && !isAnyLayered)
         return "it looks different when the cameras render one by one";
 
     for (const bool isCloned : {true, false})
