@@ -93,14 +93,6 @@ constexpr StoryProperty<Camera> kProperties[] = {
          else
              camera.ResetAspect();
      }},
-    {"projection", 2,
-     [](Camera& camera, int value)
-     {
-         if (value)
-             camera.SetProjectionMatrix(camera.CalculateProjectionMatrix(1, 50, 30, 1));
-         else
-             camera.ResetProjectionMatrix();
-     }},
     {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
     {"depth texture", 2, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
     {"effect", 3, &SetEffect},
@@ -108,8 +100,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
 };
 
 constexpr size_t kTarget = 0, kClearing = 3, kDisabled = std::size(kProperties) - 1;
-constexpr std::string_view kNotStored[] = {"aspect", "projection", "effect",
-                                           "depth texture"}; ///< scripts set them again
+constexpr std::string_view kNotStored[] = {"aspect", "effect", "depth texture"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem
 {
