@@ -71,7 +71,9 @@ constexpr StoryProperty<Light> kLightProperties[] = {
      [](Light& light, int value) {
          light.SetColor({1, value == 1 ? 0.2F : 1.0F, value == 2 ? 0.0F : 1.0F, 1});
      }},
-    {"intensity", 4, [](Light& light, int value) { light.SetIntensity(0.5F - 0.15F * float(value)); }},
+    {"intensity", 4,
+     [](Light& light, int value)
+     { light.SetIntensity(0.5F - 0.15F * float(value) + 0.01F * GetTransform(light).GetLocalPosition().z); }},
     {"range", 3, [](Light& light, int value) { light.SetRange(8 - 3 * float(value)); }},
     {"spot angle", 3,
      [](Light& light, int value) { light.SetLimited(&LightState::m_SpotAngle, 80 - 25 * float(value)); }},
@@ -90,8 +92,10 @@ constexpr StoryProperty<Light> kLightProperties[] = {
          light.SetColorTemperature(value == 2 ? 2000 : 6570);
      }},
     {"place", 6,
-     [](Light& light, int value) {
-         GetTransform(light).SetLocalPosition({float(value % 3) * 1.5F - 1, 2 + 0.5F * float(value / 3), -1});
+     [](Light& light, int value)
+     {
+         GetTransform(light).SetLocalPosition(
+             {float(value % 3) * 1.5F - 1, 2 + 0.5F * float(value / 3), GetTransform(light).GetLocalPosition().z});
      }},
     {"direction", 3,
      [](Light& light, int value) {
@@ -179,9 +183,14 @@ struct LightStoriesTest : testing::Test, RenderingSystem
     {
         DestroyAll(lights);
         DestroyAll(things);
+        float place = -0.8F; // each has its own, and so its own brightness: of equal ones the order decides
         lights.MakeAll(
-            []() -> Light& {
-                return *CreateActiveGameObjectWithComponents("Lamp", {"Transform", "Light"})->GetComponent<Light>();
+            [&]() -> Light&
+            {
+                Light& light =
+                    *CreateActiveGameObjectWithComponents("Lamp", {"Transform", "Light"})->GetComponent<Light>();
+                GetTransform(light).SetLocalPosition({0, 0, place -= 0.2F});
+                return light;
             });
         float depth = -1;
         things.MakeAll(

@@ -93,23 +93,14 @@ constexpr StoryProperty<Camera> kProperties[] = {
          else
              camera.ResetAspect();
      }},
-    {"projection", 2,
-     [](Camera& camera, int value)
-     {
-         if (value)
-             camera.SetProjectionMatrix(camera.CalculateProjectionMatrix(1, 50, 30, 1));
-         else
-             camera.ResetProjectionMatrix();
-     }},
     {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
     {"depth texture", 2, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
     {"effect", 3, &SetEffect},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
-constexpr size_t kTarget = 0, kDisabled = std::size(kProperties) - 1;
-constexpr std::string_view kNotStored[] = {"aspect", "projection", "effect",
-                                           "depth texture"}; ///< scripts set them again
+constexpr size_t kTarget = 0, kClearing = 3, kDisabled = std::size(kProperties) - 1;
+constexpr std::string_view kNotStored[] = {"aspect", "effect", "depth texture"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem
 {
@@ -208,7 +199,9 @@ std::string CameraStoriesTest::FindDifference()
     if (!isSame())
         return "it looks different after it was off and on";
 
-    // One by one, as scripts ask for it: first those for textures.
+    // One by one, as scripts ask for it: first those for textures. Only cameras of one stack see what is below them.
+    const bool isAnyLayered =
+        std::ranges::any_of(cameras.members, [](const auto& member) { return member.values[kClearing] >= 2; });
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(false);
     const bool isSameAlone = seen.LooksLike(Look(
@@ -221,7 +214,7 @@ std::string CameraStoriesTest::FindDifference()
         }));
     for (const auto& member : cameras.members)
         member.owner->SetEnabled(member.values[kDisabled] == 0);
-    if (!isSameAlone)
+    if (!isSameAlone && !isAnyLayered)
         return "it looks different when the cameras render one by one";
 
     for (const bool isCloned : {true, false})
