@@ -1,7 +1,7 @@
 // What the air leaves of a colour, and what it adds. Without fog all of its numbers are 0. Light of further lamps only
-// fades.
+// fades. The kind of fog is a number, because keywords would double all variants.
 uniform vec4 quarn_FogParams, quarn_FogColor, quarn_OrthoParams, _ZBufferParams;
-uniform float quarn_FogIsExponential; // instead of a keyword, which would double all variants
+uniform float quarn_FogIsExponential;
 float getDepth()
 {
     if (quarn_OrthoParams.w == 0.0)

@@ -78,7 +78,8 @@ NavMeshNode* NavMeshNodePool::ReverseParents(NavMeshNode* last, int32_t& count)
 }
 
 NavMeshNodeQueue::NavMeshNodeQueue(int32_t capacity)
-    : m_Heap(static_cast<Entry*>(AllocateWithLabel(capacity * sizeof(Entry), 16, kMemAI, kMemoryFailureExpected)))
+    : m_Heap(static_cast<NavMeshNode**>(
+          AllocateWithLabel(capacity * sizeof(NavMeshNode*), 16, kMemAI, kMemoryFailureExpected)))
 {
 }
 
@@ -87,28 +88,28 @@ NavMeshNodeQueue::~NavMeshNodeQueue()
     FreeWithLabel(m_Heap, kMemAI);
 }
 
-void NavMeshNodeQueue::MoveUp(int32_t index, const Entry& entry)
+void NavMeshNodeQueue::MoveUp(int32_t index, NavMeshNode* node)
 {
     while (index > 0)
     {
         const int32_t parent = (index - 1) / 2;
-        if (!(m_Heap[parent].total > entry.total))
+        if (!(m_Heap[parent]->m_Total > node->m_Total))
             break;
         m_Heap[index] = m_Heap[parent];
         index = parent;
     }
-    m_Heap[index] = entry;
+    m_Heap[index] = node;
 }
 
 NavMeshNode* NavMeshNodeQueue::Pop()
 {
-    NavMeshNode* const result = m_Heap[0].node;
-    const Entry last = m_Heap[--m_Size];
+    NavMeshNode* const result = m_Heap[0];
+    NavMeshNode* const last = m_Heap[--m_Size];
     // The gap sinks to the end, and the last one rises from there: it seldom gets far.
     int32_t gap = 0;
     for (int32_t child = 1; child < m_Size; child = 2 * gap + 1)
     {
-        if (child + 1 < m_Size && m_Heap[child].total > m_Heap[child + 1].total)
+        if (child + 1 < m_Size && m_Heap[child]->m_Total > m_Heap[child + 1]->m_Total)
             ++child;
         m_Heap[gap] = m_Heap[child];
         gap = child;
@@ -119,7 +120,5 @@ NavMeshNode* NavMeshNodeQueue::Pop()
 
 void NavMeshNodeQueue::Modify(NavMeshNode* node)
 {
-    const Entry* const entry =
-        std::find_if(m_Heap, m_Heap + m_Size, [node](const Entry& entry) { return entry.node == node; });
-    MoveUp(int32_t(entry - m_Heap), {node->m_Total, node});
+    MoveUp(std::find(m_Heap, m_Heap + m_Size, node) - m_Heap, node);
 }

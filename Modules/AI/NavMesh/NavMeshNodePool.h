@@ -75,20 +75,14 @@ public:
     bool IsValid() const { return m_Heap != nullptr; }
     bool IsEmpty() const { return m_Size == 0; }
     void Clear() { m_Size = 0; }
-    void Push(NavMeshNode* node) { MoveUp(m_Size++, {node->m_Total, node}); }
+    void Push(NavMeshNode* node) { MoveUp(m_Size++, node); }
     NavMeshNode* Pop();
     /// The node has become cheaper.
     void Modify(NavMeshNode* node);
 
 private:
-    struct Entry
-    {
-        float total; ///< the node's: comparing reads nothing but the heap
-        NavMeshNode* node;
-    };
+    void MoveUp(int32_t index, NavMeshNode* node);
 
-    void MoveUp(int32_t index, const Entry& entry);
-
-    Entry* m_Heap;
+    NavMeshNode** m_Heap;
     int32_t m_Size = 0;
 };

@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
@@ -16,8 +17,9 @@
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
-#include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoryCast.h"
+
+#include <functional>
 
 // Cameras change while they show the window and two textures. In the end they show what cameras show that have been
 // made like that.
@@ -105,6 +107,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
+constexpr size_t kTarget = 0, kDisabled = std::size(kProperties) - 1;
 constexpr std::string_view kNotStored[] = {"aspect", "projection", "effect",
                                            "depth texture"}; ///< scripts set them again
 
@@ -143,6 +146,10 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         }
     }
 
+    static Camera& MakeCamera()
+    {
+        return *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+    }
     void MakeAll()
     {
         for (const auto& member : cameras.members)
@@ -152,15 +159,14 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         cameras.MakeAll(
             [&]() -> Camera&
             {
-                Camera& camera =
-                    *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+                Camera& camera = MakeCamera();
                 camera.SetDepth(++depth);
                 return camera;
             });
     }
 
     /// The window, and the textures below it.
-    Picture Look()
+    Picture Look(const std::function<void()>& render = &RenderFrame)
     {
         constexpr ColorRGBAf kGround(0, 0, 1, 1);
         for (RenderTexture* const texture : s_Textures)
@@ -170,12 +176,12 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         }
         window.Activate();
         window.device.Clear(kGfxClearAll, kGround, 1, 0);
-        RenderFrame();
+        render();
         Picture all = window.GetPicture();
         for (RenderTexture* const texture : s_Textures)
         {
             window.Activate();
-            ShowTexture(*texture);
+            Graphics::BlitCopy(texture, nullptr);
             const Picture picture = window.GetPicture();
             all.rows.insert(all.rows.end(), picture.rows.begin(), picture.rows.end());
             all.height += picture.height;
@@ -202,20 +208,50 @@ std::string CameraStoriesTest::FindDifference()
     if (!isSame())
         return "it looks different after it was off and on";
 
-    std::vector<GameObject*> clones;
+    // One by one, as scripts ask for it: first those for textures.
     for (const auto& member : cameras.members)
+        member.owner->SetEnabled(false);
+    const bool isSameAlone = seen.LooksLike(Look(
+        [&]
+        {
+            for (const bool isForWindow : {false, true})
+                for (const auto& member : cameras.members)
+                    if (member.values[kDisabled] == 0 && (member.values[kTarget] == 0) == isForWindow)
+                        member.owner->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+        }));
+    for (const auto& member : cameras.members)
+        member.owner->SetEnabled(member.values[kDisabled] == 0);
+    if (!isSameAlone)
+        return "it looks different when the cameras render one by one";
+
+    for (const bool isCloned : {true, false})
     {
-        clones.push_back(static_cast<GameObject*>(CloneObject(member.owner->GetGameObject())));
-        for (size_t i = 0; i < std::size(kProperties); ++i)
-            if (std::ranges::find(kNotStored, std::string_view(kProperties[i].name)) != std::end(kNotStored))
-                kProperties[i].set(*clones.back()->GetComponent<Camera>(), member.values[i]);
-        member.owner->GetGameObject().SetActive(false);
+        std::vector<GameObject*> others;
+        for (const auto& member : cameras.members)
+        {
+            Camera& original = *member.owner;
+            others.push_back(isCloned ? static_cast<GameObject*>(CloneObject(original.GetGameObject()))
+                                      : &MakeCamera().GetGameObject());
+            Camera& other = *others.back()->GetComponent<Camera>();
+            if (!isCloned)
+            {
+                other.CopyFrom(original);
+                other.SetEnabled(original.GetEnabled());
+            }
+            for (size_t i = 0; i < std::size(kProperties); ++i)
+                if (std::ranges::find(kNotStored, std::string_view(kProperties[i].name)) != std::end(kNotStored))
+                    kProperties[i].set(other, member.values[i]);
+        }
+        for (const auto& member : cameras.members)
+            member.owner->GetGameObject().SetActive(false);
+        const bool isSameAsOther = isSame();
+        for (const auto& member : cameras.members)
+            member.owner->GetGameObject().SetActive(true);
+        for (GameObject* const other : others)
+            DestroyObjectHighLevel(other);
+        if (!isSameAsOther)
+            return isCloned ? "its clone shows something else" : "one that takes over from it shows something else";
     }
-    const bool isSameCloned = isSame();
-    for (GameObject* const clone : clones)
-        DestroyObjectHighLevel(clone);
-    if (!isSameCloned)
-        return "its clone shows something else";
 
     MakeAll();
     return isSame() ? "" : "it looks different when made anew";
@@ -224,7 +260,7 @@ std::string CameraStoriesTest::FindDifference()
 
 TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
 {
-    TellStories({.count = 12, .length = 20},
+    TellStories({.count = 40, .length = 20},
                 [this](ToldStory& story)
                 {
                     cameras.ForgetValues();

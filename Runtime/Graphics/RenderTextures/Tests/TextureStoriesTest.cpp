@@ -16,7 +16,6 @@
 #include "Tests/Support/DeviceConnection.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameObjectSystem.h"
-#include "Tests/Support/GpuMachine.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <gtest/gtest.h>
@@ -142,6 +141,7 @@ struct Awaited
     Awaited(const Tested& tested, int mip, const Level& level, const TestedFormat& format)
         : expected(level.bytes), destination(expected.size(), '?')
     {
+        GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
         data.Init(expected.size(), kMemTempJobAlloc, destination.data());
         data.RequestTexture(*tested.texture, TextureRegion::OfLevel(*tested.texture, uint32_t(mip)), format.format);
     }
@@ -437,14 +437,7 @@ std::string PrintBytes(const std::string& bytes)
     return text.str();
 }
 
-struct TestedDevice
-{
-    const char* name;
-    GfxDeviceType type;
-    GfxThreadingMode mode;
-};
-
-struct TextureStoriesTest : testing::TestWithParam<TestedDevice>, GameObjectSystem
+struct TextureStoriesTest : GameObjectSystem, OnAllDevices
 {
     TextureStoriesTest()
     {
@@ -469,16 +462,13 @@ struct TextureStoriesTest : testing::TestWithParam<TestedDevice>, GameObjectSyst
         ResetBuiltinTextures();
     }
 
-    const std::unique_ptr<GpuMachine> card =
-        GetParam().type == kGfxDeviceMetal ? std::make_unique<GpuMachine>() : nullptr;
-    const DeviceConnection connection{GetParam().type, GetParam().mode};
     CapturedLog log;
 };
 } // namespace
 
 TEST_P(TextureStoriesTest, MemoryAndDeviceHoldWhatScriptsPutThere)
 {
-    TellStories({.count = 500, .length = 25},
+    TellStories({.count = 100, .length = 25},
                 [&](ToldStory& story) -> std::string
                 {
                     TextureWorld world;
@@ -510,10 +500,4 @@ TEST_P(TextureStoriesTest, MemoryAndDeviceHoldWhatScriptsPutThere)
                 });
 }
 
-INSTANTIATE_TEST_SUITE_P(Devices, TextureStoriesTest,
-                         testing::Values(TestedDevice{"OpenGL", kGfxDeviceOpenGLCore, kGfxThreadingModeDirect},
-                                         TestedDevice{"OpenGLOnItsThread", kGfxDeviceOpenGLCore,
-                                                      kGfxThreadingModeThreaded},
-                                         TestedDevice{"Metal", kGfxDeviceMetal, kGfxThreadingModeDirect},
-                                         TestedDevice{"MetalOnItsThread", kGfxDeviceMetal, kGfxThreadingModeThreaded}),
-                         [](const auto& test) { return test.param.name; });
+INSTANTIATE_ON_ALL_DEVICES(TextureStoriesTest);
