@@ -123,6 +123,15 @@ void SyncTransforms()
     SyncColliders();
 }
 
+void RequestColliderSync(const GameObject& gameObject)
+{
+    const auto [hierarchy, index] = gameObject.GetTransform()->GetTransformAccess();
+    const uint64_t systems = hierarchy->interestedMask[index] & Bit(s_Systems.colliderPose);
+    hierarchy->changedMask[index] |= systems;
+    hierarchy->combinedChangedMask |= systems;
+    TransformChangeDispatch::Get().QueueHierarchy(*hierarchy);
+}
+
 void SyncTransformsIfAutomatic()
 {
     const PhysicsManager* manager = GetPhysicsManagerPtr();

@@ -12,6 +12,8 @@ class Rigidbody;
 void SyncTransforms();
 /// The same if the settings ask for it, before each look at the physics.
 void SyncTransformsIfAutomatic();
+/// The next time calls PoseChanged for its colliders, wherever they are.
+void RequestColliderSync(const GameObject& gameObject);
 
 /// Who moves a transform to where the physics has it leaves out these systems of the TransformChangeDispatch.
 uint64_t GetPhysicsSystemMask();

@@ -9,6 +9,7 @@
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Modules/Terrain/TerrainChangedFlags.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
@@ -59,9 +60,10 @@ void TerrainCollider::OnTerrainChanged(int32_t flags)
 {
     if (flags == kTerrainDataDestroyed)
         return Cleanup();
-    const TerrainData* data = m_TerrainData;
-    if (data && m_Shape && m_EnableTreeColliders && flags & (kTreeInstancesChanged | kEverythingChanged))
-        UpdateTrees(*data, false);
+    if (!m_Shape || !m_EnableTreeColliders || !(flags & (kTreeInstancesChanged | kEverythingChanged)))
+        return;
+    m_AreTreesOld = true; // scripts may plant a forest, tree by tree
+    RequestColliderSync(GetGameObject());
 }
 
 void TerrainCollider::SetIsTrigger(bool isTrigger)
@@ -118,6 +120,7 @@ void TerrainCollider::Cleanup()
     Super::Cleanup(); // first: others forget the shapes of trees as well, while they are there
     ReleaseTrees();
     m_HeightmapNode.Unlink();
+    m_AreTreesOld = false;
 }
 
 void TerrainCollider::PoseChanged(bool force)
@@ -128,12 +131,18 @@ void TerrainCollider::PoseChanged(bool force)
     const PxTransform pose(ToPx(GetGameObject().GetTransform()->GetPosition()));
     if (!pose.isFinite())
         return;
-    GetActor()->setGlobalPose(pose);
-    for (const TreePart& part : m_TreeParts)
-        if (part.actor)
-            part.actor->setGlobalPose(pose);
-    WakeBodiesNear();
-    TellVehicles(); // their ground is another one now
+    if (force || !(GetActor()->getGlobalPose() == pose))
+    {
+        GetActor()->setGlobalPose(pose);
+        for (const TreePart& part : m_TreeParts)
+            if (part.actor)
+                part.actor->setGlobalPose(pose);
+        WakeBodiesNear();
+        TellVehicles(); // their ground is another one now
+    }
+    const TerrainData* data = m_TerrainData;
+    if (std::exchange(m_AreTreesOld, false) && data)
+        UpdateTrees(*data, false);
 }
 
 /// Who slept there may stand on nothing now.

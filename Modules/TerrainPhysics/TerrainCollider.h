@@ -60,5 +60,6 @@ private:
 
     PPtr<TerrainData> m_TerrainData;
     bool m_EnableTreeColliders = true;
+    bool m_AreTreesOld = false;
     dynamic_array<TreePart> m_TreeParts{kMemPhysics}; // a square of them
 };
