@@ -129,7 +129,7 @@ void CollectAllNeighbours(benchmark::State& state)
     for (const CrowdHandle agent : crowd.agents)
         agents.push_back(*crowd.manager.GetAgent(agent));
     ProximityGrid grid(agents.size());
-    CrowdUpdateContext context{agents, {}, nullptr, grid, crowd.floor.navMesh, 2, 0.02F};
+    const CrowdUpdateContext context{agents, {}, nullptr, grid, crowd.floor.navMesh, 2, 0.02F};
     for (auto _ : state)
     {
         grid.Prepare(8, 8);
@@ -141,7 +141,6 @@ void CollectAllNeighbours(benchmark::State& state)
                         {std::max(from.x, to.x) + 0.5F, std::max(from.z, to.z) + 0.5F});
         }
         grid.Finish();
-        CollectBodies(context);
         for (CrowdAgent& agent : agents)
             CollectNeighbours(agent, context);
     }

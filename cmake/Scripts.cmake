@@ -3,8 +3,8 @@
 #   engine_game(name SCRIPTS source... DATA source... [LIBRARIES library...])
 #
 # has a target "nameBundle", which puts "name.app" into the build folder. The sources of DATA are a program that writes
-# the game's data into the folder that it is given, with the help of Tests/Support/GameData and of the libraries. It runs
-# when it has changed.
+# the game's data into the folder that it is given, with the help of Tests/Support/GameData and of the libraries, and knows
+# the name as GAME_NAME. It runs when it or a shader has changed.
 #
 #   engine_scripts(name FOLDER folder [ASSEMBLY assembly] SOURCES source...)
 #
@@ -43,6 +43,7 @@ function(engine_game name)
   engine_scripts(${name}Scripts FOLDER ${contents}/Frameworks SOURCES ${ARG_SCRIPTS})
   add_executable(${name}Data ${ARG_DATA})
   target_link_libraries(${name}Data PRIVATE GameData ${ARG_LIBRARIES})
+  target_compile_definitions(${name}Data PRIVATE GAME_NAME="${name}")
 
   # The program reads them while it runs.
   file(GLOB_RECURSE shaders CONFIGURE_DEPENDS ${CMAKE_SOURCE_DIR}/Resources/*.shader ${CMAKE_SOURCE_DIR}/Resources/*.glsl

@@ -64,6 +64,13 @@ struct Light : Behaviour
     }
 };
 
+enum class FogMode : int32_t
+{
+    kLinear = 1, ///< from its start to its end
+    kExponential,
+    kExponentialSquared,
+};
+
 /// What the light of the active scene is like where no lamp shines.
 ///
 ///     RenderSettings::SetFogColor(dusk);
@@ -79,7 +86,15 @@ struct RenderSettings : Object
     {
         CallEngine<"QuarnEngine.RenderSettings::set_fogColor_Injected">(color);
     }
+    static void SetFogMode(FogMode mode) { CallEngine<"QuarnEngine.RenderSettings::set_fogMode">(mode); }
+    /// For the exponential modes.
     static void SetFogDensity(float density) { CallEngine<"QuarnEngine.RenderSettings::set_fogDensity">(density); }
+    /// For the linear one: where it begins, and where nothing else is seen.
+    static void SetFogDistances(float start, float end)
+    {
+        CallEngine<"QuarnEngine.RenderSettings::set_fogStartDistance">(start);
+        CallEngine<"QuarnEngine.RenderSettings::set_fogEndDistance">(end);
+    }
     static Color GetAmbientLight()
     {
         return CallEngine<"QuarnEngine.RenderSettings::get_ambientLight_Injected", Color>();

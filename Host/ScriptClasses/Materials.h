@@ -42,6 +42,16 @@ struct Material : Object
     {
         CallEngine<"QuarnEngine.Material::SetTextureImpl">(this, property, texture);
     }
+    /// In parts of the texture: water flows when it changes.
+    void SetTextureOffset(int32_t property, const Vector2& offset)
+    {
+        CallEngine<"QuarnEngine.Material::SetTextureOffsetImpl_Injected">(this, property, offset);
+    }
+    /// How often it is repeated.
+    void SetTextureScale(int32_t property, const Vector2& scale)
+    {
+        CallEngine<"QuarnEngine.Material::SetTextureScaleImpl_Injected">(this, property, scale);
+    }
 
     void EnableKeyword(std::string_view name) { CallEngine<"QuarnEngine.Material::EnableKeyword">(this, name); }
     void DisableKeyword(std::string_view name) { CallEngine<"QuarnEngine.Material::DisableKeyword">(this, name); }

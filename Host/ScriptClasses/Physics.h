@@ -132,6 +132,11 @@ struct Rigidbody : Component
     void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody::set_drag">(this, drag); }
     float GetAngularDrag() { return CallEngine<"QuarnEngine.Rigidbody::get_angularDrag", float>(this); }
     void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody::set_angularDrag">(this, drag); }
+    /// In radians a second. Nothing rolls faster, whatever drives it.
+    void SetMaxAngularVelocity(float velocity)
+    {
+        CallEngine<"QuarnEngine.Rigidbody::set_maxAngularVelocity">(this, velocity);
+    }
     /// That of the colliders, until it is set.
     Vector3 GetCenterOfMass() { return CallEngine<"QuarnEngine.Rigidbody::get_centerOfMass_Injected", Vector3>(this); }
     void SetCenterOfMass(const Vector3& center)

@@ -12,7 +12,7 @@ struct CompositeCollider2D;
 struct Mesh;
 struct Rigidbody2D;
 
-/// How a surface rubs and bounces.
+/// The friction and the bounciness of a surface.
 struct PhysicsMaterial2D : Object
 {
     PhysicsMaterial2D() {}
@@ -76,6 +76,13 @@ struct Collider2D : Behaviour
     }
     Bounds GetBounds() { return CallEngine<"QuarnEngine.Collider2D::get_bounds_Injected", Bounds>(this); }
     int32_t GetShapeCount() { return CallEngine<"QuarnEngine.Collider2D::get_shapeCount", int32_t>(this); }
+    /// As of the last step, like the next one.
+    bool IsTouching(Collider2D* other) { return CallEngine<"QuarnEngine.Collider2D::IsTouching", bool>(this, other); }
+    /// Anything in those layers, a bit for each.
+    bool IsTouchingLayers(int32_t layers = -1)
+    {
+        return CallEngine<"QuarnEngine.Collider2D::IsTouchingLayers", bool>(this, layers);
+    }
     bool OverlapPoint(const Vector2& point)
     {
         return CallEngine<"QuarnEngine.Collider2D::OverlapPoint_Injected", bool>(this, point);
@@ -286,10 +293,13 @@ struct Rigidbody2D : Component
     void SetUsesAutoMass(bool uses) { CallEngine<"QuarnEngine.Rigidbody2D::set_useAutoMass">(this, uses); }
     void SetDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_drag">(this, drag); }
     void SetAngularDrag(float drag) { CallEngine<"QuarnEngine.Rigidbody2D::set_angularDrag">(this, drag); }
+    float GetGravityScale() { return CallEngine<"QuarnEngine.Rigidbody2D::get_gravityScale", float>(this); }
     void SetGravityScale(float scale) { CallEngine<"QuarnEngine.Rigidbody2D::set_gravityScale">(this, scale); }
 
     RigidbodyType2D GetBodyType() { return CallEngine<"QuarnEngine.Rigidbody2D::get_bodyType", RigidbodyType2D>(this); }
     void SetBodyType(RigidbodyType2D type) { CallEngine<"QuarnEngine.Rigidbody2D::set_bodyType">(this, type); }
+    /// Without it, the body and its colliders are as if they weren't there.
+    void SetSimulated(bool isSimulated) { CallEngine<"QuarnEngine.Rigidbody2D::set_simulated">(this, isSimulated); }
     void SetConstraints(int32_t constraints)
     {
         CallEngine<"QuarnEngine.Rigidbody2D::set_constraints">(this, constraints);

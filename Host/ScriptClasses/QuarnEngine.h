@@ -101,6 +101,8 @@ struct Behaviour : Component
 
     bool IsEnabled();
     void SetEnabled(bool enabled);
+    /// Enabled, on an active game object.
+    bool IsActiveAndEnabled() { return CallEngine<"QuarnEngine.Behaviour::get_isActiveAndEnabled", bool>(this); }
 };
 
 enum class PrimitiveType : int32_t
@@ -187,6 +189,8 @@ struct Transform : Component
     void SetLocalRotation(const Quaternion& rotation);
     Vector3 GetLocalScale();
     void SetLocalScale(const Vector3& scale);
+    /// In the world, as well as three numbers can tell.
+    Vector3 GetLossyScale() { return CallEngine<"QuarnEngine.Transform::get_lossyScale_Injected", Vector3>(this); }
 
     // Its own axes in the world
     Vector3 GetRight() { return GetRotation() * Vector3{1, 0, 0}; }
@@ -194,6 +198,13 @@ struct Transform : Component
     Vector3 GetForward() { return GetRotation() * Vector3{0, 0, 1}; }
     /// Further, about its own axes.
     void Rotate(const Vector3& degrees) { SetLocalRotation(GetLocalRotation() * Quaternion::Euler(degrees)); }
+    /// Around an axis of the world.
+    void RotateAround(const Vector3& point, const Vector3& axis, float degrees)
+    {
+        const Quaternion turn = Quaternion::AngleAxis(degrees, axis);
+        SetPosition(point + turn * (GetPosition() - point));
+        SetRotation(turn * GetRotation());
+    }
 
     Transform* GetParent();
     void SetParent(Transform* parent, bool keepWorldPosition = true);
@@ -207,6 +218,12 @@ struct Transform : Component
 
     Vector3 TransformPoint(const Vector3& point);        ///< from here into the world
     Vector3 InverseTransformPoint(const Vector3& point); ///< from the world to here
+    // The same for directions, which keep their length.
+    Vector3 TransformDirection(const Vector3& direction) { return GetRotation() * direction; }
+    Vector3 InverseTransformDirection(const Vector3& direction)
+    {
+        return CallEngine<"QuarnEngine.Transform::InverseTransformDirection_Injected", Vector3>(this, direction);
+    }
     void LookAt(const Vector3& point, const Vector3& up = {0, 1, 0});
 };
 
@@ -392,6 +409,7 @@ struct Random
     static float GetValue(); ///< 0 to 1
     static float Range(float min, float max);
     static int32_t Range(int32_t min, int32_t max); ///< max is not among them
+    static Vector2 InsideUnitCircle() { return CallEngine<"QuarnEngine.Random::GetRandomUnitCircle", Vector2>(); }
     static Vector3 InsideUnitSphere();
     static Vector3 OnUnitSphere();
     static Quaternion Rotation();
@@ -424,6 +442,8 @@ struct Time
     static float GetTimeScale();
     static void SetTimeScale(float scale); ///< 0 stops the game's clock
     static int32_t GetFrameCount();
+    /// Every frame then lasts that long for the game, however long it takes: for films of it, and for tests. 0 ends it.
+    static void SetCaptureDeltaTime(float seconds) { CallEngine<"QuarnEngine.Time::set_captureDeltaTime">(seconds); }
 };
 
 enum class LogType : int32_t
@@ -448,6 +468,13 @@ struct Application
     static std::string GetPersistentDataPath();  ///< where the game may keep files of its own
     static std::string GetEngineVersion();
     static bool IsBatchMode(); ///< without a screen
+    static bool IsFocused() { return CallEngine<"QuarnEngine.Application::get_isFocused", bool>(); }
+    /// Or else it stands still while another application has the focus.
+    static void SetRunsInBackground(bool runs) { CallEngine<"QuarnEngine.Application::set_runInBackground">(runs); }
+    /// In frames a second; -1 is as many as there can be. It counts while QualitySettings::SetVSyncCount is 0.
+    static void SetTargetFrameRate(int32_t rate) { CallEngine<"QuarnEngine.Application::set_targetFrameRate">(rate); }
+    /// In the player's browser.
+    static void OpenURL(std::string_view url) { CallEngine<"QuarnEngine.Application::OpenURL">(url); }
     /// What stands behind an option of the command line, which is given without its "-"; empty when there is nothing.
     static std::string GetCommandLineValue(std::string_view option);
 
@@ -486,6 +513,7 @@ struct Input
     static bool GetKey(std::string_view name); ///< held
     static bool GetKeyDown(std::string_view name);
     static bool GetKeyUp(std::string_view name);
+    static bool GetAnyKey() { return CallEngine<"QuarnEngine.Input::get_anyKey", bool>(); }
     static bool GetAnyKeyDown();
     static float GetAxis(std::string_view name); ///< moves smoothly to what is pressed
     static float GetAxisRaw(std::string_view name);
@@ -499,6 +527,20 @@ struct Input
     static bool GetMouseButtonDown(int32_t button);
     static bool GetMouseButtonUp(int32_t button);
     static std::string GetInputString(); ///< the text typed in the frame
+};
+
+enum class CursorLockMode : int32_t
+{
+    kNone,
+    kLocked, ///< hidden in the middle of the window; Input::GetAxis("Mouse X") still tells how the mouse moves
+};
+
+struct Cursor
+{
+    static CursorLockMode GetLockMode() { return CallEngine<"QuarnEngine.Cursor::get_lockState", CursorLockMode>(); }
+    static void SetLockMode(CursorLockMode mode) { CallEngine<"QuarnEngine.Cursor::set_lockState">(mode); }
+    static bool IsVisible() { return CallEngine<"QuarnEngine.Cursor::get_visible", bool>(); }
+    static void SetVisible(bool isVisible) { CallEngine<"QuarnEngine.Cursor::set_visible">(isVisible); }
 };
 
 /// The game's window and its display.
@@ -581,6 +623,19 @@ struct QualitySettings
     static Array<String*>* GetNames();
     static int32_t GetQualityLevel();
     static void SetQualityLevel(int32_t level, bool applyExpensiveChanges = true);
+
+    // These change the present level, until the game ends.
+    /// How often the screen shows each frame. 0 doesn't wait for it.
+    static void SetVSyncCount(int32_t count) { CallEngine<"QuarnEngine.QualitySettings::set_vSyncCount">(count); }
+    /// Samples for each pixel: 0, 2, 4 or 8.
+    static void SetAntiAliasing(int32_t samples)
+    {
+        CallEngine<"QuarnEngine.QualitySettings::set_antiAliasing">(samples);
+    }
+    static void SetShadowDistance(float distance)
+    {
+        CallEngine<"QuarnEngine.QualitySettings::set_shadowDistance">(distance);
+    }
 };
 
 /// The assets that the game's project keeps in its resource folders, by their paths without extension. Capital letters

@@ -165,6 +165,10 @@ struct LineRenderer : Renderer
         CallEngine<"QuarnEngine.LineRenderer::set_endColor_Injected">(this, end);
     }
     Color GetStartColor() { return CallEngine<"QuarnEngine.LineRenderer::get_startColor_Injected", Color>(this); }
+    /// Or else the positions are seen from its game object, and move with it.
+    void SetUsesWorldSpace(bool uses) { CallEngine<"QuarnEngine.LineRenderer::set_useWorldSpace">(this, uses); }
+    /// From the last position back to the first.
+    void SetLoop(bool isClosed) { CallEngine<"QuarnEngine.LineRenderer::set_loop">(this, isClosed); }
 };
 
 /// Draws where its game object has been.
@@ -187,6 +191,8 @@ struct TrailRenderer : Renderer
         CallEngine<"QuarnEngine.TrailRenderer::set_endColor_Injected">(this, end);
     }
     int32_t GetPositionCount() { return CallEngine<"QuarnEngine.TrailRenderer::get_positionCount", int32_t>(this); }
+    /// What is drawn already stays while it doesn't.
+    void SetEmitting(bool isEmitting) { CallEngine<"QuarnEngine.TrailRenderer::set_emitting">(this, isEmitting); }
     void Clear() { CallEngine<"QuarnEngine.TrailRenderer::Clear">(this); }
 };
 

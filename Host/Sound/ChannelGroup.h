@@ -46,7 +46,8 @@ public:
     /// The share of it that can be heard at the end: volumes of groups, and what units say.
     float GetAbsoluteAudibility() const;
 
-    // The last samples of one channel that left the group. The first call begins to collect them.
+    // The last samples of one channel that left the group. The first call begins to collect them: it has no more than
+    // the last block.
     Result GetWaveData(float* samples, int32_t count, int32_t channel);
     /// How loud `count` frequencies are, which divide half of the sample rate evenly; a power of 2, up to 8192.
     Result GetSpectrum(float* levels, int32_t count, int32_t channel, int32_t window);

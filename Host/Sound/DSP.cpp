@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace SoundKit
 {
@@ -105,9 +106,19 @@ Result DSP::AddInput(DSP& input, DSPConnection** connection)
 
 void DSP::Disconnect(DSPConnection* connection)
 {
+    connection->m_To.ForgetLastBlock();
     std::erase(connection->m_To.m_Inputs, connection);
     std::erase(connection->m_From.m_Outputs, connection);
     delete connection;
+}
+
+/// What lets its input pass has the input's samples as its own, and so on.
+void DSP::ForgetLastBlock()
+{
+    if (!std::exchange(m_Mixed, nullptr))
+        return;
+    for (const DSPConnection* output : m_Outputs)
+        output->m_To.ForgetLastBlock();
 }
 
 void DSP::DisconnectFrom(DSP& other)

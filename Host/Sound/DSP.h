@@ -141,6 +141,10 @@ protected:
     /// The share of what goes in that can be heard at the end.
     float GetAudibility(uint64_t search);
 
+    /// The last block that came out of it; null where nothing did, or where units that made it are gone. The lock is
+    /// held.
+    const float* GetLastBlock() const { return m_Mixed; }
+
     /// For sums that come from elsewhere than units.
     virtual const float* GetDirectInput(uint64_t block) { return nullptr; }
 
@@ -153,6 +157,7 @@ private:
     const float* SumInputs(uint64_t block, uint32_t frames, int32_t channels);
     bool LeadsTo(const DSP& target, uint64_t search) const;
     void Disconnect(DSPConnection* connection);
+    void ForgetLastBlock();
 
     const std::string m_Name;
     void* m_UserData = nullptr;

@@ -33,13 +33,17 @@ void GroupHead::Process(float* input, float* output, uint32_t frames, int32_t, i
             *out++ = *in++ * current;
     m_LastGain = gain;
 
-    if (m_History.Size() == 0)
-        return;
+    if (m_History.Size() != 0)
+        KeepHistory(output, frames, channels);
+}
+
+void GroupHead::KeepHistory(const float* samples, uint32_t frames, int32_t channels)
+{
     for (uint32_t done = 0; done < frames;)
     {
         const uint32_t piece = std::min(frames - done, kHistoryFrames - m_HistoryFrame);
         std::memcpy(m_History.Data() + size_t(m_HistoryFrame) * size_t(channels),
-                    output + size_t(done) * size_t(channels), size_t(piece) * size_t(channels) * sizeof(float));
+                    samples + size_t(done) * size_t(channels), size_t(piece) * size_t(channels) * sizeof(float));
         m_HistoryFrame = (m_HistoryFrame + piece) % kHistoryFrames;
         done += piece;
     }
@@ -48,7 +52,11 @@ void GroupHead::Process(float* input, float* output, uint32_t frames, int32_t, i
 void GroupHead::CopyHistory(float* samples, uint32_t count, int32_t channel, int32_t channelCount)
 {
     if (m_History.Size() == 0)
+    {
         m_History.Resize(size_t(kHistoryFrames) * size_t(channelCount));
+        if (const float* last = GetLastBlock())
+            KeepHistory(last, GetMixer()->GetBlockFrames(), channelCount);
+    }
     for (uint32_t i = 0; i < count; ++i)
     {
         const uint32_t back = count - i;

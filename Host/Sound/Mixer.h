@@ -45,6 +45,7 @@ private:
     float GetAudibleGain() const override { return GetGain(); }
     bool PassesThrough() const override { return m_LastGain == 1 && GetGain() == 1 && m_History.Size() == 0; }
     void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) override;
+    void KeepHistory(const float* samples, uint32_t frames, int32_t channels);
 
     float m_LastGain = 1;
     Buffer<float> m_History{kMixMemory};

@@ -166,7 +166,7 @@ Result System::SetDriver(int32_t driver)
     if (!m_MixerThread)
         return kOk;
     StopOutput();
-    return StartOutput();
+    return StartOutput(driver == 0);
 }
 
 Result System::SetSpeakerMode(int32_t mode)
@@ -226,7 +226,7 @@ Result System::Init(int32_t maxChannels)
     m_Mixer = std::make_unique<Mixer>(*this, maxChannels);
     m_Mixer->CreateGraph();
     m_Streams = std::make_unique<StreamThread>(*this);
-    const Result result = StartOutput();
+    const Result result = StartOutput(false);
     if (result == kOk)
         m_Loading = std::make_unique<LoadingThread>(*this);
     else
@@ -234,13 +234,13 @@ Result System::Init(int32_t maxChannels)
     return result;
 }
 
-Result System::StartOutput()
+Result System::StartOutput(bool mayComeLater)
 {
     const SoftwareFormat format = GetSoftwareFormat();
-    std::unique_ptr<Output> output =
-        m_OutputType == kNoSound
-            ? Output::CreateSilent(format.sampleRate)
-            : Output::CreateForDevice(m_Driver, format.sampleRate, format.outputChannels, m_BlockFrames, m_BlockCount);
+    std::unique_ptr<Output> output = m_OutputType == kNoSound
+                                         ? Output::CreateSilent(format.sampleRate)
+                                         : Output::CreateForDevice(m_Driver, format.sampleRate, format.outputChannels,
+                                                                   m_BlockFrames, m_BlockCount, mayComeLater);
     if (!output)
         return kOutputFailed;
     m_MixerThread = std::make_unique<MixerThread>(*this, std::move(output));
@@ -570,7 +570,7 @@ Result System::StopCapture()
 {
     if (!m_Mixer)
         return kNotInitialized;
-    return m_MixerThread ? kOk : StartOutput();
+    return m_MixerThread ? kOk : StartOutput(true);
 }
 
 Result System::Render(float* samples)

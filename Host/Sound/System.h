@@ -129,7 +129,8 @@ public:
     int32_t GetDriver() const { return m_Driver; }
     Result GetDriverInfo(int32_t driver, DriverInfo* info) const;
     Result GetDriverCaps(int32_t driver, DriverCaps* caps) const;
-    /// Also while it runs: kOutputFailed leaves it without a device until another call.
+    /// Also while it runs: kOutputFailed leaves it without a device until another call. The first driver never fails
+    /// then: it plays as soon as there is a device.
     Result SetDriver(int32_t driver);
 
     Result SetSpeakerMode(int32_t mode);
@@ -206,7 +207,7 @@ private:
     friend class LoadingThread;
 
     int32_t CountDevices(bool isForRecording) const;
-    Result StartOutput();
+    Result StartOutput(bool mayComeLater);
     void StopOutput();
     Channel* TakeFreeChannel();
     void FinishChannel(Channel& channel);

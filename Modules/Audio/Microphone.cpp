@@ -93,10 +93,13 @@ AudioClip* Microphone::StartRecord(int32_t device, bool loops, int32_t seconds, 
     if (!m_Manager.CheckFMODResult(system->GetRecordDriverCaps(device, &caps),
                                    "Failed to get recording driver capabilities"))
         return nullptr;
-    AudioClip* clip = AudioClip::Create();
     const SoundKit::SampleFormat format = ChooseFormat(caps.formats);
-    const SoundKit::SoundDescription description = {.length = uint32_t(seconds) * uint32_t(frequency) *
-                                                              SoundKit::GetBytesPerSample(format),
+    const uint64_t size = uint64_t(seconds) * uint64_t(frequency) * SoundKit::GetBytesPerSample(format);
+    if (!m_Manager.CheckFMODResult(size <= UINT32_MAX ? SoundKit::kOk : SoundKit::kInvalidParameter,
+                                   "Failed to create sound clip for recording"))
+        return nullptr;
+    AudioClip* clip = AudioClip::Create();
+    const SoundKit::SoundDescription description = {.length = uint32_t(size),
                                                     .format = format,
                                                     .channels = 1,
                                                     .frequency = frequency};

@@ -265,7 +265,7 @@ DSPHandle DSPGraph::CreateUpdateRequest(const DSPHandle& block, DSPCommands::Upd
     return request->handle;
 }
 
-const DSPGraph::UpdateRequest* DSPGraph::FindUpdateRequest(const DSPHandle& handle) const
+DSPGraph::UpdateRequest* DSPGraph::FindUpdateRequest(const DSPHandle& handle)
 {
     const uint32_t index = handle.IsValid() ? handle.GetIndex() : DSPHandleRecord::kNoIndex;
     return index < m_UpdateRequests.size() && m_UpdateRequests[index].handle == handle ? &m_UpdateRequests[index]
@@ -274,7 +274,7 @@ const DSPGraph::UpdateRequest* DSPGraph::FindUpdateRequest(const DSPHandle& hand
 
 void DSPGraph::CompleteUpdateRequest(const DSPHandle& handle, void* data, bool hasError)
 {
-    auto* request = const_cast<UpdateRequest*>(FindUpdateRequest(handle));
+    UpdateRequest* const request = FindUpdateRequest(handle);
     if (!request)
         return FreeWithLabel(data, kMemNativeArray);
     request->data = data;
@@ -289,7 +289,7 @@ void DSPGraph::CompleteUpdateRequest(const DSPHandle& handle, void* data, bool h
 
 void DSPGraph::DisposeUpdateRequest(const DSPHandle& handle)
 {
-    auto* request = const_cast<UpdateRequest*>(FindUpdateRequest(handle));
+    UpdateRequest* const request = FindUpdateRequest(handle);
     if (!request)
         return;
     m_Handles.Release(request->handle);

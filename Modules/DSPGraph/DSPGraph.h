@@ -84,7 +84,7 @@ public:
     /// The command names node, data and jobs. The callback may be null.
     DSPHandle CreateUpdateRequest(const DSPHandle& block, DSPCommands::UpdateKernel&& command,
                                   ScriptingObjectPtr callback);
-    const UpdateRequest* FindUpdateRequest(const DSPHandle& request) const;
+    UpdateRequest* FindUpdateRequest(const DSPHandle& request);
     void DisposeUpdateRequest(const DSPHandle& request);
 
     /// Handles what the mixing side has sent: disposes of released kernels, calls handlers and callbacks. Those may do

@@ -33,6 +33,7 @@ void ParticleSystem::UpdateBoundsInJob()
 {
     ParticleBuffer& particles = m_Data->particles;
     particles.PadToFour();
+    m_State.areBoundsOld = false;
     if (m_State.proceduralSupported && !m_State.modifiedAtRuntime)
         m_State.bounds = EstimateBounds();
     else if (particles.GetCount())
@@ -82,6 +83,15 @@ struct Box4
 float GetHighest(const MinMaxCurve& curve)
 {
     return curve.GetValueRange().y;
+}
+
+/// Of the first `count`, and what their last group is padded with.
+float GetHighest(const dynamic_array<float>& values, size_t count)
+{
+    Float4 highest = Splat(0);
+    for (size_t i = 0; i < count; i += 4)
+        highest = Max(LoadFloat4(&values[i]), highest);
+    return std::max({highest[0], highest[1], highest[2], highest[3]});
 }
 } // namespace
 
@@ -165,7 +175,8 @@ float ParticleSystem::GetSizeMargin() const
 {
     const ParticleSystemModules& modules = m_Data->modules;
     const ParticleRendererInfo& renderer = m_State.renderer;
-    const bool size3D = m_Data->particles.size3D;
+    const ParticleBuffer& particles = m_Data->particles;
+    const bool size3D = particles.size3D;
 
     Vector3f meshExtent = Vector3f::kOne;
     if (!renderer.meshBounds.IsEmpty())
@@ -177,6 +188,9 @@ float ParticleSystem::GetSizeMargin() const
                                              &modules.initial.startSizeZ};
     const MinMaxCurve* const overLife[] = {&modules.size.curve, &modules.size.y, &modules.size.z};
     const MinMaxCurve* const bySpeed[] = {&modules.sizeBySpeed.curve, &modules.sizeBySpeed.y, &modules.sizeBySpeed.z};
+    // Some have come with other settings, or grow by noise.
+    const ParticleVectors& present = particles.GetSizes();
+    const dynamic_array<float>* const presentSizes[] = {&present.x, &present.y, &present.z};
     float size = m_State.maxParticleSize;
     for (int i = 0; i < (size3D ? 3 : 1); ++i)
     {
@@ -185,6 +199,7 @@ float ParticleSystem::GetSizeMargin() const
             axis *= GetHighest(*overLife[modules.size.separateAxes ? i : 0]);
         if (modules.sizeBySpeed.enabled)
             axis *= GetHighest(*bySpeed[modules.sizeBySpeed.separateAxes ? i : 0]);
+        axis = std::max(axis, GetHighest(*presentSizes[i], particles.GetCount()));
         if (renderer.drawsMeshes)
             axis *= meshExtent[i];
         size = std::max(size, axis);

@@ -119,6 +119,7 @@ struct ParticleSystemRuntimeState
 
     ParticleRendererInfo renderer;
     MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< in the simulation space, with room for their size
+    bool areBoundsOld = false;                           ///< particles have come since, from other systems perhaps
     float maxParticleSize = 0;                           ///< of those whose size scripts have set
     uint32_t ringIndex = 0;                              ///< the slot that a new particle takes next
 

@@ -2,7 +2,7 @@
 
 #include "Runtime/BaseClasses/NamedObject.h"
 
-/// How a surface rubs and bounces in 2D.
+/// The friction and the bounciness of a surface in 2D.
 ///
 /// A collider has its own, or that of its body, or the project's default. What touches has the friction of both,
 /// multiplied and rooted, and the higher bounciness. Main thread only.

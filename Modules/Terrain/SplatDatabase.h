@@ -118,6 +118,7 @@ private:
     bool SyncAlphamapTextureCount();
     Texture2D* CreateAlphamapTexture(uint32_t index) const;
     void OnLayersChanged();
+    RectInt ReadPaintedTexels();
     void OnAlphamapsPainted(const RectInt& texels);
     SplatMaterialEntry* FindEntry(int32_t materialID);
 

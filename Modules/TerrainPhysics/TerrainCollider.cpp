@@ -9,6 +9,7 @@
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Terrain/TerrainChangedFlags.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
@@ -24,6 +25,9 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstddef>
+#include <utility>
+#include <xxhash.h>
 
 REGISTER_NATIVE_CLASS(TerrainCollider, "TerrainPhysics", {.initialize = &TerrainCollider::InitializeClass})
 
@@ -53,9 +57,11 @@ void TerrainCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void TerrainCollider::OnTerrainChanged(int32_t flags)
 {
-    constexpr int32_t kDataDestroyed = 0x100;
-    if (flags == kDataDestroyed)
-        Cleanup();
+    if (flags == kTerrainDataDestroyed)
+        return Cleanup();
+    const TerrainData* data = m_TerrainData;
+    if (data && m_Shape && m_EnableTreeColliders && flags & (kTreeInstancesChanged | kEverythingChanged))
+        UpdateTrees(*data, false);
 }
 
 void TerrainCollider::SetIsTrigger(bool isTrigger)
@@ -97,7 +103,7 @@ void TerrainCollider::Create(const Component* ignoredBody)
     PoseChanged(true); // as it was made, it is turned with the transform
     heightmap.AddUser(*this);
     if (m_EnableTreeColliders)
-        CreateTrees(*data);
+        UpdateTrees(*data, true);
 }
 
 void TerrainCollider::HeightFieldReplaced(bool isGone)
@@ -123,9 +129,9 @@ void TerrainCollider::PoseChanged(bool force)
     if (!pose.isFinite())
         return;
     GetActor()->setGlobalPose(pose);
-    for (PxRigidStatic* actor : m_TreeActors)
-        if (actor)
-            actor->setGlobalPose(pose);
+    for (const TreePart& part : m_TreeParts)
+        if (part.actor)
+            part.actor->setGlobalPose(pose);
     WakeBodiesNear();
     TellVehicles(); // their ground is another one now
 }
@@ -171,6 +177,7 @@ struct TerrainCollider::TreeShape
 {
     const Collider* collider;
     int32_t prototype;
+    bool turns;       ///< with the tree
     PxTransform pose; ///< in the space of the prefab, then of the terrain
     uint32_t layer;
     Vector3f scale; ///< of the collider, then of the tree, too
@@ -179,7 +186,7 @@ struct TerrainCollider::TreeShape
 namespace
 {
 template <class Function>
-bool WithGeometry(const Collider& collider, const Vector3f& scale, Function function)
+auto WithGeometry(const Collider& collider, const Vector3f& scale, Function function)
 {
     if (collider.Is<BoxCollider>())
         return function(
@@ -197,18 +204,15 @@ int32_t GetPartCount(size_t treeCount)
 }
 } // namespace
 
-void TerrainCollider::CreateTrees(TerrainData& data)
+dynamic_array<TerrainCollider::TreeShape> TerrainCollider::CollectTreeShapes(const TreeDatabase& trees,
+                                                                             bool reportsOthers) const
 {
-    const TreeDatabase& trees = data.GetTreeDatabase();
     const TerrainModuleInterface* terrain = GetTerrainModuleInterface();
     const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
-
-    dynamic_array<TreeShape> shapes(kMemTempAlloc); // of all prototypes, one after another
-    dynamic_array<bool> turns(kMemTempAlloc);       // whether trees of the prototype do
-    for (const TreePrototype& prototype : trees.m_TreePrototypes)
+    dynamic_array<TreeShape> shapes(kMemTempAlloc);
+    for (size_t i = 0; i < trees.m_TreePrototypes.size(); ++i)
     {
-        const GameObject* prefab = prototype.prefab;
-        turns.push_back(prefab && prefab->GetComponent<LODGroup>());
+        const GameObject* prefab = trees.m_TreePrototypes[i].prefab;
         if (!prefab)
             continue;
         dynamic_array<Component*> colliders(kMemTempAlloc);
@@ -218,34 +222,91 @@ void TerrainCollider::CreateTrees(TerrainData& data)
             const auto& collider = static_cast<const Collider&>(*component);
             if (!collider.GetEnabled() || !collider.GetGameObject().IsActiveIgnoringCache())
                 continue;
-            if (!collider.Is<BoxCollider>() && !collider.Is<SphereCollider>() && !collider.Is<CapsuleCollider>())
-            {
+            if (collider.Is<BoxCollider>() || collider.Is<SphereCollider>() || collider.Is<CapsuleCollider>())
+                shapes.push_back({&collider, int32_t(i), prefab->GetComponent<LODGroup>() != nullptr,
+                                  collider.CalculatePoseOnBody(*prefab->GetTransform()),
+                                  (keepsLayers ? *prefab : GetGameObject()).GetLayer(),
+                                  collider.GetGameObject().GetTransform()->GetWorldScaleLossy()});
+            else if (reportsOthers)
                 LogWarningObject(prefab->GetInstanceID(),
                                  "TerrainCollider: %s is not supported on terrain at the moment.",
                                  collider.GetType().className);
-                continue;
-            }
-            shapes.push_back({&collider, int32_t(turns.size()) - 1,
-                              collider.CalculatePoseOnBody(*prefab->GetTransform()),
-                              (keepsLayers ? *prefab : GetGameObject()).GetLayer(),
-                              collider.GetGameObject().GetTransform()->GetWorldScaleLossy()});
         }
     }
+    return shapes;
+}
 
-    const int32_t parts = GetPartCount(trees.m_TreeInstances.size());
-    m_TreeActors.resize(size_t(parts) * size_t(parts), nullptr);
+/// Of all that they are made from, beside the trees.
+uint64_t TerrainCollider::ComputeHash(const dynamic_array<TreeShape>& shapes, const Vector3f& terrainSize)
+{
+    uint64_t hash = XXH64(&terrainSize, sizeof(terrainSize), 0);
+    for (const TreeShape& shape : shapes)
+    {
+        const PxBounds3 bounds =
+            WithGeometry(*shape.collider, shape.scale,
+                         [](const PxGeometry& geometry)
+                         { return PxGeometryQuery::getWorldBounds(geometry, PxTransform(PxIdentity)); });
+        const auto add = [&hash](const auto& value) { hash = XXH64(&value, sizeof(value), hash); };
+        add(shape.prototype);
+        add(shape.turns);
+        add(shape.pose);
+        add(shape.layer);
+        add(shape.scale);
+        add(bounds);
+    }
+    return hash;
+}
+
+/// Scripts may let trees grow in every frame: only parts whose trees have changed are made anew.
+void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
+{
+    const TreeDatabase& trees = data.GetTreeDatabase();
+    const dynamic_array<TreeShape> shapes = CollectTreeShapes(trees, reportsOthers);
     const Vector3f terrainSize = data.GetHeightmap().GetSize();
+
+    const int32_t side = GetPartCount(trees.m_TreeInstances.size());
+    const auto getPart = [side](const TreeInstance& tree)
+    {
+        const auto getPlace = [side](float place) { return int32_t(std::clamp(place, 0.0F, 1.0F) * float(side)); };
+        return size_t(std::min(getPlace(tree.position.z) * side + getPlace(tree.position.x), side * side - 1));
+    };
+    const auto isThere = [&](const TreeInstance& tree)
+    { return uint32_t(tree.index) < trees.m_TreePrototypes.size() && IsFinite(tree.position); };
+
+    dynamic_array<uint64_t> hashes(size_t(side) * size_t(side), ComputeHash(shapes, terrainSize), kMemTempAlloc);
+    for (const TreeInstance& tree : trees.m_TreeInstances)
+        if (isThere(tree))
+        {
+            uint64_t& hash = hashes[getPart(tree)];
+            hash = XXH64(&tree, offsetof(TreeInstance, color), hash + uint32_t(tree.index));
+        }
+    if (std::ranges::equal(m_TreeParts, hashes, {}, &TreePart::hash))
+        return;
+    SyncBatchQueries();
+    TellVehicles(); // while the old shapes are there
+    if (m_TreeParts.size() != hashes.size())
+    {
+        ReleaseTrees();
+        m_TreeParts.resize(hashes.size());
+    }
+    dynamic_array<bool> isNew(hashes.size(), false, kMemTempAlloc);
+    for (size_t i = 0; i < hashes.size(); ++i)
+    {
+        TreePart& part = m_TreeParts[i];
+        isNew[i] = std::exchange(part.hash, hashes[i]) != hashes[i];
+        if (isNew[i] && part.actor)
+            std::exchange(part.actor, nullptr)->release();
+    }
+
     const PxTransform origin = GetActor()->getGlobalPose();
     PxMaterial* material;
     m_Shape->getMaterials(&material, 1);
     dynamic_array<PxActor*> actors(kMemTempAlloc);
     for (const TreeInstance& tree : trees.m_TreeInstances)
     {
-        if (uint32_t(tree.index) >= turns.size() || !IsFinite(tree.position))
+        if (!isThere(tree) || !isNew[getPart(tree)])
             continue;
-        const auto getPart = [&](float place) { return int32_t(std::clamp(place, 0.0F, 1.0F) * float(parts)); };
-        const int32_t part = std::min(getPart(tree.position.z) * parts + getPart(tree.position.x), parts * parts - 1);
-        PxRigidStatic*& actor = m_TreeActors[part];
+        PxRigidStatic*& actor = m_TreeParts[getPart(tree)].actor;
         if (!actor)
         {
             actor = GetPhysicsSDK()->createRigidStatic(origin);
@@ -258,12 +319,11 @@ void TerrainCollider::CreateTrees(TerrainData& data)
             actors.push_back(actor);
         }
         const Vector3f scale(tree.widthScale, tree.heightScale, tree.widthScale);
-        const PxTransform turn(PxQuat(turns[tree.index] ? tree.rotation : 0, PxVec3(0, 1, 0)));
         for (TreeShape shape : shapes)
         {
             if (shape.prototype != tree.index)
                 continue;
-            shape.pose = turn * shape.pose;
+            shape.pose = PxTransform(PxQuat(shape.turns ? tree.rotation : 0, PxVec3(0, 1, 0))) * shape.pose;
             shape.pose.p = ToPx(Scale(FromPx(shape.pose.p), scale) + Scale(tree.position, terrainSize));
             shape.scale = Scale(shape.scale, scale);
             if (AddTreeShape(shape, *actor, *material))
@@ -314,11 +374,11 @@ void TerrainCollider::ShapeSettingsChanged()
     const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
     PxMaterial* material;
     m_Shape->getMaterials(&material, 1);
-    for (const PxRigidStatic* actor : m_TreeActors)
-        for (uint32_t i = 0; actor && i < actor->getNbShapes(); ++i)
+    for (const TreePart& part : m_TreeParts)
+        for (uint32_t i = 0; part.actor && i < part.actor->getNbShapes(); ++i)
         {
             PxShape* tree;
-            actor->getShapes(&tree, 1, i);
+            part.actor->getShapes(&tree, 1, i);
             tree->setMaterials(&material, 1);
             const PxShape& model = keepsLayers ? *tree : *m_Shape;
             CopySettings(*tree, CollisionFilterWords::GetLayer(model.getSimulationFilterData()));
@@ -327,8 +387,8 @@ void TerrainCollider::ShapeSettingsChanged()
 
 void TerrainCollider::ReleaseTrees()
 {
-    for (PxRigidStatic* actor : m_TreeActors)
-        if (actor)
-            actor->release();
-    m_TreeActors.clear_dealloc();
+    for (const TreePart& part : m_TreeParts)
+        if (part.actor)
+            part.actor->release();
+    m_TreeParts.clear_dealloc();
 }

@@ -4,10 +4,12 @@
 #include "Modules/Terrain/Heightmap.h"
 
 class TerrainData;
+struct TreeDatabase;
 
 /// The ground of a terrain, and its trees. The ground is a height field, which never turns or scales with the
 /// transform. The trees get the boxes, spheres and capsules of their prefabs: shapes that lie on static actors of their
-/// own, one for each part of the terrain, and that pass for the terrain's.
+/// own, one for each part of the terrain, and that pass for the terrain's. When trees change, their parts are made
+/// anew.
 class TerrainCollider final : public Collider, HeightmapUser
 {
     DECLARE_NATIVE_CLASS(TerrainCollider, Collider, 154)
@@ -38,12 +40,19 @@ public:
 
 private:
     struct TreeShape;
+    struct TreePart
+    {
+        physx::PxRigidStatic* actor = nullptr; ///< null: no trees there
+        uint64_t hash = 0;                     ///< of all that the actor was made from
+    };
 
     void HeightFieldReplaced(bool isGone) override;
     void HeightFieldChanged(const RectInt& samples) override;
     void OnTerrainChanged(int32_t flags);
 
-    void CreateTrees(TerrainData& data);
+    void UpdateTrees(const TerrainData& data, bool reportsOthers);
+    dynamic_array<TreeShape> CollectTreeShapes(const TreeDatabase& trees, bool reportsOthers) const;
+    static uint64_t ComputeHash(const dynamic_array<TreeShape>& shapes, const Vector3f& terrainSize);
     bool AddTreeShape(const TreeShape& tree, physx::PxRigidActor& actor, physx::PxMaterial& material);
     void CopySettings(physx::PxShape& tree, uint32_t layer) const;
     void ShapeSettingsChanged() override;
@@ -51,5 +60,5 @@ private:
 
     PPtr<TerrainData> m_TerrainData;
     bool m_EnableTreeColliders = true;
-    dynamic_array<physx::PxRigidStatic*> m_TreeActors{kMemPhysics}; // null: no trees in that part
+    dynamic_array<TreePart> m_TreeParts{kMemPhysics}; // a square of them
 };

@@ -170,8 +170,9 @@ bool VideoPlayback::GetTexture(Texture* target, int64_t& frameIndex, bool* shoul
     int64_t index = -1;
     if (!(GetSkipOnDrop() ? GetTextureAtClockTime(target, index) : GetTextureForNextFrame(target, index)))
     {
+        const bool isLastShown = m_IsLastFrameKnown && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
         if (shouldWait && m_Clock.IsSourceClockStepping() && GetStatus() == kVideoNoError)
-            *shouldWait = !HasFrameAfter(GetTime()) && m_LastFrameIndex != int64_t(GetFrameCount()) - 1;
+            *shouldWait = m_Clock.m_IsSeeking || (!HasFrameAfter(GetTime()) && !isLastShown);
         return false;
     }
     frameIndex = index;

@@ -138,6 +138,7 @@ void VirtualTexturingManager::StartGraphics()
     m_Streamer = NewWithLabel<TileStreamer>(kMemVirtualTexturing, transcoder,
                                             find("Internal-VT-TranslationTableReplace.compute"),
                                             find("Internal-VT-TranslationTableUpsample.compute"));
+    SendSettings();
     ++m_DeviceCount;
     m_Handles.resize(1);
     m_Frame = m_RenderFrame = 0;
@@ -152,6 +153,16 @@ void VirtualTexturingManager::StartGraphics()
                                             nullptr);
     GetGfxDevice()->SetBufferName(m_TilesetConstants, "VT-TilesetsConstantBuffer");
     GetGlobalShaderProperties().sheet.SetBuffer(s_TilesetBuffer, m_TilesetConstants->GetDesc().id);
+}
+
+/// What was set before the streamer, or for the one before it.
+void VirtualTexturingManager::SendSettings()
+{
+    for (const TileCacheKind kind : {kTileCacheStreamed, kTileCacheProcedural})
+        PostRT([kind, size = GetCPUCacheSize(kind)](TileStreamer& streamer)
+               { streamer.SetCpuCacheSizeRT(kind, size); });
+    EnableMipPreloading(m_PreloadedPerFrame, m_PreloadLevelCount);
+    SetDebugTiles(m_ShowsTiles);
 }
 
 void VirtualTexturingManager::CreateDefaultTextures()
@@ -240,6 +251,7 @@ void VirtualTexturingManager::Update()
 
 void VirtualTexturingManager::EnableMipPreloading(uint32_t texturesPerFrame, uint32_t levelCount)
 {
+    m_PreloadedPerFrame = texturesPerFrame;
     m_PreloadLevelCount = levelCount;
     PostRT([=](TileStreamer& streamer) { streamer.SetMipPreloading(texturesPerFrame); });
 }

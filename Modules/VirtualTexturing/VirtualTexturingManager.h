@@ -176,6 +176,7 @@ private:
     static void OnGraphicsInitialized();
     static void OnGraphicsShutdown();
     void StartGraphics();
+    void SendSettings();
     void ReleaseGraphics();
     void CreateDefaultTextures();
     void StampFrame();
@@ -232,6 +233,7 @@ private:
     GfxBuffer* m_TilesetConstants = nullptr;
     int32_t m_DefaultTextures[3] = {}; ///< colour, normal, translation table: instance IDs
 
+    uint32_t m_PreloadedPerFrame = 0; ///< textures
     uint32_t m_PreloadLevelCount = 1;
     int32_t m_PreloadedTextureCount = 0;
     bool m_ShowsTiles = false;

@@ -70,13 +70,6 @@ QuarnDisplaySurfaceMTL* GetActiveMetalSurface()
     return active ? active->surface.get() : nullptr;
 }
 
-bool HasMetalSurface()
-{
-    const ReadWriteLock::AutoReadLock lock(s_RegistryLock);
-    return std::any_of(s_Registry.begin(), s_Registry.end(),
-                       [](const auto* helper) { return helper->surface != nullptr; });
-}
-
 void VisitMetalSurfaces(const std::function<void(QuarnDisplaySurfaceMTL&)>& visit)
 {
     const ReadWriteLock::AutoReadLock lock(s_RegistryLock);

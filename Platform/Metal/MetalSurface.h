@@ -48,8 +48,6 @@ void SetActiveMetalSurface(MetalSurfaceHelper& helper);
 QuarnDisplaySurfaceMTL* GetActiveMetalSurface();
 /// Before the device goes: all textures do.
 void DestroyMetalSurfaces();
-/// Whether there is one that the screen's refreshes take care of.
-bool HasMetalSurface();
 /// One after the other. None comes or goes meanwhile.
 void VisitMetalSurfaces(const std::function<void(QuarnDisplaySurfaceMTL&)>& visit);
 

@@ -188,10 +188,7 @@ static void SetMouseButton(InputManager& input, int32_t button, bool isDown)
 
 static void AddScrollDelta(InputManager& input, const Host::Event& event)
 {
-    constexpr double kPointsPerLine = 20;
-    const double unit = event.hasPreciseScrollingDeltas ? kPointsPerLine : 1;
-    input.SetMouseScrollDelta(input.GetMouseScrollDelta() +
-                              Vector2f(float(event.scrollingDelta.x / unit), float(event.scrollingDelta.y / unit)));
+    input.SetMouseScrollDelta(input.GetMouseScrollDelta() + GetScrollDelta(event, kScrollLines));
 }
 
 static void AppendInputString(InputManager& input, std::u16string characters)

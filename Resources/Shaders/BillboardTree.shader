@@ -5,7 +5,6 @@
 #pragma tag IGNOREPROJECTOR True
 #pragma pass
 #pragma state culling 0
-#pragma keywords _ FOG_EXP
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include StereoVertex.glsl

@@ -7,7 +7,6 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TerrainVertex.glsl
 uniform vec4 _ProjectionParams;
@@ -69,6 +68,7 @@ void main()
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl
+#pragma include Fog.glsl
 uniform sampler2D _LightTexture0, _LightTextureB0;
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
@@ -115,7 +115,7 @@ void main()
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
     float light = max(dot(normalize(normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
-    color = vec4(getSurface(uv) * _LightColor0.rgb * (falloff * light), 0);
+    color = vec4(getSurface(uv) * _LightColor0.rgb * (falloff * light * getClearness()), 0);
 }
 #pragma pass Shadow
 #pragma tag LIGHTMODE ShadowCaster

@@ -10,7 +10,6 @@
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
-#pragma keywords _ FOG_EXP
 #pragma vertex
 #pragma include TreeVertex.glsl
 in vec3 in_NORMAL0;

@@ -7,6 +7,7 @@
 #pragma state zTest 8 zWrite 0 culling 0
 #pragma keywords _ ADJUST_TO_LINEARSPACE
 uniform sampler2D _MainTex, _SecondTex, _ThirdTex;
+uniform vec4 _MainTex_TexelSize, _SecondTex_TexelSize;
 uniform mat4 _MatrixColorConversion;
 vec3 Adjust(vec3 value)
 {
@@ -16,9 +17,12 @@ vec3 Adjust(vec3 value)
     return value;
 #endif
 }
+// A place of the colour planes is for two pixels and two rows. The last one of an odd number has a place for itself, half
+// of which lies outside the picture.
 vec3 ConvertPlanes(vec2 place)
 {
-    vec3 yuv = vec3(texture(_MainTex, place).a, texture(_SecondTex, place).a, texture(_ThirdTex, place).a);
+    vec2 colorPlace = place * _MainTex_TexelSize.zw / (2.0 * _SecondTex_TexelSize.zw);
+    vec3 yuv = vec3(texture(_MainTex, place).a, texture(_SecondTex, colorPlace).a, texture(_ThirdTex, colorPlace).a);
     return Adjust(clamp(mat3(_MatrixColorConversion) * (yuv - vec3(16, 128, 128) / 255), 0, 1));
 }
 #pragma vertex

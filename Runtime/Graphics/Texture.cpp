@@ -11,6 +11,7 @@
 #include "Runtime/GfxDevice/TextureUpload.h"
 #include "Runtime/Graphics/CrunchDecompression.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
+#include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -24,6 +25,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 
 template <class TransferFunction>
 void Texture::Transfer(TransferFunction& transfer)
@@ -38,7 +40,12 @@ IMPLEMENT_OBJECT_TRANSFER(Texture)
 
 namespace
 {
-core::hash_map<uint32_t, Texture*> s_TextureIDRegistry(kMemTexture);
+struct RegisteredTexture
+{
+    Texture* texture = nullptr;
+    Vector2f texelSize = Vector2f(0, 0); // when it was registered last
+};
+core::hash_map<uint32_t, RegisteredTexture> s_TextureIDRegistry(kMemTexture);
 
 /// Textures that are read on a loading thread ask, too.
 struct MipmapLimits
@@ -137,7 +144,11 @@ void Texture::SetName(const char* name)
 
 void Texture::RegisterTextureID(TextureID id)
 {
-    s_TextureIDRegistry[id] = this;
+    RegisteredTexture& registered = s_TextureIDRegistry[id];
+    const Vector2f texelSize(m_TexelSizeX, std::abs(m_TexelSizeY)); // render textures are turned over at times
+    if (registered.texture && registered.texelSize != texelSize)
+        AddResizedTexture(id);
+    registered = {this, texelSize};
 }
 
 void Texture::UnregisterTextureID(TextureID id)
@@ -148,7 +159,7 @@ void Texture::UnregisterTextureID(TextureID id)
 Texture* Texture::FindTextureByID(TextureID id)
 {
     const auto texture = s_TextureIDRegistry.find(id);
-    return texture == s_TextureIDRegistry.end() ? nullptr : texture->second;
+    return texture == s_TextureIDRegistry.end() ? nullptr : texture->second.texture;
 }
 
 // --- Settings ---

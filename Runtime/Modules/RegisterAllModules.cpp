@@ -8,7 +8,6 @@
     MODULE(Physics)                                                                                                    \
     MODULE(JsonUtility)                                                                                                \
     MODULE(NativeInputSystem)                                                                                          \
-    MODULE(TangoInputTracking)                                                                                         \
     MODULE(AndroidJNI)                                                                                                 \
     MODULE(Animation)                                                                                                  \
     MODULE(AssetBundle)                                                                                                \

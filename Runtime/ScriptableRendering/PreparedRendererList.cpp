@@ -86,8 +86,19 @@ void PreparedRendererList::CollectItems()
     for (uint32_t i = 0; i < count; ++i)
         CollectNode(i);
     if (m_Drawing.sorting.criteria != 0)
-        std::stable_sort(m_Items.begin(), m_Items.end(),
-                         [](const Item& a, const Item& b) { return a.order < b.order; });
+        SortItems();
+}
+
+void PreparedRendererList::SortItems()
+{
+    dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    keys.reserve(m_Items.size());
+    for (const Item& item : m_Items)
+        keys.push_back(item.order);
+    const dynamic_array<Item> unsorted(m_Items, kMemTempAlloc);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
+    for (size_t i = 0; i < order.size(); ++i)
+        m_Items[i] = unsorted[order[i]];
 }
 
 void PreparedRendererList::CollectNode(uint32_t nodeIndex)

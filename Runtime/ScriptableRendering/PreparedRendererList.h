@@ -62,6 +62,7 @@ private:
 
     // On a job
     void CollectItems();
+    void SortItems();
     void CollectNode(uint32_t nodeIndex);
     void CollectMaterial(uint32_t nodeIndex, uint32_t slot, const Place& place, bool hasOwnMotion);
     void CollectGroup(uint32_t nodeIndex);

@@ -260,7 +260,7 @@ void SerializedFile::ReadObject(int64_t pathID, bool isThreaded, bool isPersiste
     // Data in the other byte order that nothing describes cannot be read: the object keeps its defaults.
 
     if (m_Options & kTransferBuiltInResources)
-        object.SetHideFlags(0x3D);
+        object.SetHideFlags(kHiddenAndNeverSaved);
 }
 
 /// Compares the stored layout with the running one, once. Threads that come at the same time find the same answer.

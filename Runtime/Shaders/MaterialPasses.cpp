@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
@@ -69,6 +70,7 @@ uint32_t Material::SetPassWithShader(Shader& shader, int32_t passIndex, GlobalSh
     const SubShader& subShader = runtime->GetSubShader(uint32_t(subShaderIndex));
     if (passIndex < 0 || passIndex >= int32_t(subShader.GetPassCount()))
         return kCannotBeSet;
+    UpdateTexelSizesInMaterials();
     EnsureBuilt();
     UpdateHashesIfNeeded();
     return ApplyShaderPassWithKeywords(*m_SharedData, globalProperties, shader, subShader.GetPass(uint32_t(passIndex)),

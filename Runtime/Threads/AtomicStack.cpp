@@ -10,6 +10,7 @@ void AtomicStack::PushList(AtomicNode* first, AtomicNode* last)
     while (!m_Top.CompareExchange(top, first));
 }
 
+/// A Treiber stack. The count beside the pointer tells a node that went and came back (ABA).
 AtomicNode* AtomicStack::Pop()
 {
     CountedPointer<AtomicNode>::Value top = m_Top.Load();

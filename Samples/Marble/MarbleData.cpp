@@ -11,22 +11,14 @@
 
 using namespace GameData;
 
-/// A WAV file.
+constexpr int32_t kSoundRate = 44100;
+
 static std::string MakeBell()
 {
-    constexpr uint32_t kRate = 44100, kSize = kRate;
-    std::string file;
-    const auto add = [&](uint32_t value, int bytes)
-    {
-        for (; bytes > 0; --bytes, value >>= 8)
-            file += char(value);
-    };
-    file += "RIFF", add(36 + kSize, 4), file += "WAVEfmt ", add(16, 4);
-    add(1, 2), add(1, 2), add(kRate, 4), add(2 * kRate, 4), add(2, 2), add(16, 2); // one channel of 16 bits
-    file += "data", add(kSize, 4);
-    for (uint32_t i = 0; i < kSize / 2; ++i)
-        add(uint32_t(int32_t(12000 * std::exp(-10.0f * i / kRate) * std::sin(0.15f * i))), 2);
-    return file;
+    std::vector<float> samples(kSoundRate / 2);
+    for (size_t i = 0; i < samples.size(); ++i)
+        samples[i] = 0.4f * std::exp(-10.0f * i / kSoundRate) * std::sin(0.15f * i);
+    return WriteWAV(samples, 1, kSoundRate);
 }
 
 /// What scripts make copies of lies with the scene's assets, not in the scene. Its script is on it already.
@@ -76,7 +68,7 @@ static std::vector<Float3> AddTrack(Scenery& scenery, SerializedFile& objects)
 int main(int, char** arguments)
 {
     DataFolder data;
-    data.productName = "Marble";
+    data.productName = GAME_NAME; // under which the player keeps its scores
     const StandardShaders shaders(data);
     Scene& track = data.AddScene("Assets/Track.quarn");
     SerializedFile& objects = track.objects;

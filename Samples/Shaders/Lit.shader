@@ -55,7 +55,6 @@ uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, quarn_Dynamic
 #pragma keywords _ SHADOWS_SCREEN
 #pragma keywords _ LIGHTMAP_ON DYNAMICLIGHTMAP_ON
 #pragma keywords _ INSTANCING_ON
-#pragma keywords _ FOG_EXP
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 uniform vec4 _MainTex_ST;
@@ -273,6 +272,7 @@ void main()
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
+#pragma include ../../Resources/Shaders/Fog.glsl
 uniform sampler2D _MainTex, _LightTexture0, _LightTextureB0;
 uniform vec4 _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
@@ -316,7 +316,7 @@ void main()
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
     float light = max(dot(normalize(gl_FrontFacing ? normal : -normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
-    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * _LightColor0.rgb * (falloff * light), 0);
+    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * _LightColor0.rgb * (falloff * light * getClearness()), 0);
 }
 
 // Its shadow

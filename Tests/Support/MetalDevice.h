@@ -1,10 +1,7 @@
 #pragma once
 
 #include "Platform/Metal/GfxDeviceMetal.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/Files/AsyncUploadManager.h"
-#include "Runtime/GfxDevice/InitializeGfxDevice.h"
-#include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
+#include "Tests/Support/DeviceConnection.h"
 #include "Tests/Support/GpuMachine.h"
 
 /// The engine draws through Metal while it lives, with a graphics card that the processor plays:
@@ -16,38 +13,14 @@
 /// out.
 class MetalDevice
 {
-    struct Connection
-    {
-        explicit Connection(GfxThreadingMode mode)
-        {
-            const bool hasRenderThread = mode >= kGfxThreadingModeThreaded;
-            InitializeCleanupRecord::InitializeAll(); // names of shader properties
-            if (hasRenderThread)
-                InitializeAsyncUploadManager(); // tells the thread when somebody waits
-            g_GfxThreadingMode = mode;
-            GfxDevice* const created =
-                hasRenderThread ? CreateClientGfxDevice(kGfxDeviceMetal) : CreateRealGfxDevice(kGfxDeviceMetal);
-            if (!hasRenderThread)
-                SetRealGfxDevice(created);
-            SetGfxDevice(created);
-        }
-        ~Connection()
-        {
-            GetGfxDevice()->FinishRendering();
-            DestroyGfxDevice();
-            if (g_GfxThreadingMode != kGfxThreadingModeDirect)
-                CleanupAsyncUploadManager();
-            g_GfxThreadingMode = kGfxThreadingModeDirect;
-        }
-    };
     GpuMachine m_Machine;
-    Connection m_Connection;
+    DeviceConnection m_Connection;
 
 public:
     explicit MetalDevice(Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice(),
                          GfxThreadingMode mode = kGfxThreadingModeDirect)
         : m_Machine(std::move(card))
-        , m_Connection(mode)
+        , m_Connection(kGfxDeviceMetal, mode)
         , device(static_cast<GfxDeviceMetal&>(*GetRealGfxDevice()))
     {
     }

@@ -1,5 +1,7 @@
 #include "Tests/Support/SoundFiles.h"
 
+#include "Tests/Support/GameData/Sound.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -19,36 +21,7 @@ TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels, int32_t fre
 
 std::string WriteWAV(const TestSamples& samples, int32_t bits)
 {
-    std::string data;
-    for (const float sample : samples.samples)
-    {
-        if (bits == 32)
-        {
-            data.append(reinterpret_cast<const char*>(&sample), 4);
-            continue;
-        }
-        const double scale = std::ldexp(1.0, bits - 1);
-        const auto value = int32_t(std::clamp(std::round(sample * scale), -scale, scale - 1));
-        const int32_t stored = bits == 8 ? value + 128 : value; // only bytes are unsigned
-        data.append(reinterpret_cast<const char*>(&stored), size_t(bits / 8));
-    }
-
-    std::string file;
-    const auto add = [&](uint32_t value, size_t size) { file.append(reinterpret_cast<const char*>(&value), size); };
-    const auto frameSize = uint32_t(samples.channels * bits / 8);
-    file += "RIFF";
-    add(uint32_t(36 + data.size()), 4);
-    file += "WAVEfmt ";
-    add(16, 4);
-    add(bits == 32 ? 3 : 1, 2);
-    add(uint32_t(samples.channels), 2);
-    add(uint32_t(samples.frequency), 4);
-    add(uint32_t(samples.frequency) * frameSize, 4);
-    add(frameSize, 2);
-    add(uint32_t(bits), 2);
-    file += "data";
-    add(uint32_t(data.size()), 4);
-    return file + data;
+    return GameData::WriteWAV(samples.samples, samples.channels, samples.frequency, bits);
 }
 
 std::string WriteSoundFile(const TestSamples& samples, const std::string& type)

@@ -18,7 +18,7 @@ struct TestSamples
 /// A tone on every channel.
 TestSamples MakeTone(float hertz, uint32_t frames, int32_t channels = 1, int32_t frequency = 48000, float level = 0.5f);
 
-/// Put together by hand, byte by byte. `bits` is 8, 16, 24 or 32; 32 are floats.
+/// `bits` is 8, 16, 24 or 32; 32 are floats.
 std::string WriteWAV(const TestSamples& samples, int32_t bits = 16);
 /// By another library: "ogg", "flac", "aiff", "mp3".
 std::string WriteSoundFile(const TestSamples& samples, const std::string& type);

@@ -1,5 +1,8 @@
 #include "Host/Gpu/Memory/BlockDecoder.h"
 
+#include "Host/Gpu/Memory/BPTCBlocks.h"
+#include "Host/Gpu/Memory/Half.h"
+
 #include <algorithm>
 #include <cstring>
 
@@ -49,9 +52,41 @@ static Color DecodeColor(const char* block, uint32_t pixel, bool mayBeClear)
     return color;
 }
 
+/// A block of BC6H or BC7 has to be decoded whole. The last one is kept: samplers mostly want its neighbours next.
+static const Color& DecodeWholeBlock(PixelFormat format, const char* block, uint32_t pixel)
+{
+    struct DecodedBlock
+    {
+        PixelFormat format = PixelFormat::Invalid;
+        char bytes[16];
+        Color pixels[16];
+    };
+    static thread_local DecodedBlock s_Last;
+    if (s_Last.format == format && memcmp(s_Last.bytes, block, sizeof s_Last.bytes) == 0)
+        return s_Last.pixels[pixel];
+    s_Last.format = format;
+    memcpy(s_Last.bytes, block, sizeof s_Last.bytes);
+    const auto* bytes = reinterpret_cast<const uint8_t*>(block);
+    if (format == PixelFormat::BC6H_RGBFloat || format == PixelFormat::BC6H_RGBUfloat)
+    {
+        uint16_t halves[16][3];
+        DecodeBC6HBlock(bytes, format == PixelFormat::BC6H_RGBFloat, halves);
+        for (int i = 0; i < 16; ++i)
+            s_Last.pixels[i] = {HalfToFloat(halves[i][0]), HalfToFloat(halves[i][1]), HalfToFloat(halves[i][2]), 1};
+        return s_Last.pixels[pixel];
+    }
+    uint8_t decoded[16][4];
+    DecodeBC7Block(bytes, decoded[0]);
+    const PixelFormat plain =
+        format == PixelFormat::BC7_RGBAUnorm_sRGB ? PixelFormat::RGBA8Unorm_sRGB : PixelFormat::RGBA8Unorm;
+    for (int i = 0; i < 16; ++i)
+        s_Last.pixels[i] = PixelCodec::Get(plain).Decode(reinterpret_cast<const char*>(decoded[i]));
+    return s_Last.pixels[pixel];
+}
+
 bool CanDecodeBlocks(PixelFormat format)
 {
-    return format >= PixelFormat::BC1_RGBA && format <= PixelFormat::BC5_RGSnorm;
+    return format >= PixelFormat::BC1_RGBA && format <= PixelFormat::BC7_RGBAUnorm_sRGB;
 }
 
 Color DecodeBlockPixel(PixelFormat format, const char* block, uint32_t x, uint32_t y)
@@ -67,6 +102,11 @@ Color DecodeBlockPixel(PixelFormat format, const char* block, uint32_t x, uint32
     case BC5_RGSnorm:
         return {DecodeChannel(block, pixel, format == BC5_RGSnorm),
                 DecodeChannel(block + 8, pixel, format == BC5_RGSnorm), 0, 1};
+    case BC6H_RGBFloat:
+    case BC6H_RGBUfloat:
+    case BC7_RGBAUnorm:
+    case BC7_RGBAUnorm_sRGB:
+        return DecodeWholeBlock(format, block, pixel);
     default:
         break;
     }

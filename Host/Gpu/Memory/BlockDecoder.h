@@ -4,7 +4,7 @@
 
 namespace Host::Gpu
 {
-/// Only the formats that graphics cards of personal computers have had for long: BC1 to BC5.
+/// The formats of personal computers' graphics cards, BC1 to BC7, and no others.
 bool CanDecodeBlocks(PixelFormat format);
 
 /// A pixel of the block, counted from its upper left one.

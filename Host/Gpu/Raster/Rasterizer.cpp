@@ -2,11 +2,12 @@
 
 #include "Host/Gpu/Raster/Interpolators.h"
 #include "Host/Gpu/Raster/PatchStage.h"
+#include "Host/Gpu/Raster/RowThreads.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cmath>
 #include <memory>
-#include <thread>
 
 namespace Host::Gpu
 {
@@ -283,7 +284,7 @@ void Primitives::FillTriangle(const ShadedVertex* const (&vertices)[3], const Sh
 template <class Function>
 void Primitives::DrawRows(const Bounds& bounds, uint32_t layer, const Function& drawRow)
 {
-    constexpr int64_t kWorthThreads = 1 << 18; // pixels
+    constexpr int64_t kWorthThreads = 1 << 16; // pixels
     if ((bounds.bottom - bounds.top) * (bounds.right - bounds.left) < kWorthThreads)
     {
         for (int64_t y = bounds.top; y < bounds.bottom; ++y)
@@ -291,15 +292,15 @@ void Primitives::DrawRows(const Bounds& bounds, uint32_t layer, const Function& 
         return;
     }
     std::atomic<int64_t> next = bounds.top;
-    std::vector<std::jthread> threads;
-    for (uint32_t i = 0; i < std::clamp(std::thread::hardware_concurrency(), 1u, 8u); ++i)
-        threads.emplace_back(
-            [&]
-            {
-                PixelStage pixels(m_Gpu, ClampLayer(layer));
-                for (int64_t y = next++; y < bounds.bottom; y = next++)
-                    drawRow(pixels, y);
-            });
+    RowThreads::Get().Run(
+        [&]
+        {
+            int64_t y = next++;
+            if (y >= bounds.bottom)
+                return;
+            for (PixelStage pixels(m_Gpu, ClampLayer(layer)); y < bounds.bottom; y = next++)
+                drawRow(pixels, y);
+        });
 }
 
 void Primitives::DrawLine(const ShadedVertex& a, const ShadedVertex& b)

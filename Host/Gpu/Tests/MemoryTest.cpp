@@ -65,6 +65,7 @@ TEST(BlockDecoder, FindsPixelsInBlocks)
     // Red and blue, with the four choices in the first row; then an alpha or a channel that falls from 1 to 0.
     const char colors[] = "\x00\xf8\x1f\x00\xe4\0\0\0";
     const char channel[] = "\xff\x00\x88\xc6\xfa\0\0\0"; // 0, 1, 2, 3, 4, ...
+    const char bc7[] = "\xc0\x3f\0\0\0\0\xfe\xff\xf1\0\0\0\0\0\0\0"; // one pair of ends
     const std::string bc3 = std::string(channel, 8) + std::string(colors, 8);
     const struct
     {
@@ -81,6 +82,8 @@ TEST(BlockDecoder, FindsPixelsInBlocks)
         {BC3_RGBA, bc3, 2, {2 / 3.0, 0, 1 / 3.0, 6 / 7.0}},
         {BC4_RUnorm, {channel, 8}, 3, {5 / 7.0, 0, 0, 1}},
         {BC4_RSnorm, std::string("\x81\x7f\x30\0\0\0\0\0", 8), 1, {-1, 0, 0, 1}}, // 6 is the least there is
+        {BC7_RGBAUnorm, {bc7, 16}, 0, {1, 1 / 255.0, 1 / 255.0, 1}},
+        {BC7_RGBAUnorm, {bc7, 16}, 1, {1 / 255.0, 1 / 255.0, 1 / 255.0, 1}},
     };
     for (const auto& c : cases)
     {

@@ -2,9 +2,11 @@
 
 #include <SDL2/SDL.h>
 #include <algorithm>
+#include <chrono>
 #include <condition_variable>
 #include <cstring>
 #include <mutex>
+#include <string>
 #include <vector>
 
 namespace SoundKit
@@ -13,6 +15,9 @@ namespace
 {
 /// The device takes samples on a thread of its own, from a ring that the mixer thread fills. When it comes too early,
 /// it waits for the mixer a moment: that may be heard no more than silence would.
+///
+/// A device may vanish at any time: it is pulled out, or the machine's sound server starts anew. Then the mix goes on
+/// in silence, and the same device is looked for until it is back. All that plays goes on there.
 class DeviceOutput final : public Output
 {
 public:
@@ -24,24 +29,30 @@ public:
             SDL_CloseAudioDevice(m_Device);
     }
 
-    bool Open(const char* name, int32_t sampleRate, int32_t channels, uint32_t blockFrames)
+    /// Without a name it is the system's own choice.
+    bool Open(const std::string& name, int32_t sampleRate, int32_t channels, uint32_t blockFrames)
     {
-        SDL_AudioSpec wanted = {};
-        wanted.freq = sampleRate;
-        wanted.format = AUDIO_F32SYS;
-        wanted.channels = uint8_t(channels);
-        wanted.samples = uint16_t(std::min(blockFrames, 32768u));
-        wanted.callback = [](void* self, uint8_t* data, int size)
+        m_Name = name;
+        m_Wanted.freq = sampleRate;
+        m_Wanted.format = AUDIO_F32SYS;
+        m_Wanted.channels = uint8_t(channels);
+        m_Wanted.samples = uint16_t(std::min(blockFrames, 32768u));
+        m_Wanted.callback = [](void* self, uint8_t* data, int size)
         { static_cast<DeviceOutput*>(self)->Take(reinterpret_cast<float*>(data), size_t(size) / sizeof(float)); };
-        wanted.userdata = this;
+        m_Wanted.userdata = this;
         m_Channels = size_t(channels);
-        m_Device = SDL_OpenAudioDevice(name, 0, &wanted, nullptr, 0);
-        SDL_PauseAudioDevice(m_Device, 0);
-        return m_Device != 0;
+        return OpenDevice();
     }
+
+    /// Instead of a device, until there is one.
+    void KeepTime() { m_Silence = CreateSilent(m_Wanted.freq); }
 
     void Write(const float* samples, uint32_t frames) override
     {
+        if (SDL_GetAudioDeviceStatus(m_Device) == SDL_AUDIO_STOPPED)
+            LookForDevice();
+        if (m_Silence)
+            return m_Silence->Write(samples, frames);
         const size_t count = frames * m_Channels;
         std::unique_lock lock(m_Lock);
         m_Changed.wait(lock, [&] { return m_IsStopped || m_Ring.size() - m_Filled >= count; });
@@ -66,6 +77,32 @@ public:
     }
 
 private:
+    using Clock = std::chrono::steady_clock;
+
+    bool OpenDevice()
+    {
+        const SDL_AudioDeviceID device =
+            SDL_OpenAudioDevice(m_Name.empty() ? nullptr : m_Name.c_str(), 0, &m_Wanted, nullptr, 0);
+        if (device == 0)
+            return false;
+        if (m_Device)
+            SDL_CloseAudioDevice(m_Device);
+        m_Device = device;
+        m_Silence.reset();
+        SDL_PauseAudioDevice(m_Device, 0);
+        return true;
+    }
+
+    /// The one that is lost still takes samples in time, to no end.
+    void LookForDevice()
+    {
+        const Clock::time_point now = Clock::now();
+        if (now < m_NextLook)
+            return;
+        m_NextLook = now + std::chrono::seconds(1);
+        OpenDevice();
+    }
+
     void Take(float* out, size_t count)
     {
         std::unique_lock lock(m_Lock);
@@ -85,7 +122,11 @@ private:
         std::memset(out, 0, count * sizeof(float));
     }
 
+    std::string m_Name;
+    SDL_AudioSpec m_Wanted = {};
     SDL_AudioDeviceID m_Device = 0;
+    std::unique_ptr<Output> m_Silence;
+    Clock::time_point m_NextLook;
     size_t m_Channels = 0;
     std::mutex m_Lock;
     std::condition_variable m_Changed;
@@ -97,13 +138,15 @@ private:
 } // namespace
 
 std::unique_ptr<Output> Output::CreateForDevice(int32_t driver, int32_t sampleRate, int32_t channels,
-                                                uint32_t blockFrames, int32_t blocks)
+                                                uint32_t blockFrames, int32_t blocks, bool mayComeLater)
 {
     auto output = std::make_unique<DeviceOutput>(size_t(blockFrames) * size_t(channels), blocks);
-    const std::string name = GetDeviceName(driver, false);
     // Device 0 is the system's own choice: it follows the user.
-    if (!output->Open(driver == 0 ? nullptr : name.c_str(), sampleRate, channels, blockFrames))
+    if (output->Open(driver == 0 ? "" : GetDeviceName(driver, false), sampleRate, channels, blockFrames))
+        return output;
+    if (!mayComeLater)
         return nullptr;
+    output->KeepTime();
     return output;
 }
 

@@ -12,9 +12,10 @@ class Output
 public:
     /// Keeps time like a device.
     static std::unique_ptr<Output> CreateSilent(int32_t sampleRate);
-    /// Null when the device cannot be opened. `blocks` is how many it may have at once.
+    /// `blocks` is how many the device may have at once. One that cannot be opened now either gives null, or comes
+    /// later: until then it keeps time in silence, as it does when the device is lost.
     static std::unique_ptr<Output> CreateForDevice(int32_t driver, int32_t sampleRate, int32_t channels,
-                                                   uint32_t blockFrames, int32_t blocks);
+                                                   uint32_t blockFrames, int32_t blocks, bool mayComeLater);
     virtual ~Output() = default;
 
     /// Waits until there is room for a block.

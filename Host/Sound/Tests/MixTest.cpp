@@ -2,12 +2,18 @@
 #include "Host/Sound/Tests/SoundKitTest.h"
 #include "Tests/Support/TemporaryFolder.h"
 
+#include <chrono>
 #include <cmath>
+#include <csignal>
 #include <cstdlib>
+#include <fcntl.h>
+#include <filesystem>
 #include <iterator>
 #include <limits>
 #include <random>
+#include <sys/stat.h>
 #include <thread>
+#include <unistd.h>
 
 using namespace SoundKit;
 
@@ -262,7 +268,10 @@ TEST_F(MixTest, AnalysesGroups)
     Play(*played);
     ChannelGroup& master = *system.GetMasterChannelGroup();
     std::vector<float> samples(1024), levels(1024);
+    const std::vector<float> first = Render(1);
     EXPECT_EQ(master.GetWaveData(samples.data(), 1024, 0), kOk);
+    EXPECT_EQ(samples[1023], first[2 * kBlock - 2]);
+    EXPECT_EQ(samples[1023 - kBlock], 0) << "nobody had asked yet";
     const std::vector<float> mix = Render(10);
     EXPECT_EQ(master.GetWaveData(samples.data(), 1024, 1), kOk);
     for (size_t i = 0; i < 1024; ++i)
@@ -481,6 +490,55 @@ TEST(OutputTest, PlaysOnADevice)
     ASSERT_GT(tone.size(), 9600u * 2 - 2);
     tone.resize(9598 * 2);
     EXPECT_NEAR(MeasureTone(tone, 2, 0, 440, 48000), 0.5f, 0.005);
+}
+
+/// As when the machine's sound server starts anew.
+TEST(OutputTest, GoesOnWhenTheDeviceIsBack)
+{
+    const TemporaryFolder folder;
+    const std::string output = folder / "output.raw";
+    const SoundDeviceRecorder device(output);
+    std::signal(SIGPIPE, SIG_IGN);
+    mkfifo(output.c_str(), 0600);
+    const int listener = open(output.c_str(), O_RDWR | O_NONBLOCK | O_CLOEXEC);
+    System system;
+    system.SetOutput(kAutomaticOutput);
+    ASSERT_EQ(system.GetNumDrivers(), 1);
+    system.SetSampleRate(48000);
+    ASSERT_EQ(system.Init(8), kOk);
+    const std::string file = WriteWAV(MakeTone(440, 48000), 32);
+    Sound* sound = nullptr;
+    system.CreateSound(file.data(), kOpenMemoryPoint | kCreateSample | k2D | kLoopNormal,
+                       {.length = uint32_t(file.size())}, &sound);
+    Channel* channel = nullptr;
+    system.PlaySound(*sound, false, &channel);
+
+    // The device is lost, and can't be opened for a while.
+    std::filesystem::remove(output);
+    std::filesystem::create_directory(output);
+    close(listener);
+    const auto waitUntil = [](auto condition)
+    {
+        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+        while (!condition() && std::chrono::steady_clock::now() < end)
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    };
+    const uint64_t later = system.GetDSPClock() + 48000;
+    waitUntil([&] { return system.GetDSPClock() > later; });
+    EXPECT_GT(system.GetDSPClock(), later) << "time stands still";
+    std::filesystem::remove(output);
+    for (const bool isChosenAnew : {false, true})
+    {
+        SCOPED_TRACE(isChosenAnew);
+        waitUntil([&] { return device.ReadFromFirstSound().size() > 9600; });
+        EXPECT_GT(device.ReadFromFirstSound().size(), 9600);
+        EXPECT_TRUE(channel->IsPlaying());
+        std::filesystem::remove(output);
+        std::filesystem::create_directory(output);
+        EXPECT_EQ(system.SetDriver(0), kOk);
+        std::filesystem::remove(output);
+    }
+    sound->Release();
 }
 
 /// While it mixes, everything changes.

@@ -390,6 +390,14 @@ void NavMeshBuildState::HashTile(uint32_t index)
     const Vector3f min = Max(filled.m_Min, range.bounds.m_Min), max = Min(filled.m_Max, range.bounds.m_Max);
     hash.Append(&min, sizeof(min));
     hash.Append(&max, sizeof(max));
+    // Where sources end just outside the bounds, that doesn't tell how much of them is cut off.
+    const MinMaxAABB &bounds = m_Voxels.bounds, &reach = range.bounds;
+    if ((filled.m_Min.x >= reach.m_Min.x && filled.m_Min.x < bounds.m_Min.x) ||
+        (filled.m_Min.z >= reach.m_Min.z && filled.m_Min.z < bounds.m_Min.z) ||
+        (filled.m_Max.x <= reach.m_Max.x && filled.m_Max.x > bounds.m_Max.x) ||
+        (filled.m_Max.z <= reach.m_Max.z && filled.m_Max.z > bounds.m_Max.z))
+        for (const int32_t voxel : {range.startX, range.endX, range.startZ, range.endZ})
+            hash.Append(voxel);
     m_Results[index].m_Hash = hash;
 }
 

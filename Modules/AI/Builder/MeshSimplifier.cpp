@@ -32,7 +32,7 @@ bool IsStrictlyInside(const Vector2f& point, const Vector2f& a, const Vector2f& 
     return s > 0 && t > 0 && s + t < 1;
 }
 
-/// Triangles inside a polygon without holes, by cutting off its ears. False when that doesn't work out.
+/// Triangles inside a polygon without holes, by ear clipping. False when that doesn't work out.
 bool Triangulate(const dynamic_array<Vector2f>& points, dynamic_array<int32_t>& triangles)
 {
     constexpr size_t kMaxPoints = 512; // every ear looks at all of them

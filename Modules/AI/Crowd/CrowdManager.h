@@ -269,8 +269,6 @@ private:
     void MarkPathStale(CrowdAgent& agent);
 
     void StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point);
-    void ApplyPath(CrowdAgent& agent, const NavMeshPolyRef* polys, int32_t count, const Vector3f& end, bool isPartial);
-    void CancelSearch();
     void EndPathRequest(CrowdAgent& agent);
     void TakePath(CrowdAgent& agent);
     void UpdatePathfinding();

@@ -24,8 +24,6 @@ public:
     }
     VertexWelder(const VertexWelder&) = delete;
 
-    void SetWeldDistance(float distance) { m_WeldDistance = distance; } ///< before the first vertex
-
     /// The index of the nearest vertex, or of a new one. With `snapsOutwards`, a vertex found keeps whichever x and z
     /// lie farther from the origin: what was cut off at a border stays at the border.
     int32_t Weld(const Vector3f& position, bool snapsOutwards = false)
@@ -99,7 +97,7 @@ private:
     }
 
     dynamic_array<Vector3f>& m_Verts;
-    float m_WeldDistance;
+    const float m_WeldDistance;
     dynamic_array<int32_t> m_Next{kMemTempAlloc}; // in the same bucket, of each vertex; -1 ends the chain
     int32_t m_Buckets[kBucketCount];
     core::hash_map<uint32_t, Known> m_ExactCache; // what was welded before

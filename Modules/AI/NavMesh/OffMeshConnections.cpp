@@ -182,22 +182,41 @@ void NavMesh::ConnectOffMeshConnection(uint32_t index, float radius, float climb
         ConnectOffMeshPoint(index, radius, climb);
 }
 
+/// Each end goes to the nearest ground, also when that comes later.
 void NavMesh::ConnectOffMeshPoint(uint32_t index, float radius, float climb)
 {
     OffMeshConnection& connection = m_OffMeshConnections[index];
-    for (uint8_t i = 0; i < 2; ++i)
+    struct
     {
-        OffMeshConnectionEnd& end = connection.m_Ends[i];
-        if (end.m_ConnectedPoly)
-            continue;
+        NavMeshPolyRef ref;
+        Vector3f point;
+    } ground[2];
+    bool isNew = false;
+    for (int i = 0; i < 2; ++i)
+    {
+        const OffMeshConnectionEnd& end = connection.m_Ends[i];
+        ground[i] = {end.m_ConnectedPoly, end.m_SegmentStart};
         Vector3f point;
         const NavMeshPolyRef ref = FindNearestPoly(connection.m_AgentTypeId, end.m_Position, {radius, climb, radius},
                                                    &point, connection.m_SurfaceId);
         const Vector3f offset = point - end.m_Position;
         if (!ref || offset.x * offset.x + offset.z * offset.z > radius * radius || !(std::abs(offset.y) <= climb))
             continue;
-        end.m_SegmentStart = end.m_SegmentEnd = point;
-        LinkOffMeshConnection(index, i, ref, 0, 0);
+        constexpr float kAsNear = 1e-6F;
+        if (end.m_ConnectedPoly && SqrMagnitude(offset) + kAsNear >= SqrMagnitude(end.m_SegmentStart - end.m_Position))
+            continue;
+        ground[i] = {ref, point};
+        isNew = true;
+    }
+    if (!isNew)
+        return;
+    UnlinkOffMeshConnection(index);
+    for (uint8_t i = 0; i < 2; ++i)
+    {
+        OffMeshConnectionEnd& end = connection.m_Ends[i];
+        end.m_SegmentStart = end.m_SegmentEnd = ground[i].point;
+        if (ground[i].ref)
+            LinkOffMeshConnection(index, i, ground[i].ref, 0, 0);
     }
 }
 

@@ -174,8 +174,10 @@ NavMeshStatus NavMeshQuery::FindClosestEdge(NavMeshPolyRef startRef, const Vecto
     normal = Vector3f::kZero;
     if (best == __FLT_MAX__)
         return status;
+    // On the wall, or just behind it, that one decides. Farther away it may be in line with a corner.
+    constexpr float kOnWallSqr = 0.0001F;
     const Vector3f away(from.x - position.x, 0, from.z - position.z);
-    normal = Dot(away, wall) > 0.0001F ? Normalize(away) : NormalizeSafe(wall);
+    normal = best > kOnWallSqr || Dot(away, wall) > 0.0001F ? Normalize(away) : NormalizeSafe(wall);
     normal = startTile->DirectionToWorld(normal);
     position = startTile->ToWorld(position);
     return status;

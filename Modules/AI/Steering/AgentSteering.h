@@ -3,15 +3,6 @@
 #include "Modules/AI/Steering/ObstacleAvoidanceQuery.h"
 #include "Modules/AI/Steering/ProximityGrid.h"
 
-/// What others ask of an agent or an obstacle, close together.
-struct CrowdBody
-{
-    Vector3f position;
-    float radius;
-    float speed;
-    int32_t priority; ///< those of a higher one don't care
-};
-
 /// What all agents see in one update. Nobody changes it while jobs run, but for their own agents.
 struct CrowdUpdateContext
 {
@@ -22,11 +13,7 @@ struct CrowdUpdateContext
     const NavMesh& navMesh;
     float predictionTime;
     float deltaTime;
-    dynamic_array<CrowdBody> bodies{kMemTempAlloc}; ///< of the agents, then of the obstacles
 };
-
-/// Before CollectNeighbours: as everybody stands and moves now.
-void CollectBodies(CrowdUpdateContext& context);
 
 // The steps of an update, for one agent each.
 

@@ -134,7 +134,6 @@ void CrowdManager::Update(float deltaTime)
 
     FillProximityGrid(*m_ProximityGrid, m_Agents, m_ActiveAgents, m_Obstacles, m_ActiveObstacles,
                       m_AvoidancePredictionTime);
-    CollectBodies(data.context);
     data.ForEachAgent(
         [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
         {

@@ -29,11 +29,6 @@ NavMesh* NavMeshManager::GetNavMesh() const
     return m_World ? &m_World->navMesh : nullptr;
 }
 
-HeightMeshQuery* NavMeshManager::GetHeightMeshQuery() const
-{
-    return m_World ? &m_World->heights : nullptr;
-}
-
 // --- The world ---
 
 void NavMeshManager::CreateWorld()

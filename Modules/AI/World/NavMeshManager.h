@@ -7,7 +7,6 @@
 #include <utility>
 
 class AwakeFromLoadQueue;
-class HeightMeshQuery;
 class NavMeshAgent;
 class NavMeshBuildQueue;
 class NavMeshCarving;
@@ -70,7 +69,6 @@ public:
     void DestroyWorld();
     // Null without a world.
     NavMesh* GetNavMesh() const;
-    HeightMeshQuery* GetHeightMeshQuery() const;
     /// Null until there is a first world; from then on there is always one.
     CrowdManager* GetCrowdManager() const { return m_CrowdManager.get(); }
     NavMeshBuildQueue& GetBuildQueue() { return *m_BuildOperations; }

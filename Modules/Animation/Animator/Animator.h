@@ -240,7 +240,6 @@ private:
     void RebindClips();
     void ReleaseAnimatedRenderers();
 
-    void CreateOwnGraph();
     void CreateControllerPlayable();
     void ApplyUpdateMode();
     TransformWriteOptions GetWriteOptions() const;

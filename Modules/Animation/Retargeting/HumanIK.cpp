@@ -170,6 +170,7 @@ static void UpdateLocal(const Skeleton& skeleton, const SkeletonPose& global, Sk
     SkeletonPoseComputeLocalChain(skeleton, global, local, node, node);
 }
 
+/// Inverse kinematics of two bones, by the law of cosines.
 void LimbSolveIK(const Skeleton& skeleton, const LimbNodes& limb, Float4 target, float weight, SkeletonPose& local,
                  SkeletonPose& global)
 {

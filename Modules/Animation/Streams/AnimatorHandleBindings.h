@@ -84,7 +84,6 @@ private:
     static void OnObjectEvent(void* userData, Object* object, int32_t event);
     static bool CreateKey(core::string_ref path, ScriptingClassPtr type, core::string_ref property, bool isObject,
                           GenericBinding& key);
-    static int32_t FindNode(const StreamBinding& binding, const AnimatorEvaluationContext& context);
     static int32_t FindValue(const StreamBinding& binding, const ClipBindingSet& clips);
 
     void Watch(Object* object);

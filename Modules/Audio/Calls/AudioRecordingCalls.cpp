@@ -41,9 +41,10 @@ void BindRenderer()
     BindInternalCall(RENDERER "Stop", [] { return GetRenderer().Stop(); });
     BindInternalCall(RENDERER "GetSampleCountForCaptureFrame",
                      [] { return GetRenderer().GetSampleCountForCaptureFrame(); });
-    BindInternalCall(RENDERER "AddMixerGroupSink",
-                     [](Required<AudioMixerGroup, "mixerGroup"> group, float* buffer, int32_t length, bool isExcluded)
-                     { return GetRenderer().AddMixerGroupSink(*group, buffer, uint32_t(length), isExcluded); });
+    BindInternalCall(
+        RENDERER "AddMixerGroupSink",
+        [](Required<AudioMixerGroup, "mixerGroup"> group, float* buffer, int32_t length, bool isExcluded)
+        { return GetRenderer().AddMixerGroupSink(*group, buffer, uint32_t(std::max(length, 0)), isExcluded); });
     BindInternalCall(RENDERER "Render", [](float* buffer, int32_t length)
                      { return GetRenderer().Render(buffer, uint32_t(std::max(length, 0))); });
 }

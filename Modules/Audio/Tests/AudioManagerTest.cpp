@@ -117,6 +117,8 @@ TEST_F(AudioManagerTest, RecordsIntoClips)
     EXPECT_EQ(log.TakeText(), "Length of the recording must be greater than zero (0)\n"
                               "Length of the recording must be less than one hour\n"
                               "Frequency must be greater than zero (0)\n");
+    EXPECT_EQ(microphone.StartRecord(device, false, 3500, 700000), nullptr) << "more bytes than a sound can have";
+    EXPECT_NE(log.TakeText(), "");
 
     AudioClip* clip = microphone.StartRecord(device, true, 2, 22050);
     ASSERT_TRUE(clip);

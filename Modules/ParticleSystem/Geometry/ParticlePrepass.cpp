@@ -73,7 +73,7 @@ void SortParticles(dynamic_array<ParticleSortEntry>& entries)
                   [](const ParticleSortEntry& a, const ParticleSortEntry& b) { return a.key < b.key; });
         return;
     }
-    // Digit by digit, the last one first.
+    // A radix sort: digit by digit, the last one first.
     constexpr uint32_t kDigits = 3, kDigitBits = 11, kDigitValues = 1 << kDigitBits;
     const auto getDigit = [](uint32_t key, uint32_t digit) { return key >> (digit * kDigitBits) & (kDigitValues - 1); };
     uint32_t places[kDigits][kDigitValues] = {};

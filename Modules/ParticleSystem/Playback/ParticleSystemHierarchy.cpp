@@ -26,6 +26,7 @@ void Collect(const Transform& transform, bool withChildren, bool onlyActive, dyn
     auto* const system = transform.GetGameObject().GetComponent<ParticleSystem>();
     if (system && (!onlyActive || transform.GetGameObject().IsActive()))
     {
+        system->AwaitJob();
         for (const SubEmitterData& entry : system->GetModules().sub.CollectSubEmitters())
             parts.push_back({entry.emitter, EffectPart::kSubEmitter});
         const auto isIt = [system](const EffectPart& part)

@@ -47,6 +47,8 @@ static void UpdateBounds(ParticleSystemRenderer& renderer, ParticleSystem* syste
     const bool isLocalOwn = data.flags.hasOwnLocalBounds, isWorldOwn = data.flags.hasOwnWorldBounds;
     if (system && !isLocalOwn && !isWorldOwn)
     {
+        if (system->GetState().areBoundsOld)
+            system->UpdateBoundsInJob();
         const ParticleSystemRuntimeState& state = system->GetState();
         const AABB bounds = state.bounds.ToAABB();
         const bool isInWorld = system->GetMainSettings().IsInWorldSpace();

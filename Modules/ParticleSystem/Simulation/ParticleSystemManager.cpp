@@ -64,9 +64,12 @@ static bool AreChildrenFinished(const GameObject& gameObject)
     for (size_t i = 0; i < transform.GetChildCount(); ++i)
     {
         const GameObject& child = transform.GetChild(i).GetGameObject();
-        ParticleSystem* const system = child.IsActive() ? child.GetComponent<ParticleSystem>() : nullptr;
-        if (system && (system->GetParticles().GetCount() || !system->IsFinished()))
-            return false;
+        if (ParticleSystem* const system = child.IsActive() ? child.GetComponent<ParticleSystem>() : nullptr)
+        {
+            system->AwaitJob();
+            if (system->GetParticles().GetCount() || !system->IsFinished())
+                return false;
+        }
         if (!AreChildrenFinished(child))
             return false;
     }

@@ -55,18 +55,12 @@ void AdvanceLoopTime(const ParticleSystemMainSettings& settings, ParticleSystemR
     }
 }
 
-/// What is due in a step that began at that time.
-static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore, float step)
+/// What is due in a step that began at that time. `emitTime`: the part of it that lies behind the start delay.
+static void EmitOverTime(ParticleSystemUpdateContext& context, float timeBefore, float step, float emitTime)
 {
     ParticleSystemRuntimeState& state = context.state;
     const float duration = context.settings.lengthInSec;
-    float emitTime = step;
-    if (state.startDelayRemaining > 0)
-    {
-        emitTime = step - state.startDelayRemaining;
-        state.startDelayRemaining = std::max(-emitTime, 0.0f);
-    }
-    if (emitTime <= 0 || !context.modules.emission.enabled)
+    if (emitTime <= 0 || state.stopEmitting || !context.modules.emission.enabled)
         return;
     const float from = std::min(timeBefore, duration) + (step >= duration ? 0.000001f : 0); // a whole loop, not none
     uint64_t rateCount = 0;
@@ -112,8 +106,10 @@ static void SimulateSteps(ParticleSystemUpdateContext& context, float stepSize)
     {
         step = GetNextStep(context, state.pendingTime, stepSize, step);
         const float timeBefore = state.time;
-        if (step > state.startDelayRemaining)
-            AdvanceLoopTime(context.settings, state, step - state.startDelayRemaining);
+        const float emitTime = step - state.startDelayRemaining;
+        state.startDelayRemaining = std::max(-emitTime, 0.0f); // it passes for sub-emitters, too
+        if (emitTime > 0)
+            AdvanceLoopTime(context.settings, state, emitTime);
         StopAtEnd(context);
 
         if (isProcedural)
@@ -126,8 +122,7 @@ static void SimulateSteps(ParticleSystemUpdateContext& context, float stepSize)
             IntegrateParticles(context, 0, step);
             UpdateEventModules(context, 0, particles.GetCount(), step);
         }
-        if (!state.stopEmitting)
-            EmitOverTime(context, timeBefore, step);
+        EmitOverTime(context, timeBefore, step, emitTime);
 
         const float pendingTime = state.pendingTime - step;
         if (pendingTime == state.pendingTime) // too much to count down from

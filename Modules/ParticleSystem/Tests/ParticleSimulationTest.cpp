@@ -311,6 +311,29 @@ TEST_F(ParticleSimulationTest, DyingParticlesSetOffOthers)
     EXPECT_FALSE(stars.IsEmitting());
 }
 
+TEST_F(ParticleSimulationTest, SubEmittersGoThroughTheirStartDelay)
+{
+    ParticleSystem& smoke = MakeSystem("smoke");
+    smoke.GetMainSettings().startDelay.Reset(MinMaxCurve::kConstant, 0.1f);
+    Restart(smoke);
+    ParticleSystem& rocket = MakeSystem("rocket");
+    rocket.GetModules().sub.enabled = true;
+    rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&smoke)});
+    RunFrames(10);
+    EXPECT_NEAR(smoke.GetState().time, 0.1f, 0.001f);
+}
+
+TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)
+{
+    ParticleSystem& system = MakeSystem();
+    NoiseModule& noise = system.GetModules().noise;
+    noise.enabled = true;
+    noise.sizeAmount.Reset(MinMaxCurve::kConstant, -1);
+    Emit(system, 1);
+    RunFrames(1);
+    EXPECT_NE(system.GetParticles().GetSizes().x[0], 1);
+}
+
 TEST_F(ParticleSimulationTest, SystemsThatLeadBackToThemselvesEnd)
 {
     ParticleSystem& a = MakeSystem("a");

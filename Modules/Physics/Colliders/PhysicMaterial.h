@@ -9,7 +9,7 @@ namespace physx
 class PxMaterial;
 }
 
-/// How a surface rubs and bounces. Main thread only.
+/// The friction and the bounciness of a surface. Main thread only.
 ///
 /// What touches has the friction of both, combined as the material says that wants the higher mode of PhysX. Each
 /// material has one in PhysX while it is awake.

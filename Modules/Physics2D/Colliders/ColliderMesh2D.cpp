@@ -114,7 +114,8 @@ void CoveringPaths::AddShape(const Shape2D& shape, bool isComposite)
     }
     case Shape2D::kChain:
         return AddChain(static_cast<const ChainShape2D&>(shape), rounding, isComposite);
-    default:
+    case Shape2D::kEdge: // colliders have none: their lines are chains
+    case Shape2D::kTypeCount:
         return;
     }
 }

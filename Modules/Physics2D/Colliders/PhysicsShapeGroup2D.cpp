@@ -157,7 +157,8 @@ void PhysicsShapeGroup2D::Append(const Shape2D& shape)
         record.m_AdjacentEnd = chain.hasNextVertex ? chain.nextVertex : Vector2f::kZero;
         break;
     }
-    default:
+    case Shape2D::kEdge: // colliders have none: their lines are chains
+    case Shape2D::kTypeCount:
         return;
     }
     record.m_VertexCount = int32_t(m_Vertices.size()) - record.m_VertexStartIndex;

@@ -49,7 +49,9 @@ uint32_t HashShape(const Shape2D& shape, uint32_t hash)
         } data = {shape.type, shape.radius, {capsule.vertex1, capsule.vertex2}};
         return XXH32(&data, sizeof(data), hash);
     }
-    default:
-        return hash;
+    case Shape2D::kEdge: // colliders have none: their lines are chains
+    case Shape2D::kTypeCount:
+        break;
     }
+    return hash;
 }

@@ -115,7 +115,9 @@ SubmergedPart2D::SubmergedPart2D(const PhysicsFixture2D& fixture, float surfaceH
         AddPolygon(fixture, corners, 4, surfaceHeight);
         break;
     }
-    default:
+    case Shape2D::kEdge: // lines have no inside that could swim
+    case Shape2D::kChain:
+    case Shape2D::kTypeCount:
         break;
     }
 }

@@ -73,8 +73,8 @@ void DetailDatabase::SetDetailScatterMode(DetailScatterMode mode)
         ClearPatches();
 }
 
-/// Calls `function(patch, inPatch, offset)` for each that the rectangle touches: with the part inside the patch, and
-/// where its first sample lies in the rectangle's rows.
+/// Calls `function(patchIndex, inPatch, offset)` for each that the rectangle touches: with the part inside the patch,
+/// and where its first sample lies in the rectangle's rows.
 template <class Function>
 void DetailDatabase::ForEachPatch(const RectInt& samples, Function function) const
 {
@@ -94,7 +94,7 @@ void DetailDatabase::ForEachPatch(const RectInt& samples, Function function) con
                                      std::min(top, firstY + m_PatchSamples) - y};
             const size_t offset =
                 size_t(int64_t(y) - samples.y) * size_t(samples.width) + size_t(int64_t(x) - samples.x);
-            function(m_Patches[size_t(patchY) * size_t(m_PatchCount) + size_t(patchX)], inPatch, offset);
+            function(size_t(patchY) * size_t(m_PatchCount) + size_t(patchX), inPatch, offset);
         }
 }
 
@@ -102,9 +102,9 @@ dynamic_array<int32_t> DetailDatabase::GetSupportedLayers(const RectInt& samples
 {
     dynamic_array<bool> isThere(m_DetailPrototypes.size(), false, kMemTempAlloc);
     ForEachPatch(samples,
-                 [&](const DetailPatch& patch, const RectInt&, size_t)
+                 [&](size_t patchIndex, const RectInt&, size_t)
                  {
-                     for (const uint8_t layer : patch.layerIndices)
+                     for (const uint8_t layer : m_Patches[patchIndex].layerIndices)
                          if (layer < isThere.size())
                              isThere[layer] = true;
                  });
@@ -130,8 +130,9 @@ void DetailDatabase::GetLayer(const RectInt& samples, int32_t prototype, int32_t
 {
     const size_t sliceSize = size_t(m_PatchSamples) * size_t(m_PatchSamples);
     ForEachPatch(samples,
-                 [&](const DetailPatch& patch, const RectInt& inPatch, size_t offset)
+                 [&](size_t patchIndex, const RectInt& inPatch, size_t offset)
                  {
+                     const DetailPatch& patch = m_Patches[patchIndex];
                      const uint8_t* const slot = std::ranges::find(patch.layerIndices, prototype);
                      if (slot == patch.layerIndices.end())
                          return;
@@ -151,9 +152,9 @@ void DetailDatabase::SetLayers(const RectInt& samples, int32_t prototype, const 
         return LogError("Terrain has zero detail resolution");
     const size_t sliceSize = size_t(m_PatchSamples) * size_t(m_PatchSamples);
     ForEachPatch(samples,
-                 [&](const DetailPatch& constPatch, const RectInt& inPatch, size_t offset)
+                 [&](size_t patchIndex, const RectInt& inPatch, size_t offset)
                  {
-                     auto& patch = const_cast<DetailPatch&>(constPatch);
+                     DetailPatch& patch = m_Patches[patchIndex];
                      const auto slot =
                          size_t(std::ranges::find(patch.layerIndices, prototype) - patch.layerIndices.begin());
                      if (slot == patch.layerIndices.size())

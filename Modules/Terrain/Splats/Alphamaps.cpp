@@ -164,6 +164,7 @@ void SplatDatabase::SetAlphamaps(const RectInt& texels, const float* weights)
     const size_t layerCount = m_TerrainLayers.size(), texelCount = size_t(texels.width) * size_t(texels.height);
     if (m_AlphaTextures.empty())
         return;
+    ReadPaintedTexels(); // or they would go as the textures are uploaded
     for (size_t first = 0; first < layerCount; first += 4)
     {
         Texture2D* const texture = m_AlphaTextures[first / 4];
@@ -246,15 +247,17 @@ static void ReadBack(Texture2D& texture, const RectInt& region)
     RenderBufferManager::Get()->ReleaseTempBuffer(target);
 }
 
-void SplatDatabase::SyncAlphamaps()
+/// Answers where there were any.
+RectInt SplatDatabase::ReadPaintedTexels()
 {
     const int32_t size = m_AlphamapResolution;
     const int32_t x = std::clamp(m_DirtyRegion.x, 0, size), y = std::clamp(m_DirtyRegion.y, 0, size);
     const RectInt region(x, y, std::clamp(m_DirtyRegion.GetRight(), x, size) - x,
                          std::clamp(m_DirtyRegion.GetBottom(), y, size) - y);
     const uint32_t textures = m_DirtyTextures;
+    ClearAlphamapDirtyRegion(kAllTextures);
     if (textures == 0 || IsEmpty(region) || m_AlphaTextures.empty())
-        return ClearAlphamapDirtyRegion(kAllTextures);
+        return {0, 0, 0, 0};
     if (GetGfxDeviceRendererType() != kGfxDeviceNull) // which has nothing to be read
     {
         const KeepActiveRenderTexture keep;
@@ -262,5 +265,11 @@ void SplatDatabase::SyncAlphamaps()
             if (Texture2D* const texture = m_AlphaTextures[i]; texture && textures & 1U << (i % 32))
                 ReadBack(*texture, region);
     }
-    OnAlphamapsPainted(region);
+    return region;
+}
+
+void SplatDatabase::SyncAlphamaps()
+{
+    if (const RectInt region = ReadPaintedTexels(); !IsEmpty(region))
+        OnAlphamapsPainted(region);
 }

@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/Texture.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace
 {
@@ -16,6 +17,7 @@ T GetFallback()
 {
     return T();
 }
+/// What a value has that nobody has set. Effects were made with it: other numbers would make them look otherwise.
 template <class T>
 requires std::is_same_v<T, float> || std::is_same_v<T, Vector2f> || std::is_same_v<T, Vector3f> ||
     std::is_same_v<T, Vector4f> || std::is_same_v<T, Matrix4x4f>
@@ -23,7 +25,7 @@ requires std::is_same_v<T, float> || std::is_same_v<T, Vector2f> || std::is_same
 {
     T value;
     float components[sizeof(T) / sizeof(float)];
-    std::fill(std::begin(components), std::end(components), 0.10049019F);
+    std::fill(std::begin(components), std::end(components), std::bit_cast<float>(0x3DCDCDCD));
     std::memcpy(static_cast<void*>(&value), components, sizeof(T));
     return value;
 }

@@ -113,6 +113,7 @@ TEST_F(VirtualTexturingManagerTest, TileSetsOpenAndCloseInOneFrame)
     EXPECT_EQ(manager.FindTextureStackHandle(path, "one"), 0U);
     GlobalCallbacks::Get().gfxResourcesRecreated.Invoke();
     EXPECT_EQ(manager.FindTextureStackHandle(path, "one"), 1U);
+    EXPECT_EQ(manager.GetCPUCacheMemory(), 2U << 20) << "what was set stays";
 }
 
 TEST_F(VirtualTexturingManagerTest, ScriptsMakeTiles)

@@ -24,7 +24,6 @@ public:
 private:
     bool CopyBuffer(GfxDeviceMetalBase& device);
     bool CopyTexture(GfxDeviceMetalBase& device);
-    void Deliver() const;
 
     AsyncReadbackRequest m_Request = {};
     GraphicsFormat m_Format = kFormatNone; // of the texture

@@ -348,6 +348,7 @@ void GfxBufferMetal::Read(void* destination, uint64_t size, uint64_t offset)
         GetCurrentMetalDevice()->EndRenderEncoding();
         if (storage.buffer->GetStorageMode() == Gpu::StorageMode::Managed)
             GetContext().GetBlitEncoder()->Synchronize(storage.buffer);
+        GetContext().GetCommandBuffer(); // without one nothing is waited for, though what wrote may still be under way
         GetContext().Commit(MetalWait::Completed);
     }
     memcpy(destination, storage.GetContents() + offset, size);

@@ -61,7 +61,11 @@ void AsyncReadbackGLES::RequestBufferReadback(const AsyncReadbackRequest& reques
 bool AsyncReadbackGLES::CanRead(const GLTextureRecord& source) const
 {
     const GraphicsCaps& caps = GetGraphicsCaps();
-    if (source.name == 0 || !caps.HasUsage(source.format, kUsageReadPixels))
+    const auto isInside = [mip = m_Request.mip](uint32_t first, uint32_t count, uint32_t size)
+    { return uint64_t(first) + count <= std::max(size >> mip, 1U); };
+    if (source.name == 0 || !caps.HasUsage(source.format, kUsageReadPixels) || m_Request.mip >= source.mipCount ||
+        !isInside(m_Request.x, m_Request.width, source.width) ||
+        !isInside(m_Request.y, m_Request.height, source.height))
         return false;
     switch (m_Request.kind)
     {

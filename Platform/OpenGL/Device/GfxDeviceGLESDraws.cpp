@@ -137,17 +137,21 @@ void GfxDeviceGLES::SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVe
                           streams, count, &kMissingChannels, firstVertex);
 }
 
+/// False for one that nobody has written into yet: OpenGL would look for the indices in the program's own memory.
+static bool BindIndexBuffer(GLApi& api, GfxBuffer* buffer)
+{
+    const GLuint name = GetGLES(buffer)->GetName();
+    if (name)
+        api.BindElementArrayBuffer(name);
+    return name != 0;
+}
+
 void GfxDeviceGLES::DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier)
 {
     const bool hasBaseVertex = GetGLCaps().hasDrawBaseVertex;
     const bool isIndexed = draw.indexBuffer != nullptr;
-    if (isIndexed)
-    {
-        const GLuint name = GetGLES(draw.indexBuffer)->GetName();
-        if (!name)
-            return;
-        m_Api.BindElementArrayBuffer(name);
-    }
+    if (isIndexed && !BindIndexBuffer(m_Api, draw.indexBuffer))
+        return;
     for (uint32_t i = 0; i < draw.rangeCount; ++i)
     {
         const DrawBuffersRange& range = draw.ranges[i];
@@ -197,11 +201,10 @@ void GfxDeviceGLES::DrawBuffersIndirectByID(GfxBufferID indexBuffer, uint8_t ind
 void GfxDeviceGLES::DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize,
                                  BufferGLES& arguments, uint32_t offset)
 {
+    if (!arguments.GetName() || (indexBuffer && !BindIndexBuffer(m_Api, indexBuffer)))
+        return;
     if (indexBuffer)
-    {
-        m_Api.BindElementArrayBuffer(GetGLES(indexBuffer)->GetName());
         m_Api.DrawElementsIndirect(topology, arguments.GetName(), offset, indexSize);
-    }
     else
         m_Api.DrawArraysIndirect(topology, arguments.GetName(), offset);
     RecordUse(indexBuffer);
@@ -234,9 +237,9 @@ void GfxDeviceGLES::DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID
         return;
     BeforeDrawCall();
     const uint32_t indexSize = indexBuffer->GetDesc().stride == 4 ? 4 : 2;
-    m_Api.BindElementArrayBuffer(indexBuffer->GetName());
-    m_Api.DrawElements(topology, size_t(firstIndex) * indexSize, indexCount, 0, GetDrawnInstances(instanceCount),
-                       indexSize);
+    if (BindIndexBuffer(m_Api, indexBuffer))
+        m_Api.DrawElements(topology, size_t(firstIndex) * indexSize, indexCount, 0, GetDrawnInstances(instanceCount),
+                           indexSize);
     RecordUse(indexBuffer);
     m_ConstantBuffers->RecordUse();
     g_GfxDeviceStats.CountDraw(topology, indexCount, indexCount, instanceCount, true);

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -32,7 +33,10 @@ static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, 
     const RenderNodeMaterial& material = node.materials[materialIndex];
     if (!material.data || !material.data->shader || (kind == kPassesForDepth && !IsOpaque(material)))
         return;
-    NodePass pass = {.material = material.data, .node = nodeIndex, .subMesh = node.GetSubMesh(materialIndex)};
+    NodePass pass = {.material = material.data,
+                     .node = nodeIndex,
+                     .subMesh = node.GetSubMesh(materialIndex),
+                     .layer = GetMaterialLayer(node, materialIndex)};
     pass.shader = replacement.shader ? const_cast<Shader*>(replacement.shader) : material.data->shader;
     pass.subShader = GetReplacementSubShaderIndex(*material.data->shader, replacement, *material.data);
     if (pass.subShader == -1)
@@ -75,8 +79,9 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
         const RenderNode& node = nodes.GetNode(pass.node);
         const Vector4f place = worldToClip.MultiplyVector4(Vector4f(node.worldBounds.m_Center, 1));
         const float depth = place.w > 0 ? std::clamp(place.z / place.w, 0.0F, 1.0F) : 0; // of the far half
-        // What shares a pass comes together, even if the materials differ.
-        const uint64_t passBits = (reinterpret_cast<uintptr_t>(pass.pass) / alignof(ShaderPass)) & 0x3FF;
+        // What shares a pass comes together, even if the materials differ. But what lies over others is drawn later.
+        const uint64_t passBits =
+            std::min(pass.layer, 3U) << 8 | ((reinterpret_cast<uintptr_t>(pass.pass) / alignof(ShaderPass)) & 0xFF);
         const uint64_t material = passBits << 19 | ((reinterpret_cast<uintptr_t>(pass.material) >> 6) & 0x7FFFF);
         const bool isTwoSided = node.flags.shadowCastingMode == kShadowCastingTwoSided;
         const uint64_t state = uint64_t(isTwoSided) << 2 | GetPassStateKey(node);

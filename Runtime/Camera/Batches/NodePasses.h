@@ -18,6 +18,7 @@ struct NodePass
     int32_t passIndex;
     uint32_t node;
     uint32_t subMesh;
+    uint32_t layer; ///< see GetMaterialLayer
     uint64_t order; ///< see SortNodePasses
 
     MaterialPass GetMaterialPass() const

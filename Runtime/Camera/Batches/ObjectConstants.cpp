@@ -72,7 +72,6 @@ ObjectConstants::ObjectConstants(BatchRenderer& batches, GlobalShaderProperties&
     , m_ShaderContext(shaderContext)
     , m_ProbeOcclusion(0, 0, 0, 0)
     , m_LightmapScaleOffset{kNoOffset, kNoOffset}
-    , m_MainLightColor(0, 0, 0, 0)
     , m_RendererBounds(Vector3f::kInfinity, Vector3f::kZero)
 {
     std::copy_n(kDefaultLightProbe, std::size(m_LightProbe), m_LightProbe);
@@ -204,12 +203,6 @@ void ObjectConstants::SetPassState(const RenderNode& node)
     Vector4f transform = constants.vectors[kShaderVecWorldTransformParams];
     transform.w = (node.transformType & kTransformTypeNegativeScale) != 0 ? -1.0F : 1.0F;
     constants.SetVector(kShaderVecWorldTransformParams, transform);
-}
-
-void ObjectConstants::SetMainLightColor(const Vector4f& color)
-{
-    if (!(color == m_MainLightColor))
-        m_Batches.SetConstant(kShaderVecLightColor0, m_MainLightColor = color);
 }
 
 void ObjectConstants::SetRenderingLayer(uint32_t mask)

@@ -45,7 +45,6 @@ public:
     void SetLODFade(const RenderNode& node);
     /// From the next pass on: whether the shader must fade, and whether the node is mirrored.
     void SetPassState(const RenderNode& node);
-    void SetMainLightColor(const Vector4f& color);
     void SetRenderingLayer(uint32_t mask);
     void SetRendererBounds(const AABB& bounds);
 
@@ -62,7 +61,6 @@ private:
     uint16_t m_ProbeVolume = RenderNode::kNoProbe;
     bool m_ShowsRealtimeVolume = false;
     Vector4f m_LightmapScaleOffset[kLightmapKindCount];
-    Vector4f m_MainLightColor;
     uint32_t m_LODFade = 0;
     uint32_t m_RenderingLayer = 0;
     AABB m_RendererBounds;

@@ -217,7 +217,7 @@ static void FindNodesToPrepare(void* userData, uint32_t job)
         for (; first < std::min<size_t>(end, visible.size); ++first)
         {
             const SceneNode& node = nodes[visible.indices[first]];
-            const RendererType type = isAnyTypePrepared ? node.renderer->GetRendererType() : kRendererUnknown;
+            const RendererType type = isAnyTypePrepared ? RendererType(node.type) : kRendererUnknown;
             const bool isPrepared = preparation.isTypePrepared[type];
             if (node.wantsWillRenderObject || isPrepared)
                 preparation.found[job].push_back({node.renderer, type, node.wantsWillRenderObject != 0, isPrepared});

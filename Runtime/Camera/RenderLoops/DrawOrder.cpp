@@ -1,6 +1,8 @@
 #include "Runtime/Camera/RenderLoops/DrawOrder.h"
 
 #include "Runtime/Camera/RenderNode.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
@@ -33,32 +35,63 @@ void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
 }
 } // namespace
 
-/// Byte by byte, from the last to the first. Most bytes are the same in all keys; the others take a tenth of the time
-/// of comparisons, whose results no processor foresees.
+/// A radix sort, byte by byte from the last to the first. Most bytes are the same in all keys; the others take a tenth
+/// of the time of comparisons, whose results no processor foresees. The word that counts goes along with each place, so
+/// that memory is read in its order.
 dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& keys)
 {
-    dynamic_array<uint32_t> order(keys.size(), 0, kMemTempAlloc), next(keys.size(), 0, kMemTempAlloc);
-    std::iota(order.begin(), order.end(), 0);
-    for (size_t word = std::size(DrawOrderKey().m_Words); word-- > 0;)
+    struct Entry
     {
-        uint64_t differing = 0;
-        for (const DrawOrderKey& key : keys)
-            differing |= key.m_Words[word] ^ keys[0].m_Words[word];
+        uint64_t word;
+        uint32_t key;
+    };
+    decltype(m_Words) differing = {};
+    dynamic_array<Entry> entries(kMemTempAlloc), next(kMemTempAlloc);
+    entries.reserve(keys.size());
+    next.resize_uninitialized(keys.size());
+    for (uint32_t i = 0; i < keys.size(); ++i)
+    {
+        for (size_t word = 0; word < differing.size(); ++word)
+            differing[word] |= keys[i].m_Words[word] ^ keys[0].m_Words[word];
+        entries.push_back({0, i});
+    }
+    for (size_t word = differing.size(); word-- > 0;)
+    {
+        if (differing[word] == 0)
+            continue;
+        for (Entry& entry : entries)
+            entry.word = keys[entry.key].m_Words[word];
         for (uint32_t shift = 0; shift < 64; shift += 8)
         {
-            if ((differing >> shift & 0xFF) == 0)
+            if ((differing[word] >> shift & 0xFF) == 0)
                 continue;
-            const auto getByte = [&](const DrawOrderKey& key) { return key.m_Words[word] >> shift & 0xFF; };
+            const auto getByte = [&](const Entry& entry) { return entry.word >> shift & 0xFF; };
             uint32_t places[256] = {}; // first how many have the byte, then where the next of them goes
-            for (const DrawOrderKey& key : keys)
-                ++places[getByte(key)];
+            for (const Entry& entry : entries)
+                ++places[getByte(entry)];
             std::exclusive_scan(std::begin(places), std::end(places), places, 0U);
-            for (const uint32_t key : order)
-                next[places[getByte(keys[key])]++] = key;
-            order.swap(next);
+            for (const Entry& entry : entries)
+                next[places[getByte(entry)]++] = entry;
+            entries.swap(next);
         }
     }
+
+    dynamic_array<uint32_t> order(kMemTempAlloc);
+    order.reserve(entries.size());
+    for (const Entry& entry : entries)
+        order.push_back(entry.key);
     return order;
+}
+
+uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex)
+{
+    if (materialIndex == 0)
+        return 0;
+    size_t count = node.staticBatchSubMeshCount;
+    if (count == 0 && node.draw == &DrawMeshNode)
+        if (const SharedMeshData* const geometry = static_cast<const DrawMeshData*>(node.drawData)->geometry)
+            count = geometry->subMeshes.size();
+    return count != 0 && materialIndex >= count ? uint32_t(materialIndex - count + 1) : 0;
 }
 
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
@@ -67,6 +100,7 @@ DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
     DrawOrderKey key;
     AppendQueue(draw.object, key);
     key.Append(!draw.isFirstPass, 1);
+    key.Append(GetMaterialLayer(draw.node, draw.object.GetMaterialIndex()), 16);
     key.Append(!isStatic, 1);
     if (isStatic)
     {

@@ -41,7 +41,6 @@ public:
         Append(bits >> 31 ? ~bits : bits | 0x80000000, 32);
     }
 
-    bool operator<(const DrawOrderKey& other) const { return m_Words < other.m_Words; }
     /// The places of the keys, the smallest first. Equal ones keep their order.
     static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
 
@@ -58,6 +57,10 @@ struct ForwardDrawOrder
     uint32_t passIndex;
     bool isFirstPass;
 };
+
+/// How many of the renderer's materials lie below this one, on the same part of its mesh: the last part takes all that
+/// are left.
+uint32_t GetMaterialLayer(const RenderNode& node, uint32_t materialIndex);
 
 /// First what is nearer - roughly, unless the device needs no such help -, and then what shares its states.
 DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance);

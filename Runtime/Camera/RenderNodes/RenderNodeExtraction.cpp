@@ -84,7 +84,7 @@ static void ExecuteRenderQueueJob(void* userData, uint32_t index)
             context.position = uint32_t(std::max(first, listBegin) - listBegin);
             context.endPosition = uint32_t(std::min(end, listEnd) - listBegin);
             while (context.position < context.endPosition)
-                builders[context.GetSceneNode().renderer->GetRendererType()](context);
+                builders[context.GetSceneNode().type](context);
         }
         listBegin = listEnd;
     }
@@ -189,7 +189,7 @@ static void ForEachDeferred(RenderQueueExtractionContext& extraction, Function f
             EnterList(context, listIndex);
             context.position = position;
             context.endPosition = position + 1;
-            function(context, GetRendererTypeRecord(context.GetSceneNode().renderer->GetRendererType()));
+            function(context, GetRendererTypeRecord(RendererType(context.GetSceneNode().type)));
         }
 }
 

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Camera/RenderNodes/SceneNode.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Prefetch.h"
 
 struct RenderQueueExtractionContext;
 
@@ -24,10 +25,15 @@ struct RenderNodeQueuePrepareContext
     template <class Build>
     void ForEachInRun(Build build)
     {
-        const RendererType type = GetSceneNode().renderer->GetRendererType();
-        for (; position < endPosition && GetSceneNode().renderer->GetRendererType() == type; ++position)
+        const uint32_t type = GetSceneNode().type;
+        for (; position < endPosition && GetSceneNode().type == type; ++position)
+        {
+            constexpr uint32_t kAhead = 4; // renderers lie all over the memory
+            if (position + kAhead < endPosition)
+                Prefetch<sizeof(BaseRenderer)>(nodeList.nodes[visibleIndices[position + kAhead]].renderer);
             if (!GetSceneNode().isRemovalPending)
                 build(GetSceneNode());
+        }
     }
 
     /// Plain memory: see RenderNode::InitFromRenderer.

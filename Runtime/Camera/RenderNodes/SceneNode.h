@@ -16,6 +16,7 @@ struct SceneNode
         , lodMask(0)
         , isDynamicOccludee(1)
         , isForceRenderingOff(inRenderer && inRenderer->IsForceRenderingOff())
+        , type(inRenderer ? inRenderer->GetRendererType() : kRendererUnknown)
         , lodGroup(0)
         , wantsWillRenderObject(0)
         , isRemovalPending(0)
@@ -30,6 +31,7 @@ struct SceneNode
     uint8_t lodMask; ///< the levels of its LOD group to which the renderer belongs
     uint8_t isDynamicOccludee : 1;
     uint8_t isForceRenderingOff : 1;
+    uint8_t type : 6;                   ///< RendererType
     uint32_t lodGroup : 28;             ///< 0: none
     uint32_t wantsWillRenderObject : 1; ///< a script on its game object has "OnWillRenderObject"
     uint32_t isRemovalPending : 1;      ///< its renderer has left, while the scene was locked

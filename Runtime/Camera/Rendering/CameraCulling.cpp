@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
@@ -122,6 +123,7 @@ bool Camera::CullView(CullResults& cull, float shadowDistance)
     const DeviceSample sample(*GetGfxDevice(), s_Culling);
     m_IsCulling = true;
     ForgetDestroyedTextures();
+    UpdateTexelSizesInMaterials();
     if (TerrainModuleInterface* terrains = GetTerrainModuleInterface())
         cull.terrainCulling = terrains->CreateCulling(cull.parameters);
     ScheduleOcclusionVisibilityQuery(cull);

@@ -1,6 +1,6 @@
 #include "Runtime/Graphics/Image/BlockDecompression.h"
 
-#include "Runtime/Graphics/Image/BPTCBlocks.h"
+#include "Host/Gpu/Memory/BPTCBlocks.h"
 #include "Runtime/Math/HalfFloat.h"
 
 #include <algorithm>
@@ -36,15 +36,14 @@ uint32_t ExpandColor(uint32_t rgb565)
     return (r << 3 | r >> 2) | (g << 2 | g >> 4) << 8 | (b << 3 | b >> 2) << 16 | kOpaque;
 }
 
-/// The order of the ends tells whether there is a transparent color, also where a block has alpha besides.
-BlockPixels DecodeColors(const uint8_t* block)
+BlockPixels DecodeColors(const uint8_t* block, bool mayBeClear)
 {
     uint16_t ends[2];
     uint32_t indices;
     memcpy(ends, block, sizeof(ends));
     memcpy(&indices, block + sizeof(ends), sizeof(indices));
     uint32_t colors[4] = {ExpandColor(ends[0]), ExpandColor(ends[1])};
-    if (ends[0] > ends[1])
+    if (ends[0] > ends[1] || !mayBeClear)
     {
         colors[2] = MixColors(colors[0], 2, colors[1], 1);
         colors[3] = MixColors(colors[0], 1, colors[1], 2);
@@ -79,11 +78,17 @@ BlockPixels DecodeChannel(const uint8_t* block)
 
 // --- The formats ---
 
+/// The order of the ends tells whether there is a transparent color.
+BlockPixels DecodeBC1(const uint8_t* block)
+{
+    return DecodeColors(block, true);
+}
+
 BlockPixels DecodeBC2(const uint8_t* block)
 {
     uint64_t alphas;
     memcpy(&alphas, block, sizeof(alphas));
-    BlockPixels result = DecodeColors(block + 8);
+    BlockPixels result = DecodeColors(block + 8, false);
     for (int i = 0; i < kTexelCount; ++i)
         result.pixels[i] = (result.pixels[i] & ~kOpaque) | uint32_t(alphas >> 4 * i & 15) * 17 << 24;
     return result;
@@ -92,7 +97,7 @@ BlockPixels DecodeBC2(const uint8_t* block)
 BlockPixels DecodeBC3(const uint8_t* block)
 {
     const BlockPixels alphas = DecodeChannel(block);
-    BlockPixels result = DecodeColors(block + 8);
+    BlockPixels result = DecodeColors(block + 8, false);
     for (int i = 0; i < kTexelCount; ++i)
         result.pixels[i] = (result.pixels[i] & ~kOpaque) | alphas.pixels[i] << 24;
     return result;
@@ -118,7 +123,7 @@ BlockPixels DecodeBC5(const uint8_t* block)
 BlockPixels DecodeBC7(const uint8_t* block)
 {
     BlockPixels result;
-    DecodeBC7Block(block, reinterpret_cast<uint8_t*>(result.pixels));
+    Host::Gpu::DecodeBC7Block(block, reinterpret_cast<uint8_t*>(result.pixels));
     return result;
 }
 
@@ -131,7 +136,7 @@ std::array<HalfPixel, kTexelCount> DecodeBC6HToHalves(const uint8_t* block)
 {
     constexpr uint16_t kOne = FloatToHalf(1);
     uint16_t colors[kTexelCount][3];
-    DecodeBC6HBlock(block, colors);
+    Host::Gpu::DecodeBC6HBlock(block, false, colors);
     std::array<HalfPixel, kTexelCount> result;
     for (int i = 0; i < kTexelCount; ++i)
         result[i] = {colors[i][0], colors[i][1], colors[i][2], kOne};
@@ -186,7 +191,7 @@ bool DecompressBlockCompressedImage(GraphicsFormat format, GraphicsFormat destin
     switch (GetLinearFormat(format))
     {
     case kFormatBC1_UNorm:
-        return DecompressBlocks<8, DecodeColors>(width, height, source, pitch, destination);
+        return DecompressBlocks<8, DecodeBC1>(width, height, source, pitch, destination);
     case kFormatBC2_UNorm:
         return DecompressBlocks<16, DecodeBC2>(width, height, source, pitch, destination);
     case kFormatBC3_UNorm:

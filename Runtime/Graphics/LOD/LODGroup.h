@@ -98,7 +98,6 @@ private:
     template <class T>
     void SetFading(T& setting, T value);
     void SyncRegistration(bool registerAgain);
-    void RegisterWithManager();
     void UpdateManagerData();
     void RegisterRenderers();
     void UnregisterRenderers();

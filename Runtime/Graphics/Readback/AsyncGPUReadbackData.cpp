@@ -4,7 +4,8 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
-#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -174,6 +175,14 @@ uint32_t AsyncGPUReadbackData::RequestBuffer(GfxBufferID buffer, uint64_t buffer
     return Request(size);
 }
 
+/// Mipmap limits and streaming leave out the largest ones.
+static uint32_t GetFirstLevelOnDevice(const Texture& texture)
+{
+    return texture.Is<Texture2D>()
+               ? uint32_t(GetTextureStreamingManager().GetLoadedMipmapLevel(static_cast<const Texture2D&>(texture)))
+               : 0;
+}
+
 uint32_t AsyncGPUReadbackData::RequestTexture(const Texture& texture, const TextureRegion& region,
                                               GraphicsFormat format)
 {
@@ -186,6 +195,15 @@ uint32_t AsyncGPUReadbackData::RequestTexture(const Texture& texture, const Text
         LogError("AsyncGPUReadback - Invalid texture dimension: %d", dimension);
         return kAsyncReadbackFailed;
     }
+    const uint32_t firstLevel = GetFirstLevelOnDevice(texture);
+    if (region.mip < firstLevel)
+    {
+        LogErrorObject(texture.GetInstanceID(),
+                       "AsyncGPUReadback - Mip level %u of texture '%s' is not on the graphics device, which has those "
+                       "from %u on",
+                       region.mip, texture.GetName(), firstLevel);
+        return kAsyncReadbackFailed;
+    }
     m_Request = {.resource = texture.GetTextureID(),
                  .format = format,
                  .kind = uint32_t(dimension) - 1,
@@ -195,7 +213,7 @@ uint32_t AsyncGPUReadbackData::RequestTexture(const Texture& texture, const Text
                  .width = region.width,
                  .height = region.height,
                  .depth = region.depth,
-                 .mip = region.mip};
+                 .mip = region.mip - firstLevel};
     return Request(size);
 }
 

@@ -18,6 +18,13 @@ int32_t TextureStreamingState::AddTexture(const StreamingTextureRecord& record)
 
 void TextureStreamingState::RemoveTexture(int32_t slot)
 {
+    for (StreamingRendererRecord& renderer : renderers) // else they'd show the next texture that gets the slot
+        if (const std::span<const StreamingTextureLink> own = GetLinks(renderer);
+            std::any_of(own.begin(), own.end(), [=](const StreamingTextureLink& link) { return link.texture == slot; }))
+        {
+            SetLinks(renderer, {});
+            renderer.isDirty = true;
+        }
     textures[slot] = StreamingTextureRecord();
     textures[slot].levelSizes[0] = uint32_t(std::exchange(firstFreeTexture, slot));
 }

@@ -166,7 +166,7 @@ void TextureStreamingJobData::MemoryBudget()
         KeepLoadedLevels();
 }
 
-/// By priority, then by distance. Digit by digit: comparing them would take most of the job's time.
+/// By priority, then by distance. A radix sort: comparing them would take most of the job's time.
 void TextureStreamingJobData::SortByImportance()
 {
     constexpr float kFarthest = 16777215; // what is left beside the priority

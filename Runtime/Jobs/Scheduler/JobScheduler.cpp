@@ -178,7 +178,7 @@ void* JobScheduler::WorkerLoop(void* argument)
     return nullptr;
 }
 
-/// Runs a job of another thread, if there is one.
+/// Work stealing: runs a job of another thread, if there is one.
 ///
 /// To fetch it costs both threads more time than an almost empty job takes. After such a one the worker rests, so that
 /// the other thread gets on with them alone.

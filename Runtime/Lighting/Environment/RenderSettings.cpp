@@ -152,6 +152,8 @@ static Vector4f ToVector(const ColorRGBAf& color)
     return {color.r, color.g, color.b, color.a};
 }
 
+static const FastPropertyName s_FogIsExponential("quarn_FogIsExponential");
+
 void RenderSettings::ApplyFog()
 {
     const auto all = [](float value) { return Vector4f(value, value, value, value); };
@@ -176,6 +178,8 @@ void RenderSettings::ApplyFog()
     constants.SetVector(kShaderVecFogParams, params);
     constants.SetVector(kShaderVecFogColor, ToVector(GammaToActiveColorSpace(m_FogColor)));
 
+    // Keywords are for shaders that a game brings. The engine's own have no variants for them.
+    GetGlobalShaderProperties().sheet.SetFloat(s_FogIsExponential, mode == kFogExp ? 1 : 0);
     GlobalKeywordState& keywords = GetGlobalShaderProperties().keywords;
     keywords.Set(kBuiltinKeywordFogLinear, mode == kFogLinear);
     keywords.Set(kBuiltinKeywordFogExp, mode == kFogExp);

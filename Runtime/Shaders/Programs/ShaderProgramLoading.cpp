@@ -26,7 +26,7 @@ bool IsForActiveTier(int32_t tier)
     return tier >= kGraphicsTierCount || tier == GetGraphicsCaps().m_ActiveTier;
 }
 
-/// Old data number the features of a device otherwise.
+/// Old data number two features of a device one higher: "interpolators32", which is bit 2 now, and "mrt4", bit 3.
 int64_t UpgradeRequirements(int64_t old)
 {
     return (old >> 1 & 12) | (old & ~int64_t(20));

@@ -1,5 +1,6 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
+#include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -115,7 +116,8 @@ bool RuntimeShader::Finish(const SerializedShader& source, Shader& owner)
 
     const bool hasPasses = std::any_of(source.m_SubShaders.begin(), source.m_SubShaders.end(),
                                        [](const SerializedSubShader& stored) { return !stored.m_Passes.empty(); });
-    if (!source.m_DisableNoSubshadersMessage && hasPasses)
+    const bool hasGpu = GetGfxDeviceRendererType() != kGfxDeviceNull;
+    if (hasGpu && !source.m_DisableNoSubshadersMessage && hasPasses)
     {
         PrintfConsole("ERROR: Shader ");
         PrintfConsole("%s shader is not supported on this GPU (none of subshaders/fallbacks are suitable)\n",

@@ -1,7 +1,7 @@
 #include "Tests/Support/GameData/AnimationClip.h"
 
+#include "Tests/Support/GameData/AnimationRecords.h"
 #include "Tests/Support/GameData/AnimatorController.h"
-#include "Tests/Support/GameData/Avatar.h"
 
 #include <algorithm>
 #include <limits>

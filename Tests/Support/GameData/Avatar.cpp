@@ -1,5 +1,6 @@
 #include "Tests/Support/GameData/Avatar.h"
 
+#include "Tests/Support/GameData/AnimationRecords.h"
 #include "Tests/Support/GameData/AnimatorController.h"
 
 namespace GameData

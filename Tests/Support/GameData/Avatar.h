@@ -16,10 +16,4 @@ struct AvatarNode
 /// Of anything but a human.
 StoredObject Avatar(const std::string& name, const std::vector<AvatarNode>& nodes, int32_t rootMotionNode = -1);
 
-// Records that clips have, too.
-
-Field Float3(std::string name, std::array<float, 3> value);
-Field Float4(std::string name, std::array<float, 4> value);
-Field Xform(std::string name, std::array<float, 3> position = {});
-
 } // namespace GameData

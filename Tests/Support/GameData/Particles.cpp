@@ -58,6 +58,8 @@ Field Burst(std::string name, float time, float count)
         .Version(2);
 }
 
+/// Its system emits where a particle of this one is born (0), collides (1), dies (2), meets a trigger (3), or where a
+/// script says so (4). `properties` are what it takes over: 1 colour, 2 size, 4 rotation, 8 lifetime, 16 duration.
 Field SubEmitter()
 {
     return Struct("data", "SubEmitterData",

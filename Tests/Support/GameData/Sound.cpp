@@ -2,8 +2,45 @@
 
 #include "Tests/Support/GameData/EngineValues.h"
 
+#include <algorithm>
+#include <cmath>
+
 namespace GameData
 {
+
+std::string WriteWAV(const std::vector<float>& samples, int32_t channels, int32_t frequency, int32_t bits)
+{
+    std::string data;
+    for (const float sample : samples)
+    {
+        if (bits == 32)
+        {
+            data.append(reinterpret_cast<const char*>(&sample), 4);
+            continue;
+        }
+        const double scale = std::ldexp(1.0, bits - 1);
+        const auto value = int32_t(std::clamp(std::round(sample * scale), -scale, scale - 1));
+        const int32_t stored = bits == 8 ? value + 128 : value; // only bytes are unsigned
+        data.append(reinterpret_cast<const char*>(&stored), size_t(bits / 8));
+    }
+
+    std::string file;
+    const auto add = [&](uint32_t value, size_t size) { file.append(reinterpret_cast<const char*>(&value), size); };
+    const auto frameSize = uint32_t(channels * bits / 8);
+    file += "RIFF";
+    add(uint32_t(36 + data.size()), 4);
+    file += "WAVEfmt ";
+    add(16, 4);
+    add(bits == 32 ? 3 : 1, 2);
+    add(uint32_t(channels), 2);
+    add(uint32_t(frequency), 4);
+    add(uint32_t(frequency) * frameSize, 4);
+    add(frameSize, 2);
+    add(uint32_t(bits), 2);
+    file += "data";
+    add(uint32_t(data.size()), 4);
+    return file + data;
+}
 
 StoredObject AudioClip(std::string name, const ClipData& data)
 {

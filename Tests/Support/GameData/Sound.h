@@ -21,6 +21,10 @@ struct ClipData
 };
 StoredObject AudioClip(std::string name, const ClipData& data);
 
+/// Such a file, byte by byte. The samples of all channels lie side by side; `bits` is 8, 16, 24 or 32, which are
+/// floats.
+std::string WriteWAV(const std::vector<float>& samples, int32_t channels, int32_t frequency, int32_t bits = 16);
+
 StoredObject AudioSource(ObjectRef clip = {});
 StoredObject AudioListener();
 

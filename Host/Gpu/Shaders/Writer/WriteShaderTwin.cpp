@@ -294,7 +294,8 @@ int main(int argumentCount, char** arguments)
     {
         std::ifstream file(arguments[1], std::ios::binary);
         const std::string source((std::istreambuf_iterator<char>(file)), {});
-        const std::string name = std::filesystem::path(arguments[1]).stem().stem();
+        const std::filesystem::path path = arguments[1];
+        const std::string name = path.stem().stem();
 
         std::ostringstream twin;
         twin << "// Made from " << name
@@ -307,7 +308,8 @@ int main(int argumentCount, char** arguments)
         {
             end = std::min(source.find(kNextText, begin), source.size());
             const auto line = 1 + std::count(source.begin(), source.begin() + ptrdiff_t(begin), '\n');
-            twin << "namespace\n{\nnamespace At" << line << "\n{\n#line " << line << " \"" << arguments[1] << "\"\n"
+            // The name without its folder: all clones get what the compiler cache has.
+            twin << "namespace\n{\nnamespace At" << line << "\n{\n#line " << line << ' ' << path.filename() << '\n'
                  << WriteTwin(name, source.substr(begin, end - begin)) << "}\n} // namespace\n";
         }
         Write(std::string(arguments[2]) + ".cpp", twin.str());

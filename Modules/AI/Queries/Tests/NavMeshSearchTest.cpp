@@ -137,6 +137,7 @@ TEST(NavMeshSearchTest, MazesAreTheSameInOneTileAndInMany)
                 EXPECT_EQ(floor->query.FindClosestEdge(ref, start, {}, distances[isCut], position, normal, nullptr),
                           kNavMeshSuccess);
                 EXPECT_NEAR(Magnitude(position - start), distances[isCut], 0.001F);
+                EXPECT_NEAR(Dot(normal, start - position), distances[isCut], 0.001F) << "away from there";
                 NavMeshRaycastHit hit;
                 EXPECT_EQ(floor->query.Raycast(ref, start, end + Vector3f(0.13F, 0, 0.07F), {}, hit),
                           kNavMeshSuccess | kNavMeshBufferTooSmall);

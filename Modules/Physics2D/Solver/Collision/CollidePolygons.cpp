@@ -21,7 +21,8 @@ struct Four
     Float4 y;
 };
 
-/// The edge of `polygon` that keeps the points farthest away. The first one wins a tie.
+/// The edge of `polygon` that keeps the points farthest away: its normal is the separating axis, when there is one. The
+/// first one wins a tie.
 struct Separation
 {
     Separation(const PolygonShape2D& polygon, const Vector2f* points, int32_t pointCount)

@@ -35,9 +35,12 @@ DistanceProxy2D::DistanceProxy2D(const Shape2D& shape, int32_t childIndex) : rad
         vertices = &static_cast<const ChainShape2D&>(shape).vertices[childIndex];
         count = 2;
         break;
-    default:
+    case Shape2D::kCircle:
         vertices = &static_cast<const CircleShape2D&>(shape).center;
         count = 1;
+        break;
+    case Shape2D::kTypeCount:
+        break;
     }
 }
 
@@ -239,6 +242,7 @@ void Simplex::GetWitnessPoints(Vector2f& pointA, Vector2f& pointB) const
 }
 } // namespace
 
+/// The algorithm of Gilbert, Johnson and Keerthi (GJK).
 DistanceOutput2D ComputeDistance(SimplexCache2D& cache, const DistanceInput2D& input)
 {
     constexpr int32_t kMaxIterations = 20;

@@ -132,6 +132,7 @@ float FindTimeOfSeparation(const SeparationFunction& function, int32_t indexA, i
 }
 } // namespace
 
+/// By conservative advancement: never past the time until which the nearest points still keep their distance.
 TOIOutput2D TimeOfImpact(TOIInput2D input)
 {
     constexpr int32_t kMaxIterations = 20, kMaxPushBacks = 8;

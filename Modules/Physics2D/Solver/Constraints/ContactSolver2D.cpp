@@ -91,19 +91,19 @@ void ContactVelocityConstraint2D::InitializeMasses(const ContactPositionConstrai
     constexpr float kMaxConditionNumber = 1000;
     if (pointCount == 2 && k11 * k11 < kMaxConditionNumber * (k11 * k22 - k12 * k12))
     {
-        rubMasses = Vector2f(masses[0], masses[1]);
-        pushMasses = Vector2f(masses[2], masses[3]);
+        tangentMasses = Vector2f(masses[0], masses[1]);
+        normalMasses = Vector2f(masses[2], masses[3]);
         K = {Vector2f(k11, k12), Vector2f(k12, k22)};
-        pushMass = K.GetInverse();
+        normalMass = K.GetInverse();
     }
     else
     {
         pointCount = 1;
         impulses[1] = impulses[3] = 0;
-        rubMasses = Vector2f(masses[0], 0);
-        pushMasses = Vector2f(masses[2], 0);
+        tangentMasses = Vector2f(masses[0], 0);
+        normalMasses = Vector2f(masses[2], 0);
         K = {Vector2f(k11, 0), Vector2f::kZero};
-        pushMass = {Vector2f(masses[2], 0), Vector2f::kZero};
+        normalMass = {Vector2f(masses[2], 0), Vector2f::kZero};
     }
 }
 
@@ -170,22 +170,23 @@ void ContactVelocityConstraint2D::WarmStart(SolverVelocity2D* velocities) const
     velocities[indexB] = std::bit_cast<SolverVelocity2D>(velocityB);
 }
 
-/// Finds both pushes at once: each point either carries and doesn't move, or is free and doesn't carry. The speeds are
-/// those that the points would have without any push.
-inline Vector2f ContactVelocityConstraint2D::FindPushes(const Vector2f& speedsWithout, const Vector2f& lastPushes) const
+/// Finds both at once, as a linear complementarity problem: each point either carries and doesn't move, or is free and
+/// doesn't carry. The speeds are those that the points would have without any normal impulse.
+inline Vector2f ContactVelocityConstraint2D::FindNormalImpulses(const Vector2f& speedsWithout,
+                                                                const Vector2f& lastImpulses) const
 {
     const Vector2f& b = speedsWithout;
-    const Vector2f both = -(pushMass * b);
+    const Vector2f both = -(normalMass * b);
     if (both.x >= 0 && both.y >= 0)
         return both;
-    const Vector2f single = -Scale(pushMasses, b);
+    const Vector2f single = -Scale(normalMasses, b);
     if (single.x >= 0 && K.ex.y * single.x + b.y >= 0)
         return Vector2f(single.x, 0);
     if (single.y >= 0 && K.ey.x * single.y + b.x >= 0)
         return Vector2f(0, single.y);
     if (b.x >= 0 && b.y >= 0)
         return Vector2f::kZero;
-    return lastPushes; // rounding: the next iteration will find something
+    return lastImpulses; // rounding: the next iteration will find something
 }
 
 void ContactVelocityConstraint2D::Solve(SolverVelocity2D* velocities)
@@ -207,13 +208,13 @@ void ContactVelocityConstraint2D::Solve(SolverVelocity2D* velocities)
     for (int i = 0; i < 2; ++i)
     {
         const float limit = friction * impulses[2 + i];
-        const float wanted = impulses[i] - rubMasses[i] * speeds[i];
+        const float wanted = impulses[i] - tangentMasses[i] * speeds[i];
         speeds += change(i, std::max(std::min(wanted, limit), -limit)) * speedChanges[i];
     }
-    const Vector2f lastPushes(impulses[2], impulses[3]);
-    const Vector2f pushes = FindPushes(Vector2f(speeds[2], speeds[3]) - K * lastPushes, lastPushes);
-    change(2, pushes.x);
-    change(3, pushes.y);
+    const Vector2f lastImpulses(impulses[2], impulses[3]);
+    const Vector2f normalImpulses = FindNormalImpulses(Vector2f(speeds[2], speeds[3]) - K * lastImpulses, lastImpulses);
+    change(2, normalImpulses.x);
+    change(3, normalImpulses.y);
     velocities[indexA] = std::bit_cast<SolverVelocity2D>(velocityA);
     velocities[indexB] = std::bit_cast<SolverVelocity2D>(velocityB);
 }

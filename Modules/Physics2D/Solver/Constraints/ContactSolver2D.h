@@ -32,9 +32,9 @@ struct ContactPositionConstraint2D
     Vector2f localCenterB;
 };
 
-/// What keeps two bodies from moving into each other, and lets them rub, at one or two points. It works in four ways,
-/// and has a lane for each: rubbing at the first and at the second point, then pushing at the first and at the second.
-/// With a single point, the other's impulses stay 0.
+/// What keeps two bodies from moving into each other, with friction, at one or two points: sequential impulses. It
+/// works in four ways, and has a lane for each: friction at the first and at the second point, then the normal
+/// impulses. With a single point, the other's impulses stay 0.
 struct ContactVelocityConstraint2D
 {
     void Initialize(const PhysicsContact2D& contact, const ContactPositionConstraint2D& positions,
@@ -44,7 +44,7 @@ struct ContactVelocityConstraint2D
     /// Changes the velocities so that the bodies obey, or nearly so.
     void Solve(SolverVelocity2D* velocities);
 
-    // How fast the bodies pass each other, in each way.
+    // How fast the bodies pass each other, in each way: the rows of the Jacobian.
     Float4 directionsX;
     Float4 directionsY;
     Float4 armsA; ///< what the bodies' rotation adds
@@ -54,13 +54,13 @@ struct ContactVelocityConstraint2D
     // What an impulse of 1 changes, in each way.
     Float4 changesA[4]; ///< x, y and rotation of the velocity; 0 where layers keep the contact from moving the body
     Float4 changesB[4];
-    Float4 speedChanges[2]; ///< of the speeds in all ways, by rubbing
+    Float4 speedChanges[2]; ///< of the speeds in all ways, by friction
 
     float impulses[4];
-    Vector2f rubMasses;
-    Vector2f pushMasses; ///< of each point alone
+    Vector2f tangentMasses;
+    Vector2f normalMasses; ///< of each point alone
     Mat22 K;             ///< how the points act on each other
-    Mat22 pushMass;      ///< of both together
+    Mat22 normalMass;    ///< of both together
 
     int32_t indexA; ///< of the bodies, in the island
     int32_t indexB;
@@ -72,7 +72,7 @@ private:
     void InitializeArms(const WorldManifold2D& manifold, const Vector2f& centerA, const Vector2f& centerB);
     void InitializeMasses(const ContactPositionConstraint2D& positions);
     void InitializeChanges(const ContactPositionConstraint2D& positions);
-    Vector2f FindPushes(const Vector2f& speedsWithout, const Vector2f& lastPushes) const;
+    Vector2f FindNormalImpulses(const Vector2f& speedsWithout, const Vector2f& lastImpulses) const;
 };
 
 /// Solves the contacts of an island. Their bodies are where SolverData2D has them.

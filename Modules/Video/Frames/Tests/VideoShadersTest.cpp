@@ -92,6 +92,16 @@ TEST_F(VideoShadersTest, ConvertsEachKindOfPicture)
     EXPECT_THAT(show(kYCbCrAToRGBA, red, false, kVideoBT601),
                 testing::ElementsAre(near({143, 49, 39, 255}), near({143, 49, 39, 0})));
 
+    // The last of five rows has the third place of the colours for itself.
+    const video_YUV420_convert::Planes odd = {&MakeTexture(1, 5, kTextureFormatAlpha8, {81, 81, 81, 81, 81}),
+                                              &MakeTexture(1, 3, kTextureFormatAlpha8, {110, 110, 128}),
+                                              &MakeTexture(1, 3, kTextureFormatAlpha8, {170, 170, 128})};
+    RenderTexture& rows = MakeTarget(1, 5);
+    EXPECT_TRUE(video_YUV420_convert::Blit(kYCbCrToRGB, odd, rows, false, kVideoBT601));
+    ShowTexture(rows);
+    for (const auto& [row, color] : {std::pair{3, Pixel{143, 49, 39, 255}}, {4, Pixel{76, 76, 76, 255}}})
+        EXPECT_THAT(window.GetPixel(32, (2 * row + 1) * 64 / 10), near(color)) << row;
+
     // Upside down
     Texture2D& colors =
         MakeTexture(2, 2, kTextureFormatRGBA32, {1, 2, 3, 255, 100, 100, 100, 255, 200, 0, 0, 255, 50, 50, 50, 255});

@@ -29,6 +29,7 @@
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <chrono>
 #include <cmath>
@@ -350,6 +351,68 @@ TEST_F(VideoPlayerTest, FilmsEndAlikeWhetherOrNotTheySkipFrames)
             PlayFrame();
         EXPECT_EQ(log.TakeText(), "end\nend\n");
     }
+}
+
+/// Wherever a film is sent, whatever came before, it goes on from there, and leaves out no frame.
+TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
+{
+    constexpr int kShort = 12;
+    const struct
+    {
+        const char* name;
+        void (*happen)(VideoPlayer& player, ToldStory& story);
+    } events[] = {
+        {"plays", [](VideoPlayer& player, ToldStory&) { player.Play(); }},
+        {"pauses", [](VideoPlayer& player, ToldStory&) { player.Pause(); }},
+        {"stops", [](VideoPlayer& player, ToldStory&) { player.Stop(); }},
+        {"steps", [](VideoPlayer& player, ToldStory&) { player.StepForward(); }},
+        {"is put at a frame", [](VideoPlayer& player, ToldStory& story) { player.SetFrame(story.Pick(kShort)); }},
+        {"is put at a time",
+         [](VideoPlayer& player, ToldStory& story) { player.SetTime(double(story.Pick(kShort)) / kFrameRate); }},
+        {"loops or not", [](VideoPlayer& player, ToldStory&) { player.SetLooping(!player.IsLooping()); }},
+        {"skips or not", [](VideoPlayer& player, ToldStory&) { player.SetSkipOnDrop(!player.GetSkipOnDrop()); }},
+        {"is off and on",
+         [](VideoPlayer& player, ToldStory&)
+         {
+             player.SetEnabled(false);
+             player.SetEnabled(true);
+         }},
+    };
+    VideoClip& clip = MakeClip({.frameCount = kShort, .frameRate = kFrameRate});
+    TellStories({.count = 25, .length = 8},
+                [&](ToldStory& story) -> std::string
+                {
+                    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+                    player.SetTimeUpdateMode(kVideoGameTime);
+                    player.SetClip(&clip);
+                    player.Play();
+                    PlayWhile([&] { return player.GetFrame() < 1; });
+                    int target = 0;
+                    while (story.NextStep())
+                    {
+                        const auto& event = story.Pick(events);
+                        const int frames = story.Pick(4) * story.Pick(6);
+                        story.Tell("%s, and %d frames pass", event.name, frames);
+                        event.happen(player, story);
+                        for (int i = 0; i < frames; ++i)
+                            PlayFrame();
+                        target = story.Pick(kShort);
+                    }
+                    player.SetLooping(true);
+                    player.SetFrame(target);
+                    player.Play();
+                    const int64_t before = player.GetFrame();
+                    PlayWhile([&] { return player.GetFrame() == before; });
+                    std::string seen;
+                    std::string wanted;
+                    for (int i = before == target; i < kShort + 3; ++i, PlayFrame())
+                    {
+                        seen += " " + std::to_string(player.GetFrame());
+                        wanted += " " + std::to_string((target + i) % kShort);
+                    }
+                    DestroyObjectImmediate(&player.GetGameObject());
+                    return seen == wanted ? "" : "shows" + seen + " in place of" + wanted;
+                });
 }
 
 TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)

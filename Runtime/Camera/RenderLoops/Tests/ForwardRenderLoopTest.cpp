@@ -514,6 +514,61 @@ TEST_F(ForwardRenderLoopTest, LampsOutOfViewTakeNobodysPlace)
     EXPECT_EQ(window.GetPixel(80, 40), before);
 }
 
+TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
+{
+    constexpr float kDepth = 10;
+    m_Camera.GetGameObject().GetTransform()->SetPositionAndRotation({0, 0, -kDepth}, EulerToQuaternion({0, 0, 0}));
+    m_Camera.SetOrthographicSize(4);
+    Material& material =
+        *Material::CreateMaterial(*MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER))), 0);
+    material.SetColor(FastPropertyName("_Color"), {0.3F, 0.3F, 0.3F, 1});
+    AddCube({0, 0, 5}, 10, material).GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0}));
+    AddLight(kLightPoint, {0, 0, -4}, {1, 1, 1, 1}).SetRange(20);
+    RenderSettings& settings = GetRenderSettings();
+    settings.SetAmbientSkyColor(ColorRGBAf(1, 1, 1, 1));
+    settings.SetFogColor(ColorRGBAf(0, 0, 0, 1));
+    settings.SetFogDensity(0.05F);
+    settings.SetLinearFogStart(5);
+    settings.SetLinearFogEnd(15);
+    const auto look = [&](int32_t mode)
+    {
+        settings.SetUseFog(mode != kFogDisabled);
+        settings.SetFogMode(mode);
+        RenderFrame();
+        return float(window.GetPixel(80, 60)[0]);
+    };
+    for (const bool isOrthographic : {false, true})
+    {
+        m_Camera.SetOrthographic(isOrthographic);
+        const float clear = look(kFogDisabled);
+        EXPECT_GT(clear, 90) << "there is a lamp, too";
+        EXPECT_NEAR(look(kFogLinear), clear * 0.5F, 3) << isOrthographic;
+        EXPECT_NEAR(look(kFogExp), clear * std::exp(-0.05F * kDepth), 3) << isOrthographic;
+        EXPECT_NEAR(look(kFogExp2), clear * std::exp(-0.0025F * kDepth * kDepth), 3) << isOrthographic;
+    }
+}
+
+TEST_F(ForwardRenderLoopTest, FurtherMaterialsLieOverTheOthers)
+{
+    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(1, 1, 1, 1));
+    Material& red = AddCube({0, 0, 0}, {1, 0, 0, 1});
+    Material& green = AddCube({40, 0, 0}, {0, 1, 0, 1});
+    for (const bool isRedAbove : {false, true}) // in memory, one of them comes first
+    {
+        MeshRenderer& renderer = AddCube({0, 0, 0}, 1.5F, isRedAbove ? green : red);
+        renderer.SetMaterialCount(2);
+        renderer.SetMaterial((isRedAbove ? red : green).GetInstanceID(), 1);
+        for (Shader* const replacement : {static_cast<Shader*>(nullptr), m_Shader})
+        {
+            m_Camera.SetReplacementShader(replacement, "");
+            RenderFrame();
+            const OffscreenDevice::Pixel pixel = window.GetPixel(80, 60);
+            EXPECT_EQ(pixel[0] > pixel[1], isRedAbove) << (replacement ? "with a replacement" : "");
+        }
+        renderer.SetEnabled(false);
+    }
+}
+
 TEST_F(ForwardRenderLoopTest, UnlitThingsReceiveNoShadows)
 {
     m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));

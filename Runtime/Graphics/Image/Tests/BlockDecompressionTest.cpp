@@ -1,4 +1,6 @@
 #include "Runtime/Graphics/Image/BlockDecompression.h"
+
+#include "Host/Gpu/Memory/BPTCBlocks.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Tests/Support/OffscreenDevice.h"
 
@@ -37,6 +39,8 @@ TEST(BlockDecompression, AgreesWithTheGraphicsDevice)
         GLenum deviceFormat;
         int blockSize, tolerance;
     } cases[] = {{kFormatBC1_UNorm, 0x83F1 /* GL_COMPRESSED_RGBA_S3TC_DXT1_EXT */, 8, 1},
+                 {kFormatBC2_UNorm, 0x83F2, 16, 1},
+                 {kFormatBC3_UNorm, 0x83F3, 16, 2},
                  {kFormatBC4_UNorm, GL_COMPRESSED_RED_RGTC1, 8, 2},
                  {kFormatBC5_UNorm, GL_COMPRESSED_RG_RGTC2, 16, 2},
                  {kFormatBC7_UNorm, GL_COMPRESSED_RGBA_BPTC_UNORM, 16, 0}};
@@ -75,8 +79,18 @@ TEST(BlockDecompression, AgreesWithTheGraphicsDevice)
                                                kWidth, pixels.data()));
     const auto expected =
         UnpackByDevice<std::array<uint16_t, 4>>(GL_COMPRESSED_RGB_BPTC_UNSIGNED_FLOAT, GL_HALF_FLOAT, blocks, kWidth);
+    const auto signedPixels =
+        UnpackByDevice<std::array<float, 4>>(GL_COMPRESSED_RGB_BPTC_SIGNED_FLOAT, GL_FLOAT, blocks, kWidth);
     for (size_t i = 0; i < pixels.size(); ++i)
-        ASSERT_EQ(pixels[i], expected[i]) << "mode " << kModes[i % kWidth / 4 % 14];
+    {
+        const size_t block = i % kWidth / 4;
+        ASSERT_EQ(pixels[i], expected[i]) << "mode " << kModes[block % 14];
+        uint16_t halves[16][3];
+        Host::Gpu::DecodeBC6HBlock(&blocks[block * 16], true, halves);
+        for (int channel = 0; channel < 3; ++channel)
+            ASSERT_EQ(HalfToFloat(halves[i / kWidth * 4 + i % 4][channel]), signedPixels[i][channel])
+                << "mode " << kModes[block % 14] << " with signs";
+    }
 }
 
 TEST(BlockDecompression, DecodesBlocksWorkedOutByHand)
@@ -93,13 +107,13 @@ TEST(BlockDecompression, DecodesBlocksWorkedOutByHand)
         {kFormatBC1_UNorm, {0, 0xF8, 0, 0, 0b1110}, {170, 0, 0, 255}, {85, 0, 0, 255}},
         {kFormatBC2_UNorm,
          {0x8F, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 0b0110},
-         {127, 127, 127, 255},
+         {85, 85, 85, 255},
          {255, 255, 255, 136}},
         // alpha has an order of ends of its own
         {kFormatBC3_UNorm,
          {255, 0, 0b111010, 0, 0, 0, 0, 0, 0, 0, 0xFF, 0xFF, 0b1101},
          {255, 255, 255, 219},
-         {0, 0, 0, 36}},
+         {170, 170, 170, 36}},
         {kFormatBC4_UNorm, {0, 255, 0b111010}, {51, 0, 0, 255}, {255, 0, 0, 255}},
         {kFormatBC5_UNorm, {0, 255, 0b111010, 0, 0, 0, 0, 0, 9, 5}, {51, 9, 0, 255}, {255, 9, 0, 255}},
         {kFormatBC6H_UFloat, {19}, {0, 0, 0, 255}, {0, 0, 0, 255}},

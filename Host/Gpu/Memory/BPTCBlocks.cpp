@@ -1,12 +1,15 @@
-#include "Runtime/Graphics/Image/BPTCBlocks.h"
+#include "Host/Gpu/Memory/BPTCBlocks.h"
 
 #include <algorithm>
 #include <bit>
+#include <cstdlib>
 #include <cstring>
 #include <iterator>
 #include <string_view>
 #include <utility>
 
+namespace Host::Gpu
+{
 namespace
 {
 constexpr int kTexelCount = 16;
@@ -263,6 +266,12 @@ uint32_t ReverseBits(uint32_t value, int count)
     return result;
 }
 
+/// Of so many bits, the highest one is the sign.
+int ExtendSign(int value, int bits)
+{
+    return int(uint32_t(value) << (32 - bits)) >> (32 - bits);
+}
+
 /// From as many bits as the mode has to 16.
 int ExpandTo16Bits(int value, int bits)
 {
@@ -270,9 +279,27 @@ int ExpandTo16Bits(int value, int bits)
         return value;
     return value == (1 << bits) - 1 ? 0xFFFF : ((value << 15) + 0x4000) >> (bits - 1);
 }
+
+/// The same where one of the bits is the sign.
+int ExpandSigned(int value, int bits)
+{
+    const int size = std::abs(value);
+    if (bits >= 16 || value == 0)
+        return value;
+    const int expanded = size >= (1 << (bits - 1)) - 1 ? 0x7FFF : ((size << 15) + 0x4000) >> (bits - 1);
+    return value < 0 ? -expanded : expanded;
+}
+
+/// Spreads the numbers over all halves that are finite.
+uint16_t ToHalf(int value, bool isSigned)
+{
+    if (!isSigned)
+        return uint16_t(value * 31 >> 6);
+    return uint16_t((std::abs(value) * 31 >> 5) | (value < 0 ? 0x8000 : 0));
+}
 } // namespace
 
-void DecodeBC6HBlock(const uint8_t* block, uint16_t (&pixels)[16][3])
+void DecodeBC6HBlock(const uint8_t* block, bool isSigned, uint16_t (&pixels)[16][3])
 {
     BlockBits bits(block);
     int number = int(bits.Take(2));
@@ -297,12 +324,13 @@ void DecodeBC6HBlock(const uint8_t* block, uint16_t (&pixels)[16][3])
         for (int channel = 0; channel < 3; ++channel)
             if (const int deltaBits = mode->deltaBits[channel])
             {
-                const int delta = int(uint32_t(ends[end][channel]) << (32 - deltaBits)) >> (32 - deltaBits);
+                const int delta = ExtendSign(ends[end][channel], deltaBits);
                 ends[end][channel] = (ends[0][channel] + delta) & ((1 << mode->endBits) - 1);
             }
     for (auto& end : ends)
         for (int& channel : end)
-            channel = ExpandTo16Bits(channel, mode->endBits);
+            channel = isSigned ? ExpandSigned(ExtendSign(channel, mode->endBits), mode->endBits)
+                               : ExpandTo16Bits(channel, mode->endBits);
 
     const int subsetCount = mode->GetSubsetCount();
     const int partition = subsetCount == 2 ? int(bits.Take(5)) : 0;
@@ -312,6 +340,7 @@ void DecodeBC6HBlock(const uint8_t* block, uint16_t (&pixels)[16][3])
         {
             const int first = GetSubset(subsetCount, partition, i) * 2;
             pixels[i][channel] =
-                uint16_t(Mix(ends[first][channel], ends[first + 1][channel], weights.weights[i]) * 31 >> 6);
+                ToHalf(Mix(ends[first][channel], ends[first + 1][channel], weights.weights[i]), isSigned);
         }
 }
+} // namespace Host::Gpu

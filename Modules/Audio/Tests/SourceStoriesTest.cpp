@@ -1,0 +1,218 @@
+#include "Modules/Audio/Clip/AudioClip.h"
+#include "Modules/Audio/Effects/AudioLowPassFilter.h"
+#include "Modules/Audio/Tests/AudioSystem.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <array>
+#include <cmath>
+
+namespace
+{
+constexpr float kTones[] = {1000, 3000, 2000};
+constexpr float kPitches[] = {1, 0.5F, 2, 1.5F};
+
+/// Tones without end, some of them far away, for ears that damp what is low.
+struct SourceStoriesTest : testing::Test, AudioSystem
+{
+    SourceStoriesTest()
+    {
+        AddComponentByName(listener.GetGameObject(), "AudioHighPassFilter");
+        for (int i = 0; i < 3; ++i)
+            clips[i] = &MakeClip(kTones[i], kRate, i == 1 ? kCompressedInMemory : kDecompressOnLoad);
+        shot = &MakeClip(5000, kBlock);
+        manager.SetListenerVolume(0.5F);
+    }
+
+    AudioSource& MakeSource()
+    {
+        AudioSource& source = AddSource({"Transform", "AudioSource", "AudioLowPassFilter"});
+        source.SetClip(clips[0]);
+        source.SetLoop(true);
+        return source;
+    }
+
+    AudioClip* clips[3];
+    AudioClip* shot;
+};
+using World = SourceStoriesTest;
+
+AudioLowPassFilter& GetFilter(AudioSource& source)
+{
+    return *source.GetGameObject().GetComponent<AudioLowPassFilter>();
+}
+
+struct Setting
+{
+    const char* name;
+    void (*set)(AudioSource& source, const World& world, int choice);
+};
+const Setting kSettings[] = {
+    {"clip", [](AudioSource& source, const World& world, int choice) { source.SetClip(world.clips[choice % 3]); }},
+    {"pitch", [](AudioSource& source, const World&, int choice) { source.SetPitch(kPitches[choice]); }},
+    {"volume", [](AudioSource& source, const World&, int choice) { source.SetVolume(1 - 0.3F * float(choice)); }},
+    {"mute", [](AudioSource& source, const World&, int choice) { source.SetMute(choice == 3); }},
+    {"pan", [](AudioSource& source, const World&, int choice) { source.SetStereoPan(float(choice) / 2 - 1); }},
+    {"spatial blend", [](AudioSource& source, const World&, int choice) { source.SetSpatialBlend(float(choice) / 3); }},
+    {"spread", [](AudioSource& source, const World&, int choice) { source.SetSpread(60 * float(choice)); }},
+    {"place",
+     [](AudioSource& source, const World&, int choice)
+     {
+         const Vector3f kPlaces[] = {{0, 0, 2}, {-3, 0, 1}, {5, 1, 0}, {0, -9, 9}};
+         source.GetGameObject().GetTransform()->SetPosition(kPlaces[choice]);
+     }},
+    {"minimum distance",
+     [](AudioSource& source, const World&, int choice) { source.SetMinDistance(0.5F * float(choice)); }},
+    {"maximum distance",
+     [](AudioSource& source, const World&, int choice) { source.SetMaxDistance(8 + 10 * float(choice)); }},
+    {"rolloff", [](AudioSource& source, const World&, int choice) { source.SetRolloffMode(choice % 3); }},
+    {"bypass effects", [](AudioSource& source, const World&, int choice) { source.SetBypassEffects(choice % 2); }},
+    {"bypass listener effects",
+     [](AudioSource& source, const World&, int choice) { source.SetBypassListenerEffects(choice % 2); }},
+    {"ignore listener volume",
+     [](AudioSource& source, const World&, int choice) { source.SetIgnoreListenerVolume(choice % 2); }},
+    {"filter", [](AudioSource& source, const World&, int choice) { GetFilter(source).SetEnabled(choice % 2); }},
+    {"cutoff", [](AudioSource& source, const World&, int choice)
+     { GetFilter(source).SetCutoffFrequency(400 * float(1 + 3 * choice)); }},
+};
+using Choices = std::array<int, std::size(kSettings)>; // -1: as it was made
+
+/// What leaves no trace once it plays again.
+struct Event
+{
+    const char* name;
+    void (*happen)(AudioSource& source, World& world);
+};
+const Event kEvents[] = {
+    {"time passes", [](AudioSource&, World& world) { world.PlayFrames(3); }},
+    {"plays", [](AudioSource& source, World&) { source.Play(); }},
+    {"plays later", [](AudioSource& source, World&) { source.Play(-0.02); }},
+    {"stops", [](AudioSource& source, World&) { source.Stop(); }},
+    {"pauses", [](AudioSource& source, World&) { source.Pause(); }},
+    {"goes on", [](AudioSource& source, World&) { source.UnPause(); }},
+    {"is put elsewhere", [](AudioSource& source, World&) { source.SetTime(0.3F); }},
+    {"plays a shot", [](AudioSource& source, World& world) { source.PlayOneShot(*world.shot, 1); }},
+    {"is off and on",
+     [](AudioSource& source, World& world)
+     {
+         source.SetEnabled(false);
+         world.PlayFrames(1);
+         source.SetEnabled(true);
+     }},
+    {"its object is off and on",
+     [](AudioSource& source, World& world)
+     {
+         source.GetGameObject().SetActive(false);
+         world.PlayFrames(1);
+         source.GetGameObject().SetActive(true);
+     }},
+    {"is asked",
+     [](AudioSource& source, World&)
+     {
+         float samples[256];
+         source.GetOutputData(samples, 256, 0);
+         source.GetSpectrumData(samples, 256, 1, 0);
+         source.GetTime();
+         source.IsVirtual();
+     }},
+    {"is copied", [](AudioSource& source, World&) { DestroyObjectImmediate(CloneObject(source.GetGameObject())); }},
+    {"its clip is unloaded",
+     [](AudioSource& source, World&)
+     {
+         source.Stop();
+         source.GetClip()->UnloadAudioData();
+     }},
+    {"all pause",
+     [](AudioSource&, World& world)
+     {
+         world.manager.SetListenerPause(true);
+         world.PlayFrames(2);
+         world.manager.SetListenerPause(false);
+     }},
+    {"the ears are off and on",
+     [](AudioSource&, World& world)
+     {
+         world.listener.SetEnabled(false);
+         world.PlayFrames(1);
+         world.listener.SetEnabled(true);
+     }},
+    {"the device changes",
+     [](AudioSource&, World& world)
+     {
+         world.manager.ResetSoundSystem();
+         world.manager.GetRenderer().Start();
+     }},
+};
+
+/// How loud it is in both ears, at its own tone and as a whole.
+std::array<float, 4> Listen(World& world, AudioSource& source, const Choices& choices)
+{
+    source.Play();
+    world.PlayFrames(12); // all that fades has had its time
+    const std::vector<float> mix = world.PlayFrames(10);
+    const float tone = kTones[std::max(choices[0], 0) % 3] * kPitches[std::max(choices[1], 0)];
+    const auto [left, right] = World::MeasureStereo(mix, tone);
+    float sums[2] = {};
+    for (size_t i = 0; i < mix.size(); ++i)
+        sums[i % 2] += mix[i] * mix[i];
+    source.Stop();
+    world.PlayFrames(12);
+    return {left, right, std::sqrt(2 * sums[0] / float(mix.size() / 2)),
+            std::sqrt(2 * sums[1] / float(mix.size() / 2))};
+}
+
+std::string Compare(const char* what, const std::array<float, 4>& heard, const std::array<float, 4>& wanted)
+{
+    for (size_t i = 0; i < heard.size(); ++i)
+        if (std::abs(heard[i] - wanted[i]) > 0.002F)
+            return std::string(what) + ": " + std::to_string(heard[i]) + " in place of " + std::to_string(wanted[i]) +
+                   (i % 2 ? " on the right" : " on the left") + (i < 2 ? ", its tone alone" : "");
+    return "";
+}
+
+TEST_F(SourceStoriesTest, SoundsAsOneMadeAnew)
+{
+    TellStories({.count = 40, .length = 14},
+                [&](ToldStory& story) -> std::string
+                {
+                    AudioSource& source = MakeSource();
+                    Choices choices;
+                    choices.fill(-1);
+                    while (story.NextStep())
+                    {
+                        if (story.Toss())
+                        {
+                            const auto& event = story.Pick(kEvents);
+                            story.Tell("%s", event.name);
+                            event.happen(source, *this);
+                            continue;
+                        }
+                        const int i = story.Pick(int(std::size(kSettings)));
+                        choices[size_t(i)] = story.Pick(4);
+                        story.Tell("%s %d", kSettings[i].name, choices[size_t(i)]);
+                        kSettings[i].set(source, *this, choices[size_t(i)]);
+                    }
+                    source.Stop();
+                    PlayFrames(12);
+                    GameObject& copied = static_cast<GameObject&>(*CloneObject(source.GetGameObject()));
+                    AudioSource& copy = *copied.GetComponent<AudioSource>();
+                    copy.Stop();
+                    copy.SetIgnoreListenerVolume(source.GetIgnoreListenerVolume()); // which isn't stored
+
+                    AudioSource& fresh = MakeSource();
+                    for (size_t i = 0; i < choices.size(); ++i)
+                        if (choices[i] >= 0)
+                            kSettings[i].set(fresh, *this, choices[i]);
+
+                    const auto wanted = Listen(*this, fresh, choices);
+                    std::string difference = Compare("changed", Listen(*this, source, choices), wanted);
+                    if (difference.empty())
+                        difference = Compare("copied", Listen(*this, copy, choices), wanted);
+                    for (AudioSource* each : {&source, &copy, &fresh})
+                        DestroyObjectImmediate(&each->GetGameObject());
+                    log.TakeText();
+                    return difference;
+                });
+}
+} // namespace

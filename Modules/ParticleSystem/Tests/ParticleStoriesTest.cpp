@@ -1,0 +1,438 @@
+#include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+#include "Modules/ParticleSystem/Playback/PlaybackState.h"
+#include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+// An effect changes in every way while it plays. It comes out the same when somebody looks at it all the time, and when
+// a clone takes its particles over; and nothing is ever drawn outside its bounds, where no camera would look for it.
+
+namespace
+{
+using Modules = ParticleSystemModules;
+
+struct Curve
+{
+    const char* name;
+    MinMaxCurve& (*find)(Modules& modules);
+    float lowest, highest;
+};
+struct Switch
+{
+    const char* name;
+    bool& (*find)(Modules& modules);
+};
+#define CURVE(field, lowest, highest)                                                                                  \
+    {                                                                                                                  \
+#field, [](Modules & m) -> MinMaxCurve& { return m.field; }, lowest, highest                                   \
+    }
+#define SWITCH(field)                                                                                                  \
+    {                                                                                                                  \
+#field, [](Modules & m) -> bool& { return m.field; }                                                           \
+    }
+
+constexpr Curve kCurves[] = {
+    CURVE(initial.startLifetime, 0.1F, 1),
+    CURVE(initial.startSpeed, -3, 5),
+    CURVE(initial.startSize, 0, 2),
+    CURVE(initial.startSizeY, 0, 3),
+    CURVE(initial.startRotation, -3, 3),
+    CURVE(initial.gravityModifier, -1, 1),
+    CURVE(emission.rateOverTime, 0, 200),
+    CURVE(emission.rateOverDistance, 0, 20),
+    CURVE(size.curve, 0, 3),
+    CURVE(size.y, 0, 3),
+    CURVE(sizeBySpeed.curve, 0, 3),
+    CURVE(rotation.curve, -3, 3),
+    CURVE(rotation.x, -3, 3),
+    CURVE(rotationBySpeed.curve, -3, 3),
+    CURVE(velocity.x, -3, 3),
+    CURVE(velocity.z, -3, 3),
+    CURVE(velocity.orbitalY, -3, 3),
+    CURVE(velocity.radial, -2, 2),
+    CURVE(velocity.speedModifier, 0, 2),
+    CURVE(inheritVelocity.curve, -1, 2),
+    CURVE(lifetimeByEmitterSpeed.curve, 0.5F, 2),
+    CURVE(force.y, -5, 5),
+    CURVE(clampVelocity.magnitude, 0, 3),
+    CURVE(clampVelocity.drag, 0, 2),
+    CURVE(noise.strength, -2, 2),
+    CURVE(noise.scrollSpeed, 0, 1),
+    CURVE(noise.rotationAmount, -2, 2),
+    CURVE(noise.sizeAmount, -2, 2),
+    CURVE(trail.lifetime, 0, 1),
+    CURVE(collision.bounce, 0, 1),
+};
+constexpr Switch kSwitches[] = {
+    SWITCH(initial.size3D),
+    SWITCH(initial.rotation3D),
+    SWITCH(emission.enabled),
+    SWITCH(shape.enabled),
+    SWITCH(shape.alignToDirection),
+    SWITCH(size.enabled),
+    SWITCH(size.separateAxes),
+    SWITCH(sizeBySpeed.enabled),
+    SWITCH(rotation.enabled),
+    SWITCH(rotation.separateAxes),
+    SWITCH(rotationBySpeed.enabled),
+    SWITCH(velocity.enabled),
+    SWITCH(velocity.inWorldSpace),
+    SWITCH(inheritVelocity.enabled),
+    SWITCH(lifetimeByEmitterSpeed.enabled),
+    SWITCH(force.enabled),
+    SWITCH(force.randomizePerFrame),
+    SWITCH(clampVelocity.enabled),
+    SWITCH(clampVelocity.multiplyDragByParticleSize),
+    SWITCH(noise.enabled),
+    SWITCH(trail.enabled),
+    SWITCH(trail.worldSpace),
+    SWITCH(trail.dieWithParticles),
+    SWITCH(trail.sizeAffectsLifetime),
+    SWITCH(collision.enabled),
+    SWITCH(sub.enabled),
+};
+
+/// What makes no difference.
+enum class Twist
+{
+    kNone,
+    kAsked, ///< for everything, at any time
+    kCloned ///< in the middle of its life
+};
+
+/// A fountain over a floor. Below it lies another system, which it may emit into.
+class Effect
+{
+public:
+    Effect()
+    {
+        m_Root = &ParticleFixture::MakeSystem("fountain").GetGameObject();
+        GameObject& floor = ParticleFixture::MakeGameObject("floor", {0, -1, 0});
+        ParticleSystem& drops = ParticleFixture::MakeSystem("drops");
+        for (GameObject* below : {&floor, &drops.GetGameObject()})
+            below->GetTransform()->SetParent(m_Root->GetTransform());
+        for (int i = 0; i < 2; ++i)
+        {
+            Modules& modules = Get(i).GetModules();
+            modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, i == 0 ? 50 : 10);
+            modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5F);
+            modules.collision.planes.push_back(PPtr<Transform>(floor.GetTransform()));
+            ParticleFixture::SetBurst(Get(i), 3);
+        }
+    }
+    Effect(const Effect&) = delete;
+    ~Effect() { DestroyObjectImmediate(m_Root); }
+
+    GameObject& GetRoot() const { return *m_Root; }
+    ParticleSystem& Get(int index) const
+    {
+        return *(index ? m_Root->GetTransform()->GetChild(1).GetGameObject() : *m_Root).GetComponent<ParticleSystem>();
+    }
+
+    void Change(ToldStory& story);
+    void Ask() const;
+    void ReplaceByClone();
+    /// What is wrong with it.
+    std::string FindFault() const;
+
+private:
+    void ChangeSettings(ToldStory& story, ParticleSystem& system);
+    void Control(ToldStory& story, ParticleSystem& system);
+
+    GameObject* m_Root;
+};
+
+void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
+{
+    system.PrepareChange(true);
+    Modules& modules = system.GetModules();
+    if (story.Toss())
+    {
+        const Switch& which = story.Pick(kSwitches);
+        bool& value = which.find(modules);
+        value = !value;
+        story.Tell("%s = %d", which.name, value);
+    }
+    else
+    {
+        const Curve& which = story.Pick(kCurves);
+        const auto pick = [&] { return which.lowest + (which.highest - which.lowest) * 0.25F * float(story.Pick(5)); };
+        const auto mode = MinMaxCurve::Mode(story.Pick(4));
+        const float scalar = pick(), minScalar = pick();
+        MinMaxCurve& curve = which.find(modules);
+        curve.Reset(mode, scalar, 0.5F, 1);
+        curve.SetMinScalar(mode == MinMaxCurve::kTwoConstants ? minScalar : scalar);
+        VelocityModule& velocity = modules.velocity;
+        ForceModule& force = modules.force;
+        MinMaxCurve* const vectors[][3] = {{&velocity.x, &velocity.y, &velocity.z},
+                                           {&velocity.orbitalX, &velocity.orbitalY, &velocity.orbitalZ},
+                                           {&force.x, &force.y, &force.z}};
+        for (const auto& vector : vectors) // which want one mode for all axes
+            if (std::find(std::begin(vector), std::end(vector), &curve) != std::end(vector))
+                for (MinMaxCurve* axis : vector)
+                    if (axis->GetMode() != mode)
+                        axis->Reset(mode, 0);
+        story.Tell("%s = %g or %g, mode %d", which.name, scalar, minScalar, mode);
+    }
+    system.MarkScriptModified();
+}
+
+void Effect::Control(ToldStory& story, ParticleSystem& system)
+{
+    const int number = story.Pick(20);
+    switch (story.Pick(8))
+    {
+    case 0:
+        story.Tell("plays");
+        return system.PlayHierarchy(true);
+    case 1:
+        story.Tell("pauses");
+        return system.PauseHierarchy(true);
+    case 2:
+        story.Tell("stops, and %s", number % 2 ? "is cleared" : "fades");
+        return system.StopHierarchy(true, number % 2);
+    case 3:
+        story.Tell("emits %d", number);
+        system.SyncJobs(true);
+        return system.Emit(number);
+    case 4:
+        system.PrepareChange();
+        system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace(number % 2);
+        system.MarkScriptModified();
+        return story.Tell("is in space %d", number % 2);
+    case 5:
+        system.PrepareChange();
+        system.GetMainSettings().scalingMode = ParticleSystemScalingMode(number % 3);
+        system.MarkScriptModified();
+        return story.Tell("scales by mode %d", number % 3);
+    case 6:
+        system.PrepareChange();
+        system.GetModules().initial.maxNumParticles = number < 10 ? 1000 : number;
+        system.GetMainSettings().ringBufferMode = ParticleSystemRingBufferMode(number % 3);
+        system.MarkScriptModified();
+        return story.Tell("has a ring of mode %d for %d", number % 3, number < 10 ? 1000 : number);
+    case 7:
+        system.PrepareChange();
+        system.GetModules().sub.subEmitters.clear();
+        if (&system == &Get(0))
+            system.GetModules().sub.subEmitters.push_back(
+                {PPtr<ParticleSystem>(&Get(1)), SubEmitterType(number % 3), uint32_t(number)});
+        system.MarkScriptModified();
+        return story.Tell("emits into the other, type %d, with %d", number % 3, number);
+    }
+}
+
+void Effect::Change(ToldStory& story)
+{
+    const int index = story.Pick(3) == 0;
+    if (index)
+        story.Tell("The drops:");
+    ParticleSystem& system = Get(index);
+    if (story.Pick(3))
+        return ChangeSettings(story, system);
+    if (story.Pick(3))
+        return Control(story, system);
+    Transform& transform = *system.GetGameObject().GetTransform();
+    const Vector3f amount(float(story.Pick(3)), float(story.Pick(3)), float(story.Pick(3)));
+    switch (story.Pick(3))
+    {
+    case 0:
+        transform.SetLocalPosition(amount);
+        break;
+    case 1:
+        transform.SetLocalRotation(EulerToQuaternion(amount));
+        break;
+    case 2:
+        transform.SetLocalScale(amount + Vector3f::kOne * 0.5F);
+        break;
+    }
+    story.Tell("moved, turned or scaled");
+}
+
+void Effect::Ask() const
+{
+    for (int i = 0; i < 2; ++i)
+    {
+        ParticleSystem& system = Get(i);
+        system.FindRenderer()->GetWorldAABB();
+        system.SyncJobs(true);
+        dynamic_array<ParticleRecord> records(system.GetParticles().GetCount(), {}, kMemTempAlloc);
+        system.GetParticles({records.data(), records.size()}, 0);
+        system.IsAliveHierarchy(true);
+        system.GetTotalTime();
+        GetPlaybackState(system);
+    }
+}
+
+void Effect::ReplaceByClone()
+{
+    GameObject* const old = m_Root;
+    auto& clone = static_cast<GameObject&>(*CloneObject(*old));
+    for (int i = 0; i < 2; ++i)
+    {
+        m_Root = old;
+        ParticleSystem& from = Get(i);
+        from.SyncJobs(true);
+        const ParticleSystemRuntimeState& known = from.GetState();
+        const ParticleSystemPlaybackState playback = GetPlaybackState(from);
+        ParticleBuffer& particles = from.GetParticles();
+        dynamic_array<ParticleRecord> records(particles.GetCount(), {}, kMemTempAlloc);
+        from.GetParticles({records.data(), records.size()}, 0);
+        for (ParticleRecord& record : records)
+        {
+            record.remainingLifetime = record.startLifetime; // it is rounded: some would die a frame earlier
+            // Only what scripts have asked for is kept in any case.
+            record.flags = (known.keepSize3D ? +ParticleRecord::kSize3D : 0) |
+                           (known.keepRotation3D ? +ParticleRecord::kRotation3D : 0);
+        }
+
+        m_Root = &clone;
+        ParticleSystem& to = Get(i);
+        to.SetParticles({records.data(), records.size()}, 0);
+        std::copy(particles.agePercent.begin(), particles.agePercent.end(), to.GetParticles().agePercent.begin());
+        std::copy(particles.invStartLifetime.begin(), particles.invStartLifetime.end(),
+                  to.GetParticles().invStartLifetime.begin());
+        SetPlaybackState(to, playback);
+        ParticleSystemRuntimeState& state = to.GetState();
+        state.playState = known.playState;
+        state.needsRestart = known.needsRestart;
+        state.stopEmitting = known.stopEmitting;
+        state.loopCount = known.loopCount;
+        if (state.playState == ParticleSystemPlayState::kPlaying)
+            ParticleSystemManager::Get().Add(to);
+        else
+            ParticleSystemManager::Get().Remove(to);
+        if (particles.hasTrails)
+        {
+            to.GetParticles().EnableTrails();
+            to.GetParticles().trails.Assign(particles.trails.GetTrails(), particles.trails.GetPoints(),
+                                            particles.trails.GetRingLength());
+            to.GetParticles().trails.Reserve(to.GetParticles().GetCapacity());
+        }
+    }
+    DestroyObjectImmediate(old);
+}
+
+std::string Effect::FindFault() const
+{
+    for (int i = 0; i < 2; ++i)
+    {
+        ParticleSystem& system = Get(i);
+        system.SyncJobs(true);
+        if (system.GetState().playState == ParticleSystemPlayState::kPaused)
+            continue; // those of systems at rest wait, too
+        system.FindRenderer()->GetWorldAABB();
+        const ParticleBuffer& particles = system.GetParticles();
+        const MinMaxAABB& bounds = system.GetState().bounds;
+        const float scale = system.GetMainSettings().IsInWorldSpace() ? system.GetState().emitterScale.x : 1;
+        for (size_t k = 0; k < particles.GetCount(); ++k)
+        {
+            const Vector3f place = particles.position.Get(k);
+            const float radius = particles.GetSizes().x[k] * 0.5F * std::abs(scale);
+            for (int axis = 0; axis < 3; ++axis)
+                if (!(place[axis] - radius >= bounds.m_Min[axis] - 0.001F) ||
+                    !(place[axis] + radius <= bounds.m_Max[axis] + 0.001F))
+                    return "draws outside its bounds: " + std::to_string(place[axis]) + " +- " +
+                           std::to_string(radius) + ", from " + std::to_string(bounds.m_Min[axis]) + " to " +
+                           std::to_string(bounds.m_Max[axis]);
+        }
+    }
+    return "";
+}
+
+/// All particles after each step.
+using Course = std::vector<std::vector<ParticleRecord>>;
+
+std::string Tell(const Story& steps, Twist twist, Course& course)
+{
+    ToldStory story(steps);
+    Effect effect;
+    while (story.NextStep())
+    {
+        effect.Change(story);
+        for (int frames = story.Pick(6) + 1; frames > 0; --frames)
+        {
+            GetTimeManager().Update(0);
+            ParticleSystemManager::Get().BeginUpdateAll();
+            if (twist == Twist::kAsked)
+                effect.Ask();
+            ParticleSystemManager::Get().EndUpdateAll();
+            if (std::string fault = effect.FindFault(); !fault.empty())
+                return story.GetText() + fault;
+        }
+        for (int i = 0; i < 2; ++i)
+        {
+            std::vector<ParticleRecord>& records = course.emplace_back();
+            for (size_t k = 0; k < effect.Get(i).GetParticles().GetCount(); ++k)
+                records.push_back(ReadParticle(effect.Get(i).GetParticles(), k));
+        }
+        if (twist == Twist::kCloned)
+            effect.ReplaceByClone();
+        ParticleFixture::RunFrames(1); // clones don't know how fast they were before it
+    }
+    return "";
+}
+
+std::string Compare(const Course& expected, const Course& found)
+{
+    for (size_t i = 0; i < expected.size(); ++i)
+    {
+        const std::string where =
+            std::string(i % 2 ? "drops" : "fountain") + " after step " + std::to_string(i / 2 + 1);
+        if (expected[i].size() != found[i].size())
+            return where + ": " + std::to_string(found[i].size()) + " particles, not " +
+                   std::to_string(expected[i].size());
+        for (size_t k = 0; k < expected[i].size(); ++k)
+        {
+            const ParticleRecord &a = expected[i][k], &b = found[i][k];
+            const auto differ = [](const Vector3f& one, const Vector3f& other)
+            { return !(Magnitude(one - other) <= 0.001F * (1 + Magnitude(one))); };
+            const char* const difference = a.randomSeed != b.randomSeed                                   ? "seed"
+                                           : differ(a.position, b.position)                               ? "position"
+                                           : differ(a.velocity, b.velocity)                               ? "velocity"
+                                           : differ(a.rotation, b.rotation)                               ? "rotation"
+                                           : differ(a.startSize, b.startSize)                             ? "size"
+                                           : std::abs(a.remainingLifetime - b.remainingLifetime) > 0.001F ? "lifetime"
+                                                                                                          : nullptr;
+            if (difference)
+                return where + ": another " + difference;
+        }
+    }
+    return "";
+}
+} // namespace
+
+TEST_F(ParticleFixture, StoriesOfEffectsComeOutTheSame)
+{
+    TellStories({.count = 100, .length = 12},
+                [](const Story& steps) -> std::string
+                {
+                    Course expected;
+                    std::string fault = Tell(steps, Twist::kNone, expected);
+                    for (const Twist twist : {Twist::kAsked, Twist::kCloned})
+                    {
+                        if (!fault.empty())
+                            return fault;
+                        Course found;
+                        fault = Tell(steps, twist, found);
+                        if (fault.empty())
+                            fault = Compare(expected, found);
+                        if (!fault.empty())
+                            fault = (twist == Twist::kAsked ? "asked: " : "cloned: ") + fault;
+                    }
+                    if (fault.empty())
+                        return "";
+                    ToldStory story(steps);
+                    Effect effect;
+                    while (story.NextStep())
+                        effect.Change(story);
+                    return story.GetText() + "\n" + fault;
+                });
+}

@@ -1,0 +1,568 @@
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
+#include "Modules/Physics/TransformSync.h"
+#include "Modules/Terrain/Tests/TerrainScene.h"
+#include "Modules/TerrainPhysics/TerrainCollider.h"
+#include "Modules/TerrainPhysics/TerrainPhysicsModule.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/RenderTextures/CopyTexture.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
+#include "Runtime/Modules/TerrainPhysicsModuleInterface.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <array>
+#include <cmath>
+
+// Two terrains beside each other are shaped, painted, planted and moved, while a camera and the physics look at them or
+// don't. In the end they look and feel as if they had been made like that.
+
+namespace
+{
+using Terrains = std::array<Terrain*, 2>;
+
+void Connect(const Terrains& terrains, bool areNeighbours)
+{
+    terrains[0]->SetNeighbors({.right = areNeighbours ? terrains[1] : nullptr});
+    terrains[1]->SetNeighbors({.left = areNeighbours ? terrains[0] : nullptr});
+}
+
+struct TerrainStoriesTest : testing::Test, TerrainScene
+{
+    /// What there is to be seen, and to stand on.
+    struct Impression
+    {
+        std::vector<ColorRGBA32> pixels;
+        std::vector<float> heights;
+    };
+
+    TerrainStoriesTest() : TerrainScene(160, 100)
+    {
+        StartPhysics();
+        InitializeTerrainPhysicsModule();
+        Look({64, 45, -12}, {0.75F, 0, 0});
+        for (const char* file : {"TreeSoftOcclusionRendertex", "BillboardTree", "TerrainDetail"})
+            AddEngineShader(file);
+        soft = &AddEngineShader("TreeSoftOcclusion");
+        const ColorRGBAf colors[] = {{0.3F, 0.7F, 0.2F, 1},
+                                     {0.6F, 0.6F, 0.6F, 1},
+                                     {0.9F, 0.8F, 0.5F, 1},
+                                     {0.2F, 0.3F, 0.8F, 1},
+                                     {0.9F, 0, 0, 1}};
+        for (const ColorRGBAf& color : colors)
+            layers.push_back(MakeLayer(color, 8));
+    }
+    ~TerrainStoriesTest() override
+    {
+        DestroyGameObjects();
+        DestroyAllObjects();
+        CleanupTerrainPhysicsModule();
+        StopPhysics();
+    }
+
+    /// A cone that is as solid as a box.
+    GameObject& MakeCone(const Vector3f& size);
+    TerrainData& MakeData(float firstX);
+    Terrain& Place(TerrainData& data, const Vector3f& position);
+
+    void Change(ToldStory& story, Terrains& terrains);
+    void ChangeGround(ToldStory& story, TerrainData& data, TerrainData& other);
+    void ChangeCover(ToldStory& story, TerrainData& data);
+    void ChangeTerrain(ToldStory& story, Terrains& terrains, int which);
+
+    using TerrainScene::Look;
+    Impression Look();
+    std::string Compare(const Impression& before, const char* way);
+    Terrain& BuildAnew(const Terrain& old);
+
+    dynamic_array<PPtr<TerrainLayer>> layers;
+    Shader* soft;
+    GameObject* tree = nullptr;
+    GameObject* bush = nullptr;
+};
+
+GameObject& TerrainStoriesTest::MakeCone(const Vector3f& size)
+{
+    const Vector3f corners[] = {{0, size.y, 0}, {size.x, 0, 0}, {0, 0, -size.z}, {-size.x, 0, 0}, {0, 0, size.z}};
+    const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1};
+    const float uvs[10] = {};
+    auto* const mesh = CreateEngineObject<Mesh>();
+    mesh->SetVertices(corners, 5);
+    mesh->SetNormals(corners, 5);
+    mesh->SetUv(0, uvs, 2, 5);
+    mesh->SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+    GameObject& cone =
+        *CreateGameObjectWithComponents("cone", true, 0, {"Transform", "MeshFilter", "MeshRenderer", "BoxCollider"});
+    cone.GetTransform()->SetPosition({0, -1000, 0});
+    cone.GetComponent<MeshFilter>()->SetSharedMesh(mesh);
+    cone.GetComponent<MeshRenderer>()->SetMaterial(Material::CreateMaterial(*soft, 0)->GetInstanceID(), 0);
+    return cone;
+}
+
+TerrainData& TerrainStoriesTest::MakeData(float firstX)
+{
+    TerrainData& data = MakeGround(65, {64, 20, 64},
+                                   [firstX](float x, float z) {
+                                       return 0.5F + 0.25F * std::sin((x + firstX) * 0.2F) + 0.2F * std::cos(z * 0.23F);
+                                   });
+    data.GetSplatDatabase().SetTerrainLayers({layers.data(), 1});
+    data.GetSplatDatabase().SetAlphamapResolution(16);
+    data.GetSplatDatabase().SetBaseMapResolution(32);
+    dynamic_array<TreePrototype> trees;
+    trees.push_back({.prefab = tree});
+    data.GetTreeDatabase().SetPrototypes(trees);
+    DetailDatabase& details = data.GetDetailDatabase();
+    dynamic_array<DetailPrototype> kinds;
+    DetailPrototype& kind = kinds.emplace_back();
+    kind.prototype = bush;
+    kind.usePrototypeMesh = 1;
+    kind.renderMode = kDetailVertexLit;
+    details.SetDetailScatterMode(kDetailScatterInstanceCount);
+    details.SetDetailResolution(4, 4);
+    details.SetDetailPrototypes(kinds);
+    return data;
+}
+
+Terrain& TerrainStoriesTest::Place(TerrainData& data, const Vector3f& position)
+{
+    Terrain& terrain = AddTerrain(data, position);
+    terrain.GetSettings().treeBillboardDistance = 500;
+    GetTerrainPhysicsModuleInterface()->AddTerrainCollider(terrain.GetGameObject(), &data);
+    return terrain;
+}
+
+// --- What changes ---
+
+RectInt PickRect(ToldStory& story, int32_t size)
+{
+    const int32_t x = story.Pick(size), y = story.Pick(size);
+    return {x, y, 1 + story.Pick(std::min(size - x, 30)), 1 + story.Pick(std::min(size - y, 30))};
+}
+
+void TerrainStoriesTest::ChangeGround(ToldStory& story, TerrainData& data, TerrainData& other)
+{
+    Heightmap& ground = data.GetHeightmap();
+    const int32_t size = ground.GetResolution();
+    const auto pickSync = [&] { return Heightmap::SyncControl(story.Pick(3)); };
+    switch (story.Pick(8))
+    {
+    case 0:
+    case 1:
+    {
+        const RectInt rect = PickRect(story, size);
+        const float height = float(story.Pick(5)) / 4;
+        const bool delays = story.Toss();
+        story.Tell("heights of %d %d %d %d are %g%s", rect.x, rect.y, rect.width, rect.height, height,
+                   delays ? ", later" : "");
+        const std::vector<float> heights(size_t(rect.width) * size_t(rect.height), height);
+        return ground.SetHeights(rect, heights.data(), delays);
+    }
+    case 2:
+    case 3:
+    {
+        const RectInt rect = PickRect(story, size - 1);
+        const bool isSolid = story.Pick(3) == 0, delays = story.Toss();
+        story.Tell("%d %d %d %d are %s%s", rect.x, rect.y, rect.width, rect.height, isSolid ? "solid" : "a hole",
+                   delays ? ", later" : "");
+        const std::vector<char> solid(size_t(rect.width) * size_t(rect.height), isSolid);
+        return ground.SetHoles(rect, reinterpret_cast<const bool*>(solid.data()), delays);
+    }
+    case 4:
+    {
+        const RectInt rect = PickRect(story, std::min(size, other.GetHeightmap().GetResolution()));
+        const int32_t x = story.Pick(size - rect.width + 1), y = story.Pick(size - rect.height + 1);
+        const Heightmap::SyncControl sync = pickSync();
+        story.Tell("%d %d %d %d of the other one's heights are painted at %d %d, sync %d", rect.x, rect.y, rect.width,
+                   rect.height, x, y, sync);
+        RenderTexture::SetActive(other.GetHeightmap().GetHeightmapTexture(), 0, -1, 0, 0);
+        ground.CopyActiveRenderTextureToHeightmap(rect, x, y, sync);
+        return window.Activate();
+    }
+    case 5:
+    {
+        const RectInt rect = PickRect(story, std::min(size, other.GetHeightmap().GetResolution()) - 1);
+        const int32_t x = story.Pick(size - rect.width), y = story.Pick(size - rect.height);
+        const bool delays = story.Toss();
+        story.Tell("%d %d %d %d of the other one's holes are painted at %d %d%s", rect.x, rect.y, rect.width,
+                   rect.height, x, y, delays ? ", later" : "");
+        RenderTexture::SetActive(other.GetHeightmap().GetHolesTexture(), 0, -1, 0, 0);
+        ground.CopyActiveRenderTextureToHoles(rect, x, y, delays);
+        return window.Activate();
+    }
+    case 6:
+        if (story.Pick(3) == 0)
+        {
+            const int32_t resolution = story.Pick({33, 65, 129});
+            story.Tell("resolution %d", resolution);
+            return ground.SetResolution(resolution);
+        }
+        else
+        {
+            const Vector3f extent = story.Pick({Vector3f(64, 20, 64), Vector3f(64, 40, 64), Vector3f(50, 10, 80)});
+            story.Tell("size %g %g %g", extent.x, extent.y, extent.z);
+            return ground.SetSize(extent);
+        }
+    default:
+        if (story.Toss())
+        {
+            story.Tell("heights are synchronized");
+            return ground.SyncHeightmap();
+        }
+        story.Tell("holes are synchronized");
+        return ground.SyncHoles();
+    }
+}
+
+void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
+{
+    SplatDatabase& splats = data.GetSplatDatabase();
+    TreeDatabase& trees = data.GetTreeDatabase();
+    DetailDatabase& grass = data.GetDetailDatabase();
+    const auto pickPlace = [&] { return float(story.Pick(17)) / 16; };
+    switch (story.Pick(12))
+    {
+    case 0:
+    {
+        const int count = story.Pick(int(layers.size())) + 1;
+        story.Tell("%d layers", count);
+        return splats.SetTerrainLayers({layers.data(), size_t(count)});
+    }
+    case 1:
+    {
+        const int resolution = story.Pick({16, 32});
+        story.Tell("alphamaps have %d texels", resolution);
+        return splats.SetAlphamapResolution(resolution);
+    }
+    case 2:
+    {
+        const RectInt rect = PickRect(story, splats.GetAlphamapResolution());
+        const size_t count = splats.GetTerrainLayers().size(), layer = size_t(story.Pick(int(count)));
+        story.Tell("%d %d %d %d have layer %zu", rect.x, rect.y, rect.width, rect.height, layer);
+        std::vector<float> weights(count * size_t(rect.width) * size_t(rect.height));
+        for (size_t i = layer; i < weights.size(); i += count)
+            weights[i] = 1;
+        return splats.SetAlphamaps(rect, weights.data());
+    }
+    case 3:
+    case 4:
+        story.Tell("trees are planted");
+        for (int i = 0; i < 8; ++i)
+        {
+            const float size = 1 + pickPlace();
+            trees.AddTree({.position = {pickPlace(), 0, pickPlace()},
+                           .widthScale = size,
+                           .heightScale = size,
+                           .color = {255, 255, 255, 255},
+                           .lightmapColor = {255, 255, 255, 255}});
+        }
+        return;
+    case 5:
+        if (story.Toss() && !trees.m_TreeInstances.empty())
+        {
+            const int index = story.Pick(int(trees.m_TreeInstances.size()));
+            story.Tell("tree %d grows", index);
+            TreeInstance grown = trees.m_TreeInstances[size_t(index)];
+            grown.heightScale += 1;
+            trees.SetTreeInstance(index, grown);
+            return;
+        }
+        story.Tell("trees are felled");
+        trees.RemoveTrees({pickPlace(), pickPlace()}, 0.4F, -1);
+        return;
+    case 6:
+    {
+        const RectInt rect = PickRect(story, grass.GetResolution());
+        const int32_t amount = story.Pick(3);
+        story.Tell("%d %d %d %d have %d bushes", rect.x, rect.y, rect.width, rect.height, amount);
+        const std::vector<int32_t> amounts(size_t(rect.width) * size_t(rect.height), amount);
+        return grass.SetLayers(rect, 0, amounts.data());
+    }
+    case 7:
+    {
+        const RectInt rect = PickRect(story, splats.GetAlphamapResolution());
+        Texture2D* const map = splats.GetAlphamapTexture(0);
+        story.Tell("the first layer is painted on the texture at %d %d %d %d", rect.x, rect.y, rect.width, rect.height);
+        RenderTexture& brush = *CreateEngineObject<RenderTexture>();
+        brush.SetWidth(32);
+        brush.SetHeight(32);
+        brush.SetColorFormat(kFormatRGBA8_UNorm);
+        RenderTexture::SetActive(&brush, 0, -1, 0, 0);
+        GetGfxDevice()->Clear(kGfxClearColor, {1, 0, 0, 0}, 1, 0);
+        Graphics::CopyTextureRegion({&brush}, {0, 0, rect.width, rect.height}, {map}, rect.x, rect.y);
+        window.Activate();
+        DestroyObjectHighLevel(&brush);
+        return splats.MarkAlphamapDirtyRegion(0, rect);
+    }
+    case 8:
+    {
+        TerrainLayer& layer = *static_cast<TerrainLayer*>(layers[0]);
+        layer.m_TileSize = Vector2f(float(story.Pick(3) + 4), 8);
+        return story.Tell("the first layer has squares of %g metres", layer.m_TileSize.x);
+    }
+    case 9:
+    {
+        dynamic_array<TreePrototype> kinds = trees.m_TreePrototypes;
+        kinds[0].prefab = story.Toss() ? tree : bush;
+        story.Tell(kinds[0].prefab == PPtr<GameObject>(tree) ? "trees are trees" : "trees are bushes");
+        return trees.SetPrototypes(kinds);
+    }
+    case 10:
+    {
+        dynamic_array<DetailPrototype> kinds = grass.m_DetailPrototypes;
+        kinds[0].maxHeight = float(story.Pick(3) + 1);
+        story.Tell("bushes grow up to %g", kinds[0].maxHeight);
+        return grass.SetDetailPrototypes(kinds);
+    }
+    default:
+    {
+        const int samples = story.Pick({4, 8});
+        story.Tell("bushes have patches of %d", samples);
+        return grass.SetDetailResolution(4, samples);
+    }
+    }
+}
+
+void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int which)
+{
+    Terrain& terrain = *terrains[size_t(which)];
+    Terrain& other = *terrains[size_t(1 - which)];
+    TerrainSettings& settings = terrain.GetSettings();
+    switch (story.Pick(13))
+    {
+    case 0:
+    {
+        const Vector3f away(float(story.Pick(3) - 1), float(story.Pick(5) - 2), float(story.Pick(3) - 1));
+        story.Tell("moves by %g %g %g", away.x, away.y, away.z);
+        Transform& transform = *terrain.GetGameObject().GetTransform();
+        return transform.SetPosition(transform.GetPosition() + away);
+    }
+    case 1:
+    {
+        const bool meet = story.Pick(3) != 0;
+        story.Tell(meet ? "they are neighbours" : "they are no neighbours");
+        return Connect(terrains, meet);
+    }
+    case 2:
+    {
+        const bool isInstanced = story.Toss();
+        story.Tell(isInstanced ? "instanced" : "not instanced");
+        return terrain.SetDrawInstanced(isInstanced);
+    }
+    case 3:
+    {
+        const bool isEnabled = !terrain.GetEnabled();
+        story.Tell(isEnabled ? "on" : "off");
+        return terrain.SetEnabled(isEnabled);
+    }
+    case 4:
+    {
+        const bool isActive = !terrain.GetGameObject().IsSelfActive();
+        story.Tell(isActive ? "active" : "inactive");
+        return terrain.GetGameObject().SetActive(isActive);
+    }
+    case 5:
+    {
+        const bool isCopy = story.Toss();
+        story.Tell(isCopy ? "gets a copy of the other one's data" : "gets the data of the other one");
+        auto* data = other.GetTerrainData();
+        if (isCopy)
+            data = static_cast<TerrainData*>(CloneObject(*data));
+        terrain.SetTerrainData(data);
+        return terrain.GetGameObject().GetComponent<TerrainCollider>()->SetTerrainData(data);
+    }
+    case 6:
+        settings.heightmapPixelError = story.Pick({1.0F, 5.0F, 50.0F});
+        return story.Tell("pixel error %g", settings.heightmapPixelError);
+    case 7:
+        settings.splatMapDistance = story.Pick({0.0F, 50.0F, 1000.0F});
+        return story.Tell("base map from %g on", settings.splatMapDistance);
+    case 8:
+        settings.detailObjectDistance = story.Pick({20.0F, 80.0F});
+        return story.Tell("bushes up to %g", settings.detailObjectDistance);
+    case 9:
+        settings.detailObjectDensity = story.Pick({0.5F, 1.0F});
+        return story.Tell("density %g", settings.detailObjectDensity);
+    case 10:
+        settings.treeBillboardDistance = story.Pick({20.0F, 500.0F});
+        return story.Tell("pictures of trees from %g on", settings.treeBillboardDistance);
+    case 11:
+        settings.heightmapMaximumLOD = story.Pick(3);
+        return story.Tell("finest level %d", settings.heightmapMaximumLOD);
+    default:
+        settings.drawTreesAndFoliage = !settings.drawTreesAndFoliage;
+        return story.Tell(settings.drawTreesAndFoliage ? "with trees" : "without trees");
+    }
+}
+
+void TerrainStoriesTest::Change(ToldStory& story, Terrains& terrains)
+{
+    const int which = story.Pick(2);
+    story.Tell("%s:", which ? "right" : "left");
+    TerrainData& data = *terrains[size_t(which)]->GetTerrainData();
+    switch (story.Pick(8))
+    {
+    case 0:
+    case 1:
+        return ChangeGround(story, data, *terrains[size_t(1 - which)]->GetTerrainData());
+    case 2:
+    case 3:
+        return ChangeCover(story, data);
+    case 4:
+        return ChangeTerrain(story, terrains, which);
+    default:
+        story.Tell("somebody looks");
+        Look();
+    }
+}
+
+// --- How it is in the end ---
+
+TerrainStoriesTest::Impression TerrainStoriesTest::Look()
+{
+    Impression impression;
+    RenderFrame();
+    window.Activate();
+    Texture2D& picture = *Texture2D::Create();
+    picture.InitTextureFromGraphicsFormat(window.width, window.height, kFormatRGBA8_UNorm);
+    picture.ReadPixels(0, 0, 0, window.width, window.height, 0, 0, false, false);
+    impression.pixels.resize(size_t(window.width) * size_t(window.height));
+    picture.GetPixels32(0, impression.pixels.data(), impression.pixels.size());
+    DeleteObjectInternal(&picture);
+
+    SyncTransforms();
+    for (int z = 0; z < 16; ++z)
+        for (int x = 0; x < 32; ++x)
+        {
+            RaycastHit hit;
+            const Ray down({float(x) * 4 + 0.3F, 200, float(z) * 4 + 0.4F}, {0, -1, 0});
+            const bool isThere = SceneQuery::Raycast(GetDefaultPhysicsScene(), down, 400, {}, hit);
+            impression.heights.push_back(isThere ? hit.point.y : -1000);
+        }
+    return impression;
+}
+
+std::string TerrainStoriesTest::Compare(const Impression& before, const char* way)
+{
+    const Impression now = Look();
+    int pixels = 0;
+    for (size_t i = 0; i < now.pixels.size(); ++i)
+        pixels += now.pixels[i] != before.pixels[i];
+    if (pixels > 0)
+        return core::Format("%s: %d pixels differ", way, pixels).c_str();
+    for (size_t i = 0; i < now.heights.size(); ++i)
+        if (std::fabs(now.heights[i] - before.heights[i]) > 1e-3F)
+            return core::Format("%s: at %g %g there was something solid at %g, now it is at %g", way,
+                                float(i % 32) * 4 + 0.3F, float(i / 32) * 4 + 0.4F, before.heights[i], now.heights[i])
+                .c_str();
+    return "";
+}
+
+/// The same, made of what can be asked for.
+TerrainData& BuildDataAnew(const TerrainData& old)
+{
+    const Heightmap& before = old.GetHeightmap();
+    const int32_t size = before.GetResolution(), cells = size - 1;
+    TerrainData& data = TerrainScene::MakeGround(
+        size, before.GetSize(),
+        [&](float x, float z)
+        { return float(before.GetSamples()[size_t(z) * size_t(size) + size_t(x)]) / Heightmap::kMaxHeight; });
+    const auto solid = std::make_unique<bool[]>(size_t(cells) * size_t(cells));
+    for (int32_t i = 0; i < cells * cells; ++i)
+        solid[size_t(i)] = !before.IsHole(i % cells, i / cells);
+    data.GetHeightmap().SetHoles({0, 0, cells, cells}, solid.get(), false);
+
+    auto& splats = const_cast<TerrainData&>(old).GetSplatDatabase();
+    const int32_t texels = splats.GetAlphamapResolution();
+    std::vector<float> weights(splats.GetTerrainLayers().size() * size_t(texels) * size_t(texels));
+    splats.GetAlphamaps({0, 0, texels, texels}, weights.data());
+    data.GetSplatDatabase().SetTerrainLayers({splats.GetTerrainLayers().data(), splats.GetTerrainLayers().size()});
+    data.GetSplatDatabase().SetAlphamapResolution(texels);
+    data.GetSplatDatabase().SetBaseMapResolution(splats.GetBaseMapResolution());
+    data.GetSplatDatabase().SetAlphamaps({0, 0, texels, texels}, weights.data());
+
+    const TreeDatabase& trees = old.GetTreeDatabase();
+    data.GetTreeDatabase().SetPrototypes(trees.m_TreePrototypes);
+    data.GetTreeDatabase().SetTreeInstances({trees.m_TreeInstances.data(), trees.m_TreeInstances.size()}, false);
+
+    const DetailDatabase& grass = old.GetDetailDatabase();
+    DetailDatabase& details = data.GetDetailDatabase();
+    details.SetDetailScatterMode(grass.m_DetailScatterMode);
+    details.SetDetailResolution(grass.m_PatchCount, grass.m_PatchSamples);
+    details.SetDetailPrototypes(grass.m_DetailPrototypes);
+    const RectInt all(0, 0, grass.GetResolution(), grass.GetResolution());
+    std::vector<int32_t> amounts(size_t(all.width) * size_t(all.height));
+    grass.GetLayer(all, 0, amounts.data());
+    details.SetLayers(all, 0, amounts.data());
+    return data;
+}
+
+Terrain& TerrainStoriesTest::BuildAnew(const Terrain& old)
+{
+    Terrain& terrain = Place(BuildDataAnew(*old.GetTerrainData()), old.GetPosition());
+    terrain.GetSettings() = old.GetSettings();
+    terrain.SetEnabled(old.GetEnabled());
+    return terrain;
+}
+
+TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
+{
+    tree = &MakeCone({2, 6, 2});
+    bush = &MakeCone({0.7F, 1, 0.7F});
+    TellStories({.count = 20, .length = 12},
+                [&](ToldStory& story) -> std::string
+                {
+                    static_cast<TerrainLayer*>(layers[0])->m_TileSize = {8, 8};
+                    Terrains terrains;
+                    for (int i = 0; i < 2; ++i)
+                        terrains[size_t(i)] = &Place(MakeData(64 * float(i)), {64 * float(i), 0, 0});
+                    while (story.NextStep())
+                        Change(story, terrains);
+                    for (const Terrain* terrain : terrains)
+                    {
+                        terrain->GetTerrainData()->GetHeightmap().SyncHeightmap();
+                        terrain->GetTerrainData()->GetHeightmap().SyncHoles();
+                        terrain->GetTerrainData()->GetSplatDatabase().SyncAlphamaps();
+                    }
+
+                    const Impression impression = Look();
+                    const bool wereActive[] = {terrains[0]->GetGameObject().IsSelfActive(),
+                                               terrains[1]->GetGameObject().IsSelfActive()};
+                    const auto activate = [&](bool isBack)
+                    {
+                        for (size_t i = 0; i < 2; ++i)
+                            terrains[i]->GetGameObject().SetActive(isBack && wereActive[i]);
+                    };
+                    activate(false);
+                    activate(true);
+                    std::string fault = Compare(impression, "off and on");
+
+                    activate(false);
+                    const Terrains old = terrains;
+                    for (size_t i = 0; i < 2; ++i)
+                        terrains[i] = &BuildAnew(*old[i]);
+                    Connect(terrains, old[0]->GetNeighbors().right);
+                    activate(true);
+                    if (fault.empty())
+                        fault = Compare(impression, "built anew");
+
+                    for (const Terrains& each : {old, terrains})
+                        for (Terrain* terrain : each)
+                            DestroyObjectHighLevel(&terrain->GetGameObject());
+                    dynamic_array<int32_t> data;
+                    Object::FindAllDerivedObjectIDs(TerrainData::GetClassType(), data, false);
+                    for (const int32_t id : data)
+                        DestroyObjectHighLevel(Object::FindLoaded(id));
+                    log.TakeText();
+                    return fault;
+                });
+}
+} // namespace

@@ -1,0 +1,280 @@
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoryCast.h"
+
+#include <functional>
+
+// Cameras change while they show the window and two textures. In the end they show what cameras show that have been
+// made like that.
+
+namespace
+{
+constexpr int kWidth = 64, kHeight = 48;
+
+PPtr<RenderTexture> s_Textures[2];
+PPtr<Material> s_Tint;
+
+Transform& GetTransform(const Component& component)
+{
+    return *component.GetGameObject().GetTransform();
+}
+
+const ImageFilter::Queue kQueues[] = {ImageFilter::kNormal, ImageFilter::kAfterOpaqueGeometry};
+void Tint(Object&, RenderTexture* source, RenderTexture* destination)
+{
+    Graphics::Blit(source, destination, *s_Tint);
+}
+void SetEffect(Camera& camera, int value)
+{
+    for (const ImageFilter::Queue queue : kQueues)
+        camera.RemoveImageFilter({&camera, &Tint, false, false, queue});
+    if (value)
+        camera.AddImageFilter({&camera, &Tint, false, false, kQueues[value - 1]});
+}
+
+constexpr StoryProperty<Camera> kProperties[] = {
+    {"target", 3,
+     [](Camera& camera, int value)
+     { camera.SetTargetTexture(value ? static_cast<RenderTexture*>(s_Textures[value - 1]) : nullptr); }},
+    {"place", 4,
+     [](Camera& camera, int value) {
+         GetTransform(camera).SetLocalPosition({float(value % 2), 1, -5 + float(value / 2)});
+     }},
+    {"angle", 3,
+     [](Camera& camera, int value) {
+         GetTransform(camera).SetLocalRotation(EulerToQuaternion({0.1F * float(value), 0, 0.2F * float(value)}));
+     }},
+    {"clearing", 4, [](Camera& camera, int value) { camera.SetClearFlags(uint32_t(value + 1)); }},
+    {"colour", 3,
+     [](Camera& camera, int value) {
+         camera.SetBackgroundColor({0.2F, 0.3F * float(value), 0, 1});
+     }},
+    {"rectangle", 4,
+     [](Camera& camera, int value)
+     {
+         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}, {-0.25F, 0, 0.75F, 1}};
+         camera.SetNormalizedViewportRect(kParts[value]);
+     }},
+    {"path", 3,
+     [](Camera& camera, int value)
+     {
+         constexpr int32_t kPaths[] = {kRenderPathForward, kRenderPathDeferred, kRenderPathVertexLit};
+         camera.SetRenderingPath(kPaths[value]);
+     }},
+    {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},
+    {"into a texture", 2, [](Camera& camera, int value) { camera.SetForceIntoRT(value != 0); }},
+    {"orthographic", 2, [](Camera& camera, int value) { camera.SetOrthographic(value != 0); }},
+    {"angle of view", 3, [](Camera& camera, int value) { camera.SetFov(60 - 15 * float(value)); }},
+    {"size", 2, [](Camera& camera, int value) { camera.SetOrthographicSize(3 - float(value)); }},
+    {"near plane", 3, [](Camera& camera, int value) { camera.SetNear(0.3F + 2.3F * float(value)); }},
+    {"far plane", 2, [](Camera& camera, int value) { camera.SetFar(value ? 6 : 100); }},
+    {"aspect", 3,
+     [](Camera& camera, int value)
+     {
+         if (value)
+             camera.SetAspect(float(value));
+         else
+             camera.ResetAspect();
+     }},
+    {"projection", 2,
+     [](Camera& camera, int value)
+     {
+         if (value)
+             camera.SetProjectionMatrix(camera.CalculateProjectionMatrix(1, 50, 30, 1));
+         else
+             camera.ResetProjectionMatrix();
+     }},
+    {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
+    {"depth texture", 2, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
+    {"effect", 3, &SetEffect},
+    {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
+};
+
+constexpr size_t kTarget = 0, kDisabled = std::size(kProperties) - 1;
+constexpr std::string_view kNotStored[] = {"aspect", "projection", "effect",
+                                           "depth texture"}; ///< scripts set them again
+
+struct CameraStoriesTest : testing::Test, RenderingSystem
+{
+    CameraStoriesTest() : RenderingSystem(kWidth, kHeight)
+    {
+        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
+        GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        GetRenderSettings().ApplyRenderSettings();
+        GetRenderSettings().SetAmbientSkyColor({0.4F, 0.4F, 0.5F, 1});
+        Mesh& cube = MakeMesh(GameData::CubeMesh());
+        const Material& solid = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
+        Material& glass = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+        glass.SetColor(FastPropertyName("_Color"), {1, 0.5F, 0, 0.5F});
+        AddMeshObject(cube, solid, {0, -1, 0}, {6, 1, 6});
+        AddMeshObject(cube, solid, {-1, 0, 1}, {1, 1, 1}).GetGameObject().SetLayer(1);
+        AddMeshObject(cube, glass, {1, 0.5F, -1}, {1, 1, 1});
+        Light& sun = *CreateActiveGameObjectWithComponents("Sun", {"Transform", "Light"})->GetComponent<Light>();
+        sun.SetType(kLightDirectional);
+        sun.SetIntensity(0.5F);
+        GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.5F, 0}));
+
+        s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
+        s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
+        for (PPtr<RenderTexture>& texture : s_Textures)
+        {
+            RenderTexture& made = *MakeObject<RenderTexture>();
+            made.Reset();
+            made.AwakeFromLoad(kAwakeInstantiated);
+            made.SetWidth(&texture == s_Textures ? 32 : 80);
+            made.SetHeight(48);
+            made.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
+            made.Create();
+            texture = &made;
+        }
+    }
+
+    static Camera& MakeCamera()
+    {
+        return *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+    }
+    void MakeAll()
+    {
+        for (const auto& member : cameras.members)
+            if (Camera* const camera = member.owner)
+                DestroyObjectHighLevel(&camera->GetGameObject());
+        float depth = 0; // of two that are alike, the one that was switched on last comes first
+        cameras.MakeAll(
+            [&]() -> Camera&
+            {
+                Camera& camera = MakeCamera();
+                camera.SetDepth(++depth);
+                return camera;
+            });
+    }
+
+    /// The window, and the textures below it.
+    Picture Look(const std::function<void()>& render = &RenderFrame)
+    {
+        constexpr ColorRGBAf kGround(0, 0, 1, 1);
+        for (RenderTexture* const texture : s_Textures)
+        {
+            RenderTexture::SetActive(texture, 0, -1, 0, 0);
+            window.device.Clear(kGfxClearAll, kGround, 1, 0);
+        }
+        window.Activate();
+        window.device.Clear(kGfxClearAll, kGround, 1, 0);
+        render();
+        Picture all = window.GetPicture();
+        for (RenderTexture* const texture : s_Textures)
+        {
+            window.Activate();
+            Graphics::BlitCopy(texture, nullptr);
+            const Picture picture = window.GetPicture();
+            all.rows.insert(all.rows.end(), picture.rows.begin(), picture.rows.end());
+            all.height += picture.height;
+        }
+        return all;
+    }
+    std::string FindDifference();
+
+    StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 3};
+};
+
+std::string CameraStoriesTest::FindDifference()
+{
+    const Picture seen = Look();
+    const auto isSame = [&] { return seen.LooksLike(Look()); };
+    if (!isSame())
+        return "it looks different a frame later";
+    for (const auto& member : cameras.members)
+    {
+        GameObject& object = member.owner->GetGameObject();
+        object.SetActive(false);
+        object.SetActive(true);
+    }
+    if (!isSame())
+        return "it looks different after it was off and on";
+
+    // One by one, as scripts ask for it: first those for textures.
+    for (const auto& member : cameras.members)
+        member.owner->SetEnabled(false);
+    const bool isSameAlone = seen.LooksLike(Look(
+        [&]
+        {
+            for (const bool isForWindow : {false, true})
+                for (const auto& member : cameras.members)
+                    if (member.values[kDisabled] == 0 && (member.values[kTarget] == 0) == isForWindow)
+                        member.owner->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+        }));
+    for (const auto& member : cameras.members)
+        member.owner->SetEnabled(member.values[kDisabled] == 0);
+    if (!isSameAlone)
+        return "it looks different when the cameras render one by one";
+
+    for (const bool isCloned : {true, false})
+    {
+        std::vector<GameObject*> others;
+        for (const auto& member : cameras.members)
+        {
+            Camera& original = *member.owner;
+            others.push_back(isCloned ? static_cast<GameObject*>(CloneObject(original.GetGameObject()))
+                                      : &MakeCamera().GetGameObject());
+            Camera& other = *others.back()->GetComponent<Camera>();
+            if (!isCloned)
+            {
+                other.CopyFrom(original);
+                other.SetEnabled(original.GetEnabled());
+            }
+            for (size_t i = 0; i < std::size(kProperties); ++i)
+                if (std::ranges::find(kNotStored, std::string_view(kProperties[i].name)) != std::end(kNotStored))
+                    kProperties[i].set(other, member.values[i]);
+        }
+        for (const auto& member : cameras.members)
+            member.owner->GetGameObject().SetActive(false);
+        const bool isSameAsOther = isSame();
+        for (const auto& member : cameras.members)
+            member.owner->GetGameObject().SetActive(true);
+        for (GameObject* const other : others)
+            DestroyObjectHighLevel(other);
+        if (!isSameAsOther)
+            return isCloned ? "its clone shows something else" : "one that takes over from it shows something else";
+    }
+
+    MakeAll();
+    return isSame() ? "" : "it looks different when made anew";
+}
+} // namespace
+
+TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
+{
+    TellStories({.count = 40, .length = 20},
+                [this](ToldStory& story)
+                {
+                    cameras.ForgetValues();
+                    MakeAll();
+                    while (story.NextStep())
+                        if (story.Pick(8) != 0)
+                            cameras.Change(story);
+                        else
+                        {
+                            story.Tell("a frame is seen");
+                            Look();
+                        }
+                    const std::string difference = FindDifference();
+                    log.TakeText(); // vertices can't be lit by this shader
+                    return difference;
+                });
+}

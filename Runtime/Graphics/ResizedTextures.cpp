@@ -1,0 +1,64 @@
+#include "Runtime/Graphics/ResizedTextures.h"
+
+#include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Graphics/TextureBindingInfo.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
+
+#include <algorithm>
+
+static dynamic_array<TextureID> s_Resized(kMemTexture);
+
+void AddResizedTexture(TextureID texture)
+{
+    if (std::find(s_Resized.begin(), s_Resized.end(), texture) == s_Resized.end())
+        s_Resized.push_back(texture);
+}
+
+/// Calls function(name of the vector, its new value) for those of a sheet that are old.
+template <class Function>
+static void ForEachOldTexelSize(const ShaderPropertySheet& sheet, const Function& function)
+{
+    for (uint32_t i = 0; i < sheet.GetPropertyCount(kShaderPropTexture); ++i)
+    {
+        const auto* const value =
+            static_cast<const TexturePropertyValue*>(sheet.GetProperty(i, kShaderPropTexture).data);
+        if (!value || std::find(s_Resized.begin(), s_Resized.end(), value->binding.textureID) == s_Resized.end())
+            continue;
+        const Texture* const texture = Texture::FindTextureByID(value->binding.textureID);
+        if (!texture || value->texelSize == FastPropertyName())
+            continue;
+        TextureBindingInfo info;
+        FillTextureBindingInfo(info, texture);
+        function(value->texelSize, info.texelSize);
+    }
+}
+
+void UpdateTexelSizesInMaterials()
+{
+    if (s_Resized.empty())
+        return;
+    ShaderPropertySheet& global = GetGlobalShaderProperties().sheet;
+    ForEachOldTexelSize(global, [&](FastPropertyName name, const Vector4f& size) { global.SetVector(name, size); });
+
+    dynamic_array<Object*> materials(kMemTempAlloc);
+    Object::FindObjectsOfType(Material::GetClassType(), materials, false);
+    for (Object* object : materials)
+    {
+        Material& material = static_cast<Material&>(*object);
+        dynamic_array<std::pair<FastPropertyName, Vector4f>> sizes(kMemTempAlloc);
+        const auto addSize = [&](FastPropertyName name, const Vector4f& size) { sizes.emplace_back(name, size); };
+        if (SharedMaterialData* const data = material.AcquireSharedMaterialDataIfReady())
+        {
+            ForEachOldTexelSize(*data->properties, addSize);
+            data->Release();
+        }
+        else
+            ForEachOldTexelSize(material.GetProperties(), addSize); // which may have to load its shader
+        for (const auto& [name, size] : sizes)
+            material.SetVector(name, size);
+    }
+    s_Resized.clear_dealloc();
+}

@@ -1,0 +1,9 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxResourceID.h"
+
+// Beside each of their textures, materials keep the size of its texels for shaders. Textures that have got another size
+// are listed here, and all materials follow at once before anything is drawn. Main thread.
+
+void AddResizedTexture(TextureID texture);
+void UpdateTexelSizesInMaterials();

@@ -1,0 +1,293 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoryCast.h"
+
+// Lights change while they are seen, with the things that they shine on. In the end all looks as if it had been made
+// like that.
+
+namespace
+{
+Transform& GetTransform(Component& component)
+{
+    return *component.GetGameObject().GetTransform();
+}
+
+template <auto kField>
+void SetState(Light& light, std::remove_cvref_t<decltype(std::declval<LightState>().*kField)> value)
+{
+    light.Modify(Light::kNotify, [&](SharedLightData& data) { data.*kField = value; });
+}
+template <auto kField>
+void SetShadowState(Light& light, std::remove_cvref_t<decltype(std::declval<ShadowSettings>().*kField)> value)
+{
+    light.Modify(Light::kNotify, [&](SharedLightData& data) { data.m_Shadows.*kField = value; });
+}
+
+Texture* GetCookie()
+{
+    static PPtr<Texture2D> s_Cookie;
+    if (!s_Cookie)
+    {
+        Texture2D& cookie = *MakeObject<Texture2D>();
+        cookie.InitTexture(4, 4, kTextureFormatRGBA32);
+        memset(cookie.GetElementData(0, true).data, 0x80, 64);
+        memset(cookie.GetElementData(0, true).data, 0xFF, 32);
+        cookie.UploadToGfxDevice();
+        s_Cookie = &cookie;
+    }
+    return s_Cookie;
+}
+
+constexpr StoryProperty<Light> kLightProperties[] = {
+    {"type", 3,
+     [](Light& light, int value)
+     {
+         constexpr LightType kTypes[] = {kLightPoint, kLightSpot, kLightDirectional};
+         light.SetType(kTypes[value]);
+         light.SetCookie(nullptr); // not all kinds take the same
+     },
+     true},
+    {"cookie", 2,
+     [](Light& light, int value)
+     { light.SetCookie(value && light.GetData().m_Type != kLightPoint ? GetCookie() : nullptr); }},
+    {"colour", 3,
+     [](Light& light, int value) {
+         light.SetColor({1, value == 1 ? 0.2F : 1.0F, value == 2 ? 0.0F : 1.0F, 1});
+     }},
+    {"intensity", 4, [](Light& light, int value) { light.SetIntensity(0.5F - 0.15F * float(value)); }},
+    {"range", 3, [](Light& light, int value) { light.SetRange(8 - 3 * float(value)); }},
+    {"spot angle", 3,
+     [](Light& light, int value) { light.SetLimited(&LightState::m_SpotAngle, 80 - 25 * float(value)); }},
+    {"shadows", 3, [](Light& light, int value) { light.SetShadows(value); }},
+    {"shadow's strength", 2, [](Light& light, int value) { light.SetShadowStrength(value ? 0.5F : 1); }},
+    {"shadow's resolution", 3,
+     [](Light& light, int value) { SetShadowState<&ShadowSettings::m_Resolution>(light, value - 1); }},
+    {"shadow's bias", 2, [](Light& light, int value) { light.SetShadowBias(value ? 0.2F : 0.05F); }},
+    {"mode", 3, [](Light& light, int value) { SetState<&LightState::m_RenderMode>(light, value); }},
+    {"layers", 3,
+     [](Light& light, int value) { SetState<&LightState::m_CullingMask>(light, BitField{~uint32_t(value)}); }},
+    {"temperature", 3,
+     [](Light& light, int value)
+     {
+         light.Modify(Light::kRecompute, [&](SharedLightData& data) { data.m_UseColorTemperature = value != 0; });
+         light.SetColorTemperature(value == 2 ? 2000 : 6570);
+     }},
+    {"place", 6,
+     [](Light& light, int value) {
+         GetTransform(light).SetLocalPosition({float(value % 3) * 1.5F - 1, 2 + 0.5F * float(value / 3), -1});
+     }},
+    {"direction", 3,
+     [](Light& light, int value) {
+         GetTransform(light).SetLocalRotation(EulerToQuaternion({1.2F - 0.3F * float(value), 0.4F * float(value), 0}));
+     }},
+    {"disabled", 2, [](Light& light, int value) { light.SetEnabled(value == 0); }},
+    {"inactive", 2, [](Light& light, int value) { light.GetGameObject().SetActive(value == 0); }},
+};
+
+constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
+    {"place", 4,
+     [](MeshRenderer& thing, int value)
+     {
+         Transform& transform = GetTransform(thing); // in depth they stay apart
+         transform.SetLocalPosition(
+             {float(value) * 0.7F - 1, 0.5F + 0.2F * float(value), transform.GetLocalPosition().z});
+     }},
+    {"angle", 3,
+     [](MeshRenderer& thing, int value) {
+         GetTransform(thing).SetLocalRotation(EulerToQuaternion({0, 0.5F * float(value), 0}));
+     }},
+    {"size", 3,
+     [](MeshRenderer& thing, int value)
+     { GetTransform(thing).SetLocalScale(Vector3f(1, value == 1 ? 2 : 1, value == 2 ? -1 : 1)); }},
+    {"throwing shadows", 4,
+     [](MeshRenderer& thing, int value)
+     {
+         constexpr ShadowCastingMode kModes[] = {kShadowCastingOn, kShadowCastingOff, kShadowCastingTwoSided,
+                                                 kShadowCastingShadowsOnly};
+         thing.SetShadowCastingMode(kModes[value]);
+     }},
+    {"receiving none", 2, [](MeshRenderer& thing, int value) { thing.SetReceivesShadows(value == 0); }},
+    {"layer", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetLayer(value); }},
+    {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
+};
+
+/// The settings that hold for all.
+constexpr StoryProperty<Camera> kSceneProperties[] = {
+    {"lights for each pixel", 4, [](Camera&, int value) { GetQualitySettings().SetPixelLightCount(4 - value); }},
+    {"shadows", 3, [](Camera&, int value) { GetQualitySettings().SetShadows(2 - value); }},
+    {"shadow distance", 3, [](Camera&, int value) { GetQualitySettings().SetShadowDistance(20 - 7 * float(value)); }},
+    {"cascades", 3, [](Camera&, int value) { GetQualitySettings().SetShadowCascades(1 << value); }},
+    {"surroundings", 2,
+     [](Camera&, int value) {
+         GetRenderSettings().SetAmbientSkyColor({value ? 0.3F : 0.1F, 0.1F, 0.2F, 1});
+     }},
+    {"fog", 3,
+     [](Camera&, int value)
+     {
+         GetRenderSettings().SetUseFog(value != 0);
+         GetRenderSettings().SetFogMode(value + 1);
+     }},
+    {"camera", 3,
+     [](Camera& camera, int value) {
+         GetTransform(camera).SetLocalPosition({float(value) - 1, 2, -5});
+     }},
+    {"lens", 2, [](Camera& camera, int value) { camera.SetFov(value ? 70 : 50); }},
+    {"deferred", 2,
+     [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
+};
+
+struct LightStoriesTest : testing::Test, RenderingSystem
+{
+    LightStoriesTest() : RenderingSystem(96, 72)
+    {
+        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
+        GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        GetRenderSettings().ApplyRenderSettings();
+        GetRenderSettings().SetFogColor({0.5F, 0.6F, 0.7F, 1});
+        GetRenderSettings().SetFogDensity(0.07F);
+        GetRenderSettings().SetLinearFogStart(2);
+        GetRenderSettings().SetLinearFogEnd(15);
+        AddMeshObject(cube, material, {0, -10, 0}, {20, 20, 20}); // the ground
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(ColorRGBAf::kBlack);
+        GetTransform(camera).SetLocalRotation(EulerToQuaternion({0.3F, 0, 0}));
+        scene.members[0].owner = &camera;
+    }
+    static Camera& MakeCamera()
+    {
+        return *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+    }
+
+    void MakeAll()
+    {
+        DestroyAll(lights);
+        DestroyAll(things);
+        lights.MakeAll(
+            []() -> Light& {
+                return *CreateActiveGameObjectWithComponents("Lamp", {"Transform", "Light"})->GetComponent<Light>();
+            });
+        float depth = -1;
+        things.MakeAll(
+            [&]() -> MeshRenderer& {
+                return AddMeshObject(cube, material, {0, 0, depth += 1.5F}, {1, 1, 1});
+            });
+        scene.SetAll();
+    }
+    template <class Cast>
+    static void DestroyAll(const Cast& cast)
+    {
+        for (const auto& member : cast.members)
+            if (Component* const owner = member.owner)
+                DestroyObjectHighLevel(&owner->GetGameObject());
+    }
+    Picture Look()
+    {
+        RenderFrame();
+        return window.GetPicture();
+    }
+    std::string FindDifference();
+
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    const Material& material = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
+    Camera& camera = MakeCamera();
+    StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
+    StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 2};
+    StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
+};
+
+std::string LightStoriesTest::FindDifference()
+{
+    const Picture seen = Look();
+    const auto isSame = [&] { return seen.LooksLike(Look()); };
+    if (!isSame())
+        return "it looks different a frame later";
+
+    // What nobody sees changes nothing.
+    MeshRenderer& behind = AddMeshObject(cube, material, {0, 1, -300}, {1, 1, 1});
+    Light& far = *CreateActiveGameObjectWithComponents("Far", {"Transform", "Light"})->GetComponent<Light>();
+    GetTransform(far).SetPosition({0, 1, -300});
+    far.SetIntensity(5);
+    far.SetShadows(kShadowHard);
+    const bool isSameWithOthers = isSame();
+    DestroyObjectHighLevel(&far.GetGameObject());
+    DestroyObjectHighLevel(&behind.GetGameObject());
+    if (!isSameWithOthers)
+        return "it looks different with a light and a thing far behind the camera";
+
+    const auto forEach = [&](const auto& function)
+    {
+        for (const auto& member : things.members)
+            function(member.owner->GetGameObject());
+        for (const auto& member : lights.members)
+            function(member.owner->GetGameObject());
+    };
+    forEach(
+        [](GameObject& object)
+        {
+            const bool isActive = object.IsSelfActive();
+            object.SetActive(!isActive);
+            object.SetActive(isActive);
+        });
+    if (!isSame())
+        return "it looks different after it was off and on";
+
+    std::vector<GameObject*> originals, clones;
+    forEach([&](GameObject& object) { originals.push_back(&object); });
+    for (GameObject* const original : originals)
+        clones.push_back(static_cast<GameObject*>(CloneObject(*original)));
+    for (GameObject* const original : originals)
+        original->SetActive(false);
+    const bool isSameCloned = isSame();
+    for (GameObject* const clone : clones)
+        DestroyObjectHighLevel(clone);
+    if (!isSameCloned)
+        return "its clone looks different";
+
+    MakeAll();
+    return isSame() ? "" : "it looks different when built anew";
+}
+} // namespace
+
+TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
+{
+    TellStories({.count = 30, .length = 20},
+                [this](ToldStory& story)
+                {
+                    lights.ForgetValues();
+                    things.ForgetValues();
+                    scene.ForgetValues();
+                    MakeAll();
+                    while (story.NextStep())
+                        if (const int who = story.Pick(10); who < 5)
+                            lights.Change(story);
+                        else if (who < 7)
+                            things.Change(story);
+                        else if (who < 9)
+                            scene.Change(story);
+                        else
+                        {
+                            story.Tell("a frame is seen");
+                            Look();
+                        }
+                    const std::string difference = FindDifference();
+                    log.TakeText(); // cookies that don't fit
+                    return difference;
+                });
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "Runtime/BaseClasses/PPtr.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <array>
+#include <vector>
+
+/// One of the things that stories change. It takes the values from 0, that of a new owner, up to `count`.
+template <class Owner>
+struct StoryProperty
+{
+    const char* name;
+    int count;
+    void (*set)(Owner& owner, int value);
+    bool resetsNext = false; ///< the property behind it is as in a new owner afterwards
+};
+
+/// Those that change in a story, with the present values of their properties. So they can be made anew, as they are:
+///
+///     StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
+///     ...
+///     lights.Change(story);
+///     lights.MakeAll([]() -> Light& { return AddLight(); });
+template <class Owner, size_t kCount>
+struct StoryCast
+{
+    struct Member
+    {
+        PPtr<Owner> owner;
+        std::array<int, kCount> values = {};
+    };
+
+    StoryCast(const char* inName, const StoryProperty<Owner> (&inProperties)[kCount], size_t size)
+        : name(inName), properties(inProperties), members(size)
+    {
+    }
+
+    void Change(ToldStory& story)
+    {
+        const size_t index = size_t(story.Pick(int(members.size()))), place = size_t(story.Pick(int(kCount)));
+        const StoryProperty<Owner>& property = properties[place];
+        const int value = story.Pick(property.count);
+        story.Tell("%s of %s %zu becomes %d", property.name, name, index, value);
+        Member& member = members[index];
+        member.values[place] = value;
+        if (property.resetsNext)
+            member.values[place + 1] = 0;
+        property.set(*member.owner, value);
+    }
+    /// All owners are new, but for their values.
+    template <class Make>
+    void MakeAll(const Make& make)
+    {
+        for (Member& member : members)
+            member.owner = &make();
+        SetAll();
+    }
+    void SetAll()
+    {
+        for (Member& member : members)
+            for (size_t i = 0; i < kCount; ++i)
+                properties[i].set(*member.owner, member.values[i]);
+    }
+    void ForgetValues()
+    {
+        for (Member& member : members)
+            member.values = {};
+    }
+
+    const char* name;
+    const StoryProperty<Owner> (&properties)[kCount];
+    std::vector<Member> members;
+};
