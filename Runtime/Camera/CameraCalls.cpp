@@ -281,7 +281,9 @@ int32_t GetAllCameras(Results<Camera, "cam"> results)
 
 void SetupCurrent(Camera* camera)
 {
-    GetRenderManager().SetCurrentCameraAndStackState(camera ? camera->GetInstanceID() : 0, nullptr);
+    // Cameras may be rendering, and go on with their own state when the script returns.
+    RenderManager& manager = GetRenderManager();
+    manager.SetCurrentCameraAndStackState(camera ? camera->GetInstanceID() : 0, manager.GetCurrentStackState());
     if (camera)
         camera->SetupRender(GetGlobalShaderProperties(), kRenderFlagExplicit | kRenderFlagSetRenderTarget);
     else

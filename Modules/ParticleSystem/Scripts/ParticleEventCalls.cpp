@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/ModuleCalls.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/Export/ScriptingArrays.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -7,6 +8,13 @@
 namespace
 {
 #define CALL "QuarnEngine.ParticleSystemExtensionsImpl::"
+
+/// The job writes down events while scripts run. Messages about them still come in their own time.
+ParticleBuffer& AwaitParticles(ParticleSystem& system)
+{
+    system.AwaitJob();
+    return system.GetParticles();
+}
 
 // --- Collisions ---
 
@@ -25,7 +33,7 @@ dynamic_array<ScriptingCollisionEvent> FindEvents(ParticleSystem& system, const 
 {
     dynamic_array<ScriptingCollisionEvent> found(kMemTempAlloc);
     int32_t componentID = 0;
-    for (const ParticleCollisionEvent& event : system.GetParticles().collisionEvents)
+    for (const ParticleCollisionEvent& event : AwaitParticles(system).collisionEvents)
     {
         if (componentID == 0)
         {
@@ -46,7 +54,7 @@ void BindCollisions()
     using System = Required<ParticleSystem, "ps">;
     using Other = Required<GameObject, "go">;
     BindInternalCall(CALL "GetSafeCollisionEventSize",
-                     [](System system) { return int32_t(system->GetParticles().collisionEvents.size()); });
+                     [](System system) { return int32_t(AwaitParticles(*system).collisionEvents.size()); });
     BindInternalCall(CALL "GetCollisionEventsDeprecated",
                      [](System system, Other other, std::span<ScriptingCollisionEvent> events)
                      {
@@ -61,7 +69,7 @@ void BindCollisions()
                          dynamic_array<ScriptingCollisionEvent> found = FindEvents(*system, *other);
                          const auto count = int32_t(found.size());
                          found.resize(
-                             system->GetParticles().collisionEvents.size()); // the list is as long as all of them
+                             AwaitParticles(*system).collisionEvents.size()); // the list is as long as all of them
                          events.Fill(found);
                          return count;
                      });
@@ -72,11 +80,12 @@ void BindCollisions()
 /// Empty when scripts are not told.
 std::span<const ParticleTriggerEntry> GetEntries(ParticleSystem& system, int32_t event)
 {
+    const ParticleBuffer& particles = AwaitParticles(system);
     const TriggerModule& trigger = system.GetModules().trigger;
     const TriggerModule::Action actions[] = {trigger.inside, trigger.outside, trigger.enter, trigger.exit};
     if (uint32_t(event) >= kParticleTriggerEventCount || actions[event] != TriggerModule::Action::kCallback)
         return {};
-    const dynamic_array<ParticleTriggerEntry>& entries = system.GetParticles().triggerEvents[event];
+    const dynamic_array<ParticleTriggerEntry>& entries = particles.triggerEvents[event];
     return {entries.data(), entries.size()};
 }
 
@@ -89,7 +98,7 @@ struct FoundParticles
 FoundParticles FindParticles(ParticleSystem& system, int32_t event)
 {
     FoundParticles found;
-    const ParticleBuffer& particles = system.GetParticles();
+    const ParticleBuffer& particles = AwaitParticles(system);
     for (const ParticleTriggerEntry& entry : GetEntries(system, event))
         if (entry.particleIndex < particles.GetCount() && particles.randomSeed[entry.particleIndex] == entry.randomSeed)
         {
@@ -148,7 +157,8 @@ void SetParticles(ParticleSystem& system, int32_t event, std::span<const Particl
 {
     if (uint32_t(event) >= kParticleTriggerEventCount)
         return;
-    ParticleBuffer& particles = system.GetParticles();
+    ParticleBuffer& particles = AwaitParticles(system);
+    ParticleSystemManager::Get().WaitForPreviousRendering();
     const dynamic_array<ParticleTriggerEntry>& entries = particles.triggerEvents[event];
     const bool hadInside = std::exchange(particles.hasTriggerInside, false); // they are still where they were
     for (int32_t i = 0; i < std::min(count, int32_t(records.size())); ++i)

@@ -86,8 +86,12 @@ void BindTimeAndSeed()
                      self.PrepareChange();
                      self.GetMainSettings().autoRandomSeed = isAutomatic;
                  }>(PARTICLE_SYSTEM, "useAutoRandomSeed");
-    BindInternalCall(CALL "get_proceduralSimulationSupported", [](ParticleSystem& self)
-                     { return self.GetState().proceduralSupported && !self.GetState().modifiedAtRuntime; });
+    BindInternalCall(CALL "get_proceduralSimulationSupported",
+                     [](ParticleSystem& self)
+                     {
+                         self.AwaitJob();
+                         return self.GetState().proceduralSupported && !self.GetState().modifiedAtRuntime;
+                     });
 }
 
 // --- What a particle looks like at present ---
@@ -100,6 +104,7 @@ Vector3f GetCurrentSize(ParticleSystem& system, const ParticleRecord& particle)
         size = modules.size.EvaluateSize(particle, size);
     if (modules.sizeBySpeed.enabled)
         size = modules.sizeBySpeed.EvaluateSize(particle, size);
+    system.AwaitJob();
     return system.GetParticles().size3D ? size : Vector3f::kOne * size.x;
 }
 

@@ -1,9 +1,13 @@
 #include "Modules/ParticleSystem/ModuleCalls.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Runtime/Math/Vector3f.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <gtest/gtest.h>
 
-struct ParticleCallsTest : testing::Test, ScriptingSystem
+struct ParticleCallsTest : testing::Test, JobThreads, ScriptingSystem
 {
     ParticleCallsTest() { ParticleInternalCalls::BindAll(); }
 };
@@ -13,4 +17,21 @@ TEST_F(ParticleCallsTest, ScriptsReachTheModules)
     for (const char* method :
          {"CheckCurves", "CheckBursts", "CheckOtherModules", "CheckMainModule", "CheckPlayback", "CheckStrayModules"})
         RunScript("Game.ParticleModuleCalls", method);
+}
+
+TEST_F(ParticleCallsTest, ScriptsAskWhileAJobMovesTheParticles)
+{
+    auto& system = Add<ParticleSystem>(MakeGameObject("sparks", Vector3f::kZero));
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kAlwaysSimulate;
+    system.Play(true);
+    GetTimeManager().SetCaptureDeltaTime(0.02f);
+    for (const char* method :
+         {"AskForModules", "AskForSizes", "AskForProceduralSimulation", "AskForCollisions", "AskForTriggers"})
+    {
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        EXPECT_FALSE(system.GetLastJob().IsEmpty());
+        RunScript("Game.ParticleModuleCalls", method);
+        ParticleSystemManager::Get().EndUpdateAll();
+    }
 }

@@ -53,5 +53,20 @@ void CheckCameras()
     Expect(front->GetProjectionMatrix() == AddCamera("new", 3)->GetProjectionMatrix());
     Expect((*Camera::GetAllCameras())[0] == front);
 }
-const auto s_CameraCalls = Class<void>("Game.CameraCalls").StaticMethod("CheckCameras", &CheckCameras);
+
+/// Each camera in turn is the current one, then none is.
+void ChangeCurrentCamera()
+{
+    for (Camera* camera : *Camera::GetAllCameras())
+    {
+        CallEngine<"QuarnEngine.Camera::SetupCurrent">(camera);
+        Expect(CallEngine<"QuarnEngine.Camera::get_current", Camera*>() == camera);
+    }
+    CallEngine<"QuarnEngine.Camera::SetupCurrent">(static_cast<Camera*>(nullptr));
+    Expect(!CallEngine<"QuarnEngine.Camera::get_current", Camera*>());
+}
+
+const auto s_CameraCalls = Class<void>("Game.CameraCalls")
+                               .StaticMethod("CheckCameras", &CheckCameras)
+                               .StaticMethod("ChangeCurrentCamera", &ChangeCurrentCamera);
 } // namespace

@@ -134,12 +134,54 @@ void CheckStrayModules()
     ExpectThrows<System::NullReferenceException>([] { ParticleSystem::CustomDataModule().SetMode(0, 1); });
 }
 
+// --- What scripts ask in LateUpdate, while a job moves the particles. The first that waits for it ends it. ---
+
+ParticleSystem* FindSparks()
+{
+    return GameObject::Find("sparks")->GetComponent<ParticleSystem>();
+}
+
+void AskForModules()
+{
+    const ParticleSystem::EmissionModule emission = FindSparks()->GetEmission();
+    Expect(emission.GetEnabled() && emission.GetRateOverTimeMultiplier() == 10);
+}
+
+void AskForSizes()
+{
+    ParticleSystem::Particle particle = {};
+    particle.startSize = {2, 2, 2};
+    Expect(FindSparks()->GetCurrentSize(particle) == 2);
+}
+
+void AskForProceduralSimulation()
+{
+    CallEngine<"QuarnEngine.ParticleSystem::get_proceduralSimulationSupported", bool>(FindSparks());
+}
+
+void AskForCollisions()
+{
+    Expect(CallEngine<"QuarnEngine.ParticleSystemExtensionsImpl::GetSafeCollisionEventSize", int32_t>(FindSparks()) ==
+           0);
+}
+
+void AskForTriggers()
+{
+    Expect(CallEngine<"QuarnEngine.ParticleSystemExtensionsImpl::GetSafeTriggerParticlesSize", int32_t>(FindSparks(),
+                                                                                                        0) == 0);
+}
+
 const auto s_ParticleModuleCalls = Class<void>("Game.ParticleModuleCalls")
                                        .StaticMethod("CheckCurves", &CheckCurves)
                                        .StaticMethod("CheckBursts", &CheckBursts)
                                        .StaticMethod("CheckOtherModules", &CheckOtherModules)
                                        .StaticMethod("CheckMainModule", &CheckMainModule)
                                        .StaticMethod("CheckPlayback", &CheckPlayback)
-                                       .StaticMethod("CheckStrayModules", &CheckStrayModules);
+                                       .StaticMethod("CheckStrayModules", &CheckStrayModules)
+                                       .StaticMethod("AskForModules", &AskForModules)
+                                       .StaticMethod("AskForSizes", &AskForSizes)
+                                       .StaticMethod("AskForProceduralSimulation", &AskForProceduralSimulation)
+                                       .StaticMethod("AskForCollisions", &AskForCollisions)
+                                       .StaticMethod("AskForTriggers", &AskForTriggers);
 
 } // namespace
