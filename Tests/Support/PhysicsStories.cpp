@@ -228,6 +228,13 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
 }
 } // namespace
 
+void SwitchOffForAMoment(PhysicsStage&, GameObject& gameObject, const Vector3f&)
+{
+    gameObject.SetActive(false);
+    PhysicsSystem::Step(3);
+    gameObject.SetActive(true);
+}
+
 void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)
 {
     for (const Twist& twist : kTwists)

@@ -65,6 +65,9 @@ auto Change(void (*change)(T&, const Vector3f& amount))
     };
 }
 
+/// A change of any thing, for as long as it takes others to notice.
+void SwitchOffForAMoment(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount);
+
 struct PhysicsPlot
 {
     void (*build)(PhysicsStage&);

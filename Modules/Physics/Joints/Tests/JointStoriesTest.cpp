@@ -58,13 +58,6 @@ void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& 
             stage.Get(size_t((amount.x + 1) / 2.01f * float(place))).GetComponent<Rigidbody>());
 }
 
-void SwitchOffForAMoment(PhysicsStage&, GameObject& gameObject, const Vector3f&)
-{
-    gameObject.SetActive(false);
-    PhysicsSystem::Step(3);
-    gameObject.SetActive(true);
-}
-
 using V = const Vector3f&;
 const PhysicsChange kChanges[] = {
     {"is off for a moment", &SwitchOffForAMoment},

@@ -43,13 +43,6 @@ auto ChangeGround(void (*change)(BoxCollider&))
     };
 }
 
-void SwitchOffForAMoment(PhysicsStage&, GameObject& gameObject, const Vector3f&)
-{
-    gameObject.SetActive(false);
-    PhysicsSystem::Step(3);
-    gameObject.SetActive(true);
-}
-
 using V = const Vector3f&;
 const PhysicsChange kChanges[] = {
     {"is off for a moment", &SwitchOffForAMoment},
