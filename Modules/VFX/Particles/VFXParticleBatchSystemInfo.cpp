@@ -158,10 +158,9 @@ const char* VFXParticleBatchSystemInfo::FindFault(const VisualEffectAsset& asset
             return "VFX Particle System has no strip data buffer";
         if (!isCount(s_StripCount))
             return "VFX Particle System strip count is invalid";
-        if (!isCount(s_ParticlePerStripCount) ||
-            uint64_t(FindMappedIndex(desc.values, s_StripCount)) *
-                    FindMappedIndex(desc.values, s_ParticlePerStripCount) >
-                desc.capacity)
+        if (!isCount(s_ParticlePerStripCount) || uint64_t(FindMappedIndex(desc.values, s_StripCount)) *
+                                                         FindMappedIndex(desc.values, s_ParticlePerStripCount) >
+                                                     desc.capacity)
             return "VFX Particle System particle per strip count is invalid";
     }
     if (desc.flags & kVFXAutomaticBounds && !(desc.flags & kVFXComputesBounds))

@@ -44,8 +44,7 @@ struct EffectSystem : OffscreenCompute, RenderingSystem
         shader->AwakeFromLoad(kAwakeFromFile);
         return shader;
     }
-    static VisualEffectAsset& MakeAsset(const GameData::StoredObject& stored,
-                                        int32_t instanceID = 0)
+    static VisualEffectAsset& MakeAsset(const GameData::StoredObject& stored, int32_t instanceID = 0)
     {
         const NativeTypeRecord& type = VisualEffectAsset::GetClassType();
         auto& asset = static_cast<VisualEffectAsset&>(
