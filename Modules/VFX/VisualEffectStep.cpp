@@ -93,7 +93,8 @@ void VisualEffect::ProcessCommands(VFXStepParameters& step, VFXUpdateContext& co
         m_CurrentCommands = 1 - m_CurrentCommands;
     AlignedGrowableBuffer& commands = m_Commands[1 - m_CurrentCommands];
 
-    uint32_t room = 4096; // steps: a frame with more would take too long, so they go on with the next
+    // A frame with more steps would take too long. The others follow a few at a time, while the game goes on.
+    uint32_t room = m_StepsDone == 0 ? 4096 : 64;
     while (m_CommandPlace < commands.GetSize())
     {
         Command command;

@@ -103,9 +103,9 @@ TEST_F(VisualEffectTest, DoesWhatItIsAskedForWithTheNextFrame)
     EXPECT_EQ(effect.GetState(), VisualEffect::kInitialEventQueued);
 
     // What would take too long goes on in the next frames, and so does what comes after it.
-    effect.Simulate(10000, 0.5F);
+    effect.Simulate(4192, 0.5F);
     effect.Simulate(1, 1000);
-    for (const double time : {2046.2, 4094.2, 6000.2, 6000.2}) // the first steps are the asset's own
+    for (const double time : {2046.2, 2078.2, 3096.2, 3096.2}) // the first steps are the asset's own
     {
         Frame(0);
         EXPECT_NEAR(effect.GetTime(), time, 0.01);
