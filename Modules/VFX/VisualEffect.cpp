@@ -103,7 +103,10 @@ void VisualEffect::AddToManager()
     if (m_Flags.state == kPlayed)
         Reinit(true);
     if (VFXManager* manager = GetVFXManager())
+    {
+        FindLateAsset();
         manager->AddEffect(*this);
+    }
     AttachRenderer();
     if (m_Renderer)
         m_Renderer->SetEnabled(true);
@@ -275,6 +278,13 @@ void VisualEffect::SetVisualEffectAsset(VisualEffectAsset* asset)
     ResetSimulation(sheet, true);
     AttachRenderer();
     m_Flags.state = kInitialEventQueued;
+}
+
+void VisualEffect::FindLateAsset()
+{
+    if (!m_BatchedEffect)
+        if (VisualEffectAsset* const asset = m_Asset)
+            SetVisualEffectAsset(asset);
 }
 
 void VisualEffect::Reinit(bool sendInitialEvent)

@@ -40,6 +40,8 @@ public:
     PPtr<VisualEffectAsset> GetVisualEffectAsset() const { return m_Asset; }
     /// Values that scripts have set stay, where the new asset has them.
     void SetVisualEffectAsset(VisualEffectAsset* asset);
+    /// Begins with its asset if that wasn't there before: it may come with a bundle, or go and come back.
+    void FindLateAsset();
     /// From the beginning, with the same values.
     void Reinit(bool sendInitialEvent);
     /// The same, with the values as they are stored.

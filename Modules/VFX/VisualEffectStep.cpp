@@ -60,10 +60,13 @@ void VisualEffect::ClearCommands()
     m_Flags.forcedStepPending = false;
 }
 
-/// Else they would pile up: an effect that has played begins anew when it is switched on again.
+/// Else they would pile up: an effect that has played begins anew when it is switched on again, and one that nobody
+/// ever updates never reads them.
 bool VisualEffect::TakesCommands() const
 {
-    return HasInstance() && IsVFXSupportedByDevice() && (IsAddedToManager() || m_Flags.state != kPlayed);
+    constexpr size_t kMostBytes = 1 << 20;
+    return HasInstance() && IsVFXSupportedByDevice() && (IsAddedToManager() || m_Flags.state != kPlayed) &&
+           m_Commands[m_CurrentCommands].GetSize() < kMostBytes;
 }
 
 void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* attribute)
@@ -75,6 +78,9 @@ void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* att
         return;
     const uint32_t* words = attribute ? attribute->GetWords() : nullptr;
     WriteCommand({kSendEvent, name.index, words ? attribute->GetBuffer().GetStride() : 0}, words);
+    // Unseen for long, it would gather them, and take its time for all of them once it is seen.
+    constexpr size_t kManyBytes = 1 << 14;
+    m_Flags.forcedStepPending |= m_Commands[m_CurrentCommands].GetSize() > kManyBytes;
 }
 
 void VisualEffect::Simulate(uint32_t stepCount, float stepDeltaTime)

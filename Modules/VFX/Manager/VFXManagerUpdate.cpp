@@ -101,16 +101,13 @@ void VFXCameraRecord::SetCamera(Camera* newCamera)
             .orthographicSize = camera->m_OrthographicSize};
 }
 
-/// Those of bundles may come later than who plays them, or go and come back.
 void VFXManager::FindLateAssets()
 {
     constexpr uint32_t kInterval = 16; // frames: to look for one may have to wait for a thread that loads
     if (m_FrameIndex % kInterval != 0)
         return;
     for (size_t i = 0; i < m_Effects.size(); ++i) // what comes with an asset may bring further effects
-        if (VisualEffect& effect = *m_Effects[i]; !effect.GetBatchedEffect())
-            if (VisualEffectAsset* asset = effect.GetVisualEffectAsset())
-                effect.SetVisualEffectAsset(asset);
+        m_Effects[i]->FindLateAsset();
 }
 
 void VFXManager::ChangeAfterUpdate(VisualEffect& effect)

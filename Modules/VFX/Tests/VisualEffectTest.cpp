@@ -130,6 +130,24 @@ TEST_F(VisualEffectTest, StandsStillUnseenUntilAScriptSimulatesIt)
     }
 }
 
+TEST_F(VisualEffectTest, GathersNoEventsWhileNobodySeesIt)
+{
+    VisualEffect& effect = MakeEffect(MakeAssetWithRate(0, kVFXCullSimulation | kVFXCullBoundsUpdate));
+    for (int i = 0; i < 3; ++i)
+        Frame(0.01);
+    const auto sendMany = [&]
+    {
+        for (int i = 0; i < 2000; ++i)
+            effect.SendEvent(FastPropertyName("OnNothing"), nullptr);
+        return effect.IsForcedStepPending();
+    };
+    EXPECT_TRUE(sendMany());
+    Frame(0.01);
+    EXPECT_FALSE(effect.IsForcedStepPending());
+    effect.SetEnabled(false);
+    EXPECT_FALSE(sendMany());
+}
+
 TEST_F(VisualEffectTest, PlaysAnAssetThatGoesAndComesBack)
 {
     VisualEffectAsset& asset = MakeAssetWithRate();
@@ -141,11 +159,18 @@ TEST_F(VisualEffectTest, PlaysAnAssetThatGoesAndComesBack)
         Frame(0.01);
     EXPECT_FALSE(effect.HasInstance());
 
-    MakeAssetWithRate(0, 0, assetID); // its bundle is loaded again
+    // Its bundle is loaded again.
+    VisualEffectAsset& sameAsset = MakeAssetWithRate(0, 0, assetID);
     for (int i = 0; i < 20; ++i)
         Frame(0.01);
     EXPECT_EQ(effect.GetState(), VisualEffect::kPlayed);
     EXPECT_EQ(GetRate(effect), 5);
+
+    DestroyObjectHighLevel(&sameAsset);
+    MakeAssetWithRate(0, 0, assetID);
+    effect.SetEnabled(false);
+    effect.SetEnabled(true);
+    EXPECT_TRUE(effect.HasInstance()); // at once
 }
 
 TEST_F(VisualEffectTest, HasARendererBesideIt)
