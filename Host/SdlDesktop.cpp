@@ -586,5 +586,9 @@ std::string Host::SdlDesktop::GetClipboardText() const
 
 void Host::SdlDesktop::SetClipboardText(const std::string& text)
 {
-    SDL_SetClipboardText(text.c_str());
+    constexpr size_t kLongest = 15 << 20; // a longer one would cut the connection to the display server
+    if (text.size() <= kLongest)
+        SDL_SetClipboardText(text.c_str());
+    else
+        fprintf(stderr, "Nothing was copied: %zu MB are too much for the clipboard\n", text.size() >> 20);
 }

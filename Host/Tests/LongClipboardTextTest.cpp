@@ -101,6 +101,8 @@ TEST(Clipboard, LongTextsArriveWhole)
     }
     desktop.SetClipboardText(text);
     EXPECT_TRUE(desktop.GetClipboardText() == text);
+    desktop.SetClipboardText(std::string(20 << 20, 'a'));
+    EXPECT_TRUE(desktop.GetClipboardText() == text) << "too long to be copied";
     desktop.SetClipboardText("");
     EXPECT_EQ(desktop.GetClipboardText(), "");
 }
