@@ -190,7 +190,7 @@ bool IsAnyoneSqueezed(const PhysicsStage& stage)
 {
     const auto isIn = [](const Collider& a, const Collider& b)
     {
-        constexpr float kDepth = 0.3f;
+        constexpr float kDepth = 0.1f;
         const AABB boxA = a.GetBounds(), boxB = b.GetBounds();
         const Vector3f depth = Min(boxA.GetMax(), boxB.GetMax()) - Max(boxA.GetMin(), boxB.GetMin());
         return std::min({depth.x, depth.y, depth.z}) > kDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
