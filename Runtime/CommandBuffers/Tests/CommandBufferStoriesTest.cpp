@@ -36,6 +36,8 @@ namespace
 constexpr int kSize = 16;
 /// Some textures are there all the time, the others are borrowed.
 constexpr int kOwnCount = 3, kTextureCount = 6;
+constexpr int kWithLevels = 1; ///< it has no depth
+constexpr int kWithSamples = 2;
 constexpr float kDepth = 1;
 
 RenderTextureDesc MakeDesc(int samples)
@@ -58,7 +60,13 @@ struct Studio
         for (int i = 0; i < kOwnCount; ++i)
         {
             textures[i] = MakeObject<RenderTexture>();
-            textures[i]->SetRenderTextureDesc(MakeDesc(i == 2 ? 4 : 1));
+            textures[i]->SetRenderTextureDesc(MakeDesc(i == kWithSamples ? 4 : 1));
+            if (i == kWithLevels)
+            {
+                textures[i]->SetDepthStencilFormat(kFormatNone);
+                textures[i]->SetMipMap(false); // of its own
+                textures[i]->SetUseMipMap(true);
+            }
             textures[i]->SetFilterMode(kTexFilterPoint);
             textures[i]->Create();
         }
@@ -87,7 +95,7 @@ struct Way
     virtual ~Way() = default;
     virtual void Borrow(int texture, int samples) = 0;
     virtual void GiveBack(int texture) = 0;
-    virtual void SetTarget(int texture) = 0;
+    virtual void SetTarget(int texture, int level) = 0;
     virtual void SetTargets(int first, int second, int depth) = 0;
     virtual void Clear(uint32_t flags, const ColorRGBAf& color) = 0;
     virtual void SetScissor(const std::optional<RectInt>& rect) = 0;
@@ -100,6 +108,7 @@ struct Way
     virtual void DrawInstances(std::span<const Matrix4x4f> matrices) = 0;
     virtual void Blit(const BlitPlan& blit) = 0;
     virtual void Copy(int source, int destination) = 0;
+    virtual void MakeLevels() = 0;
 };
 
 struct Directly final : Way
@@ -120,7 +129,10 @@ struct Directly final : Way
     {
         RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(studio.textures[texture], nullptr));
     }
-    void SetTarget(int texture) override { RenderTexture::SetActive(studio.textures[texture], 0, -1, 0, 0); }
+    void SetTarget(int texture, int level) override
+    {
+        RenderTexture::SetActive(studio.textures[texture], level, -1, 0, 0);
+    }
     void SetTargets(int first, int second, int depth) override
     {
         RenderTexture* const owner = studio.textures[first];
@@ -180,8 +192,9 @@ struct Directly final : Way
     }
     void Copy(int source, int destination) override
     {
-        Graphics::CopyTexture(studio.textures[source], studio.textures[destination]);
+        Graphics::CopyTextureSlice({studio.textures[source], 0, 0}, {studio.textures[destination], 0, 0});
     }
+    void MakeLevels() override { studio.textures[kWithLevels]->GenerateMips(); }
 
     Studio& studio;
     GfxDevice& device = *GetGfxDevice();
@@ -203,7 +216,12 @@ struct Recorded : Way
         buffer.AddGetTemporaryRT(studio.names[texture], MakeDesc(samples), kTexFilterPoint, false);
     }
     void GiveBack(int texture) override { buffer.AddReleaseTemporaryRT(studio.names[texture]); }
-    void SetTarget(int texture) override { buffer.AddSetRenderTarget(Get(texture), {}, {}); }
+    void SetTarget(int texture, int level) override
+    {
+        RenderTargetIdentifier target = Get(texture);
+        target.part.mipLevel = level;
+        buffer.AddSetRenderTarget(target, {}, {});
+    }
     void SetTargets(int first, int second, int depth) override
     {
         const RenderTargetIdentifier colors[] = {Get(first), Get(second)};
@@ -246,8 +264,9 @@ struct Recorded : Way
     }
     void Copy(int source, int destination) override
     {
-        buffer.AddCopyTexture(Get(source), {}, Get(destination), {}, RenderingCommands::CopyTexture::kWhole);
+        buffer.AddCopyTexture(Get(source), {}, Get(destination), {}, RenderingCommands::CopyTexture::kElementAndMip);
     }
+    void MakeLevels() override { buffer.AddGenerateMips(Get(kWithLevels)); }
 
     const Studio& studio;
     RenderingCommandBuffer& buffer = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
@@ -270,12 +289,12 @@ struct Scene
     }
     /// Nothing is drawn with what is drawn into.
     bool CanDraw() const { return shown < 0 || (shown != target && shown != secondTarget); }
-    void SetTarget(ToldStory& story, int texture)
+    void SetTarget(ToldStory& story, int texture, int level = 0)
     {
         target = texture;
         secondTarget = -1;
-        story.Tell("draw into %d", texture);
-        way.SetTarget(texture);
+        story.Tell("draw into %d, level %d", texture, level);
+        way.SetTarget(texture, level);
     }
     void Clear(ToldStory& story, uint32_t flags) const
     {
@@ -324,11 +343,20 @@ void (*const kSteps[])(Scene& scene, ToldStory& story) = {
         story.Tell("give %d back", texture);
         scene.way.GiveBack(texture);
     },
-    [](Scene& scene, ToldStory& story) { scene.SetTarget(story, scene.PickTexture(story)); },
+    [](Scene& scene, ToldStory& story)
+    {
+        const int texture = scene.PickTexture(story);
+        scene.SetTarget(story, texture, texture == kWithLevels ? story.Pick(3) : 0);
+    },
+    [](Scene& scene, ToldStory& story)
+    {
+        story.Tell("make the levels of %d", kWithLevels);
+        scene.way.MakeLevels();
+    },
     [](Scene& scene, ToldStory& story)
     {
         const int first = scene.PickTexture(story), second = scene.PickTexture(story), depth = scene.PickTexture(story);
-        if (first == second || scene.samples[first] != scene.samples[second] ||
+        if (first == second || depth == kWithLevels || scene.samples[first] != scene.samples[second] ||
             scene.samples[first] != scene.samples[depth])
             return;
         story.Tell("draw into %d and %d, with the depth of %d", first, second, depth);
@@ -457,6 +485,7 @@ struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
             RenderTexture::SetActive(studio->textures[i], 0, -1, 0, 0);
             GraphicsHelper::Clear(kGfxClearAll, {0, 0, 0, 1}, kDepth, 0);
         }
+        studio->textures[kWithLevels]->GenerateMips();
         BeginView();
     }
     /// What buffers put back when they have run.
@@ -469,37 +498,35 @@ struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
         device.SetProjectionMatrix(Matrix4x4f::identity);
         device.SetViewMatrix(Matrix4x4f::identity);
     }
-    std::string ReadTextures()
+    using Contents = std::vector<std::pair<std::string, std::string>>; ///< names of texture levels, and their bytes
+    Contents ReadTextures()
     {
         RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
         GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
-        std::string all;
+        Contents all;
         for (int i = 0; i < kOwnCount; ++i)
-        {
-            std::string bytes(kSize * kSize * 4, '?');
-            AsyncGPUReadbackData data;
-            data.Init(bytes.size(), kMemTempJobAlloc, bytes.data());
-            data.RequestTexture(*studio->textures[i], TextureRegion::OfLevel(*studio->textures[i], 0),
-                                kFormatRGBA8_UNorm);
-            EXPECT_EQ(data.Update(true), kAsyncReadbackDone);
-            all += bytes;
-        }
+            for (int mip = 0; mip < studio->textures[i]->GetMipmapCount(); ++mip)
+            {
+                std::string bytes(size_t(kSize >> mip) * size_t(kSize >> mip) * 4, '?');
+                AsyncGPUReadbackData data;
+                data.Init(bytes.size(), kMemTempJobAlloc, bytes.data());
+                data.RequestTexture(*studio->textures[i], TextureRegion::OfLevel(*studio->textures[i], uint32_t(mip)),
+                                    kFormatRGBA8_UNorm);
+                EXPECT_EQ(data.Update(true), kAsyncReadbackDone);
+                all.emplace_back("texture " + std::to_string(i) + ", level " + std::to_string(mip), bytes);
+            }
         return all;
     }
-
     /// Nothing when the textures have those bytes.
-    std::string Compare(const std::string& expected, const char* way)
+    std::string Compare(const Contents& expected, const char* way)
     {
-        const std::string seen = ReadTextures();
-        const size_t place = size_t(std::ranges::mismatch(seen, expected).in1 - seen.begin()) / 4;
-        if (place == seen.size() / 4)
+        const Contents seen = ReadTextures();
+        const auto [level, other] = std::ranges::mismatch(seen, expected);
+        if (level == seen.end())
             return "";
-        const auto getPixel = [&](const std::string& bytes)
-        { return testing::PrintToString(std::vector<uint8_t>(&bytes[place * 4], &bytes[place * 4] + 4)); };
-        const size_t pixel = place % (kSize * kSize);
-        return way + (" does something else: texture " + std::to_string(place / (kSize * kSize))) + " at " +
-               std::to_string(pixel % kSize) + ", " + std::to_string(pixel / kSize) + " has " + getPixel(seen) +
-               ", not " + getPixel(expected);
+        const auto byte = std::ranges::mismatch(level->second, other->second).in1 - level->second.begin();
+        return std::string(way) + " does something else: " + level->first + " differs from byte " +
+               std::to_string(byte) + " on";
     }
 
     template <class Function>
@@ -526,9 +553,9 @@ struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
 
 std::string CommandBufferStoriesTest::FindDifference(const Story& steps, std::string& text)
 {
-    std::string expected[2]; // after the first and the second time
+    Contents expected[2]; // after the first and the second time
     Begin();
-    for (std::string& each : expected)
+    for (Contents& each : expected)
     {
         BeginView();
         Directly directly(*studio);
@@ -539,7 +566,7 @@ std::string CommandBufferStoriesTest::FindDifference(const Story& steps, std::st
     Recorded recorded(*studio);
     Tell(steps, recorded);
     Begin();
-    for (const std::string& each : expected)
+    for (const Contents& each : expected)
     {
         BeginView();
         ExecuteCommandBufferNow(recorded.buffer, kGraphicsQueue);
@@ -553,7 +580,7 @@ std::string CommandBufferStoriesTest::FindDifference(const Story& steps, std::st
     copy->Release();
     recorded.buffer.Clear();
     Tell(steps, recorded);
-    recorded.SetTarget(0);
+    recorded.SetTarget(0, 0);
     recorded.Clear(kGfxClearAll, {0, 0, 0, 0}); // of which the copy knows nothing
     Begin();
     ExecuteCommandBufferNow(*copy, kGraphicsQueue);

@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -20,6 +21,8 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoryCast.h"
+
+#include <array>
 
 // A scene changes while the engine draws it, and a render pipeline of the game's own. They always show the same.
 
@@ -151,7 +154,26 @@ constexpr StoryProperty<Camera> kCameraProperties[] = {
      }},
 };
 
+constexpr size_t kRectangle = 5;
+static_assert(std::string_view(kCameraProperties[kRectangle].name) == "rectangle");
+
 constexpr ColorRGBAf kBackground(0.2F, 0.2F, 0.4F, 1);
+
+/// How a pipeline draws.
+struct Way
+{
+    const char* name;
+    bool inBatches = false;
+    uint32_t flags = 0;    ///< RendererDrawingSettings::Flags
+    bool usesPass = false; ///< which covers the whole window
+    bool usesLists = false;
+};
+constexpr Way kWays[] = {{"one by one"},
+                         {"in batches", true},
+                         {"in dynamic batches", false, RendererDrawingSettings::kDynamicBatching},
+                         {"as instances", false, RendererDrawingSettings::kInstancing},
+                         {"in a render pass", true, RendererDrawingSettings::kInstancing, true},
+                         {"as lists of a command buffer", true, 0, false, true}};
 
 struct PipelineStoriesTest : testing::Test, RenderingSystem
 {
@@ -191,12 +213,18 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
         view.SetAll();
     }
 
+    void ClearWindow(const ColorRGBAf& color)
+    {
+        window.Activate();
+        window.device.Clear(kGfxClearAll, color, 1, 0);
+    }
     Picture LookAsTheEngine()
     {
+        ClearWindow(ColorRGBAf::kBlack);
         RenderFrame();
         return window.GetPicture();
     }
-    Picture LookAsAPipeline(bool inBatches, uint32_t flags);
+    Picture LookAsAPipeline(const Way& way);
     Picture LookAtShadows(bool inBatches, uint32_t casters);
     std::string FindDifference();
 
@@ -210,39 +238,64 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
 };
 
 /// First what is solid, then what lets light through, as most pipelines do.
-Picture PipelineStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
+Picture PipelineStoriesTest::LookAsAPipeline(const Way& way)
 {
     constexpr uint32_t kOpaque =
         kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
     constexpr uint32_t kTransparent = kSortBySortingLayer | kSortByRenderQueue | kSortBackToFront | kSortByStateChanges;
     constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 5000;
 
-    GraphicsSettings::SetUseSRPBatching(inBatches);
+    GraphicsSettings::SetUseSRPBatching(way.inBatches);
     dynamic_array<Camera*> cameras;
     ScriptableRenderContext context(cameras);
     ScriptableCullingParameters parameters;
     EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
     const ScriptableCullResults* const seen = context.Cull(parameters);
+    ClearWindow(ColorRGBAf::kBlack);
     context.SetupCameraProperties(camera);
-    auto* const clear = NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
-    clear->AddClearRenderTarget(kGfxClearAll, kBackground, 1, 0);
-    context.ExecuteCommandBuffer(*clear, kGraphicsQueue);
-    clear->Release();
+    const SharedObjectRef<RenderingCommandBuffer> buffer(
+        NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    buffer->Release();
+    if (way.usesPass)
+    {
+        ScriptableRenderPass::Attachment color = {
+            .loadAction = kGfxLoadClear, .format = kFormatRGBA8_UNorm, .clearColor = kBackground};
+        ScriptableRenderPass::Attachment depth = {
+            .loadAction = kGfxLoadClear, .format = kFormatD24_UNorm_S8_UInt, .clearDepth = 1};
+        color.target.type = depth.target.type = kBuiltinRTCameraTarget;
+        context.BeginRenderPass({window.width, window.height, 1, 1}, std::array{color, depth}, 1);
+        SubPass subPass;
+        subPass.colors.push_back(0);
+        context.BeginSubPass(subPass);
+    }
+    else
+        buffer->AddClearRenderTarget(kGfxClearAll, kBackground, 1, 0);
 
-    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = flags, .mainLightIndex = -1};
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags, .mainLightIndex = -1};
     std::ranges::fill(drawing.passNames, -1);
     drawing.passNames[0] = kShaderTagForwardBase;
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
     drawing.sorting.cameraPosition = camera.GetPosition();
     drawing.sorting.distanceMetric =
         camera.m_Orthographic ? RendererSortSettings::kOrthographic : RendererSortSettings::kPerspective;
-    RendererFilterSettings filter = {0, kLastOpaqueQueue, ~0U, ~0U, 0, -32768, 32767};
-    drawing.sorting.criteria = kOpaque;
-    context.DrawRenderers({seen, drawing, filter});
-    filter.firstQueue = kLastOpaqueQueue + 1;
-    filter.lastQueue = kLastQueue;
-    drawing.sorting.criteria = kTransparent;
-    context.DrawRenderers({seen, drawing, filter});
+    RendererFilterSettings opaque = {0, kLastOpaqueQueue, ~0U, ~0U, 0, -32768, 32767}, transparent = opaque;
+    transparent.firstQueue = kLastOpaqueQueue + 1;
+    transparent.lastQueue = kLastQueue;
+    if (!way.usesLists)
+        context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+    for (const RendererFilterSettings* filter : {&opaque, &transparent})
+    {
+        drawing.sorting.criteria = filter == &opaque ? kOpaque : kTransparent;
+        const RendererListDescription list = {seen, drawing, *filter};
+        if (way.usesLists)
+            buffer->AddDrawRendererList(context.CreateRendererList(list));
+        else
+            context.DrawRenderers(list);
+    }
+    if (way.usesLists)
+        context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+    if (way.usesPass)
+        context.EndRenderPass();
     context.Submit();
     return window.GetPicture();
 }
@@ -260,8 +313,7 @@ Picture PipelineStoriesTest::LookAtShadows(bool inBatches, uint32_t casters)
     const ScriptableCullResults* const seen = context.Cull(parameters);
     sun.SetShadows(kShadowNone);
 
-    window.Activate();
-    window.device.Clear(kGfxClearAll, {1, 1, 1, 1}, 1, 0);
+    ClearWindow({1, 1, 1, 1});
     AABB bounds;
     ScriptableCullResults::ShadowMatrices matrices;
     const ScriptableCullResults::Cascade whole = {.index = 0, .count = 1, .ends = {}, .resolution = 64};
@@ -280,12 +332,10 @@ Picture PipelineStoriesTest::LookAtShadows(bool inBatches, uint32_t casters)
 std::string PipelineStoriesTest::FindDifference()
 {
     const Picture seen = LookAsTheEngine();
-    for (const bool inBatches : {false, true})
-        for (const uint32_t flags :
-             {0U, uint32_t(RendererDrawingSettings::kDynamicBatching), uint32_t(RendererDrawingSettings::kInstancing)})
-            if (!seen.LooksLike(LookAsAPipeline(inBatches, flags)))
-                return "a pipeline shows something else, with flags " + std::to_string(flags) +
-                       (inBatches ? " and batches" : "");
+    const bool isWholeWindow = view.members[0].values[kRectangle] == 0;
+    for (const Way& way : kWays)
+        if ((isWholeWindow || !way.usesPass) && !seen.LooksLike(LookAsAPipeline(way)))
+            return std::string("a pipeline that draws ") + way.name + " shows something else";
     Picture shadows[3]; // by casters
     for (uint32_t casters = 0; casters < std::size(shadows); ++casters)
     {
@@ -296,7 +346,7 @@ std::string PipelineStoriesTest::FindDifference()
     MakeAll();
     if (!shadows[0].LooksLike(LookAtShadows(true, 0)))
         return "it throws other shadows when made anew";
-    return seen.LooksLike(LookAsAPipeline(true, 0)) ? "" : "it looks different when made anew";
+    return seen.LooksLike(LookAsAPipeline(kWays[0])) ? "" : "it looks different when made anew";
 }
 } // namespace
 
@@ -324,7 +374,7 @@ TEST_F(PipelineStoriesTest, ShowWhatTheEngineShows)
                         else
                         {
                             story.Tell("a pipeline draws a frame");
-                            LookAsAPipeline(story.Toss(), 0);
+                            LookAsAPipeline(kWays[story.Pick(4)]);
                         }
                     const std::string difference = FindDifference();
                     return difference + log.TakeText().c_str();

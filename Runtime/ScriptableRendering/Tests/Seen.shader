@@ -63,7 +63,7 @@ void main() { color = tint * texture(_MainTex, vec2(0.5)); }
 #pragma pass
 #pragma tag LIGHTMODE SHADOWCASTER
 #pragma keywords _ INSTANCING_ON
-#pragma state srcBlend 1 destBlend 0 zWrite 1
+#pragma state srcBlend 1 destBlend 0 srcBlendAlpha 1 destBlendAlpha 0 zWrite 1
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
