@@ -182,8 +182,8 @@ struct Directly final : Way
     }
     void Blit(const BlitPlan& blit) override
     {
-        RenderTexture *const source = studio.textures[blit.source], *const destination =
-                                                                        studio.textures[blit.destination];
+        const RenderTexture* const source = studio.textures[blit.source];
+        RenderTexture* const destination = studio.textures[blit.destination];
         const Graphics::BlitOptions options = {.scale = blit.scale, .offset = blit.offset};
         if (blit.hasMaterial)
             Graphics::Blit(source, destination, studio.blitMaterial, options);
@@ -298,7 +298,7 @@ struct Scene
     }
     void Clear(ToldStory& story, uint32_t flags) const
     {
-        const ColorRGBAf color(float(story.Pick(3)) / 2, float(story.Pick(3)) / 2, float(story.Pick(3)) / 2, 1);
+        const ColorRGBAf color = {float(story.Pick(3)) / 2, float(story.Pick(3)) / 2, float(story.Pick(3)) / 2, 1};
         story.Tell("clear, with flags %u", flags);
         way.Clear(flags, color);
     }
@@ -307,8 +307,8 @@ struct Scene
 /// Instances are all mirrored, or none.
 Matrix4x4f PickMatrix(ToldStory& story, bool isMirrored)
 {
-    const Vector3f place(float(story.Pick(3)) * 0.5F - 0.5F, float(story.Pick(3)) * 0.4F - 0.4F,
-                         0.1F * float(story.Pick(5)));
+    const Vector3f place = {float(story.Pick(3)) * 0.5F - 0.5F, float(story.Pick(3)) * 0.4F - 0.4F,
+                            0.1F * float(story.Pick(5))};
     const Quaternionf rotation = EulerToQuaternion({0, 0, 0.5F * float(story.Pick(3))});
     Matrix4x4f matrix;
     matrix.SetTRS(place, rotation, {isMirrored ? -0.7F : 1.0F, 0.8F, 0.05F});
@@ -403,7 +403,7 @@ void (*const kSteps[])(Scene& scene, ToldStory& story) = {
     },
     [](Scene& scene, ToldStory& story)
     {
-        const Vector4f tint(1, float(story.Pick(3)) / 2, float(story.Pick(3)) / 2, 1);
+        const Vector4f tint = {1, float(story.Pick(3)) / 2, float(story.Pick(3)) / 2, 1};
         story.Tell("tint everything");
         scene.way.Tint(tint);
     },

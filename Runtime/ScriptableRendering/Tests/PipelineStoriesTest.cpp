@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -127,6 +128,23 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"inactive", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetActive(value == 0); }},
 };
 
+// --- Lines, which are made anew for each view ---
+
+constexpr StoryProperty<LineRenderer> kLineProperties[] = {
+    {"points", 3,
+     [](LineRenderer& line, int value)
+     {
+         constexpr Vector3f kPoints[] = {{-1.5F, 1, -0.6F}, {1.5F, -0.5F, -0.5F}, {1, 1.2F, 0.9F}, {-1, -0.6F, 1.1F}};
+         line.SetPositionCount(2 + value);
+         line.SetPositions({kPoints, size_t(2 + value)});
+     }},
+    {"width", 3,
+     [](LineRenderer& line, int value)
+     { line.SetParameter(&LineParameters::widthMultiplier, 0.1F + 0.2F * float(value)); }},
+    {"order", 3, [](LineRenderer& line, int value) { line.SetSortingOrder(int16_t(value - 1)); }},
+    {"disabled", 2, [](LineRenderer& line, int value) { line.SetEnabled(value == 0); }},
+};
+
 // --- The camera ---
 
 constexpr StoryProperty<Camera> kCameraProperties[] = {
@@ -182,6 +200,10 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
         camera.SetClearFlags(kCameraClearSolidColor);
         camera.SetBackgroundColor(kBackground);
         view.members[0].owner = &camera;
+        auto& line = Add<LineRenderer>(MakeGameObject("Line", {0, 0, 0}));
+        line.SetMaterialCount(1);
+        line.SetMaterial(Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)->GetInstanceID(), 0);
+        lines.members[0].owner = &line;
         sun.SetType(kLightDirectional);
         GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.6F, 0}));
         RenderFrame();
@@ -210,6 +232,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
             [&]() -> MeshRenderer& {
                 return AddMeshObject(cube, *s_Materials[0], {0, 0, depth += 0.37F}, {1, 1, 1});
             });
+        lines.SetAll();
         view.SetAll();
     }
 
@@ -234,6 +257,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
     Light& sun = Add<Light>(MakeGameObject("Sun", {0, 0, 0}));
     StoryCast<Material, std::size(kMaterialProperties)> materials{"material", kMaterialProperties, kMaterialCount};
     StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 5};
+    StoryCast<LineRenderer, std::size(kLineProperties)> lines{"line", kLineProperties, 1};
     StoryCast<Camera, std::size(kCameraProperties)> view{"the camera", kCameraProperties, 1};
 };
 
@@ -274,6 +298,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way)
     RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags, .mainLightIndex = -1};
     std::ranges::fill(drawing.passNames, -1);
     drawing.passNames[0] = kShaderTagForwardBase;
+    drawing.passNames[1] = kShaderTagSRPDefaultUnlit; // the lines'
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
     drawing.sorting.cameraPosition = camera.GetPosition();
     drawing.sorting.distanceMetric =
@@ -357,14 +382,17 @@ TEST_F(PipelineStoriesTest, ShowWhatTheEngineShows)
                 {
                     materials.ForgetValues();
                     things.ForgetValues();
+                    lines.ForgetValues();
                     view.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(12); who < 6)
+                        if (const int who = story.Pick(13); who < 6)
                             things.Change(story);
                         else if (who < 9)
                             materials.Change(story);
                         else if (who < 10)
+                            lines.Change(story);
+                        else if (who < 11)
                             view.Change(story);
                         else if (story.Toss())
                         {
