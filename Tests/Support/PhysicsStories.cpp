@@ -5,6 +5,7 @@
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -188,9 +189,10 @@ struct Place
 /// Two things are in one place: which way they are pushed out is a matter of luck.
 bool IsAnyoneSqueezed(const PhysicsStage& stage)
 {
+    SyncTransforms();
     const auto isIn = [](const Collider& a, const Collider& b)
     {
-        constexpr float kDepth = 0.1f;
+        constexpr float kDepth = 0.05f;
         const AABB boxA = a.GetBounds(), boxB = b.GetBounds();
         const Vector3f depth = Min(boxA.GetMax(), boxB.GetMax()) - Max(boxA.GetMin(), boxB.GetMin());
         return std::min({depth.x, depth.y, depth.z}) > kDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
