@@ -111,9 +111,9 @@ TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
     Emit(system, 1);
     modules.size.curve.Reset(MinMaxCurve::kConstant, 3);
     modules.velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0);
-    ParticleSystemModule* const switched[] = {&modules.size, &modules.velocity, &modules.rotation};
-    for (ParticleSystemModule* module : switched)
-        module->enabled = true;
+    bool* const switches[] = {&modules.size.enabled, &modules.velocity.enabled, &modules.rotation.enabled};
+    for (bool* isOn : switches)
+        *isOn = true;
     RunFrames(1);
     const ParticleBuffer& particles = system.GetParticles();
     EXPECT_EQ(particles.GetSizes().x[0], 3);
@@ -121,8 +121,8 @@ TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
     const float rotation = particles.rotation.z[0];
     EXPECT_GT(rotation, 0);
 
-    for (ParticleSystemModule* module : switched)
-        module->enabled = false;
+    for (bool* isOn : switches)
+        *isOn = false;
     RunFrames(1);
     EXPECT_EQ(particles.GetSizes().x[0], 1);
     EXPECT_NEAR(particles.position.z[0], 0.1f, 0.0001f);
