@@ -323,6 +323,21 @@ TEST_F(ParticleSimulationTest, SubEmittersGoThroughTheirStartDelay)
     EXPECT_NEAR(smoke.GetState().time, 0.1f, 0.001f);
 }
 
+TEST_F(ParticleSimulationTest, FormerSubEmittersPlayByThemselves)
+{
+    ParticleSystem &fountain = MakeSystem("fountain"), &drops = MakeSystem("drops");
+    drops.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
+    fountain.GetModules().sub.enabled = true;
+    fountain.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&drops)});
+    RunFrames(5);
+    EXPECT_EQ(drops.GetParticles().GetCount(), 0);
+    fountain.StopHierarchy(false, true);
+    RunFrames(5);
+    drops.Play(true);
+    RunFrames(5);
+    EXPECT_GT(drops.GetParticles().GetCount(), 5);
+}
+
 TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)
 {
     ParticleSystem& system = MakeSystem();
