@@ -1,5 +1,5 @@
-#include "Modules/ParticleSystem/ParticleSystemForceField.h"
 #include "Modules/ParticleSystem/ModuleCalls.h"
+#include "Modules/ParticleSystem/ParticleSystemForceField.h"
 
 namespace
 {
