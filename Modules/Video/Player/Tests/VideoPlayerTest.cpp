@@ -187,7 +187,7 @@ TEST_F(VideoPlayerTest, FilmsPlayOnABox)
     std::string expected = "prepared\nstarted\n";
     for (int i = 0; i <= 65; ++i)
     {
-        if (i == kFrameCount + 2) // pictures come a little early
+        if (i == kFrameCount + 1)
             expected += "end\n";
         expected += "frame " + std::to_string(i % kFrameCount) + "\n";
     }
