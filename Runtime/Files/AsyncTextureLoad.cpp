@@ -5,7 +5,7 @@
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
-#include "Runtime/Graphics/CrunchDecompression.h"
+#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"

@@ -4,7 +4,7 @@
 #include "Runtime/Files/AsyncTextureLoad.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
-#include "Runtime/Graphics/CrunchDecompression.h"
+#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Graphics/CubeEdgeFixup.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -9,7 +9,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/TextureUpload.h"
-#include "Runtime/Graphics/CrunchDecompression.h"
+#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
