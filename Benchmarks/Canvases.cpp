@@ -1,4 +1,3 @@
-#include "Modules/UI/Batching/CanvasBatching.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 
 #include <benchmark/benchmark.h>
@@ -34,15 +33,29 @@ struct CanvasWithImages : CanvasScene
 };
 } // namespace
 
+/// 1: one image has moved. 10,000: all have.
 static void BatchCanvas(benchmark::State& state)
 {
     CanvasWithImages scene;
     CanvasBatchData& data = scene.canvas.GetBatchData();
+    std::mt19937 random(2);
     for (auto _ : state)
     {
-        ScheduleCanvasBatching(data, {.isOnScreen = true, .isAlwaysGamma = false, .texCoordDimension = 2}, true);
+        for (int64_t i = 0; i < state.range(); ++i)
+        {
+            Transform& image = scene.canvas.GetTransform().GetChild(random() % kImageCount);
+            image.SetLocalPosition(image.GetLocalPosition() + Vector3f(random() % 2 == 0 ? 3 : -3, 0, 0));
+        }
+        Canvas::ProcessChanges();
+        scene.canvas.UpdateBatches();
         data.output.Sync();
     }
     state.counters["draws"] = data.output.usedSubBatchCount;
 }
-BENCHMARK(BatchCanvas)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(BatchCanvas)
+    ->Arg(1)
+    ->Arg(kImageCount)
+    ->ArgName("moved")
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
