@@ -98,7 +98,7 @@ static void UnregisterPlayerloopCallback()
 
 namespace
 {
-class UIToolkitModule final : public UIToolkitModuleInterface
+class UIToolkitFrame final : public UIToolkitModuleInterface
 {
 public:
     void EmitGeometry(bool isOnScreen, int32_t display) override { TellOfCameras(isOnScreen, display); }
@@ -113,12 +113,12 @@ public:
             Call<&UIToolkitScriptingClasses::Runtime_RepaintOffscreenPanels>();
     }
 };
-UIToolkitModule s_Module;
+UIToolkitFrame s_Frame;
 } // namespace
 
 void StartUIToolkitFrame()
 {
-    SetUIToolkitModuleInterface(&s_Module);
+    SetUIToolkitModuleInterface(&s_Frame);
 }
 
 void StopUIToolkitFrame()
