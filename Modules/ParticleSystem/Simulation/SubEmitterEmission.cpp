@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSeedRandom.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -15,7 +16,8 @@ void PrepareSubEmitters(ParticleSystemUpdateContext& context)
         if (&system == &context.system)
             continue;
         ParticleSystemRuntimeState& state = system.GetState();
-        state.stopEmitting = state.isSubEmitter = state.modifiedAtRuntime = true;
+        state.stopEmitting = state.modifiedAtRuntime = true;
+        state.drivenFrame = ParticleSystemManager::Get().GetFrameNumber();
         ParticleSystemUpdateContext::Ref child = ParticleSystemUpdateContext::Create(system, context.flags, 0);
         child->PrepareEmission();
         context.GetSubEmitters(entry.type).push_back({std::move(child), entry.properties, entry.emitProbability});
