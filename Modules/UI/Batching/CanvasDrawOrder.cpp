@@ -139,7 +139,14 @@ void CanvasDepthGrid::Remove(const Float4& box, uint32_t part)
 
 void CanvasDrawOrder::Resize(size_t partCount)
 {
-    for (size_t i = partCount; i < m_Parts.size(); ++i) // they stay, unseen: mostly others come soon
+    if (partCount < m_Parts.size() / 2)
+    {
+        m_Parts.clear();
+        m_States.clear();
+        m_Places.clear();
+        m_MustBeginAnew = true;
+    }
+    for (size_t i = partCount; i < m_Parts.size(); ++i) // a few stay, unseen: mostly others come soon
         SetPart(uint32_t(i), {});
     if (partCount <= m_Parts.size())
         return;

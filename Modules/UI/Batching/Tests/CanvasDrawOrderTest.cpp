@@ -72,6 +72,8 @@ TEST_F(CanvasDrawOrderTest, IsTheSameWhenOnlyChangesAreSorted)
                     parts.insert(parts.begin() + Pick(int(parts.size())), MakePart());
                 else if (parts.size() > 1 && Pick(3) == 0)
                     parts.erase(parts.begin() + Pick(int(parts.size())));
+                else if (Pick(50) == 0)
+                    parts.resize(1 + parts.size() / 3);
             }
         }
 }
