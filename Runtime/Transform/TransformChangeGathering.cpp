@@ -302,6 +302,12 @@ void TransformChangeDispatch::AddChangeRequest(TransformChangeRequestList& list,
 
 void TransformChangeDispatch::ProcessChangesMultiple(TransformChangeRequestList& list)
 {
+    if (list.requests.size() == 1) // nobody else has yet to see the changes: one pass is enough
+    {
+        TransformChangeRequestList::Request& only = list.requests[0];
+        list.fence = only.fence = ProcessChanges(only.systems, only.callback, only.completion, only.userData);
+        return;
+    }
     const std::shared_ptr<Work> work = PlanWork(list.systems);
     dynamic_array<JobFence> fences(kMemTempAlloc);
     for (TransformChangeRequestList::Request& request : list.requests)
