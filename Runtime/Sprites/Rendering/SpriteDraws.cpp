@@ -150,7 +150,7 @@ bool HaveSameLayout(const SpriteDraw& first, const SpriteDraw& next, uint32_t ch
 void GatherRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels,
                dynamic_array<DrawnSprite>& run)
 {
-    constexpr size_t kAhead = 4;
+    constexpr size_t kAhead = 8;
     const SpriteDraw& first = GetDraw(queue, items[0]);
     size_t vertexCount = 0, indexCount = 0;
     for (size_t i = 0; i < items.size(); ++i)
