@@ -189,7 +189,7 @@ void WriteSprites(const SpriteVertexLayout& layout, const DrawnSprite* sprites, 
 }
 
 /// All have the same layout, and fit into one draw.
-void DrawSpriteBatch(GfxDevice& device, const dynamic_array<DrawnSprite>& sprites, uint32_t channels)
+void DrawSpriteBatch(GfxDevice& device, dynamic_array<DrawnSprite>& sprites, uint32_t channels)
 {
     const auto getDeformedSize = [](const DrawnSprite& sprite)
     {
@@ -207,7 +207,7 @@ void DrawSpriteBatch(GfxDevice& device, const dynamic_array<DrawnSprite>& sprite
     uint8_t* deformed = batch.GetData();
     for (size_t i = 0; i < sprites.size(); ++i)
     {
-        DrawnSprite sprite = sprites[i];
+        DrawnSprite& sprite = sprites[i];
         if (isFirstWithGeometry(i))
             sprite.geometry->AddRef();
         if (const size_t size = getDeformedSize(sprite))
