@@ -1,4 +1,3 @@
-#include "Modules/UI/Batching/CanvasBatching.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 
 #include <benchmark/benchmark.h>
@@ -9,11 +8,9 @@
 
 namespace
 {
-constexpr uint32_t kImageCount = 10'000;
-
 struct CanvasWithImages : CanvasScene
 {
-    CanvasWithImages()
+    explicit CanvasWithImages(int64_t count)
     {
         std::mt19937 random(1);
         const auto pick = [&](float size) { return std::uniform_real_distribution<float>(-size, size)(random); };
@@ -25,7 +22,7 @@ struct CanvasWithImages : CanvasScene
             texture->Apply();
         }
         canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
-        for (uint32_t i = 0; i < kImageCount; ++i)
+        for (int64_t i = 0; i < count; ++i)
             MakeImage(canvas, {pick(960), pick(540)}, {30, 30}, ColorRGBAf(1, 1, 1, 1), textures[random() % 3]);
         RenderAll();
     }
@@ -36,13 +33,42 @@ struct CanvasWithImages : CanvasScene
 
 static void BatchCanvas(benchmark::State& state)
 {
-    CanvasWithImages scene;
+    CanvasWithImages scene(state.range(0));
     CanvasBatchData& data = scene.canvas.GetBatchData();
+    std::mt19937 random(2);
     for (auto _ : state)
     {
-        ScheduleCanvasBatching(data, {.isOnScreen = true, .isAlwaysGamma = false, .texCoordDimension = 2}, true);
+        for (int64_t i = 0; i < state.range(1); ++i)
+        {
+            Transform& image = scene.canvas.GetTransform().GetChild(uint32_t(random() % state.range(0)));
+            image.SetLocalPosition(image.GetLocalPosition() + Vector3f(random() % 2 == 0 ? 3 : -3, 0, 0));
+        }
+        Canvas::ProcessChanges();
+        scene.canvas.UpdateBatches();
         data.output.Sync();
     }
     state.counters["draws"] = data.output.usedSubBatchCount;
 }
-BENCHMARK(BatchCanvas)->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(BatchCanvas)
+    ->Args({100, 1})
+    ->Args({10'000, 1})
+    ->Args({10'000, 10'000})
+    ->ArgNames({"images", "moved"})
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();
+
+/// An image over 10,000 others comes and goes.
+static void ShowOneImage(benchmark::State& state)
+{
+    CanvasWithImages scene(10'000);
+    GameObject& image = scene.canvas.GetTransform().GetChild(9'999).GetGameObject();
+    for (auto _ : state)
+    {
+        image.SetActive(!image.IsSelfActive());
+        Canvas::ProcessChanges();
+        scene.canvas.UpdateBatches();
+        scene.canvas.GetBatchData().output.Sync();
+    }
+}
+BENCHMARK(ShowOneImage)->MeasureProcessCPUTime()->Unit(benchmark::kMicrosecond)->UseRealTime();

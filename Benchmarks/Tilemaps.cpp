@@ -1,9 +1,61 @@
-#include "Modules/Tilemap/CellMap.h"
-#include "Modules/Tilemap/Tile.h"
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
 
 #include <absl/container/btree_map.h>
 #include <benchmark/benchmark.h>
 #include <random>
+
+// A map of 1,000 by 1,000 tiles, of which a camera sees a quarter.
+
+static void DrawTilemap(benchmark::State& state)
+{
+    constexpr int kSide = 1000;
+    constexpr float kCell = 0.01F;
+    SpriteScene scene;
+    for (const char* name : {"tree", "rock"})
+        SpriteScene::Show(
+            SpriteScene::AddSprite({.texture = &SpriteScene::AddTexture(2, *name == 't' ? "gggk" : "wkbw"),
+                                    .rect = {0, 0, 2, 2},
+                                    .pixelsToUnits = 2 / kCell}),
+            {100, 100})
+            .GetGameObject()
+            .SetName(name);
+    scene.RunScript("Game.TilemapCalls", "MakeScenery");
+    dynamic_array<Object*> tiles;
+    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
+    GameObject& grid = *CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
+    grid.GetComponent<Grid>()->SetCellSize({kCell, kCell, 1});
+    GameObject& map = *CreateActiveGameObjectWithComponents("map", {"Transform", "Tilemap", "TilemapRenderer"});
+    map.GetTransform()->SetParent(grid.GetTransform());
+    auto& tilemap = *map.GetComponent<Tilemap>();
+    tilemap.BoxFill({0, 0, 0}, tiles[0], 0, 0, kSide - 1, kSide - 1);
+    for (int i = 0; i < kSide * kSide; i += 7)
+        tilemap.SetTileAsset({i % kSide, i / kSide, 0}, tiles[1]);
+    auto& renderer = *map.GetComponent<TilemapRenderer>();
+    TilemapRendererSettings settings = renderer.GetSettings();
+    settings.chunkSize = {int32_t(state.range()), int32_t(state.range()), 1};
+    renderer.SetSettings(settings);
+    dynamic_array<Object*> cameras;
+    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
+    auto& camera = static_cast<Camera&>(*cameras[0]);
+    camera.SetOrthographicSize(kSide * kCell / 4);
+    camera.SetAspect(1);
+    camera.GetGameObject().GetTransform()->SetPosition({kSide * kCell / 2, kSide * kCell / 2, -5});
+    double time = 0;
+    const auto renderFrame = [&]
+    {
+        GetTimeManager().Update(time += 0.02);
+        SpriteScene::RenderFrame();
+        scene.window.device.FinishRendering();
+    };
+    renderFrame(); // which makes the triangles
+    for (auto _ : state)
+        renderFrame();
+    state.counters["chunks"] = double(renderer.GetBuiltChunkCount());
+}
+BENCHMARK(DrawTilemap)->Arg(8)->Arg(32)->ArgName("chunk")->Unit(benchmark::kMillisecond)->UseRealTime();
 
 // 100,000 tiles: set in rows, or in any order, and read by rows.
 

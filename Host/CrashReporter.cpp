@@ -10,6 +10,7 @@
 #include <cstring>
 #include <dirent.h>
 #include <elf.h>
+#include <execinfo.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -279,9 +280,18 @@ std::string_view GetSignalCode(const siginfo_t& info)
     return "";
 }
 
-void WriteReport(const siginfo_t& info, const void* context)
+void WriteLog(const siginfo_t& info)
 {
-    const int file = open(s_ReportFile, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600);
+    using namespace std::literals;
+    for (const std::string_view text : {"Crashed: "sv, GetSignalName(info.si_signo), " "sv, GetSignalCode(info), "\n"sv})
+        if (write(STDERR_FILENO, text.data(), text.size()) < 0)
+            return;
+    backtrace_symbols_fd(s_Backtrace.frames, s_Backtrace.count, STDERR_FILENO);
+}
+
+void WriteReport(const siginfo_t& info)
+{
+    const int file = s_ReportFile[0] ? open(s_ReportFile, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0600) : -1;
     if (file < 0)
         return;
     {
@@ -293,7 +303,6 @@ void WriteReport(const siginfo_t& info, const void* context)
                               signal.AddText(Field::kSignalCode, GetSignalCode(info));
                               signal.AddNumber(Field::kSignalAddress, info.si_code > 0 ? uint64_t(info.si_addr) : 0);
                           });
-        CaptureInterrupted(context);
         WriteThread(report, 0, true);
         WriteOtherThreads(report);
         WriteImages(report);
@@ -333,7 +342,9 @@ void OnCrash(int signal, siginfo_t* info, void* context)
         ::signal(signal, SIG_DFL); // the report itself has failed
         return;
     }
-    WriteReport(*info, context);
+    CaptureInterrupted(context);
+    WriteLog(*info);
+    WriteReport(*info);
     ::signal(signal, SIG_DFL);
     if (info->si_code <= 0)
         raise(signal); // otherwise the same instruction brings it again
@@ -355,6 +366,25 @@ Host::CrashReporter::CrashReporter(std::string folder)
     rename(m_LiveReport.c_str(), m_PendingReport.c_str());
 }
 
+bool Host::CrashReporter::CatchCrashes()
+{
+    static const bool s_IsCatching = []
+    {
+        CaptureBacktrace(s_Backtrace.frames, kMaximumFrames); // the first call loads a library
+        const stack_t stack = {.ss_sp = s_Stack, .ss_flags = 0, .ss_size = sizeof(s_Stack)};
+        bool isCatching = sigaltstack(&stack, nullptr) == 0;
+        struct sigaction action = {};
+        action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER; // an exception may leave the handler
+        action.sa_sigaction = &OnCrash;
+        for (size_t i = 0; i < std::size(kSignals); ++i)
+            isCatching = sigaction(kSignals[i], &action, &s_Previous[i]) == 0 && isCatching;
+        action.sa_sigaction = &OnBacktraceSignal;
+        action.sa_flags = SA_SIGINFO | SA_RESTART;
+        return sigaction(GetBacktraceSignal(), &action, nullptr) == 0 && isCatching;
+    }();
+    return s_IsCatching;
+}
+
 std::string Host::CrashReporter::Enable(PostCrashCallback callback)
 {
     std::error_code error;
@@ -365,19 +395,7 @@ std::string Host::CrashReporter::Enable(PostCrashCallback callback)
         return strerror(ENAMETOOLONG);
     strcpy(s_ReportFile, m_LiveReport.c_str());
     s_Callback = callback;
-    CaptureBacktrace(s_Backtrace.frames, kMaximumFrames); // the first call loads a library
-
-    const stack_t stack = {.ss_sp = s_Stack, .ss_flags = 0, .ss_size = sizeof(s_Stack)};
-    bool isEnabled = sigaltstack(&stack, nullptr) == 0;
-    struct sigaction action = {};
-    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER; // an exception may leave the handler
-    action.sa_sigaction = &OnCrash;
-    for (size_t i = 0; i < std::size(kSignals); ++i)
-        isEnabled = sigaction(kSignals[i], &action, &s_Previous[i]) == 0 && isEnabled;
-    action.sa_sigaction = &OnBacktraceSignal;
-    action.sa_flags = SA_SIGINFO | SA_RESTART;
-    isEnabled = sigaction(GetBacktraceSignal(), &action, nullptr) == 0 && isEnabled;
-    return Describe(isEnabled);
+    return Describe(CatchCrashes());
 }
 
 bool Host::CrashReporter::HasPendingReport() const

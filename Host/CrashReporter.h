@@ -2,13 +2,16 @@
 
 #include <string>
 
-/// Catches the end of a process that crashes, and keeps a report of it for the next run.
+/// Catches the end of a process that crashes. Standard error hears of it, which is the player's log, and a report can be
+/// kept for the next run.
 ///
+///     Host::CrashReporter::CatchCrashes();
+///     ...
 ///     Host::CrashReporter reporter(folder);
 ///     if (reporter.HasPendingReport()) ...        // of an earlier run
 ///     reporter.Enable(&AddWhatTheGameKnows);
 ///
-/// Scripts and others may handle signals themselves, if they did so before: only what they leave is a crash.
+/// Scripts and others may handle signals themselves, before and after: only what they leave is a crash.
 namespace Host
 {
 class CrashReporter
@@ -17,6 +20,9 @@ public:
     /// Called after the report has been written, on the thread that has crashed: it may only do what a signal handler
     /// may, such as adding to the file with a CrashReportWriter.
     using PostCrashCallback = void (*)(const char* reportFile);
+
+    /// From the first call on. False when the system doesn't allow it.
+    static bool CatchCrashes();
 
     /// The folder is the application's own. It need not exist yet.
     explicit CrashReporter(std::string folder);

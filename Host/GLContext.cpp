@@ -139,7 +139,7 @@ private:
 class EglSurface final : public GLSurface
 {
 public:
-    explicit EglSurface(EGLSurface surface) : surface(surface) {}
+    EglSurface(EGLSurface surface, bool hasSRGB) : surface(surface), m_HasSRGB(hasSRGB) {}
     ~EglSurface() override { eglDestroySurface(Connection::Get().display, surface); }
 
     Size GetSize() const override
@@ -150,7 +150,12 @@ public:
         return {double(width), double(height)};
     }
 
+    bool HasSRGB() const override { return m_HasSRGB; }
+
     const EGLSurface surface;
+
+private:
+    const bool m_HasSRGB;
 };
 
 class EglContext final : public GLContext
@@ -254,7 +259,7 @@ Host::GLContext* Host::GLContext::GetCurrent()
     return EglContext::s_Current;
 }
 
-// --- Surfaces. All can hold colours with the curve of sRGB: OpenGL leaves it out unless told otherwise. ---
+// --- Surfaces ---
 
 std::unique_ptr<Host::GLSurface> Host::GLSurface::CreateOffscreen(int width, int height)
 {
@@ -267,7 +272,7 @@ std::unique_ptr<Host::GLSurface> Host::GLSurface::CreateOffscreen(int width, int
     if (!connection.hasSRGBSurfaces)
         attributes[4] = EGL_NONE;
     const EGLSurface surface = eglCreatePbufferSurface(connection.display, config, attributes);
-    return surface ? std::make_unique<EglSurface>(surface) : nullptr;
+    return surface ? std::make_unique<EglSurface>(surface, connection.hasSRGBSurfaces) : nullptr;
 }
 
 std::unique_ptr<Host::GLSurface> Host::MakeGLWindowSurface(SDL_Window* window)
@@ -288,10 +293,10 @@ std::unique_ptr<Host::GLSurface> Host::MakeGLWindowSurface(SDL_Window* window)
     const EGLAttrib sRGB[] = {EGL_GL_COLORSPACE_KHR, EGL_GL_COLORSPACE_SRGB_KHR, EGL_NONE};
     const auto create = [&](const EGLAttrib* attributes)
     { return eglCreatePlatformWindowSurface(connection.display, config, &info.info.x11.window, attributes); };
-    EGLSurface surface = connection.hasSRGBSurfaces ? create(sRGB) : EGL_NO_SURFACE;
-    if (!surface) // screens with 16 or 30 bits have no such colours
-        surface = create(nullptr);
-    return surface ? std::make_unique<EglSurface>(surface) : nullptr;
+    if (const EGLSurface surface = connection.hasSRGBSurfaces ? create(sRGB) : EGL_NO_SURFACE)
+        return std::make_unique<EglSurface>(surface, true);
+    const EGLSurface surface = create(nullptr);
+    return surface ? std::make_unique<EglSurface>(surface, false) : nullptr;
 }
 
 // --- Functions ---

@@ -34,6 +34,8 @@ public:
 
     /// In pixels. Any thread may ask; a window's follows the window.
     virtual Size GetSize() const = 0;
+    /// Whether OpenGL puts the curve of sRGB on colours here, when it is told to. Screens with 16 or 30 bits can't.
+    virtual bool HasSRGB() const = 0;
 };
 
 /// An OpenGL context, core profile.

@@ -12,6 +12,8 @@ std::string GetExecutablePath();
 
 /// The bundle that holds the executable. Of a program outside any bundle, the folder that holds the program.
 std::string GetBundlePath();
+/// The same, unless the user has moved it since the start: then where it is now.
+std::string GetPresentBundlePath();
 
 /// Empty when the user has none.
 std::string GetHomeFolder();

@@ -3,9 +3,11 @@
 #include "Host/Application.h"
 #include "Host/GLWindowSurface.h"
 #include "Host/KeyboardLayout.h"
+#include "Host/LongClipboardText.h"
 #include "Host/PictureSurface.h"
 #include "Host/SdlKeys.h"
 #include "Host/WindowBackground.h"
+#include "Host/WindowManager.h"
 
 #include <SDL2/SDL.h>
 #include <algorithm>
@@ -453,7 +455,8 @@ std::unique_ptr<Host::NativeWindow> Host::SdlDesktop::MakeWindow(Window& window,
 
 bool Host::SdlDesktop::ShowMessage(const char* header, const char* message)
 {
-    return SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, header, message, nullptr) == 0;
+    return HasWindowManager() &&
+           SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, header, message, nullptr) == 0;
 }
 
 void Host::SdlDesktop::SetDisplaySleepAllowed(bool isAllowed)
@@ -578,10 +581,14 @@ std::string Host::SdlDesktop::GetClipboardText() const
     char* text = SDL_GetClipboardText();
     const std::string copy = text ? text : "";
     SDL_free(text);
-    return copy;
+    return copy.empty() ? GetLongX11ClipboardText() : copy;
 }
 
 void Host::SdlDesktop::SetClipboardText(const std::string& text)
 {
-    SDL_SetClipboardText(text.c_str());
+    constexpr size_t kLongest = 15 << 20; // a longer one would cut the connection to the display server
+    if (text.size() <= kLongest)
+        SDL_SetClipboardText(text.c_str());
+    else
+        fprintf(stderr, "Nothing was copied: %zu MB are too much for the clipboard\n", text.size() >> 20);
 }

@@ -72,7 +72,6 @@ public:
     void SetContentView(View* view);
     void SetTitle(const std::string& title) { m_Native->SetTitle(title); }
 
-    uint32_t GetStyle() const { return m_Style; } ///< of WindowStyle
     void SetResizable(bool isResizable);
     bool IsFullScreen() const { return m_Style & kFullScreen; }
     void ToggleFullScreen();

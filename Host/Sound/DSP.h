@@ -88,7 +88,6 @@ public:
     virtual void Release();
 
     const char* GetName() const { return m_Name.c_str(); }
-    System& GetSystemObject() const { return m_System; }
     void* GetUserData() const { return m_UserData; }
     void SetUserData(void* userData) { m_UserData = userData; }
 
@@ -107,7 +106,6 @@ public:
     virtual Result GetParameter(int32_t index, float* value) const { return kInvalidParameter; }
 
     int32_t GetNumInputs() const { return int32_t(m_Inputs.size()); }
-    int32_t GetNumOutputs() const { return int32_t(m_Outputs.size()); }
     /// Null when there is none. So is the connection, if it is asked for.
     DSP* GetInput(int32_t index, DSPConnection** connection = nullptr) const;
     DSP* GetOutput(int32_t index, DSPConnection** connection = nullptr) const;

@@ -108,6 +108,16 @@ TEST(CrashReporter, TellsTheNextRun)
     EXPECT_TRUE(CrashReporter(folder / "reports").HasPendingReport());
 }
 
+TEST(CrashReporter, TellsTheLogWithoutAReport)
+{
+    const auto crash = []
+    {
+        CrashReporter::CatchCrashes();
+        FollowBadPointer();
+    };
+    EXPECT_EXIT(crash(), testing::KilledBySignal(SIGSEGV), "Crashed: SIGSEGV SEGV_MAPERR\n[^\n]*Host_Tests\\(");
+}
+
 #endif
 
 TEST(CrashReport, SurvivesDamage)

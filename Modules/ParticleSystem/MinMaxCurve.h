@@ -32,6 +32,11 @@ public:
     void Transfer(TransferFunction& transfer);
 
     explicit MinMaxCurve(float constant = 1) : m_Scalar(constant), m_MinScalar(constant) {}
+    /// As after Reset.
+    MinMaxCurve(Mode mode, float scalar, float startValue = 0, float endValue = 1)
+    {
+        Reset(mode, scalar, startValue, endValue);
+    }
 
     /// Both constants become `scalar`. Curves run straight from one value to the other, times `scalar`.
     void Reset(Mode mode, float scalar, float startValue = 0, float endValue = 1);

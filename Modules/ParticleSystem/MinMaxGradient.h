@@ -25,6 +25,7 @@ public:
 
     /// White.
     MinMaxGradient() = default;
+    explicit MinMaxGradient(Mode mode) { Reset(mode); }
 
     /// White, in this mode.
     void Reset(Mode mode);

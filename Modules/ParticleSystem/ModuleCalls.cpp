@@ -11,6 +11,8 @@ void ParticleInternalCalls::BindAll()
 {
     for (const ParticleInternalCalls* calls = s_FirstCalls; calls; calls = calls->m_Next)
         calls->m_Bind();
+    ParticleSystemMainSettings::BindCalls();
+    ParticleSystemModules().ForEach([](auto& module) { module.BindCalls(); });
 }
 
 ScriptingExceptionPtr LiveParticleModuleStruct::CheckForScript() const

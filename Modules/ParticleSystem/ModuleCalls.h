@@ -5,17 +5,8 @@
 #include "Runtime/Export/InternalCalls.h"
 
 // How scripts reach the modules of particle systems. A script has a struct for each, which holds the system alone. Most
-// properties are fields: a row in a table gives their calls.
-//
-//     static const ParticleInternalCalls s_Calls(
-//         []
-//         {
-//             constexpr ParticleModuleCalls<NoiseModule> kCalls(PARTICLE_SYSTEM "/NoiseModule");
-//             kCalls.Bind<&NoiseModule::strength, NoiseModule::kCurveRange>("strength"); // and "strengthMultiplier"
-//             kCalls.Bind<&NoiseModule::frequency, NoiseModule::kFrequencyRange>("frequency");
-//         });
-//
-// For all others, BindProperty and BindInternalCall take a ParticleModuleStruct.
+// properties are settings: a row in the module's table gives their calls, see ParticleSettings.h. For all others,
+// BindProperty and BindInternalCall take a ParticleModuleStruct.
 
 #define PARTICLE_SYSTEM "QuarnEngine.ParticleSystem"
 
@@ -90,76 +81,90 @@ void ChangeParticleSystem(ParticleSystem& system, Change change, bool waitForRen
     system.MarkScriptModified();
 }
 
-struct AnyValue
+/// For lists of scripts without holes.
+inline bool CheckListIndex(int32_t index, size_t size, ScriptingExceptionPtr* exception)
 {
-    template <class T>
-    void Limit(T&) const
-    {
-    }
+    if (uint32_t(index) < size)
+        return true;
+    *exception = CreateIndexOutOfRangeException("index (%d) is out of bounds (0-%d)", index, int32_t(size) - 1);
+    return false;
+}
+
+template <class Module>
+Module& GetModule(ParticleSystem& system)
+{
+    if constexpr (std::is_same_v<Module, ParticleSystemMainSettings>)
+        return system.GetMainSettings();
+    else
+        return system.GetModules().template Get<Module>();
+}
+
+/// Structs come by reference.
+template <class Value>
+using PassedValue = std::conditional_t<InternalCallDetail::Struct<Value>, const Value&, Value>;
+
+/// Ranges for settings that scripts see in another way.
+struct WithoutMultiplier : AnyValue ///< a curve
+{
+};
+struct AsSpace : AnyValue ///< whether vectors are in the world: that is 1, and anything else the emitter's space
+{
 };
 
-/// `kWaitsForRendering`: geometry jobs read the module, too.
-template <class Module, bool kWaitsForRendering = false>
+/// Binds the properties of a module, see ParticleSettings.h.
+template <class Module>
 class ParticleModuleCalls
 {
 public:
     explicit constexpr ParticleModuleCalls(const char* className) : m_ClassName(className) {}
 
-    /// The field is a member, or a function that finds it in the module. The range is a SettingRange, or the last value
-    /// of an enumeration. `kMissing`: what a script reads without a system.
+    /// The field is a member, or a function that finds it in the module. `kMissing`: what a script reads without a
+    /// system.
     template <auto kField, auto kRange = AnyValue{}, int kMissing = 0>
     void Bind(const char* property) const
     {
         using Value = std::remove_reference_t<decltype(std::invoke(kField, std::declval<Module&>()))>;
-        if constexpr (std::is_same_v<Value, MinMaxCurve>)
-            BindCurveWithMultiplier<kField, kRange>(property, (core::string(property) + "Multiplier").c_str());
-        else if constexpr (std::is_same_v<Value, MinMaxGradient>)
+        using Range = std::remove_const_t<decltype(kRange)>;
+        if constexpr (std::is_same_v<Value, MinMaxGradient>)
             BindGradient<kField>(property);
-        else
+        else if constexpr (std::is_same_v<Range, AsSpace>)
+            BindSpace<kField>(property);
+        else if constexpr (!std::is_same_v<Value, MinMaxCurve>)
             BindValue<Value, kField, kRange, kMissing>(property);
+        else
+        {
+            BindCurve<kField, kRange>(property);
+            if constexpr (!std::is_same_v<Range, WithoutMultiplier>)
+                BindMultiplier<kField, kRange>((core::string(property) + "Multiplier").c_str());
+        }
     }
 
-    /// For curves whose multiplier has a name of its own, or none: null.
     template <auto kField, auto kRange>
-    void BindCurveWithMultiplier(const char* property, const char* multiplier) const;
+    void BindCurve(const char* property) const;
+    template <auto kField, auto kRange>
+    void BindMultiplier(const char* property) const;
 
-    /// Whether vectors are in the world: for scripts that is 1, and anything else the emitter's space.
-    template <auto kInWorldSpace>
-    void BindSpace(const char* property) const
-    {
-        BindProperty<[](const ParticleModuleStruct& module)
-                     {
-                         ParticleSystem* const system = module.Find();
-                         return system ? int32_t(GetField<kInWorldSpace>(*system)) : 0;
-                     },
-                     [](const LiveParticleModuleStruct& module, int32_t space)
-                     {
-                         ChangeParticleSystem(
-                             *module, [&] { GetField<kInWorldSpace>(*module) = space == 1; }, kWaitsForRendering);
-                     }>(m_ClassName, property);
-    }
+    const char* GetClassName() const { return m_ClassName; }
 
 private:
     template <auto kField>
     static auto& GetField(ParticleSystem& system)
     {
-        return std::invoke(kField, system.GetModules().template Get<Module>());
+        return std::invoke(kField, GetModule<Module>(system));
     }
-
-    template <class Value, auto kRange>
-    static Value Limit(Value value)
+    /// Calls the function with the field, and keeps that within the range.
+    template <auto kField, auto kRange, class Change>
+    static void ChangeField(const LiveParticleModuleStruct& module, Change change)
     {
-        if constexpr (std::is_enum_v<Value> && !std::is_same_v<decltype(kRange), const AnyValue>)
-            return Value(std::clamp(int32_t(value), 0, int32_t(kRange)));
-        else
-        {
-            if constexpr (std::is_same_v<Value, Vector2f> || std::is_same_v<Value, Vector3f>)
-                for (size_t i = 0; i < sizeof(Value) / sizeof(float); ++i)
-                    kRange.Limit(value[i]);
-            else
-                kRange.Limit(value);
-            return value;
-        }
+        ChangeParticleSystem(
+            *module,
+            [&]
+            {
+                auto& field = GetField<kField>(*module);
+                change(field);
+                LimitSetting<kRange>(field);
+            },
+            Module::kIsDrawn);
     }
 
     template <class Value, auto kField, auto kRange, int kMissing>
@@ -175,18 +180,28 @@ private:
                      },
                      [](const LiveParticleModuleStruct& module, PassedValue<Value> value)
                      {
-                         ChangeParticleSystem(
-                             *module, [&] { GetField<kField>(*module) = Limit<Value, kRange>(value); },
-                             kWaitsForRendering);
+                         if (Module::kKeepsSameValues && GetField<kField>(*module) == value)
+                             module->MarkScriptModified();
+                         else
+                             ChangeField<kField, kRange>(module, [&](Value& field) { field = value; });
+                     }>(m_ClassName, property);
+    }
+
+    template <auto kInWorldSpace>
+    void BindSpace(const char* property) const
+    {
+        BindProperty<[](const ParticleModuleStruct& module)
+                     {
+                         ParticleSystem* const system = module.Find();
+                         return system ? int32_t(GetField<kInWorldSpace>(*system)) : 0;
+                     },
+                     [](const LiveParticleModuleStruct& module, int32_t space) {
+                         ChangeField<kInWorldSpace, AnyValue{}>(module, [=](bool& inWorld) { inWorld = space == 1; });
                      }>(m_ClassName, property);
     }
 
     template <auto kField>
     void BindGradient(const char* property) const;
-
-    /// Structs come by reference.
-    template <class Value>
-    using PassedValue = std::conditional_t<InternalCallDetail::Struct<Value>, const Value&, Value>;
 
     const char* m_ClassName;
 };
@@ -194,55 +209,45 @@ private:
 void CopyDefaultCurveToScript(ScriptingMinMaxCurve& value);
 void CopyDefaultGradientToScript(ScriptingMinMaxGradient& value);
 
-template <class Module, bool kWaitsForRendering>
+template <class Module>
 template <auto kField, auto kRange>
-void ParticleModuleCalls<Module, kWaitsForRendering>::BindCurveWithMultiplier(const char* property,
-                                                                              const char* multiplier) const
+void ParticleModuleCalls<Module>::BindCurve(const char* property) const
 {
-    static constexpr auto kChange = [](const LiveParticleModuleStruct& module, auto change)
-    {
-        ChangeParticleSystem(
-            *module,
-            [&]
-            {
-                MinMaxCurve& curve = GetField<kField>(*module);
-                change(curve);
-                if constexpr (!std::is_same_v<decltype(kRange), const AnyValue>)
-                    curve.Limit(kRange);
-            },
-            kWaitsForRendering);
-    };
     BindProperty<[](const ParticleModuleStruct& module, ScriptingMinMaxCurve& value)
                  {
                      ParticleSystem* const system = module.Find();
                      system ? GetField<kField>(*system).CopyToScript(value) : CopyDefaultCurveToScript(value);
                  },
                  [](const LiveParticleModuleStruct& module, const ScriptingMinMaxCurve& value) {
-                     kChange(module, [&](MinMaxCurve& curve) { curve.AssignFromScript(value); });
+                     ChangeField<kField, kRange>(module, [&](MinMaxCurve& curve) { curve.AssignFromScript(value); });
                  }>(m_ClassName, property);
-    if (!multiplier)
-        return;
+}
+
+template <class Module>
+template <auto kField, auto kRange>
+void ParticleModuleCalls<Module>::BindMultiplier(const char* property) const
+{
     BindProperty<[](const ParticleModuleStruct& module)
                  {
                      ParticleSystem* const system = module.Find();
                      return system ? GetField<kField>(*system).GetScalar() : 0.0f;
                  },
-                 [](const LiveParticleModuleStruct& module, float value)
-                 { kChange(module, [&](MinMaxCurve& curve) { curve.SetScalar(value); }); }>(m_ClassName, multiplier);
+                 [](const LiveParticleModuleStruct& module, float value) {
+                     ChangeField<kField, kRange>(module, [=](MinMaxCurve& curve) { curve.SetScalar(value); });
+                 }>(m_ClassName, property);
 }
 
-template <class Module, bool kWaitsForRendering>
+template <class Module>
 template <auto kField>
-void ParticleModuleCalls<Module, kWaitsForRendering>::BindGradient(const char* property) const
+void ParticleModuleCalls<Module>::BindGradient(const char* property) const
 {
     BindProperty<[](const ParticleModuleStruct& module, ScriptingMinMaxGradient& value)
                  {
                      ParticleSystem* const system = module.Find();
                      system ? GetField<kField>(*system).CopyToScript(value) : CopyDefaultGradientToScript(value);
                  },
-                 [](const LiveParticleModuleStruct& module, const ScriptingMinMaxGradient& value)
-                 {
-                     ChangeParticleSystem(
-                         *module, [&] { GetField<kField>(*module).AssignFromScript(value); }, kWaitsForRendering);
+                 [](const LiveParticleModuleStruct& module, const ScriptingMinMaxGradient& value) {
+                     ChangeField<kField, AnyValue{}>(module,
+                                                     [&](MinMaxGradient& color) { color.AssignFromScript(value); });
                  }>(m_ClassName, property);
 }

@@ -38,9 +38,8 @@ void ParticleSystem::Transfer(TransferFunction& transfer)
     const ParticleSystemSimulationSpace oldSpace = m_MainSettings.simulationSpace;
     const ParticleSystemCullingMode oldCulling = m_MainSettings.cullingMode;
     Super::Transfer(transfer);
-    transfer.SetVersion(8);
     m_MainSettings.Transfer(transfer);
-    m_Data->modules.ForEach([&transfer](auto& module, const char* name) { transfer.Transfer(module, name); });
+    m_Data->modules.ForEach([&transfer](auto& module) { transfer.Transfer(module, module.GetTypeString()); });
     if constexpr (TransferFunction::kIsReading)
     {
         m_State.proceduralSupported = ComputeProceduralSupported();
@@ -93,7 +92,7 @@ void ParticleSystem::ResetFromComponents()
     EnsureRenderer();
     m_MainSettings.Reset();
     m_MainSettings.randomSeed = ParticleSystemManager::Get().DrawSeed();
-    m_Data->modules.ForEach([](ParticleSystemModule& module, const char*) { module.Reset(); });
+    m_Data->modules.ForEach([](auto& module) { module.Reset(); });
 }
 
 void ParticleSystem::AwakeFromLoad(AwakeFromLoadMode mode)

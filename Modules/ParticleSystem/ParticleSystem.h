@@ -142,6 +142,8 @@ public:
     bool IsAlive() const;
     /// Of its own accord.
     bool IsEmitting() const;
+    /// Whether another system drives it in this frame.
+    bool IsSubEmitter() const;
     AABB GetWorldBounds() const;
     /// Whether what was missed can be made up for without doing it step by step.
     bool ComputeProceduralSupported() const;

@@ -3,40 +3,12 @@
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/LazyStaticObject.h"
-#include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <algorithm>
 
 REGISTER_NATIVE_CLASS(ParticleSystemForceField, "ParticleSystem", {.initialize = &RegisterForceFieldAnimationBinding})
-
-template <class TransferFunction>
-void ParticleSystemForceFieldParameters::Transfer(TransferFunction& transfer)
-{
-    auto number = int32_t(shape);
-    transfer.Transfer(number, "m_Shape");
-    if constexpr (TransferFunction::kIsReading)
-        shape = ForceFieldShape(number);
-    transfer.Transfer(startRange, "m_StartRange");
-    transfer.Transfer(endRange, "m_EndRange");
-    transfer.Transfer(length, "m_Length");
-    transfer.Transfer(gravityFocus, "m_GravityFocus");
-    transfer.Transfer(rotationRandomness, "m_RotationRandomness");
-    transfer.Transfer(directionX, "m_DirectionCurveX");
-    transfer.Transfer(directionY, "m_DirectionCurveY");
-    transfer.Transfer(directionZ, "m_DirectionCurveZ");
-    transfer.Transfer(gravity, "m_GravityCurve");
-    transfer.Transfer(rotationSpeed, "m_RotationSpeedCurve");
-    transfer.Transfer(rotationAttraction, "m_RotationAttractionCurve");
-    transfer.Transfer(drag, "m_DragCurve");
-    transfer.Transfer(vectorField, "m_VectorField");
-    transfer.Transfer(vectorFieldSpeed, "m_VectorFieldSpeedCurve");
-    transfer.Transfer(vectorFieldAttraction, "m_VectorFieldAttractionCurve");
-    transfer.Transfer(multiplyDragByParticleSize, "m_MultiplyDragByParticleSize");
-    transfer.Transfer(multiplyDragByParticleVelocity, "m_MultiplyDragByParticleVelocity");
-    transfer.Align();
-}
 
 template <class TransferFunction>
 void ParticleSystemForceField::Transfer(TransferFunction& transfer)

@@ -1,24 +1,7 @@
 #include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Runtime/Transform/Transform.h"
-
-void ParticleSystemMainSettings::Reset()
-{
-    startDelay.Reset(MinMaxCurve::kConstant, 0);
-    lengthInSec = 5;
-    simulationSpeed = 1;
-    randomSeed = 0;
-    autoRandomSeed = looping = playOnAwake = true;
-    prewarm = useUnscaledTime = false;
-    emitterVelocityMode = ParticleSystemEmitterVelocityMode::kRigidbody;
-    stopAction = ParticleSystemStopAction::kNone;
-    cullingMode = ParticleSystemCullingMode::kAutomatic;
-    simulationSpace = ParticleSystemSimulationSpace::kLocal;
-    scalingMode = ParticleSystemScalingMode::kLocal;
-    ringBufferMode = ParticleSystemRingBufferMode::kDisabled;
-    ringBufferLoopRange = {0, 1};
-}
 
 void ParticleSystemMainSettings::CheckConsistency()
 {
@@ -29,59 +12,70 @@ void ParticleSystemMainSettings::CheckConsistency()
 }
 
 template <class TransferFunction>
-void ParticleSystemMainSettings::Transfer(TransferFunction& transfer)
+void ParticleSystemMainSettings::ReadOldLayout(TransferFunction& transfer)
 {
     using Space = ParticleSystemSimulationSpace;
-    using Scaling = ParticleSystemScalingMode;
     using Velocity = ParticleSystemEmitterVelocityMode;
 
-    TransferInRange(transfer, lengthInSec, "lengthInSec", kLengthRange);
-    TransferInRange(transfer, simulationSpeed, "simulationSpeed", kSpeedRange);
-    TransferInRange(transfer, stopAction, "stopAction", ParticleSystemStopAction::kCallback);
-    TransferInRange(transfer, cullingMode, "cullingMode", ParticleSystemCullingMode::kAlwaysSimulate);
-    TransferInRange(transfer, ringBufferMode, "ringBufferMode", ParticleSystemRingBufferMode::kLoopUntilReplaced);
-    TransferInRange(transfer, ringBufferLoopRange, "ringBufferLoopRange", kFactorRange);
-    if (transfer.IsVersionSmallerOrEqual(7))
-        emitterVelocityMode =
-            TransferOld<bool>(transfer, "moveWithTransform") ? Velocity::kRigidbody : Velocity::kTransform;
-    else
-        TransferInRange(transfer, emitterVelocityMode, "emitterVelocityMode", Velocity::kCustom);
-    transfer.Transfer(looping, "looping");
-    transfer.Transfer(prewarm, "prewarm");
-    transfer.Transfer(playOnAwake, "playOnAwake");
-    transfer.Transfer(useUnscaledTime, "useUnscaledTime");
-    transfer.Transfer(autoRandomSeed, "autoRandomSeed");
-    transfer.Align();
-
-    if (transfer.IsVersionSmallerOrEqual(1))
-        startDelay.Reset(MinMaxCurve::kConstant, TransferOld<float>(transfer, "startDelay"));
-    else
-        TransferInRange(transfer, startDelay, "startDelay", kNotNegative);
-    transfer.Align();
-
+    const bool isMoving = TransferOld<bool>(transfer, "moveWithTransform");
+    emitterVelocityMode = isMoving ? Velocity::kRigidbody : Velocity::kTransform;
     if (transfer.IsVersionSmallerOrEqual(4))
-        simulationSpace = TransferOld<bool>(transfer, "moveWithTransform") ? Space::kLocal : Space::kWorld;
-    else
-        TransferInRange(transfer, simulationSpace, "moveWithTransform", Space::kCustom);
-    transfer.Align();
-    transfer.Transfer(customSimulationSpace, "moveWithCustomTransform");
-    if (transfer.IsVersionSmallerOrEqual(1))
-        scalingMode = Scaling::kShape;
-    else
-        TransferInRange(transfer, scalingMode, "scalingMode", Scaling::kShape);
-
-    // A seed that changes with each start is not stored.
-    int32_t seed = autoRandomSeed ? 0 : int32_t(randomSeed);
+        simulationSpace = isMoving ? Space::kLocal : Space::kWorld;
     if (transfer.IsVersionSmallerOrEqual(3))
-        seed = 0;
-    transfer.Transfer(seed, "randomSeed");
-    if constexpr (TransferFunction::kIsReading)
     {
-        if (transfer.IsVersionSmallerOrEqual(3))
-            autoRandomSeed = seed == 0;
-        else if (autoRandomSeed)
-            return;
+        const auto seed = TransferOld<int32_t>(transfer, "randomSeed");
+        autoRandomSeed = seed == 0;
         randomSeed = uint32_t(seed);
     }
+    if (transfer.IsVersionSmallerOrEqual(1))
+    {
+        startDelay.Reset(MinMaxCurve::kConstant, TransferOld<float>(transfer, "startDelay"));
+        scalingMode = ParticleSystemScalingMode::kShape;
+    }
 }
-IMPLEMENT_MODULE_TRANSFER(ParticleSystemMainSettings)
+
+namespace
+{
+using M = ParticleSystemMainSettings;
+
+/// A seed that changes with each start is not stored.
+struct Seed : Stored<&M::randomSeed>
+{
+    constexpr Seed() : Stored<&M::randomSeed>{"randomSeed"} {}
+
+    template <class TransferFunction>
+    void Transfer(M& settings, TransferFunction& transfer) const
+    {
+        int32_t seed = settings.autoRandomSeed ? 0 : int32_t(settings.randomSeed);
+        transfer.Transfer(seed, name);
+        if (TransferFunction::kIsReading && !settings.autoRandomSeed)
+            settings.randomSeed = uint32_t(seed);
+    }
+};
+} // namespace
+
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "MainModule",
+    Setting<&M::lengthInSec, M::kLengthRange>{"lengthInSec", "duration"},
+    Animated<&M::simulationSpeed, M::kSpeedRange>{"simulationSpeed"},
+    Setting<&M::stopAction, ParticleSystemStopAction::kCallback>{"stopAction"},
+    Stored<&M::cullingMode, ParticleSystemCullingMode::kAlwaysSimulate>{"cullingMode"},
+    Setting<&M::ringBufferMode, ParticleSystemRingBufferMode::kLoopUntilReplaced>{"ringBufferMode"},
+    Setting<&M::ringBufferLoopRange, kFactorRange>{"ringBufferLoopRange"},
+    Setting<&M::emitterVelocityMode, ParticleSystemEmitterVelocityMode::kCustom>{"emitterVelocityMode"},
+    Animated<&M::looping>{"looping", "loop"},
+    Setting<&M::prewarm>{"prewarm"},
+    Stored<&M::playOnAwake>{"playOnAwake"},
+    Setting<&M::useUnscaledTime>{"useUnscaledTime"},
+    Stored<&M::autoRandomSeed>{"autoRandomSeed"},
+    Align(),
+    Stored<&M::startDelay, kNotNegative>{"startDelay"},
+    Align(),
+    Setting<&M::simulationSpace, ParticleSystemSimulationSpace::kCustom>{"moveWithTransform", "simulationSpace"},
+    Align(),
+    Setting<&M::customSimulationSpace>{"moveWithCustomTransform", "customSimulationSpace"},
+    Setting<&M::scalingMode, ParticleSystemScalingMode::kShape>{"scalingMode"},
+    Seed(),
+};
+IMPLEMENT_PARTICLE_MODULE(ParticleSystemMainSettings)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/ParticleSystem/MinMaxCurve.h"
+#include "Modules/ParticleSystem/ParticleSystemModule.h"
 #include "Runtime/BaseClasses/PPtr.h"
 
 class Transform;
@@ -54,40 +54,43 @@ enum class ParticleSystemRingBufferMode : int32_t
     kLoopUntilReplaced
 };
 
-/// The settings of a particle system as a whole. Those of new particles are the InitialModule's.
-class ParticleSystemMainSettings
+struct MainSettings
 {
-public:
     static constexpr SettingRange<float> kLengthRange = {0.05f, 100000};
     static constexpr SettingRange<float> kSpeedRange = {0, 100};
 
-    ParticleSystemMainSettings() { Reset(); }
+    MinMaxCurve startDelay{0};
+    float lengthInSec = 5;
+    float simulationSpeed = 1;
+    uint32_t randomSeed = 0;
+    bool autoRandomSeed = true; ///< a new one for each start
+    bool looping = true;
+    bool prewarm = false;
+    bool playOnAwake = true;
+    bool useUnscaledTime = false;
+    ParticleSystemEmitterVelocityMode emitterVelocityMode = ParticleSystemEmitterVelocityMode::kRigidbody;
+    ParticleSystemStopAction stopAction = ParticleSystemStopAction::kNone;
+    ParticleSystemCullingMode cullingMode = ParticleSystemCullingMode::kAutomatic;
+    ParticleSystemSimulationSpace simulationSpace = ParticleSystemSimulationSpace::kLocal;
+    ParticleSystemScalingMode scalingMode = ParticleSystemScalingMode::kLocal;
+    PPtr<Transform> customSimulationSpace;
+    ParticleSystemRingBufferMode ringBufferMode = ParticleSystemRingBufferMode::kDisabled;
+    Vector2f ringBufferLoopRange = {0, 1}; ///< the part of a life that is repeated, from 0 to 1
+};
+
+/// The settings of a particle system as a whole. Those of new particles are the InitialModule's. In files they are the
+/// component's own, without a node for themselves.
+class ParticleSystemMainSettings final : public ParticleSystemModule<ParticleSystemMainSettings, MainSettings>
+{
+public:
+    static constexpr int16_t kVersion = 8;
+    static constexpr bool kKeepsSameValues = true;
+    template <class TransferFunction>
+    void ReadOldLayout(TransferFunction& transfer);
 
     /// All but the custom space.
-    void Reset();
+    void Reset() { ResetAllBut(customSimulationSpace); }
     void CheckConsistency();
 
-    /// The fields of the component, without a node of their own.
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
     bool IsInWorldSpace() const { return simulationSpace == ParticleSystemSimulationSpace::kWorld; }
-
-    MinMaxCurve startDelay{0};
-    float lengthInSec;
-    float simulationSpeed;
-    uint32_t randomSeed;
-    bool autoRandomSeed; ///< a new one for each start
-    bool looping;
-    bool prewarm;
-    bool playOnAwake;
-    bool useUnscaledTime;
-    ParticleSystemEmitterVelocityMode emitterVelocityMode;
-    ParticleSystemStopAction stopAction;
-    ParticleSystemCullingMode cullingMode;
-    ParticleSystemSimulationSpace simulationSpace;
-    ParticleSystemScalingMode scalingMode;
-    PPtr<Transform> customSimulationSpace;
-    ParticleSystemRingBufferMode ringBufferMode;
-    Vector2f ringBufferLoopRange; ///< the part of a life that is repeated, from 0 to 1
 };

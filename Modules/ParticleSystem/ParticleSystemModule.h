@@ -2,27 +2,50 @@
 
 #include "Modules/ParticleSystem/MinMaxCurve.h"
 
+#include <tuple>
+
+class AnimationPropertyBindingTable;
+
 /// One side of what a particle system does: its bounces, its trails. Each system has all modules; most are switched
-/// off.
+/// off. A module adds to its settings what it does with them:
 ///
-/// Settings change on the main thread, after the system's job has ended; kernels only read them, on the job's thread. A
-/// module's constructor ends with Reset.
-class ParticleSystemModule
+///     struct WindSettings
+///     {
+///         bool enabled = false;
+///         MinMaxCurve strength{1};
+///     };
+///     class WindModule final : public ParticleSystemModule<WindModule, WindSettings> { ... };
+///
+/// Its source file tells what files, scripts and animations call the settings: see ParticleSettings.h.
+///
+/// Settings change on the main thread, after the system's job has ended; kernels only read them, on the job's thread.
+template <class Module, class Settings>
+class ParticleSystemModule : public Settings
 {
 public:
-    virtual ~ParticleSystemModule() = default;
+    using SettingsType = Settings;
 
-    /// Default settings. What belongs to a running simulation stays.
-    virtual void Reset() = 0;
+    static constexpr int16_t kVersion = 1;          ///< of the stored form. Later ones have a ReadOldLayout.
+    static constexpr bool kIsDrawn = false;         ///< whether geometry jobs read the settings, too
+    static constexpr bool kKeepsSameValues = false; ///< whether a script that sets what is there changes nothing
 
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        transfer.Transfer(enabled, "enabled");
-        transfer.Align();
-    }
+    void Transfer(TransferFunction& transfer);
+    static void BindCalls();
+    static void AddAnimatedSettings(AnimationPropertyBindingTable& table);
 
-    bool enabled = false;
+    /// Default settings. What belongs to a running simulation stays.
+    void Reset() { static_cast<Settings&>(*this) = Settings(); }
+
+protected:
+    /// Default settings, but for these.
+    template <class... Kept>
+    void ResetAllBut(Kept&... kept)
+    {
+        const std::tuple<Kept...> values(kept...);
+        static_cast<Settings&>(*this) = Settings();
+        std::tie(kept...) = values;
+    }
 };
 
 /// How a value lies between the ends of a range: 0 at its start, 1 at its end, and on beyond them.

@@ -27,33 +27,14 @@
 /// All modules of a particle system, in the order in which they are stored.
 struct ParticleSystemModules
 {
-    /// Calls the function with each of them and the name of its field.
+    /// Calls the function with each of them.
     template <class Function>
     void ForEach(Function function)
     {
-        function(initial, "InitialModule");
-        function(shape, "ShapeModule");
-        function(emission, "EmissionModule");
-        function(size, "SizeModule");
-        function(rotation, "RotationModule");
-        function(color, "ColorModule");
-        function(uv, "UVModule");
-        function(velocity, "VelocityModule");
-        function(inheritVelocity, "InheritVelocityModule");
-        function(lifetimeByEmitterSpeed, "LifetimeByEmitterSpeedModule");
-        function(force, "ForceModule");
-        function(externalForces, "ExternalForcesModule");
-        function(clampVelocity, "ClampVelocityModule");
-        function(noise, "NoiseModule");
-        function(sizeBySpeed, "SizeBySpeedModule");
-        function(rotationBySpeed, "RotationBySpeedModule");
-        function(colorBySpeed, "ColorBySpeedModule");
-        function(collision, "CollisionModule");
-        function(trigger, "TriggerModule");
-        function(sub, "SubModule");
-        function(lights, "LightsModule");
-        function(trail, "TrailModule");
-        function(customData, "CustomDataModule");
+        // The compiler counts: a new module wants a letter.
+        auto& [a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t, u, v, w] = *this;
+        const auto callAll = [&](auto&... module) { (function(module), ...); };
+        callAll(a, b, c, d, e, f, g, h, i, j, k, l, m, n, o, p, q, r, s, t, u, v, w);
     }
 
     /// The one of this class.
@@ -62,7 +43,7 @@ struct ParticleSystemModules
     {
         Module* found = nullptr;
         ForEach(
-            [&](auto& module, const char*)
+            [&](auto& module)
             {
                 if constexpr (std::is_same_v<std::remove_reference_t<decltype(module)>, Module>)
                     found = &module;
@@ -73,7 +54,7 @@ struct ParticleSystemModules
     void ResetSeeds(uint32_t seed)
     {
         ForEach(
-            [seed](auto& module, const char*)
+            [seed](auto& module)
             {
                 if constexpr (requires { module.ResetSeeds(seed); })
                     module.ResetSeeds(seed);

@@ -73,15 +73,15 @@ struct ParticleSystemRuntimeState
     uint32_t loopCount = 0;
     float pendingTime = 0; ///< has passed, but was not simulated yet
     float startDelayRemaining = 0;
-    double stopTime = 0; ///< when emission ended, and
-    double cullTime = 0; ///< when the system was culled, both in real time
+    double stopTime = 0;      ///< when emission ended, and
+    double cullTime = 0;      ///< when the system was culled, both in real time
+    uint32_t drivenFrame = 0; ///< the last one in which another system drove it, as the manager counts
 
     ParticleSystemPlayState playState = ParticleSystemPlayState::kStopped;
     bool needsRestart = true;  ///< the next Play begins anew
     bool stopEmitting = false; ///< it ends with its last particle
     bool justStarted = true;   ///< no update since Play
     bool culled = false;       ///< out of sight, and at rest
-    bool isSubEmitter = false; ///< driven by another system in this frame
     bool transformRefresh = false;
     bool turnedByModules = false; ///< angular velocities are theirs, not those that scripts have set
 

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
+#include <type_traits>
 
 /// What a particle setting may be. Files, scripts and animations all keep to it:
 ///
@@ -25,3 +27,30 @@ inline constexpr SettingRange<float> kFactorRange = {0, 1};
 inline constexpr SettingRange<float> kNotNegative = {0, __builtin_inff()};
 inline constexpr SettingRange<float> kPositive = {0.0001f, __builtin_inff()};
 inline constexpr SettingRange<int32_t> kAnyCount = {0, INT32_MAX};
+
+/// For settings without a range.
+struct AnyValue
+{
+};
+
+/// Brings a setting into its range: each part of a vector, both values of a curve. That of an enumeration is its last
+/// value.
+template <auto kRange, class T>
+void LimitSetting(T& value)
+{
+    if constexpr (std::is_base_of_v<AnyValue, std::remove_const_t<decltype(kRange)>>)
+        return;
+    else if constexpr (std::is_enum_v<T>)
+    {
+        const auto limited = T(std::clamp(int32_t(value), 0, int32_t(kRange)));
+        if (value != limited)
+            value = limited;
+    }
+    else if constexpr (requires { value.Limit(kRange); })
+        value.Limit(kRange);
+    else if constexpr (std::is_class_v<T>)
+        for (size_t i = 0; i < sizeof(T) / sizeof(float); ++i)
+            kRange.Limit(value[int(i)]);
+    else
+        kRange.Limit(value);
+}

@@ -46,7 +46,6 @@ public:
 
     /// The font's own, else its material's. Null when there is none.
     Texture* GetTexture() const;
-    PPtr<Texture> GetOwnTexture() const { return m_Texture; }
     void SetTexture(PPtr<Texture> texture) { m_Texture = texture; }
     PPtr<Material> GetDefaultMaterial() const { return m_DefaultMaterial; }
     void SetDefaultMaterial(PPtr<Material> material) { m_DefaultMaterial = material; }

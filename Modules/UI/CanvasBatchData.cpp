@@ -1,5 +1,6 @@
 #include "Modules/UI/CanvasBatchData.h"
 
+#include "Modules/UI/Batching/CanvasBatchCache.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
@@ -13,13 +14,22 @@ void CanvasBatchData::AddInstruction(CanvasRendererHandle& handle)
     Mark(kRebatchAndRebuild);
 }
 
+CanvasRenderInstruction& CanvasBatchData::ChangeInstruction(const CanvasRendererHandle& handle)
+{
+    AssertSynced(output.batchingFence);
+    const size_t block = size_t(handle.instruction) / CanvasBlock::kInstructionCount;
+    if (cache && block < cache->blocks.size())
+        cache->blocks[block] = {};
+    return instructions[handle.instruction];
+}
+
 void CanvasBatchData::RemoveInstruction(CanvasRendererHandle& handle)
 {
     if (!handle.IsAttached())
         return;
     CanvasBatchData& data = *handle.batchData;
     SyncFence(data.output.batchingFence); // its jobs read the mesh
-    data.GetInstruction(handle).mesh = {};
+    data.ChangeInstruction(handle).mesh = {};
     data.handles[handle.slot] = nullptr;
     data.Mark(kRebatchAndRebuild);
     handle = {};
@@ -33,6 +43,8 @@ void CanvasBatchData::Clear()
             *handle = {};
     handles.clear();
     instructions.clear();
+    if (cache)
+        cache->blocks.clear();
     vertexTotal = 0;
     indexTotal = 0;
     flags = 0;
@@ -43,6 +55,7 @@ void CanvasBatchData::ClearAndFree()
     const uint16_t changes = flags;
     Clear();
     flags = changes;
+    DeleteWithLabel(std::exchange(cache, nullptr), kMemRenderer);
     handles.clear_dealloc();
     instructions.clear_dealloc();
 }

@@ -13,6 +13,7 @@
 
 class CanvasBatchData;
 class ShaderPropertySheet;
+struct CanvasBatchCache;
 
 /// Where a canvas renderer's instruction is. The renderer has it, the batch data know it.
 struct CanvasRendererHandle
@@ -110,7 +111,7 @@ struct CanvasBatchOutput
 /// What a canvas draws, in the order of its hierarchy, and what batching makes of it.
 ///
 ///     batchData.AddInstruction(handle);                       // while the canvas collects its renderers
-///     batchData.GetInstruction(handle).color = color;         // whenever the renderer has changed
+///     batchData.ChangeInstruction(handle).color = color;      // whenever the renderer has changed
 ///     ScheduleCanvasBatching(batchData, parameters);          // once a frame, if anything has
 ///
 /// Main thread only. Jobs read the instructions until the output's fence is done.
@@ -126,17 +127,15 @@ public:
 
     CanvasBatchData() = default;
     CanvasBatchData(const CanvasBatchData&) = delete;
-    ~CanvasBatchData() { Clear(); }
+    ~CanvasBatchData() { ClearAndFree(); }
 
     void Mark(Flags changes) { flags |= changes; }
 
     void AddInstruction(CanvasRendererHandle& handle);
     /// Of the handle's batch data, if it has any. The instruction stays, without a mesh, until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
-    CanvasRenderInstruction& GetInstruction(const CanvasRendererHandle& handle)
-    {
-        return instructions[handle.instruction];
-    }
+    /// Batching looks at it anew.
+    CanvasRenderInstruction& ChangeInstruction(const CanvasRendererHandle& handle);
     /// Waits for the jobs, and detaches all handles.
     void Clear();
     void ClearAndFree();
@@ -149,4 +148,5 @@ public:
     uint32_t indexTotal = 0;
     uint16_t flags = 0;
     CanvasBatchOutput output;
+    CanvasBatchCache* cache = nullptr; ///< what the last batching has left for the next, if anything
 };

@@ -103,7 +103,10 @@ void VisualEffect::AddToManager()
     if (m_Flags.state == kPlayed)
         Reinit(true);
     if (VFXManager* manager = GetVFXManager())
+    {
+        FindLateAsset();
         manager->AddEffect(*this);
+    }
     AttachRenderer();
     if (m_Renderer)
         m_Renderer->SetEnabled(true);
@@ -126,10 +129,10 @@ void VisualEffect::RemoveFromManager()
 void VisualEffect::ResolveBatch()
 {
     VFXManager* const manager = GetVFXManager();
-    const bool isAny = !m_Asset.IsNull() && manager;
-    m_BatchedEffect = isAny ? &manager->GetOrCreateBatchedEffect(m_Asset.GetInstanceID()) : nullptr;
+    const VisualEffectAsset* const asset = m_Asset;
+    m_BatchedEffect = asset && manager ? &manager->GetOrCreateBatchedEffect(*asset) : nullptr;
     const bool isInScene = GetGameObjectPtr() && GetGameObject().GetComponent<Transform>()->GetScene();
-    if (isInScene && GetAssetData())
+    if (isInScene && m_BatchedEffect)
         m_InstanceHandle = m_BatchedEffect->AddInstance(m_Flags.allowInstancing);
 }
 
@@ -156,8 +159,7 @@ void VisualEffect::ReleaseRuntime(bool clearValues, bool detachRenderer)
     for (VFXSystem* system : m_Systems)
         DeleteWithLabel(system, GetMemoryLabel());
     m_Systems.clear_dealloc();
-    for (AlignedGrowableBuffer& commands : m_Commands)
-        commands.Clear();
+    ClearCommands();
     if (clearValues)
         m_ExposedValues.Clear();
     if (detachRenderer && GetGameObjectPtr() && m_Renderer)
@@ -171,8 +173,7 @@ void VisualEffect::ReleaseRuntime(bool clearValues, bool detachRenderer)
 void VisualEffect::ResetSimulation(const VFXPropertySheet& sheet, bool sendInitialEvent)
 {
     m_ExposedValues.ApplySheet(sheet);
-    for (AlignedGrowableBuffer& commands : m_Commands)
-        commands.Clear();
+    ClearCommands();
     if (!HasInstance())
         return;
     for (VFXSystem* system : m_Systems)
@@ -181,8 +182,7 @@ void VisualEffect::ResetSimulation(const VFXPropertySheet& sheet, bool sendIniti
     m_CurrentSeed = m_Flags.resetSeedOnPlay ? s_Seeds.Next() : m_StartSeed;
     m_Random.SetSeed(m_CurrentSeed);
     std::fill(m_BufferSlots.begin(), m_BufferSlots.end(), kVFXNoIndex);
-    if (sendInitialEvent)
-        QueueInitialEvent();
+    QueueStart(sendInitialEvent);
 }
 
 VFXSystem* VisualEffect::FindSystemByIndex(uint32_t index) const
@@ -278,6 +278,13 @@ void VisualEffect::SetVisualEffectAsset(VisualEffectAsset* asset)
     ResetSimulation(sheet, true);
     AttachRenderer();
     m_Flags.state = kInitialEventQueued;
+}
+
+void VisualEffect::FindLateAsset()
+{
+    if (!m_BatchedEffect)
+        if (VisualEffectAsset* const asset = m_Asset)
+            SetVisualEffectAsset(asset);
 }
 
 void VisualEffect::Reinit(bool sendInitialEvent)

@@ -40,6 +40,8 @@ public:
     PPtr<VisualEffectAsset> GetVisualEffectAsset() const { return m_Asset; }
     /// Values that scripts have set stay, where the new asset has them.
     void SetVisualEffectAsset(VisualEffectAsset* asset);
+    /// Begins with its asset if that wasn't there before: it may come with a bundle, or go and come back.
+    void FindLateAsset();
     /// From the beginning, with the same values.
     void Reinit(bool sendInitialEvent);
     /// The same, with the values as they are stored.
@@ -93,7 +95,7 @@ public:
     bool HasInstance() const { return m_BatchedEffect && m_InstanceHandle != VFXBatchedEffect::kNoHandle; }
     /// Of an effect with an instance.
     VFXBatchedEffect::Location GetInstance() const { return m_BatchedEffect->FindInstance(m_InstanceHandle); }
-    const VisualEffectAsset* GetAssetData() const { return m_BatchedEffect ? m_BatchedEffect->GetAsset() : nullptr; }
+    const VisualEffectAsset* GetAssetData() const { return m_BatchedEffect ? &m_BatchedEffect->GetAsset() : nullptr; }
 
     /// Where events that the graphics device counts are kept for other systems in this frame, by the asset's buffers.
     uint32_t GetBufferSlot(uint32_t buffer) const { return m_BufferSlots[buffer]; }
@@ -149,7 +151,7 @@ private:
     void ResolveBatch();
     void CreateSystems();
     void ResetSimulation(const VFXPropertySheet& sheet, bool sendInitialEvent);
-    void QueueInitialEvent();
+    void QueueStart(bool sendInitialEvent);
     static uint32_t DrawSeed();
     VFXPropertySheet GetPresentValues() const;
     VFXSystem* FindSystem(FastPropertyName name, VFXSystemType type) const;
@@ -161,6 +163,7 @@ private:
     struct Command;
     bool TakesCommands() const;
     void WriteCommand(const Command& command, const uint32_t* payload = nullptr);
+    void ClearCommands();
     void ProcessCommands(VFXStepParameters& step, VFXUpdateContext& context);
     void RunSteps(uint32_t count, float delta, VFXStepParameters& step, VFXUpdateContext& context);
     void SendEventToSystems(FastPropertyName name, const uint32_t* words, uint32_t wordCount, VFXStepParameters& step,
@@ -173,7 +176,9 @@ private:
     VFXExposedValues m_ExposedValues; // as they are
     dynamic_array<VFXSystem*> m_Systems;
     AlignedGrowableBuffer m_Commands[2]; // one is filled while the other is read
-    uint32_t m_CurrentCommands = 0;
+    uint32_t m_CurrentCommands = 0;      // the one that is filled
+    size_t m_CommandPlace = 0;           // in the other
+    uint32_t m_StepsDone = 0;            // of the command there
     dynamic_array<VFXOutputEvent> m_OutputEvents;
     dynamic_array<uint32_t> m_BufferSlots;
     PPtr<VisualEffectAsset> m_Asset;

@@ -17,9 +17,9 @@
 
 enum VisualEffect::CommandType : uint32_t
 {
-    kSimulate,    ///< so many steps, of so many seconds
-    kSendEvent,   ///< a name, and the number of words behind the command
-    kInitialEvent ///< a name
+    kSimulate,  ///< so many steps, of so many seconds
+    kSendEvent, ///< a name, and the number of words behind the command
+    kHasPlayed  ///< the initial event, and the steps that belong to it, are done
 };
 
 struct VisualEffect::Command
@@ -40,17 +40,33 @@ void VisualEffect::WriteCommand(const Command& command, const uint32_t* payload)
                     command.secondValue * sizeof(uint32_t));
 }
 
-void VisualEffect::QueueInitialEvent()
+void VisualEffect::QueueStart(bool sendInitialEvent)
 {
-    WriteCommand({kInitialEvent, GetInitialEventName().index, 0});
-    if (GetAssetData()->GetInfo().preWarmStepCount != 0)
-        m_Flags.forcedStepPending = true;
+    if (sendInitialEvent)
+    {
+        const VisualEffectInfo& info = GetAssetData()->GetInfo();
+        WriteCommand({kSendEvent, GetInitialEventName().index, 0});
+        WriteCommand({kSimulate, info.preWarmStepCount, std::bit_cast<uint32_t>(info.preWarmDeltaTime)});
+        m_Flags.forcedStepPending = info.preWarmStepCount != 0;
+    }
+    WriteCommand({kHasPlayed, 0, 0});
 }
 
-/// Else they would pile up: an effect that has played begins anew when it is switched on again.
+void VisualEffect::ClearCommands()
+{
+    for (AlignedGrowableBuffer& commands : m_Commands)
+        commands.Clear();
+    m_CommandPlace = m_StepsDone = 0;
+    m_Flags.forcedStepPending = false;
+}
+
+/// Else they would pile up: an effect that has played begins anew when it is switched on again, and one that nobody
+/// ever updates never reads them.
 bool VisualEffect::TakesCommands() const
 {
-    return HasInstance() && IsVFXSupportedByDevice() && (IsAddedToManager() || m_Flags.state != kPlayed);
+    constexpr size_t kMostBytes = 1 << 20;
+    return HasInstance() && IsVFXSupportedByDevice() && (IsAddedToManager() || m_Flags.state != kPlayed) &&
+           m_Commands[m_CurrentCommands].GetSize() < kMostBytes;
 }
 
 void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* attribute)
@@ -62,6 +78,9 @@ void VisualEffect::SendEvent(FastPropertyName name, const VFXEventAttribute* att
         return;
     const uint32_t* words = attribute ? attribute->GetWords() : nullptr;
     WriteCommand({kSendEvent, name.index, words ? attribute->GetBuffer().GetStride() : 0}, words);
+    // Unseen for long, it would gather them, and take its time for all of them once it is seen.
+    constexpr size_t kManyBytes = 1 << 14;
+    m_Flags.forcedStepPending |= m_Commands[m_CurrentCommands].GetSize() > kManyBytes;
 }
 
 void VisualEffect::Simulate(uint32_t stepCount, float stepDeltaTime)
@@ -75,35 +94,42 @@ void VisualEffect::Simulate(uint32_t stepCount, float stepDeltaTime)
 void VisualEffect::ProcessCommands(VFXStepParameters& step, VFXUpdateContext& context)
 {
     // What scripts ask for meanwhile waits for the next time.
-    AlignedGrowableBuffer& commands = m_Commands[m_CurrentCommands];
-    if (commands.GetSize() == 0)
-        return;
-    m_CurrentCommands = 1 - m_CurrentCommands;
-    m_Commands[m_CurrentCommands].Clear();
+    m_Flags.forcedStepPending = false;
+    if (m_Commands[1 - m_CurrentCommands].GetSize() == 0)
+        m_CurrentCommands = 1 - m_CurrentCommands;
+    AlignedGrowableBuffer& commands = m_Commands[1 - m_CurrentCommands];
 
-    for (size_t place = 0; place < commands.GetSize();)
+    // A frame with more steps would take too long. The others follow a few at a time, while the game goes on.
+    uint32_t room = m_StepsDone == 0 ? 4096 : 64;
+    while (m_CommandPlace < commands.GetSize())
     {
         Command command;
-        std::memcpy(&command, commands.GetData() + place, sizeof(command));
-        place += sizeof(command);
+        std::memcpy(&command, commands.GetData() + m_CommandPlace, sizeof(command));
         if (command.type == kSimulate)
-            RunSteps(command.value, std::bit_cast<float>(command.secondValue), step, context);
-        else if (command.type == kSendEvent)
         {
-            const auto* words = reinterpret_cast<const uint32_t*>(commands.GetData() + place);
-            place += command.secondValue * sizeof(uint32_t);
+            const uint32_t count = std::min(command.value - m_StepsDone, room);
+            RunSteps(count, std::bit_cast<float>(command.secondValue), step, context);
+            room -= count;
+            m_StepsDone += count;
+            if (m_StepsDone < command.value)
+            {
+                m_Flags.forcedStepPending = true;
+                return;
+            }
+            m_StepsDone = 0;
+        }
+        m_CommandPlace += sizeof(command);
+        if (command.type == kSendEvent)
+        {
+            const auto* words = reinterpret_cast<const uint32_t*>(commands.GetData() + m_CommandPlace);
+            m_CommandPlace += command.secondValue * sizeof(uint32_t);
             SendEventToSystems(FastPropertyName(command.value), words, command.secondValue, step, context);
         }
-        else
-        {
-            SendEventToSystems(FastPropertyName(command.value), nullptr, 0, step, context);
-            const VisualEffectInfo& info = GetAssetData()->GetInfo();
-            constexpr uint32_t kMostSteps = 1 << 12; // only damaged assets want more, and the game would stand still
-            RunSteps(std::min(info.preWarmStepCount, kMostSteps), info.preWarmDeltaTime, step, context);
+        else if (command.type == kHasPlayed)
             m_Flags.state = kPlayed;
-        }
     }
     commands.Clear();
+    m_CommandPlace = 0;
 }
 
 void VisualEffect::RunSteps(uint32_t count, float delta, VFXStepParameters& step, VFXUpdateContext& context)
@@ -157,7 +183,6 @@ void VisualEffect::SimulateStep(uint32_t tasks, VFXStepParameters& step, VFXUpda
     {
         EvaluateCommonExpressions(step, context);
         ProcessCommands(step, context);
-        m_Flags.forcedStepPending = false;
     }
     if (tasks & kVFXEvaluate)
         EvaluateCommonExpressions(step, context);

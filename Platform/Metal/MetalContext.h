@@ -97,7 +97,6 @@ public:
     void BeginRenderEncoder(const Gpu::RenderPassDescriptor& pass);
     /// One that was made elsewhere.
     void SetRenderEncoder(Gpu::RenderCommandEncoder* encoder);
-    bool HasComputeEncoder() const { return m_ComputeEncoder != nullptr; }
     void EndRenderEncoder();
     void EndComputeEncoder();
     void EndBlitEncoder();

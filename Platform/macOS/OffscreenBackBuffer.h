@@ -3,8 +3,8 @@
 #include "Host/Geometry.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
 
-/// Takes the place of the window's framebuffer when the game's image has another size than the window. Only OpenGL
-/// needs it, whose device calls Blit before it shows a frame:
+/// Takes the place of the window's framebuffer when the game's image has another size than the window, or linear colours
+/// that the window can't convert. Only OpenGL needs it, whose device calls Blit before it shows a frame:
 ///
 ///     backBuffer.Create(1280, 720);
 ///     ... the game is drawn ...

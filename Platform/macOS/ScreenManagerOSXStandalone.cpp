@@ -177,7 +177,9 @@ bool ScreenManagerOSXStandalone::MakeSurfaces(Host::Size inWindow)
     m_MainView->SetContext(context);
     MakeGraphicsContextCurrent(context);
     const bool hasWindowSize = GetWidth() == int32_t(inWindow.width) && GetHeight() == int32_t(inWindow.height);
-    if (IsFullscreen() && !hasWindowSize)
+    const Host::GLSurface* const surface = context->context->GetSurface();
+    const bool hasColors = GetActiveColorSpace() != kLinearColorSpace || !surface || surface->HasSRGB();
+    if ((IsFullscreen() && !hasWindowSize) || !hasColors)
         m_OffscreenBackBuffer.Create(GetWidth(), GetHeight());
     return true;
 }

@@ -49,6 +49,10 @@ struct GlobalCallbacks
     /// Width and height in pixels, and whether the desktop is still behind it all.
     CallbackArray<int32_t, int32_t, bool> screenSizeChanged;
 
+    CallbackArray<> frameStarted;   ///< "LateUpdate" is through; what is to be rendered may still move
+    CallbackArray<> frameRendered;  ///< unless this frame doesn't render. It has not been presented yet
+    CallbackArray<> framePresented; ///< after that; some devices present it only when the next frame begins
+
     CallbackArray<Camera&> cameraWillRender;           ///< it has been culled
     CallbackArray<Camera&> cameraWillRenderStandalone; ///< because a script asked for it; before it is culled
 

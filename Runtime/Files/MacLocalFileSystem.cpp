@@ -7,6 +7,35 @@
 #include <cerrno>
 #include <cstring>
 
+/// Leads an entry of the bundle there. False when the bundle is where it was.
+static bool FollowMovedBundle(FileSystemEntry& entry)
+{
+    const std::string before = Host::GetBundlePath(), now = Host::GetPresentBundlePath();
+    const core::string path(entry.Path());
+    if (now == before || !path.starts_with((before + "/").c_str()))
+        return false;
+    entry.Set(core::string(now.c_str()) + path.substr(before.size()));
+    return true;
+}
+
+bool MacLocalFileSystem::Open(FileSystemEntry& entry, FileMode mode, uint32_t options)
+{
+    return LocalFileSystem::Open(entry, mode, options) ||
+           (mode == kFileModeRead && entry.error == kFileErrorNotFound && FollowMovedBundle(entry) &&
+            LocalFileSystem::Open(entry, mode, options));
+}
+
+bool MacLocalFileSystem::IsFile(FileSystemEntry& entry)
+{
+    return LocalFileSystem::IsFile(entry) || (FollowMovedBundle(entry) && LocalFileSystem::IsFile(entry));
+}
+
+uint64_t MacLocalFileSystem::GetSize(FileSystemEntry& entry)
+{
+    const uint64_t size = LocalFileSystem::GetSize(entry);
+    return size == 0 && FollowMovedBundle(entry) ? LocalFileSystem::GetSize(entry) : size;
+}
+
 bool MacLocalFileSystem::SetAttributes(FileSystemEntry& entry, uint32_t, uint32_t values)
 {
     return Exists(entry) && !(values & kFileAttributeHidden);

@@ -10,6 +10,11 @@
 class MacLocalFileSystem : public LocalFileSystem
 {
 public:
+    // What the bundle holds is found wherever the user has moved it since the game began.
+    bool Open(FileSystemEntry& entry, FileMode mode, uint32_t options) override;
+    bool IsFile(FileSystemEntry& entry) override;
+    uint64_t GetSize(FileSystemEntry& entry) override;
+
     /// False for a file that is not there, or that is to be hidden.
     bool SetAttributes(FileSystemEntry& entry, uint32_t mask, uint32_t values) override;
     /// Of a path that does not exist, the part that does is resolved.

@@ -15,7 +15,6 @@ struct PropertyValueRef
         kNoProperty, ///< asked for by a name that is none
         kNotFound
     };
-    bool IsFound() const { return source < kNoProperty; }
 
     const void* data;
     uint32_t count; ///< of elements

@@ -109,7 +109,6 @@ public:
     virtual bool SupportsNonPowerOfTwo() const { return false; }
     uint32_t GetCreationFlags() const { return m_CreationFlags; } ///< TextureCreationFlags
     bool IsNativeTexture() const { return m_CreationFlags & kTextureCreateNative; }
-    bool IsUploaded() const { return m_IsUploaded; }
 
     /// How shaders decode colours above 1: see TextureDecodeValues.h. Stored as "m_LightmapFormat".
     int32_t GetUsageMode() const { return m_UsageMode; }

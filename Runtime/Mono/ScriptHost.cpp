@@ -216,11 +216,3 @@ bool ScriptHost::Invoke(ScriptingMethodPtr method) const
     invocation.Invoke(&exception);
     return !exception;
 }
-
-bool ScriptHost::InvokeByName(const char* name) const
-{
-    const ScriptingMethodPtr method = FindScriptingMethodByName(GetClass(), name, kSearchWithoutParameters);
-    if (method && HasInstance())
-        Invoke(method);
-    return method != nullptr;
-}

@@ -46,8 +46,6 @@ public:
     ScriptingMethodPtr GetMethod(uint32_t message) const { return m_Cache ? m_Cache->GetMethod(message) : nullptr; }
     /// With the owner as context. False when the script threw an exception, which is logged.
     bool Invoke(ScriptingMethodPtr method) const;
-    /// Nothing happens without such a method.
-    bool InvokeByName(const char* name) const;
 
     std::unique_ptr<ManagedReferenceRegistry>& GetReferences() { return m_References; }
 

@@ -345,6 +345,7 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
         const bool isStatic = node.staticBatchSubMeshCount != 0;
         const auto getBits = [](const void* address, size_t alignment, uint32_t count)
         { return uint32_t(reinterpret_cast<uintptr_t>(address) / alignment) & ((1U << count) - 1); };
+        key.Append(GetMaterialLayer(node, item.slot), 16);
         key.Append(!item.isBatched, 1);
         key.Append(node.lodFadeMode, 2);
         key.Append(!isStatic, 1);

@@ -54,7 +54,6 @@ class Material : public NamedObject
 public:
     Material(MemLabelId label, ObjectCreationMode mode);
 
-    static void InitializeClass();
     static void CleanupClass();
 
     // Material.cpp: life
@@ -226,9 +225,6 @@ protected:
     ~Material() override;
 
 private:
-    using MaterialGetter = Material* (*)();
-    static Material* GetCachedMaterial(int32_t which);
-
     void InitAfterCreation(uint32_t hideFlags, core::string_ref name);
     void CopySharedDataFrom(SharedMaterialData& source);
     void ResetWithShader(Shader* shader);
@@ -242,8 +238,6 @@ private:
     void UpdateBatchData();
     void BindSharedData(Shader* shader);
     void MarkForUpdate();
-    uint32_t ApplyPass(ShaderPass& pass, GlobalShaderProperties& globalProperties, Shader& shader, int32_t subShader,
-                       int32_t passIndex);
 
     template <class T>
     void SetSaved(QuarnPropertySheet::Map<T>& map, FastPropertyName name, const T& value);

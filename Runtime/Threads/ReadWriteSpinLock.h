@@ -57,7 +57,7 @@ public:
     };
 
 private:
-    static constexpr uint64_t kWriter = 0xFFFFFFF1;
+    static constexpr uint64_t kWriter = 0xFFFFFFF1; // no count of readers gets there, and it stands out in a debugger
 
     void ReadLockContended(uint64_t word);
     void WriteLockContended();

@@ -193,11 +193,6 @@ void TransformAccess::GetPositionAndRotation(Vector3f& outPosition, Quaternionf&
     outRotation = ToQuaternion(rotation);
 }
 
-Matrix3x3f TransformAccess::GetRotationAndScale() const
-{
-    return ToMatrix3x3(GetRotationAndScaleAffine(*this));
-}
-
 Matrix3x3f TransformAccess::GetWorldScale() const
 {
     return SeenFromRotation(GetRotation(), GetRotationAndScaleAffine(*this));

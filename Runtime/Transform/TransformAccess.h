@@ -36,9 +36,8 @@ struct TransformAccess
     Vector3f GetPosition() const;
     Quaternionf GetRotation() const;
     void GetPositionAndRotation(Vector3f& position, Quaternionf& rotation) const;
-    /// What the transform does to vectors. It may shear.
-    Matrix3x3f GetRotationAndScale() const;
-    /// The same as seen from the world rotation: diagonal, unless a parent's uneven scale shears.
+    /// What the transform does to vectors, as seen from the world rotation: diagonal, unless a parent's uneven scale
+    /// shears.
     Matrix3x3f GetWorldScale() const;
     Matrix4x4f GetLocalToWorldMatrix() const;
     Matrix4x4f GetWorldToLocalMatrix() const;

@@ -3,6 +3,7 @@
 #include "Host/Window.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <utility>
 
 class FakeDesktop;
@@ -73,6 +74,11 @@ public:
                                                    std::function<void(Host::WindowChange)> onChange) override
     {
         return std::make_unique<FakeWindow>(*this, owner, rect, style, std::move(onChange));
+    }
+    bool ShowMessage(const char* header, const char* message) override
+    {
+        fprintf(stderr, "Message: %s\n%s\n", header, message);
+        return true;
     }
     void SetDisplaySleepAllowed(bool isAllowed) override { isSleepAllowed = isAllowed; }
     Host::Point GetMouseLocation() const override { return mouse; }

@@ -1,8 +1,11 @@
 #include "Tests/Support/PhysicsStories.h"
 
 #include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -183,7 +186,30 @@ struct Place
     Vector3f position;
 };
 
-/// Where all are, whenever they have come to rest.
+/// Two things are in one place: which way they are pushed out is a matter of luck.
+bool IsAnyoneSqueezed(const PhysicsStage& stage)
+{
+    SyncTransforms();
+    const auto isIn = [](const Collider& a, const Collider& b)
+    {
+        constexpr float kDepth = 0.05f;
+        const AABB boxA = a.GetBounds(), boxB = b.GetBounds();
+        const Vector3f depth = Min(boxA.GetMax(), boxB.GetMax()) - Max(boxA.GetMin(), boxB.GetMin());
+        return std::min({depth.x, depth.y, depth.z}) > kDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
+               !GetPhysicsManager().GetIgnoreLayerCollision(a.GetGameObject().GetLayer(), b.GetGameObject().GetLayer());
+    };
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+        for (size_t j = 0; j < i; ++j)
+        {
+            const auto *a = stage.Get(i).GetComponent<Collider>(), *b = stage.Get(j).GetComponent<Collider>();
+            if (a && b && a->GetEnabled() && b->GetEnabled() && a->GetAttachedBody() != b->GetAttachedBody() &&
+                isIn(*a, *b))
+                return true;
+        }
+    return false;
+}
+
+/// Where all are, whenever they have come to rest. A story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
 {
     PhysicsStage stage;
@@ -192,6 +218,8 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     for (const Event& event : events)
     {
         event.change.make(stage, stage.Get(event.thing), event.amount);
+        if (IsAnyoneSqueezed(stage))
+            break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
         for (int i = 0; i < steps; ++i)
         {
@@ -213,7 +241,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
     constexpr float kAbyss = -6; // who has fallen in there doesn't rest yet
-    for (size_t i = 0; i < plain.size(); ++i)
+    for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)
     {
         const Vector3f &a = plain[i].position, &b = twisted[i].position;
         const float distance = plot.onlyHeights ? std::abs(a.y - b.y) : Magnitude(a - b);

@@ -16,6 +16,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/SceneComponents.h"
+#include "Tests/Support/RenderingManagers.h"
 #include "Tests/Support/StoredObjects.h"
 
 template <class T>
@@ -34,18 +35,32 @@ void RenderingSystem::DestroyGameObjects()
         DestroyObjectHighLevel(Object::FindLoaded(gameObjectID));
 }
 
-RenderingSystem::RenderingSystem(int width, int height) : screen(width, height), window(width, height)
+void InitializeRenderingManagers()
 {
     AddManager<PlayerSettings>(kPlayerSettings, GameData::DefaultPlayerSettings());
     AddManager<GraphicsSettings>(kGraphicsSettings, GameData::DefaultGraphicsSettings());
     AddManager<QualitySettings>(kQualitySettings, GameData::DefaultQualitySettings());
     SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
     AddManager<RenderSettings>(kRenderSettings, GameData::RenderSettings());
-    SetScreenManager(&screen);
     InitializeBuiltinTextures();
     RenderBufferManager::Initialize();
     SetManagerPtrInContext(kShaderNameRegistry, MakeObject<ShaderNameRegistry>());
     AddEngineShader("BlitCopy");
+}
+
+void CleanupRenderingManagers()
+{
+    SetManagerPtrInContext(kShaderNameRegistry, nullptr);
+    ReleaseBlitResources();
+    Shader::ReleaseErrorRuntimeShader();
+    ResetBuiltinTextures();
+    RenderBufferManager::Shutdown();
+}
+
+RenderingSystem::RenderingSystem(int width, int height) : screen(width, height), window(width, height)
+{
+    SetScreenManager(&screen);
+    InitializeRenderingManagers();
     window.StandForWindow();
 }
 
@@ -53,11 +68,7 @@ RenderingSystem::~RenderingSystem()
 {
     DestroyGameObjects();
     DestroyAllObjects();
-    SetManagerPtrInContext(kShaderNameRegistry, nullptr);
-    ReleaseBlitResources();
-    Shader::ReleaseErrorRuntimeShader();
-    ResetBuiltinTextures();
-    RenderBufferManager::Shutdown();
+    CleanupRenderingManagers();
     SetScreenManager(nullptr);
 }
 

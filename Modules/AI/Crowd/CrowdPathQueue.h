@@ -17,7 +17,6 @@ public:
 
     uint32_t GetRequestId() const { return m_RequestId; } ///< 0: none
     NavMeshStatus GetStatus() const { return m_Status; }
-    int32_t GetPathSize() const { return m_Path.size(); }
     /// Ends the request. The version is that of the mesh, and 0 where the search ran out of memory: another one might
     /// find more.
     NavMeshStatus GetResult(uint32_t requestId, dynamic_array<NavMeshPolyRef>& path, Vector3f& endPos,

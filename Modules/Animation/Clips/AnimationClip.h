@@ -142,7 +142,6 @@ public:
     const dynamic_array<Vector3Curve>& GetPositionCurves() const { return m_PositionCurves; }
     const dynamic_array<Vector3Curve>& GetScaleCurves() const { return m_ScaleCurves; }
     const dynamic_array<FloatCurve>& GetFloatCurves() const { return m_FloatCurves; }
-    const dynamic_array<PPtrCurve>& GetPPtrCurves() const { return m_PPtrCurves; }
 
     /// Sets the curve of one property, or removes it when `curve` is null. Legacy clips only. What cannot be done is
     /// logged.

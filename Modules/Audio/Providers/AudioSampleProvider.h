@@ -76,9 +76,7 @@ public:
     bool GetEnableSilencePadding() const { return m_EnableSilencePadding; }
     void SetEnableSilencePadding(bool enable);
     void SetProducerEnabled(bool enable) { m_IsProducerEnabled = enable; } ///< else it takes nothing
-    bool IsProducerEnabled() const { return m_IsProducerEnabled; }
     void SetConsumerEnabled(bool enable) { m_IsConsumerEnabled = enable; } ///< else it gives nothing
-    bool IsConsumerEnabled() const { return m_IsConsumerEnabled; }
 
     // --- Who is told ---
 

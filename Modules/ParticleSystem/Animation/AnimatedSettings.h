@@ -8,11 +8,22 @@
 #include <cmath>
 #include <functional>
 
+template <class Owner, auto kPart>
+struct PartOwner
+{
+    static auto& Get(Object& object) { return std::invoke(kPart, Owner::Get(object)); }
+    template <class Function>
+    static void Change(Object& object, Function function)
+    {
+        Owner::Change(object, [&](auto& settings) { function(std::invoke(kPart, settings)); });
+    }
+};
+
 /// Lets animation clips drive settings, by the names that they have in files:
 ///
-///     constexpr AnimatedSettings<NoiseOwner> kNoise("NoiseModule.");
-///     kNoise.Add<&NoiseModule::frequency, NoiseModule::kFrequencyRange>(table, "frequency");
-///     kNoise.Add<&NoiseModule::strength>(table, "strength");     // "strength.scalar" and "strength.minScalar"
+///     const AnimatedSettings<NoiseOwner> clips(table, "NoiseModule.");
+///     clips.Add<&NoiseModule::frequency, NoiseModule::kFrequencyRange>("frequency");
+///     clips.Add<&NoiseModule::strength>("strength");     // "strength.scalar" and "strength.minScalar"
 ///
 /// The owner finds the settings in an object: Get reads them, and Change calls a function that may write them. Fields
 /// are members, or functions that find them in the settings.
@@ -20,39 +31,41 @@ template <class Owner>
 class AnimatedSettings
 {
 public:
-    struct AnyValue
+    AnimatedSettings(AnimationPropertyBindingTable& table, const core::string& prefix)
+        : m_Table(table), m_Prefix(prefix)
     {
-        template <class T>
-        void Limit(T&) const
-        {
-        }
-    };
-
-    explicit constexpr AnimatedSettings(const char* prefix) : m_Prefix(prefix) {}
+    }
 
     template <auto kField, auto kRange = AnyValue{}>
-    void Add(AnimationPropertyBindingTable& table, const core::string& name) const
+    void Add(const core::string& name) const
     {
         using Value = std::remove_cvref_t<decltype(std::invoke(kField, Owner::Get(std::declval<Object&>())))>;
         if constexpr (std::is_same_v<Value, MinMaxCurve>)
         {
-            AddPart<kField, kRange, Scalar>(table, name + ".scalar");
-            AddPart<kField, kRange, MinScalar>(table, name + ".minScalar");
+            AddPart<kField, kRange, Scalar>(name + ".scalar");
+            AddPart<kField, kRange, MinScalar>(name + ".minScalar");
         }
         else if constexpr (std::is_same_v<Value, MinMaxGradient>)
         {
-            AddChannels<kField, &MinMaxGradient::minColor>(table, name + ".minColor");
-            AddChannels<kField, &MinMaxGradient::maxColor>(table, name + ".maxColor");
+            AddChannels<kField, &MinMaxGradient::minColor>(name + ".minColor");
+            AddChannels<kField, &MinMaxGradient::maxColor>(name + ".maxColor");
         }
         else if constexpr (std::is_class_v<Value>)
         {
-            AddPart<kField, kRange, Component<0>>(table, name + ".x");
-            AddPart<kField, kRange, Component<1>>(table, name + ".y");
+            AddPart<kField, kRange, Component<0>>(name + ".x");
+            AddPart<kField, kRange, Component<1>>(name + ".y");
             if constexpr (sizeof(Value) > 2 * sizeof(float))
-                AddPart<kField, kRange, Component<2>>(table, name + ".z");
+                AddPart<kField, kRange, Component<2>>(name + ".z");
         }
         else
-            AddPart<kField, kRange, Whole<Value>>(table, name);
+            AddPart<kField, kRange, Whole<Value>>(name);
+    }
+
+    /// For the settings in a part of them, such as an element of an array.
+    template <auto kPart>
+    auto For(const core::string& part) const
+    {
+        return AnimatedSettings<PartOwner<Owner, kPart>>(m_Table, m_Prefix + part + ".");
     }
 
 private:
@@ -109,18 +122,18 @@ private:
     };
 
     template <auto kField, auto kColor>
-    void AddChannels(AnimationPropertyBindingTable& table, const core::string& name) const
+    void AddChannels(const core::string& name) const
     {
-        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::r>>(table, name + ".r");
-        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::g>>(table, name + ".g");
-        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::b>>(table, name + ".b");
-        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::a>>(table, name + ".a");
+        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::r>>(name + ".r");
+        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::g>>(name + ".g");
+        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::b>>(name + ".b");
+        AddPart<kField, AnyValue{}, Channel<kColor, &ColorRGBAf::a>>(name + ".a");
     }
 
     template <auto kField, auto kRange, class Part>
-    void AddPart(AnimationPropertyBindingTable& table, const core::string& name) const
+    void AddPart(const core::string& name) const
     {
-        table.Add(
+        m_Table.Add(
             m_Prefix + name, [](Object& object) { return Part::Get(std::invoke(kField, Owner::Get(object))); },
             [](Object& object, float value)
             {
@@ -129,25 +142,12 @@ private:
                               {
                                   auto& field = std::invoke(kField, settings);
                                   Part::Set(field, value);
-                                  Limit<kRange>(field);
+                                  LimitSetting<kRange>(field);
                               });
             },
             Part::kIsBool ? &GetValueType(kBoolType) : nullptr);
     }
 
-    template <auto kRange, class Value>
-    static void Limit(Value& value)
-    {
-        if constexpr (std::is_same_v<decltype(kRange), const AnyValue>)
-            return;
-        else if constexpr (std::is_same_v<Value, MinMaxCurve>)
-            value.Limit(kRange);
-        else if constexpr (std::is_class_v<Value>)
-            for (size_t i = 0; i < sizeof(Value) / sizeof(float); ++i)
-                kRange.Limit(value[int(i)]);
-        else
-            kRange.Limit(value);
-    }
-
-    const char* m_Prefix;
+    AnimationPropertyBindingTable& m_Table;
+    core::string m_Prefix;
 };

@@ -1,26 +1,20 @@
 #include "Modules/ParticleSystem/Birth/InheritVelocityModule.h"
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Modules/ParticleSystem/ParticleSystemMainSettings.h"
 #include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
 
-void InheritVelocityModule::Reset()
-{
-    enabled = false;
-    mode = Mode::kInitial;
-    curve.Reset(MinMaxCurve::kConstant, 0);
-}
-
-template <class TransferFunction>
-void InheritVelocityModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, mode, "m_Mode", Mode::kCurrent);
-    TransferInRange(transfer, curve, "m_Curve", kCurveRange);
-}
-IMPLEMENT_MODULE_TRANSFER(InheritVelocityModule)
+using M = InheritVelocityModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "InheritVelocityModule",
+    Switch<M>(),
+    Setting<&M::mode, M::Mode::kCurrent>{"m_Mode", "mode"},
+    Animated<&M::curve, M::kCurveRange>{"m_Curve", "curve"},
+};
+IMPLEMENT_PARTICLE_MODULE(InheritVelocityModule)
 
 static constexpr uint32_t kRandomOffset = 0x0033E627;
 

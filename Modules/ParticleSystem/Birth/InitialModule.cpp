@@ -1,55 +1,64 @@
 #include "Modules/ParticleSystem/Birth/InitialModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
 void InitialModule::Reset()
 {
-    enabled = true;
-    for (MinMaxCurve* curve : {&startLifetime, &startSpeed})
-        curve->Reset(MinMaxCurve::kConstant, 5);
-    startColor.Reset(MinMaxGradient::kColor);
-    for (MinMaxCurve* curve : {&startSize, &startSizeY, &startSizeZ})
-        curve->Reset(MinMaxCurve::kConstant, 1);
-    for (MinMaxCurve* curve : {&startRotationX, &startRotationY, &startRotation, &gravityModifier})
-        curve->Reset(MinMaxCurve::kConstant, 0);
-    randomizeRotationDirection = 0;
-    gravitySource = ParticleGravitySource::k3D;
-    maxNumParticles = 1000;
-    customEmitterVelocity = Vector3f::kZero;
-    size3D = rotation3D = false;
+    ParticleSystemModule::Reset();
     emissionOverrides = {};
     legacyInheritVelocity = 0;
 }
 
 template <class TransferFunction>
-void InitialModule::Transfer(TransferFunction& transfer)
+void InitialModule::ReadOldLayout(TransferFunction& transfer)
 {
-    transfer.SetVersion(3);
-    if (!enabled)
-        enabled = true; // unless a file says otherwise
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, startLifetime, "startLifetime", kLifetimeRange);
-    TransferInRange(transfer, startSpeed, "startSpeed", kSpeedRange);
-    transfer.Transfer(startColor, "startColor");
-    TransferInRange(transfer, startSize, "startSize", kSizeRange);
-    TransferInRange(transfer, startSizeY, "startSizeY", kSizeRange);
-    TransferInRange(transfer, startSizeZ, "startSizeZ", kSizeRange);
-    TransferInRange(transfer, startRotationX, "startRotationX", kRotationRange);
-    TransferInRange(transfer, startRotationY, "startRotationY", kRotationRange);
-    TransferInRange(transfer, startRotation, "startRotation", kRotationRange);
-    TransferInRange(transfer, randomizeRotationDirection, "randomizeRotationDirection", kFactorRange);
-    TransferInRange(transfer, gravitySource, "gravitySource", ParticleGravitySource::k2D);
-    TransferInRange(transfer, maxNumParticles, "maxNumParticles", kAnyCount);
-    transfer.Transfer(customEmitterVelocity, "customEmitterVelocity");
-    transfer.Transfer(size3D, "size3D");
-    transfer.Transfer(rotation3D, "rotation3D");
-    transfer.Align();
     if (transfer.IsVersionSmallerOrEqual(1))
         legacyInheritVelocity = TransferOld<float>(transfer, "inheritVelocity", legacyInheritVelocity);
-    if (!transfer.IsVersionSmallerOrEqual(2))
-        return TransferInRange(transfer, gravityModifier, "gravityModifier", kSpeedRange);
     const float modifier = TransferOld<float>(transfer, "gravityModifier", __builtin_nanf(""));
     if (modifier == modifier)
         gravityModifier.Reset(MinMaxCurve::kConstant, modifier);
 }
-IMPLEMENT_MODULE_TRANSFER(InitialModule)
+
+namespace
+{
+using M = InitialModule;
+
+/// Unless a file says otherwise.
+struct AlwaysOn : Stored<&M::enabled>
+{
+    constexpr AlwaysOn() : Stored<&M::enabled>{"enabled"} {}
+
+    template <class TransferFunction>
+    void Transfer(M& module, TransferFunction& transfer) const
+    {
+        if (!module.enabled)
+            module.enabled = true;
+        transfer.Transfer(module.enabled, name);
+        transfer.Align();
+    }
+};
+} // namespace
+
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "MainModule",
+    AlwaysOn(),
+    Animated<&M::startLifetime, M::kLifetimeRange>{"startLifetime"},
+    Animated<&M::startSpeed, M::kSpeedRange>{"startSpeed"},
+    Animated<&M::startColor>{"startColor"},
+    Animated<&M::startSize, M::kSizeRange>{"startSize", "startSize", "startSizeX"},
+    Animated<&M::startSizeY, M::kSizeRange>{"startSizeY"},
+    Animated<&M::startSizeZ, M::kSizeRange>{"startSizeZ"},
+    Animated<&M::startRotationX, M::kRotationRange>{"startRotationX"},
+    Animated<&M::startRotationY, M::kRotationRange>{"startRotationY"},
+    Animated<&M::startRotation, M::kRotationRange>{"startRotation", "startRotation", "startRotationZ"},
+    Animated<&M::randomizeRotationDirection, kFactorRange>{"randomizeRotationDirection", "flipRotation"},
+    Setting<&M::gravitySource, ParticleGravitySource::k2D>{"gravitySource"},
+    Setting<&M::maxNumParticles, kAnyCount>{"maxNumParticles", "maxParticles"},
+    Unscripted<&M::customEmitterVelocity>{"customEmitterVelocity"},
+    Setting<&M::size3D>{"size3D", "startSize3D"},
+    Setting<&M::rotation3D>{"rotation3D", "startRotation3D"},
+    Align(),
+    Animated<&M::gravityModifier, M::kSpeedRange>{"gravityModifier"},
+};
+IMPLEMENT_PARTICLE_MODULE(InitialModule)

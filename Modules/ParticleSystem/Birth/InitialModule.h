@@ -33,22 +33,43 @@ struct EmissionOverrides
     uint32_t parentRandomSeed = 0;
 };
 
-/// What particles are born with. Always on.
-class InitialModule final : public ParticleSystemModule
+struct InitialSettings
 {
-public:
     static constexpr SettingRange<float> kLifetimeRange = {0.0001f, __builtin_inff()};
     static constexpr SettingRange<float> kSpeedRange = {-100000, 100000}; ///< of the gravity modifier, too
     static constexpr SettingRange<float> kSizeRange = {0, 100000};
     static constexpr SettingRange<float> kRotationRange = {-1745.3292f, 1745.3292f}; ///< 100,000 degrees
 
+    bool enabled = true;
+    MinMaxCurve startLifetime{5}; ///< in seconds. May be infinite.
+    MinMaxCurve startSpeed{5};
+    MinMaxGradient startColor;
+    MinMaxCurve startSize{1}; ///< that along x, with size3D
+    MinMaxCurve startSizeY{1};
+    MinMaxCurve startSizeZ{1};
+    MinMaxCurve startRotationX{0}; ///< in radians
+    MinMaxCurve startRotationY{0};
+    MinMaxCurve startRotation{0}; ///< about z
+    MinMaxCurve gravityModifier{0};
+    float randomizeRotationDirection = 0; ///< the part of the particles that turn the other way
+    ParticleGravitySource gravitySource = ParticleGravitySource::k3D;
+    int32_t maxNumParticles = 1000;
+    Vector3f customEmitterVelocity = Vector3f::kZero;
+    bool size3D = false;
+    bool rotation3D = false;
+};
+
+/// What particles are born with. Always on.
+class InitialModule final : public ParticleSystemModule<InitialModule, InitialSettings>
+{
+public:
     static const char* GetTypeString() { return "InitialModule"; }
+    static constexpr int16_t kVersion = 3;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
+    void ReadOldLayout(TransferFunction& transfer);
 
-    InitialModule() { Reset(); }
+    void Reset();
 
-    void Reset() override;
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
 
     // --- New particles ---
@@ -76,28 +97,11 @@ public:
                       ParticleBuffer& particles, size_t first, size_t end, Float4 steps,
                       bool clearAngularVelocity) const;
 
-    MinMaxCurve startLifetime; ///< in seconds. May be infinite.
-    MinMaxCurve startSpeed;
-    MinMaxGradient startColor;
-    MinMaxCurve startSize; ///< that along x, with size3D
-    MinMaxCurve startSizeY;
-    MinMaxCurve startSizeZ;
-    MinMaxCurve startRotationX; ///< in radians
-    MinMaxCurve startRotationY;
-    MinMaxCurve startRotation; ///< about z
-    MinMaxCurve gravityModifier;
-    float randomizeRotationDirection; ///< the part of the particles that turn the other way
-    ParticleGravitySource gravitySource;
-    int32_t maxNumParticles;
-    Vector3f customEmitterVelocity;
-    bool size3D;
-    bool rotation3D;
-
     // While the system runs
     XorshiftRandom4 random;
     EmissionOverrides emissionOverrides;
 
-    float legacyInheritVelocity; ///< what old files had in place of the InheritVelocityModule
+    float legacyInheritVelocity = 0; ///< what old files had in place of the InheritVelocityModule
 
 private:
     class Starter;

@@ -1,24 +1,18 @@
 #include "Modules/ParticleSystem/Birth/LifetimeByEmitterSpeedModule.h"
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-void LifetimeByEmitterSpeedModule::Reset()
-{
-    enabled = false;
-    curve.Reset(MinMaxCurve::kCurve, 1, 1, 0.2f);
-    range = {0, 1};
-}
-
-template <class TransferFunction>
-void LifetimeByEmitterSpeedModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, curve, "m_Curve", kCurveRange);
-    TransferInRange(transfer, range, "m_Range", kNotNegative);
-}
-IMPLEMENT_MODULE_TRANSFER(LifetimeByEmitterSpeedModule)
+using M = LifetimeByEmitterSpeedModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "LifetimeByEmitterSpeedModule",
+    Switch<M>(),
+    Animated<&M::curve, M::kCurveRange>{"m_Curve", "curve"},
+    Animated<&M::range, kNotNegative>{"m_Range", "range"},
+};
+IMPLEMENT_PARTICLE_MODULE(LifetimeByEmitterSpeedModule)
 
 void LifetimeByEmitterSpeedModule::Apply(ParticleBuffer& particles, size_t first, size_t end,
                                          const Vector3f& emitterVelocity) const

@@ -4,23 +4,23 @@
 
 class ParticleBuffer;
 
-/// The faster the emitter, the shorter (or the longer) its new particles live.
-class LifetimeByEmitterSpeedModule final : public ParticleSystemModule
+struct LifetimeByEmitterSpeedSettings
 {
-public:
     static constexpr SettingRange<float> kCurveRange = {-100000, 100000};
 
+    bool enabled = false;
+    MinMaxCurve curve{MinMaxCurve::kCurve, 1, 1, 0.2f}; ///< a factor, over the range of speeds
+    Vector2f range = {0, 1};
+};
+
+/// The faster the emitter, the shorter (or the longer) its new particles live.
+class LifetimeByEmitterSpeedModule final
+    : public ParticleSystemModule<LifetimeByEmitterSpeedModule, LifetimeByEmitterSpeedSettings>
+{
+public:
     static const char* GetTypeString() { return "LifetimeByEmitterSpeedModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    LifetimeByEmitterSpeedModule() { Reset(); }
-
-    void Reset() override;
+    static constexpr bool kIsDrawn = true;
 
     /// For new particles.
     void Apply(ParticleBuffer& particles, size_t first, size_t end, const Vector3f& emitterVelocity) const;
-
-    MinMaxCurve curve; ///< a factor, over the range of speeds
-    Vector2f range;
 };

@@ -1,30 +1,7 @@
 #include "Modules/ParticleSystem/Collision/CollisionModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ReferenceList.h"
 #include "Runtime/Transform/Transform.h"
-
-void CollisionModule::Reset()
-{
-    enabled = false;
-    type = Type::kPlanes;
-    collisionMode = Mode::k3D;
-    colliderForce = 0;
-    multiplyColliderForceByCollisionAngle = true;
-    multiplyColliderForceByParticleSpeed = multiplyColliderForceByParticleSize = false;
-    dampen.Reset(MinMaxCurve::kConstant, 0);
-    bounce.Reset(MinMaxCurve::kConstant, 1);
-    energyLossOnCollision.Reset(MinMaxCurve::kConstant, 0);
-    minKillSpeed = 0;
-    maxKillSpeed = 10000;
-    radiusScale = 1;
-    collidesWithDynamic = true;
-    interiorCollisions = false;
-    maxCollisionShapes = 256;
-    collidesWith.m_Bits = ~0u;
-    quality = Quality::kHigh;
-    voxelSize = 0.5f;
-    collisionMessages = false;
-}
 
 template <class TransferFunction>
 void CollisionModule::ReadOldLayout(TransferFunction& transfer)
@@ -43,34 +20,32 @@ void CollisionModule::ReadOldLayout(TransferFunction& transfer)
         radiusScale = 0.01f;
 }
 
-template <class TransferFunction>
-void CollisionModule::Transfer(TransferFunction& transfer)
-{
-    transfer.SetVersion(4);
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, type, "type", Type::kWorld);
-    TransferInRange(transfer, collisionMode, "collisionMode", Mode::k2D);
-    TransferInRange(transfer, colliderForce, "colliderForce", kNotNegative);
-    transfer.Transfer(multiplyColliderForceByParticleSize, "multiplyColliderForceByParticleSize");
-    transfer.Transfer(multiplyColliderForceByParticleSpeed, "multiplyColliderForceByParticleSpeed");
-    transfer.Transfer(multiplyColliderForceByCollisionAngle, "multiplyColliderForceByCollisionAngle");
-    transfer.Align();
-    transfer.Transfer(planes, "m_Planes");
-    TransferInRange(transfer, dampen, "m_Dampen", kFactorRange);
-    TransferInRange(transfer, bounce, "m_Bounce", kBounceRange);
-    TransferInRange(transfer, energyLossOnCollision, "m_EnergyLossOnCollision", kFactorRange);
-    TransferInRange(transfer, minKillSpeed, "minKillSpeed", kNotNegative);
-    TransferInRange(transfer, maxKillSpeed, "maxKillSpeed", kNotNegative);
-    TransferInRange(transfer, radiusScale, "radiusScale", kPositive);
-    transfer.Transfer(collidesWith, "collidesWith");
-    TransferInRange(transfer, maxCollisionShapes, "maxCollisionShapes", kAnyCount);
-    TransferInRange(transfer, quality, "quality", Quality::kLow);
-    TransferInRange(transfer, voxelSize, "voxelSize", kPositive);
-    transfer.Transfer(collisionMessages, "collisionMessages");
-    transfer.Transfer(collidesWithDynamic, "collidesWithDynamic");
-    transfer.Transfer(interiorCollisions, "interiorCollisions");
-    transfer.Align();
-    if (transfer.IsVersionSmallerOrEqual(3))
-        ReadOldLayout(transfer);
-}
-IMPLEMENT_MODULE_TRANSFER(CollisionModule)
+using M = CollisionModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "CollisionModule",
+    Switch<M>(),
+    Setting<&M::type, M::Type::kWorld>{"type"},
+    Setting<&M::collisionMode, M::Mode::k2D>{"collisionMode", "mode"},
+    Animated<&M::colliderForce, kNotNegative>{"colliderForce"},
+    Setting<&M::multiplyColliderForceByParticleSize>{"multiplyColliderForceByParticleSize"},
+    Setting<&M::multiplyColliderForceByParticleSpeed>{"multiplyColliderForceByParticleSpeed"},
+    Setting<&M::multiplyColliderForceByCollisionAngle>{"multiplyColliderForceByCollisionAngle"},
+    Align(),
+    ReferenceList<&M::planes>{"m_Planes", "Plane", "planeCount"},
+    Animated<&M::dampen, kFactorRange>{"m_Dampen", "dampen"},
+    Animated<&M::bounce, M::kBounceRange>{"m_Bounce", "bounce"},
+    Animated<&M::energyLossOnCollision, kFactorRange>{"m_EnergyLossOnCollision", "lifetimeLoss"},
+    Animated<&M::minKillSpeed, kNotNegative>{"minKillSpeed"},
+    Animated<&M::maxKillSpeed, kNotNegative>{"maxKillSpeed"},
+    Animated<&M::radiusScale, kPositive>{"radiusScale"},
+    Setting<&M::collidesWith>{"collidesWith"},
+    Setting<&M::maxCollisionShapes, kAnyCount>{"maxCollisionShapes"},
+    Setting<&M::quality, M::Quality::kLow>{"quality"},
+    Setting<&M::voxelSize, kPositive>{"voxelSize"},
+    Setting<&M::collisionMessages>{"collisionMessages", "sendCollisionMessages"},
+    Animated<&M::collidesWithDynamic>{"collidesWithDynamic", "enableDynamicColliders"},
+    Setting<&M::interiorCollisions>{"interiorCollisions", "enableInteriorCollisions"},
+    Align(),
+};
+IMPLEMENT_PARTICLE_MODULE(CollisionModule)

@@ -10,10 +10,8 @@
 class ParticleSystemUpdateContext;
 class Transform;
 
-/// Particles bounce off planes, or off the colliders of the scene.
-class CollisionModule final : public ParticleSystemModule
+struct CollisionSettings
 {
-public:
     enum class Type : int32_t
     {
         kPlanes,
@@ -34,14 +32,41 @@ public:
 
     static constexpr SettingRange<float> kBounceRange = {0, 2};
 
-    static const char* GetTypeString() { return "CollisionModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
+    bool enabled = false;
+    Type type = Type::kPlanes;
+    Mode collisionMode = Mode::k3D; ///< which colliders
+    float colliderForce = 0;
+    bool multiplyColliderForceByCollisionAngle = true;
+    bool multiplyColliderForceByParticleSpeed = false;
+    bool multiplyColliderForceByParticleSize = false;
+    MinMaxCurve dampen{0};                ///< the part of the speed that is lost
+    MinMaxCurve bounce{1};                ///< 1: back as it came, 0: along the surface
+    MinMaxCurve energyLossOnCollision{0}; ///< the part of its life that a particle loses
+    float minKillSpeed = 0;               ///< slower ones die
+    float maxKillSpeed = 10000;           ///< as do faster ones
+    float radiusScale = 1;
+    bool collidesWithDynamic = true;
+    int32_t maxCollisionShapes = 256;
+    bool interiorCollisions = false; ///< kept for scripts
+    BitField collidesWith = {~0u};
+    Quality quality = Quality::kHigh;
+    float voxelSize = 0.5f; ///< the smaller, the more exact the memory
+    bool collisionMessages = false;
+    dynamic_array<PPtr<Transform>> planes{kMemParticles};
+};
 
-    CollisionModule() { Reset(); }
+/// Particles bounce off planes, or off the colliders of the scene.
+class CollisionModule final : public ParticleSystemModule<CollisionModule, CollisionSettings>
+{
+public:
+    static const char* GetTypeString() { return "CollisionModule"; }
+    static constexpr int16_t kVersion = 4;
+    template <class TransferFunction>
+    void ReadOldLayout(TransferFunction& transfer);
 
     /// All but the planes.
-    void Reset() override;
+    void Reset() { ResetAllBut(planes); }
+
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
 
     /// Whether it asks the physics. Then nothing there may change until the job has ended.
@@ -50,27 +75,6 @@ public:
     void Prepare(ParticleSystemUpdateContext& context);
     /// `steps`: for each lane of a group.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
-
-    Type type;
-    Mode collisionMode; ///< which colliders
-    float colliderForce;
-    bool multiplyColliderForceByCollisionAngle;
-    bool multiplyColliderForceByParticleSpeed;
-    bool multiplyColliderForceByParticleSize;
-    MinMaxCurve dampen;                ///< the part of the speed that is lost
-    MinMaxCurve bounce;                ///< 1: back as it came, 0: along the surface
-    MinMaxCurve energyLossOnCollision; ///< the part of its life that a particle loses
-    float minKillSpeed;                ///< slower ones die
-    float maxKillSpeed;                ///< as do faster ones
-    float radiusScale;
-    bool collidesWithDynamic;
-    int32_t maxCollisionShapes;
-    bool interiorCollisions; ///< kept for scripts
-    BitField collidesWith;
-    Quality quality;
-    float voxelSize; ///< the smaller, the more exact the memory
-    bool collisionMessages;
-    dynamic_array<PPtr<Transform>> planes{kMemParticles};
 
     // While the system runs
     XorshiftRandom4 random;
@@ -83,6 +87,4 @@ private:
                           dynamic_array<ParticleCollision>& hits);
     void Respond(ParticleSystemUpdateContext& context, Float4 steps, const dynamic_array<ParticleCollision>& hits);
     bool HasMemory() const { return type == Type::kWorld && quality != Quality::kHigh; }
-    template <class TransferFunction>
-    void ReadOldLayout(TransferFunction& transfer);
 };

@@ -1,24 +1,15 @@
 #include "Modules/ParticleSystem/Events/LightsModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleBuffer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Runtime/Lighting/Light.h"
 
-LightsModule::LightsModule()
-{
-    Reset();
-}
-
+LightsModule::LightsModule() = default;
 LightsModule::~LightsModule() = default;
 
 void LightsModule::Reset()
 {
-    enabled = false;
-    ratio = 0;
-    randomDistribution = useParticleColor = sizeAffectsRange = alphaAffectsIntensity = true;
-    rangeCurve.Reset(MinMaxCurve::kConstant, 1);
-    intensityCurve.Reset(MinMaxCurve::kConstant, 1);
-    maxLights = 20;
+    ResetAllBut(light);
     ratioAccumulator = 0;
     templateLight = {};
 }
@@ -29,21 +20,22 @@ void LightsModule::AcquireTemplateLight()
     templateLight = SharedObjectRef<const SharedLightData>(found ? &found->GetData() : nullptr);
 }
 
-template <class TransferFunction>
-void LightsModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, ratio, "ratio", kFactorRange);
-    transfer.Transfer(light, "light");
-    transfer.Transfer(randomDistribution, "randomDistribution");
-    transfer.Transfer(useParticleColor, "color");
-    transfer.Transfer(sizeAffectsRange, "range");
-    transfer.Transfer(alphaAffectsIntensity, "intensity");
-    TransferInRange(transfer, rangeCurve, "rangeCurve", kNotNegative);
-    TransferInRange(transfer, intensityCurve, "intensityCurve", kNotNegative);
-    TransferInRange(transfer, maxLights, "maxLights", kAnyCount);
-}
-IMPLEMENT_MODULE_TRANSFER(LightsModule)
+using M = LightsModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "LightsModule",
+    Switch<M>(),
+    Animated<&M::ratio, kFactorRange>{"ratio"},
+    Setting<&M::light>{"light"},
+    Animated<&M::randomDistribution>{"randomDistribution", "useRandomDistribution"},
+    Animated<&M::useParticleColor>{"color", "useParticleColor", nullptr, "useParticleColor"},
+    Animated<&M::sizeAffectsRange>{"range", "sizeAffectsRange", nullptr, "sizeAffectsRange"},
+    Animated<&M::alphaAffectsIntensity>{"intensity", "alphaAffectsIntensity", nullptr, "alphaAffectsIntensity"},
+    Animated<&M::rangeCurve, kNotNegative>{"rangeCurve", "range"},
+    Animated<&M::intensityCurve, kNotNegative>{"intensityCurve", "intensity"},
+    Setting<&M::maxLights, kAnyCount>{"maxLights"},
+};
+IMPLEMENT_PARTICLE_MODULE(LightsModule)
 
 void LightsModule::SelectParticles(ParticleBuffer& particles, size_t first, size_t count)
 {

@@ -13,18 +13,32 @@ class SharedLightData;
 struct ActiveLight;
 struct CullResults;
 
+struct LightsSettings
+{
+    bool enabled = false;
+    PPtr<Light> light; ///< what they look like
+    float ratio = 0;   ///< the part of the particles that have one
+    bool randomDistribution = true;
+    bool useParticleColor = true;
+    bool sizeAffectsRange = true;
+    bool alphaAffectsIntensity = true;
+    MinMaxCurve rangeCurve{1}; ///< factors, over the particle's life
+    MinMaxCurve intensityCurve{1};
+    int32_t maxLights = 20;
+};
+
 /// Gives particles lights.
-class LightsModule final : public ParticleSystemModule
+class LightsModule final : public ParticleSystemModule<LightsModule, LightsSettings>
 {
 public:
     static const char* GetTypeString() { return "LightsModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
 
     LightsModule();
-    ~LightsModule() override;
+    ~LightsModule();
 
-    void Reset() override;
+    /// All but the light.
+    void Reset();
+
     void ResetSeeds(uint32_t seed)
     {
         random.SetSeed(seed);
@@ -44,19 +58,9 @@ public:
     /// Has culls find the lights of all systems that they see, or no longer.
     static void SetShown(bool areShown);
 
-    PPtr<Light> light; ///< what they look like
-    float ratio;       ///< the part of the particles that have one
-    bool randomDistribution;
-    bool useParticleColor;
-    bool sizeAffectsRange;
-    bool alphaAffectsIntensity;
-    MinMaxCurve rangeCurve; ///< factors, over the particle's life
-    MinMaxCurve intensityCurve;
-    int32_t maxLights;
-
     // While the system runs
     XorshiftRandom random;
-    float ratioAccumulator; ///< the fraction of a light that is due
+    float ratioAccumulator = 0; ///< the fraction of a light that is due
     SharedObjectRef<const SharedLightData> templateLight;
 
 private:

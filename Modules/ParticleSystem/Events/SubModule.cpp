@@ -1,23 +1,17 @@
 #include "Modules/ParticleSystem/Events/SubModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Runtime/GameCode/GameObject.h"
 
 #include <algorithm>
-
-void SubModule::Reset()
-{
-    enabled = false;
-    subEmitters.clear();
-}
 
 template <class TransferFunction>
 void SubEmitterData::Transfer(TransferFunction& transfer)
 {
     transfer.SetVersion(3);
     transfer.Transfer(emitter, "emitter");
-    TransferInRange(transfer, type, "type", SubEmitterType::kManual);
+    TransferSetting<SubEmitterType::kManual>(transfer, type, "type");
     auto bits = int32_t(properties);
     transfer.Transfer(bits, "properties");
     if constexpr (TransferFunction::kIsReading)
@@ -28,7 +22,7 @@ void SubEmitterData::Transfer(TransferFunction& transfer)
         if (transfer.IsVersionSmallerOrEqual(2))
             properties &= ~kInheritDuration;
     }
-    TransferInRange(transfer, emitProbability, "emitProbability", kFactorRange);
+    TransferSetting<kFactorRange>(transfer, emitProbability, "emitProbability");
 }
 
 template <class TransferFunction>
@@ -51,16 +45,15 @@ void SubModule::ReadOldLayout(TransferFunction& transfer)
         subEmitters.emplace_back();
 }
 
-template <class TransferFunction>
-void SubModule::Transfer(TransferFunction& transfer)
-{
-    transfer.SetVersion(2);
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(subEmitters, "subEmitters");
-    if (transfer.IsVersionSmallerOrEqual(1))
-        ReadOldLayout(transfer);
-}
-IMPLEMENT_MODULE_TRANSFER(SubModule)
+using M = SubModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "SubEmittersModule",
+    Setting<&M::enabled>{"enabled"},
+    Align(),
+    Stored<&M::subEmitters>{"subEmitters"},
+};
+IMPLEMENT_PARTICLE_MODULE(SubModule)
 
 size_t SubModule::GetSubEmittersCount() const
 {

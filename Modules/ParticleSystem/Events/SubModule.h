@@ -41,17 +41,20 @@ struct SubEmitterData
     float emitProbability = 1;
 };
 
+struct SubSettings
+{
+    bool enabled = false;
+    dynamic_array<SubEmitterData> subEmitters{kMemParticles};
+};
+
 /// Has other systems emit where something happens to a particle. Scripts know it as SubEmittersModule.
-class SubModule final : public ParticleSystemModule
+class SubModule final : public ParticleSystemModule<SubModule, SubSettings>
 {
 public:
     static const char* GetTypeString() { return "SubModule"; }
+    static constexpr int16_t kVersion = 2;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    SubModule() { Reset(); }
-
-    void Reset() override;
+    void ReadOldLayout(TransferFunction& transfer);
 
     /// None, too, when the only entry keeps the place for a system that isn't there.
     size_t GetSubEmittersCount() const;
@@ -60,10 +63,4 @@ public:
     dynamic_array<SubEmitterData> CollectSubEmitters() const;
     /// Emits what particles have earned by living. `steps`: for each lane of a group.
     static void ProcessBirthSubEmitters(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps);
-
-    dynamic_array<SubEmitterData> subEmitters{kMemParticles};
-
-private:
-    template <class TransferFunction>
-    void ReadOldLayout(TransferFunction& transfer);
 };

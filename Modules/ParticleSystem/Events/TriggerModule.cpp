@@ -1,16 +1,6 @@
 #include "Modules/ParticleSystem/Events/TriggerModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
-
-void TriggerModule::Reset()
-{
-    enabled = false;
-    inside = Action::kKill;
-    outside = enter = exit = Action::kIgnore;
-    colliderQueryMode = kMeetAnyCollider;
-    radiusScale = 1;
-    primitives.clear();
-}
+#include "Modules/ParticleSystem/ReferenceList.h"
 
 template <class TransferFunction>
 void TriggerModule::ReadOldLayout(TransferFunction& transfer)
@@ -21,19 +11,17 @@ void TriggerModule::ReadOldLayout(TransferFunction& transfer)
         primitives.push_back(TransferOld<PPtr<Component>>(transfer, name));
 }
 
-template <class TransferFunction>
-void TriggerModule::Transfer(TransferFunction& transfer)
-{
-    transfer.SetVersion(2);
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, inside, "inside", Action::kCallback);
-    TransferInRange(transfer, outside, "outside", Action::kCallback);
-    TransferInRange(transfer, enter, "enter", Action::kCallback);
-    TransferInRange(transfer, exit, "exit", Action::kCallback);
-    TransferInRange(transfer, colliderQueryMode, "colliderQueryMode", kMeetAllColliders);
-    TransferInRange(transfer, radiusScale, "radiusScale", kPositive);
-    transfer.Transfer(primitives, "primitives");
-    if (transfer.IsVersionSmallerOrEqual(1))
-        ReadOldLayout(transfer);
-}
-IMPLEMENT_MODULE_TRANSFER(TriggerModule)
+using M = TriggerModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "TriggerModule",
+    Switch<M>(),
+    Setting<&M::inside, M::Action::kCallback>{"inside"},
+    Setting<&M::outside, M::Action::kCallback>{"outside"},
+    Setting<&M::enter, M::Action::kCallback>{"enter"},
+    Setting<&M::exit, M::Action::kCallback>{"exit"},
+    Setting<&M::colliderQueryMode, kMeetAllColliders>{"colliderQueryMode"},
+    Animated<&M::radiusScale, kPositive>{"radiusScale"},
+    ReferenceList<&M::primitives>{"primitives", "Collider", "colliderCount"},
+};
+IMPLEMENT_PARTICLE_MODULE(TriggerModule)

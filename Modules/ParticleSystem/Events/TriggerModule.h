@@ -9,10 +9,8 @@
 
 class ParticleSystemUpdateContext;
 
-/// Does something to particles that are in colliders, enter or leave them.
-class TriggerModule final : public ParticleSystemModule
+struct TriggerSettings
 {
-public:
     enum class Action : int32_t
     {
         kIgnore,
@@ -20,32 +18,33 @@ public:
         kCallback
     };
 
+    bool enabled = false;
+    Action inside = Action::kKill;
+    Action outside = Action::kIgnore;
+    Action enter = Action::kIgnore;
+    Action exit = Action::kIgnore;
+    ParticleTriggerMode colliderQueryMode = kMeetAnyCollider; ///< what scripts learn of the colliders
+    float radiusScale = 1;
+    dynamic_array<PPtr<Component>> primitives{kMemParticles};
+};
+
+/// Does something to particles that are in colliders, enter or leave them.
+class TriggerModule final : public ParticleSystemModule<TriggerModule, TriggerSettings>
+{
+public:
     static const char* GetTypeString() { return "TriggerModule"; }
+    static constexpr int16_t kVersion = 2;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    TriggerModule() { Reset(); }
-
-    void Reset() override;
+    void ReadOldLayout(TransferFunction& transfer);
 
     /// Finds the colliders, for the jobs of an update.
     void Prepare(ParticleSystemUpdateContext& context);
     /// `steps`: for each lane of a group. `isStep`: all particles, and not new ones alone.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep);
 
-    Action inside;
-    Action outside;
-    Action enter;
-    Action exit;
-    ParticleTriggerMode colliderQueryMode; ///< what scripts learn of the colliders
-    float radiusScale;
-    dynamic_array<PPtr<Component>> primitives{kMemParticles};
-
 private:
     bool NeedsHistory() const { return enter == Action::kCallback || exit != Action::kIgnore; }
     void TellOfEvents(ParticleSystemUpdateContext& context, size_t first, std::span<const ParticleTriggerSweeps> sweeps,
                       size_t end) const;
     void LeaveAll(ParticleSystemUpdateContext& context, size_t end) const;
-    template <class TransferFunction>
-    void ReadOldLayout(TransferFunction& transfer);
 };

@@ -9,10 +9,8 @@
 class ParticleSystemForceField;
 class ParticleSystemUpdateContext;
 
-/// Lets particles feel the force fields and the wind of the scene.
-class ExternalForcesModule final : public ParticleSystemModule
+struct ExternalForcesSettings
 {
-public:
     /// Which of them.
     enum class Filter : int32_t
     {
@@ -21,13 +19,21 @@ public:
         kLayerMaskAndList
     };
 
+    bool enabled = false;
+    MinMaxCurve multiplierCurve{1}; ///< over a particle's life
+    Filter influenceFilter = Filter::kLayerMask;
+    BitField influenceMask = {~0u};
+    dynamic_array<PPtr<ParticleSystemForceField>> influenceList{kMemParticles};
+};
+
+/// Lets particles feel the force fields and the wind of the scene.
+class ExternalForcesModule final : public ParticleSystemModule<ExternalForcesModule, ExternalForcesSettings>
+{
+public:
     static const char* GetTypeString() { return "ExternalForcesModule"; }
+    static constexpr int16_t kVersion = 2;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    ExternalForcesModule() { Reset(); }
-
-    void Reset() override;
+    void ReadOldLayout(TransferFunction& transfer);
 
     /// Finds what is there, for the jobs of an update.
     void Prepare(ParticleSystemUpdateContext& context);
@@ -36,11 +42,6 @@ public:
 
     /// Whether it acts on the system at present.
     bool IsAffectedBy(const ParticleSystemForceField* field) const;
-
-    MinMaxCurve multiplierCurve; ///< over a particle's life
-    Filter influenceFilter;
-    BitField influenceMask;
-    dynamic_array<PPtr<ParticleSystemForceField>> influenceList{kMemParticles};
 
 private:
     bool HasInLayers(const ParticleSystemForceField& field) const;

@@ -1,49 +1,38 @@
 #include "Modules/ParticleSystem/Noise/NoiseModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
 void NoiseModule::Reset()
 {
-    enabled = separateAxes = remapEnabled = false;
-    damping = true;
-    frequency = 0.5f;
-    octaves = 1;
-    octaveMultiplier = 0.5f;
-    octaveScale = 2;
-    quality = Quality::k2D;
+    ParticleSystemModule::Reset();
     scrollOffset = 0;
-    for (MinMaxCurve* curve : {&strength, &strengthY, &strengthZ, &positionAmount})
-        curve->Reset(MinMaxCurve::kConstant, 1);
-    for (MinMaxCurve* curve : {&scrollSpeed, &rotationAmount, &sizeAmount})
-        curve->Reset(MinMaxCurve::kConstant, 0);
-    for (MinMaxCurve* curve : {&remap, &remapY, &remapZ})
-        curve->Reset(MinMaxCurve::kCurve, 1, -1, 1);
 }
 
-template <class TransferFunction>
-void NoiseModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, strength, "strength", kCurveRange);
-    TransferInRange(transfer, strengthY, "strengthY", kCurveRange);
-    TransferInRange(transfer, strengthZ, "strengthZ", kCurveRange);
-    transfer.Transfer(separateAxes, "separateAxes");
-    transfer.Align();
-    TransferInRange(transfer, frequency, "frequency", kFrequencyRange);
-    transfer.Transfer(damping, "damping");
-    transfer.Align();
-    TransferInRange(transfer, octaves, "octaves", kOctaveRange);
-    TransferInRange(transfer, octaveMultiplier, "octaveMultiplier", kFactorRange);
-    TransferInRange(transfer, octaveScale, "octaveScale", kOctaveScaleRange);
-    TransferInRange(transfer, quality, "quality", Quality::k3D);
-    TransferInRange(transfer, scrollSpeed, "scrollSpeed", kCurveRange);
-    TransferInRange(transfer, remap, "remap", kCurveRange);
-    TransferInRange(transfer, remapY, "remapY", kCurveRange);
-    TransferInRange(transfer, remapZ, "remapZ", kCurveRange);
-    transfer.Transfer(remapEnabled, "remapEnabled");
-    transfer.Align();
-    transfer.Transfer(positionAmount, "positionAmount");
-    transfer.Transfer(rotationAmount, "rotationAmount");
-    transfer.Transfer(sizeAmount, "sizeAmount");
-}
-IMPLEMENT_MODULE_TRANSFER(NoiseModule)
+using M = NoiseModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "NoiseModule",
+    Switch<M>(),
+    Animated<&M::strength, M::kCurveRange>{"strength", "strength", "strengthX"},
+    Animated<&M::strengthY, M::kCurveRange>{"strengthY"},
+    Animated<&M::strengthZ, M::kCurveRange>{"strengthZ"},
+    Setting<&M::separateAxes>{"separateAxes"},
+    Align(),
+    Animated<&M::frequency, M::kFrequencyRange>{"frequency"},
+    Animated<&M::damping>{"damping"},
+    Align(),
+    Setting<&M::octaves, M::kOctaveRange>{"octaves", "octaveCount"},
+    Animated<&M::octaveMultiplier, kFactorRange>{"octaveMultiplier"},
+    Animated<&M::octaveScale, M::kOctaveScaleRange>{"octaveScale"},
+    Setting<&M::quality, M::Quality::k3D>{"quality"},
+    Animated<&M::scrollSpeed, M::kCurveRange>{"scrollSpeed"},
+    Animated<&M::remap, M::kCurveRange>{"remap", "remap", "remapX"},
+    Animated<&M::remapY, M::kCurveRange>{"remapY"},
+    Animated<&M::remapZ, M::kCurveRange>{"remapZ"},
+    Setting<&M::remapEnabled>{"remapEnabled"},
+    Align(),
+    Animated<&M::positionAmount, WithoutMultiplier{}>{"positionAmount"},
+    Animated<&M::rotationAmount, WithoutMultiplier{}>{"rotationAmount"},
+    Animated<&M::sizeAmount, WithoutMultiplier{}>{"sizeAmount"},
+};
+IMPLEMENT_PARTICLE_MODULE(NoiseModule)

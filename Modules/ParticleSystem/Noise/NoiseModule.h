@@ -7,10 +7,8 @@ class ParticleBuffer;
 class ParticleSystemMainSettings;
 struct ParticleSystemRuntimeState;
 
-/// Stirs particles by a field of noise.
-class NoiseModule final : public ParticleSystemModule
+struct NoiseSettings
 {
-public:
     /// In how many dimensions the field changes.
     enum class Quality : int32_t
     {
@@ -24,13 +22,35 @@ public:
     static constexpr SettingRange<int32_t> kOctaveRange = {1, 4};
     static constexpr SettingRange<float> kOctaveScaleRange = {1, 4};
 
+    bool enabled = false;
+    MinMaxCurve strength{1}; ///< of all axes, or with separateAxes of x
+    MinMaxCurve strengthY{1};
+    MinMaxCurve strengthZ{1};
+    float frequency = 0.5f;
+    bool separateAxes = false;
+    bool damping = true; ///< the finer the noise, the weaker
+    int32_t octaves = 1;
+    float octaveMultiplier = 0.5f; ///< of the strength, from one to the next
+    float octaveScale = 2;         ///< of the frequency
+    Quality quality = Quality::k2D;
+    MinMaxCurve scrollSpeed{0}; ///< over the loop
+    MinMaxCurve remap{MinMaxCurve::kCurve, 1, -1, 1};
+    MinMaxCurve remapY{MinMaxCurve::kCurve, 1, -1, 1};
+    MinMaxCurve remapZ{MinMaxCurve::kCurve, 1, -1, 1};
+    bool remapEnabled = false;
+    MinMaxCurve positionAmount{1};
+    MinMaxCurve rotationAmount{0};
+    MinMaxCurve sizeAmount{0};
+};
+
+/// Stirs particles by a field of noise.
+class NoiseModule final : public ParticleSystemModule<NoiseModule, NoiseSettings>
+{
+public:
     static const char* GetTypeString() { return "NoiseModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
 
-    NoiseModule() { Reset(); }
+    void Reset();
 
-    void Reset() override;
     void ResetSeeds(uint32_t) { scrollOffset = 0; }
 
     /// `steps`: for each lane of a group. `scrolls`: the field moves on.
@@ -39,27 +59,8 @@ public:
     /// Changes the present sizes. `isFirst`: no other module has written them in this step.
     void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end, bool isFirst) const;
 
-    MinMaxCurve strength; ///< of all axes, or with separateAxes of x
-    MinMaxCurve strengthY;
-    MinMaxCurve strengthZ;
-    float frequency;
-    bool separateAxes;
-    bool damping; ///< the finer the noise, the weaker
-    int32_t octaves;
-    float octaveMultiplier; ///< of the strength, from one to the next
-    float octaveScale;      ///< of the frequency
-    Quality quality;
-    MinMaxCurve scrollSpeed; ///< over the loop
-    MinMaxCurve remap;
-    MinMaxCurve remapY;
-    MinMaxCurve remapZ;
-    bool remapEnabled;
-    MinMaxCurve positionAmount;
-    MinMaxCurve rotationAmount;
-    MinMaxCurve sizeAmount;
-
     // While the system runs
-    double scrollOffset;
+    double scrollOffset = 0;
 
 private:
     struct Range;

@@ -2,36 +2,29 @@
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ModuleSpace.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
 #include <cmath>
 
-void ClampVelocityModule::Reset()
-{
-    enabled = inWorldSpace = separateAxes = false;
-    multiplyDragByParticleSize = multiplyDragByParticleVelocity = true;
-    dampen = 0;
-    drag.Reset(MinMaxCurve::kConstant, 0);
-}
-
-template <class TransferFunction>
-void ClampVelocityModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, x, "x", kNotNegative);
-    TransferInRange(transfer, y, "y", kNotNegative);
-    TransferInRange(transfer, z, "z", kNotNegative);
-    TransferInRange(transfer, magnitude, "magnitude", kNotNegative);
-    transfer.Transfer(separateAxes, "separateAxis");
-    transfer.Transfer(inWorldSpace, "inWorldSpace");
-    transfer.Transfer(multiplyDragByParticleSize, "multiplyDragByParticleSize");
-    transfer.Transfer(multiplyDragByParticleVelocity, "multiplyDragByParticleVelocity");
-    transfer.Align();
-    TransferInRange(transfer, dampen, "dampen", kFactorRange);
-    TransferInRange(transfer, drag, "drag", kDragRange);
-}
-IMPLEMENT_MODULE_TRANSFER(ClampVelocityModule)
+using M = ClampVelocityModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "LimitVelocityOverLifetimeModule",
+    Switch<M>(),
+    Animated<&M::x, kNotNegative>{"x", "limitX"},
+    Animated<&M::y, kNotNegative>{"y", "limitY"},
+    Animated<&M::z, kNotNegative>{"z", "limitZ"},
+    Animated<&M::magnitude, kNotNegative>{"magnitude", "limit"},
+    Setting<&M::separateAxes>{"separateAxis", "separateAxes"},
+    Setting<&M::inWorldSpace, AsSpace{}>{"inWorldSpace", "space"},
+    Setting<&M::multiplyDragByParticleSize>{"multiplyDragByParticleSize"},
+    Setting<&M::multiplyDragByParticleVelocity>{"multiplyDragByParticleVelocity"},
+    Align(),
+    Animated<&M::dampen, kFactorRange>{"dampen"},
+    Animated<&M::drag, M::kDragRange>{"drag"},
+};
+IMPLEMENT_PARTICLE_MODULE(ClampVelocityModule)
 
 static XorshiftRandom4 MakeLimitRandom(const ParticleBuffer& particles, size_t first)
 {

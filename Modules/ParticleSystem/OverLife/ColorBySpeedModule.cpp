@@ -1,24 +1,18 @@
 #include "Modules/ParticleSystem/OverLife/ColorBySpeedModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/OverLife/BySpeed.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Runtime/Math/ColorLanes.h"
 
-void ColorBySpeedModule::Reset()
-{
-    enabled = false;
-    gradient.Reset(MinMaxGradient::kGradient);
-    range = {0, 1};
-}
-
-template <class TransferFunction>
-void ColorBySpeedModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(gradient, "gradient");
-    TransferInRange(transfer, range, "range", kNotNegative);
-}
-IMPLEMENT_MODULE_TRANSFER(ColorBySpeedModule)
+using M = ColorBySpeedModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "ColorBySpeedModule",
+    Switch<M>(),
+    Animated<&M::gradient>{"gradient", "color"},
+    Animated<&M::range, kNotNegative>{"range"},
+};
+IMPLEMENT_PARTICLE_MODULE(ColorBySpeedModule)
 
 static constexpr uint32_t kRandomOffset = 0x40EB95E4;
 

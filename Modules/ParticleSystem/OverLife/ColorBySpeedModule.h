@@ -6,22 +6,21 @@
 class ParticleBuffer;
 struct ParticleRecord;
 
+struct ColorBySpeedSettings
+{
+    bool enabled = false;
+    MinMaxGradient gradient{MinMaxGradient::kGradient}; ///< over the range of speeds
+    Vector2f range = {0, 1};
+};
+
 /// Particles change their colour with their speed.
-class ColorBySpeedModule final : public ParticleSystemModule
+class ColorBySpeedModule final : public ParticleSystemModule<ColorBySpeedModule, ColorBySpeedSettings>
 {
 public:
     static const char* GetTypeString() { return "ColorBySpeedModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    ColorBySpeedModule() { Reset(); }
-
-    void Reset() override;
+    static constexpr bool kIsDrawn = true;
 
     /// Multiplies a colour for each particle. There is room for a multiple of 4.
     void UpdateColors(const ParticleBuffer& particles, ColorRGBA32* colors) const;
     ColorRGBA32 EvaluateColor(const ParticleRecord& particle, ColorRGBA32 color) const;
-
-    MinMaxGradient gradient; ///< over the range of speeds
-    Vector2f range;
 };

@@ -1,23 +1,18 @@
 #include "Modules/ParticleSystem/OverLife/ColorModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Runtime/Math/ColorLanes.h"
 
-void ColorModule::Reset()
-{
-    enabled = false;
-    gradient.Reset(MinMaxGradient::kGradient);
-}
-
-template <class TransferFunction>
-void ColorModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(gradient, "gradient");
-}
-IMPLEMENT_MODULE_TRANSFER(ColorModule)
+using M = ColorModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "ColorOverLifetimeModule",
+    Switch<M>(),
+    Animated<&M::gradient>{"gradient", "color"},
+};
+IMPLEMENT_PARTICLE_MODULE(ColorModule)
 
 static constexpr uint32_t kRandomOffset = 0x591BC05C;
 

@@ -6,21 +6,20 @@
 class ParticleBuffer;
 struct ParticleRecord;
 
+struct ColorSettings
+{
+    bool enabled = false;
+    MinMaxGradient gradient{MinMaxGradient::kGradient};
+};
+
 /// Particles change their colour over their life.
-class ColorModule final : public ParticleSystemModule
+class ColorModule final : public ParticleSystemModule<ColorModule, ColorSettings>
 {
 public:
     static const char* GetTypeString() { return "ColorModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    ColorModule() { Reset(); }
-
-    void Reset() override;
+    static constexpr bool kIsDrawn = true;
 
     /// Multiplies a colour for each particle. There is room for a multiple of 4.
     void UpdateColors(const ParticleBuffer& particles, ColorRGBA32* colors) const;
     ColorRGBA32 EvaluateColor(const ParticleRecord& particle, ColorRGBA32 color) const;
-
-    MinMaxGradient gradient;
 };

@@ -44,7 +44,6 @@ void ChangeField(const ParticleModuleStruct& module, Field* field, Change change
 static const ParticleInternalCalls s_Calls(
     []
     {
-        ParticleModuleCalls<CustomDataModule>(CUSTOM_DATA).Bind<&CustomDataModule::enabled>("enabled");
         BindInternalCall(CUSTOM_DATA "::GetMode_Injected",
                          [](const ParticleModuleStruct& module, int32_t stream, ScriptingExceptionPtr* exception)
                          {

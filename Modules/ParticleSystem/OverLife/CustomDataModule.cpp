@@ -1,49 +1,40 @@
 #include "Modules/ParticleSystem/OverLife/CustomDataModule.h"
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-void CustomDataModule::Reset()
+using M = CustomDataModule;
+using Stream = M::Stream;
+template <int kStream, auto kPart>
+static constexpr auto kField = [](CustomDataSettings& settings) -> auto&
 {
-    enabled = false;
-    for (Stream& stream : streams)
-    {
-        stream.mode = Mode::kDisabled;
-        stream.vectorComponentCount = kComponents;
-        stream.color.Reset(MinMaxGradient::kColor);
-        for (MinMaxCurve& component : stream.vector)
-            component.Reset(MinMaxCurve::kConstant, 0);
-    }
-}
+    return settings.streams[kStream].*kPart;
+};
+template <int kStream, int kComponent>
+static constexpr auto kVector = [](CustomDataSettings& settings) -> MinMaxCurve&
+{ return settings.streams[kStream].vector[kComponent]; };
 
-template <class TransferFunction>
-void CustomDataModule::Transfer(TransferFunction& transfer)
-{
-    struct Names
-    {
-        const char* mode;
-        const char* count;
-        const char* color;
-        const char* vector[kComponents];
-    };
-    static constexpr Names kNames[kStreams] = {
-        {"mode0", "vectorComponentCount0", "color0", {"vector0_0", "vector0_1", "vector0_2", "vector0_3"}},
-        {"mode1", "vectorComponentCount1", "color1", {"vector1_0", "vector1_1", "vector1_2", "vector1_3"}}};
-
-    ParticleSystemModule::Transfer(transfer);
-    for (int i = 0; i < kStreams; ++i)
-    {
-        Stream& stream = streams[i];
-        const Names& names = kNames[i];
-        TransferInRange(transfer, stream.mode, names.mode, Mode::kColor);
-        TransferInRange(transfer, stream.vectorComponentCount, names.count, kComponentCountRange);
-        transfer.Transfer(stream.color, names.color);
-        for (int component = 0; component < kComponents; ++component)
-            transfer.Transfer(stream.vector[component], names.vector[component]);
-    }
-}
-IMPLEMENT_MODULE_TRANSFER(CustomDataModule)
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "CustomDataModule",
+    Switch<M>(),
+    Stored<kField<0, &Stream::mode>, M::Mode::kColor>{"mode0"},
+    Stored<kField<0, &Stream::vectorComponentCount>, M::kComponentCountRange>{"vectorComponentCount0"},
+    Unscripted<kField<0, &Stream::color>>{"color0"},
+    Unscripted<kVector<0, 0>>{"vector0_0"},
+    Unscripted<kVector<0, 1>>{"vector0_1"},
+    Unscripted<kVector<0, 2>>{"vector0_2"},
+    Unscripted<kVector<0, 3>>{"vector0_3"},
+    Stored<kField<1, &Stream::mode>, M::Mode::kColor>{"mode1"},
+    Stored<kField<1, &Stream::vectorComponentCount>, M::kComponentCountRange>{"vectorComponentCount1"},
+    Unscripted<kField<1, &Stream::color>>{"color1"},
+    Unscripted<kVector<1, 0>>{"vector1_0"},
+    Unscripted<kVector<1, 1>>{"vector1_1"},
+    Unscripted<kVector<1, 2>>{"vector1_2"},
+    Unscripted<kVector<1, 3>>{"vector1_3"},
+};
+IMPLEMENT_PARTICLE_MODULE(CustomDataModule)
 
 void CustomDataModule::UpdateCustomData(ParticleBuffer& particles, size_t first, size_t end) const
 {

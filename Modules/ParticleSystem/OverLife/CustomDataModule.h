@@ -5,10 +5,8 @@
 
 class ParticleBuffer;
 
-/// Two vectors for each particle, which mean what the game's shaders and scripts make of them.
-class CustomDataModule final : public ParticleSystemModule
+struct CustomDataSettings
 {
-public:
     enum class Mode : int32_t
     {
         kDisabled,
@@ -20,22 +18,23 @@ public:
     static constexpr int kComponents = 4;
     static constexpr SettingRange<int32_t> kComponentCountRange = {1, kComponents};
 
-    static const char* GetTypeString() { return "CustomDataModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    CustomDataModule() { Reset(); }
-
-    void Reset() override;
-
-    void UpdateCustomData(ParticleBuffer& particles, size_t first, size_t end) const;
-
     struct Stream
     {
-        Mode mode;
-        int32_t vectorComponentCount;
+        Mode mode = Mode::kDisabled;
+        int32_t vectorComponentCount = kComponents;
         MinMaxGradient color;
-        MinMaxCurve vector[kComponents];
+        MinMaxCurve vector[kComponents] = {MinMaxCurve(0), MinMaxCurve(0), MinMaxCurve(0), MinMaxCurve(0)};
     };
+
+    bool enabled = false;
     Stream streams[kStreams];
+};
+
+/// Two vectors for each particle, which mean what the game's shaders and scripts make of them.
+class CustomDataModule final : public ParticleSystemModule<CustomDataModule, CustomDataSettings>
+{
+public:
+    static const char* GetTypeString() { return "CustomDataModule"; }
+
+    void UpdateCustomData(ParticleBuffer& particles, size_t first, size_t end) const;
 };

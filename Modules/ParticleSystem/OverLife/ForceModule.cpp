@@ -2,16 +2,9 @@
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ModuleSpace.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Modules/ParticleSystem/TransformDirectionBounds.h"
-
-void ForceModule::Reset()
-{
-    enabled = inWorldSpace = randomizePerFrame = false;
-    for (MinMaxCurve* axis : {&x, &y, &z})
-        axis->Reset(MinMaxCurve::kConstant, 0);
-}
 
 MinMaxAABB ForceModule::CalculateBounds(float lifetime, const Matrix4x4f& worldToLocal) const
 {
@@ -23,18 +16,19 @@ MinMaxAABB ForceModule::CalculateBounds(float lifetime, const Matrix4x4f& worldT
     return inWorldSpace ? TransformDirectionBounds(box, worldToLocal) : box;
 }
 
-template <class TransferFunction>
-void ForceModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(x, "x");
-    transfer.Transfer(y, "y");
-    transfer.Transfer(z, "z");
-    transfer.Transfer(inWorldSpace, "inWorldSpace");
-    transfer.Transfer(randomizePerFrame, "randomizePerFrame");
-    transfer.Align();
-}
-IMPLEMENT_MODULE_TRANSFER(ForceModule)
+using M = ForceModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "ForceOverLifetimeModule",
+    Switch<M>(),
+    Animated<&M::x>{"x"},
+    Animated<&M::y>{"y"},
+    Animated<&M::z>{"z"},
+    Setting<&M::inWorldSpace, AsSpace{}>{"inWorldSpace", "space"},
+    Animated<&M::randomizePerFrame>{"randomizePerFrame", "randomized"},
+    Align(),
+};
+IMPLEMENT_PARTICLE_MODULE(ForceModule)
 
 /// The same numbers in each frame.
 static XorshiftRandom4 MakeParticleRandom(const ParticleBuffer& particles, size_t first)

@@ -9,17 +9,22 @@ class ParticleBuffer;
 class ParticleSystemMainSettings;
 struct ParticleSystemRuntimeState;
 
+struct ForceSettings
+{
+    bool enabled = false;
+    MinMaxCurve x{0};
+    MinMaxCurve y{0};
+    MinMaxCurve z{0};
+    bool inWorldSpace = false; ///< else in the emitter's
+    bool randomizePerFrame = false;
+};
+
 /// A force on all particles, over their life.
-class ForceModule final : public ParticleSystemModule
+class ForceModule final : public ParticleSystemModule<ForceModule, ForceSettings>
 {
 public:
     static const char* GetTypeString() { return "ForceModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
 
-    ForceModule() { Reset(); }
-
-    void Reset() override;
     /// `steps`: for each lane of a group.
     void Update(const ParticleSystemMainSettings& settings, const ParticleSystemRuntimeState& state,
                 ParticleBuffer& particles, size_t first, size_t end, Float4 steps);
@@ -29,12 +34,6 @@ public:
     /// How far the force takes particles within a lifetime.
     MinMaxAABB CalculateBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
     void ResetSeeds(uint32_t seed) { random.SetSeed(seed); }
-
-    MinMaxCurve x;
-    MinMaxCurve y;
-    MinMaxCurve z;
-    bool inWorldSpace; ///< else in the emitter's
-    bool randomizePerFrame;
 
     // While the system runs
     XorshiftRandom4 random;

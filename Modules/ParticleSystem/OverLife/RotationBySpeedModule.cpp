@@ -1,31 +1,23 @@
 #include "Modules/ParticleSystem/OverLife/RotationBySpeedModule.h"
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/OverLife/BySpeed.h"
 #include "Modules/ParticleSystem/OverLife/RotationDirection.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-void RotationBySpeedModule::Reset()
-{
-    enabled = separateAxes = false;
-    x.Reset(MinMaxCurve::kConstant, 0);
-    y.Reset(MinMaxCurve::kConstant, 0);
-    curve.Reset(MinMaxCurve::kConstant, 0.7853982f); // 45 degrees
-    range = {0, 1};
-}
-
-template <class TransferFunction>
-void RotationBySpeedModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(x, "x");
-    transfer.Transfer(y, "y");
-    transfer.Transfer(curve, "curve");
-    transfer.Transfer(separateAxes, "separateAxes");
-    transfer.Align();
-    TransferInRange(transfer, range, "range", kNotNegative);
-}
-IMPLEMENT_MODULE_TRANSFER(RotationBySpeedModule)
+using M = RotationBySpeedModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "RotationBySpeedModule",
+    Switch<M>(),
+    Animated<&M::x>{"x"},
+    Animated<&M::y>{"y"},
+    Animated<&M::curve>{"curve", "z"},
+    Setting<&M::separateAxes>{"separateAxes"},
+    Align(),
+    Animated<&M::range, kNotNegative>{"range"},
+};
+IMPLEMENT_PARTICLE_MODULE(RotationBySpeedModule)
 
 void RotationBySpeedModule::Update(ParticleBuffer& particles, float randomizeDirection, size_t first, size_t end) const
 {

@@ -4,24 +4,22 @@
 
 class ParticleBuffer;
 
+struct RotationBySpeedSettings
+{
+    bool enabled = false;
+    MinMaxCurve x{0}; ///< with separateAxes alone, as is y
+    MinMaxCurve y{0};
+    MinMaxCurve curve{0.7853982f}; ///< about z; all three over the range of speeds
+    Vector2f range = {0, 1};
+    bool separateAxes = false;
+};
+
 /// Particles turn as fast as their speed says. In radians a second.
-class RotationBySpeedModule final : public ParticleSystemModule
+class RotationBySpeedModule final : public ParticleSystemModule<RotationBySpeedModule, RotationBySpeedSettings>
 {
 public:
     static const char* GetTypeString() { return "RotationBySpeedModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    RotationBySpeedModule() { Reset(); }
-
-    void Reset() override;
 
     /// Adds to the angular velocities of a step. `randomizeDirection` is the InitialModule's: some turn the other way.
     void Update(ParticleBuffer& particles, float randomizeDirection, size_t first, size_t end) const;
-
-    MinMaxCurve x; ///< with separateAxes alone, as is y
-    MinMaxCurve y;
-    MinMaxCurve curve; ///< about z; all three over the range of speeds
-    Vector2f range;
-    bool separateAxes;
 };

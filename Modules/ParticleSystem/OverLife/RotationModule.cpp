@@ -1,28 +1,21 @@
 #include "Modules/ParticleSystem/OverLife/RotationModule.h"
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/OverLife/RotationDirection.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-void RotationModule::Reset()
-{
-    enabled = separateAxes = false;
-    x.Reset(MinMaxCurve::kConstant, 0);
-    y.Reset(MinMaxCurve::kConstant, 0);
-    curve.Reset(MinMaxCurve::kConstant, 0.7853982f); // 45 degrees
-}
-
-template <class TransferFunction>
-void RotationModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(x, "x");
-    transfer.Transfer(y, "y");
-    transfer.Transfer(curve, "curve");
-    transfer.Transfer(separateAxes, "separateAxes");
-    transfer.Align();
-}
-IMPLEMENT_MODULE_TRANSFER(RotationModule)
+using M = RotationModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "RotationOverLifetimeModule",
+    Switch<M>(),
+    Animated<&M::x>{"x"},
+    Animated<&M::y>{"y"},
+    Animated<&M::curve>{"curve", "z"},
+    Setting<&M::separateAxes>{"separateAxes"},
+    Align(),
+};
+IMPLEMENT_PARTICLE_MODULE(RotationModule)
 
 static constexpr uint32_t kRandomOffset = 0x6AED452E;
 

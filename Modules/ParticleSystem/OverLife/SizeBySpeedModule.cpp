@@ -1,29 +1,22 @@
 #include "Modules/ParticleSystem/OverLife/SizeBySpeedModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/OverLife/BySpeed.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-void SizeBySpeedModule::Reset()
-{
-    enabled = separateAxes = false;
-    for (MinMaxCurve* axis : {&curve, &y, &z})
-        axis->Reset(MinMaxCurve::kCurve, 1);
-    range = {0, 1};
-}
-
-template <class TransferFunction>
-void SizeBySpeedModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(curve, "curve");
-    transfer.Transfer(y, "y");
-    transfer.Transfer(z, "z");
-    TransferInRange(transfer, range, "range", kNotNegative);
-    transfer.Transfer(separateAxes, "separateAxes");
-    transfer.Align();
-}
-IMPLEMENT_MODULE_TRANSFER(SizeBySpeedModule)
+using M = SizeBySpeedModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "SizeBySpeedModule",
+    Switch<M>(),
+    Animated<&M::curve>{"curve", "size", "x"},
+    Animated<&M::y>{"y"},
+    Animated<&M::z>{"z"},
+    Animated<&M::range, kNotNegative>{"range"},
+    Setting<&M::separateAxes>{"separateAxes"},
+    Align(),
+};
+IMPLEMENT_PARTICLE_MODULE(SizeBySpeedModule)
 
 static constexpr uint32_t kRandomOffset = 0xF3857F6F;
 

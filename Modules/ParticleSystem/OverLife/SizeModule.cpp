@@ -1,28 +1,22 @@
 #include "Modules/ParticleSystem/OverLife/SizeModule.h"
 
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
-#include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-void SizeModule::Reset()
-{
-    enabled = separateAxes = false;
-    for (MinMaxCurve* axis : {&curve, &y, &z})
-        axis->Reset(MinMaxCurve::kCurve, 1);
-}
-
-template <class TransferFunction>
-void SizeModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(curve, "curve");
-    transfer.Transfer(y, "y");
-    transfer.Transfer(z, "z");
-    transfer.Transfer(separateAxes, "separateAxes");
-    transfer.Align();
-}
-IMPLEMENT_MODULE_TRANSFER(SizeModule)
+using M = SizeModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "SizeOverLifetimeModule",
+    Switch<M>(),
+    Animated<&M::curve>{"curve", "size", "x"},
+    Animated<&M::y>{"y"},
+    Animated<&M::z>{"z"},
+    Setting<&M::separateAxes>{"separateAxes"},
+    Align(),
+};
+IMPLEMENT_PARTICLE_MODULE(SizeModule)
 
 static constexpr uint32_t kRandomOffset = 0x8D2C8431;
 

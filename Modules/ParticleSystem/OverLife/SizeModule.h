@@ -5,25 +5,23 @@
 class ParticleBuffer;
 struct ParticleRecord;
 
+struct SizeSettings
+{
+    bool enabled = false;
+    MinMaxCurve curve{MinMaxCurve::kCurve, 1}; ///< of all axes, or with separateAxes of x
+    MinMaxCurve y{MinMaxCurve::kCurve, 1};
+    MinMaxCurve z{MinMaxCurve::kCurve, 1};
+    bool separateAxes = false;
+};
+
 /// Particles grow and shrink over their life.
-class SizeModule final : public ParticleSystemModule
+class SizeModule final : public ParticleSystemModule<SizeModule, SizeSettings>
 {
 public:
     static const char* GetTypeString() { return "SizeModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    SizeModule() { Reset(); }
-
-    void Reset() override;
 
     /// Writes the present sizes.
     void UpdateSizes(ParticleBuffer& particles, size_t first, size_t end) const;
     /// Of one particle, or of its x alone.
     Vector3f EvaluateSize(const ParticleRecord& particle, const Vector3f& size) const;
-
-    MinMaxCurve curve; ///< of all axes, or with separateAxes of x
-    MinMaxCurve y;
-    MinMaxCurve z;
-    bool separateAxes;
 };

@@ -51,6 +51,11 @@ void ParticleSystem::SetPlayOnAwake(bool playOnAwake)
             child->SetPlayOnAwake(playOnAwake);
 }
 
+bool ParticleSystem::IsSubEmitter() const
+{
+    return m_State.drivenFrame == ParticleSystemManager::Get().GetFrameNumber();
+}
+
 /// What is worth having room for.
 size_t ParticleSystem::EstimateMaxParticles() const
 {
@@ -88,7 +93,7 @@ void ParticleSystem::Play(bool allowPrewarm)
         capacity = std::min(capacity, size_t(m_Data->modules.initial.maxNumParticles));
     m_Data->particles.Reserve(capacity);
 
-    if (m_State.isSubEmitter)
+    if (IsSubEmitter())
     {
         if (m_State.playState == ParticleSystemPlayState::kPlaying)
             return;
@@ -152,7 +157,7 @@ void ParticleSystem::EnsurePlayingForEmission()
     {
         m_State.playState = ParticleSystemPlayState::kPlaying;
         m_State.stopEmitting = m_State.justStarted = true;
-        if (!m_State.isSubEmitter && m_State.needsRestart)
+        if (!IsSubEmitter() && m_State.needsRestart)
             ResetSeeds();
         UpdateEmitterTransforms();
         SetTransformInterests(true);
@@ -283,7 +288,7 @@ void ParticleSystem::PerformStopAction()
 {
     if (m_MainSettings.stopAction == ParticleSystemStopAction::kNone)
         return;
-    if (m_State.isSubEmitter)
+    if (IsSubEmitter())
     {
         LogWarningObject(GetInstanceID(),
                          "Sub-emitters may not use stop actions. The Stop action will not be executed.");

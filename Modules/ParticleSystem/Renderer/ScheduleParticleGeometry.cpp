@@ -131,11 +131,11 @@ void ParticleSystemRenderer::PrepareSystem(ParticleSystem& system)
 {
     system.AwaitJob();
     UVModule& uv = system.GetModules().uv;
-    if (!(uv.flip == Vector2f(0, 0))) // of an old file
+    if (uv.flipU != 0 || uv.flipV != 0) // of an old file
     {
-        m_Settings.flip.x = uv.flip.x;
-        m_Settings.flip.y = uv.flip.y;
-        uv.flip = {0, 0};
+        m_Settings.flip.x = uv.flipU;
+        m_Settings.flip.y = uv.flipV;
+        uv.flipU = uv.flipV = 0;
         ReportChange();
     }
     m_Draw = {};

@@ -119,12 +119,7 @@ void ParticleSystem::EmitWithParameters(const ParticleEmissionParameters& parame
     if (modules.lights.enabled)
         modules.lights.SelectParticles(particles, first, emitted);
     const size_t end = first + emitted;
-    if (!parameters.hasVelocity)
-        modules.initial.ApplyStartSpeed(particles, first, end, Splat(time));
-    if (modules.inheritVelocity.enabled && isInWorld)
-        modules.inheritVelocity.ApplyAtBirth(particles, first, end, m_State.emitterVelocity);
-    if (modules.lifetimeByEmitterSpeed.enabled)
-        modules.lifetimeByEmitterSpeed.Apply(particles, first, end, m_State.emitterVelocity);
+    ApplyBirthModules(*context, first, end, Splat(time), m_State.emitterVelocity, !parameters.hasVelocity);
     UpdateCurrentSizes(*context, first, end);
     particles.SetCount(end);
     FinishEmission(*context, oldCount, first);

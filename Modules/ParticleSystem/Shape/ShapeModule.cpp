@@ -1,6 +1,6 @@
 #include "Modules/ParticleSystem/Shape/ShapeModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -10,33 +10,7 @@
 
 void ShapeModule::Reset()
 {
-    enabled = true;
-    type = ParticleShapeType::kConeBase;
-    radius.Reset(1);
-    angle = 25;
-    length = 5;
-    radiusThickness = 1;
-    donutRadius = 0.2f;
-    boxThickness = position = rotation = Vector3f::kZero;
-    arc.Reset(360);
-    scale = Vector3f::kOne;
-
-    placementMode = Placement::kVertex;
-    meshMaterialIndex = 0;
-    meshNormalOffset = 0;
-    useMeshMaterialIndex = false;
-    useMeshColors = true;
-    meshSpawn.Reset(0);
-
-    textureClipChannel = kLastClipChannel;
-    textureClipThreshold = 0;
-    textureColorAffectsParticles = textureAlphaAffectsParticles = true;
-    textureBilinearFiltering = false;
-    textureUVChannel = 0;
-
-    randomDirectionAmount = sphericalDirectionAmount = randomPositionAmount = 0;
-    alignToDirection = false;
-
+    ResetAllBut(mesh, meshRenderer, skinnedMeshRenderer, sprite, spriteRenderer, texture);
     radiusPhase = arcPhase = meshSpawnPhase = {};
     emittedCount = 0;
 }
@@ -47,38 +21,6 @@ void ShapeModule::ResetSeeds(uint32_t seed)
     radiusPhase = arcPhase = meshSpawnPhase = {};
     emittedCount = 0;
 }
-
-namespace
-{
-constexpr SettingRange<float> kAnyValue = {-__builtin_inff(), __builtin_inff()};
-
-template <bool kHasValue>
-struct StoredParameter
-{
-    static const char* GetTypeString() { return "MultiModeParameter"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer)
-    {
-        if constexpr (kHasValue)
-            TransferInRange(transfer, parameter.value, "value", valueRange);
-        TransferInRange(transfer, parameter.mode, "mode", MultiModeParameter::Mode::kEvenSpread);
-        TransferInRange(transfer, parameter.spread, "spread", kFactorRange);
-        transfer.Transfer(parameter.speed, "speed");
-    }
-
-    MultiModeParameter& parameter;
-    SettingRange<float> valueRange = kAnyValue;
-};
-
-template <class TransferFunction>
-void TransferParameter(TransferFunction& transfer, MultiModeParameter& parameter, const char* name,
-                       const SettingRange<float>& valueRange)
-{
-    StoredParameter<true> stored{parameter, valueRange};
-    transfer.Transfer(stored, name);
-    valueRange.Limit(parameter.value);
-}
-} // namespace
 
 template <class TransferFunction>
 void ShapeModule::ReadOldLayout(TransferFunction& transfer)
@@ -111,56 +53,107 @@ void ShapeModule::ReadOldLayout(TransferFunction& transfer)
         randomDirectionAmount = TransferOld<bool>(transfer, "randomDirection");
 }
 
-template <class TransferFunction>
-void ShapeModule::Transfer(TransferFunction& transfer)
+namespace
 {
-    transfer.SetVersion(6);
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, type, "type", ParticleShapeType::kSpriteRenderer);
-    TransferInRange(transfer, angle, "angle", kAngleRange);
-    TransferInRange(transfer, length, "length", kNotNegative);
-    transfer.Transfer(boxThickness, "boxThickness");
-    for (int i = 0; i < 3; ++i)
-        kFactorRange.Limit(boxThickness[i]);
-    TransferInRange(transfer, radiusThickness, "radiusThickness", kFactorRange);
-    TransferInRange(transfer, donutRadius, "donutRadius", kPositive);
-    transfer.Transfer(position, "m_Position");
-    transfer.Transfer(rotation, "m_Rotation");
-    transfer.Transfer(scale, "m_Scale");
+using M = ShapeModule;
+using P = MultiModeParameter;
 
-    TransferInRange(transfer, placementMode, "placementMode", Placement::kTriangle);
-    TransferInRange(transfer, meshMaterialIndex, "m_MeshMaterialIndex", kAnyCount);
-    transfer.Transfer(meshNormalOffset, "m_MeshNormalOffset");
-    StoredParameter<false> storedSpawn{meshSpawn};
-    transfer.Transfer(storedSpawn, "m_MeshSpawn");
-    transfer.Transfer(mesh, "m_Mesh");
-    transfer.Transfer(meshRenderer, "m_MeshRenderer");
-    transfer.Transfer(skinnedMeshRenderer, "m_SkinnedMeshRenderer");
-    transfer.Transfer(sprite, "m_Sprite");
-    transfer.Transfer(spriteRenderer, "m_SpriteRenderer");
-    transfer.Transfer(useMeshMaterialIndex, "m_UseMeshMaterialIndex");
-    transfer.Transfer(useMeshColors, "m_UseMeshColors");
-    transfer.Transfer(alignToDirection, "alignToDirection");
-    transfer.Align();
-
-    transfer.Transfer(texture, "m_Texture");
-    TransferInRange(transfer, textureClipChannel, "m_TextureClipChannel", {0, kLastClipChannel});
-    TransferInRange(transfer, textureClipThreshold, "m_TextureClipThreshold", kFactorRange);
-    TransferInRange(transfer, textureUVChannel, "m_TextureUVChannel", {0, kLastUVChannel});
-    transfer.Transfer(textureColorAffectsParticles, "m_TextureColorAffectsParticles");
-    transfer.Transfer(textureAlphaAffectsParticles, "m_TextureAlphaAffectsParticles");
-    transfer.Transfer(textureBilinearFiltering, "m_TextureBilinearFiltering");
-    transfer.Align();
-
-    TransferInRange(transfer, randomDirectionAmount, "randomDirectionAmount", kFactorRange);
-    TransferInRange(transfer, sphericalDirectionAmount, "sphericalDirectionAmount", kFactorRange);
-    TransferInRange(transfer, randomPositionAmount, "randomPositionAmount", kNotNegative);
-    if (!transfer.IsVersionSmallerOrEqual(3))
+template <auto kRange>
+struct StoredParameter
+{
+    static const char* GetTypeString() { return "MultiModeParameter"; }
+    template <class TransferFunction>
+    void Transfer(TransferFunction& transfer)
     {
-        TransferParameter(transfer, radius, "radius", kPositive);
-        TransferParameter(transfer, arc, "arc", kArcRange);
+        if constexpr (kHasValue)
+            TransferSetting<kRange>(transfer, parameter.value, "value");
+        TransferSetting<P::Mode::kEvenSpread>(transfer, parameter.mode, "mode");
+        TransferSetting<kFactorRange>(transfer, parameter.spread, "spread");
+        transfer.Transfer(parameter.speed, "speed");
     }
-    if (transfer.IsVersionSmallerOrEqual(5))
-        ReadOldLayout(transfer);
-}
-IMPLEMENT_MODULE_TRANSFER(ShapeModule)
+
+    static constexpr bool kHasValue = !std::is_same_v<decltype(kRange), const AnyValue>;
+    P& parameter;
+};
+
+/// A row for a parameter with all its parts. Without a range, files and scripts don't have its value.
+template <P ShapeSettings::*kParameter, auto kRange = AnyValue{}>
+struct Parameter
+{
+    template <auto kPart>
+    static constexpr auto kField = [](ShapeSettings& shape) -> auto&
+    {
+        return shape.*kParameter.*kPart;
+    };
+
+    template <class TransferFunction>
+    void Transfer(M& module, TransferFunction& transfer) const
+    {
+        StoredParameter<kRange> stored{module.*kParameter};
+        transfer.Transfer(stored, name);
+    }
+    void BindCalls(const ParticleModuleCalls<M>& calls) const
+    {
+        const core::string prefix = scriptName;
+        if constexpr (StoredParameter<kRange>::kHasValue)
+            calls.Bind<kField<&P::value>, kRange>(scriptName);
+        calls.Bind<kField<&P::mode>, P::Mode::kEvenSpread>((prefix + "Mode").c_str());
+        calls.Bind<kField<&P::spread>, kFactorRange>((prefix + "Spread").c_str());
+        calls.Bind<kField<&P::speed>>((prefix + "Speed").c_str());
+    }
+    template <class Clips>
+    void AddAnimated(const Clips& clips) const
+    {
+        const auto parts = clips.template For<kParameter>(name);
+        parts.template Add<&P::value, kRange>("value");
+        parts.template Add<&P::spread, kFactorRange>("spread");
+        parts.template Add<&P::speed>("speed");
+    }
+
+    const char* name;
+    const char* scriptName;
+};
+} // namespace
+
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "ShapeModule",
+    Switch<M>(),
+    Setting<&M::type, ParticleShapeType::kSpriteRenderer>{"type", "shapeType"},
+    Animated<&M::angle, M::kAngleRange>{"angle"},
+    Animated<&M::length, kNotNegative>{"length"},
+    Animated<&M::boxThickness, kFactorRange>{"boxThickness"},
+    Animated<&M::radiusThickness, kFactorRange>{"radiusThickness"},
+    Setting<&M::donutRadius, kPositive>{"donutRadius"},
+    Animated<&M::position>{"m_Position", "position"},
+    Animated<&M::rotation>{"m_Rotation", "rotation"},
+    Animated<&M::scale>{"m_Scale", "scale"},
+    Setting<&M::placementMode, M::Placement::kTriangle>{"placementMode", "meshShapeType"},
+    Animated<&M::meshMaterialIndex, kAnyCount>{"m_MeshMaterialIndex", "meshMaterialIndex"},
+    Animated<&M::meshNormalOffset>{"m_MeshNormalOffset", "normalOffset"},
+    Parameter<&M::meshSpawn>{"m_MeshSpawn", "meshSpawn"},
+    Setting<&M::mesh>{"m_Mesh", "mesh"},
+    Setting<&M::meshRenderer>{"m_MeshRenderer", "meshRenderer"},
+    Setting<&M::skinnedMeshRenderer>{"m_SkinnedMeshRenderer", "skinnedMeshRenderer"},
+    Setting<&M::sprite>{"m_Sprite", "sprite"},
+    Setting<&M::spriteRenderer>{"m_SpriteRenderer", "spriteRenderer"},
+    Animated<&M::useMeshMaterialIndex>{"m_UseMeshMaterialIndex", "useMeshMaterialIndex"},
+    Animated<&M::useMeshColors>{"m_UseMeshColors", "useMeshColors"},
+    Animated<&M::alignToDirection>{"alignToDirection"},
+    Align(),
+    Stored<&M::texture>{"m_Texture"},
+    Setting<&M::textureClipChannel, M::kClipChannelRange, M::kClipChannelRange.max>{"m_TextureClipChannel",
+                                                                                    "textureClipChannel"},
+    Animated<&M::textureClipThreshold, kFactorRange>{"m_TextureClipThreshold", "textureClipThreshold"},
+    Setting<&M::textureUVChannel, M::kUVChannelRange>{"m_TextureUVChannel", "textureUVChannel"},
+    Setting<&M::textureColorAffectsParticles>{"m_TextureColorAffectsParticles", "textureColorAffectsParticles"},
+    Setting<&M::textureAlphaAffectsParticles>{"m_TextureAlphaAffectsParticles", "textureAlphaAffectsParticles"},
+    Setting<&M::textureBilinearFiltering>{"m_TextureBilinearFiltering", "textureBilinearFiltering"},
+    Align(),
+    Animated<&M::randomDirectionAmount, kFactorRange>{"randomDirectionAmount"},
+    Animated<&M::sphericalDirectionAmount, kFactorRange>{"sphericalDirectionAmount"},
+    Animated<&M::randomPositionAmount, kNotNegative>{"randomPositionAmount"},
+    Parameter<&M::radius, kPositive>{"radius", "radius"},
+    Parameter<&M::arc, M::kArcRange>{"arc", "arc"},
+};
+IMPLEMENT_PARTICLE_MODULE(ShapeModule)

@@ -45,10 +45,8 @@ enum class ParticleShapeType : int32_t
     kSpriteRenderer
 };
 
-/// Where new particles start, and in which direction.
-class ShapeModule final : public ParticleSystemModule
+struct ShapeSettings
 {
-public:
     enum class Placement : int32_t
     {
         kVertex,
@@ -58,17 +56,56 @@ public:
 
     static constexpr SettingRange<float> kAngleRange = {0, 90};
     static constexpr SettingRange<float> kArcRange = {0, 360};
-    static constexpr int32_t kLastClipChannel = 3;
-    static constexpr int32_t kLastUVChannel = 7;
+    static constexpr SettingRange<int32_t> kClipChannelRange = {0, 3};
+    static constexpr SettingRange<int32_t> kUVChannelRange = {0, 7};
 
+    bool enabled = true;
+    ParticleShapeType type = ParticleShapeType::kConeBase;
+    MultiModeParameter radius{1}; ///< or half the length of an edge
+    float angle = 25;             ///< of cones, in degrees
+    float length = 5;             ///< of cones
+    float radiusThickness = 1;    ///< 0: from the surface alone, 1: from the whole shape
+    float donutRadius = 0.2f;
+    Vector3f boxThickness = Vector3f::kZero;
+    MultiModeParameter arc{360}; ///< in degrees
+    Vector3f position = Vector3f::kZero;
+    Vector3f rotation = Vector3f::kZero; ///< in degrees
+    Vector3f scale = Vector3f::kOne;
+    Placement placementMode = Placement::kVertex;
+    int32_t meshMaterialIndex = 0;
+    float meshNormalOffset = 0;
+    bool useMeshMaterialIndex = false;
+    bool useMeshColors = true;
+    MultiModeParameter meshSpawn{0}; ///< has no value
+    PPtr<Mesh> mesh;
+    PPtr<MeshRenderer> meshRenderer;
+    PPtr<SkinnedMeshRenderer> skinnedMeshRenderer;
+    PPtr<Sprite> sprite;
+    PPtr<SpriteRenderer> spriteRenderer;
+    PPtr<Texture2D> texture; ///< gives new particles their colour, or takes them away
+    int32_t textureClipChannel = kClipChannelRange.max;
+    float textureClipThreshold = 0;
+    bool textureColorAffectsParticles = true;
+    bool textureAlphaAffectsParticles = true;
+    bool textureBilinearFiltering = false;
+    int32_t textureUVChannel = 0;
+    float randomDirectionAmount = 0;
+    float sphericalDirectionAmount = 0;
+    float randomPositionAmount = 0;
+    bool alignToDirection = false;
+};
+
+/// Where new particles start, and in which direction.
+class ShapeModule final : public ParticleSystemModule<ShapeModule, ShapeSettings>
+{
+public:
     static const char* GetTypeString() { return "ShapeModule"; }
+    static constexpr int16_t kVersion = 6;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    ShapeModule() { Reset(); }
+    void ReadOldLayout(TransferFunction& transfer);
 
     /// All but what the shape is taken from.
-    void Reset() override;
+    void Reset();
 
     void ResetSeeds(uint32_t seed);
 
@@ -98,54 +135,13 @@ public:
                 type == ParticleShapeType::kSpriteRenderer);
     }
 
-    ParticleShapeType type;
-    MultiModeParameter radius; ///< or half the length of an edge
-    float angle;               ///< of cones, in degrees
-    float length;              ///< of cones
-    float radiusThickness;     ///< 0: from the surface alone, 1: from the whole shape
-    float donutRadius;
-    Vector3f boxThickness;
-    MultiModeParameter arc; ///< in degrees
-    Vector3f position;
-    Vector3f rotation; ///< in degrees
-    Vector3f scale;
-
-    Placement placementMode;
-    int32_t meshMaterialIndex;
-    float meshNormalOffset;
-    bool useMeshMaterialIndex;
-    bool useMeshColors;
-    MultiModeParameter meshSpawn; ///< has no value
-    PPtr<Mesh> mesh;
-    PPtr<MeshRenderer> meshRenderer;
-    PPtr<SkinnedMeshRenderer> skinnedMeshRenderer;
-    PPtr<Sprite> sprite;
-    PPtr<SpriteRenderer> spriteRenderer;
-
-    PPtr<Texture2D> texture; ///< gives new particles their colour, or takes them away
-    int32_t textureClipChannel;
-    float textureClipThreshold;
-    bool textureColorAffectsParticles;
-    bool textureAlphaAffectsParticles;
-    bool textureBilinearFiltering;
-    int32_t textureUVChannel;
-
-    float randomDirectionAmount;
-    float sphericalDirectionAmount;
-    float randomPositionAmount;
-    bool alignToDirection;
-
     // While the system runs
     AABB sourceBounds = AABB::kZero; ///< of the mesh or the sprite
     XorshiftRandom4 random;
     MultiModePhase radiusPhase;
     MultiModePhase arcPhase;
     MultiModePhase meshSpawnPhase;
-    uint32_t emittedCount; ///< on meshes and sprites
+    uint32_t emittedCount = 0; ///< on meshes and sprites
     ShapeTexture textureData;
     ShapeSource source;
-
-private:
-    template <class TransferFunction>
-    void ReadOldLayout(TransferFunction& transfer);
 };

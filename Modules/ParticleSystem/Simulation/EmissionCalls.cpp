@@ -32,18 +32,12 @@ static const ParticleInternalCalls s_Calls(
     []
     {
         using M = EmissionModule;
-        constexpr ParticleModuleCalls<M> kCalls(EMISSION_MODULE);
-        kCalls.Bind<&M::enabled>("enabled");
-        kCalls.Bind<&M::rateOverTime, M::kRateRange>("rateOverTime");
-        kCalls.Bind<&M::rateOverDistance, M::kRateRange>("rateOverDistance");
-        constexpr SettingRange<int32_t> kBurstCounts = {0, M::kMaxBursts};
-        kCalls.Bind<&M::burstCount, kBurstCounts>("burstCount");
         BindInternalCall(EMISSION_MODULE "::SetBurst_Injected",
                          [](const LiveParticleModuleStruct& module, int32_t index, const ScriptingBurst& value)
                          {
-                             ParticleSystemEmissionBurst* const bursts = module->GetModules().emission.bursts;
+                             auto& bursts = module->GetModules().emission.bursts;
                              if (uint32_t(index) < uint32_t(M::kMaxBursts))
-                                 ChangeParticleSystem(*module, [&] { AssignBurst(bursts[index], value); });
+                                 ChangeParticleSystem(*module, [&] { AssignBurst(bursts[size_t(index)], value); });
                          });
         BindInternalCall(EMISSION_MODULE "::GetBurst_Injected",
                          [](const LiveParticleModuleStruct& module, int32_t index, ScriptingBurst& value)

@@ -59,7 +59,7 @@ uint64_t EmissionModule::EmitOverTime(ParticleSystemEmissionState& state, uint64
         burstTotal += CalculateBurstCount(state, burst, end / duration);
         state.burstFraction = place < 0 ? 1 : 1 - std::min(place, 1.0f);
     };
-    const std::span active(bursts, size_t(burstCount));
+    const auto active = std::span(bursts).first(size_t(burstCount));
     for (const ParticleSystemEmissionBurst& burst : active.first(isWrapped ? active.size() : 0))
         if (burst.time < to)
             fire(burst, to, burst.time / to);

@@ -1,17 +1,8 @@
 #include "Modules/ParticleSystem/Simulation/EmissionModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
 #include <algorithm>
-
-void EmissionModule::Reset()
-{
-    enabled = true;
-    rateOverTime.Reset(MinMaxCurve::kConstant, 10);
-    rateOverDistance.Reset(MinMaxCurve::kConstant, 0);
-    burstCount = 0;
-    std::fill(bursts, bursts + kMaxBursts, ParticleSystemEmissionBurst());
-}
 
 void EmissionModule::CheckConsistency(float duration)
 {
@@ -37,31 +28,25 @@ MinMaxCurve MakeCountCurve(float min, float max)
 }
 } // namespace
 
+using Burst = ParticleSystemEmissionBurst;
+template <>
+constexpr auto kSettings<Burst> = ParticleSettings{
+    nullptr, // scripts have whole ones
+    Animated<&Burst::time, kNotNegative>{"time"},
+    Animated<&Burst::countCurve, kNotNegative>{"countCurve"},
+    Animated<&Burst::cycleCount, kAnyCount>{"cycleCount"},
+    Animated<&Burst::repeatInterval, Burst::kIntervalRange>{"repeatInterval"},
+    Animated<&Burst::probability, kFactorRange>{"probability"},
+};
+
 template <class TransferFunction>
 void ParticleSystemEmissionBurst::Transfer(TransferFunction& transfer)
 {
     transfer.SetVersion(2);
-    TransferInRange(transfer, time, "time", kNotNegative);
-    TransferInRange(transfer, countCurve, "countCurve", kNotNegative);
-    TransferInRange(transfer, cycleCount, "cycleCount", kAnyCount);
-    TransferInRange(transfer, repeatInterval, "repeatInterval", kIntervalRange);
-    TransferInRange(transfer, probability, "probability", kFactorRange);
+    kSettings<Burst>.Transfer(*this, transfer);
     if (transfer.IsVersionSmallerOrEqual(1))
         countCurve = MakeCountCurve(float(TransferOld<uint32_t>(transfer, "minCount")),
                                     float(TransferOld<uint32_t>(transfer, "maxCount")));
-}
-
-template <class TransferFunction>
-void EmissionModule::TransferBursts(TransferFunction& transfer)
-{
-    dynamic_array<ParticleSystemEmissionBurst> stored(bursts, bursts + burstCount, kMemTempAlloc);
-    transfer.Transfer(stored, "m_Bursts");
-    if constexpr (TransferFunction::kIsReading)
-    {
-        std::copy_n(stored.begin(), std::min(stored.size(), size_t(kMaxBursts)), bursts);
-        for (int32_t i = burstCount; i < kMaxBursts; ++i)
-            bursts[i].countCurve.Reset(MinMaxCurve::kConstant, 1);
-    }
 }
 
 template <class TransferFunction>
@@ -71,7 +56,7 @@ void EmissionModule::ReadOldLayout(TransferFunction& transfer)
     {
         const bool isOverDistance = TransferOld<int32_t>(transfer, "m_Type") != 0;
         MinMaxCurve rate(0);
-        TransferInRange(transfer, rate, "rate", kRateRange);
+        TransferSetting<kRateRange>(transfer, rate, "rate");
         rateOverTime = isOverDistance ? MinMaxCurve(0) : rate;
         rateOverDistance = isOverDistance ? rate : MinMaxCurve(0);
         if (isOverDistance)
@@ -99,17 +84,51 @@ void EmissionModule::ReadOldLayout(TransferFunction& transfer)
     }
 }
 
-template <class TransferFunction>
-void EmissionModule::Transfer(TransferFunction& transfer)
+namespace
 {
-    transfer.SetVersion(4);
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, rateOverTime, "rateOverTime", kRateRange);
-    TransferInRange(transfer, rateOverDistance, "rateOverDistance", kRateRange);
-    TransferInRange(transfer, burstCount, "m_BurstCount", SettingRange<int32_t>{0, kMaxBursts});
-    transfer.Align();
-    TransferBursts(transfer);
-    if (transfer.IsVersionSmallerOrEqual(3))
-        ReadOldLayout(transfer);
-}
-IMPLEMENT_MODULE_TRANSFER(EmissionModule)
+using M = EmissionModule;
+
+/// A row for all of them. Files have those that are in use.
+struct Bursts
+{
+    template <size_t kIndex>
+    static constexpr auto kBurst = [](EmissionSettings& settings) -> Burst& { return settings.bursts[kIndex]; };
+
+    template <class TransferFunction>
+    void Transfer(M& module, TransferFunction& transfer) const
+    {
+        auto* const bursts = module.bursts.data();
+        dynamic_array<Burst> stored(bursts, bursts + module.burstCount, kMemTempAlloc);
+        transfer.Transfer(stored, "m_Bursts");
+        if constexpr (TransferFunction::kIsReading)
+        {
+            std::copy_n(stored.begin(), std::min(stored.size(), module.bursts.size()), bursts);
+            for (int32_t i = module.burstCount; i < M::kMaxBursts; ++i)
+                bursts[i].countCurve.Reset(MinMaxCurve::kConstant, 1);
+        }
+    }
+    template <class Clips>
+    void AddAnimated(const Clips& clips) const
+    {
+        const auto getName = [](size_t index)
+        { return core::string("m_Bursts.Array.data[") + core::string(1, char('0' + index)) + "]"; };
+        [&]<size_t... kIndices>(std::index_sequence<kIndices...>)
+        {
+            (kSettings<Burst>.AddAnimated(clips.template For<kBurst<kIndices>>(getName(kIndices))), ...);
+        }
+        (std::make_index_sequence<M::kMaxBursts>());
+    }
+};
+} // namespace
+
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "EmissionModule",
+    Switch<M>(),
+    Animated<&M::rateOverTime, M::kRateRange>{"rateOverTime"},
+    Animated<&M::rateOverDistance, M::kRateRange>{"rateOverDistance"},
+    Animated<&M::burstCount, SettingRange<int32_t>{0, M::kMaxBursts}>{"m_BurstCount", "burstCount"},
+    Align(),
+    Bursts(),
+};
+IMPLEMENT_PARTICLE_MODULE(EmissionModule)

@@ -2,6 +2,8 @@
 
 #include "Modules/ParticleSystem/ParticleSystemModule.h"
 
+#include <array>
+
 struct ParticleSystemEmissionState;
 
 /// Many particles at one moment of the loop, once or again and again.
@@ -20,20 +22,27 @@ struct ParticleSystemEmissionBurst
     float probability = 1;
 };
 
-/// How many particles a system emits, and when.
-class EmissionModule final : public ParticleSystemModule
+struct EmissionSettings
 {
-public:
     static constexpr int32_t kMaxBursts = 8;
     static constexpr SettingRange<float> kRateRange = {0, 10000000};
 
+    bool enabled = true;
+    MinMaxCurve rateOverTime{10};    ///< a second
+    MinMaxCurve rateOverDistance{0}; ///< for each unit that the emitter moves
+    int32_t burstCount = 0;
+    std::array<ParticleSystemEmissionBurst, kMaxBursts> bursts;
+};
+
+/// How many particles a system emits, and when.
+class EmissionModule final : public ParticleSystemModule<EmissionModule, EmissionSettings>
+{
+public:
     static const char* GetTypeString() { return "EmissionModule"; }
+    static constexpr int16_t kVersion = 4;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
+    void ReadOldLayout(TransferFunction& transfer);
 
-    EmissionModule() { Reset(); }
-
-    void Reset() override;
     void CheckConsistency(float duration);
 
     // How many particles are due. Times are in seconds, within the loop.
@@ -46,15 +55,4 @@ public:
     /// Of one firing. `time` goes from 0 to 1.
     static uint64_t CalculateBurstCount(ParticleSystemEmissionState& state, const ParticleSystemEmissionBurst& burst,
                                         float time);
-
-    MinMaxCurve rateOverTime;     ///< a second
-    MinMaxCurve rateOverDistance; ///< for each unit that the emitter moves
-    int32_t burstCount;
-    ParticleSystemEmissionBurst bursts[kMaxBursts];
-
-private:
-    template <class TransferFunction>
-    void TransferBursts(TransferFunction& transfer);
-    template <class TransferFunction>
-    void ReadOldLayout(TransferFunction& transfer);
 };

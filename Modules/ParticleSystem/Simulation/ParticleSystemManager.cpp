@@ -150,6 +150,7 @@ void ParticleSystemManager::BeginUpdateAll()
 {
     const ProfilerMarker::AutoSample sample(s_Update);
     SyncAll();
+    ++m_FrameNumber;
     GetRendererUpdateManager().UpdateType(kRendererParticleSystem, GetRendererScene());
     RefreshTransforms();
     const dynamic_array<ParticleSystem*> systems(m_ActiveSystems, kMemTempAlloc);

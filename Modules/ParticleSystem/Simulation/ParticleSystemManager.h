@@ -38,6 +38,7 @@ public:
     void UpdateAll(std::span<ParticleSystem* const> systems, const float* deltaTime = nullptr);
     /// Ends all jobs.
     void SyncAll();
+    uint32_t GetFrameNumber() const { return m_FrameNumber; }
 
     // --- Who is updated ---
 
@@ -73,6 +74,7 @@ private:
     dynamic_array<ParticleSystem*> m_ActiveSystems{kMemParticles};
     dynamic_array<ParticleSystem*> m_WatchedSystems{kMemParticles}; ///< have left, but their stop action is due
     uint32_t m_MarkNumber = 0;
+    uint32_t m_FrameNumber = 1;
     XorshiftRandom m_SeedRandom;
     bool m_RendersCubemap = false;
     ParticleGeometryMemory m_GeometryMemory;

@@ -198,7 +198,8 @@ void ParticleSystemManager::MarkSubEmitters(ParticleSystem& system)
         if (&child == &system)
             continue;
         ParticleSystemRuntimeState& state = child.GetState();
-        state.stopEmitting = state.modifiedAtRuntime = state.isSubEmitter = true;
+        state.stopEmitting = state.modifiedAtRuntime = true;
+        state.drivenFrame = m_FrameNumber;
         MarkSubEmitters(child);
     }
 }
@@ -208,7 +209,7 @@ void ParticleSystemManager::UpdateAll(std::span<ParticleSystem* const> systems, 
     const ProfilerMarker::AutoSample sample(s_Simulate);
     for (ParticleSystem* system : systems)
     {
-        system->GetState().isSubEmitter = false;
+        system->GetState().drivenFrame = 0;
         if (ParticleSystemRenderer* const renderer = system->FindRenderer())
             renderer->UpdateTrailMaterial(system->GetModules().trail.enabled);
     }
@@ -220,7 +221,7 @@ void ParticleSystemManager::UpdateAll(std::span<ParticleSystem* const> systems, 
 
     UpdateScheduler scheduler(deltaTime);
     for (ParticleSystem* system : systems)
-        if (!system->GetState().isSubEmitter)
+        if (!system->IsSubEmitter())
             scheduler.PrepareRoot(*system);
     scheduler.ScheduleJobs();
     scheduler.AwaitPhysicsReaders();

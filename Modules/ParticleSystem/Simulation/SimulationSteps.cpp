@@ -24,8 +24,8 @@ static ProfilerMarker s_SizeBySpeed("ParticleSystem.SizeOverVelocityModule", kPr
 static ProfilerMarker s_LifetimeByEmitterSpeed("ParticleSystem.LifetimeByEmitterSpeedModule", kProfilerParticles);
 
 /// If it is on.
-template <class Work>
-static void RunModule(ProfilerMarker& marker, const ParticleSystemModule& module, Work work)
+template <class Module, class Work>
+static void RunModule(ProfilerMarker& marker, const Module& module, Work work)
 {
     if (!module.enabled)
         return;
@@ -221,6 +221,19 @@ static bool HasRingBuffer(const ParticleSystemUpdateContext& context)
     return context.settings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled;
 }
 
+void ApplyBirthModules(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 times,
+                       const Vector3f& emitterVelocity, bool appliesStartSpeed)
+{
+    const ParticleSystemModules& modules = context.modules;
+    ParticleBuffer& particles = context.particles;
+    if (appliesStartSpeed)
+        modules.initial.ApplyStartSpeed(particles, first, end, times);
+    if (modules.inheritVelocity.enabled && context.settings.IsInWorldSpace())
+        modules.inheritVelocity.ApplyAtBirth(particles, first, end, emitterVelocity);
+    RunModule(s_LifetimeByEmitterSpeed, modules.lifetimeByEmitterSpeed,
+              [&] { modules.lifetimeByEmitterSpeed.Apply(particles, first, end, emitterVelocity); });
+}
+
 size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission)
 {
     ParticleSystemModules& modules = context.modules;
@@ -259,11 +272,7 @@ size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmissio
             Min(Max(emission.endTime + (emission.startTime - emission.endTime) * fraction, Splat(0)), Splat(1));
 
         const size_t group = first + i, groupEnd = first + std::min(i + 4, count);
-        modules.initial.ApplyStartSpeed(particles, group, groupEnd, loopTime);
-        if (modules.inheritVelocity.enabled && context.settings.IsInWorldSpace())
-            modules.inheritVelocity.ApplyAtBirth(particles, group, groupEnd, emission.emitterVelocity);
-        RunModule(s_LifetimeByEmitterSpeed, modules.lifetimeByEmitterSpeed,
-                  [&] { modules.lifetimeByEmitterSpeed.Apply(particles, group, groupEnd, emission.emitterVelocity); });
+        ApplyBirthModules(context, group, groupEnd, loopTime, emission.emitterVelocity);
         UpdateVelocityModules(context, group, groupEnd, age, false);
         if (modules.trail.HasTrailPerParticle())
             modules.trail.Update(context, group, groupEnd, 0);

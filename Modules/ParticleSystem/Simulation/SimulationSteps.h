@@ -49,6 +49,10 @@ struct ParticleEmission
     bool setsAxisOfRotation = true; ///< from the shape
 };
 
+/// How fast new particles are, and how long they live. They have a direction already. `times` are those of the loop,
+/// from 0 to 1.
+void ApplyBirthModules(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 times,
+                       const Vector3f& emitterVelocity, bool appliesStartSpeed = true);
 /// Makes new particles behind the others, and takes them to the end of the step. Returns the index of the first one:
 /// there may be a gap before it, for FinishEmission to close.
 size_t StartEmission(ParticleSystemUpdateContext& context, const ParticleEmission& emission);

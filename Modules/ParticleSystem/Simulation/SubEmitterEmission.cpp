@@ -2,6 +2,7 @@
 
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSeedRandom.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -14,8 +15,10 @@ void PrepareSubEmitters(ParticleSystemUpdateContext& context)
         ParticleSystem& system = *entry.emitter;
         if (&system == &context.system)
             continue;
+        system.AwaitJob(); // it may play by itself, while a script has the other emit
         ParticleSystemRuntimeState& state = system.GetState();
-        state.stopEmitting = state.isSubEmitter = state.modifiedAtRuntime = true;
+        state.stopEmitting = state.modifiedAtRuntime = true;
+        state.drivenFrame = ParticleSystemManager::Get().GetFrameNumber();
         ParticleSystemUpdateContext::Ref child = ParticleSystemUpdateContext::Create(system, context.flags, 0);
         child->PrepareEmission();
         context.GetSubEmitters(entry.type).push_back({std::move(child), entry.properties, entry.emitProbability});

@@ -111,9 +111,9 @@ TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
     Emit(system, 1);
     modules.size.curve.Reset(MinMaxCurve::kConstant, 3);
     modules.velocity.speedModifier.Reset(MinMaxCurve::kConstant, 0);
-    ParticleSystemModule* const switched[] = {&modules.size, &modules.velocity, &modules.rotation};
-    for (ParticleSystemModule* module : switched)
-        module->enabled = true;
+    bool* const switches[] = {&modules.size.enabled, &modules.velocity.enabled, &modules.rotation.enabled};
+    for (bool* isOn : switches)
+        *isOn = true;
     RunFrames(1);
     const ParticleBuffer& particles = system.GetParticles();
     EXPECT_EQ(particles.GetSizes().x[0], 3);
@@ -121,8 +121,8 @@ TEST_F(ParticleSimulationTest, ModulesLeaveNothingBehindWhenSwitchedOff)
     const float rotation = particles.rotation.z[0];
     EXPECT_GT(rotation, 0);
 
-    for (ParticleSystemModule* module : switched)
-        module->enabled = false;
+    for (bool* isOn : switches)
+        *isOn = false;
     RunFrames(1);
     EXPECT_EQ(particles.GetSizes().x[0], 1);
     EXPECT_NEAR(particles.position.z[0], 0.1f, 0.0001f);
@@ -321,6 +321,39 @@ TEST_F(ParticleSimulationTest, SubEmittersGoThroughTheirStartDelay)
     rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&smoke)});
     RunFrames(10);
     EXPECT_NEAR(smoke.GetState().time, 0.1f, 0.001f);
+}
+
+TEST_F(ParticleSimulationTest, FormerSubEmittersPlayByThemselves)
+{
+    ParticleSystem &fountain = MakeSystem("fountain"), &drops = MakeSystem("drops");
+    drops.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 100);
+    fountain.GetModules().sub.enabled = true;
+    fountain.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&drops)});
+    RunFrames(5);
+    EXPECT_EQ(drops.GetParticles().GetCount(), 0);
+    fountain.StopHierarchy(false, true);
+    RunFrames(5);
+    drops.Play(true);
+    RunFrames(5);
+    EXPECT_GT(drops.GetParticles().GetCount(), 5);
+}
+
+TEST_F(ParticleSimulationTest, ScriptsEmitWhileASubEmitterPlaysByItself)
+{
+    ParticleSystem &fountain = MakeSystem("fountain"), &drops = MakeSystem("drops");
+    fountain.GetModules().sub.enabled = true;
+    fountain.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&drops)});
+    fountain.StopHierarchy(false, true);
+    drops.Play(true);
+    Emit(drops, 10);
+    GetTimeManager().Update(0);
+    ParticleSystemManager::Get().BeginUpdateAll();
+    EXPECT_FALSE(drops.GetLastJob().IsEmpty());
+    fountain.SyncJobs(true);
+    fountain.Emit(3);
+    ParticleSystemManager::Get().EndUpdateAll();
+    EXPECT_EQ(fountain.GetParticles().GetCount(), 3);
+    EXPECT_EQ(drops.GetParticles().GetCount(), 10);
 }
 
 TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)

@@ -1,10 +1,15 @@
 #include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSystemForceField.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Playback/PlaybackState.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -12,7 +17,8 @@
 #include <vector>
 
 // An effect changes in every way while it plays. It comes out the same when somebody looks at it all the time, and when
-// a clone takes its particles over; and nothing is ever drawn outside its bounds, where no camera would look for it.
+// a clone takes its particles over, or when nobody looks for a while; and nothing is ever drawn outside its bounds,
+// where no camera would look for it. In the end it begins anew, and does what a new one with the same settings does.
 
 namespace
 {
@@ -69,6 +75,9 @@ constexpr Curve kCurves[] = {
     CURVE(noise.sizeAmount, -2, 2),
     CURVE(trail.lifetime, 0, 1),
     CURVE(collision.bounce, 0, 1),
+    CURVE(collision.dampen, 0, 1),
+    CURVE(collision.energyLossOnCollision, 0, 1),
+    CURVE(externalForces.multiplierCurve, 0, 2),
 };
 constexpr Switch kSwitches[] = {
     SWITCH(initial.size3D),
@@ -96,6 +105,10 @@ constexpr Switch kSwitches[] = {
     SWITCH(trail.dieWithParticles),
     SWITCH(trail.sizeAffectsLifetime),
     SWITCH(collision.enabled),
+    SWITCH(externalForces.enabled),
+    SWITCH(trigger.enabled),
+    SWITCH(lights.enabled),
+    SWITCH(customData.enabled),
     SWITCH(sub.enabled),
 };
 
@@ -103,15 +116,45 @@ constexpr Switch kSwitches[] = {
 enum class Twist
 {
     kNone,
-    kAsked, ///< for everything, at any time
-    kCloned ///< in the middle of its life
+    kAsked,  ///< for everything, at any time
+    kCloned, ///< in the middle of its life
+    kUnseen  ///< for a while, in which it rests
+};
+
+/// What an effect may meet.
+struct Surroundings
+{
+    Surroundings()
+    {
+        ground.SetSize({4, 1, 4});
+        planet.ChangeParameters().endRange = 3;
+        PhysicsSystem::Step();
+    }
+    Surroundings(const Surroundings&) = delete;
+    ~Surroundings()
+    {
+        for (Component* each : {static_cast<Component*>(&ground), static_cast<Component*>(&gate),
+                                static_cast<Component*>(&planet), static_cast<Component*>(&lamp)})
+            DestroyObjectImmediate(&each->GetGameObject());
+    }
+
+    template <class T>
+    static T& Make(const char* name, const Vector3f& position)
+    {
+        return ParticleFixture::Add<T>(ParticleFixture::MakeGameObject(name, position));
+    }
+
+    BoxCollider& ground = Make<BoxCollider>("ground", {0, -1, 1});
+    BoxCollider& gate = Make<BoxCollider>("gate", {0, 0, 1.5F});
+    ParticleSystemForceField& planet = Make<ParticleSystemForceField>("planet", {1, 1, 1});
+    Light& lamp = Make<Light>("lamp", {0, 0, 0});
 };
 
 /// A fountain over a floor. Below it lies another system, which it may emit into.
 class Effect
 {
 public:
-    Effect()
+    explicit Effect(Surroundings& surroundings) : m_Surroundings(surroundings)
     {
         m_Root = &ParticleFixture::MakeSystem("fountain").GetGameObject();
         GameObject& floor = ParticleFixture::MakeGameObject("floor", {0, -1, 0});
@@ -124,10 +167,18 @@ public:
             modules.emission.rateOverTime.Reset(MinMaxCurve::kConstant, i == 0 ? 50 : 10);
             modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5F);
             modules.collision.planes.push_back(PPtr<Transform>(floor.GetTransform()));
+            modules.trigger.primitives.push_back(PPtr<Component>(&surroundings.gate));
+            modules.lights.light = PPtr<Light>(&surroundings.lamp);
+            modules.lights.ratio = 0.5F;
             ParticleFixture::SetBurst(Get(i), 3);
         }
     }
-    Effect(const Effect&) = delete;
+    /// Has its settings alone.
+    Effect(const Effect& other)
+        : m_Surroundings(other.m_Surroundings), m_Root(static_cast<GameObject*>(CloneObject(*other.m_Root)))
+    {
+    }
+    Effect& operator=(const Effect&) = delete;
     ~Effect() { DestroyObjectImmediate(m_Root); }
 
     GameObject& GetRoot() const { return *m_Root; }
@@ -139,6 +190,7 @@ public:
     void Change(ToldStory& story);
     void Ask() const;
     void ReplaceByClone();
+    void RestUnseen();
     /// What is wrong with it.
     std::string FindFault() const;
 
@@ -146,6 +198,7 @@ private:
     void ChangeSettings(ToldStory& story, ParticleSystem& system);
     void Control(ToldStory& story, ParticleSystem& system);
 
+    Surroundings& m_Surroundings;
     GameObject* m_Root;
 };
 
@@ -187,7 +240,7 @@ void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
 void Effect::Control(ToldStory& story, ParticleSystem& system)
 {
     const int number = story.Pick(20);
-    switch (story.Pick(8))
+    switch (story.Pick(14))
     {
     case 0:
         story.Tell("plays");
@@ -226,6 +279,43 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
                 {PPtr<ParticleSystem>(&Get(1)), SubEmitterType(number % 3), uint32_t(number)});
         system.MarkScriptModified();
         return story.Tell("emits into the other, type %d, with %d", number % 3, number);
+    case 8:
+        system.PrepareChange();
+        system.GetModules().collision.type = CollisionModule::Type(number % 2);
+        system.MarkScriptModified();
+        return story.Tell("collides with %s", number % 2 ? "the ground" : "the plane");
+    case 9:
+    {
+        system.PrepareChange();
+        TriggerModule& trigger = system.GetModules().trigger;
+        TriggerModule::Action* const actions[] = {&trigger.inside, &trigger.outside, &trigger.enter, &trigger.exit};
+        *actions[number % 4] = TriggerModule::Action(number / 4 % 3);
+        system.MarkScriptModified();
+        return story.Tell("does %d at the gate when %d", number / 4 % 3, number % 4);
+    }
+    case 10:
+        system.PrepareChange(true);
+        system.GetModules().trail.mode = TrailModule::Mode(number % 2);
+        system.MarkScriptModified();
+        return story.Tell("has trails of mode %d", number % 2);
+    case 11:
+        system.PrepareChange();
+        system.GetMainSettings().prewarm = number % 2;
+        system.GetMainSettings().looping = number % 3;
+        system.MarkScriptModified();
+        return story.Tell("%s, %s", number % 2 ? "is prewarmed" : "isn't prewarmed", number % 3 ? "loops" : "ends");
+    case 12:
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::renderMode, ParticleRenderMode(number % 5));
+        return story.Tell("is drawn in mode %d", number % 5);
+    case 13:
+    {
+        system.SyncJobs(false);
+        ParticleSystemForceFieldSettings& field = m_Surroundings.planet.ChangeParameters();
+        MinMaxCurve* const curves[] = {&field.gravity, &field.drag, &field.rotationSpeed, &field.directionX};
+        curves[number % 4]->Reset(MinMaxCurve::kConstant, float(number / 4));
+        field.shape = ForceFieldShape(number % 3);
+        return story.Tell("the planet has %d of %d, and shape %d", number / 4, number % 4, number % 3);
+    }
     }
 }
 
@@ -296,6 +386,7 @@ void Effect::ReplaceByClone()
 
         m_Root = &clone;
         ParticleSystem& to = Get(i);
+        to.SyncJobs(true);
         to.SetParticles({records.data(), records.size()}, 0);
         // Records have neither exact ages nor what noise makes of sizes, and collisions look at these.
         ParticleBuffer& copied = to.GetParticles();
@@ -310,6 +401,8 @@ void Effect::ReplaceByClone()
             copy(particles.currentSize.y, copied.currentSize.y);
             copy(particles.currentSize.z, copied.currentSize.z);
         }
+        for (size_t k = 0; k < records.size() && particles.hasTriggerInside && copied.hasTriggerInside; ++k)
+            copied.triggerInside.Set(k, particles.triggerInside[k]);
         SetPlaybackState(to, playback);
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
@@ -331,6 +424,25 @@ void Effect::ReplaceByClone()
         }
     }
     DestroyObjectImmediate(old);
+}
+
+void Effect::RestUnseen()
+{
+    ParticleSystem* const systems[] = {&Get(0), &Get(1)};
+    if (!systems[0]->FindRenderer()->IsInScene() || !systems[1]->FindRenderer()->IsInScene())
+        return; // nothing to be seen yet
+    for (ParticleSystem* system : systems)
+    {
+        system->SyncJobs(true);
+        system->SetCullingMode(ParticleSystemCullingMode::kPause);
+        system->OnBecameInvisible();
+    }
+    ParticleFixture::RunFrames(3);
+    for (ParticleSystem* system : systems)
+    {
+        system->GetState().stopTime = INFINITY; // or it may have ended by the clock, which frames here don't follow
+        system->SetCullingMode(ParticleSystemCullingMode::kAlwaysSimulate);
+    }
 }
 
 std::string Effect::FindFault() const
@@ -363,10 +475,45 @@ std::string Effect::FindFault() const
 /// All particles after each step.
 using Course = std::vector<std::vector<ParticleRecord>>;
 
+void Record(const Effect& effect, Course& course)
+{
+    for (int i = 0; i < 2; ++i)
+    {
+        std::vector<ParticleRecord>& records = course.emplace_back();
+        for (size_t k = 0; k < effect.Get(i).GetParticles().GetCount(); ++k)
+            records.push_back(ReadParticle(effect.Get(i).GetParticles(), k));
+    }
+}
+
+std::string Compare(const Course& expected, const Course& found);
+
+/// Stops it, and has it play beside a new one.
+std::string BeginAnew(Effect& effect)
+{
+    const Effect clone = effect;
+    for (const Effect* each : {&clone, static_cast<const Effect*>(&effect)})
+        each->Get(0).StopHierarchy(true, true);
+    ParticleFixture::RunFrames(2);
+    for (int i = 0; i < 2; ++i) // from which trails take rounded times
+        clone.Get(i).GetModules().trail.trailClock = effect.Get(i).GetModules().trail.trailClock;
+    Course expected, found;
+    for (const Effect* each : {&clone, static_cast<const Effect*>(&effect)})
+        each->Get(0).PlayHierarchy(true);
+    for (int frame = 0; frame < 30; ++frame)
+    {
+        ParticleFixture::RunFrames(1);
+        Record(clone, expected);
+        Record(effect, found);
+    }
+    const std::string fault = Compare(expected, found);
+    return fault.empty() ? "" : "begun anew: " + fault;
+}
+
 std::string Tell(const Story& steps, Twist twist, Course& course)
 {
     ToldStory story(steps);
-    Effect effect;
+    Surroundings surroundings;
+    Effect effect(surroundings);
     while (story.NextStep())
     {
         effect.Change(story);
@@ -380,17 +527,15 @@ std::string Tell(const Story& steps, Twist twist, Course& course)
             if (std::string fault = effect.FindFault(); !fault.empty())
                 return story.GetText() + fault;
         }
-        for (int i = 0; i < 2; ++i)
-        {
-            std::vector<ParticleRecord>& records = course.emplace_back();
-            for (size_t k = 0; k < effect.Get(i).GetParticles().GetCount(); ++k)
-                records.push_back(ReadParticle(effect.Get(i).GetParticles(), k));
-        }
+        Record(effect, course);
         if (twist == Twist::kCloned)
             effect.ReplaceByClone();
+        if (twist == Twist::kUnseen)
+            effect.RestUnseen();
         ParticleFixture::RunFrames(1); // clones don't know how fast they were before it
     }
-    return "";
+    const std::string fault = twist == Twist::kNone ? BeginAnew(effect) : "";
+    return fault.empty() ? "" : story.GetText() + fault;
 }
 
 std::string Compare(const Course& expected, const Course& found)
@@ -420,16 +565,32 @@ std::string Compare(const Course& expected, const Course& found)
     }
     return "";
 }
+
+struct ParticleStoriesTest : ParticleFixture
+{
+    ParticleStoriesTest()
+    {
+        StartPhysics();
+        auto* const quality = MakeObject<QualitySettings>();
+        quality->Reset();
+        SetManagerPtrInContext(kQualitySettings, quality);
+    }
+    ~ParticleStoriesTest() override
+    {
+        DestroyAllObjects();
+        StopPhysics();
+    }
+};
 } // namespace
 
-TEST_F(ParticleFixture, StoriesOfEffectsComeOutTheSame)
+TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
 {
     TellStories({.count = 100, .length = 12},
                 [](const Story& steps) -> std::string
                 {
                     Course expected;
                     std::string fault = Tell(steps, Twist::kNone, expected);
-                    for (const Twist twist : {Twist::kAsked, Twist::kCloned})
+                    for (const Twist twist : {Twist::kAsked, Twist::kCloned, Twist::kUnseen})
                     {
                         if (!fault.empty())
                             return fault;
@@ -438,12 +599,16 @@ TEST_F(ParticleFixture, StoriesOfEffectsComeOutTheSame)
                         if (fault.empty())
                             fault = Compare(expected, found);
                         if (!fault.empty())
-                            fault = (twist == Twist::kAsked ? "asked: " : "cloned: ") + fault;
+                            fault = (twist == Twist::kAsked    ? "asked: "
+                                     : twist == Twist::kCloned ? "cloned: "
+                                                               : "unseen: ") +
+                                    fault;
                     }
                     if (fault.empty())
                         return "";
                     ToldStory story(steps);
-                    Effect effect;
+                    Surroundings surroundings;
+                    Effect effect(surroundings);
                     while (story.NextStep())
                         effect.Change(story);
                     return story.GetText() + "\n" + fault;

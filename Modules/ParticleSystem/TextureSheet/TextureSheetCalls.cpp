@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/ReferenceListCalls.h"
+#include "Modules/ParticleSystem/ModuleCalls.h"
 
 namespace
 {
@@ -59,21 +59,6 @@ void BindSprites()
 static const ParticleInternalCalls s_Calls(
     []
     {
-        using M = UVModule;
-        constexpr ParticleModuleCalls<M, true> kCalls(TEXTURE_SHEET);
-        kCalls.Bind<&M::enabled>("enabled");
-        kCalls.Bind<&M::mode, M::Mode::kSprites>("mode");
-        kCalls.Bind<&M::timeMode, M::TimeMode::kFPS>("timeMode");
-        kCalls.Bind<&M::fps, M::kRateRange>("fps");
-        kCalls.Bind<&M::tilesX, M::kTileRange>("numTilesX");
-        kCalls.Bind<&M::tilesY, M::kTileRange>("numTilesY");
-        kCalls.Bind<&M::animationType, M::AnimationType::kSingleRow>("animation");
-        kCalls.Bind<&M::rowMode, M::RowMode::kMeshIndex, int(M::RowMode::kRandom)>("rowMode");
-        kCalls.Bind<&M::frameOverTime, M::kFrameRange>("frameOverTime");
-        kCalls.Bind<&M::startFrame, M::kFrameRange>("startFrame");
-        kCalls.Bind<&M::rowIndex>("rowIndex");
-        kCalls.Bind<&M::uvChannelMask>("uvChannelMask");
-        kCalls.Bind<&M::speedRange, kNotNegative>("speedRange");
         BindProperty<[](const ParticleModuleStruct& module)
                      {
                          ParticleSystem* const system = module.Find();
@@ -82,7 +67,7 @@ static const ParticleInternalCalls s_Calls(
                      [](const LiveParticleModuleStruct& module, int32_t count)
                      {
                          float cycles = float(count);
-                         M::kRateRange.Limit(cycles);
+                         UVModule::kRateRange.Limit(cycles);
                          ChangeParticleSystem(
                              *module, [&] { module->GetModules().uv.cycles = cycles; }, true);
                      }>(TEXTURE_SHEET, "cycleCount");

@@ -1,53 +1,44 @@
 #include "Modules/ParticleSystem/TextureSheet/UVModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
-
-void UVModule::Reset()
-{
-    enabled = false;
-    mode = Mode::kGrid;
-    timeMode = TimeMode::kLifetime;
-    fps = 30;
-    frameOverTime.Reset(MinMaxCurve::kCurve, kFrameRange.max);
-    startFrame.Reset(MinMaxCurve::kConstant, 0);
-    speedRange = {0, 1};
-    tilesX = tilesY = 1;
-    animationType = AnimationType::kWholeSheet;
-    rowIndex = 0;
-    cycles = 1;
-    uvChannelMask = -1;
-    rowMode = RowMode::kRandom;
-    flip = {0, 0};
-    sprites.resize(1);
-}
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
 void UVModule::CheckConsistency()
 {
     SettingRange<int32_t>{0, tilesY - 1}.Limit(rowIndex);
 }
 
-template <class TransferFunction>
-void UVModule::Transfer(TransferFunction& transfer)
+void UVModule::Reset()
 {
-    transfer.SetVersion(2);
-    ParticleSystemModule::Transfer(transfer);
-    TransferInRange(transfer, mode, "mode", Mode::kSprites);
-    TransferInRange(transfer, timeMode, "timeMode", TimeMode::kFPS);
-    TransferInRange(transfer, fps, "fps", kRateRange);
-    TransferInRange(transfer, frameOverTime, "frameOverTime", kFrameRange);
-    TransferInRange(transfer, startFrame, "startFrame", kFrameRange);
-    TransferInRange(transfer, speedRange, "speedRange", kNotNegative);
-    TransferInRange(transfer, tilesX, "tilesX", kTileRange);
-    TransferInRange(transfer, tilesY, "tilesY", kTileRange);
-    TransferInRange(transfer, animationType, "animationType", AnimationType::kSingleRow);
-    transfer.Transfer(rowIndex, "rowIndex");
-    TransferInRange(transfer, cycles, "cycles", kRateRange);
-    transfer.Transfer(uvChannelMask, "uvChannelMask");
-    TransferInRange(transfer, rowMode, "rowMode", RowMode::kMeshIndex);
-    transfer.Transfer(sprites, "sprites");
-    transfer.Transfer(flip.x, "flipU");
-    transfer.Transfer(flip.y, "flipV");
-    if (transfer.IsVersionSmallerOrEqual(1))
-        rowMode = TransferOld<bool>(transfer, "randomRow", true) ? RowMode::kRandom : RowMode::kCustom;
+    ResetAllBut(sprites);
+    sprites.resize(1);
 }
-IMPLEMENT_MODULE_TRANSFER(UVModule)
+
+template <class TransferFunction>
+void UVModule::ReadOldLayout(TransferFunction& transfer)
+{
+    rowMode = TransferOld<bool>(transfer, "randomRow", true) ? RowMode::kRandom : RowMode::kCustom;
+}
+
+using M = UVModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "TextureSheetAnimationModule",
+    Switch<M>(),
+    Setting<&M::mode, M::Mode::kSprites>{"mode"},
+    Setting<&M::timeMode, M::TimeMode::kFPS>{"timeMode"},
+    Animated<&M::fps, M::kRateRange>{"fps"},
+    Animated<&M::frameOverTime, M::kFrameRange>{"frameOverTime"},
+    Animated<&M::startFrame, M::kFrameRange>{"startFrame"},
+    Animated<&M::speedRange, kNotNegative>{"speedRange"},
+    Setting<&M::tilesX, M::kTileRange>{"tilesX", "numTilesX"},
+    Setting<&M::tilesY, M::kTileRange>{"tilesY", "numTilesY"},
+    Setting<&M::animationType, M::AnimationType::kSingleRow>{"animationType", "animation"},
+    Setting<&M::rowIndex>{"rowIndex"},
+    Stored<&M::cycles, M::kRateRange>{"cycles"},
+    Setting<&M::uvChannelMask>{"uvChannelMask"},
+    Setting<&M::rowMode, M::RowMode::kMeshIndex, M::RowMode::kRandom>{"rowMode"},
+    Stored<&M::sprites>{"sprites"},
+    Stored<&M::flipU>{"flipU"},
+    Stored<&M::flipV>{"flipV"},
+};
+IMPLEMENT_PARTICLE_MODULE(UVModule)

@@ -16,11 +16,8 @@ struct ParticleSpriteInfo
 };
 static_assert(sizeof(ParticleSpriteInfo) == 32);
 
-/// Particles show one picture after another: the tiles of their texture, or a list of sprites. Scripts know it as
-/// TextureSheetAnimationModule.
-class UVModule final : public ParticleSystemModule
+struct UVSettings
 {
-public:
     enum class Mode : int32_t
     {
         kGrid,
@@ -60,13 +57,39 @@ public:
     static constexpr SettingRange<float> kRateRange = {0.0001f, 100000}; ///< of frames a second, and of cycles
     static constexpr SettingRange<int32_t> kTileRange = {1, INT32_MAX};
 
+    bool enabled = false;
+    Mode mode = Mode::kGrid;
+    TimeMode timeMode = TimeMode::kLifetime;
+    float fps = 30;
+    MinMaxCurve frameOverTime{MinMaxCurve::kCurve, kFrameRange.max}; ///< as a part of all frames, as is the next one
+    MinMaxCurve startFrame{0};
+    Vector2f speedRange = {0, 1}; ///< from the first frame to the last, by speed
+    int32_t tilesX = 1;
+    int32_t tilesY = 1;
+    AnimationType animationType = AnimationType::kWholeSheet;
+    int32_t rowIndex = 0;
+    float cycles = 1;
+    int32_t uvChannelMask = -1;
+    RowMode rowMode = RowMode::kRandom;
+    float flipU = 0; ///< from old files: the renderer takes them over
+    float flipV = 0;
+    dynamic_array<SpriteData> sprites{1, {}, kMemParticles};
+};
+
+/// Particles show one picture after another: the tiles of their texture, or a list of sprites. Scripts know it as
+/// TextureSheetAnimationModule.
+class UVModule final : public ParticleSystemModule<UVModule, UVSettings>
+{
+public:
     static const char* GetTypeString() { return "UVModule"; }
+    static constexpr int16_t kVersion = 2;
     template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
+    void ReadOldLayout(TransferFunction& transfer);
+    static constexpr bool kIsDrawn = true;
 
-    UVModule() { Reset(); }
+    /// All but the first sprite.
+    void Reset();
 
-    void Reset() override;
     void CheckConsistency();
 
     /// Whether particles may differ in what they show.
@@ -76,22 +99,6 @@ public:
     void UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, float* frames) const;
     /// For the frames that follow. Returns the texture that the sprites share, or null.
     Texture2D* UpdateSpriteRenderInfo();
-
-    Mode mode;
-    TimeMode timeMode;
-    float fps;
-    MinMaxCurve frameOverTime; ///< as a part of all frames, as is the next one
-    MinMaxCurve startFrame;
-    Vector2f speedRange; ///< from the first frame to the last, by speed
-    int32_t tilesX;
-    int32_t tilesY;
-    AnimationType animationType;
-    int32_t rowIndex;
-    float cycles;
-    int32_t uvChannelMask;
-    RowMode rowMode;
-    Vector2f flip; ///< from old files: the renderer takes it over
-    dynamic_array<SpriteData> sprites{kMemParticles};
 
     /// Of the sprites that can be drawn, in their order. For geometry jobs.
     dynamic_array<ParticleSpriteInfo> spriteRenderInfo{kMemParticles};

@@ -6,10 +6,8 @@
 class ParticleBuffer;
 class ParticleSystemUpdateContext;
 
-/// Particles draw ribbons behind them, or are joined by them.
-class TrailModule final : public ParticleSystemModule
+struct TrailSettings
 {
-public:
     enum class Mode : int32_t
     {
         kPerParticle,
@@ -26,13 +24,36 @@ public:
 
     static constexpr SettingRange<int32_t> kRibbonCountRange = {1, INT32_MAX};
 
+    bool enabled = false;
+    Mode mode = Mode::kPerParticle;
+    float ratio = 1;                ///< the part of the particles that have trails
+    MinMaxCurve lifetime{1};        ///< of a point, as a part of the particle's
+    float minVertexDistance = 0.2f; ///< between two points
+    TextureMode textureMode = TextureMode::kStretch;
+    Vector2f textureScale = {1, 1};
+    int32_t ribbonCount = 1;
+    float shadowBias = 0.5f;
+    bool worldSpace = false; ///< where points stay, whatever the particles do
+    bool dieWithParticles = true;
+    bool sizeAffectsWidth = true;
+    bool sizeAffectsLifetime = false;
+    bool inheritParticleColor = true;
+    bool generateLightingData = false;
+    bool splitSubEmitterRibbons = false; ///< one for each particle from which others come
+    bool attachRibbonsToTransform = false;
+    MinMaxGradient colorOverLifetime;
+    MinMaxCurve widthOverTrail{1};
+    MinMaxGradient colorOverTrail;
+};
+
+/// Particles draw ribbons behind them, or are joined by them.
+class TrailModule final : public ParticleSystemModule<TrailModule, TrailSettings>
+{
+public:
     static const char* GetTypeString() { return "TrailModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
+    static constexpr bool kIsDrawn = true;
 
-    TrailModule() { Reset(); }
-
-    void Reset() override;
+    void Reset();
 
     /// Has particles remember where they are. New ones with a step of 0.
     void Update(ParticleSystemUpdateContext& context, size_t first, size_t end, float step);
@@ -42,27 +63,7 @@ public:
     /// Whether particles remember their way.
     bool HasTrailPerParticle() const { return enabled && mode == Mode::kPerParticle; }
 
-    Mode mode;
-    float ratio;             ///< the part of the particles that have trails
-    MinMaxCurve lifetime;    ///< of a point, as a part of the particle's
-    float minVertexDistance; ///< between two points
-    TextureMode textureMode;
-    Vector2f textureScale;
-    int32_t ribbonCount;
-    float shadowBias;
-    bool worldSpace; ///< where points stay, whatever the particles do
-    bool dieWithParticles;
-    bool sizeAffectsWidth;
-    bool sizeAffectsLifetime;
-    bool inheritParticleColor;
-    bool generateLightingData;
-    bool splitSubEmitterRibbons; ///< one for each particle from which others come
-    bool attachRibbonsToTransform;
-    MinMaxGradient colorOverLifetime;
-    MinMaxCurve widthOverTrail;
-    MinMaxGradient colorOverTrail;
-
     // While the system runs
-    bool arePointsMoved; ///< from the particles' space into the world
-    double trailClock;
+    bool arePointsMoved = false; ///< from the particles' space into the world
+    double trailClock = 0;
 };

@@ -1,16 +1,7 @@
 #include "Modules/ParticleSystem/Velocity/VelocityModule.h"
 
-#include "Modules/ParticleSystem/ModuleTransfer.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 #include "Modules/ParticleSystem/TransformDirectionBounds.h"
-
-void VelocityModule::Reset()
-{
-    enabled = inWorldSpace = false;
-    for (MinMaxCurve* curve :
-         {&x, &y, &z, &orbitalX, &orbitalY, &orbitalZ, &orbitalOffsetX, &orbitalOffsetY, &orbitalOffsetZ, &radial})
-        curve->Reset(MinMaxCurve::kConstant, 0);
-    speedModifier.Reset(MinMaxCurve::kConstant, 1);
-}
 
 MinMaxAABB VelocityModule::CalculateDisplacementBounds(float lifetime, const Matrix4x4f& worldToLocal) const
 {
@@ -20,22 +11,23 @@ MinMaxAABB VelocityModule::CalculateDisplacementBounds(float lifetime, const Mat
     return inWorldSpace ? TransformDirectionBounds(box, worldToLocal) : box;
 }
 
-template <class TransferFunction>
-void VelocityModule::Transfer(TransferFunction& transfer)
-{
-    ParticleSystemModule::Transfer(transfer);
-    transfer.Transfer(x, "x");
-    transfer.Transfer(y, "y");
-    transfer.Transfer(z, "z");
-    transfer.Transfer(orbitalX, "orbitalX");
-    transfer.Transfer(orbitalY, "orbitalY");
-    transfer.Transfer(orbitalZ, "orbitalZ");
-    transfer.Transfer(orbitalOffsetX, "orbitalOffsetX");
-    transfer.Transfer(orbitalOffsetY, "orbitalOffsetY");
-    transfer.Transfer(orbitalOffsetZ, "orbitalOffsetZ");
-    transfer.Transfer(radial, "radial");
-    transfer.Transfer(speedModifier, "speedModifier");
-    transfer.Transfer(inWorldSpace, "inWorldSpace");
-    transfer.Align();
-}
-IMPLEMENT_MODULE_TRANSFER(VelocityModule)
+using M = VelocityModule;
+template <>
+constexpr auto kSettings<M> = ParticleSettings{
+    "VelocityOverLifetimeModule",
+    Switch<M>(),
+    Animated<&M::x>{"x"},
+    Animated<&M::y>{"y"},
+    Animated<&M::z>{"z"},
+    Animated<&M::orbitalX>{"orbitalX"},
+    Animated<&M::orbitalY>{"orbitalY"},
+    Animated<&M::orbitalZ>{"orbitalZ"},
+    Animated<&M::orbitalOffsetX>{"orbitalOffsetX"},
+    Animated<&M::orbitalOffsetY>{"orbitalOffsetY"},
+    Animated<&M::orbitalOffsetZ>{"orbitalOffsetZ"},
+    Animated<&M::radial>{"radial"},
+    Animated<&M::speedModifier>{"speedModifier"},
+    Setting<&M::inWorldSpace, AsSpace{}>{"inWorldSpace", "space"},
+    Align(),
+};
+IMPLEMENT_PARTICLE_MODULE(VelocityModule)

@@ -8,17 +8,28 @@ class ParticleBuffer;
 class ParticleSystemMainSettings;
 struct ParticleSystemRuntimeState;
 
+struct VelocitySettings
+{
+    bool enabled = false;
+    MinMaxCurve x{0}; ///< in units a second
+    MinMaxCurve y{0};
+    MinMaxCurve z{0};
+    MinMaxCurve orbitalX{0}; ///< about the axes, in radians a second
+    MinMaxCurve orbitalY{0};
+    MinMaxCurve orbitalZ{0};
+    MinMaxCurve orbitalOffsetX{0}; ///< of the centre
+    MinMaxCurve orbitalOffsetY{0};
+    MinMaxCurve orbitalOffsetZ{0};
+    MinMaxCurve radial{0}; ///< away from the centre, in units a second
+    MinMaxCurve speedModifier{1};
+    bool inWorldSpace = false; ///< the straight part; else in the emitter's
+};
+
 /// Moves particles on ways of their own: straight on, round a centre, away from it. Over their life.
-class VelocityModule final : public ParticleSystemModule
+class VelocityModule final : public ParticleSystemModule<VelocityModule, VelocitySettings>
 {
 public:
     static const char* GetTypeString() { return "VelocityModule"; }
-    template <class TransferFunction>
-    void Transfer(TransferFunction& transfer);
-
-    VelocityModule() { Reset(); }
-
-    void Reset() override;
 
     /// Whether particles fly faster or slower than their velocities say.
     bool ModifiesSpeed() const
@@ -34,19 +45,6 @@ public:
                           ParticleBuffer& particles) const;
     /// How far the straight part takes particles within a lifetime.
     MinMaxAABB CalculateDisplacementBounds(float lifetime, const Matrix4x4f& worldToLocal) const;
-
-    MinMaxCurve x; ///< in units a second
-    MinMaxCurve y;
-    MinMaxCurve z;
-    MinMaxCurve orbitalX; ///< about the axes, in radians a second
-    MinMaxCurve orbitalY;
-    MinMaxCurve orbitalZ;
-    MinMaxCurve orbitalOffsetX; ///< of the centre
-    MinMaxCurve orbitalOffsetY;
-    MinMaxCurve orbitalOffsetZ;
-    MinMaxCurve radial; ///< away from the centre, in units a second
-    MinMaxCurve speedModifier;
-    bool inWorldSpace; ///< the straight part; else in the emitter's
 
 private:
     void UpdateSpeedModifier(ParticleBuffer& particles, size_t first, size_t end) const;

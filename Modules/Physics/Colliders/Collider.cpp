@@ -450,6 +450,7 @@ void Collider::Cleanup()
     PxRigidActor& actor = *m_Shape->getActor();
     if (actor.userData)
     {
+        WakeBodiesNear();
         WakeTouchedBodies();
         actor.detachShape(*m_Shape);
     }
@@ -521,6 +522,7 @@ void Collider::WakeBodiesIn(const AABB& box) const
         WakeActor(actor);
 }
 
+/// PhysX forgets the pairs of a shape that goes without waking all who sleep on it.
 void Collider::WakeBodiesNear() const
 {
     if (m_Shape->getFlags() & PxShapeFlag::eSIMULATION_SHAPE)
@@ -647,7 +649,7 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
     add(dynamic_object_cast<ArticulationBody>(GetBodyOf(actor)));
 }
 
-/// Who sleeps on it may fall through now. PhysX forgets a pair without waking both.
+/// Who sleeps on it may fall through now.
 void Collider::PairsChanged()
 {
     WakeBodiesNear();
@@ -698,6 +700,7 @@ void Collider::SetIsTrigger(bool isTrigger)
     if (flags == m_Shape->getFlags())
         return;
     m_PhysicsScene->triggers.EndPairs(*this);
+    WakeBodiesNear();
     m_Shape->setFlags(flags);
     WakeTouchedBodies();
     UpdateBodyMassProperties();

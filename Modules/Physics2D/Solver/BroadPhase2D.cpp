@@ -11,7 +11,6 @@ BroadPhase2D::BroadPhase2D() : m_MoveBuffer(kMemPhysics2D)
 int32_t BroadPhase2D::CreateProxy(const AABB2D& box, void* userData)
 {
     const int32_t proxyId = m_Tree.CreateLeaf(box.GetGrown(kFatMargin), userData);
-    ++m_ProxyCount;
     TouchProxy(proxyId);
     return proxyId;
 }
@@ -23,7 +22,6 @@ void BroadPhase2D::DestroyProxy(int32_t proxyId)
         m_Tree.SetMark(m_MoveBuffer.back(), index);
         m_MoveBuffer.erase_swap_back(&m_MoveBuffer[index]);
     }
-    --m_ProxyCount;
     m_Tree.DestroyLeaf(proxyId);
 }
 

@@ -36,7 +36,6 @@ public:
     const AABB2D& GetFatAABB(int32_t proxyId) const { return m_Tree.GetBox(proxyId); }
     void* GetUserData(int32_t proxyId) const { return m_Tree.GetUserData(proxyId); }
     const DynamicTree2D& GetTree() const { return m_Tree; }
-    int32_t GetProxyCount() const { return m_ProxyCount; }
     /// The proxies whose pairs are to be found.
     const dynamic_array<int32_t>& GetMoveBuffer() const { return m_MoveBuffer; }
     void ClearMoveBuffer();
@@ -48,7 +47,6 @@ public:
 
 private:
     DynamicTree2D m_Tree; ///< a leaf's mark is its place in the move buffer
-    int32_t m_ProxyCount = 0;
     BlockFindings2D<ProxyPair2D> m_Pairs;
     dynamic_array<int32_t> m_MoveBuffer;
 };

@@ -1,14 +1,13 @@
 #include "Modules/UI/Batching/CanvasBatching.h"
 
-#include "Modules/UI/Batching/CanvasGeometry.h"
-#include "Modules/UI/Batching/SplitInstruction.h"
+#include "Modules/UI/Batching/CanvasBatchCache.h"
+#include "Modules/UI/Batching/PrepareCanvasBatches.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
-#include <span>
 
 static ProfilerMarker s_SplitInstructions("Canvas.SplitInstructionsJob", kProfilerRender);
 static ProfilerMarker s_CombineInstructions("Canvas.CombineInstructionsJob", kProfilerRender);
@@ -17,110 +16,60 @@ static ProfilerMarker s_PrepareBatches("Canvas.PrepareBatchesJob", kProfilerRend
 
 namespace
 {
-/// What the jobs hand on from one to the next. Each frees what only it needed.
+/// What the jobs hand on from one to the next.
 struct BatchingRun
 {
-    struct Block
-    {
-        dynamic_array<SplitInstruction> instructions{kMemTempJobAlloc};
-        MinMaxAABB bounds;
-    };
-
-    const CanvasBatchData* data;
+    const dynamic_array<CanvasRenderInstruction>* instructions;
+    CanvasBatchCache* cache;
     CanvasBatchOutput* output;
     CanvasGeometryJob* geometry;
-    bool isOnScreen;
     bool isAlwaysGamma;
-    JobBlock ranges[kMaximumJobBlocks];
-    Block blocks[kMaximumJobBlocks];
+    dynamic_array<uint32_t> newBlocks{kMemTempJobAlloc};
 };
 
-bool IsFullyTransparent(const VertexData& vertices)
-{
-    constexpr float kLeastAlpha = 0.001F;
-    const ChannelInfo& channel = vertices.GetChannel(kChannelColor);
-    if (!vertices.GetData() || !channel.IsPresent() || channel.dimension != 4)
-        return false;
-    const uint32_t stride = vertices.GetStreamOfChannel(kChannelColor).stride;
-    const uint8_t* const first = vertices.GetData() + vertices.GetChannelOffset(kChannelColor);
-    const auto allAre = [&](auto isTransparent)
-    {
-        for (uint32_t i = 0; i < vertices.GetVertexCount(); ++i)
-            if (!isTransparent(first + size_t(i) * stride))
-                return false;
-        return true;
-    };
-    if (channel.format == kVertexUNorm8)
-        return allAre([](const uint8_t* color) { return color[3] == 0; });
-    return channel.format == kVertexFloat &&
-           allAre([](const uint8_t* color) { return reinterpret_cast<const float*>(color)[3] <= kLeastAlpha; });
-}
-
-bool IsSeen(const CanvasRenderInstruction& instruction, bool isOnScreen)
-{
-    const Vector3f size = instruction.canvasBox.m_Max - instruction.canvasBox.m_Min;
-    return !(instruction.flags & CanvasRenderInstruction::kCulled) && instruction.mesh &&
-           (!isOnScreen || (size.x > 0 && size.y > 0)) && instruction.inheritedAlpha > 0 && instruction.color.a > 0 &&
-           !((instruction.flags & CanvasRenderInstruction::kCullTransparent) &&
-             IsFullyTransparent(instruction.mesh->vertices));
-}
-
-void SplitInstructions(void* userData, uint32_t index)
+void FillBlock(void* userData, uint32_t index)
 {
     const ProfilerMarker::AutoSample sample(s_SplitInstructions);
-    auto& run = *static_cast<BatchingRun*>(userData);
-    BatchingRun::Block& block = run.blocks[index];
-    dynamic_array<CanvasGeometryInstruction>& geometry = run.geometry->blocks[index].instructions;
-    const std::span sources(run.data->instructions.data() + run.ranges[index].first, run.ranges[index].count);
-    size_t mostDraws = 0;
-    for (const CanvasRenderInstruction& source : sources)
-        mostDraws += source.drawCount;
-    geometry.reserve(mostDraws); // they must not move any more
-    block.instructions.reserve(sources.size());
-    for (const CanvasRenderInstruction& source : sources)
+    const auto& run = *static_cast<BatchingRun*>(userData);
+    const uint32_t number = run.newBlocks[index];
+    const size_t first = size_t(number) * CanvasBlock::kInstructionCount;
+    const size_t count = std::min<size_t>(CanvasBlock::kInstructionCount, run.instructions->size() - first);
+    run.cache->blocks[number]->Fill({run.instructions->data() + first, count}, run.cache->settings);
+}
+
+/// Has the order know all parts, of which most haven't changed.
+void CombineBlocks(CanvasBatchCache& cache)
+{
+    const ProfilerMarker::AutoSample sample(s_CombineInstructions);
+    size_t partCount = 0;
+    for (const auto& block : cache.blocks)
+        partCount += block->parts.size();
+    cache.order.Resize(partCount);
+    uint32_t place = 0;
+    for (const auto& block : cache.blocks)
     {
-        if (source.flags & CanvasRenderInstruction::kNestedCanvas)
-        {
-            block.instructions.push_back({&source, source.flags});
-            continue;
-        }
-        if (!IsSeen(source, run.isOnScreen))
-            continue;
-        ColorRGBAf color = run.geometry->convertsColors ? GammaToLinearSpace(source.color) : source.color;
-        color.a = source.color.a * source.inheritedAlpha;
-        for (uint32_t draw = 0; draw < source.drawCount; ++draw)
-            if (CanWriteSubMesh(*source.mesh, draw))
-            {
-                const SubMesh& subMesh = source.mesh->subMeshes[draw];
-                geometry.push_back({source.mesh, draw, source.toCanvas, color});
-                block.instructions.push_back({&source, source.flags, source.materials[draw], source.mainTexture,
-                                              subMesh.vertexCount, subMesh.indexCount, &geometry.back()});
-                block.bounds.Encapsulate(source.canvasBox);
-            }
+        if (std::exchange(block->firstPart, place) != place)
+            for (uint32_t i = 0; i < block->parts.size(); ++i)
+                cache.order.SetPart(place + i, block->parts[i]);
+        place += uint32_t(block->parts.size());
     }
 }
 
 void MakeBatches(void* userData)
 {
     auto& run = *static_cast<BatchingRun*>(userData);
-    dynamic_array<SplitInstruction>& all = run.blocks[0].instructions;
-    MinMaxAABB& bounds = run.blocks[0].bounds;
-    {
-        const ProfilerMarker::AutoSample sample(s_CombineInstructions);
-        for (BatchingRun::Block* block = run.blocks + 1; block != std::end(run.blocks); ++block)
-        {
-            all.insert(all.end(), block->instructions.begin(), block->instructions.end());
-            bounds.Encapsulate(block->bounds);
-        }
-    }
+    CanvasBatchCache& cache = *run.cache;
+    CombineBlocks(cache);
+    for (const auto& block : cache.blocks)
+        run.output->bounds.Encapsulate(block->bounds);
     {
         const ProfilerMarker::AutoSample sample(s_SortJob);
-        SortSplitInstructions(all, bounds);
+        cache.order.Sort(run.output->bounds);
     }
     {
         const ProfilerMarker::AutoSample sample(s_PrepareBatches);
-        PrepareCanvasBatches(*run.output, all, run.isAlwaysGamma);
-        run.output->bounds = bounds;
+        PrepareCanvasBatches(*run.output, cache.order, run.isAlwaysGamma, run.geometry->parts);
+        run.geometry->blocks = cache.blocks;
     }
     DeleteWithLabel(&run, kMemTempJobAlloc);
 }
@@ -167,11 +116,23 @@ void UpdateGeometryBuffers(CanvasBatchOutput& output, const CanvasBatchData& dat
         {.size = indexSize, .stride = sizeof(uint16_t), .target = kGfxBufferIndex, .mode = kGfxBufferModeDiscard},
         nullptr);
 }
+
+/// Without what has changed since the last time.
+CanvasBatchCache& GetCache(CanvasBatchData& data, const CanvasBlockSettings& settings)
+{
+    if (data.cache && data.cache->settings != settings)
+        DeleteWithLabel(std::exchange(data.cache, nullptr), kMemRenderer);
+    if (!data.cache)
+        data.cache = NewWithLabel<CanvasBatchCache>(kMemRenderer, settings);
+    data.cache->blocks.resize((data.instructions.size() + CanvasBlock::kInstructionCount - 1) /
+                              CanvasBlock::kInstructionCount);
+    return *data.cache;
+}
 } // namespace
 
 void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameters& parameters, bool isVisible)
 {
-    constexpr uint64_t kLeastInstructions = 1024; // of a job
+    constexpr uint32_t kLeastBlocks = 8; // of a job
     CanvasBatchOutput& output = data.output;
     output.Sync();
     output.batches.clear();
@@ -182,18 +143,25 @@ void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameter
         return;
 
     auto* const geometry = NewWithLabel<CanvasGeometryJob>(kMemTempJobAlloc);
-    geometry->layout = output.layout;
-    geometry->stride = output.vertexStride;
-    geometry->convertsColors = GetActiveColorSpace() == kLinearColorSpace && !parameters.isAlwaysGamma;
+    geometry->vertexStride = output.vertexStride;
 
+    const bool convertsColors = GetActiveColorSpace() == kLinearColorSpace && !parameters.isAlwaysGamma;
     auto* const run = NewWithLabel<BatchingRun>(kMemTempJobAlloc);
-    run->data = &data;
+    run->instructions = &data.instructions;
+    run->cache = &GetCache(data, {output.layout, output.vertexStride, convertsColors, parameters.isOnScreen});
     run->output = &output;
     run->geometry = geometry;
-    run->isOnScreen = parameters.isOnScreen;
     run->isAlwaysGamma = parameters.isAlwaysGamma;
-    geometry->blockCount = SplitIntoJobBlocks(run->ranges, data.instructions.size(), kLeastInstructions);
-    ScheduleJobForEach(output.batchingFence, &SplitInstructions, run, uint32_t(geometry->blockCount), &MakeBatches);
+    for (uint32_t i = 0; i < run->cache->blocks.size(); ++i)
+        if (SharedObjectRef<CanvasBlock>& block = run->cache->blocks[i]; !block)
+        {
+            auto* const made = NewWithLabel<CanvasBlock>(kMemRenderer, kMemRenderer);
+            block = SharedObjectRef<CanvasBlock>(made);
+            made->Release(); // the cache holds it
+            run->newBlocks.push_back(i);
+        }
+    ScheduleJobForEach(output.batchingFence, &FillBlock, run, uint32_t(run->newBlocks.size()), &MakeBatches,
+                       kLeastBlocks);
 
     output.geometryFence = CreateGeometryJobFence();
     const GeometryJobEntry entry = {output.geometryFence,

@@ -1,24 +1,24 @@
 #pragma once
 
-#include "Modules/UI/Batching/SplitInstruction.h"
-#include "Runtime/Jobs/JobBlocks.h"
+#include "Modules/UI/Batching/CanvasBlock.h"
 
-/// Whether the part's triangles can be drawn at all: scripts may say of it what they like.
-bool CanWriteSubMesh(const SharedMeshData& mesh, uint32_t subMesh);
-
-/// Writes the vertices and indices of a canvas, in its own space. Deletes itself afterwards.
+/// Copies the vertices and indices of a canvas to the device, in the order of drawing. Deletes itself afterwards.
 struct CanvasGeometryJob : GeometryJobOutput
 {
-    struct Block
+    struct Part
     {
-        dynamic_array<CanvasGeometryInstruction> instructions{kMemTempJobAlloc};
+        const uint8_t* vertices;
+        const uint16_t* indices;
+        uint32_t vertexCount;
+        uint32_t indexCount;
+        uint32_t vertexPlace; ///< among all vertices
+        uint32_t indexPlace;  ///< among all indices
+        uint32_t firstIndex;  ///< of its vertices in their draw
     };
 
     static void Run(void* userData);
 
-    VertexChannelLayout layout;
-    uint32_t stride;
-    bool convertsColors;             ///< to linear ones
-    Block blocks[kMaximumJobBlocks]; ///< each is written by one thread
-    size_t blockCount;
+    uint32_t vertexStride;
+    dynamic_array<Part> parts{kMemTempJobAlloc};
+    dynamic_array<SharedObjectRef<CanvasBlock>> blocks{kMemTempJobAlloc}; ///< which have what the parts point to
 };

@@ -43,9 +43,9 @@ void CanvasRenderer::SyncDirtyState()
         data.Mark(CanvasBatchData::kRebatch);
     if (m_DirtyFlags & (kDirtyGeometry | kDirtyCulling))
         UpdateGeometryTotals();
-    SyncInstruction(data.GetInstruction(m_Push), m_Materials[kMaterials]);
+    SyncInstruction(data.ChangeInstruction(m_Push), m_Materials[kMaterials]);
     if (m_Pop.IsAttached())
-        SyncInstruction(m_Pop.batchData->GetInstruction(m_Pop), m_Materials[kPopMaterials]);
+        SyncInstruction(m_Pop.batchData->ChangeInstruction(m_Pop), m_Materials[kPopMaterials]);
     m_DirtyFlags = 0;
     ReportObjectChanged(this);
 }

@@ -1,4 +1,5 @@
-#include "Modules/UI/Batching/SplitInstruction.h"
+#include "Modules/UI/Batching/PrepareCanvasBatches.h"
+
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
 #include <limits>
@@ -62,38 +63,40 @@ static bool LacksTexture(const CanvasRenderInstruction& previous, const CanvasRe
            (next.alphaTexture == kNoTextureID && previous.alphaTexture != kNoTextureID);
 }
 
-void PrepareCanvasBatches(CanvasBatchOutput& output, const dynamic_array<SplitInstruction>& instructions,
-                          bool isAlwaysGamma)
+void PrepareCanvasBatches(CanvasBatchOutput& output, const CanvasDrawOrder& order, bool isAlwaysGamma,
+                          dynamic_array<CanvasGeometryJob::Part>& geometry)
 {
+    const dynamic_array<CanvasDrawOrder::Entry>& entries = order.GetEntries();
+    geometry.reserve(entries.size());
     uint32_t vertexTotal = 0, indexTotal = 0;
     const SplitInstruction* previous = nullptr; // in the same batch
-    for (const SplitInstruction* next = instructions.begin(); next != instructions.end();)
+    for (size_t i = 0; i < entries.size();)
     {
-        if (next->IsNestedCanvas())
+        const SplitInstruction& first = order.GetPart(entries[i]);
+        if (first.IsNestedCanvas())
         {
             output.batches.push_back({.isNestedCanvas = true});
             previous = nullptr;
-            ++next;
+            ++i;
             continue;
         }
-        if (!previous || previous->material != next->material || LacksTexture(*previous->source, *next->source))
-            output.batches.push_back({.material = next->material, .firstSubBatch = output.usedSubBatchCount});
-        previous = next;
+        if (!previous || previous->material != first.material || LacksTexture(*previous->source, *first.source))
+            output.batches.push_back({.material = first.material, .firstSubBatch = output.usedSubBatchCount});
+        previous = &first;
         ++output.batches.back().subBatchCount;
         CanvasSubBatch& subBatch = AddSubBatch(output);
-        SetProperties(*subBatch.properties, *next, isAlwaysGamma);
+        SetProperties(*subBatch.properties, first, isAlwaysGamma);
         subBatch.range = {.firstIndexByte = indexTotal * uint32_t(sizeof(uint16_t)), .baseVertex = vertexTotal};
         DrawBuffersRange& range = subBatch.range;
-        const SplitInstruction& first = *next;
-        for (; next == &first || (next != instructions.end() && CanFollow(first, *next)); ++next)
+        for (const size_t begin = i; i < entries.size(); ++i)
         {
-            if (range.vertexCount + next->vertexCount > kMostVertices)
+            const SplitInstruction& next = order.GetPart(entries[i]);
+            if (i != begin && (!CanFollow(first, next) || range.vertexCount + next.vertexCount > kMostVertices))
                 break;
-            next->geometry->vertexPlace = vertexTotal + range.vertexCount;
-            next->geometry->indexPlace = indexTotal + range.indexCount;
-            next->geometry->firstIndex = range.vertexCount;
-            range.vertexCount += next->vertexCount;
-            range.indexCount += next->indexCount;
+            geometry.push_back({next.vertices, next.indices, next.vertexCount, next.indexCount,
+                                vertexTotal + range.vertexCount, indexTotal + range.indexCount, range.vertexCount});
+            range.vertexCount += next.vertexCount;
+            range.indexCount += next.indexCount;
         }
         vertexTotal += range.vertexCount;
         indexTotal += range.indexCount;

@@ -1,50 +1,42 @@
 #pragma once
 
 #include "Modules/UI/CanvasBatchData.h"
-
-/// What the geometry job writes of a part of a mesh.
-struct CanvasGeometryInstruction
-{
-    using bitwise_movable = CanvasGeometryInstruction;
-
-    SharedObjectRef<const SharedMeshData> mesh;
-    uint32_t subMesh;
-    Matrix4x4f toCanvas;
-    ColorRGBAf color; ///< as shaders take it
-
-    // Where it goes, which the batches tell
-    uint32_t vertexPlace = 0; ///< among all vertices
-    uint32_t indexPlace = 0;  ///< among all indices
-    uint32_t firstIndex = 0;  ///< of its vertices in their draw
-};
+#include "Runtime/Math/Float4.h"
 
 /// A part of a mesh that a canvas draws with one material, or the place of a nested canvas.
 struct SplitInstruction
 {
     bool IsNestedCanvas() const { return flags & CanvasRenderInstruction::kNestedCanvas; }
-    /// Whether it may be drawn before or after others that it doesn't touch. All else keeps its place.
-    bool IsSortable() const
+    /// Else it only keeps its place in the hierarchy, until it is seen.
+    bool IsDrawn() const { return vertexCount > 0 || IsNestedCanvas(); }
+    /// Whether it is drawn after all before it, and before all behind it. Others change places with those that they
+    /// don't touch.
+    bool KeepsPlace() const
     {
         constexpr uint8_t kKinds = CanvasRenderInstruction::kNestedCanvas | CanvasRenderInstruction::kInCanvasPlane;
-        return (flags & kKinds) == CanvasRenderInstruction::kInCanvasPlane;
+        return IsDrawn() && (flags & kKinds) != CanvasRenderInstruction::kInCanvasPlane;
     }
 
-    const CanvasRenderInstruction* source; ///< the list stays as it is until the batches are there
-    uint8_t flags;                         ///< CanvasRenderInstruction::Flags
-    // Of a mesh
-    int32_t material = 0; ///< instance ID
-    TextureID mainTexture = kNoTextureID;
+    /// Whether it has the same place among the same others.
+    bool SortsLike(const SplitInstruction& other) const
+    {
+        return GetSetLanes(box == other.box) == 0xF && clipRect == other.clipRect && material == other.material &&
+               mainTexture == other.mainTexture && flags == other.flags && IsDrawn() == other.IsDrawn();
+    }
+
+    Float4 box = {}; ///< in the canvas: left, bottom, and with the other sign right and top
+    Rectf clipRect = Rectf(0, 0, 0, 0);
+    const CanvasRenderInstruction* source = nullptr; ///< the list stays as it is until the batches are there
+    // As the device gets them; a CanvasBlock has them. Indices count from the part's first vertex.
+    const uint8_t* vertices = nullptr;
+    const uint16_t* indices = nullptr;
     uint32_t vertexCount = 0;
     uint32_t indexCount = 0;
-    CanvasGeometryInstruction* geometry = nullptr;
+    int32_t material = 0; ///< instance ID
+    TextureID mainTexture = kNoTextureID;
+    uint8_t flags = 0; ///< CanvasRenderInstruction::Flags
+    uint8_t draw = 0;  ///< which part of the mesh
 };
-
-/// Puts what can be drawn together next to each other, and leaves things that overlap in their order.
-void SortSplitInstructions(dynamic_array<SplitInstruction>& instructions, const MinMaxAABB& bounds);
 
 /// Whether the two can't be parts of one draw.
 bool NeedsOtherDraw(const SplitInstruction& a, const SplitInstruction& b);
-
-/// Divides the sorted instructions into draws, with the properties of each, and tells their geometry where it goes.
-void PrepareCanvasBatches(CanvasBatchOutput& output, const dynamic_array<SplitInstruction>& instructions,
-                          bool isAlwaysGamma);

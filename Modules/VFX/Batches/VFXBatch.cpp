@@ -16,7 +16,7 @@ VFXBatch::VFXBatch(uint32_t capacity, VFXBatchedEffect& owner)
     m_Slots.Resize(capacity);
     m_UpdateIndices.resize(capacity, kNotUpdated);
 
-    const VisualEffectAsset& asset = *owner.GetAsset();
+    const VisualEffectAsset& asset = owner.GetAsset();
     m_CPUBuffers.reserve(asset.GetCPUBuffers().size());
     for (const VFXCPUBufferDesc& desc : asset.GetCPUBuffers())
         m_CPUBuffers.emplace_back().Initialize(desc, false, desc.capacity * capacity);
@@ -58,7 +58,7 @@ uint32_t VFXBatch::AllocateSlot()
     m_Slots.Set(slot, true);
     ++m_InstanceCount;
 
-    const dynamic_array<VFXCPUBufferDesc>& descs = m_Owner.GetAsset()->GetCPUBuffers();
+    const dynamic_array<VFXCPUBufferDesc>& descs = m_Owner.GetAsset().GetCPUBuffers();
     for (size_t i = 0; i < m_CPUBuffers.size(); ++i)
         m_CPUBuffers[i].ResetInstance(slot, descs[i].initialData.data);
     return slot;
@@ -113,7 +113,7 @@ VFXTemporaryGPUBuffer& VFXBatch::GetOrCreateTemporaryBuffer(uint32_t descIndex, 
     if (!taken)
     {
         taken = &m_TemporaryBuffers.emplace_back(descIndex);
-        taken->Init(m_Owner.GetAsset()->GetTemporaryBuffers()[descIndex], uint64_t(countMultiplier) * GetCapacity());
+        taken->Init(m_Owner.GetAsset().GetTemporaryBuffers()[descIndex], uint64_t(countMultiplier) * GetCapacity());
     }
     taken->SetKey(key);
     taken->Select(GetVFXManager()->GetFrameIndex(), pastFrameIndex);

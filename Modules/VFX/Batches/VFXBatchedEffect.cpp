@@ -7,16 +7,8 @@
 
 #include <algorithm>
 
-VFXBatchedEffect::VFXBatchedEffect(VisualEffectAsset* asset)
+VFXBatchedEffect::VFXBatchedEffect(const VisualEffectAsset& asset) : m_Asset(asset)
 {
-    if (asset)
-        SetAsset(*asset);
-}
-
-void VFXBatchedEffect::SetAsset(VisualEffectAsset& asset)
-{
-    m_AssetID = asset.GetInstanceID();
-    m_Asset = &asset;
     for (uint32_t i = 0; i < asset.GetSystems().size(); ++i)
         m_SystemInfos.push_back(CreateBatchSystemInfo(asset, i));
 }
@@ -41,7 +33,7 @@ void VFXBatchedEffect::DestroyBatch(VFXBatch* batch)
 
 uint32_t VFXBatchedEffect::AddInstance(bool allowInstancing)
 {
-    VFXBatch& batch = GetFreeBatch(allowInstancing ? m_Asset->GetInstancingCapacity() : 1);
+    VFXBatch& batch = GetFreeBatch(allowInstancing ? m_Asset.GetInstancingCapacity() : 1);
     m_LastHandle = m_LastHandle * 1664525 + 1013904223;
     m_Instances.insert_or_assign(m_LastHandle, Location{&batch, batch.AllocateSlot()});
     return m_LastHandle;
@@ -109,7 +101,7 @@ VFXBatchedEffect::Location VFXBatchedEffect::FindInstance(uint32_t handle) const
 
 void VFXBatchedEffect::ClearTaskCaches()
 {
-    m_Asset->ResetTaskCaches();
+    m_Asset.ResetTaskCaches();
 }
 
 void VFXBatchedEffect::RegisterForUpdate(VisualEffect& effect)
@@ -120,7 +112,7 @@ void VFXBatchedEffect::RegisterForUpdate(VisualEffect& effect)
 
 void VFXBatchedEffect::BeginFrame(const VFXFrameTime& time)
 {
-    const int32_t mode = m_Asset->GetInfo().updateMode;
+    const int32_t mode = m_Asset.GetInfo().updateMode;
     const VFXFrameTime::Clock& clock = mode & kVFXIgnoreTimeScale ? time.unscaled : time.scaled;
     m_StepCount = 1;
     if (mode & kVFXDeltaTime)
@@ -154,9 +146,7 @@ void VFXBatchedEffect::EndFrame()
 
 void VFXBatchedEffect::GetInfo(VFXBatchedEffectInfo& info) const
 {
-    info = {.asset = m_AssetID};
-    if (!Object::IDToPointer(m_AssetID))
-        return;
+    info = {.asset = m_Asset.GetInstanceID()};
     info.activeBatchCount = uint32_t(m_ActiveBatches.size());
     info.inactiveBatchCount = uint32_t(m_EmptyBatches.size());
     for (const VFXBatch* batch : m_ActiveBatches)

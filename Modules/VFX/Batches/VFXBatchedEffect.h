@@ -44,13 +44,11 @@ class VFXBatchedEffect
 public:
     static constexpr uint32_t kNoHandle = 0xFFFFFFFF;
 
-    explicit VFXBatchedEffect(VisualEffectAsset* asset);
+    explicit VFXBatchedEffect(const VisualEffectAsset& asset);
     VFXBatchedEffect(const VFXBatchedEffect&) = delete;
     ~VFXBatchedEffect();
 
-    const VisualEffectAsset* GetAsset() const { return m_Asset; } ///< null: there is none yet
-    /// Of a bundle, it may come after the first effect that asks for it. Once.
-    void SetAsset(VisualEffectAsset& asset);
+    const VisualEffectAsset& GetAsset() const { return m_Asset; }
     VFXBatchSystemInfo& GetSystemInfo(uint32_t index) const { return *m_SystemInfos[index]; }
 
     // --- Effects ---
@@ -89,8 +87,7 @@ private:
     VFXBatch& GetFreeBatch(uint32_t capacity);
     void DestroyBatch(VFXBatch* batch);
 
-    int32_t m_AssetID = 0;
-    VisualEffectAsset* m_Asset = nullptr;
+    const VisualEffectAsset& m_Asset;
     uint32_t m_LastHandle = 0;
     dynamic_array<VFXBatchSystemInfo*> m_SystemInfos{kMemVFX};
     core::hash_map<uint32_t, Location> m_Instances{kMemVFX};

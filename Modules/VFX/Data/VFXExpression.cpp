@@ -237,7 +237,8 @@ uint32_t ComputeValueWordCount(const VFXExpressionContainer& expressions)
 {
     uint32_t count = 0;
     for (const Expression& expression : expressions.expressions)
-        count = std::max(count, uint32_t(expression.valueIndex) + GetWordCount(expression));
+        if (const uint32_t size = GetWordCount(expression)) // others may lie anywhere
+            count = std::max(count, uint32_t(expression.valueIndex) + size);
     return count;
 }
 

@@ -147,13 +147,18 @@ uint32_t VisualEffectAsset::GetInstancingCapacity() const
     { return system.type == kVFXSystemParticle && system.flags & kVFXReceivesGPUEvents; };
     if (m_Infos.instancingDisabledReason != 0 || std::any_of(m_Systems.begin(), m_Systems.end(), receivesEvents))
         return 1;
+    const uint64_t mostBytes = GetGraphicsCaps().m_MaxGraphicsBufferSize;
     uint64_t capacity = kVFXNoIndex; // for which the device has buffers
+    uint64_t totalSize = 1;
     for (const VFXGPUBufferDesc& buffer : m_Infos.buffers)
         if (const uint64_t size = uint64_t(buffer.size) * buffer.stride)
-            capacity = std::min(capacity, GetGraphicsCaps().m_MaxGraphicsBufferSize / size);
+        {
+            capacity = std::min(capacity, mostBytes / size);
+            totalSize += size;
+        }
 
     if (m_Infos.instancingMode == kVFXInstancingCustomCapacity)
-        capacity = std::min<uint64_t>(capacity, m_Infos.instancingCapacity);
+        capacity = std::min<uint64_t>(mostBytes / totalSize, m_Infos.instancingCapacity);
     else if (m_Infos.instancingMode == kVFXInstancingAutomatic)
         capacity = uint64_t(std::pow(double(capacity), double(0.35F)));
     else

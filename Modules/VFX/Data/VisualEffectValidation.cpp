@@ -40,9 +40,28 @@ bool IsSound(const VFXCPUBufferDesc& buffer)
                });
 }
 
-bool IsSound(const VFXGPUBufferDesc& buffer)
+constexpr uint32_t kMostParticleWords = 1024; // no particle has as many numbers
+
+/// Of any buffer for the graphics device.
+uint64_t GetMostBytes(const dynamic_array<VFXSystemDesc>& systems)
 {
-    return All(buffer.layout, [](const VFXLayoutElementDesc& element) { return IsValueType(element.type); });
+    constexpr uint64_t kOtherBytes = 1 << 22;
+    uint64_t capacity = 0;
+    for (const VFXSystemDesc& system : systems)
+        capacity = std::max<uint64_t>(capacity, system.capacity);
+    return capacity * kMostParticleWords * sizeof(uint32_t) + kOtherBytes;
+}
+
+bool IsSound(const VFXGPUBufferDesc& buffer, uint64_t mostBytes)
+{
+    return buffer.GetElementCount() * std::max(buffer.stride, 1U) <= mostBytes &&
+           All(buffer.layout,
+               [](const VFXLayoutElementDesc& element)
+               {
+                   const VFXLayoutOffset& offset = element.offset;
+                   return IsValueType(element.type) &&
+                          std::max({offset.bucket, offset.structure, offset.element}) <= kMostParticleWords;
+               });
 }
 
 /// Some values are pairs, between which expressions lie: those behind a name, or all.
@@ -90,14 +109,16 @@ bool IsSound(const VFXSystemDesc& system, const VisualEffectInfo& info)
 
 bool VisualEffectAsset::IsSound() const
 {
-    const auto isSound = [](const auto& part) { return ::IsSound(part); };
-    const bool isSoundAsset = m_Infos.expressions.IsSound() && All(m_Infos.cpuBuffers, isSound) &&
-                              All(m_Infos.buffers, isSound) &&
-                              All(m_Infos.temporaryBuffers, [](const VFXTemporaryGPUBufferDesc& buffer)
-                                  { return ::IsSound(buffer.desc) && buffer.frameCount <= kMaxFrameCount; }) &&
-                              All(m_Infos.exposedExpressions, [&](const VFXMapping& value)
-                                  { return value.index < m_Infos.expressions.expressions.size(); }) &&
-                              All(m_Systems, [&](const VFXSystemDesc& system) { return ::IsSound(system, m_Infos); });
+    const uint64_t mostBytes = GetMostBytes(m_Systems);
+    const bool isSoundAsset =
+        m_Infos.expressions.IsSound() &&
+        All(m_Infos.cpuBuffers, [](const VFXCPUBufferDesc& buffer) { return ::IsSound(buffer); }) &&
+        All(m_Infos.buffers, [&](const VFXGPUBufferDesc& buffer) { return ::IsSound(buffer, mostBytes); }) &&
+        All(m_Infos.temporaryBuffers, [&](const VFXTemporaryGPUBufferDesc& buffer)
+            { return ::IsSound(buffer.desc, mostBytes) && buffer.frameCount <= kMaxFrameCount; }) &&
+        All(m_Infos.exposedExpressions,
+            [&](const VFXMapping& value) { return value.index < m_Infos.expressions.expressions.size(); }) &&
+        All(m_Systems, [&](const VFXSystemDesc& system) { return ::IsSound(system, m_Infos); });
     if (!isSoundAsset)
         LogError("The VisualEffectAsset (%s) is damaged: it can't be played.", GetName());
     return isSoundAsset;

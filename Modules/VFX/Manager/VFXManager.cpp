@@ -230,14 +230,11 @@ VFXBatchedEffect* VFXManager::FindBatchedEffect(int32_t assetID) const
     return found != m_BatchedEffects.end() ? found->second : nullptr;
 }
 
-VFXBatchedEffect& VFXManager::GetOrCreateBatchedEffect(int32_t assetID)
+VFXBatchedEffect& VFXManager::GetOrCreateBatchedEffect(const VisualEffectAsset& asset)
 {
-    VFXBatchedEffect*& effect = m_BatchedEffects.try_emplace(assetID, nullptr).first->second;
+    VFXBatchedEffect*& effect = m_BatchedEffects.try_emplace(asset.GetInstanceID(), nullptr).first->second;
     if (!effect)
-        effect = NewWithLabel<VFXBatchedEffect>(kMemVFX, PPtr<VisualEffectAsset>(assetID));
-    else if (!effect->GetAsset())
-        if (VisualEffectAsset* const asset = PPtr<VisualEffectAsset>(assetID))
-            effect->SetAsset(*asset);
+        effect = NewWithLabel<VFXBatchedEffect>(kMemVFX, asset);
     return *effect;
 }
 

@@ -78,7 +78,7 @@ public:
 
     /// Null when no effect has used the asset yet.
     VFXBatchedEffect* FindBatchedEffect(int32_t assetID) const;
-    VFXBatchedEffect& GetOrCreateBatchedEffect(int32_t assetID);
+    VFXBatchedEffect& GetOrCreateBatchedEffect(const VisualEffectAsset& asset);
     const core::hash_map<int32_t, VFXBatchedEffect*>& GetBatchedEffects() const { return m_BatchedEffects; }
     MemoryPool& GetBatchPool() { return m_BatchPool; }
     void CleanupEmptyBatches(bool force);
@@ -134,6 +134,7 @@ private:
     static void OnGraphicsResourcesReleased();
     static void OnGraphicsResourcesRecreated();
     void RecomputeStepLimits();
+    void FindLateAssets();
     VFXFrameTime AdvanceTime();
     VFXFrameTime::Clock AdvanceClock(float delta, float& accumulator) const;
 

@@ -2,6 +2,7 @@
 
 #include "Modules/VFX/Gpu/VFXDeviceSample.h"
 #include "Modules/VFX/Manager/VFXManager.h"
+#include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
@@ -159,6 +160,8 @@ void VFXManager::BeginCamera(Camera& camera, const VFXCameraXRSettings& settings
                                      std::bit_cast<float>(settings.viewOffset), 0));
     m_CameraXRSettings = settings;
     m_CurrentCamera = &camera;
+    for (VisualEffect* effect : m_Effects)
+        effect->GetValueStore().ResolveObjects(); // scripts may have destroyed some since the update
     m_BufferOperations.SetCommands(&commands);
 }
 

@@ -54,6 +54,7 @@ void VFXManager::Update()
     const VFXDeviceSample sample(s_Update);
     CreateGraphicsResources();
     ++m_FrameIndex;
+    FindLateAssets();
     const VFXFrameTime time = AdvanceTime();
 
     for (VFXThreadSlot& slot : m_ThreadSlots)
@@ -98,6 +99,15 @@ void VFXCameraRecord::SetCamera(Camera* newCamera)
             .lensShift = camera->GetGateFittedLensShift(),
             .isOrthographic = camera->m_Orthographic,
             .orthographicSize = camera->m_OrthographicSize};
+}
+
+void VFXManager::FindLateAssets()
+{
+    constexpr uint32_t kInterval = 16; // frames: to look for one may have to wait for a thread that loads
+    if (m_FrameIndex % kInterval != 0)
+        return;
+    for (size_t i = 0; i < m_Effects.size(); ++i) // what comes with an asset may bring further effects
+        m_Effects[i]->FindLateAsset();
 }
 
 void VFXManager::ChangeAfterUpdate(VisualEffect& effect)
@@ -147,7 +157,7 @@ void VFXManager::CollectEffects(Frame& frame)
     for (VisualEffect* effect : m_Effects)
     {
         VFXBatchedEffect* const batched = effect->GetBatchedEffect();
-        if (!effect->HasInstance() || !batched->GetAsset())
+        if (!effect->HasInstance())
             continue;
         if (std::find(frame.batched.begin(), frame.batched.end(), batched) == frame.batched.end())
         {
@@ -157,7 +167,7 @@ void VFXManager::CollectEffects(Frame& frame)
         batched->RegisterForUpdate(*effect);
         PrepareEffectTransform(*effect);
 
-        const VisualEffectAsset& asset = *batched->GetAsset();
+        const VisualEffectAsset& asset = batched->GetAsset();
         m_NeededCameraBuffers |= uint32_t(asset.GetExpressions().neededMainCameraBuffers);
         frame.needsMainCamera |= asset.GetExpressions().needsMainCamera;
         const bool isForJob = asset.GetParallelUpdateMode() == VisualEffectAsset::kAnyThread &&
@@ -169,13 +179,8 @@ void VFXManager::CollectEffects(Frame& frame)
 void VFXManager::PrepareEffectTransform(VisualEffect& effect)
 {
     const VisualEffectAsset& asset = *effect.GetAssetData();
-    constexpr int32_t kAnyCulling = kVFXCullSimulation | kVFXCullBoundsUpdate;
-    if (!effect.IsCulled() || asset.GetInfo().cullingFlags & kAnyCulling ||
-        effect.GetState() == VisualEffect::kInitialEventQueued)
-    {
-        effect.GetValueStore().ResolveObjects();
-        PrepareExpressionObjects(asset.GetExpressions(), effect.GetValueStore(), m_FrameIndex);
-    }
+    effect.GetValueStore().ResolveObjects();
+    PrepareExpressionObjects(asset.GetExpressions(), effect.GetValueStore(), m_FrameIndex);
     if (asset.GetExpressions().needsLocalToWorld)
         effect.m_LocalToWorld = effect.GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix();
 }
@@ -280,7 +285,7 @@ void VFXManager::UpdateEffect(VisualEffect& effect, VFXUpdateContext& context)
     if (!effect.HasInstance())
         return;
     VFXBatchedEffect& batched = *effect.GetBatchedEffect();
-    const VisualEffectAsset& asset = *batched.GetAsset();
+    const VisualEffectAsset& asset = batched.GetAsset();
     const int32_t cullingFlags = asset.GetInfo().cullingFlags;
 
     VFXStepParameters step;

@@ -16,6 +16,8 @@ const FastPropertyName s_SpawnerInput("spawner_input");
 const FastPropertyName s_AttributeBuffer("attributeBuffer");
 const FastPropertyName s_DeadList("deadList");
 const FastPropertyName s_DeadListCount("deadListCount");
+const FastPropertyName s_SortBufferA("sortBufferA");
+const FastPropertyName s_SortBufferB("sortBufferB");
 const FastPropertyName s_EventList("eventList");
 const FastPropertyName s_EventListOut("eventListOut");
 const FastPropertyName s_ParentSystemIndex("parentSystemIndex");
@@ -101,6 +103,17 @@ bool HasBuffer(const VisualEffectAsset& asset, const VFXSystemDesc& desc, FastPr
     const uint32_t index = FindMappedIndex(desc.buffers, name);
     return index != kVFXNoIndex && asset.GetBuffers()[index].GetElementCount() >= elementCount;
 }
+
+/// Whether there is a place for each particle wherever particles have one. Else the device would be at work for ever.
+bool HoldsCapacity(const VisualEffectAsset& asset, const VFXSystemDesc& desc)
+{
+    constexpr uint32_t kMostWithoutAttributes = 1 << 24;
+    if (!Has(desc.buffers, s_AttributeBuffer) && desc.capacity > kMostWithoutAttributes)
+        return false;
+    return std::ranges::all_of(std::initializer_list{s_AttributeBuffer, s_DeadList, s_SortBufferA, s_SortBufferB},
+                               [&](FastPropertyName name)
+                               { return !Has(desc.buffers, name) || HasBuffer(asset, desc, name, desc.capacity); });
+}
 } // namespace
 
 const char* VFXParticleBatchSystemInfo::FindFault(const VisualEffectAsset& asset, const VFXSystemDesc& desc)
@@ -124,8 +137,10 @@ const char* VFXParticleBatchSystemInfo::FindFault(const VisualEffectAsset& asset
         !Has(desc.buffers, s_AttributeBuffer))
         return kSilent;
     if (desc.flags & kVFXParticlesDie && !(desc.flags & kVFXHasStrips) &&
-        (!HasBuffer(asset, desc, s_DeadList, desc.capacity) || !HasBuffer(asset, desc, s_DeadListCount, 1)))
+        (!Has(desc.buffers, s_DeadList) || !HasBuffer(asset, desc, s_DeadListCount, 1)))
         return kSilent;
+    if (!HoldsCapacity(asset, desc))
+        return "VFX Particle System has a capacity that its buffers don't have";
     if (desc.flags & kVFXIndirectDraws && std::none_of(desc.buffers.begin(), desc.buffers.end(), &IsIndirectBuffer))
         return "VFX Particle System has no indirect buffer and indirect mode is On";
     if (desc.flags & kVFXReceivesGPUEvents)
@@ -143,7 +158,9 @@ const char* VFXParticleBatchSystemInfo::FindFault(const VisualEffectAsset& asset
             return "VFX Particle System has no strip data buffer";
         if (!isCount(s_StripCount))
             return "VFX Particle System strip count is invalid";
-        if (!isCount(s_ParticlePerStripCount))
+        if (!isCount(s_ParticlePerStripCount) || uint64_t(FindMappedIndex(desc.values, s_StripCount)) *
+                                                         FindMappedIndex(desc.values, s_ParticlePerStripCount) >
+                                                     desc.capacity)
             return "VFX Particle System particle per strip count is invalid";
     }
     if (desc.flags & kVFXAutomaticBounds && !(desc.flags & kVFXComputesBounds))

@@ -31,8 +31,8 @@ VFXParticleSystem::VFXParticleSystem(VisualEffect& owner, uint32_t systemIndex)
 
 void VFXParticleSystem::Reset()
 {
-    GetBatchData().CancelReadbacks();
     VFXParticleSystemBatchData::Instance& instance = GetInstance();
+    instance.resetFrame = GetVFXManager()->GetFrameIndex();
     instance.aliveCount = 0;
     instance.bounds = {Vector3f::kZero, Vector3f::kZero};
     instance.boundsPadding = Vector3f::kZero;

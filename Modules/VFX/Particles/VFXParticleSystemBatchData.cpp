@@ -404,11 +404,21 @@ void VFXParticleSystemBatchData::RecordReadbacks(VFXUpdateContext& context)
     if (GetGraphicsCaps().m_HasAsyncGPUReadback && canRead(m_Info.boundsBuffer, m_BoundsWords))
     {
         m_BoundsWords.MarkRequested();
+        m_BoundsRequestFrame = frame;
         Add<&VFXParticleSystemBatchData::ReadBounds>(list, GetKey(step, kReadBack), {this, step});
     }
 }
 
-void VFXParticleSystemBatchData::CancelReadbacks()
+/// Others may have asked for an earlier one.
+void VFXParticleSystemBatchData::CountSoon(uint32_t frame)
+{
+    uint32_t next = m_NextCountFrame.load(std::memory_order_relaxed);
+    while (frame < next && !m_NextCountFrame.compare_exchange_weak(next, frame, std::memory_order_relaxed))
+    {
+    }
+}
+
+void VFXParticleSystemBatchData::Reset()
 {
     m_Counts.Cancel();
     m_BoundsWords.Cancel();
@@ -420,7 +430,8 @@ void VFXParticleSystemBatchData::TakeCounts()
         return;
     const uint32_t capacity = m_Info.desc.capacity;
     for (uint32_t slot = 0; slot < m_Instances.size(); ++slot)
-        m_Instances[slot].aliveCount = capacity - std::min(m_Counts.GetWords()[slot], capacity);
+        if (m_Instances[slot].resetFrame < m_CountRequestFrame)
+            m_Instances[slot].aliveCount = capacity - std::min(m_Counts.GetWords()[slot], capacity);
     m_CountedFrame = m_CountRequestFrame;
     m_NextCountFrame += m_CountInterval;
 }
@@ -443,7 +454,7 @@ void VFXParticleSystemBatchData::TakeBounds()
                        &m_BoundsWords.GetWords()[slot * kBoundsWords] + kBoundsWords, bounds, &DecodeBound);
         const MinMaxAABB box({bounds[0], bounds[1], bounds[2]}, {bounds[3], bounds[4], bounds[5]});
         Instance& instance = m_Instances[slot];
-        if (!box.IsEmpty()) // those who weren't updated have none
+        if (!box.IsEmpty() && instance.resetFrame < m_BoundsRequestFrame) // those who weren't updated have none
             instance.bounds = {box.m_Min - instance.boundsPadding, box.m_Max + instance.boundsPadding};
     }
 }

@@ -39,7 +39,7 @@ public:
     void UpdateInstance(uint32_t slot, uint32_t updateIndex, VisualEffect& effect) override;
     void RecordFrame(VFXUpdateContext& context) override;
     void EndFrame() override {} // commands for cameras need the steps until the next frame
-    void Reset() override { CancelReadbacks(); }
+    void Reset() override;
 
     /// Of an effect.
     struct Instance
@@ -50,6 +50,7 @@ public:
         uint32_t aliveCount = 0;                             ///< some frames ago
         MinMaxAABB bounds{Vector3f::kZero, Vector3f::kZero}; ///< the same, with the padding
         Vector3f boundsPadding = Vector3f::kZero;
+        uint32_t resetFrame = 0; ///< what was read up to then doesn't concern it
     };
     Instance& GetInstance(uint32_t slot) { return m_Instances[slot]; }
     const Instance& GetInstance(uint32_t slot) const { return m_Instances[slot]; }
@@ -59,8 +60,7 @@ public:
     bool IsCounting() const { return m_Counts.IsBusy(); }
     /// The frame of which the counts are. 0: none have come.
     uint32_t GetCountedFrame() const { return m_CountedFrame; }
-    void CountSoon(uint32_t frame) { m_NextCountFrame.store(frame, std::memory_order_relaxed); }
-    void CancelReadbacks();
+    void CountSoon(uint32_t frame); ///< in it, or before
 
     // For drawing
 
@@ -170,5 +170,6 @@ private:
     const uint32_t m_CountInterval; // in frames; kVFXNoIndex: never
     std::atomic<uint32_t> m_NextCountFrame;
     uint32_t m_CountRequestFrame = 0;
+    uint32_t m_BoundsRequestFrame = 0;
     uint32_t m_CountedFrame = 0;
 };

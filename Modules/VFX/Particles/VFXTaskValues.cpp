@@ -48,27 +48,30 @@ static void LogInvalidType(const VFXValueReference& value)
 
 void VFXSetComputeValue(const VFXComputeTarget& target, const VFXValueReference& value)
 {
-    const uint32_t* const words = value.values.GetWords(value.index);
-    const auto set = [&](ComputeValue::Type type, const void* data, size_t wordCount)
-    { target.commands.AddSetComputeParam(target.shader, target.name, type, data, wordCount * sizeof(uint32_t)); };
+    const auto set = [&](ComputeValue::Type type, const uint32_t* words)
+    {
+        target.commands.AddSetComputeParam(target.shader, target.name, type, words,
+                                           GetVFXValueTypeSize(value.type) * sizeof(uint32_t));
+    };
+    const auto setValue = [&](ComputeValue::Type type) { set(type, value.values.GetWords(value.index)); };
     switch (value.type)
     {
     case kVFXValueFloat:
-        return set(ComputeValue::kFloat, words, 1);
+        return setValue(ComputeValue::kFloat);
     case kVFXValueInt32:
     case kVFXValueUint32:
-        return set(ComputeValue::kInt, words, 1);
+        return setValue(ComputeValue::kInt);
     case kVFXValueBoolean:
     {
         const uint32_t word = GetBooleanWord(value);
-        return set(ComputeValue::kInt, &word, 1);
+        return set(ComputeValue::kInt, &word);
     }
     case kVFXValueFloat2:
     case kVFXValueFloat3:
     case kVFXValueFloat4:
-        return set(ComputeValue::kVector, words, GetVFXValueTypeSize(value.type));
+        return setValue(ComputeValue::kVector);
     case kVFXValueMatrix4x4:
-        return set(ComputeValue::kMatrix, words, GetVFXValueTypeSize(value.type));
+        return setValue(ComputeValue::kMatrix);
     case kVFXValueMesh:
         return;
     case kVFXValueGraphicsBuffer:

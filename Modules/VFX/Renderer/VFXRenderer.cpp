@@ -197,6 +197,8 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
     if (lastSimulatedFrame != lastVisibleFrame || m_Entries.empty())
         return kNoNode;
 
+    // Scripts may have destroyed meshes and textures since the update.
+    m_Entries[0].system->GetOwner().GetValueStore().ResolveObjects();
     const size_t recordsSize = (m_Entries.size() * sizeof(VFXDrawRecord) + 15) & ~size_t(15);
     const size_t size = recordsSize + m_DataEnds.back();
     auto* const block = static_cast<uint8_t*>(args.memory.Allocate(uint32_t(size)));

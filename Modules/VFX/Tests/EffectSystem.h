@@ -44,9 +44,11 @@ struct EffectSystem : OffscreenCompute, RenderingSystem
         shader->AwakeFromLoad(kAwakeFromFile);
         return shader;
     }
-    static VisualEffectAsset& MakeAsset(const GameData::StoredObject& stored)
+    static VisualEffectAsset& MakeAsset(const GameData::StoredObject& stored, int32_t instanceID = 0)
     {
-        auto& asset = *MakeObject<VisualEffectAsset>();
+        const NativeTypeRecord& type = VisualEffectAsset::GetClassType();
+        auto& asset = static_cast<VisualEffectAsset&>(
+            *Object::Produce(type, type, instanceID, kMemBaseObject, kCreateObjectDefault));
         ReadStored(asset, stored);
         return asset;
     }

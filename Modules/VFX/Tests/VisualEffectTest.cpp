@@ -11,7 +11,8 @@ struct VisualEffectTest : testing::Test, EffectSystem, TestScripts
     VisualEffectTest() { log.TakeText(); }
 
     /// Exposes a number, which is 20, and a buffer.
-    static VisualEffectAsset& MakeAssetWithRate(uint32_t preWarmStepCount = 0, int cullingFlags = 0)
+    static VisualEffectAsset& MakeAssetWithRate(uint32_t preWarmStepCount = 0, int cullingFlags = 0,
+                                                int32_t instanceID = 0)
     {
         GameData::StoredObject stored = GameData::VisualEffectAsset("Lanterns");
         GameData::Field& infos = stored["m_Infos"];
@@ -34,7 +35,7 @@ struct VisualEffectTest : testing::Test, EffectSystem, TestScripts
         GameData::Field& value = infos["m_PropertySheet"]["m_Float"]["m_Array"].Append();
         value["m_ExpressionIndex"] = 0;
         value["m_Value"] = 20;
-        return MakeAsset(stored);
+        return MakeAsset(stored, instanceID);
     }
     static void SetRate(VisualEffect& effect, float rate)
     {
@@ -100,6 +101,15 @@ TEST_F(VisualEffectTest, DoesWhatItIsAskedForWithTheNextFrame)
     effect.SetEnabled(true);
     EXPECT_EQ(effect.GetTime(), 0);
     EXPECT_EQ(effect.GetState(), VisualEffect::kInitialEventQueued);
+
+    // What would take too long goes on in the next frames, and so does what comes after it.
+    effect.Simulate(4192, 0.5F);
+    effect.Simulate(1, 1000);
+    for (const double time : {2046.2, 2078.2, 3096.2, 3096.2}) // the first steps are the asset's own
+    {
+        Frame(0);
+        EXPECT_NEAR(effect.GetTime(), time, 0.01);
+    }
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -120,15 +130,47 @@ TEST_F(VisualEffectTest, StandsStillUnseenUntilAScriptSimulatesIt)
     }
 }
 
-TEST_F(VisualEffectTest, PlaysAnAssetThatComesLate)
+TEST_F(VisualEffectTest, GathersNoEventsWhileNobodySeesIt)
 {
-    const int32_t assetID = Object::AllocateNextInstanceID();
-    manager.GetOrCreateBatchedEffect(assetID); // for an effect whose bundle isn't there yet
-    const NativeTypeRecord& type = VisualEffectAsset::GetClassType();
-    auto& asset =
-        static_cast<VisualEffectAsset&>(*Object::Produce(type, type, assetID, kMemBaseObject, kCreateObjectDefault));
-    ReadStored(asset, GameData::VisualEffectAsset("Lanterns"));
-    EXPECT_TRUE(MakeEffect(asset).HasInstance());
+    VisualEffect& effect = MakeEffect(MakeAssetWithRate(0, kVFXCullSimulation | kVFXCullBoundsUpdate));
+    for (int i = 0; i < 3; ++i)
+        Frame(0.01);
+    const auto sendMany = [&]
+    {
+        for (int i = 0; i < 2000; ++i)
+            effect.SendEvent(FastPropertyName("OnNothing"), nullptr);
+        return effect.IsForcedStepPending();
+    };
+    EXPECT_TRUE(sendMany());
+    Frame(0.01);
+    EXPECT_FALSE(effect.IsForcedStepPending());
+    effect.SetEnabled(false);
+    EXPECT_FALSE(sendMany());
+}
+
+TEST_F(VisualEffectTest, PlaysAnAssetThatGoesAndComesBack)
+{
+    VisualEffectAsset& asset = MakeAssetWithRate();
+    const int32_t assetID = asset.GetInstanceID();
+    VisualEffect& effect = MakeEffect(asset);
+    SetRate(effect, 5);
+    DestroyObjectHighLevel(&asset);
+    for (int i = 0; i < 20; ++i)
+        Frame(0.01);
+    EXPECT_FALSE(effect.HasInstance());
+
+    // Its bundle is loaded again.
+    VisualEffectAsset& sameAsset = MakeAssetWithRate(0, 0, assetID);
+    for (int i = 0; i < 20; ++i)
+        Frame(0.01);
+    EXPECT_EQ(effect.GetState(), VisualEffect::kPlayed);
+    EXPECT_EQ(GetRate(effect), 5);
+
+    DestroyObjectHighLevel(&sameAsset);
+    MakeAssetWithRate(0, 0, assetID);
+    effect.SetEnabled(false);
+    effect.SetEnabled(true);
+    EXPECT_TRUE(effect.HasInstance()); // at once
 }
 
 TEST_F(VisualEffectTest, HasARendererBesideIt)

@@ -77,6 +77,10 @@ void GLApi::BlitFramebuffer(const GLFramebufferHandle& source, uint32_t readSele
                               IsCapEnabled(kGLFramebufferSRGB);
     if (disablesSRGB)
         DisableCap(kGLFramebufferSRGB);
+    // A rectangle that somebody draws in cuts nothing off.
+    const bool isScissoring = IsCapEnabled(kGLScissorTest);
+    if (isScissoring)
+        DisableCap(kGLScissorTest);
 
     BindFramebuffer(kGLReadFramebuffer, source);
     if (readSelector != kGLReadUnchanged)
@@ -106,6 +110,8 @@ void GLApi::BlitFramebuffer(const GLFramebufferHandle& source, uint32_t readSele
 
     if (disablesSRGB)
         EnableCap(kGLFramebufferSRGB);
+    if (isScissoring)
+        EnableCap(kGLScissorTest);
     BindFramebuffer(kGLReadFramebuffer, readBinding);
     BindFramebuffer(kGLDrawFramebuffer, drawBinding);
 }

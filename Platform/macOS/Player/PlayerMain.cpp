@@ -1,5 +1,6 @@
 #include "Platform/macOS/Player/PlayerMain.h"
 
+#include "Host/CrashReporter.h"
 #include "Host/Preferences.h"
 #include "Platform/macOS/Player/BatchModePlayerApplication.h"
 #include "Platform/macOS/Player/PlayerApplication.h"
@@ -39,6 +40,7 @@ static void ApplyAutomationCommandLine()
 
 int PlayerMain(int argumentCount, const char** arguments)
 {
+    Host::CrashReporter::CatchCrashes();
     RaiseOpenFileLimit();
     InitCommandLineFlags(argumentCount, arguments);
     EngineStartupScopeBegin();

@@ -1,8 +1,10 @@
 #include "Platform/macOS/Player/StartPlayer.h"
 
+#include "Host/Desktop.h"
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Platform/macOS/InputSystemProvider.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/ParseNumber.h"
 #include "Runtime/Core/PathName.h"
@@ -14,6 +16,7 @@
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Mono/TrenoxFunctions.h"
+#include "Runtime/Player/ApplicationInfo.h"
 #include "Runtime/Player/AsyncOperation.h"
 #include "Runtime/Player/DataFolder.h"
 #include "Runtime/Player/EngineScope.h"
@@ -33,11 +36,15 @@
 #include <optional>
 #include <utility>
 
-static void ExitUnless(bool succeeded, const char* message)
+/// Who has started the game with a click doesn't see its log: a message tells the same, with what may help.
+static void ExitUnless(bool succeeded, const char* message, const char* advice = "")
 {
     if (succeeded)
         return;
     PrintfConsole("%s", message);
+    if (!IsAutomated())
+        Host::Desktop::Get().ShowMessage((GetApplicationName() + " cannot start").c_str(),
+                                         core::Format("%s%s", message, advice).c_str());
     exit(1);
 }
 
@@ -169,7 +176,8 @@ void PlayerInitScreenAndGraphics(bool batchMode)
         StartInputSystemProvider();
     if (!batchMode)
         ReadScreenOptions();
-    ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n");
+    ExitUnless(PlayerInitEngineGraphics(), "Failed to initialize engine graphics\n",
+               "The graphics driver may be missing, or too old.");
     RecreateScriptDisplayList();
     if (batchMode)
     {

@@ -45,7 +45,6 @@ public:
     /// After settings of the group have changed.
     void UpdateLODGroupData(uint32_t index, LODGroup& group, const Vector3f& referencePoint, float size);
     void SetForcedMask(uint32_t index, uint8_t mask) { m_Groups[index].forcedMask = mask; }
-    const LODGroupData& GetLODGroupData(uint32_t index) const { return m_Groups[index]; }
 
     bool HasGroups() const { return m_Groups.size() > 1; }
 

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -13,6 +14,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/Detour.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -173,7 +175,9 @@ struct LightStoriesTest : testing::Test, RenderingSystem
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
         GetTransform(camera).SetLocalRotation(EulerToQuaternion({0.3F, 0, 0}));
         scene.members[0].owner = &camera;
+        AddDetour(detour, cube, material);
     }
+    ~LightStoriesTest() override { detour.Release(); }
     static Camera& MakeCamera()
     {
         return *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
@@ -219,6 +223,7 @@ struct LightStoriesTest : testing::Test, RenderingSystem
     StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
     StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 2};
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
+    RenderingCommandBuffer& detour = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
 };
 
 std::string LightStoriesTest::FindDifference()
@@ -239,6 +244,22 @@ std::string LightStoriesTest::FindDifference()
     DestroyObjectHighLevel(&behind.GetGameObject());
     if (!isSameWithOthers)
         return "it looks different with a light and a thing far behind the camera";
+
+    const auto changeBuffers = [&](const auto& change)
+    {
+        for (const auto& member : lights.members)
+            member.owner->Modify(Light::kStoreOnly, [&](SharedLightData& data) { change(data.commandBuffers); });
+    };
+    changeBuffers(
+        [&](CommandBufferEvents& events)
+        {
+            for (int32_t event = 0; event < kLightEventCount; ++event)
+                events.AddCommandBuffer(event, detour);
+        });
+    const bool isSameWithDetours = isSame();
+    changeBuffers([](CommandBufferEvents& events) { events.RemoveAllCommandBuffers(); });
+    if (!isSameWithDetours)
+        return "it looks different when command buffers draw elsewhere meanwhile";
 
     const auto forEach = [&](const auto& function)
     {

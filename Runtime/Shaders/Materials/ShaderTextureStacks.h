@@ -55,7 +55,6 @@ public:
 
     // By their names.
     const dynamic_array<TextureStackInfo>& GetStacks() const { return m_Stacks; }
-    const dynamic_array<TextureStackInfo>& GetProceduralStacks() const { return m_ProceduralStacks; }
 
 private:
     dynamic_array<TextureStackInfo> m_Stacks{kMemShader};

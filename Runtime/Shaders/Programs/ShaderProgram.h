@@ -54,7 +54,6 @@ public:
     /// The owner is about to end; others may still draw with the program. Code that was not read yet is lost.
     void ForgetOwner() { m_Owner = nullptr; }
 
-    ShaderType GetStage() const { return m_Stage; }
     /// For messages: "vertex", and so on.
     const char* GetStageName() const;
 

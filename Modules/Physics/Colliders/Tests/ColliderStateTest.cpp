@@ -1,3 +1,4 @@
+#include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
@@ -106,7 +107,9 @@ void Describe(Description& text, const Rigidbody& body)
         return;
     text.Add(actor.getGlobalPose());
     text.Add(body.GetMass()); // and all that belongs to it is up to date
-    if (body.GetIsKinematic())
+    const dynamic_array<Collider*> colliders = GetColliders(&actor);
+    const bool isSkewed = std::any_of(colliders.begin(), colliders.end(), [](auto* c) { return !c->ScalesQuickly(); });
+    if (body.GetIsKinematic() || isSkewed) // whose old shape has another mass
         return;
     text.Add(actor.getCMassLocalPose().p);
     PxVec3 inertia = actor.getMassSpaceInertiaTensor(); // its axes may change places

@@ -70,18 +70,33 @@ TEST_F(CanvasDrawingTest, ThousandsOfImagesKeepTheirPlaces)
     Texture2D* const textures[] = {&MakeTexture(white, white), &MakeTexture(white, white)};
     constexpr int kColumns = 50, kRows = 50, kWidth = 200 / kColumns, kHeight = 100 / kRows;
     const Canvas& canvas = MakeOverlay("mosaic");
+    std::vector<CanvasRenderer*> images;
     for (int i = 0; i < kColumns * kRows; ++i)
     {
         const int x = i % kColumns, y = i / kColumns;
         const Vector2f place(float(x * kWidth) - 98, float(y * kHeight) - 49);
-        MakeImage(canvas, place, Vector2f(kWidth, kHeight), ColorRGBAf(ColorRGBA32(5 * x, 5 * y, 99)), textures[i % 2]);
+        images.push_back(&MakeImage(canvas, place, Vector2f(kWidth, kHeight), ColorRGBAf(ColorRGBA32(5 * x, 5 * y, 99)),
+                                    textures[i % 2]));
     }
+    const auto expectImage = [&](int place, int image)
+    {
+        ASSERT_EQ(window.GetPixel(place % kColumns * kWidth + 1, place / kColumns * kHeight),
+                  (OffscreenDevice::Pixel{5 * (image % kColumns), 5 * (image / kColumns), 99, 255}))
+            << image;
+    };
     RenderAll();
     for (int i = 0; i < kColumns * kRows; ++i)
-    {
-        const int x = i % kColumns, y = i / kColumns;
-        ASSERT_EQ(window.GetPixel(x * kWidth + 1, y * kHeight), (OffscreenDevice::Pixel{5 * x, 5 * y, 99, 255})) << i;
-    }
+        expectImage(i, i);
+
+    // Two change places. All others stay, and are not put together again.
+    constexpr int kFirst = 123, kSecond = 2345;
+    const auto getTransform = [&](int image) { return images[size_t(image)]->GetGameObject().GetTransform(); };
+    const Vector3f place = getTransform(kFirst)->GetLocalPosition();
+    getTransform(kFirst)->SetLocalPosition(getTransform(kSecond)->GetLocalPosition());
+    getTransform(kSecond)->SetLocalPosition(place);
+    RenderAll();
+    for (int i = 0; i < kColumns * kRows; ++i)
+        expectImage(i, i == kFirst ? kSecond : i == kSecond ? kFirst : i);
 }
 
 TEST_F(CanvasDrawingTest, ThingsMoveFromOneCanvasToAnother)

@@ -45,7 +45,7 @@ struct VFXBatchedEffectTest : testing::Test, ObjectSystem
     NullGfxDevice device{kMemGfxDevice};
     VFXManager& manager = *MakeObject<VFXManager>();
     VisualEffectAsset& asset = *MakeObject<VisualEffectAsset>();
-    VFXBatchedEffect& effect = manager.GetOrCreateBatchedEffect(asset.GetInstanceID());
+    VFXBatchedEffect& effect = manager.GetOrCreateBatchedEffect(asset);
 };
 } // namespace
 

@@ -132,6 +132,16 @@ TEST_F(VisualEffectAssetTest, IsEmptyWhenSomethingLiesWhereThereIsNoRoom)
     }
 }
 
+TEST_F(VisualEffectAssetTest, MakesNoRoomForWhatHasNoValue)
+{
+    AddExpression(kVFXEffectTime, 0);
+    AddExpression(kVFXNoOperation, -1);
+    AddExpression(kVFXOperationCount, 1 << 30);
+    Read();
+    EXPECT_EQ(asset.GetExpressions().expressions.size(), 3u);
+    EXPECT_EQ(ComputeValueWordCount(asset.GetExpressions()), 1u);
+}
+
 TEST_F(VisualEffectAssetTest, TellsWhereItsEffectsMayBeUpdated)
 {
     const auto mode = [this]

@@ -20,8 +20,10 @@ layout(std140) uniform QuarnInstancing_PerDraw0
 {
     Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE];
 };
-#define TO_WORLD instances[gl_VertexID / 256].quarn_ObjectToWorldArray
-#define INDEX instances[gl_VertexID / 256]._InstanceIndex
+uniform float quarn_BaseInstanceID; // of an effect that is drawn by itself
+#define INSTANCE instances[int(quarn_BaseInstanceID) + gl_VertexID / 256]
+#define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
+#define INDEX INSTANCE._InstanceIndex
 #else
 uniform mat4 quarn_ObjectToWorld;
 uniform float _InstanceIndex;

@@ -1,10 +1,7 @@
-#include "Modules/VFX/Particles/Tests/ParticleEffect.h"
+#include "Modules/VFX/Particles/Tests/ParticleFixture.h"
 #include "Modules/VFX/Particles/VFXParticleBatchSystemInfo.h"
 #include "Modules/VFX/Particles/VFXTaskValues.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
-#include "Modules/VFX/Tests/EffectSystem.h"
-#include "Modules/VFX/Values/VFXEventAttribute.h"
-#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -13,82 +10,14 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/ComputeShader.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/SceneObjects.h"
-#include "Tests/Support/ScriptingSystem.h"
 
 #include <random>
 
-namespace
-{
-struct VFXParticleSystemTest : testing::Test, EffectSystem, TestScripts
-{
-    VFXParticleSystemTest() { log.TakeText(); }
-    /// The next device knows nothing of what this one still reads back.
-    ~VFXParticleSystemTest() override { AsyncGPUReadbackManager::Get().WaitAllRequests(); }
-
-    static ComputeShader& MakeKernel(const char* file)
-    {
-        return *EffectSystem::MakeShader(GameData::ComputeShader(
-            file, GameData::ReadComputeFile(std::filesystem::path(TEST_KERNELS) / (std::string(file) + ".compute"))));
-    }
-
-    ParticleEffect MakeLanterns()
-    {
-        ParticleEffect effect(60);
-        effect.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
-                           ParticleEffect::Refer(material));
-        return effect;
-    }
-    /// Particles that live for three updates.
-    ParticleEffect MakeSparks()
-    {
-        ParticleEffect effect(0);
-        effect.GetParticles()["flags"] =
-            kVFXParticlesDie | kVFXIndirectDraws | kVFXComputesBounds | kVFXAutomaticBounds;
-        for (const auto& [name, size] :
-             {std::pair("attributeBuffer", 256), std::pair("deadList", 64), std::pair("deadListCount", 1),
-              std::pair("deadListCountCopy", 1), std::pair("instancingPrefixSum", 1), std::pair("indirectBuffer", 65),
-              std::pair("boundsBuffer", 6)})
-            effect.AddBuffer(name, size);
-        effect.infos["m_InstancingMode"] = int(kVFXInstancingDisabled);
-        effect.AddDeviceTask(kVFXTaskInitialize, MakeKernel("SparksInit"));
-        effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("SparksUpdate"));
-        return effect;
-    }
-
-    /// As when it has lost its memory.
-    static void ReloadDevice()
-    {
-        GlobalCallbacks::Get().gfxResourcesReleased.Invoke();
-        GlobalCallbacks::Get().gfxResourcesRecreated.Invoke();
-    }
-
-    static void AskForMore(VisualEffect& effect, float count, const Vector3f& position = Vector3f::kZero)
-    {
-        auto* const attribute = NewWithLabel<VFXEventAttribute>(kMemDefault, kMemDefault);
-        attribute->InitFromAsset(*effect.GetAssetData());
-        attribute->Set(FastPropertyName("spawnCount"), count);
-        attribute->Set(FastPropertyName("position"), position);
-        effect.SendEvent(FastPropertyName("OnMore"), attribute);
-        attribute->Release();
-    }
-    static std::vector<float> ReadLanterns(VisualEffect& effect)
-    {
-        const VFXBatchedEffect::Location location = effect.GetInstance();
-        std::vector<float> words(256);
-        location.batch->GetGPUBuffer(0).GetBuffer()->GetData(words.data(), 1024, location.slot * 1024);
-        return words;
-    }
-
-    ComputeShader& initLanterns = MakeKernel("LanternsInit");
-    ComputeShader& updateLanterns = MakeKernel("LanternsUpdate");
-    Material& material = *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/Lanterns.shader"), 0);
-};
-} // namespace
+using VFXParticleSystemTest = ParticleFixture;
 
 TEST_F(VFXParticleSystemTest, LightsLanterns)
 {
@@ -289,6 +218,26 @@ TEST_F(VFXParticleSystemTest, SleepsWhenAllAreDead)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VFXParticleSystemTest, KnowsWhereParticlesAreWhileOthersBeginAnew)
+{
+    VisualEffectAsset& asset = MakeAsset(MakeSparks().stored);
+    VisualEffect &effect = MakeEffect(asset), &other = MakeEffect(asset);
+    ASSERT_EQ(effect.GetInstance().batch, other.GetInstance().batch);
+    for (int i = 0; i < 6; ++i)
+    {
+        AskForMore(effect, 5);
+        Frame(1.0 / 60);
+        AsyncGPUReadbackManager::Get().WaitAllRequests();
+        other.Reinit(true);
+    }
+    MinMaxAABB bounds;
+    effect.GetComputedBounds(FastPropertyName("Particles"), bounds);
+    EXPECT_EQ(bounds, MinMaxAABB(Vector3f::kZero, Vector3f(4, 0, 0)));
+    EXPECT_GE(effect.GetAliveParticleCount(), 5u);
+    other.GetComputedBounds(FastPropertyName("Particles"), bounds);
+    EXPECT_EQ(bounds, MinMaxAABB(Vector3f::kZero, Vector3f::kZero));
+}
+
 TEST_F(VFXParticleSystemTest, DrawsMeshes)
 {
     GameData::SerializedFile scene;
@@ -304,6 +253,7 @@ TEST_F(VFXParticleSystemTest, DrawsMeshes)
                                           {.position = {1, 1, 0}}},
                              .subMeshes = {{0, 1, 2}, {2, 1, 3}}});
     ParticleEffect stored = MakeSparks();
+    stored.infos["m_InstancingMode"] = int(kVFXInstancingDisabled); // as the shader of the meshes wants it
     const int mesh = stored.Add(kVFXValueMesh, "m_NamedObject", GameData::ObjectRef{square.GetInstanceID(), 0});
     const int secondPart = stored.Add(kVFXValueUint32, "m_Uint", 2);
     const Material& meshes =
@@ -346,6 +296,11 @@ TEST_F(VFXParticleSystemTest, DrawsMeshes)
     Frame(0);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Meshes"));
+
+    // A script destroys the mesh, and has the camera render at once.
+    DestroyObjectImmediate(&square, true);
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(0, 0), window.GetPixel(63, 63));
     EXPECT_EQ(log.GetText(), "");
 }
 
@@ -395,7 +350,8 @@ TEST_F(VFXParticleSystemTest, RefusesWrongDescriptions)
     using Field = GameData::Field;
     const auto setFlags = [](int flags) { return [=](ParticleEffect&, Field& system) { system["flags"] = flags; }; };
     EXPECT_EQ(findFault([](ParticleEffect&, Field&) {}), "none");
-    EXPECT_EQ(findFault([](ParticleEffect&, Field& system) { system["capacity"] = 65; }), ""); // no room for the dead
+    EXPECT_EQ(findFault([](ParticleEffect&, Field& system) { system["capacity"] = 65; }),
+              "VFX Particle System has a capacity that its buffers don't have");
     EXPECT_EQ(findFault([](ParticleEffect&, Field& system) { system["tasks"][0]["type"] = int(kVFXTaskQuadOutput); }),
               "");
     EXPECT_EQ(

@@ -27,6 +27,18 @@ struct PlayerMainTest : testing::Test, GameBundle
     }
 
     void Call(const char* method) { data.initializeOnLoadCalls.push_back({"Game.dll", "Game", "Startup", method, 3}); }
+
+    /// For death tests: the player ends the process. `user` is called now and then.
+    void PlayBefore(FakeDesktop& desktop, const std::function<void()>& user = [] {})
+    {
+        GameData::WriteDataFolder(contents + "/Resources/Data", data);
+        setenv("HOME", folder.GetPath().c_str(), 1);
+        Host::OverrideExecutablePath(contents + "/MacOS/Game");
+        desktop.AddScreen({0, 0, 1440, 900});
+        const auto timer = Host::RunLoop::GetMain().AddTimer(0.4, user); // a paused player looks around twice a second
+        const char* arguments[] = {"Game", "-logfile", "-"};
+        PlayerMain(3, arguments);
+    }
 };
 } // namespace
 
@@ -124,6 +136,15 @@ TEST_F(PlayerMainTest, BringsSimpleShapes)
                                   "Quad 1 1 0\n"));
 }
 
+TEST_F(PlayerMainTest, GoesOnWhereTheUserHasMovedIt)
+{
+    GameData::SerializedFile& scene = data.AddScene("Assets/Street.quarn").objects;
+    AddScriptComponent(scene, AddGameObject(scene, "Mover"), data.AddScript("Mover", "Game"), {});
+    GameData::SerializedFile& next = data.AddScene("Assets/Pottery.quarn").objects;
+    AddScriptComponent(next, AddGameObject(next, "Potter"), data.AddScript("Potter", "Game"), {});
+    EXPECT_EQ(Play(), 7) << output;
+}
+
 TEST_F(PlayerMainTest, RunsAGameInAWindow)
 {
     if (!StartDisplayServer())
@@ -151,10 +172,7 @@ TEST_F(PlayerMainTest, PausesWhileTheUserIsElsewhere)
     using Changes = std::deque<std::optional<Host::WindowChange>>;
     const auto play = [this](Changes changes)
     {
-        setenv("HOME", folder.GetPath().c_str(), 1);
-        Host::OverrideExecutablePath(contents + "/MacOS/Game");
         FakeDesktop desktop;
-        desktop.AddScreen({0, 0, 1440, 900});
         const auto change = [&]
         {
             if (changes.empty())
@@ -163,9 +181,7 @@ TEST_F(PlayerMainTest, PausesWhileTheUserIsElsewhere)
                 desktop.window->onChange(*changes.front());
             changes.pop_front();
         };
-        const auto user = Host::RunLoop::GetMain().AddTimer(0.4, change); // a paused player looks around twice a second
-        const char* arguments[] = {"Game", "-logfile", "-"};
-        PlayerMain(3, arguments);
+        PlayBefore(desktop, change);
     };
     using enum Host::WindowChange;
     const struct
@@ -182,7 +198,6 @@ TEST_F(PlayerMainTest, PausesWhileTheUserIsElsewhere)
     for (const auto& test : kCases)
     {
         AddScriptComponent(scene, witness, data.AddScript(test.script, "Game"), {});
-        GameData::WriteDataFolder(contents + "/Resources/Data", data);
         EXPECT_EXIT(play(test.changes), testing::ExitedWithCode(0), test.output);
     }
 }
@@ -206,4 +221,18 @@ TEST_F(PlayerMainTest, TellsWhyItCannotStart)
 
     data.bootConfig = {};
     expectFailure("-nographics -logfile -", "Bad command line arguments: -nographics requires -batchmode\n");
+}
+
+TEST_F(PlayerMainTest, TellsWhoHasStartedItWithAClick)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // a process of its own
+    data.bootConfig.erase("headless");
+    data.Remove("PlayerSettings");
+    const auto play = [this]
+    {
+        FakeDesktop desktop;
+        PlayBefore(desktop);
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(1),
+                "Message: Quarn Player cannot start\nFailed to initialize engine\n");
 }

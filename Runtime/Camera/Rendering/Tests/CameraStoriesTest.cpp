@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -13,6 +14,7 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/Detour.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -117,6 +119,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         AddMeshObject(cube, solid, {0, -1, 0}, {6, 1, 6});
         AddMeshObject(cube, solid, {-1, 0, 1}, {1, 1, 1}).GetGameObject().SetLayer(1);
         AddMeshObject(cube, glass, {1, 0.5F, -1}, {1, 1, 1});
+        AddDetour(detour, cube, solid);
         Light& sun = *CreateActiveGameObjectWithComponents("Sun", {"Transform", "Light"})->GetComponent<Light>();
         sun.SetType(kLightDirectional);
         sun.SetIntensity(0.5F);
@@ -136,6 +139,8 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
             texture = &made;
         }
     }
+
+    ~CameraStoriesTest() override { detour.Release(); }
 
     static Camera& MakeCamera()
     {
@@ -182,6 +187,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
     std::string FindDifference();
 
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 3};
+    RenderingCommandBuffer& detour = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
 };
 
 std::string CameraStoriesTest::FindDifference()
@@ -198,6 +204,15 @@ std::string CameraStoriesTest::FindDifference()
     }
     if (!isSame())
         return "it looks different after it was off and on";
+
+    for (const auto& member : cameras.members)
+        for (int32_t event = 0; event < kCameraEventCount; ++event)
+            member.owner->GetRenderEvents().AddCommandBuffer(event, detour);
+    const bool isSameWithDetours = isSame();
+    for (const auto& member : cameras.members)
+        member.owner->GetRenderEvents().RemoveAllCommandBuffers();
+    if (!isSameWithDetours)
+        return "it looks different when command buffers draw elsewhere meanwhile";
 
     // One by one, as scripts ask for it: first those for textures. Only cameras of one stack see what is below them.
     const bool isAnyLayered =

@@ -4,6 +4,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <filesystem>
 
 // What happens to scripts while the player starts and ends: they say it on standard output.
 
@@ -113,6 +114,18 @@ struct Potter : MonoBehaviour
     }
 };
 
+/// Moves the game elsewhere, and goes on to the next scene.
+struct Mover : MonoBehaviour
+{
+    void Start()
+    {
+        static InternalCall<String*()> s_GetContents("QuarnEngine.Application::get_dataPath");
+        const std::filesystem::path bundle = std::filesystem::path(s_GetContents()->Utf8()).parent_path();
+        std::filesystem::rename(bundle, bundle.parent_path() / "Elsewhere.app");
+        SceneManager::LoadScene("Pottery");
+    }
+};
+
 /// Says how much of the game has gone on while it was paused.
 struct PauseWitness : MonoBehaviour
 {
@@ -176,6 +189,7 @@ struct Declarations
             .Method("Update", &BackgroundWitness::Update)
             .Method("OnApplicationFocus", &BackgroundWitness::OnApplicationFocus)
             .Method("OnApplicationQuit", &BackgroundWitness::OnApplicationQuit);
+        Class<Mover, MonoBehaviour>("Game.Mover").Method("Start", &Mover::Start);
         Class<Potter, MonoBehaviour>("Game.Potter").Method("Start", &Potter::Start);
         Class<WindowWitness, MonoBehaviour>("Game.WindowWitness").Method("Start", &WindowWitness::Start);
     }

@@ -1,16 +1,30 @@
 #pragma once
 
-#include "Modules/ParticleSystem/ModuleCalls.h"
+#include "Modules/ParticleSystem/ParticleSettings.h"
 
-/// The calls of a list of objects that scripts may leave holes in: "AddPlane", "RemovePlane", "RemovePlaneObject",
-/// "SetPlane", "GetPlane" and "get_planeCount". `kList` finds it in the system's modules.
+/// A row for a list of objects that scripts may leave holes in: "AddPlane", "RemovePlane", "RemovePlaneObject",
+/// "SetPlane", "GetPlane" and "get_planeCount".
 template <auto kList>
-void BindReferenceList(const core::string& module, const char* singular, const char* countProperty)
+struct ReferenceList : Stored<kList>
 {
-    using List = std::remove_reference_t<decltype(kList(std::declval<ParticleSystemModules&>()))>;
+    template <class Module>
+    void BindCalls(const ParticleModuleCalls<Module>& calls) const;
+
+    const char* singular;
+    const char* countProperty;
+};
+
+template <auto kList>
+template <class Module>
+void ReferenceList<kList>::BindCalls(const ParticleModuleCalls<Module>& calls) const
+{
+    using List = std::remove_reference_t<decltype(std::declval<Module&>().*kList)>;
     using Reference = typename std::remove_reference_t<decltype(std::declval<List&>()[0])>;
+    static constexpr auto GetList = [](const LiveParticleModuleStruct& self) -> List&
+    { return GetModule<Module>(*self).*kList; };
     static constexpr auto kChange = [](const LiveParticleModuleStruct& self, auto change)
-    { ChangeParticleSystem(*self, [&] { change(kList(self->GetModules())); }); };
+    { ChangeParticleSystem(*self, [&] { change(GetList(self)); }); };
+    const core::string module = calls.GetClassName();
     const auto getName = [&](const char* verb, const char* ending)
     { return module + "::" + verb + singular + ending + "_Injected"; };
 
@@ -20,7 +34,7 @@ void BindReferenceList(const core::string& module, const char* singular, const c
                      [](const LiveParticleModuleStruct& self, int32_t index)
                      {
                          self->PrepareChange();
-                         List& list = kList(self->GetModules());
+                         List& list = GetList(self);
                          if (uint32_t(index) >= list.size())
                              return;
                          list.erase(list.begin() + index);
@@ -60,18 +74,9 @@ void BindReferenceList(const core::string& module, const char* singular, const c
     BindInternalCall(getName("Get", "").c_str(),
                      [](const LiveParticleModuleStruct& self, int32_t index)
                      {
-                         const List& list = kList(self->GetModules());
+                         const List& list = GetList(self);
                          return uint32_t(index) < list.size() ? list[size_t(index)] : Reference();
                      });
     BindInternalCall((module + "::get_" + countProperty + "_Injected").c_str(),
-                     [](const LiveParticleModuleStruct& self) { return int32_t(kList(self->GetModules()).size()); });
-}
-
-/// For lists without holes.
-inline bool CheckListIndex(int32_t index, size_t size, ScriptingExceptionPtr* exception)
-{
-    if (uint32_t(index) < size)
-        return true;
-    *exception = CreateIndexOutOfRangeException("index (%d) is out of bounds (0-%d)", index, int32_t(size) - 1);
-    return false;
+                     [](const LiveParticleModuleStruct& self) { return int32_t(GetList(self).size()); });
 }

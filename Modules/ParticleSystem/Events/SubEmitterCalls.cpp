@@ -1,45 +1,8 @@
-#include "Modules/ParticleSystem/ReferenceListCalls.h"
-#include "Runtime/Lighting/Light.h"
+#include "Modules/ParticleSystem/ModuleCalls.h"
 
 namespace
 {
 #define SUB_EMITTERS PARTICLE_SYSTEM "/SubEmittersModule"
-
-void BindTrigger()
-{
-    using M = TriggerModule;
-    constexpr ParticleModuleCalls<M> kCalls(PARTICLE_SYSTEM "/TriggerModule");
-    kCalls.Bind<&M::enabled>("enabled");
-    kCalls.Bind<&M::inside, M::Action::kCallback>("inside");
-    kCalls.Bind<&M::outside, M::Action::kCallback>("outside");
-    kCalls.Bind<&M::enter, M::Action::kCallback>("enter");
-    kCalls.Bind<&M::exit, M::Action::kCallback>("exit");
-    kCalls.Bind<&M::colliderQueryMode, kMeetAllColliders>("colliderQueryMode");
-    kCalls.Bind<&M::radiusScale, kPositive>("radiusScale");
-    BindReferenceList < [](ParticleSystemModules & modules) -> auto&
-    {
-        return modules.trigger.primitives;
-    }
-    > (PARTICLE_SYSTEM "/TriggerModule", "Collider", "colliderCount");
-}
-
-void BindLights()
-{
-    using M = LightsModule;
-    constexpr ParticleModuleCalls<M> kCalls(PARTICLE_SYSTEM "/LightsModule");
-    kCalls.Bind<&M::enabled>("enabled");
-    kCalls.Bind<&M::ratio, kFactorRange>("ratio");
-    kCalls.Bind<&M::randomDistribution>("useRandomDistribution");
-    kCalls.Bind<&M::light>("light");
-    kCalls.Bind<&M::useParticleColor>("useParticleColor");
-    kCalls.Bind<&M::sizeAffectsRange>("sizeAffectsRange");
-    kCalls.Bind<&M::alphaAffectsIntensity>("alphaAffectsIntensity");
-    kCalls.Bind<&M::rangeCurve, kNotNegative>("range");
-    kCalls.Bind<&M::intensityCurve, kNotNegative>("intensity");
-    kCalls.Bind<&M::maxLights, kAnyCount>("maxLights");
-}
-
-// --- Sub-emitters ---
 
 using SubEmitters = dynamic_array<SubEmitterData>;
 
@@ -81,7 +44,7 @@ void BindSubEmitterField(const char* name)
         {
             if (!FindSubEmitter(module, index, exception))
                 return;
-            kRange.Limit(value);
+            LimitSetting<kRange>(value);
             auto& field = EditSubEmitters(module)[size_t(index)].*kField;
             field = std::remove_reference_t<decltype(field)>(value);
         });
@@ -90,7 +53,6 @@ void BindSubEmitterField(const char* name)
 void BindSubEmitters()
 {
     constexpr SettingRange<int32_t> kTypes = {0, int32_t(SubEmitterType::kManual)};
-    ParticleModuleCalls<SubModule>(SUB_EMITTERS).Bind<&SubModule::enabled>("enabled");
     BindSubEmitterField<&SubEmitterData::emitter, AnyValue{}, PPtr<ParticleSystem>>("SubEmitterSystem");
     BindSubEmitterField<&SubEmitterData::type, kTypes, int32_t>("SubEmitterType");
     BindSubEmitterField<&SubEmitterData::properties, AnyValue{}, int32_t>("SubEmitterProperties");
@@ -137,10 +99,4 @@ void BindSubEmitters()
 }
 } // namespace
 
-static const ParticleInternalCalls s_Calls(
-    []
-    {
-        BindTrigger();
-        BindLights();
-        BindSubEmitters();
-    });
+static const ParticleInternalCalls s_Calls(&BindSubEmitters);

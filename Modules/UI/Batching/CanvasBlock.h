@@ -1,0 +1,36 @@
+#pragma once
+
+#include "Modules/UI/Batching/SplitInstruction.h"
+
+#include <span>
+
+/// What is the same for all that a canvas draws.
+struct CanvasBlockSettings
+{
+    bool operator==(const CanvasBlockSettings& other) const = default;
+
+    VertexChannelLayout layout;
+    uint32_t vertexStride;
+    bool convertsColors; ///< to linear ones
+    bool isOnScreen;     ///< things without height or width are not seen there
+};
+
+/// What some neighbouring instructions of a canvas draw, in the canvas's space. It stays as it is: when one of them
+/// changes, another block takes its place, while geometry jobs may still read this one.
+struct CanvasBlock final : SharedObject
+{
+    static constexpr uint32_t kInstructionCount = 128;
+
+    using SharedObject::SharedObject;
+
+    void Fill(std::span<const CanvasRenderInstruction> instructions, const CanvasBlockSettings& settings);
+
+    dynamic_array<SplitInstruction> parts{kMemRenderer}; ///< of all that have any, seen or not
+    dynamic_array<uint8_t> vertices{kMemRenderer};
+    dynamic_array<uint16_t> indices{kMemRenderer};
+    MinMaxAABB bounds;        ///< of what is seen
+    uint32_t firstPart = ~0U; ///< its number among all parts of the canvas; none yet
+
+private:
+    ~CanvasBlock() override = default;
+};

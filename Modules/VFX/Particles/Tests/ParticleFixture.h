@@ -1,0 +1,77 @@
+#pragma once
+
+#include "Modules/VFX/Particles/Tests/ParticleEffect.h"
+#include "Modules/VFX/Tests/EffectSystem.h"
+#include "Modules/VFX/Values/VFXEventAttribute.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
+#include "Runtime/Shaders/Material.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/ComputeShader.h"
+#include "Tests/Support/ScriptingSystem.h"
+
+/// Two effects whose shaders lie beside this file: lanterns hang for ever, sparks die.
+struct ParticleFixture : testing::Test, EffectSystem, TestScripts
+{
+    ParticleFixture() { log.TakeText(); }
+    /// The next device knows nothing of what this one still reads back.
+    ~ParticleFixture() override { AsyncGPUReadbackManager::Get().WaitAllRequests(); }
+
+    static ComputeShader& MakeKernel(const char* file)
+    {
+        return *EffectSystem::MakeShader(GameData::ComputeShader(
+            file, GameData::ReadComputeFile(std::filesystem::path(TEST_KERNELS) / (std::string(file) + ".compute"))));
+    }
+
+    ParticleEffect MakeLanterns()
+    {
+        ParticleEffect effect(60);
+        effect.AddLanterns(ParticleEffect::Refer(initLanterns), ParticleEffect::Refer(updateLanterns),
+                           ParticleEffect::Refer(material));
+        return effect;
+    }
+    /// Particles that live for three updates.
+    ParticleEffect MakeSparks(float rate = 0)
+    {
+        ParticleEffect effect(rate);
+        effect.GetParticles()["flags"] =
+            kVFXParticlesDie | kVFXIndirectDraws | kVFXComputesBounds | kVFXAutomaticBounds;
+        for (const auto& [name, size] :
+             {std::pair("attributeBuffer", 256), std::pair("deadList", 64), std::pair("deadListCount", 1),
+              std::pair("deadListCountCopy", 1), std::pair("instancingPrefixSum", 1),
+              std::pair("instancingActiveIndirect", 1), std::pair("instancingIndirect", 1),
+              std::pair("indirectBuffer", 65), std::pair("boundsBuffer", 6)})
+            effect.AddBuffer(name, size);
+        effect.AddDeviceTask(kVFXTaskInitialize, MakeKernel("SparksInit"));
+        effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("SparksUpdate"));
+        return effect;
+    }
+
+    /// As when it has lost its memory.
+    static void ReloadDevice()
+    {
+        GlobalCallbacks::Get().gfxResourcesReleased.Invoke();
+        GlobalCallbacks::Get().gfxResourcesRecreated.Invoke();
+    }
+
+    static void AskForMore(VisualEffect& effect, float count, const Vector3f& position = Vector3f::kZero)
+    {
+        auto* const attribute = NewWithLabel<VFXEventAttribute>(kMemDefault, kMemDefault);
+        attribute->InitFromAsset(*effect.GetAssetData());
+        attribute->Set(FastPropertyName("spawnCount"), count);
+        attribute->Set(FastPropertyName("position"), position);
+        effect.SendEvent(FastPropertyName("OnMore"), attribute);
+        attribute->Release();
+    }
+    static std::vector<float> ReadLanterns(VisualEffect& effect)
+    {
+        const VFXBatchedEffect::Location location = effect.GetInstance();
+        std::vector<float> words(256);
+        location.batch->GetGPUBuffer(0).GetBuffer()->GetData(words.data(), 1024, location.slot * 1024);
+        return words;
+    }
+
+    ComputeShader& initLanterns = MakeKernel("LanternsInit");
+    ComputeShader& updateLanterns = MakeKernel("LanternsUpdate");
+    Material& material = *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/Lanterns.shader"), 0);
+};

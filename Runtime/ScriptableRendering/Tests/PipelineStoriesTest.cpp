@@ -1,0 +1,410 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoryCast.h"
+
+#include <array>
+
+// A scene changes while the engine draws it, and a render pipeline of the game's own. They always show the same.
+
+namespace
+{
+Transform& GetTransform(Component& component)
+{
+    return *component.GetGameObject().GetTransform();
+}
+
+// --- Materials ---
+
+constexpr StoryProperty<Material> kMaterialProperties[] = {
+    {"colour", 3,
+     [](Material& material, int value)
+     {
+         static const FastPropertyName s_Color("_Color");
+         constexpr ColorRGBAf kColors[] = {{1, 1, 1, 0.6F}, {1, 0.3F, 0.2F, 0.5F}, {0.2F, 0.5F, 1, 0.8F}};
+         material.SetColor(s_Color, kColors[value]);
+     }},
+    {"texture", 2,
+     [](Material& material, int value)
+     {
+         static const FastPropertyName s_Texture("_MainTex");
+         material.SetTexture(s_Texture, value ? GetBuiltinGreyTexture() : nullptr);
+     }},
+    {"glass", 2,
+     [](Material& material, int value)
+     {
+         static const FastPropertyName s_DestBlend("_DestBlend"), s_ZWrite("_ZWrite");
+         constexpr float kOneMinusAlpha = 10;
+         material.SetFloat(s_DestBlend, value ? kOneMinusAlpha : 0);
+         material.SetFloat(s_ZWrite, value ? 0 : 1);
+         material.SetCustomRenderQueue(value ? 3000 : 2000);
+     },
+     true},
+    {"queue", 3,
+     [](Material& material, int value)
+     { material.SetCustomRenderQueue((material.GetCustomRenderQueue() >= 3000 ? 3000 : 2000) + value); }},
+    {"instancing", 2, [](Material& material, int value) { material.SetEnableInstancingVariants(value != 0); }},
+};
+
+constexpr size_t kMaterialCount = 3;
+PPtr<Material> s_Materials[kMaterialCount];
+
+// --- Things ---
+
+void SetBlock(MeshRenderer& thing, int value, bool isForMaterial)
+{
+    static const FastPropertyName s_Color("_Color");
+    const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+    block->Release();
+    block->SetVector(s_Color, value == 1 ? Vector4f(0, 1, 0, 0.7F) : Vector4f(1, 1, 0, 0.4F));
+    block->ComputeHashes();
+    if (isForMaterial)
+        thing.SetPropertyBlockForMaterial(0, value ? block.Get() : nullptr);
+    else
+        thing.SetPropertyBlock(value ? block.Get() : nullptr);
+}
+
+constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
+    {"material", kMaterialCount,
+     [](MeshRenderer& thing, int value) { thing.SetMaterial(s_Materials[value].GetInstanceID(), 0); }},
+    {"second material", kMaterialCount + 1,
+     [](MeshRenderer& thing, int value)
+     {
+         thing.SetMaterialCount(value ? 2 : 1);
+         if (value)
+             thing.SetMaterial(s_Materials[value - 1].GetInstanceID(), 1);
+     }},
+    {"place", 6,
+     [](MeshRenderer& thing, int value)
+     {
+         Transform& transform = GetTransform(thing);
+         const float depth = transform.GetLocalPosition().z; // each has its own, so that no two faces lie in one plane
+         transform.SetLocalPosition(
+             {float(value % 3) * 0.9F - 1 + 0.1F * depth, float(value / 3) * 0.8F - 0.3F + 0.07F * depth, depth});
+     }},
+    {"angle", 3,
+     [](MeshRenderer& thing, int value) {
+         GetTransform(thing).SetLocalRotation(EulerToQuaternion({0.2F * float(value), 0.5F * float(value), 0}));
+     }},
+    {"size", 4,
+     [](MeshRenderer& thing, int value)
+     {
+         constexpr Vector3f kSizes[] = {{1, 1, 1}, {2, 0.7F, 1}, {-1, 1, 1}, {0.5F, 1.5F, 0.6F}};
+         GetTransform(thing).SetLocalScale(kSizes[value]);
+     }},
+    {"block", 3, [](MeshRenderer& thing, int value) { SetBlock(thing, value, false); }},
+    {"block of its material", 3, [](MeshRenderer& thing, int value) { SetBlock(thing, value, true); }},
+    {"layer", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetLayer(value); }},
+    {"order", 3, [](MeshRenderer& thing, int value) { thing.SetSortingOrder(int16_t(value - 1)); }},
+    {"shadow", 4,
+     [](MeshRenderer& thing, int value)
+     {
+         constexpr ShadowCastingMode kModes[] = {kShadowCastingOn, kShadowCastingOff, kShadowCastingTwoSided,
+                                                 kShadowCastingShadowsOnly};
+         thing.SetShadowCastingMode(kModes[value]);
+     }},
+    {"static shadow", 2, [](MeshRenderer& thing, int value) { thing.SetStaticShadowCaster(value != 0); }},
+    {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
+    {"inactive", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetActive(value == 0); }},
+};
+
+// --- Lines, which are made anew for each view ---
+
+constexpr StoryProperty<LineRenderer> kLineProperties[] = {
+    {"points", 3,
+     [](LineRenderer& line, int value)
+     {
+         constexpr Vector3f kPoints[] = {{-1.5F, 1, -0.6F}, {1.5F, -0.5F, -0.5F}, {1, 1.2F, 0.9F}, {-1, -0.6F, 1.1F}};
+         line.SetPositionCount(2 + value);
+         line.SetPositions({kPoints, size_t(2 + value)});
+     }},
+    {"width", 3,
+     [](LineRenderer& line, int value)
+     { line.SetParameter(&LineParameters::widthMultiplier, 0.1F + 0.2F * float(value)); }},
+    {"order", 3, [](LineRenderer& line, int value) { line.SetSortingOrder(int16_t(value - 1)); }},
+    {"disabled", 2, [](LineRenderer& line, int value) { line.SetEnabled(value == 0); }},
+};
+
+// --- The camera ---
+
+constexpr StoryProperty<Camera> kCameraProperties[] = {
+    {"place", 3,
+     [](Camera& camera, int value) {
+         GetTransform(camera).SetLocalPosition({float(value) - 1, 0.5F, -5});
+     }},
+    {"angle", 3,
+     [](Camera& camera, int value) {
+         GetTransform(camera).SetLocalRotation(EulerToQuaternion({0, 0, 0.3F * float(value)}));
+     }},
+    {"orthographic", 2, [](Camera& camera, int value) { camera.SetOrthographic(value != 0); }},
+    {"lens", 2, [](Camera& camera, int value) { camera.SetFov(value ? 70 : 45); }},
+    {"near plane", 2, [](Camera& camera, int value) { camera.SetNear(value ? 4.5F : 0.3F); }},
+    {"rectangle", 3,
+     [](Camera& camera, int value)
+     {
+         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}};
+         camera.SetNormalizedViewportRect(kParts[value]);
+     }},
+    {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
+    {"surroundings", 2,
+     [](Camera&, int value) {
+         GetRenderSettings().SetAmbientSkyColor({value ? 0.5F : 0.1F, 0.1F, 0.2F, 1});
+     }},
+};
+
+constexpr size_t kRectangle = 5;
+static_assert(std::string_view(kCameraProperties[kRectangle].name) == "rectangle");
+
+constexpr ColorRGBAf kBackground(0.2F, 0.2F, 0.4F, 1);
+
+/// How a pipeline draws.
+struct Way
+{
+    const char* name;
+    bool inBatches = false;
+    uint32_t flags = 0;    ///< RendererDrawingSettings::Flags
+    bool usesPass = false; ///< which covers the whole window
+    bool usesLists = false;
+};
+constexpr Way kWays[] = {{"one by one"},
+                         {"in batches", true},
+                         {"in dynamic batches", false, RendererDrawingSettings::kDynamicBatching},
+                         {"as instances", false, RendererDrawingSettings::kInstancing},
+                         {"in a render pass", true, RendererDrawingSettings::kInstancing, true},
+                         {"as lists of a command buffer", true, 0, false, true}};
+
+struct PipelineStoriesTest : testing::Test, RenderingSystem
+{
+    PipelineStoriesTest() : RenderingSystem(96, 72)
+    {
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(kBackground);
+        view.members[0].owner = &camera;
+        auto& line = Add<LineRenderer>(MakeGameObject("Line", {0, 0, 0}));
+        line.SetMaterialCount(1);
+        line.SetMaterial(Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)->GetInstanceID(), 0);
+        lines.members[0].owner = &line;
+        sun.SetType(kLightDirectional);
+        GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.6F, 0}));
+        RenderFrame();
+        log.TakeText(); // there are no scripts
+    }
+    ~PipelineStoriesTest() override { GraphicsSettings::SetUseSRPBatching(false); }
+
+    void MakeAll()
+    {
+        for (const auto& member : things.members)
+            if (MeshRenderer* const thing = member.owner)
+                DestroyObjectHighLevel(&thing->GetGameObject());
+        for (const auto& member : materials.members)
+            if (Material* const material = member.owner)
+                DestroyObjectHighLevel(material);
+        PPtr<Material>* next = s_Materials;
+        materials.MakeAll(
+            [&]() -> Material&
+            {
+                Material& material = *Material::CreateMaterial(shader, 0);
+                *next++ = &material;
+                return material;
+            });
+        float depth = -1;
+        things.MakeAll(
+            [&]() -> MeshRenderer& {
+                return AddMeshObject(cube, *s_Materials[0], {0, 0, depth += 0.37F}, {1, 1, 1});
+            });
+        lines.SetAll();
+        view.SetAll();
+    }
+
+    void ClearWindow(const ColorRGBAf& color)
+    {
+        window.Activate();
+        window.device.Clear(kGfxClearAll, color, 1, 0);
+    }
+    Picture LookAsTheEngine()
+    {
+        ClearWindow(ColorRGBAf::kBlack);
+        RenderFrame();
+        return window.GetPicture();
+    }
+    Picture LookAsAPipeline(const Way& way);
+    Picture LookAtShadows(bool inBatches, uint32_t casters);
+    std::string FindDifference();
+
+    Shader& shader = AddShaderFile("Runtime/ScriptableRendering/Tests/Seen.shader");
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0, 0}));
+    Light& sun = Add<Light>(MakeGameObject("Sun", {0, 0, 0}));
+    StoryCast<Material, std::size(kMaterialProperties)> materials{"material", kMaterialProperties, kMaterialCount};
+    StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 5};
+    StoryCast<LineRenderer, std::size(kLineProperties)> lines{"line", kLineProperties, 1};
+    StoryCast<Camera, std::size(kCameraProperties)> view{"the camera", kCameraProperties, 1};
+};
+
+/// First what is solid, then what lets light through, as most pipelines do.
+Picture PipelineStoriesTest::LookAsAPipeline(const Way& way)
+{
+    constexpr uint32_t kOpaque =
+        kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
+    constexpr uint32_t kTransparent = kSortBySortingLayer | kSortByRenderQueue | kSortBackToFront | kSortByStateChanges;
+    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 5000;
+
+    GraphicsSettings::SetUseSRPBatching(way.inBatches);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    const ScriptableCullResults* const seen = context.Cull(parameters);
+    ClearWindow(ColorRGBAf::kBlack);
+    context.SetupCameraProperties(camera);
+    const SharedObjectRef<RenderingCommandBuffer> buffer(
+        NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    buffer->Release();
+    if (way.usesPass)
+    {
+        ScriptableRenderPass::Attachment color = {
+            .loadAction = kGfxLoadClear, .format = kFormatRGBA8_UNorm, .clearColor = kBackground};
+        ScriptableRenderPass::Attachment depth = {
+            .loadAction = kGfxLoadClear, .format = kFormatD24_UNorm_S8_UInt, .clearDepth = 1};
+        color.target.type = depth.target.type = kBuiltinRTCameraTarget;
+        context.BeginRenderPass({window.width, window.height, 1, 1}, std::array{color, depth}, 1);
+        SubPass subPass;
+        subPass.colors.push_back(0);
+        context.BeginSubPass(subPass);
+    }
+    else
+        buffer->AddClearRenderTarget(kGfxClearAll, kBackground, 1, 0);
+
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags, .mainLightIndex = -1};
+    std::ranges::fill(drawing.passNames, -1);
+    drawing.passNames[0] = kShaderTagForwardBase;
+    drawing.passNames[1] = kShaderTagSRPDefaultUnlit; // the lines'
+    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
+    drawing.sorting.cameraPosition = camera.GetPosition();
+    drawing.sorting.distanceMetric =
+        camera.m_Orthographic ? RendererSortSettings::kOrthographic : RendererSortSettings::kPerspective;
+    RendererFilterSettings opaque = {0, kLastOpaqueQueue, ~0U, ~0U, 0, -32768, 32767}, transparent = opaque;
+    transparent.firstQueue = kLastOpaqueQueue + 1;
+    transparent.lastQueue = kLastQueue;
+    if (!way.usesLists)
+        context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+    for (const RendererFilterSettings* filter : {&opaque, &transparent})
+    {
+        drawing.sorting.criteria = filter == &opaque ? kOpaque : kTransparent;
+        const RendererListDescription list = {seen, drawing, *filter};
+        if (way.usesLists)
+            buffer->AddDrawRendererList(context.CreateRendererList(list));
+        else
+            context.DrawRenderers(list);
+    }
+    if (way.usesLists)
+        context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+    if (way.usesPass)
+        context.EndRenderPass();
+    context.Submit();
+    return window.GetPicture();
+}
+
+/// What the sun sees of those that throw shadows: the nearer, the darker.
+Picture PipelineStoriesTest::LookAtShadows(bool inBatches, uint32_t casters)
+{
+    GraphicsSettings::SetUseSRPBatching(inBatches);
+    sun.SetShadows(kShadowHard);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    parameters.shadowDistance = 20;
+    const ScriptableCullResults* const seen = context.Cull(parameters);
+    sun.SetShadows(kShadowNone);
+
+    ClearWindow({1, 1, 1, 1});
+    AABB bounds;
+    ScriptableCullResults::ShadowMatrices matrices;
+    const ScriptableCullResults::Cascade whole = {.index = 0, .count = 1, .ends = {}, .resolution = 64};
+    if (seen->GetShadowCasterBounds(0, bounds) && seen->GetDirectionalShadowMatrices(0, whole, matrices))
+    {
+        auto* const look = NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
+        look->AddSetViewProjectionMatrices(&matrices.view, &matrices.projection);
+        context.ExecuteCommandBuffer(*look, kGraphicsQueue);
+        look->Release();
+        context.DrawShadows({.cullResults = seen, .split = matrices.split, .casterFilter = casters});
+        context.Submit();
+    }
+    return window.GetPicture();
+}
+
+std::string PipelineStoriesTest::FindDifference()
+{
+    const Picture seen = LookAsTheEngine();
+    const bool isWholeWindow = view.members[0].values[kRectangle] == 0;
+    for (const Way& way : kWays)
+        if ((isWholeWindow || !way.usesPass) && !seen.LooksLike(LookAsAPipeline(way)))
+            return std::string("a pipeline that draws ") + way.name + " shows something else";
+    Picture shadows[3]; // by casters
+    for (uint32_t casters = 0; casters < std::size(shadows); ++casters)
+    {
+        shadows[casters] = LookAtShadows(false, casters);
+        if (!shadows[casters].LooksLike(LookAtShadows(true, casters)))
+            return "batches throw other shadows, of casters " + std::to_string(casters);
+    }
+    MakeAll();
+    if (!shadows[0].LooksLike(LookAtShadows(true, 0)))
+        return "it throws other shadows when made anew";
+    return seen.LooksLike(LookAsAPipeline(kWays[0])) ? "" : "it looks different when made anew";
+}
+} // namespace
+
+TEST_F(PipelineStoriesTest, ShowWhatTheEngineShows)
+{
+    TellStories({.count = 40, .length = 25},
+                [this](ToldStory& story)
+                {
+                    materials.ForgetValues();
+                    things.ForgetValues();
+                    lines.ForgetValues();
+                    view.ForgetValues();
+                    MakeAll();
+                    while (story.NextStep())
+                        if (const int who = story.Pick(13); who < 6)
+                            things.Change(story);
+                        else if (who < 9)
+                            materials.Change(story);
+                        else if (who < 10)
+                            lines.Change(story);
+                        else if (who < 11)
+                            view.Change(story);
+                        else if (story.Toss())
+                        {
+                            story.Tell("the engine draws a frame");
+                            LookAsTheEngine();
+                        }
+                        else
+                        {
+                            story.Tell("a pipeline draws a frame");
+                            LookAsAPipeline(kWays[story.Pick(4)]);
+                        }
+                    const std::string difference = FindDifference();
+                    return difference + log.TakeText().c_str();
+                });
+}
