@@ -122,12 +122,15 @@ uint32_t TranslateKeyCode(uint16_t keyCode, bool forceLayout)
 static void UpdateModifierKeys(uint32_t flags)
 {
     using namespace Host;
-    if (!(flags & kSingleKeyFlags))
+    // Whoever made the event may not have said which of two keys it was. What is held by now says nothing of a key that
+    // was let go.
+    constexpr uint32_t kAnyFlag = kControlFlag | kOptionFlag | kCommandFlag | kShiftFlag;
+    if ((flags & kAnyFlag) && !(flags & kSingleKeyFlags))
         flags |= Desktop::Get().GetModifierFlags();
     if (!(flags & kSingleKeyFlags))
         for (const ModifierKey& key : kModifierKeys)
             if (flags & key.eitherFlag)
-                flags |= key.leftFlag; // whoever made the event did not say which of the two it was
+                flags |= key.leftFlag;
     InputManager& input = GetInputManager();
     for (const ModifierKey& key : kModifierKeys)
     {

@@ -1,64 +1,18 @@
 #include "Platform/macOS/InputSystemProvider.h"
 
+#include "Platform/macOS/Tests/FakeInputSystem.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Input/InputManager.h"
-#include "Runtime/Input/InputSystemInterface.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <SDL2/SDL.h>
-#include <cstring>
 #include <gmock/gmock.h>
-#include <map>
 
 using testing::ElementsAre;
 
 namespace
 {
-/// Keeps what devices report.
-struct FakeInputSystem : InputSystemInterface
-{
-    FakeInputSystem() { SetInputSystemInterface(this); }
-    ~FakeInputSystem() override { SetInputSystemInterface(nullptr); }
-
-    void Initialize() override {}
-    void Shutdown() override {}
-    uint16_t RegisterDevice(const InputDeviceDescription& description, InputDeviceCallbacks* callbacks) override
-    {
-        devices[description.type.empty() ? description.interface.c_str() : description.type.c_str()] = callbacks;
-        capabilities = description.capabilities.c_str();
-        return uint16_t(devices.size());
-    }
-    uint16_t RegisterDeviceJSON(const core::string&, InputDeviceCallbacks*) override { return 0; }
-    void ReportDeviceRemoved(uint32_t deviceID, double) override { removedDevice = deviceID; }
-    void ReportDeviceConfigurationChanged(uint32_t deviceID, double) override { changedDevice = deviceID; }
-    bool QueueEvent(NativeInputEvent& event) override
-    {
-        events.emplace_back(reinterpret_cast<const char*>(&event), event.size);
-        return true;
-    }
-    void QueueTextEvent(uint32_t, uint32_t character, double) override { text += char(character); }
-    void QueueCompositionEvent(uint32_t, const char16_t*, uint32_t length, double) override
-    {
-        text += "<" + std::to_string(length) + ">";
-    }
-
-    template <class T>
-    T Get(size_t event, size_t offset) const
-    {
-        T value;
-        memcpy(&value, events.at(event).data() + offset, sizeof(value));
-        return value;
-    }
-
-    std::map<std::string, InputDeviceCallbacks*> devices;
-    std::vector<std::string> events;
-    std::string text;
-    std::string capabilities;
-    uint32_t changedDevice = 0;
-    uint32_t removedDevice = 0;
-};
-
 struct InputSystemProviderTest : testing::Test, ObjectSystem
 {
     InputSystemProviderTest()

@@ -8,10 +8,11 @@
 #include "Tests/Support/GameData/TileSet.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/ToldStory.h"
 
 #include <bit>
+#include <climits>
 #include <optional>
-#include <random>
 
 using namespace TileKit;
 
@@ -143,9 +144,11 @@ struct TileStreamingTest : testing::TestWithParam<bool>, OffscreenMetal, Renderi
                 { return page * desc.tileWidth + kBorder + (place >> level) % kInner; };
                 constexpr int kBlur = 2; // of the edges
                 const uint8_t* const pixel = &slices.at(slice).at((getTexel(row, y) * edge + getTexel(column, x)) * 4);
-                EXPECT_NEAR(pixel[layer == 0 ? 0 : 2], x, kBlur << level) << x << ", " << y << " of level " << level;
-                EXPECT_NEAR(pixel[layer == 0 ? 1 : 0], y, kBlur << level) << x << ", " << y << " of level " << level;
-                EXPECT_EQ(pixel[3], stack.name == "one" ? 255 : 100);
+                const int blur = kBlur << level, fromX = pixel[layer == 0 ? 0 : 2] - int(x),
+                          fromY = pixel[layer == 0 ? 1 : 0] - int(y);
+                if (std::abs(fromX) > blur || std::abs(fromY) > blur || pixel[3] != (stack.name == "one" ? 255 : 100))
+                    fault = "texel " + std::to_string(x) + ", " + std::to_string(y) + " of " + stack.name.c_str() +
+                            " comes from elsewhere in level " + std::to_string(level);
                 ++levels.at(level);
             }
         return levels;
@@ -181,6 +184,7 @@ struct TileStreamingTest : testing::TestWithParam<bool>, OffscreenMetal, Renderi
     RenderTexture* table = nullptr;
     TileSet* tileSet = nullptr;
     GpuCache* gpuCache = nullptr;
+    std::string fault; ///< that Look has seen
 };
 } // namespace
 
@@ -209,40 +213,76 @@ TEST_P(TileStreamingTest, ThePictureGetsSharperFromFrameToFrame)
     }
     EXPECT_EQ(before, (std::vector<int>{192, 4, 12, 48, 128, 0}));
     EXPECT_EQ(Look(1), before);
+    EXPECT_EQ(fault, "");
 }
 
+/// Whatever is wished for, thrown away or made anew: what is seen is the picture itself, though perhaps a coarse one.
 TEST_P(TileStreamingTest, SmallCachesShowWhatTheyHold)
 {
-    Open(40 * 24 * 24 * 4);
-    std::mt19937 generator(3);
-    const auto random = [&] { return uint32_t(generator()); };
+    constexpr uint64_t kPageSize = 24 * 24 * 4;
+    Open(40 * kPageSize);
     const auto& stacks = tileSet->GetStacks();
-    for (int round = 0; round < 40; ++round)
+    const auto change = [&](ToldStory& story)
     {
-        const Stack& stack = stacks[random() % 2];
-        const TileSet::Region region = {float(random() % 10) / 10, float(random() % 10) / 10, 0.3F, 0.2F};
-        const uint32_t level = random() % 5;
-        switch (random() % 6)
+        const int which = story.Pick(2), left = story.Pick(10), bottom = story.Pick(10);
+        const auto level = uint32_t(story.Pick(5));
+        const Stack& stack = stacks[size_t(which)];
+        const TileSet::Region region = {float(left) / 10, float(bottom) / 10, 0.3F, 0.2F};
+        const auto tell = [&](const char* what)
+        { story.Tell("%s stack %d at %d, %d from level %u on", what, which, left, bottom, level); };
+        switch (story.Pick(8))
         {
         case 0:
+            tell("evicts");
             EXPECT_EQ(tileSet->EvictRegion(stack, region, level, 5), kOk);
             break;
         case 1:
+            tell("invalidates");
             EXPECT_EQ(tileSet->InvalidateRegion(stack, region, level, 1), kOk);
             break;
         case 2:
+            story.Tell("flushes the cache");
             gpuCache->Flush();
             break;
         case 3:
-            ShowFeedback({MakeFeedback(random() % 32, random() % 12, 0, 5), MakeFeedback(random() % 16, 3, 1, 5),
-                          random(), random()});
+        {
+            const auto x = uint32_t(story.Pick(32)), y = uint32_t(story.Pick(12));
+            story.Tell("sees tile %u, %u, and what makes no sense", x, y);
+            ShowFeedback({MakeFeedback(x, y, 0, 5), MakeFeedback(x / 2, 3, 1, 5), uint32_t(story.Pick(INT_MAX)),
+                          uint32_t(story.Pick(INT_MAX)) << 1});
             break;
+        }
+        case 4:
+        {
+            const int pages = 20 + 20 * story.Pick(3);
+            story.Tell("makes the cache anew, with %d pages", pages);
+            context->DestroyGpuCache(gpuCache);
+            GpuCacheParams params;
+            FillGpuCacheParams(*tileSet, 0, uint64_t(pages) * kPageSize, params);
+            ASSERT_EQ(context->CreateGpuCache(params, gpuCache), kOk);
+            gpuCache->SetClaimRatio(0.66F);
+            for (const uint32_t layer : {0, 1})
+                ASSERT_EQ(tileSet->BindGpuCache(layer, gpuCache), kOk);
+            break;
+        }
         default:
+            tell("requests");
             EXPECT_EQ(tileSet->RequestRegion(stack, region, level, 2), kOk);
         }
-        Tick(3);
-        Look(round % 2);
-    }
+    };
+    TellStories({.count = 4, .length = 20},
+                [&](ToldStory& story)
+                {
+                    gpuCache->Flush();
+                    fault.clear();
+                    for (uint32_t layer = 0; fault.empty() && story.NextStep(); layer = 1 - layer)
+                    {
+                        change(story);
+                        Tick(3);
+                        Look(layer);
+                    }
+                    return fault;
+                });
     EXPECT_EQ(tileSet->RequestRegion(stacks[0], {0, 0, 1, 1}, 5, 1), kInvalid);
 
     // A layer without pages shows nothing; with a new cache it comes again.

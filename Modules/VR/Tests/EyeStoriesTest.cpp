@@ -1,0 +1,215 @@
+#include "Modules/VR/Tests/VRSystem.h"
+#include "Modules/VR/VRDeviceSDKTable.h"
+#include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoryCast.h"
+
+#include <gtest/gtest.h>
+
+// Cameras and a headset change while both eyes see them. In the end the eyes see the same, whether they are drawn one
+// after the other or at once.
+
+namespace
+{
+PPtr<Material> s_Tint;
+void Tint(Object&, RenderTexture* source, RenderTexture* destination)
+{
+    Graphics::Blit(source, destination, *s_Tint);
+}
+
+/// The camera itself follows the head.
+Transform& GetRig(const Camera& camera)
+{
+    return *camera.GetGameObject().GetTransform()->GetParent();
+}
+
+constexpr StoryProperty<Camera> kProperties[] = {
+    {"place", 3,
+     [](Camera& camera, int value) {
+         GetRig(camera).SetLocalPosition({0.5F * float(value), 1, -3});
+     }},
+    {"angle", 3,
+     [](Camera& camera, int value) {
+         GetRig(camera).SetLocalRotation(EulerToQuaternion({0.1F * float(value), 0, 0}));
+     }},
+    {"clearing", 3, [](Camera& camera, int value) { camera.SetClearFlags(uint32_t(value + 2)); }},
+    {"colour", 3,
+     [](Camera& camera, int value) {
+         camera.SetBackgroundColor({0.2F, 0.3F * float(value), 0, 1});
+     }},
+    {"rectangle", 3,
+     [](Camera& camera, int value)
+     {
+         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}};
+         camera.SetNormalizedViewportRect(kParts[value]);
+     }},
+    {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},
+    {"into a texture", 2, [](Camera& camera, int value) { camera.SetForceIntoRT(value != 0); }},
+    {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
+    {"depth texture", 2, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
+    {"effect", 2,
+     [](Camera& camera, int value)
+     {
+         const ImageFilter filter = {&camera, &Tint, false, false, ImageFilter::kNormal};
+         camera.RemoveImageFilter(filter);
+         if (value)
+             camera.AddImageFilter(filter);
+     }},
+    {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
+};
+
+constexpr size_t kRectangle = 4, kEffect = 9;
+
+struct HeadsetProperty
+{
+    const char* name;
+    int count;
+    void (*set)(VRDeviceInterface& device, int value);
+};
+constexpr HeadsetProperty kHeadsetProperties[] = {
+    {"size of the eyes' textures", 3,
+     [](VRDeviceInterface& device, int value) { device.SetEyeTextureResolutionScale(1 - 0.25F * float(value)); }},
+    {"part that is drawn into", 3,
+     [](VRDeviceInterface& device, int value) { device.SetRenderViewportScale(1 - 0.25F * float(value)); }},
+    {"mirror", 4,
+     [](VRDeviceInterface& device, int value)
+     {
+         constexpr uint32_t kModes[] = {kVRMirrorBothEyes, kVRMirrorLeftEye, kVRMirrorRightEye, kVRMirrorBothEyesWhole};
+         device.SetGameViewRenderMode(int32_t(kModes[value]));
+     }},
+};
+constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties), kDrawnPart = 1;
+
+struct EyeStoriesTest : testing::Test, VRSystem
+{
+    EyeStoriesTest() : VRSystem({"MockHMD"}, 128, 64)
+    {
+        AddEngineShader("BlitTexArraySlice");
+        Mesh& cube = MakeMesh(GameData::CubeMesh());
+        Shader& plain = AddEngineShader("UnlitColor");
+        const auto addCube = [&](const ColorRGBAf& color, const Vector3f& position, const Vector3f& size) -> GameObject&
+        {
+            Material& material = *Material::CreateMaterial(plain, 0);
+            material.SetColor(FastPropertyName("_Color"), color);
+            return AddMeshObject(cube, material, position, size).GetGameObject();
+        };
+        addCube({0.3F, 0.3F, 0.3F, 1}, {0, -1, 0}, {6, 1, 6});
+        addCube({1, 0, 0, 1}, {-1, 0, 1}, {1, 1, 1}).SetLayer(1);
+        addCube({0, 1, 0, 1}, {1, 0.5F, -1}, {1, 1, 1});
+        s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
+        s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
+    }
+
+    void MakeAll()
+    {
+        for (const auto& member : cameras.members)
+            if (Camera* const camera = member.owner)
+                DestroyObjectHighLevel(&GetRig(*camera).GetGameObject());
+        float depth = 0;
+        cameras.MakeAll(
+            [&]() -> Camera&
+            {
+                GameObject& rig = *CreateActiveGameObjectWithComponents("Rig", {"Transform"});
+                Camera& camera =
+                    *CreateActiveGameObjectWithComponents("Eyes", {"Transform", "Camera"})->GetComponent<Camera>();
+                camera.GetGameObject().GetTransform()->SetParent(rig.GetTransform());
+                camera.SetDepth(++depth);
+                return camera;
+            });
+    }
+
+    /// The headset is taken off, and put on anew.
+    void Restart(StereoRenderingPath path)
+    {
+        GetPlayerSettings().m_StereoRenderingPath = path;
+        VRDeviceManager::Cleanup();
+        VRDeviceManager::Initialize();
+        StartPlayer();
+        for (size_t i = 0; i < kHeadsetPropertyCount; ++i)
+            kHeadsetProperties[i].set(GetDevice(), headset[i]);
+    }
+
+    Picture Look()
+    {
+        PlayFrame(); // a changed headset makes its textures anew
+        PlayFrame();
+        return window.GetPicture();
+    }
+
+    std::string FindDifference()
+    {
+        const Picture seen = Look();
+        const auto isSame = [&] { return seen.LooksLike(Look()); };
+        if (!isSame())
+            return "they see something else a frame later";
+        constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
+            {kStereoMultiPass, "once the headset was off and on"},
+            {kStereoSinglePass, "side by side"},
+            {kStereoSinglePassInstanced, "at once, each in a slice"}};
+        const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };
+        const auto hasRectangle = [](const auto& member) { return member.values[kRectangle] != 0; };
+        for (const auto& [path, name] : kPaths)
+        {
+            // This effect's shader doesn't read slices.
+            if (path == kStereoSinglePassInstanced && std::ranges::any_of(cameras.members, hasEffect))
+                continue;
+            // Provisional: in one pass for both eyes, parts of their pictures lie elsewhere.
+            if (path != kStereoMultiPass &&
+                (headset[kDrawnPart] != 0 || std::ranges::any_of(cameras.members, hasRectangle)))
+                continue;
+            Restart(path);
+            if (!isSame())
+                return std::string("they see something else ") + name;
+        }
+        Restart(kStereoMultiPass);
+        MakeAll();
+        return isSame() ? "" : "they see something else with new cameras";
+    }
+
+    StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 2};
+    int headset[kHeadsetPropertyCount] = {};
+};
+} // namespace
+
+TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
+{
+    const auto tell = [this](ToldStory& story)
+    {
+        cameras.ForgetValues();
+        MakeAll();
+        std::fill(std::begin(headset), std::end(headset), 0);
+        Restart(kStereoMultiPass);
+        while (story.NextStep())
+            if (const int what = story.Pick(8); what == 0)
+            {
+                story.Tell("a frame is seen");
+                PlayFrame();
+            }
+            else if (what <= 2)
+            {
+                const size_t index = size_t(story.Pick(int(kHeadsetPropertyCount)));
+                const HeadsetProperty& property = kHeadsetProperties[index];
+                headset[index] = story.Pick(property.count);
+                story.Tell("the headset's %s becomes %d", property.name, headset[index]);
+                property.set(GetDevice(), headset[index]);
+            }
+            else
+                cameras.Change(story);
+        const std::string difference = FindDifference();
+        log.TakeText();
+        return difference;
+    };
+    TellStories({.count = 6, .length = 12}, tell);
+}
