@@ -101,6 +101,7 @@ void AnimationClipPlayable::SetClip(AnimationClip* clip)
     if (m_Clip == clip)
         return;
     m_Clip = clip;
+    m_LastEventWeight = 0;
     InvalidateBindings();
 }
 
@@ -130,7 +131,6 @@ void AnimationClipPlayable::AllocateMemory(const AnimatorEvaluationContext& cont
         const ClipMuscleConstant* constant = m_Clip->GetValidMuscleClip();
         if (map && constant)
             m_Evaluation = std::make_unique<Evaluation>(context, *map, *constant, playback);
-        m_LastEventWeight = 0;
     }
     m_IsRootMotionProcessed = false;
     AnimationPlayable::AllocateMemory(context);
