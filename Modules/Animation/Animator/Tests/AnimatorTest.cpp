@@ -299,6 +299,32 @@ TEST_F(AnimatorTest, AStateShowsNothingOfTheOneThatItInterrupted)
     EXPECT_THAT(GetWay(6).back(), testing::FloatEq(1));
 }
 
+/// Whatever happens in them.
+TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
+{
+    const std::vector<GameData::BlendTreeNode> go = {{.clip = 0}}, wave = {{.clip = 1}}, stretch = {{.clip = 2}};
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Go", .motions = {go}}}},
+                          {.states = {{.name = "Wave", .motions = {wave}}, {.name = "Stretch", .motions = {stretch}}}}},
+        .layers = {{.name = "Legs"}, {.name = "Arms", .stateMachine = 1}},
+        .clips = {{MakeClip("go", "", 5, 5).GetInstanceID()},
+                  {MakeClip("wave", "arm", 1, 1).GetInstanceID()},
+                  {MakeClip("stretch", "arm", 3, 3).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    RunFrame();
+    for (const char* state : {"Stretch", "Wave", "Stretch"}) // the second fade interrupts the first
+    {
+        puppet.ForEachController(
+            [&](AnimatorControllerPlayable& playable) {
+                playable.GotoState({GameData::NameID(state), 1, 0, 0.3F, 0, true});
+            });
+        RunFrame();
+        EXPECT_EQ(root.GetTransform()->GetLocalPosition().x, 5) << state;
+    }
+}
+
 TEST_F(AnimatorTest, TellsScriptsOfStates)
 {
     AddScript(root, "Game.AnimatorTracer");
