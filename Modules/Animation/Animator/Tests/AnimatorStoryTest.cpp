@@ -4,6 +4,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
 #include <map>
@@ -305,5 +306,70 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                             return "after " + std::to_string(frame) + " frames " + difference;
                     }
                     return "";
+                });
+}
+
+/// In their order, however long the frames are and wherever they end.
+TEST_F(AnimatorStoryTest, LoopsTellEachEventOnce)
+{
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    AnimationClip& clip = MakeClip("beat", "arm", 0, 1); // lasts for a second
+                    const_cast<ClipMuscleConstant*>(clip.GetMuscleClip())->m_LoopTime = true;
+                    std::vector<int> events; // in twentieths of a second
+                    for (int i = 0; i <= 20; ++i)
+                        if (story.Pick(5) == 0)
+                        {
+                            events.push_back(i);
+                            AnimationEvent event;
+                            event.functionName = "OnStep";
+                            event.time = float(i) / 20;
+                            event.intParameter = i;
+                            clip.AddEvent(event);
+                            story.Tell("an event at %g", event.time);
+                        }
+                    auto* controller = CreateEngineObject<AnimatorController>();
+                    ReadStored(*controller,
+                               GameData::AnimatorController(
+                                   {.stateMachines = {{.states = {{.name = "Beat", .motions = {{{.clip = 0}}}}}}},
+                                    .clips = {{clip.GetInstanceID()}}}));
+                    const StoryFigure figure;
+                    const int64_t& heard = GetField<int64_t>(AddScript(figure.root, "Game.ClipListener"), "heard");
+                    auto& animator = Add<Animator>(figure.root);
+                    animator.SetRuntimeAnimatorController(controller);
+
+                    std::string difference;
+                    double time = 0;
+                    while (difference.empty() && story.NextStep())
+                    {
+                        const float step = story.Pick({0.05F, 0.1F, 0.1F, 0.016F, 0.37F, 1.0F, 2.3F});
+                        const float speed = story.Pick({1.0F, 1.0F, 0.5F, 0.7F, 0.0F});
+                        story.Tell("%g seconds at speed %g", step, speed);
+                        GetTimeManager().SetCaptureDeltaTime(step);
+                        animator.SetSpeed(speed);
+                        RunFrame();
+                        time += step * speed;
+
+                        constexpr double kMoment = 1e-4; // what happens right now may be heard in the next frame, too
+                        int64_t expected = 0;
+                        bool isRight = false;
+                        for (int loop = 0; loop <= time + 1; ++loop)
+                            for (const int event : events)
+                            {
+                                const double eventTime = loop + event / 20.0;
+                                isRight |= expected == heard && eventTime > time - kMoment;
+                                if (eventTime <= time + kMoment)
+                                    expected = expected * 31 + event + 1;
+                            }
+                        if (!isRight && expected != heard)
+                            difference = "wrong after " + std::to_string(time) + " seconds";
+                    }
+                    GetTimeManager().SetCaptureDeltaTime(0.1F);
+                    DestroyObjectImmediate(controller);
+                    DestroyObjectImmediate(&clip);
+                    return difference;
                 });
 }
