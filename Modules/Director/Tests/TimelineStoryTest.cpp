@@ -1,11 +1,14 @@
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Animator/Tests/StoryFigure.h"
+#include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
 #include "Modules/Director/PlayableDirector.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
 #include <gtest/gtest.h>
@@ -181,10 +184,49 @@ private:
     }
 };
 
+/// What figures do on their own: a clip, on and on.
+class Life
+{
+public:
+    explicit Life(ToldStory& story)
+    {
+        AddStoryCurves(m_Clip, story, true);
+        m_Clip.GenerateMuscleClip();
+        const_cast<ClipMuscleConstant*>(m_Clip.GetMuscleClip())->m_LoopTime = true;
+        AnimationEvent event;
+        event.functionName = "OnStep";
+        event.time = 0.07F;
+        m_Clip.AddEvent(event);
+        ReadStored(m_Controller, GameData::AnimatorController(
+                                     {.stateMachines = {{.states = {{.name = "Live", .motions = {{{.clip = 0}}}}}}},
+                                      .clips = {{m_Clip.GetInstanceID()}}}));
+    }
+    ~Life()
+    {
+        DestroyObjectImmediate(&m_Controller);
+        DestroyObjectImmediate(&m_Clip);
+    }
+
+    /// The events that the figure hears.
+    const int64_t& Give(const StoryFigure& figure) const
+    {
+        auto* animator = figure.root.GetComponent<Animator>();
+        if (!animator)
+            animator = &AnimatorSystem::Add<Animator>(figure.root);
+        animator->SetRuntimeAnimatorController(&m_Controller);
+        return AnimatorSystem::GetField<int64_t>(AnimatorSystem::AddScript(figure.root, "Game.ClipListener"), "heard");
+    }
+
+private:
+    AnimationClip& m_Clip = *CreateEngineObject<AnimationClip>();
+    AnimatorController& m_Controller = *CreateEngineObject<AnimatorController>();
+};
+
 struct Change
 {
     const char* name;
     void (*apply)(const Stage& stage, int choice);
+    bool switchesOff = false; ///< the figures, too
 };
 const Change kChanges[] = {
     {"wait", [](const Stage&, int) {}},
@@ -212,7 +254,8 @@ const Change kChanges[] = {
          for (int i = choice % 3; i > 0; --i)
              AnimatorSystem::RunFrame();
          stage.root.SetActive(true);
-     }},
+     },
+     true},
     {"rebuild", [](const Stage& stage, int) { stage.director.RebuildGraph(&Stage::exception); }},
 };
 
@@ -309,5 +352,39 @@ TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
                         }
                     }
                     return "";
+                });
+}
+
+/// Who has a controller of its own does what that says once the film is over, as if there had been none.
+TEST_F(TimelineStoryTest, FiguresGoOnWithTheirOwnLives)
+{
+    TellStories({.count = 200, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Film film(story);
+                    const Life life(story);
+                    const Stage stage(film);
+                    const StoryFigure calm;
+                    const int64_t &heardByCalm = life.Give(calm), &heard = life.Give(stage.figures[0]);
+                    stage.Bind(film.tracks[0], 0);
+                    std::string difference;
+                    while (story.NextStep() && difference.empty())
+                    {
+                        const Change& change = story.Pick(kChanges);
+                        const int choice = story.Pick(1000);
+                        story.Tell("%s %d", change.name, choice);
+                        if (change.switchesOff) // then it begins anew
+                            continue;
+                        change.apply(stage, choice);
+                        for (int frames = story.Pick(4); frames >= 0; --frames)
+                            RunFrame();
+                        if (!stage.director.GetGraphHandle().IsValid())
+                            difference = StoryPose(calm).Compare(StoryPose(stage.figures[0]));
+                        if (heard != heardByCalm)
+                            difference = "hears other events";
+                    }
+                    return difference;
                 });
 }
