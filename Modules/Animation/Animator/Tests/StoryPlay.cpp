@@ -6,6 +6,8 @@
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Modules/Animation/Clip/ClipPreparation.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
@@ -29,6 +31,7 @@ Play::Play(ToldStory& story)
     feetStand = avatar && story.Pick(3) == 0;
     for (Mesh*& mesh : m_Meshes)
         mesh = CreateEngineObject<Mesh>();
+    FastPropertyName("_Tint"); // as if a shader had brought it: clips only know its hash
     GameData::AnimatorControllerDescription description = {.name = "Play",
                                                            .parameters = {{"speed", AnimatorParameter::kFloat, 0.5F},
                                                                           {"mood", AnimatorParameter::kInt, 1},
@@ -173,6 +176,9 @@ AnimationClip* Play::MakeClip(ToldStory& story, int number)
     if (story.Pick(3) == 0)
         addValues("", MonoBehaviour::GetClassType(), "angle", GetScript("Game.Dial"), float(story.Pick(5)),
                   float(story.Pick(5)));
+    if (writesDefaults && story.Pick(3) == 0) // else it is lost when it is switched off
+        addValues("", Renderer::GetClassType(), "material._Tint.g", nullptr, float(story.Pick(5)),
+                  float(story.Pick(5)));
     if (writesDefaults && story.Pick(4) == 0) // else it matters how much of a leg is there in the midst of a fade
         addValues("leg", GameObject::GetClassType(), "m_IsActive", nullptr, float(story.Pick(2)), float(story.Pick(2)));
     clip->GenerateMuscleClip();
@@ -275,6 +281,7 @@ GameObject& Puppet::Make(const Play& play)
     if (play.avatar)
         StoryFigure::AddLimbs(root);
     AnimatorSystem::Add<MeshFilter>(root);
+    AnimatorSystem::Add<MeshRenderer>(root);
     AnimationSystem::AddScript(root, "Game.Dial");
     AnimationSystem::AddScript(root, "Game.ClipListener");
     if (play.avatar)
@@ -324,8 +331,21 @@ static GameObject& GetLeg(const Puppet& puppet)
     return root.GetChild(root.GetChildCount() - 1).GetGameObject();
 }
 
+/// 0 when nobody drives it.
+static float GetTint(const GameObject& gameObject)
+{
+    const ShaderPropertySheet* sheet = gameObject.GetComponent<Renderer>()->GetCustomProperties();
+    const ShaderProperty tint =
+        sheet ? sheet->FindProperty(FastPropertyName("_Tint"), kShaderPropVector) : ShaderProperty();
+    return tint ? tint.GetVector().y : 0;
+}
+
 Pose::Pose(const Puppet& puppet)
-    : StoryPose(puppet), mesh(puppet.filter.GetSharedMesh()), angle(puppet.angle), hasLeg(GetLeg(puppet).IsSelfActive())
+    : StoryPose(puppet)
+    , mesh(puppet.filter.GetSharedMesh())
+    , angle(puppet.angle)
+    , tint(GetTint(puppet.root))
+    , hasLeg(GetLeg(puppet).IsSelfActive())
 {
 }
 
@@ -341,6 +361,8 @@ std::string Pose::Compare(const Pose& other) const
 {
     if (std::fabs(angle - other.angle) > 2e-3F)
         return "its dial is at " + std::to_string(other.angle) + ", not " + std::to_string(angle);
+    if (std::fabs(tint - other.tint) > 2e-3F)
+        return "its tint is " + std::to_string(other.tint) + ", not " + std::to_string(tint);
     if (mesh != other.mesh)
         return "shows another mesh";
     if (hasLeg != other.hasLeg)

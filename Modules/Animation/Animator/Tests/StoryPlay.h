@@ -87,5 +87,6 @@ struct Pose : StoryPose
 
     PPtr<Mesh> mesh;
     float angle;
+    float tint;  // of its material
     bool hasLeg; // switched on
 };
