@@ -354,17 +354,17 @@ TEST_F(AnimatorStoryTest, LoopsTellEachEventOnce)
                         time += step * speed;
 
                         constexpr double kMoment = 1e-4; // what happens right now may be heard in the next frame, too
-                        int64_t expected = 0;
+                        uint64_t expected = 0;
                         bool isRight = false;
                         for (int loop = 0; loop <= time + 1; ++loop)
                             for (const int event : events)
                             {
                                 const double eventTime = loop + event / 20.0;
-                                isRight |= expected == heard && eventTime > time - kMoment;
+                                isRight |= expected == uint64_t(heard) && eventTime > time - kMoment;
                                 if (eventTime <= time + kMoment)
-                                    expected = expected * 31 + event + 1;
+                                    expected = expected * 31 + uint64_t(event + 1);
                             }
-                        if (!isRight && expected != heard)
+                        if (!isRight && expected != uint64_t(heard))
                             difference = "wrong after " + std::to_string(time) + " seconds";
                     }
                     GetTimeManager().SetCaptureDeltaTime(0.1F);
