@@ -230,7 +230,8 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
                  true);
         }
         Render(cullOfBoth ? *cullOfBoth : own, GetGlobalShaderProperties(), flags);
-        m_TemporaryTargets.ClearAndRelease(); // the other eye sees shadows elsewhere
+        if (!cullOfBoth)
+            m_TemporaryTargets.ClearAndRelease(); // else lights throw the same shadows for the other eye
         vrDevice->EndEye(*this, eye);
         RestoreMonoState(mono);
     }
