@@ -106,7 +106,9 @@ Rectf Camera::GetNormalizedViewportRect(const RenderTexture* texture, bool adjus
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const bool isAdjusted = texture && adjustForXR && vrDevice && !texture->GetDescriptor().HasFlag(kRTFlagEyeTexture);
-    return isAdjusted ? vrDevice->GetTextureViewport(true) : m_NormalizedViewPortRect;
+    if (!isAdjusted)
+        return m_NormalizedViewPortRect;
+    return GetStereoView().hasTexturesOfItsOwnKind ? vrDevice->GetTextureViewport(true) : Rectf(0, 0, 1, 1);
 }
 
 bool Camera::IsScaledByDynamicResolution() const
@@ -126,10 +128,14 @@ Rectf Camera::GetRenderRectangle()
 
     const RenderTexture* target = m_CurrentTargetTexture;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0] ||
-        (vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
-        (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
-         !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees)))
+    if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0])
+        return GetPixelRect(true);
+    // What is drawn for the eyes fills the textures on its way to theirs, unless the display wants all textures alike.
+    const bool liesAtItsPlace =
+        target->GetDescriptor().HasFlag(kRTFlagEyeTexture) || GetStereoView().hasTexturesOfItsOwnKind;
+    if (liesAtItsPlace && ((vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
+                           (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
+                            !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees))))
         return GetPixelRect(true);
     return MakeTargetRect(target->GetScaledWidth(), target->GetScaledHeight());
 }
