@@ -8,11 +8,9 @@
 
 namespace
 {
-constexpr uint32_t kImageCount = 10'000;
-
 struct CanvasWithImages : CanvasScene
 {
-    CanvasWithImages()
+    explicit CanvasWithImages(int64_t count)
     {
         std::mt19937 random(1);
         const auto pick = [&](float size) { return std::uniform_real_distribution<float>(-size, size)(random); };
@@ -24,7 +22,7 @@ struct CanvasWithImages : CanvasScene
             texture->Apply();
         }
         canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
-        for (uint32_t i = 0; i < kImageCount; ++i)
+        for (int64_t i = 0; i < count; ++i)
             MakeImage(canvas, {pick(960), pick(540)}, {30, 30}, ColorRGBAf(1, 1, 1, 1), textures[random() % 3]);
         RenderAll();
     }
@@ -33,17 +31,16 @@ struct CanvasWithImages : CanvasScene
 };
 } // namespace
 
-/// 1: one image has moved. 10,000: all have.
 static void BatchCanvas(benchmark::State& state)
 {
-    CanvasWithImages scene;
+    CanvasWithImages scene(state.range(0));
     CanvasBatchData& data = scene.canvas.GetBatchData();
     std::mt19937 random(2);
     for (auto _ : state)
     {
-        for (int64_t i = 0; i < state.range(); ++i)
+        for (int64_t i = 0; i < state.range(1); ++i)
         {
-            Transform& image = scene.canvas.GetTransform().GetChild(random() % kImageCount);
+            Transform& image = scene.canvas.GetTransform().GetChild(uint32_t(random() % state.range(0)));
             image.SetLocalPosition(image.GetLocalPosition() + Vector3f(random() % 2 == 0 ? 3 : -3, 0, 0));
         }
         Canvas::ProcessChanges();
@@ -53,9 +50,25 @@ static void BatchCanvas(benchmark::State& state)
     state.counters["draws"] = data.output.usedSubBatchCount;
 }
 BENCHMARK(BatchCanvas)
-    ->Arg(1)
-    ->Arg(kImageCount)
-    ->ArgName("moved")
+    ->Args({100, 1})
+    ->Args({10'000, 1})
+    ->Args({10'000, 10'000})
+    ->ArgNames({"images", "moved"})
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
+
+/// An image over 10,000 others comes and goes.
+static void ShowOneImage(benchmark::State& state)
+{
+    CanvasWithImages scene(10'000);
+    GameObject& image = scene.canvas.GetTransform().GetChild(9'999).GetGameObject();
+    for (auto _ : state)
+    {
+        image.SetActive(!image.IsSelfActive());
+        Canvas::ProcessChanges();
+        scene.canvas.UpdateBatches();
+        scene.canvas.GetBatchData().output.Sync();
+    }
+}
+BENCHMARK(ShowOneImage)->MeasureProcessCPUTime()->Unit(benchmark::kMicrosecond)->UseRealTime();

@@ -36,6 +36,7 @@ bool FileWrapper::Open(const FileSystemEntry& entry, FileMode mode, uint32_t opt
 bool FileWrapper::Close()
 {
     m_Position = 0;
+    m_IsInPlace = false;
     if (!IsOpen() || m_File.Close())
         return true;
     LogError("Closing file %s", m_File.GetEntry().Path());
@@ -45,13 +46,18 @@ bool FileWrapper::Close()
 uint64_t FileWrapper::Read(void* destination, uint64_t size, uint32_t flags)
 {
     uint64_t bytesRead;
-    m_File.ReadAt(m_Position, size, destination, bytesRead, flags);
+    if (m_IsInPlace)
+        m_File.Read(size, destination, bytesRead, flags);
+    else
+        m_File.ReadAt(m_Position, size, destination, bytesRead, flags);
     m_Position += bytesRead;
+    m_IsInPlace = bytesRead > 0;
     return bytesRead;
 }
 
 uint64_t FileWrapper::ReadAt(uint64_t position, void* destination, uint64_t size, uint32_t flags)
 {
+    m_IsInPlace &= position == m_Position;
     m_Position = position;
     uint64_t total = 0;
     while (total < size)
@@ -69,6 +75,7 @@ bool FileWrapper::Write(const void* bytes, uint64_t size)
     uint64_t written;
     m_File.WriteAt(m_Position, size, bytes, written);
     m_Position += written;
+    m_IsInPlace = false;
     return written == size;
 }
 
@@ -76,5 +83,6 @@ bool FileWrapper::Seek(int64_t offset, FileSeekOrigin origin)
 {
     const bool success = m_File.Seek(offset, origin);
     m_Position = m_File.GetPosition();
+    m_IsInPlace = false;
     return success;
 }

@@ -36,4 +36,5 @@ public:
 private:
     File m_File;
     uint64_t m_Position = 0;
+    bool m_IsInPlace = false; // the system has the file there, too, as after a read: it needn't be told
 };

@@ -15,6 +15,7 @@ void PrepareSubEmitters(ParticleSystemUpdateContext& context)
         ParticleSystem& system = *entry.emitter;
         if (&system == &context.system)
             continue;
+        system.AwaitJob(); // it may play by itself, while a script has the other emit
         ParticleSystemRuntimeState& state = system.GetState();
         state.stopEmitting = state.modifiedAtRuntime = true;
         state.drivenFrame = ParticleSystemManager::Get().GetFrameNumber();

@@ -338,6 +338,24 @@ TEST_F(ParticleSimulationTest, FormerSubEmittersPlayByThemselves)
     EXPECT_GT(drops.GetParticles().GetCount(), 5);
 }
 
+TEST_F(ParticleSimulationTest, ScriptsEmitWhileASubEmitterPlaysByItself)
+{
+    ParticleSystem &fountain = MakeSystem("fountain"), &drops = MakeSystem("drops");
+    fountain.GetModules().sub.enabled = true;
+    fountain.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&drops)});
+    fountain.StopHierarchy(false, true);
+    drops.Play(true);
+    Emit(drops, 10);
+    GetTimeManager().Update(0);
+    ParticleSystemManager::Get().BeginUpdateAll();
+    EXPECT_FALSE(drops.GetLastJob().IsEmpty());
+    fountain.SyncJobs(true);
+    fountain.Emit(3);
+    ParticleSystemManager::Get().EndUpdateAll();
+    EXPECT_EQ(fountain.GetParticles().GetCount(), 3);
+    EXPECT_EQ(drops.GetParticles().GetCount(), 10);
+}
+
 TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)
 {
     ParticleSystem& system = MakeSystem();

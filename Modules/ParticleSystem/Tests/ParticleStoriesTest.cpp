@@ -17,8 +17,8 @@
 #include <vector>
 
 // An effect changes in every way while it plays. It comes out the same when somebody looks at it all the time, and when
-// a clone takes its particles over; and nothing is ever drawn outside its bounds, where no camera would look for it. In
-// the end it begins anew, and does what a new one with the same settings does.
+// a clone takes its particles over, or when nobody looks for a while; and nothing is ever drawn outside its bounds,
+// where no camera would look for it. In the end it begins anew, and does what a new one with the same settings does.
 
 namespace
 {
@@ -116,8 +116,9 @@ constexpr Switch kSwitches[] = {
 enum class Twist
 {
     kNone,
-    kAsked, ///< for everything, at any time
-    kCloned ///< in the middle of its life
+    kAsked,  ///< for everything, at any time
+    kCloned, ///< in the middle of its life
+    kUnseen  ///< for a while, in which it rests
 };
 
 /// What an effect may meet.
@@ -189,6 +190,7 @@ public:
     void Change(ToldStory& story);
     void Ask() const;
     void ReplaceByClone();
+    void RestUnseen();
     /// What is wrong with it.
     std::string FindFault() const;
 
@@ -424,6 +426,25 @@ void Effect::ReplaceByClone()
     DestroyObjectImmediate(old);
 }
 
+void Effect::RestUnseen()
+{
+    ParticleSystem* const systems[] = {&Get(0), &Get(1)};
+    if (!systems[0]->FindRenderer()->IsInScene() || !systems[1]->FindRenderer()->IsInScene())
+        return; // nothing to be seen yet
+    for (ParticleSystem* system : systems)
+    {
+        system->SyncJobs(true);
+        system->SetCullingMode(ParticleSystemCullingMode::kPause);
+        system->OnBecameInvisible();
+    }
+    ParticleFixture::RunFrames(3);
+    for (ParticleSystem* system : systems)
+    {
+        system->GetState().stopTime = INFINITY; // or it may have ended by the clock, which frames here don't follow
+        system->SetCullingMode(ParticleSystemCullingMode::kAlwaysSimulate);
+    }
+}
+
 std::string Effect::FindFault() const
 {
     for (int i = 0; i < 2; ++i)
@@ -509,6 +530,8 @@ std::string Tell(const Story& steps, Twist twist, Course& course)
         Record(effect, course);
         if (twist == Twist::kCloned)
             effect.ReplaceByClone();
+        if (twist == Twist::kUnseen)
+            effect.RestUnseen();
         ParticleFixture::RunFrames(1); // clones don't know how fast they were before it
     }
     const std::string fault = twist == Twist::kNone ? BeginAnew(effect) : "";
@@ -567,7 +590,7 @@ TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
                 {
                     Course expected;
                     std::string fault = Tell(steps, Twist::kNone, expected);
-                    for (const Twist twist : {Twist::kAsked, Twist::kCloned})
+                    for (const Twist twist : {Twist::kAsked, Twist::kCloned, Twist::kUnseen})
                     {
                         if (!fault.empty())
                             return fault;
@@ -576,7 +599,10 @@ TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
                         if (fault.empty())
                             fault = Compare(expected, found);
                         if (!fault.empty())
-                            fault = (twist == Twist::kAsked ? "asked: " : "cloned: ") + fault;
+                            fault = (twist == Twist::kAsked    ? "asked: "
+                                     : twist == Twist::kCloned ? "cloned: "
+                                                               : "unseen: ") +
+                                    fault;
                     }
                     if (fault.empty())
                         return "";

@@ -142,6 +142,10 @@ TEST_F(FileOperationsTest, WrappedFilesKeepTheirPosition)
     EXPECT_EQ(file.Read(text + 3, 2), 2u);
     EXPECT_STREQ(text, "23456");
     EXPECT_EQ(file.ReadAt(8, text, 8), 2u);
+    EXPECT_EQ(file.ReadAt(0, text, 2), 2u);
+    EXPECT_TRUE(file.Write("x", 1));
+    EXPECT_EQ(file.Read(text, 2), 2u);
+    EXPECT_STREQ(text, "34456");
     EXPECT_TRUE(file.Seek(-1, kSeekEnd));
     EXPECT_EQ(file.GetPosition(), 9u);
     EXPECT_TRUE(file.Close());
