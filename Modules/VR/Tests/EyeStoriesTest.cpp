@@ -81,8 +81,9 @@ struct HeadsetProperty
 constexpr HeadsetProperty kHeadsetProperties[] = {
     {"size of the eyes' textures", 3,
      [](VRDeviceInterface& device, int value) { device.SetEyeTextureResolutionScale(1 - 0.25F * float(value)); }},
+    // Whole pixels at each size, or it would hang on the size at that moment.
     {"part that is drawn into", 3,
-     [](VRDeviceInterface& device, int value) { device.SetRenderViewportScale(1 - 0.25F * float(value)); }},
+     [](VRDeviceInterface& device, int value) { device.SetRenderViewportScale(1 - float(value) / 3); }},
     {"mirror", 4,
      [](VRDeviceInterface& device, int value)
      {
