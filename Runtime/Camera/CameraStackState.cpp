@@ -136,10 +136,12 @@ RenderTextureDesc CameraStackState::MakeTargetDesc() const
     return desc;
 }
 
-/// The part of the eyes' textures that the camera draws, unless the display wants all textures as large as those.
+/// The part of the eyes' textures that the camera draws, unless it takes their place, or the display wants all textures
+/// as large as those.
 void CameraStackState::FitToPicture(RenderTextureDesc& desc, const RenderTextureDesc& eye) const
 {
-    const bool holdsAll = stereoView.hasTexturesOfItsOwnKind || !currentCamera;
+    const bool holdsAll =
+        targetMode == kTargetStereoIntermediateResolved || stereoView.hasTexturesOfItsOwnKind || !currentCamera;
     const RenderTextureDesc picture = holdsAll ? eye : currentCamera->GetPictureDesc();
     desc.width = picture.width;
     desc.height = picture.height;

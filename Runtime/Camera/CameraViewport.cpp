@@ -1,4 +1,6 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -122,6 +124,15 @@ bool Camera::IsScaledByDynamicResolution() const
     return GetAllowDynamicResolution();
 }
 
+/// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
+static bool HoldsWholeEyes(const RenderTexture& texture)
+{
+    const RenderManager* const manager = GetRenderManagerPtr();
+    const CameraStackState* const state = manager ? manager->GetCurrentStackState() : nullptr;
+    return texture.GetDescriptor().HasFlag(kRTFlagEyeTexture) || GetStereoView().hasTexturesOfItsOwnKind ||
+           (state && state->targetMode == kTargetStereoIntermediateResolved);
+}
+
 Rectf Camera::GetRenderRectangle()
 {
     constexpr int32_t kPluginsWantCameraViewport = 8;
@@ -130,12 +141,9 @@ Rectf Camera::GetRenderRectangle()
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0])
         return GetPixelRect(true);
-    // What is drawn for the eyes fills the textures on its way to theirs, unless the display wants all textures alike.
-    const bool liesAtItsPlace =
-        target->GetDescriptor().HasFlag(kRTFlagEyeTexture) || GetStereoView().hasTexturesOfItsOwnKind;
-    if (liesAtItsPlace && ((vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
-                           (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
-                            !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees))))
+    if (HoldsWholeEyes(*target) && ((vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
+                                    (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
+                                     !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees))))
         return GetPixelRect(true);
     return MakeTargetRect(target->GetScaledWidth(), target->GetScaledHeight());
 }
