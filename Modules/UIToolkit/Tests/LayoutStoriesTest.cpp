@@ -16,20 +16,21 @@ struct Element
     int letterCount = 0; // of a text; other elements have children
 };
 
+float Limit(float own, float limit, YGMeasureMode mode)
+{
+    if (mode == YGMeasureModeUndefined)
+        return own;
+    return mode == YGMeasureModeExactly ? limit : std::min(own, limit);
+}
+
 /// Letters of 7 by 10, which wrap.
 YGSize MeasureText(YGNodeRef node, float width, YGMeasureMode widthMode, float height, YGMeasureMode heightMode)
 {
     const auto letterCount = float(static_cast<const Element*>(YGNodeGetContext(node))->letterCount);
-    float own = letterCount * 7;
-    if (widthMode != YGMeasureModeUndefined)
-        own = std::min(own, std::max(std::floor(width / 7), 1.0F) * 7);
-    const float lines = own > 0 ? std::ceil(letterCount * 7 / own) : 0;
-    YGSize size = {widthMode == YGMeasureModeExactly ? width : own, lines * 10};
-    if (heightMode == YGMeasureModeExactly)
-        size.height = height;
-    else if (heightMode == YGMeasureModeAtMost)
-        size.height = std::min(size.height, height);
-    return size;
+    const float most = widthMode == YGMeasureModeUndefined ? letterCount : std::max(std::floor(width / 7), 1.0F);
+    const float lineLength = std::min(letterCount, most);
+    return {Limit(lineLength * 7, width, widthMode),
+            Limit(std::ceil(letterCount / lineLength) * 10, height, heightMode)};
 }
 
 struct Number
