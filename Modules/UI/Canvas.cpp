@@ -356,6 +356,7 @@ void Canvas::RemoveNestedCanvas(Canvas& canvas)
     if (found == m_NestedCanvases.end())
         return;
     m_NestedCanvases.erase(found);
+    canvas.m_PlaceInParent = kNoPlace;
     MarkRebuild();
 }
 
@@ -396,9 +397,17 @@ void Canvas::MarkRebuildUpwards()
     for (Canvas* canvas = m_ParentCanvas; canvas; canvas = canvas->m_ParentCanvas)
     {
         canvas->MarkRebuild();
-        if (!canvas->m_BatchData.instructions.empty())
+        if (canvas->HasPlaceInParents())
             break;
     }
+}
+
+bool Canvas::HasPlaceInParents() const
+{
+    for (const Canvas* canvas = this; !canvas->IsSortingRoot(); canvas = canvas->m_ParentCanvas)
+        if (canvas->m_PlaceInParent == kNoPlace)
+            return false;
+    return true;
 }
 
 void Canvas::RefreshWorldToCanvas()

@@ -130,8 +130,10 @@ public:
     void AddDirtyRenderer(CanvasRenderer& renderer);
     void RemoveDirtyRenderer(CanvasRenderer& renderer);
     void MarkRebuild() { m_BatchData.Mark(CanvasBatchData::kRebuild); }
-    /// Also of the canvases above, up to the first one that draws something itself.
+    /// Also of the canvases above, as far as they may not know yet that there is something to draw here.
     void MarkRebuildUpwards();
+    /// Whether all canvases above draw this one where it stands, as soon as there is something to draw here.
+    bool HasPlaceInParents() const;
     /// The largest number of coordinates that any mesh has had.
     uint32_t GetTexCoordDimension() const { return m_TexCoordDimension; }
     void RaiseTexCoordDimension(uint32_t dimension);
@@ -191,7 +193,7 @@ private:
     bool UpdateOwnBatches();
     void RebuildInstructions();
     void CollectInstructions(const Transform& transform, uint32_t& nestedCount);
-    void AssignAbsoluteDepths(uint32_t& depth);
+    void AssignDepths(uint32_t& depth);
     template <class Draw, class DrawNested>
     void ForEachBatch(Draw draw, DrawNested drawNested);
     bool IsClippedBatch(const CanvasBatch& batch) const;

@@ -23,15 +23,25 @@ CanvasRenderInstruction& CanvasBatchData::ChangeInstruction(const CanvasRenderer
     return instructions[handle.instruction];
 }
 
-void CanvasBatchData::RemoveInstruction(CanvasRendererHandle& handle)
+void CanvasBatchData::HideInstruction(CanvasRendererHandle& handle)
 {
     if (!handle.IsAttached())
         return;
     CanvasBatchData& data = *handle.batchData;
     SyncFence(data.output.batchingFence); // its jobs read the mesh
     data.ChangeInstruction(handle).mesh = {};
-    data.handles[handle.slot] = nullptr;
-    data.Mark(kRebatchAndRebuild);
+    handle.isHidden = true;
+    data.Mark(kRebatch);
+    data.Mark(kRenumber);
+}
+
+void CanvasBatchData::RemoveInstruction(CanvasRendererHandle& handle)
+{
+    if (!handle.IsAttached())
+        return;
+    HideInstruction(handle);
+    handle.batchData->handles[handle.slot] = nullptr;
+    handle.batchData->Mark(kRebuild);
     handle = {};
 }
 

@@ -23,7 +23,10 @@ struct CanvasRendererHandle
     CanvasBatchData* batchData = nullptr;
     int32_t instruction = -1;
     int32_t slot = -1;          ///< among the handles
+    // Of those that aren't hidden
+    int32_t relativeDepth = -1; ///< in its canvas
     int32_t absoluteDepth = -1; ///< in the order of drawing, among all renderers of the sorting root
+    bool isHidden = false;
 };
 
 /// What a canvas draws at one place of its order: a renderer's mesh, or a nested canvas.
@@ -120,8 +123,9 @@ class CanvasBatchData
 public:
     enum Flags : uint16_t
     {
-        kRebatch = 2, ///< something looks different
-        kRebuild = 4, ///< there are other instructions, or in another order
+        kRebatch = 2,  ///< something looks different
+        kRebuild = 4,  ///< there are other instructions, or in another order
+        kRenumber = 8, ///< others of them are hidden
         kRebatchAndRebuild = kRebatch | kRebuild
     };
 
@@ -134,6 +138,8 @@ public:
     void AddInstruction(CanvasRendererHandle& handle);
     /// Of the handle's batch data, if it has any. The instruction stays, without a mesh, until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
+    /// The same, but the handle keeps it, and can show it again at the same place.
+    static void HideInstruction(CanvasRendererHandle& handle);
     /// Batching looks at it anew.
     CanvasRenderInstruction& ChangeInstruction(const CanvasRendererHandle& handle);
     /// Waits for the jobs, and detaches all handles.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <tuple>
 #include <utility>
 
 static CanvasManager* s_Manager;
@@ -57,26 +58,27 @@ uint32_t CanvasManager::GetCanvasIndex(const Canvas& canvas) const
     return uint32_t(std::find(m_Canvases.begin(), m_Canvases.end(), &canvas) - m_Canvases.begin());
 }
 
-static bool IsDrawnBefore(const Canvas* a, const Canvas* b)
+/// Canvases whose place is the same are drawn in any order.
+static std::tuple<Canvas::RenderMode, float, int32_t> GetPlace(const Canvas& canvas)
 {
-    const Canvas::RenderMode mode = a->GetRenderMode();
-    const auto getDistance = [&](const Canvas* canvas)
-    {
-        const float distance = mode == Canvas::kScreenSpaceCamera ? canvas->GetPlaneDistance() : 0;
-        return std::isnan(distance) ? -INFINITY : distance;
-    };
-    const auto getOrder = [&](const Canvas* canvas)
-    { return mode == Canvas::kScreenSpaceOverlay ? canvas->GetSortingOrder() : 0; };
-    if (mode != b->GetRenderMode())
-        return mode < b->GetRenderMode();
-    if (getDistance(a) != getDistance(b))
-        return getDistance(a) > getDistance(b);
-    return std::pair(getOrder(a), a->GetInstanceID()) < std::pair(getOrder(b), b->GetInstanceID());
+    const Canvas::RenderMode mode = canvas.GetRenderMode();
+    const float distance = mode == Canvas::kScreenSpaceCamera ? canvas.GetPlaneDistance() : 0;
+    return {mode, std::isnan(distance) ? INFINITY : -distance,
+            mode == Canvas::kScreenSpaceOverlay ? canvas.GetSortingOrder() : 0};
 }
 
 void CanvasManager::SortCanvases()
 {
-    std::sort(m_Canvases.begin(), m_Canvases.end(), &IsDrawnBefore);
+    std::sort(m_Canvases.begin(), m_Canvases.end(),
+              [](const Canvas* a, const Canvas* b)
+              { return std::pair(GetPlace(*a), a->GetInstanceID()) < std::pair(GetPlace(*b), b->GetInstanceID()); });
+}
+
+void CanvasManager::PutCanvasesInPlace()
+{
+    const auto isBefore = [](const Canvas* a, const Canvas* b) { return GetPlace(*a) < GetPlace(*b); };
+    if (!std::is_sorted(m_Canvases.begin(), m_Canvases.end(), isBefore))
+        std::stable_sort(m_Canvases.begin(), m_Canvases.end(), isBefore);
 }
 
 // --- Displays ---

@@ -58,6 +58,8 @@ private:
     static void JoinFrame();
     static void LeaveFrame();
     bool Contains(const Canvas* canvas) const;
+    /// Render modes change without a word: the camera of a canvas may be gone. Others stay in the order that they have.
+    void PutCanvasesInPlace();
     void EmitGeometry(bool isOnScreen, int32_t display);
     void RememberTargetSize(GfxDevice& device, int32_t display);
     void SetupOverlayRendering(GfxDevice& device, int32_t display);

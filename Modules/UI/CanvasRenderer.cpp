@@ -72,7 +72,7 @@ void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
         if (m_Canvas)
             m_Canvas->MarkRebuildUpwards();
     }
-    if ((mode & kAwakeActivated) && m_Canvas)
+    if ((mode & kAwakeActivated) && m_Canvas && !ShowInstructions())
         m_Canvas->MarkRebuildUpwards();
 }
 
@@ -95,9 +95,21 @@ void CanvasRenderer::Deactivate(DeactivateOperation operation)
             MarkDirty(kDirtyPlace);
         if (changes >> s_TransformSystem & 1)
             MarkDirty(kDirtyPlace);
-        MarkInstructionsForRebuild(); // which leaves it out
+        CanvasBatchData::HideInstruction(m_Push);
+        CanvasBatchData::HideInstruction(m_Pop);
     }
     SetTransformInterests(false);
+}
+
+/// After it was hidden. False when it has no place in the canvas any more.
+bool CanvasRenderer::ShowInstructions()
+{
+    if (!m_Push.isHidden || m_Push.batchData != &m_Canvas->GetBatchData() || !m_Canvas->HasPlaceInParents())
+        return false;
+    m_Push.isHidden = m_Pop.isHidden = false;
+    m_Push.batchData->Mark(CanvasBatchData::kRenumber);
+    MarkDirty(~uint32_t(kDirtyWhileInactive));
+    return true;
 }
 
 void CanvasRenderer::WillDestroyComponent()
@@ -167,7 +179,8 @@ void CanvasRenderer::SetTransformInterests(bool isInterested)
 {
     const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
     TransformChangeDispatch::Get().SetSystemInterested(transform, s_TransformSystem, isInterested);
-    TransformChangeDispatch::Get().SetSystemInterested(transform, s_SiblingSystem, isInterested);
+    // Hidden instructions keep their place in the order.
+    TransformChangeDispatch::Get().SetSystemInterested(transform, s_SiblingSystem, isInterested || m_Push.isHidden);
     m_IsWatchingTransform = isInterested;
 }
 

@@ -81,7 +81,7 @@ public:
     Canvas* GetCanvas() const { return m_Canvas; } ///< may be null
     // -1 while it is in no canvas.
     int32_t GetAbsoluteDepth() const { return m_Push.absoluteDepth; } ///< among all of the sorting root
-    int32_t GetRelativeDepth() const { return m_Push.instruction; }   ///< in its canvas
+    int32_t GetRelativeDepth() const { return m_Push.relativeDepth; } ///< in its canvas
     bool HasMoved();                                                  ///< since the canvas was drawn last
 
     // --- For its canvas ---
@@ -123,6 +123,7 @@ private:
 
     void MarkDirty(uint32_t changes);
     void MarkInstructionsForRebuild();
+    bool ShowInstructions();
     Canvas* FindCanvas() const;
     void ChangeCanvas(Canvas* canvas);
     bool UpdateOwningCanvas();

@@ -34,7 +34,8 @@ void CanvasRenderer::SyncDirtyState()
 {
     const GameObject* const gameObject = GetGameObjectPtr();
     const bool isActive = gameObject && gameObject->IsActive();
-    if (!m_Push.IsAttached() || m_DirtyFlags == 0 || (!isActive && !(m_DirtyFlags & kDirtyWhileInactive)))
+    if (!m_Push.IsAttached() || m_Push.isHidden || m_DirtyFlags == 0 ||
+        (!isActive && !(m_DirtyFlags & kDirtyWhileInactive)))
         return;
     CanvasBatchData& data = *m_Push.batchData;
     constexpr uint32_t kAlwaysSeen = kDirtyLocalBox | kDirtyMaterials | kDirtyGeometry | kDirtyColor |

@@ -110,6 +110,7 @@ void CanvasManager::UpdateCanvasesForRendering(bool isStandalone)
     CallCanvas(&CanvasMethods::sendPreWillRenderCanvases);
     CallCanvas(&CanvasMethods::sendWillRenderCanvases);
     Canvas::ProcessChanges();
+    PutCanvasesInPlace();
     ForEachCanvas([](Canvas& canvas) { canvas.UpdateBatches(); });
 }
 

@@ -42,16 +42,16 @@ void Canvas::UpdateBatches()
     if (UpdateOwnBatches())
     {
         uint32_t depth = 0;
-        AssignAbsoluteDepths(depth);
+        AssignDepths(depth);
     }
 }
 
-/// Whether there are other instructions than before, here or in a nested canvas.
+/// Whether other instructions are seen than before, here or in a nested canvas.
 bool Canvas::UpdateOwnBatches()
 {
     SyncFence(m_BatchData.output.batchingFence);
-    bool isRebuilt = m_BatchData.flags & CanvasBatchData::kRebuild;
-    if (isRebuilt)
+    bool hasNewDepths = m_BatchData.flags & (CanvasBatchData::kRebuild | CanvasBatchData::kRenumber);
+    if (m_BatchData.flags & CanvasBatchData::kRebuild)
         RebuildInstructions();
 
     for (CanvasRenderer* renderer : TakeDirtyRenderers())
@@ -71,8 +71,8 @@ bool Canvas::UpdateOwnBatches()
     }
     m_BatchData.flags = 0;
     for (Canvas* canvas : m_NestedCanvases)
-        isRebuilt |= canvas->UpdateOwnBatches();
-    return isRebuilt;
+        hasNewDepths |= canvas->UpdateOwnBatches();
+    return hasNewDepths;
 }
 
 // --- Instructions ---
@@ -128,9 +128,10 @@ void Canvas::CollectInstructions(const Transform& transform, uint32_t& nestedCou
 }
 
 /// In the order of drawing, from `depth` on.
-void Canvas::AssignAbsoluteDepths(uint32_t& depth)
+void Canvas::AssignDepths(uint32_t& depth)
 {
     size_t nested = 0;
+    int32_t hiddenCount = 0;
     for (size_t slot = 0; slot < m_BatchData.handles.size(); ++slot)
     {
         CanvasRendererHandle* const handle = m_BatchData.handles[slot];
@@ -138,11 +139,13 @@ void Canvas::AssignAbsoluteDepths(uint32_t& depth)
             continue;
         // Each instruction before it that isn't a renderer's stands for a canvas.
         while (nested < m_NestedCanvases.size() && nested + slot < size_t(handle->instruction))
-            m_NestedCanvases[nested++]->AssignAbsoluteDepths(depth);
-        handle->absoluteDepth = int32_t(depth++);
+            m_NestedCanvases[nested++]->AssignDepths(depth);
+        hiddenCount += handle->isHidden;
+        handle->relativeDepth = handle->isHidden ? -1 : handle->instruction - hiddenCount;
+        handle->absoluteDepth = handle->isHidden ? -1 : int32_t(depth++);
     }
     while (nested < m_NestedCanvases.size())
-        m_NestedCanvases[nested++]->AssignAbsoluteDepths(depth);
+        m_NestedCanvases[nested++]->AssignDepths(depth);
 }
 
 // --- Bounds ---

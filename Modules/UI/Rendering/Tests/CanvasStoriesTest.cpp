@@ -100,17 +100,34 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         for (Object* renderer : renderers)
             images[size_t(atoi(renderer->GetName()))].GiveTo(static_cast<CanvasRenderer&>(*renderer), textures, other);
     }
+    /// Relative and absolute, by images. Those on canvases that nobody draws keep what they had: they don't count.
+    std::vector<std::pair<int32_t, int32_t>> GetDepths() const
+    {
+        std::vector<std::pair<int32_t, int32_t>> depths(things.size(), {-1, -1});
+        for (size_t i = 0; i < things.size(); ++i)
+        {
+            const GameObject* const thing = things[i];
+            const auto* renderer = thing ? thing->GetComponent<CanvasRenderer>() : nullptr;
+            if (const Canvas* canvas = renderer ? renderer->GetCanvas() : nullptr;
+                canvas && canvas->GetRootCanvas().IsAddedToManager())
+                depths[i] = {renderer->GetRelativeDepth(), renderer->GetAbsoluteDepth()};
+        }
+        return depths;
+    }
     std::string FindDifference()
     {
         const Picture seen = Look();
         const auto isSame = [&] { return seen.CountDifferences(Look()) == 0; };
         if (!isSame())
             return "the next frame looks different";
+        const auto depths = GetDepths();
         top->SetActive(false);
         RenderAll();
         top->SetActive(true);
         if (!isSame())
             return "it looks different after it was off and on";
+        if (GetDepths() != depths)
+            return "the depths of images are others after it was off and on";
         BuildAnew();
         return isSame() ? "" : "it looks different when put together anew";
     }

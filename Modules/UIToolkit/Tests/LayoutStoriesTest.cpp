@@ -1,0 +1,253 @@
+#include "Modules/UIToolkit/Layout/Yoga/Yoga.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <memory>
+
+namespace
+{
+struct Element
+{
+    YGNodeRef node;
+    int letterCount = 0; // of a text; other elements have children
+};
+
+float Limit(float own, float limit, YGMeasureMode mode)
+{
+    if (mode == YGMeasureModeUndefined)
+        return own;
+    return mode == YGMeasureModeExactly ? limit : std::min(own, limit);
+}
+
+/// Letters of 7 by 10, which wrap.
+YGSize MeasureText(YGNodeRef node, float width, YGMeasureMode widthMode, float height, YGMeasureMode heightMode)
+{
+    const auto letterCount = float(static_cast<const Element*>(YGNodeGetContext(node))->letterCount);
+    const float most = widthMode == YGMeasureModeUndefined ? letterCount : std::max(std::floor(width / 7), 1.0F);
+    const float lineLength = std::min(letterCount, most);
+    return {Limit(lineLength * 7, width, widthMode),
+            Limit(std::ceil(letterCount / lineLength) * 10, height, heightMode)};
+}
+
+struct Number
+{
+    const char* name;
+    void (*set)(YGNodeRef node, float value);
+};
+constexpr Number kNumbers[] = {
+    {"width", &YGNodeStyleSetWidth},
+    {"height", &YGNodeStyleSetHeight},
+    {"width in percent", &YGNodeStyleSetWidthPercent},
+    {"height in percent", &YGNodeStyleSetHeightPercent},
+    {"automatic width", [](YGNodeRef node, float) { YGNodeStyleSetWidthAuto(node); }},
+    {"automatic height", [](YGNodeRef node, float) { YGNodeStyleSetHeightAuto(node); }},
+    {"least width", &YGNodeStyleSetMinWidth},
+    {"most height", &YGNodeStyleSetMaxHeight},
+    {"growth", [](YGNodeRef node, float value) { YGNodeStyleSetFlexGrow(node, value / 40); }},
+    {"shrinking", [](YGNodeRef node, float value) { YGNodeStyleSetFlexShrink(node, value / 40); }},
+    {"basis", &YGNodeStyleSetFlexBasis},
+    {"basis in percent", &YGNodeStyleSetFlexBasisPercent},
+    {"left margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeLeft, value / 5); }},
+    {"padding", [](YGNodeRef node, float value) { YGNodeStyleSetPadding(node, YGEdgeAll, value / 10); }},
+    {"top border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeTop, value / 20); }},
+    {"right", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeRight, value / 4); }}};
+
+struct Choice
+{
+    const char* name;
+    int count;
+    void (*set)(YGNodeRef node, int value);
+};
+template <auto kSet, class Enum>
+void SetEnum(YGNodeRef node, int value)
+{
+    kSet(node, Enum(value));
+}
+constexpr Choice kChoices[] = {
+    {"direction", YGFlexDirectionCount, &SetEnum<&YGNodeStyleSetFlexDirection, YGFlexDirection>},
+    {"wrap", YGWrapCount, &SetEnum<&YGNodeStyleSetFlexWrap, YGWrap>},
+    {"justification", YGJustifyCount, &SetEnum<&YGNodeStyleSetJustifyContent, YGJustify>},
+    {"alignment of items", YGAlignCount, &SetEnum<&YGNodeStyleSetAlignItems, YGAlign>},
+    {"alignment of lines", YGAlignCount, &SetEnum<&YGNodeStyleSetAlignContent, YGAlign>},
+    {"own alignment", YGAlignCount, &SetEnum<&YGNodeStyleSetAlignSelf, YGAlign>},
+    {"kind of position", YGPositionTypeCount, &SetEnum<&YGNodeStyleSetPositionType, YGPositionType>},
+    {"display", YGDisplayCount, &SetEnum<&YGNodeStyleSetDisplay, YGDisplay>},
+    {"overflow", YGOverflowCount, &SetEnum<&YGNodeStyleSetOverflow, YGOverflow>},
+    {"reading direction", YGDirectionCount, &SetEnum<&YGNodeStyleSetDirection, YGDirection>}};
+
+/// Elements that change between layouts.
+struct Panel
+{
+    explicit Panel(float pixelsInPoint)
+    {
+        YGConfigSetPointScaleFactor(config, pixelsInPoint);
+        // Else an element keeps its first basis until it changes itself.
+        YGConfigSetExperimentalFeatureEnabled(config, YGExperimentalFeatureWebFlexBasis, true);
+        Add(nullptr, 0);
+    }
+    ~Panel()
+    {
+        for (const auto& element : elements)
+            YGNodeFree(element->node);
+        YGConfigFree(config);
+    }
+
+    void Add(YGNodeRef parent, int letterCount)
+    {
+        Element& element = *elements.emplace_back(new Element{YGNodeNewWithConfig(config), letterCount});
+        YGNodeSetContext(element.node, &element);
+        if (letterCount > 0)
+            YGNodeSetMeasureFunc(element.node, &MeasureText);
+        if (parent)
+            YGNodeInsertChild(parent, element.node, YGNodeGetChildCount(parent));
+    }
+    void Change(ToldStory& story);
+    void Move(ToldStory& story, int index);
+
+    void LayOut(YGNodeRef root) const { YGNodeCalculateLayout(root, size, size, YGDirectionLTR); }
+
+    YGNodeRef Copy(YGNodeRef node) const
+    {
+        const YGNodeRef copy = YGNodeNewWithConfig(config);
+        YGNodeCopyStyle(copy, node);
+        YGNodeSetContext(copy, YGNodeGetContext(node));
+        YGNodeSetMeasureFunc(copy, YGNodeGetMeasureFunc(node));
+        for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
+            YGNodeInsertChild(copy, Copy(YGNodeGetChild(node, i)), i);
+        return copy;
+    }
+    /// Of all that is seen, parents first: left, top, width and height.
+    static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node)
+    {
+        if (YGNodeStyleGetDisplay(node) == YGDisplayNone)
+            return {};
+        std::vector<std::array<float, 4>> places = {{YGNodeLayoutGetLeft(node), YGNodeLayoutGetTop(node),
+                                                     YGNodeLayoutGetWidth(node), YGNodeLayoutGetHeight(node)}};
+        for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
+            for (const auto& place : GetPlaces(YGNodeGetChild(node, i)))
+                places.push_back(place);
+        return places;
+    }
+
+    YGConfigRef config = YGConfigNew();
+    std::vector<std::unique_ptr<Element>> elements;
+    float size = 200;
+};
+
+void Panel::Move(ToldStory& story, int index)
+{
+    const YGNodeRef node = elements[size_t(index)]->node;
+    const int target = story.Pick(int(elements.size()));
+    const YGNodeRef parent = elements[size_t(target)]->node;
+    for (YGNodeRef above = parent; above; above = YGNodeGetParent(above))
+        if (above == node)
+            return;
+    if (index == 0 || elements[size_t(target)]->letterCount > 0)
+        return;
+    if (const YGNodeRef old = YGNodeGetParent(node))
+        YGNodeRemoveChild(old, node);
+    if (story.Pick(4) == 0)
+        return story.Tell("%d is taken away", index);
+    const int place = story.Pick(int(YGNodeGetChildCount(parent)) + 1);
+    story.Tell("%d becomes child %d of %d", index, place, target);
+    YGNodeInsertChild(parent, node, uint32_t(place));
+}
+
+void Panel::Change(ToldStory& story)
+{
+    constexpr size_t kMostElements = 14;
+    const int index = story.Pick(int(elements.size()));
+    Element& element = *elements[size_t(index)];
+    switch (story.Pick(8))
+    {
+    case 0:
+        story.Tell("all is laid out");
+        return LayOut(elements[0]->node);
+    case 1:
+        size = float(story.Pick(4)) * 70;
+        return story.Tell("the panel has %g", size);
+    case 2:
+    case 3:
+        if (element.letterCount > 0)
+        {
+            element.letterCount = 1 + story.Pick(40);
+            story.Tell("%d has %d letters", index, element.letterCount);
+            return YGNodeMarkDirty(element.node);
+        }
+        if (elements.size() < kMostElements)
+        {
+            const int letterCount = story.Toss() ? 1 + story.Pick(40) : 0;
+            story.Tell("%d comes, to %d, with %d letters", int(elements.size()), index, letterCount);
+            Add(element.node, letterCount);
+        }
+        return;
+    case 4:
+        return Move(story, index);
+    case 5:
+    {
+        const Number& number = story.Pick(kNumbers);
+        const auto value = float(story.Pick(5) * 20);
+        story.Tell("%s of %d: %g", number.name, index, value);
+        return number.set(element.node, value);
+    }
+    default:
+        const Choice& choice = story.Pick(kChoices);
+        const int value = story.Pick(choice.count);
+        story.Tell("%s of %d: %d", choice.name, index, value);
+        choice.set(element.node, value);
+    }
+}
+
+std::string Compare(const std::vector<std::array<float, 4>>& places, const std::vector<std::array<float, 4>>& others)
+{
+    constexpr float kSame = 0.01F;
+    static constexpr const char* kNames[] = {"left", "top", "width", "height"};
+    for (size_t i = 0; i < places.size(); ++i)
+        for (size_t value = 0; value < 4; ++value)
+            if (!(std::abs(places[i][value] - others[i][value]) <= kSame))
+                return std::string(kNames[value]) + " of the element seen as number " + std::to_string(i) + " is " +
+                       std::to_string(places[i][value]) + ", then " + std::to_string(others[i][value]);
+    return "";
+}
+
+TEST(LayoutStoriesTest, ElementsLieWhereTheyDoInANewLayout)
+{
+    TellStories({.count = 3000, .length = 25},
+                [](ToldStory& story)
+                {
+                    Panel panel(0); // texts whose size in pixels stays the same aren't measured again
+                    while (story.NextStep())
+                        panel.Change(story);
+                    const YGNodeRef root = panel.elements[0]->node, copy = panel.Copy(root);
+                    panel.LayOut(root);
+                    panel.LayOut(copy);
+                    const std::string difference = Compare(Panel::GetPlaces(root), Panel::GetPlaces(copy));
+                    YGNodeFreeRecursive(copy);
+                    return difference;
+                });
+}
+
+TEST(LayoutStoriesTest, ElementsStayWhereTheyAre)
+{
+    TellStories({.count = 3000, .length = 25},
+                [](ToldStory& story)
+                {
+                    Panel panel(1);
+                    while (story.NextStep())
+                        panel.Change(story);
+                    const YGNodeRef root = panel.elements[0]->node;
+                    panel.LayOut(root);
+                    const auto places = Panel::GetPlaces(root);
+                    for (int i = 1; i < 4; ++i)
+                    {
+                        YGNodeStyleSetFlexGrow(root, float(i)); // changes nothing, but has it laid out
+                        panel.LayOut(root);
+                    }
+                    return Compare(places, Panel::GetPlaces(root));
+                });
+}
+} // namespace
