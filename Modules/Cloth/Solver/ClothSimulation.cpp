@@ -157,6 +157,17 @@ void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
     m_HasNewSettings = true;
 }
 
+void ClothSimulation::Scale(const Vector3f& ratio)
+{
+    m_Fabric.Scale(ratio);
+    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+        for (Float4* particle : {&m_Particles[i], &m_Previous[i]})
+            *particle *= Float4{ratio.x, ratio.y, ratio.z, 1};
+    motion.m_From.clear(); // nothing is on its way from where it was
+    separation.m_From.clear();
+    m_HasNewSettings = true;
+}
+
 std::span<Float4> ClothSimulation::Constraints::Edit(uint32_t count)
 {
     m_To.resize_uninitialized(count);
