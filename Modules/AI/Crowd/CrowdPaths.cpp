@@ -150,10 +150,13 @@ bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
     if (!(corridor.m_Flags & kCorridorValid))
         return true;
     // It has come as near as it got, and there are new ways.
-    const float radius = agent.m_Params.m_Radius;
-    return corridor.m_Flags & kCorridorPartial && corridor.IsStale(navMesh) && agent.m_Corners.count > 0 &&
-           agent.m_Corners.flags[0] & kCornerEnd &&
-           SqrMagnitude(agent.m_Corners.points[0] - agent.m_Position) < radius * radius;
+    const auto isNear = [&](const Vector3f& place)
+    { return SqrMagnitude(corridor.m_Target - place) < agent.m_Params.m_Radius * agent.m_Params.m_Radius; };
+    const bool isPartial = corridor.m_Flags & kCorridorPartial;
+    if (!isNear(agent.m_Position) || (!isPartial && isNear(agent.m_RequestedTarget)))
+        return false;
+    const bool isOnLastStep = agent.m_Corners.count > 0 && agent.m_Corners.flags[0] & kCornerEnd;
+    return agent.m_KnownWays != navMesh.GetWayVersion() || (isPartial && isOnLastStep && corridor.IsStale(navMesh));
 }
 
 /// Takes the polygons that a ray to the point crosses, if nothing is in its way.
@@ -222,6 +225,7 @@ bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& posit
         return false;
     CrowdAgent& agent = *found;
     agent.m_RequestedTarget = position;
+    agent.m_KnownWays = GetNavMesh() ? GetNavMesh()->GetWayVersion() : 0;
     agent.Set(kCrowdAgentHasDestination);
     Vector3f point;
     const NavMeshPolyRef poly = FindNearestPoly(position, agent.m_Params.m_Radius, GetFilter(agent), point);

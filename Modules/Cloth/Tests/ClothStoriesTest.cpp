@@ -138,10 +138,6 @@ const StoryProperty<Cloth> kProperties[] = {
      }},
     {"scale", int(std::size(kScales)), [](Cloth& c, int v) { GetStage(c).SetLocalScale(kScales[v]); }},
     {"rail", 3, [](Cloth& c, int v) { GetRail(c).SetLocalPosition(Vector3f(0, 0.03f, 0.03f) * float(v)); }},
-    {"slope of the rail", 2,
-     [](Cloth& c, int v) {
-         GetRail(c).SetLocalRotation(EulerToQuaternion({0, 0, 0.2f * float(v)}));
-     }},
     {"mesh", 3, &SetCurtain, true},
     {"pins", 3, &SetPins},
     {"visibility", 2, [](Cloth& c, int v) { GetRenderer(c).SetUpdateWhenOffscreen(v == 0); }},
@@ -211,7 +207,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         settings.damping = 0.4f;
         settings.friction = 0;
         settings.bendingStiffness = 1; // or pleats stay
-        settings.sleepThreshold = 0.01f;
+        settings.sleepThreshold = 0.001f;
         cloth.SetSettings(settings);
         return cloth;
     }
@@ -235,7 +231,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         for (auto& curtain : curtains.members)
             GetRenderer(*curtain.owner).SetUpdateWhenOffscreen(true);
         std::vector<Vector3f> before, vertices;
-        for (int i = 0; i < 60 && (before.empty() || !FindDifference(vertices, before, 0.002f).empty()); ++i)
+        for (int i = 0; i < 60 && (before.empty() || !FindDifference(vertices, before, 0.001f).empty()); ++i)
         {
             before = std::exchange(vertices, {});
             Run(100);

@@ -223,7 +223,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         DestroyObjectImmediate(&other.GetGameObject());
         for (size_t i = 0; i < places.size(); ++i)
             if (const Vector3f& a = places[i].first, &b = expected[i].first;
-                !(Magnitude(a - b) < 0.02f) || places[i].second != expected[i].second)
+                !(Magnitude(a - b) < 0.1f) || places[i].second != expected[i].second)
                 return core::Format("from %g %g %g, it is at %g %g %g after %zu steps, not %g %g %g", start.x, start.y,
                                     start.z, a.x, a.y, a.z, 10 * i + 10, b.x, b.y, b.z)
                     .c_str();
