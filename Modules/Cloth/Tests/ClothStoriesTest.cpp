@@ -313,6 +313,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
             if (story.Pick(8) == 0)
             {
                 story.Tell("clones take over");
+                Run(20); // clones know nothing of fading
                 ReplaceByClones(curtains);
             }
         }
