@@ -58,11 +58,11 @@ BENCHMARK(BatchCanvas)
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
 
-/// An image among 10,000 comes and goes.
+/// An image over 10,000 others comes and goes.
 static void ShowOneImage(benchmark::State& state)
 {
     CanvasWithImages scene(10'000);
-    GameObject& image = scene.canvas.GetTransform().GetChild(5000).GetGameObject();
+    GameObject& image = scene.canvas.GetTransform().GetChild(9'999).GetGameObject();
     for (auto _ : state)
     {
         image.SetActive(!image.IsSelfActive());

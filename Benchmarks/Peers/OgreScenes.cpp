@@ -104,9 +104,9 @@ struct FallingBoxes
         world.addRigidBody(body);
         boxes.emplace_back(body, &node);
     }
-    void Step(float time)
+    void Step()
     {
-        world.stepSimulation(time, 10, 0.02F);
+        world.stepSimulation(0.02F, 0);
         for (const auto& [body, node] : boxes)
         {
             btTransform place;
@@ -177,7 +177,7 @@ std::function<void(float)> Build(const std::string& name, SceneManager& scene)
             node->attachObject(scene.createEntity(cube));
             boxes->Add(*node);
         }
-        return [boxes](float time) { boxes->Step(time); };
+        return [boxes](float) { boxes->Step(); };
     }
     const MeshPtr tube = MakeTube();
     std::vector<AnimationState*> states;
@@ -232,7 +232,8 @@ int main(int argumentCount, char** arguments)
 
     const std::function<void(float)> advance = Build(argumentCount > 1 ? arguments[1] : "cubes", scene);
     using Clock = std::chrono::steady_clock;
-    constexpr int kFirstFrame = 30;
+    constexpr int kFirstFrame = 30, kLastFallingFrame = 180; // a step in each
+    const bool isFalling = argumentCount > 1 && std::string(arguments[1]) == "boxes";
     constexpr std::chrono::seconds kTime(3);
     Clock::time_point start = Clock::now(), last = start;
     for (int frame = 0;; ++frame)
@@ -242,7 +243,7 @@ int main(int argumentCount, char** arguments)
         root.renderOneFrame();
         if (frame == kFirstFrame)
             start = now;
-        if (frame > kFirstFrame && now - start > kTime)
+        if (isFalling ? frame == kLastFallingFrame : frame > kFirstFrame && now - start > kTime)
         {
             printf("seconds a frame: %g\n", std::chrono::duration<double>(now - start).count() / (frame - kFirstFrame));
             fflush(stdout);

@@ -137,7 +137,7 @@ struct Stage : MonoBehaviour
             m_Start = now;
             m_FirstFrame = frame;
         }
-        else if (now - m_Start > 3)
+        else if (m_LastFrame != 0 ? frame == m_LastFrame : now - m_Start > 3)
         {
             Debug::Log("seconds a frame: " + std::to_string(double(now - m_Start) / (frame - m_FirstFrame) * 1e6) +
                        "e-6");
@@ -164,8 +164,11 @@ private:
         }
     }
 
+    /// Every frame has a step of the physics, and is measured while they fall and come to rest.
     void DropBoxes()
     {
+        Time::SetCaptureDeltaTime(0.02F);
+        m_LastFrame = 180;
         constexpr int32_t kSide = 10;
         for (int32_t i = 0; i < 2000; ++i)
         {
@@ -205,6 +208,7 @@ private:
 
     float m_Start = 0;
     int32_t m_FirstFrame = 0;
+    int32_t m_LastFrame = 0; ///< 0: the time decides
 };
 
 static const auto s_Turner = Class<Turner, MonoBehaviour>("Scenes.Turner").Method("Update", &Turner::Update);

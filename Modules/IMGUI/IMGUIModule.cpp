@@ -9,7 +9,6 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 
 namespace
 {
@@ -23,6 +22,7 @@ public:
     }
     void AddGUIObject(ListNode<MonoBehaviour>& node) override { m_Manager.AddScript(node); }
     uint32_t GetGUITargetDisplayMask(ScriptingClassPtr scriptClass) override;
+    void RepaintDisplay(int32_t display) override { m_Manager.RepaintDisplay(display); }
 
     // Players have no developer console.
     void ClearDeveloperConsole() override {}
@@ -73,7 +73,6 @@ static void Initialize()
     CreateGUIStates();
     s_Module = std::make_unique<IMGUIModule>();
     SetIMGUIModuleInterface(s_Module.get());
-    g_PlayerLoopHooks.renderImmediateGUI = [](uint32_t display) { GetGUIManager().RepaintDisplay(int32_t(display)); };
     SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_IMGUISendQueuedEvents, [] { GetGUIManager().SendQueuedEvents(); });
     GlobalCallbacks::Get().scriptingRuntimeStopping.Register(&Suspend);
     GlobalCallbacks::Get().scriptsLoaded.Register(&Resume);
@@ -84,7 +83,6 @@ static void Cleanup()
     GlobalCallbacks::Get().scriptingRuntimeStopping.Unregister(&Suspend);
     GlobalCallbacks::Get().scriptsLoaded.Unregister(&Resume);
     SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_IMGUISendQueuedEvents, nullptr);
-    g_PlayerLoopHooks.renderImmediateGUI = nullptr;
     SetIMGUIModuleInterface(nullptr);
     s_Module.reset();
     DestroyGUIStates();

@@ -52,6 +52,7 @@ public:
     bool QueueEvent(NativeInputEvent& event) override;
     void QueueTextEvent(uint32_t deviceID, uint32_t character, double time) override;
     void QueueCompositionEvent(uint32_t deviceID, const char16_t* text, uint32_t length, double time) override;
+    void UpdateBeforeRender() override { Update(kInputUpdateBeforeRender); }
 
 private:
     struct DiscoveredDevice

@@ -4,7 +4,6 @@
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 
@@ -54,7 +53,6 @@ void Initialize()
     SetInputSystemInterface(&NativeInputSystem::Get());
     SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_NewInputFixedUpdate, &Update<kInputUpdateFixed>);
     SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_NewInputUpdate, &Update<kInputUpdateDynamic>);
-    g_PlayerLoopHooks.inputBeforeRender = &Update<kInputUpdateBeforeRender>;
     if (!GlobalCallbacks::Get().timeReset.IsRegistered(&ResetTime))
         GlobalCallbacks::Get().timeReset.Register(&ResetTime);
 }
@@ -64,7 +62,6 @@ void Cleanup()
     NativeInputSystem::Get().Shutdown();
     SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_NewInputFixedUpdate, nullptr);
     SetPlayerLoopStep(PlayerLoopSystem::PreUpdate_NewInputUpdate, nullptr);
-    g_PlayerLoopHooks.inputBeforeRender = nullptr;
     SetInputSystemInterface(nullptr);
 }
 } // namespace

@@ -18,7 +18,8 @@ void ParticleBuffer::Reserve(size_t count)
 
 void ParticleBuffer::SetCount(size_t count)
 {
-    Reserve(count);
+    if (const size_t capacity = GetCapacity(); count > capacity)
+        Reserve(std::max(count, capacity + capacity / 2)); // they come a few at a time
     ForEachArray([count](auto& array) { array.resize_uninitialized(count); });
 }
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "Modules/Terrain/DetailRenderer.h"
+#include "Modules/Terrain/Details/DetailRenderer.h"
+#include "Modules/Terrain/Ground/TerrainPatchGeometry.h"
+#include "Modules/Terrain/Passes/TerrainPassMaterials.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Modules/Terrain/TerrainPassMaterials.h"
-#include "Modules/Terrain/TerrainPatchGeometry.h"
-#include "Modules/Terrain/TreeRenderer.h"
+#include "Modules/Terrain/Trees/TreeRenderer.h"
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/GameCode/Behaviour.h"
 

@@ -1,7 +1,7 @@
 #include "Modules/Terrain/TerrainData.h"
 
+#include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/TerrainManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"

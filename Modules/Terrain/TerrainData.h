@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Modules/Terrain/DetailDatabase.h"
-#include "Modules/Terrain/Heightmap.h"
-#include "Modules/Terrain/SplatDatabase.h"
+#include "Modules/Terrain/Details/DetailDatabase.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
+#include "Modules/Terrain/Splats/SplatDatabase.h"
 #include "Modules/Terrain/TerrainChangedFlags.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/Mono/ScriptingTypes.h"

@@ -1,7 +1,7 @@
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/Terrain.h"
 #include "Modules/Terrain/TerrainCalls.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Modules/Terrain/TerrainLayer.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Export/MultidimensionalArrays.h"

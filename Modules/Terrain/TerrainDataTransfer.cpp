@@ -1,5 +1,5 @@
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Modules/Terrain/TerrainLayer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Shader.h"

@@ -1,6 +1,6 @@
-#include "Modules/Terrain/SpeedTreeWindManager.h"
+#include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Modules/Terrain/TerrainCalls.h"
-#include "Modules/Terrain/TerrainManager.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindManager.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/Physics/Colliders/Collider.h"
-#include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
 
 class TerrainData;
 struct TreeDatabase;

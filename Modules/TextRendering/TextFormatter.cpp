@@ -410,6 +410,9 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
             m_Cursors.resize(first);
             m_Advances.resize(first);
             m_FontSizes.resize(first);
+            for (dynamic_array<uint32_t>& places : m_Materials)
+                while (!places.empty() && places.back() >= first)
+                    places.pop_back();
             return kStop;
         }
     }

@@ -9,7 +9,6 @@
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 
 namespace
 {
@@ -26,6 +25,7 @@ public:
         return text.GetCursorIndex(rect, point);
     }
     void ClearCachedTexts() override { ::ClearCachedTexts(); }
+    void ExpireCachedTexts() override { ::ExpireCachedTexts(); }
     int32_t GetCharacterIndexAtWidth(Font& font, const uint16_t* text, uint32_t length, int32_t size, int32_t style,
                                      float width) override
     {
@@ -96,7 +96,6 @@ static void RebuildFonts()
 static void Initialize()
 {
     SetTextRenderingModuleInterface(&s_Module);
-    g_PlayerLoopHooks.cleanupCachedText = &ExpireCachedTexts;
     GlobalCallbacks& callbacks = GlobalCallbacks::Get();
     callbacks.sceneLoadCleanup.Register(&ClearCachedTexts);
     callbacks.gfxResourcesRecreated.Register(&RebuildFonts);
@@ -109,7 +108,6 @@ static void Cleanup()
     callbacks.sceneLoadCleanup.Unregister(&ClearCachedTexts);
     callbacks.gfxResourcesRecreated.Unregister(&RebuildFonts);
     callbacks.gfxResourcesReleased.Unregister(&ClearCachedTexts);
-    g_PlayerLoopHooks.cleanupCachedText = nullptr;
     SetTextRenderingModuleInterface(nullptr);
     ClearCachedTexts();
 }

@@ -43,7 +43,8 @@ void CanvasBatchData::Clear()
             *handle = {};
     handles.clear();
     instructions.clear();
-    DeleteWithLabel(std::exchange(cache, nullptr), kMemRenderer);
+    if (cache)
+        cache->blocks.clear();
     vertexTotal = 0;
     indexTotal = 0;
     flags = 0;
@@ -54,6 +55,7 @@ void CanvasBatchData::ClearAndFree()
     const uint16_t changes = flags;
     Clear();
     flags = changes;
+    DeleteWithLabel(std::exchange(cache, nullptr), kMemRenderer);
     handles.clear_dealloc();
     instructions.clear_dealloc();
 }

@@ -127,7 +127,7 @@ public:
 
     CanvasBatchData() = default;
     CanvasBatchData(const CanvasBatchData&) = delete;
-    ~CanvasBatchData() { Clear(); }
+    ~CanvasBatchData() { ClearAndFree(); }
 
     void Mark(Flags changes) { flags |= changes; }
 

@@ -19,12 +19,12 @@ void CanvasManager::Initialize()
 {
     s_Manager = NewWithLabel<CanvasManager>(kMemRenderer);
     SetUIRenderingInterface(s_Manager);
-    InstallHooks();
+    JoinFrame();
 }
 
 void CanvasManager::Cleanup()
 {
-    RemoveHooks();
+    LeaveFrame();
     SetUIRenderingInterface(nullptr);
     DeleteWithLabel(s_Manager, kMemRenderer);
     s_Manager = nullptr;

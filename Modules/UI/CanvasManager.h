@@ -42,26 +42,23 @@ public:
     /// Scripts draw overlays of their own between ours.
     void SetExternalCanvasEnabled(bool isEnabled) { m_IsExternalCanvasEnabled = isEnabled; }
 
-    // --- In a frame ---
+    // --- In a frame: see UIRenderingInterface ---
 
-    static constexpr int32_t kAllDisplays = -1;
-
-    /// Scripts make their last changes; then batches are made.
-    void SendWillRenderCanvases();
-    /// Canvases that are no overlays become renderers of the cameras that draw for this display, or into textures.
-    void EmitGeometry(bool isOnScreen, int32_t display);
+    void UpdateCanvasesForRendering(bool isStandalone) override;
+    void EmitCanvasGeometry() override;
     void EmitGeometryForDisplay(int32_t display) override;
-    void EmitGeometryForCamera(Camera& camera); ///< whether it is on or not
-    void RenderOverlays(int32_t display);
+    void EmitGeometryForCamera(Camera& camera) override;
+    void RenderOverlays(int32_t display) override;
     void ResetOverlayVRWarning() { m_HasWarnedOfVR = false; }
 
     static void Initialize();
     static void Cleanup();
 
 private:
-    static void InstallHooks();
-    static void RemoveHooks();
+    static void JoinFrame();
+    static void LeaveFrame();
     bool Contains(const Canvas* canvas) const;
+    void EmitGeometry(bool isOnScreen, int32_t display);
     void RememberTargetSize(GfxDevice& device, int32_t display);
     void SetupOverlayRendering(GfxDevice& device, int32_t display);
     void WarnOverlayInVR(const Canvas& canvas);

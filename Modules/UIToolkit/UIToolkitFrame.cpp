@@ -6,14 +6,12 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Export/InternalCalls.h"
+#include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 
 #define RUNTIME "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative"
-
-static constexpr uint32_t kAllDisplays = uint32_t(-1);
 
 template <ScriptingMethodPtr UIToolkitScriptingClasses::*kMethod>
 static void Call()
@@ -61,7 +59,7 @@ void SetUIRendererEventsWanted(bool areWanted)
     }
 }
 
-static void TellOfCameras(uint32_t display, uint32_t isOnScreen)
+static void TellOfCameras(bool isOnScreen, int32_t display)
 {
     const ScriptingMethodPtr method =
         s_AreEventsWanted ? GetUIToolkitScriptingClasses().Utility_RaiseRegisterIntermediateRenderers : nullptr;
@@ -73,7 +71,7 @@ static void TellOfCameras(uint32_t display, uint32_t isOnScreen)
     for (const int32_t id : cameras)
     {
         Camera* const camera = PPtr<Camera>(id);
-        if (!camera || (display != kAllDisplays && uint32_t(camera->GetTargetDisplay()) != display))
+        if (!camera || (display != -1 && camera->GetTargetDisplay() != display))
             continue;
         ScriptingInvocation invocation(method);
         invocation.AddObject(GetOrCreateScriptingWrapper(camera));
@@ -83,10 +81,11 @@ static void TellOfCameras(uint32_t display, uint32_t isOnScreen)
 
 // --- The panels ---
 
+static bool s_ArePanelsShown;
+
 static void RegisterPlayerloopCallback()
 {
-    g_PlayerLoopHooks.renderUIToolkitOverlays = &Call<&UIToolkitScriptingClasses::Runtime_RepaintOverlayPanels>;
-    g_PlayerLoopHooks.renderUIToolkitOffscreen = &Call<&UIToolkitScriptingClasses::Runtime_RepaintOffscreenPanels>;
+    s_ArePanelsShown = true;
     SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels,
                       &Call<&UIToolkitScriptingClasses::Runtime_UpdateRuntimePanels>);
 }
@@ -94,13 +93,32 @@ static void RegisterPlayerloopCallback()
 /// The panels are still updated.
 static void UnregisterPlayerloopCallback()
 {
-    g_PlayerLoopHooks.renderUIToolkitOverlays = nullptr;
-    g_PlayerLoopHooks.renderUIToolkitOffscreen = nullptr;
+    s_ArePanelsShown = false;
 }
+
+namespace
+{
+class UIToolkitFrame final : public UIToolkitModuleInterface
+{
+public:
+    void EmitGeometry(bool isOnScreen, int32_t display) override { TellOfCameras(isOnScreen, display); }
+    void RenderOverlays() override
+    {
+        if (s_ArePanelsShown)
+            Call<&UIToolkitScriptingClasses::Runtime_RepaintOverlayPanels>();
+    }
+    void RenderOffscreen() override
+    {
+        if (s_ArePanelsShown)
+            Call<&UIToolkitScriptingClasses::Runtime_RepaintOffscreenPanels>();
+    }
+};
+UIToolkitFrame s_Frame;
+} // namespace
 
 void StartUIToolkitFrame()
 {
-    g_PlayerLoopHooks.emitUIToolkitGeometry = &TellOfCameras;
+    SetUIToolkitModuleInterface(&s_Frame);
 }
 
 void StopUIToolkitFrame()
@@ -108,7 +126,7 @@ void StopUIToolkitFrame()
     SetUIRendererEventsWanted(false);
     UnregisterPlayerloopCallback();
     SetPlayerLoopStep(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels, nullptr);
-    g_PlayerLoopHooks.emitUIToolkitGeometry = nullptr;
+    SetUIToolkitModuleInterface(nullptr);
 }
 
 void BindRuntimeCalls()

@@ -4,7 +4,6 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 
 #include <utility>
@@ -32,10 +31,11 @@ static bool JoinPlayerLoop()
     SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_XRFixedUpdate, [] { s_Events.fixedUpdate.Invoke(); });
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_XRPostLateUpdate, [] { s_Events.postLateUpdate.Invoke(); });
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_XRPreEndFrame, [] { s_Events.preEndFrame.Invoke(); });
-    g_PlayerLoopHooks.xrFrameStarted = &StartFrame;
-    g_PlayerLoopHooks.xrEndOfFrame = [] { s_Events.frameComplete.Invoke(); };
-    g_PlayerLoopHooks.xrAfterPresent = [] { s_Events.framePostPresent.Invoke(); };
-    GlobalCallbacks::Get().pauseChanged.Register([](bool isPaused) { s_Events.pauseChanged.Invoke(isPaused); });
+    GlobalCallbacks& callbacks = GlobalCallbacks::Get();
+    callbacks.frameStarted.Register(&StartFrame);
+    callbacks.frameRendered.Register([] { s_Events.frameComplete.Invoke(); });
+    callbacks.framePresented.Register([] { s_Events.framePostPresent.Invoke(); });
+    callbacks.pauseChanged.Register([](bool isPaused) { s_Events.pauseChanged.Invoke(isPaused); });
     return true;
 }
 

@@ -266,7 +266,7 @@ public:
     void SetSwapInterval(uint32_t) override {}
 
 protected:
-    // Programs/GpuProgramMetal.cpp
+    // GpuProgramMetal.cpp
 
     GpuProgram* CreateGpuProgramImpl(uint32_t programType, const dynamic_array<uint8_t>& code,
                                      GpuProgramCreationRecord& output) override;

@@ -54,7 +54,7 @@ public:
     MetalContext(const MetalContext&) = delete;
     ~MetalContext();
 
-    // Commands/MetalContext.cpp
+    // MetalContext.cpp
 
     void SetDevice(GfxDeviceMetalBase* device);
     GfxDeviceMetalBase* GetDevice() const { return m_Device; }

@@ -8,6 +8,8 @@
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Transform/Transform.h"
 
+static constexpr LightProbeSample kNoLightProbe; // copied as one block
+
 static Material* FindLoadedMaterial(int32_t materialID)
 {
     return dynamic_object_cast<Material>(Object::FindLoaded(materialID));
@@ -30,7 +32,7 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     proxyVolume = kNoProbe;
     anchorProbe = kNoProbe;
     probeAnchorBounds = worldBounds;
-    lightProbe = {};
+    lightProbe = kNoLightProbe;
     materials = nullptr;
     drawData = nullptr;
     draw = nullptr;
@@ -94,7 +96,7 @@ void RenderNode::SetupLightingData(int32_t probeAnchor, int32_t& hint, uint16_t 
     if (flags.lightProbeUsage == kLightProbesProxyVolume && volume == kNoProbe)
         flags.lightProbeUsage = kLightProbesBlend;
 
-    lightProbe = {};
+    lightProbe = kNoLightProbe;
     lightProbe.index = hint;
     const LightProbeMode mode = EvaluateLightProbeMode(lightProbes, *this);
     const bool usesCells =

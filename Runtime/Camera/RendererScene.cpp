@@ -48,6 +48,7 @@ RendererScene::RendererScene()
 RendererScene::~RendererScene()
 {
     GlobalCallbacks::Get().sceneCullingFinished.Unregister(&OnSceneCulled, this);
+    m_Nodes.clear(); // the renderers are gone already
     ClearOcclusionBinding();
 }
 

@@ -278,6 +278,9 @@ void DrawDynamicBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint3
     { return i == 0 || parts[i].mesh->geometry != parts[i - 1].mesh->geometry; };
     for (size_t i = 0; i < parts.size(); ++i)
     {
+        constexpr size_t kAhead = 8;
+        if (i + kAhead < parts.size())
+            Prefetch<sizeof(Matrix4x4f)>(&parts[i + kAhead].node->worldMatrix);
         const Part& part = parts[i];
         if (isFirstWithGeometry(i))
             part.mesh->geometry->AddRef();
@@ -329,7 +332,7 @@ void DrawBatchedRenderNodes(const RenderNodeQueue& queue, const RenderBatch& bat
     parts.reserve(batch.count);
     const auto prefetch = [&](size_t item) // caches don't hold all that a camera sees
     {
-        constexpr size_t kAhead = 6;
+        constexpr size_t kAhead = 12;
         if (item + kAhead >= batch.count)
             return;
         const RenderNode& soon = queue.GetNode(batch.items[item + kAhead].node);

@@ -152,6 +152,12 @@ private:
     Matrix4x4f GetWorldToRootMatrix() const;
     /// From the resting vertices to the moved ones. False when bones are missing.
     bool GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
+    /// The same after UpdateBoneTransforms: also for jobs, when BoneTransforms has all bones.
+    bool ComputeSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count);
+    /// All but the matrices of the bones, for which there is room. Null when there is nothing to be moved.
+    SkinMeshInfo* DescribeSkin();
+    struct Skin;
+    static void PlaceBones(dynamic_array<Skin>& skins);
     /// `computeTargets`: GfxBufferTarget bits when shaders write it. Otherwise jobs do.
     void UpdateVertexBuffer(uint32_t computeTargets = 0);
     void ReleaseVertexBuffers();

@@ -3,8 +3,8 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
 #include "Runtime/Graphics/ConvertTextureData.h"
-#include "Runtime/Graphics/CrunchDecompression.h"
 #include "Runtime/Graphics/Image/PixelAccess.h"
+#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogStringOnce.h"
 

@@ -111,4 +111,7 @@ public:
     virtual void QueueTextEvent(uint32_t deviceID, uint32_t character, double time) = 0;
     /// All that an input method has composed so far.
     virtual void QueueCompositionEvent(uint32_t deviceID, const char16_t* text, uint32_t length, double time) = 0;
+
+    /// Scripts get the newest events just before the frame renders, for what must not lag behind. Main thread.
+    virtual void UpdateBeforeRender() {}
 };

@@ -20,6 +20,8 @@ public:
     virtual void AddGUIObject(ListNode<MonoBehaviour>& node) = 0;
     /// A bit for each display on which scripts of the class want to show something.
     virtual uint32_t GetGUITargetDisplayMask(ScriptingClassPtr scriptClass) = 0;
+    /// Above all else that the display shows.
+    virtual void RepaintDisplay(int32_t display) = 0;
 
     virtual void ClearDeveloperConsole() = 0;
     virtual void SetDeveloperConsoleEnabled(bool isEnabled) = 0;

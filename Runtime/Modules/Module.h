@@ -2,6 +2,13 @@
 
 #include <span>
 
+// How the engine reaches its modules. What a module sets, it sets in its own `initialize`.
+//
+//   Module               its life, and the calls of scripts
+//   PlayerLoopSystems.h  steps of the frame that belong to it alone: SetPlayerLoopStep
+//   ModuleInterfaces.h   what the engine asks of it elsewhere, and may need an answer to
+//   GlobalCallbacks.h    events, for any number of listeners: a scene is loaded, a frame begins, the device is lost
+
 /// A component class that needs another one on the same game object.
 struct ComponentRequirement
 {

@@ -4,13 +4,26 @@
 
 #include <cstdint>
 
-/// What the engine asks of the UI canvases.
+class Camera;
+
+/// What the engine asks of the UI canvases. In a frame it comes in this order.
 class UIRenderingInterface
 {
 public:
-    virtual bool HasContentForDisplay(int32_t display) = 0;
-    /// Canvases that stand among other things are drawn by the display's cameras once more: for another eye.
+    /// Canvases take their places, scripts make their last changes, and batches are made. Standalone: a script has a
+    /// camera render by itself, and some canvases don't want to be resized for that.
+    virtual void UpdateCanvasesForRendering(bool isStandalone) = 0;
+
+    // Canvases that stand among other things become renderers of the cameras that see them: of all, of those that draw
+    // for a display (again, for another eye), or of one, whether it is on or not.
+
+    virtual void EmitCanvasGeometry() = 0;
     virtual void EmitGeometryForDisplay(int32_t display) = 0;
+    virtual void EmitGeometryForCamera(Camera& camera) = 0;
+
+    virtual bool HasContentForDisplay(int32_t display) = 0;
+    /// After the cameras of the display.
+    virtual void RenderOverlays(int32_t display) = 0;
 
 protected:
     ~UIRenderingInterface() = default;

@@ -4,7 +4,7 @@
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 
 #define CONTEXT "QuarnEngine.Rendering.ScriptableRenderContext::"
@@ -163,8 +163,9 @@ void BindContext()
     BindInternalCall(CONTEXT "EmitGeometryForCamera",
                      [](Camera* camera)
                      {
-                         if (camera)
-                             g_PlayerLoopHooks.emitCanvasGeometryForCamera(*camera);
+                         UIRenderingInterface* const canvases = GetUIRenderingInterface();
+                         if (camera && canvases)
+                             canvases->EmitGeometryForCamera(*camera);
                      });
     BindInternalCall(CONTEXT "Submit_Internal_Injected", [](Context self) { self->Submit(); });
 }

@@ -5,7 +5,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Shaders/Batching/BatcherActivity.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
@@ -316,12 +316,7 @@ void ScriptableRenderContext::DrawSkybox(const Camera& camera)
 
 void ScriptableRenderContext::DrawUIOverlay(const Camera& camera)
 {
-    AddCameraCommand(camera,
-                     [](const Camera& living)
-                     {
-                         g_PlayerLoopHooks.renderCanvasOverlays(uint32_t(living.GetTargetDisplay()));
-                         g_PlayerLoopHooks.renderUIToolkitOverlays();
-                     });
+    AddCameraCommand(camera, [](const Camera& living) { RenderUIOverlays(living.GetTargetDisplay()); });
 }
 
 void ScriptableRenderContext::InvokeOnRenderObject()

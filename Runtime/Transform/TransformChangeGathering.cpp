@@ -149,6 +149,22 @@ static void SetRecord(TransformChangeRecord& record, TransformHierarchy& hierarc
     record = {&hierarchy, slot, changed};
 }
 
+constexpr uint32_t kStride = 8;
+
+/// Passes over slots without changes, as most are in large hierarchies, several at a time.
+static uint32_t SkipUnchanged(const uint64_t* changedMask, uint32_t slot, uint32_t endSlot, uint64_t systems)
+{
+    for (; endSlot - slot >= kStride; slot += kStride)
+    {
+        uint64_t changed = 0;
+        for (uint32_t i = 0; i < kStride; ++i)
+            changed |= changedMask[slot + i];
+        if (changed & systems)
+            break;
+    }
+    return slot;
+}
+
 /// Hands the changed transforms of a job's share on, in batches.
 template <bool kForget, class Record, class Collection, class HandOn>
 static void CollectShare(Collection& collection, uint32_t job, Record* batch, HandOn handOn)
@@ -161,9 +177,11 @@ static void CollectShare(Collection& collection, uint32_t job, Record* batch, Ha
                                        uint64_t* changedMask = hierarchy.changedMask;
                                        while (slot != endSlot)
                                        {
+                                           slot = SkipUnchanged(changedMask, slot, endSlot, systems);
                                            // As many as surely fit, without a branch for each.
-                                           for (const uint32_t end = std::min(endSlot, slot + kBatchSize - count);
-                                                slot != end; ++slot)
+                                           const uint32_t most = std::min(kStride, kBatchSize - count);
+                                           for (const uint32_t end = slot + std::min(most, endSlot - slot); slot != end;
+                                                ++slot)
                                            {
                                                const uint64_t changed = changedMask[slot] & systems;
                                                SetRecord(batch[count], hierarchy, slot, changed);
@@ -250,8 +268,14 @@ static void ClearShare(void* userData, uint32_t job)
     collection.ForEachChangedBlock(job, true,
                                    [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
                                    {
-                                       for (; slot != endSlot; ++slot)
-                                           hierarchy.changedMask[slot] &= ~collection.systems;
+                                       uint64_t* const changedMask = hierarchy.changedMask;
+                                       while (slot != endSlot)
+                                       {
+                                           slot = SkipUnchanged(changedMask, slot, endSlot, collection.systems);
+                                           for (const uint32_t end = slot + std::min(kStride, endSlot - slot);
+                                                slot != end; ++slot)
+                                               changedMask[slot] &= ~collection.systems;
+                                       }
                                    });
 }
 
@@ -302,6 +326,12 @@ void TransformChangeDispatch::AddChangeRequest(TransformChangeRequestList& list,
 
 void TransformChangeDispatch::ProcessChangesMultiple(TransformChangeRequestList& list)
 {
+    if (list.requests.size() == 1) // nobody else has yet to see the changes: one pass is enough
+    {
+        TransformChangeRequestList::Request& only = list.requests[0];
+        list.fence = only.fence = ProcessChanges(only.systems, only.callback, only.completion, only.userData);
+        return;
+    }
     const std::shared_ptr<Work> work = PlanWork(list.systems);
     dynamic_array<JobFence> fences(kMemTempAlloc);
     for (TransformChangeRequestList::Request& request : list.requests)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Modules/AudioModuleInterface.h"
+#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
@@ -48,6 +49,22 @@ struct FakeAudio : AudioModuleInterface
     uint16_t GetSampleProviderChannelCount(AudioSampleProvider& provider) override { return 0; }
     uint32_t GetSampleProviderSampleRate(AudioSampleProvider& provider) override { return 0; }
     bool CanMix() override { return false; }
+};
+
+struct FakeGUI : IMGUIModuleInterface
+{
+    FakeGUI() { SetIMGUIModuleInterface(this); }
+    ~FakeGUI() { SetIMGUIModuleInterface(nullptr); }
+
+    bool DoOnGUI(int32_t, ObjectGUIState&, int32_t, int32_t, ScriptingMethodPtr, int32_t) override { return false; }
+    void AddGUIObject(ListNode<MonoBehaviour>& node) override {}
+    uint32_t GetGUITargetDisplayMask(ScriptingClassPtr scriptClass) override { return 0; }
+    void RepaintDisplay(int32_t display) override {}
+    void ClearDeveloperConsole() override {}
+    void SetDeveloperConsoleEnabled(bool) override {}
+    bool IsDeveloperConsoleEnabled() override { return false; }
+    void SetDeveloperConsoleVisible(bool) override {}
+    bool IsDeveloperConsoleVisible() override { return false; }
 };
 
 struct FakePhysics : PhysicsModuleInterface

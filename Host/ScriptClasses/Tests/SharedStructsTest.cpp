@@ -55,7 +55,7 @@
 #include "Modules/Physics2D/Queries/ContactFilter2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/SpriteShape/SpriteShapeUtility.h"
-#include "Modules/Terrain/DetailDatabase.h"
+#include "Modules/Terrain/Details/DetailDatabase.h"
 #include "Modules/Tilemap/Tile.h"
 #include "Runtime/BaseClasses/BitField.h"
 #include "Runtime/CommandBuffers/RenderTargetIdentifier.h"

@@ -94,6 +94,42 @@ static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgen
     grid.Finish();
 }
 
+/// Agents that have run into each other give way, a little at a time.
+static void PushApart(dynamic_array<CrowdAgent>& agents, const dynamic_array<int32_t>& activeAgents,
+                      const CrowdUpdateContext& context)
+{
+    constexpr int kCollisionSteps = 4;
+    for (int step = 0; step < kCollisionSteps; ++step)
+    {
+        for (const int32_t i : activeAgents)
+            if (!agents[i].IsOnLink())
+                CollectCollisions(agents[i], context);
+        for (const int32_t i : activeAgents)
+            if (!agents[i].IsOnLink())
+                agents[i].m_Position += agents[i].m_Displacement;
+    }
+}
+
+/// The agent has moved freely: brings it back to the ground, and its path to where it is.
+static void ReturnToGround(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query, const NavMesh& navMesh,
+                           const HeightMeshQuery* heightMeshQuery)
+{
+    PathCorridor& corridor = agent.m_Corridor;
+    if (agent.IsOnLink())
+    {
+        agent.m_RemainingDistance = __builtin_inff();
+        return;
+    }
+    corridor.MovePosition(agent.m_Position, query, filter);
+    agent.m_Position = corridor.m_Position;
+    if (agent.m_State == kCrowdAgentIdle)
+        corridor.Reset(corridor.GetFirstPoly(), agent.m_Position, navMesh);
+    corridor.FindCorners(agent.m_Corners, query);
+    agent.m_RemainingDistance = GetRemainingDistance(agent.m_Position, agent.m_Corners, corridor);
+    if (heightMeshQuery && !heightMeshQuery->IsEmpty())
+        heightMeshQuery->GetHeight(agent.m_Position, navMesh.GetPolySurfaceId(corridor.GetFirstPoly()));
+}
+
 void CrowdManager::Update(float deltaTime)
 {
     m_ActiveAgents.clear();
@@ -114,6 +150,8 @@ void CrowdManager::Update(float deltaTime)
     CrowdJobData data(*this, deltaTime);
     const CrowdUpdateContext& context = data.context;
 
+    // Where they want to go
+
     data.ForEachAgent(
         [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
         {
@@ -131,6 +169,8 @@ void CrowdManager::Update(float deltaTime)
         }
     UpdatePathfinding();
     UpdateTopologyOptimization(deltaTime);
+
+    // How they would go there, and what is in the way
 
     FillProximityGrid(*m_ProximityGrid, m_Agents, m_ActiveAgents, m_Obstacles, m_ActiveObstacles,
                       m_AvoidancePredictionTime);
@@ -154,38 +194,13 @@ void CrowdManager::Update(float deltaTime)
             ObstacleAvoidanceQuery avoidance;
             AvoidObstacles(agent, avoidance, context);
         });
+
+    // Where they come to be
+
     data.ForEachAgent([&](CrowdAgent& agent, const QueryFilter&, NavMeshQuery&) { Integrate(agent, context); });
-
-    constexpr int kCollisionSteps = 4;
-    for (int step = 0; step < kCollisionSteps; ++step)
-    {
-        for (const int32_t i : m_ActiveAgents)
-            if (!m_Agents[i].IsOnLink())
-                CollectCollisions(m_Agents[i], context);
-        for (const int32_t i : m_ActiveAgents)
-            if (!m_Agents[i].IsOnLink())
-                m_Agents[i].m_Position += m_Agents[i].m_Displacement;
-    }
-
-    data.ForEachAgent(
-        [&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
-        {
-            PathCorridor& corridor = agent.m_Corridor;
-            if (agent.IsOnLink())
-            {
-                agent.m_RemainingDistance = __builtin_inff();
-                return;
-            }
-            corridor.MovePosition(agent.m_Position, query, filter);
-            agent.m_Position = corridor.m_Position;
-            if (agent.m_State == kCrowdAgentIdle)
-                corridor.Reset(corridor.GetFirstPoly(), agent.m_Position, context.navMesh);
-            corridor.FindCorners(agent.m_Corners, query);
-            agent.m_RemainingDistance = GetRemainingDistance(agent.m_Position, agent.m_Corners, corridor);
-            if (data.heightMeshQuery && !data.heightMeshQuery->IsEmpty())
-                data.heightMeshQuery->GetHeight(agent.m_Position,
-                                                context.navMesh.GetPolySurfaceId(corridor.GetFirstPoly()));
-        });
+    PushApart(m_Agents, m_ActiveAgents, context);
+    data.ForEachAgent([&](CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
+                      { ReturnToGround(agent, filter, query, context.navMesh, data.heightMeshQuery); });
     TriggerOffMeshLinks(deltaTime);
     MoveOverOffMeshLinks(deltaTime);
     data.ForEachAgent([&](CrowdAgent& agent, const QueryFilter&, NavMeshQuery&)

@@ -308,49 +308,81 @@ void Builder::PlaceSkeleton(SkeletonPose& pose) const
     }
 }
 
-Human* Builder::BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, RuntimeAllocator& allocator) const
+/// The bones of a human, and what lies between them. Node 0 is what carries the hips.
+struct HumanParts
 {
-    const HumanMapping mapping(m_Description, m_Transforms);
-    const int32_t hips = mapping.nodes[kHips];
+    HumanParts(const HumanMapping& mapping, const Skeleton& skeleton, RuntimeAllocator& allocator);
 
-    // The bones, and what lies between them. Node 0 is what carries the hips.
-    dynamic_array<bool> isBone(skeleton.GetNodeCount(), false, kMemTempAlloc);
-    dynamic_array<bool> isPart(skeleton.GetNodeCount(), false, kMemTempAlloc);
+    Skeleton* skeleton;
+    int32_t nodes[kAllHumanBoneCount]; ///< of each bone; -1: the human doesn't have it
+};
+
+HumanParts::HumanParts(const HumanMapping& mapping, const Skeleton& whole, RuntimeAllocator& allocator)
+{
+    const int32_t hips = mapping.nodes[kHips];
+    dynamic_array<bool> isBone(whole.GetNodeCount(), false, kMemTempAlloc);
+    dynamic_array<bool> isPart(whole.GetNodeCount(), false, kMemTempAlloc);
     for (const int32_t bone : mapping.nodes)
     {
         if (bone == -1)
             continue;
         isBone[bone] = true;
-        for (int32_t node = bone; node >= hips; node = skeleton.GetParent(node))
+        for (int32_t node = bone; node >= hips; node = whole.GetParent(node))
             isPart[node] = true;
     }
     const uint32_t partCount = uint32_t(std::count(isPart.begin(), isPart.end(), true));
     const uint32_t boneCount = uint32_t(std::count(isBone.begin(), isBone.end(), true));
-    Skeleton& parts = *CreateSkeleton(partCount + 1, boneCount, allocator);
-    dynamic_array<int32_t> places(skeleton.GetNodeCount(), -1, kMemTempAlloc);
+    skeleton = CreateSkeleton(partCount + 1, boneCount, allocator);
+
+    dynamic_array<int32_t> places(whole.GetNodeCount(), -1, kMemTempAlloc);
     int32_t place = 0, axes = 0;
     const auto add = [&](int32_t node)
     {
-        const int32_t parent = skeleton.GetParent(node);
-        parts.m_Node[place] = {place == 0 ? -1 : places[parent], isBone[node] && place ? axes++ : -1};
-        parts.m_ID[place] = skeleton.m_ID[node];
+        const int32_t parent = whole.GetParent(node);
+        skeleton->m_Node[place] = {place == 0 ? -1 : places[parent], isBone[node] && place ? axes++ : -1};
+        skeleton->m_ID[place] = whole.m_ID[node];
         places[node] = place++;
     };
-    add(skeleton.GetParent(hips));
+    add(whole.GetParent(hips));
     for (uint32_t node = 0; node < isPart.size(); ++node)
         if (isPart[node])
             add(int32_t(node));
+    for (int32_t bone = 0; bone < kAllHumanBoneCount; ++bone)
+        nodes[bone] = mapping.nodes[bone] == -1 ? -1 : places[mapping.nodes[bone]];
+}
 
-    Human* human = CreateHuman(&parts, CreateSkeletonPose(partCount + 1, allocator), allocator);
-    const auto getNode = [&](int32_t bone) { return mapping.nodes[bone] == -1 ? -1 : places[mapping.nodes[bone]]; };
-    for (int32_t bone = 0; bone < kHumanBoneCount; ++bone)
-        human->m_HumanBoneIndex[bone] = getNode(bone);
+/// Joints turn about axes that follow from the posture.
+void SetupAxes(Human& human, const Skeleton& parts, const Skeleton& skeleton, const SkeletonPose& pose,
+               RuntimeAllocator& allocator)
+{
+    SkeletonPose& global = *CreateSkeletonPose(skeleton.GetNodeCount(), allocator);
+    SkeletonPose& humanPose = *CreateSkeletonPose(parts.GetNodeCount(), allocator);
+    SkeletonPoseComputeGlobal(skeleton, pose, global);
+    SkeletonPoseCopyByID(skeleton, global, parts, humanPose);
+    humanPose[0] = {};
+    HumanAdjustMass(human);
+    HumanSetupAxes(human, humanPose);
+    if (human.m_HasLeftHand)
+        HandSetupAxes(*human.m_LeftHand, humanPose, parts, true);
+    if (human.m_HasRightHand)
+        HandSetupAxes(*human.m_RightHand, humanPose, parts, false);
+    DestroySkeletonPose(&humanPose, allocator);
+    DestroySkeletonPose(&global, allocator);
+}
+
+Human* Builder::BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, RuntimeAllocator& allocator) const
+{
+    const HumanMapping mapping(m_Description, m_Transforms);
+    const HumanParts parts(mapping, skeleton, allocator);
+    Human* human =
+        CreateHuman(parts.skeleton, CreateSkeletonPose(parts.skeleton->GetNodeCount(), allocator), allocator);
+    std::copy_n(parts.nodes, kHumanBoneCount, human->m_HumanBoneIndex);
     const auto makeHand = [&](int32_t firstBone, bool& hasHand)
     {
         auto* hand = allocator.New<Hand>();
         for (int32_t i = 0; i < kHandBoneCount; ++i)
         {
-            hand->m_HandBoneIndex[i] = getNode(firstBone + i);
+            hand->m_HandBoneIndex[i] = parts.nodes[firstBone + i];
             hasHand |= hand->m_HandBoneIndex[i] != -1;
         }
         return hand;
@@ -367,25 +399,12 @@ Human* Builder::BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, R
     human->m_FeetSpacing = m_Description.m_FeetSpacing;
     human->m_HasTDoF = m_Description.m_HasTranslationDoF;
 
-    SkeletonPose& global = *CreateSkeletonPose(skeleton.GetNodeCount(), allocator);
-    SkeletonPose& humanPose = *CreateSkeletonPose(partCount + 1, allocator);
-    SkeletonPoseComputeGlobal(skeleton, pose, global);
-    SkeletonPoseCopyByID(skeleton, global, parts, humanPose);
-    humanPose[0] = {};
-    HumanAdjustMass(*human);
-    HumanSetupAxes(*human, humanPose);
-    if (human->m_HasLeftHand)
-        HandSetupAxes(*human->m_LeftHand, humanPose, parts, true);
-    if (human->m_HasRightHand)
-        HandSetupAxes(*human->m_RightHand, humanPose, parts, false);
-    DestroySkeletonPose(&humanPose, allocator);
-    DestroySkeletonPose(&global, allocator);
-
+    SetupAxes(*human, *parts.skeleton, skeleton, pose, allocator);
     for (int32_t bone = 0; bone < kAllHumanBoneCount; ++bone)
     {
         constexpr float kDegree = 0.017453292F;
         const HumanBone* description = mapping.bones[bone];
-        Axes* joint = getNode(bone) == -1 ? nullptr : parts.GetAxes(getNode(bone));
+        Axes* joint = parts.nodes[bone] == -1 ? nullptr : parts.skeleton->GetAxes(parts.nodes[bone]);
         if (!joint || !description->m_Limit.m_Modified)
             continue;
         const SkeletonBoneLimit& limit = description->m_Limit;

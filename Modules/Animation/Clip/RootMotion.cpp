@@ -137,6 +137,28 @@ Float4 GetHalfTangents(Float4 q)
     return q / (std::abs(q[3]) < 1e-6F ? 1e-6F : q[3]);
 }
 
+/// In a clip that blends its loop, the end of a cycle meets its start. The delta leads from one to the other.
+void BendTowardsStart(xform& x, const xform& delta, float normalizedTime)
+{
+    x = Compose(x, {delta.t * normalizedTime, QuatWeight(delta.q, normalizedTime)});
+}
+
+/// A step that comes from the body leaves out what the clip keeps in the pose, and turns about the vertical alone.
+void KeepToGround(xform& step, const ClipMuscleConstant& constant, bool isFromBody)
+{
+    Float4 turn = GetHalfTangents(step.q);
+    if (isFromBody)
+    {
+        if (constant.m_LoopBlendPositionY)
+            step.t[1] = 0;
+        if (constant.m_LoopBlendPositionXZ)
+            step.t[0] = step.t[2] = 0;
+        turn *= constant.m_LoopBlendOrientation ? Float4{} : Float4{0, 1, 0, 0};
+    }
+    turn[3] = 1;
+    step.q = QuatNormalizeFast(turn);
+}
+
 void MeasureFoot(FootMotion& foot, const xform& previous, const xform& delta, float deltaTime)
 {
     foot.deltaX =
@@ -204,20 +226,17 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
         previousRoot = GetRelative(moments.previous, previousRoot);
         root = GetRelative(moments.current, root);
     }
-    if (loop && constant.m_LoopBlend) // the end meets the start
+    if (loop && constant.m_LoopBlend)
     {
-        const auto bend = [](xform& x, const xform& delta, float weight) {
-            x = Compose(x, {delta.t * weight, QuatWeight(delta.q, weight)});
-        };
         const xform rootDelta =
             GetRelative(GetRelative(moments.stop, constant.m_StopX), GetRelative(moments.start, constant.m_StartX));
-        bend(root, rootDelta, now.normalizedTime);
-        bend(previousRoot, rootDelta, before.normalizedTime);
+        BendTowardsStart(root, rootDelta, now.normalizedTime);
+        BendTowardsStart(previousRoot, rootDelta, before.normalizedTime);
         for (int i = 0; humanoid && i < 2; ++i)
         {
             const xform& footDelta = constant.m_DeltaPose.m_GoalArray[i].m_X;
-            bend(feet.current[i], footDelta, now.normalizedTime);
-            bend(feet.previous[i], footDelta, before.normalizedTime);
+            BendTowardsStart(feet.current[i], footDelta, now.normalizedTime);
+            BendTowardsStart(feet.previous[i], footDelta, before.normalizedTime);
         }
     }
     for (int i = 0; humanoid && i < 2; ++i)
@@ -234,17 +253,7 @@ void EvaluateClipRootMotion(const ClipMuscleConstant& constant, const ClipMuscle
                                                             int32_t(now.cycle - before.cycle)));
     else if (input.previousTime != input.time)
         delta = GetRelative(moments.previous, moments.current);
-    Float4 turn = GetHalfTangents(delta.q);
-    if (isFromBody) // stays on the ground, and upright
-    {
-        if (constant.m_LoopBlendPositionY)
-            delta.t[1] = 0;
-        if (constant.m_LoopBlendPositionXZ)
-            delta.t[0] = delta.t[2] = 0;
-        turn *= constant.m_LoopBlendOrientation ? Float4{} : Float4{0, 1, 0, 0};
-    }
-    turn[3] = 1;
-    delta.q = QuatNormalizeFast(turn);
+    KeepToGround(delta, constant, isFromBody);
 
     result.currentX = moments.current;
     result.stopX = moments.stop;

@@ -2,9 +2,9 @@
 
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "TestFolders.h"
@@ -53,6 +53,6 @@ struct GUISystem : RenderingSystem, TestScripts
     void Repaint()
     {
         window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
-        g_PlayerLoopHooks.renderImmediateGUI(0);
+        GetIMGUIModuleInterface()->RepaintDisplay(0);
     }
 };

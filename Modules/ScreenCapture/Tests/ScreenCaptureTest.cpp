@@ -7,7 +7,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -19,25 +19,24 @@ namespace
 {
 constexpr int kWidth = 4, kHeight = 3;
 
-struct ScreenCaptureTest : testing::Test, RenderingSystem, TestScripts
+struct ScreenCaptureTest : testing::Test, RenderingSystem, TestScripts, FakeGUI
 {
     ScreenCaptureTest() : RenderingSystem(kWidth, kHeight)
     {
-        s_Test = this;
-        s_Camera = CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
-        s_Texture = Texture2D::Create();
-        s_Texture->InitTexture(2, 2, kTextureFormatRGBA32, {.flags = kTextureCreateMipChain});
-        // Each time the screen is drawn it has another colour.
-        g_PlayerLoopHooks.renderImmediateGUI = [](uint32_t)
-        {
-            s_Renders.push_back({s_Camera->GetProjectionMatrix().Get(0, 2), s_Camera->GetProjectionMatrix().Get(1, 2),
-                                 s_Texture->GetSettings().m_MipBias});
-            s_Test->window.device.Clear(kGfxClearColor, ColorRGBAf(float(s_Renders.size()) / 255, 0, 0, 1), 1, 0);
-        };
+        camera = CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+        texture = Texture2D::Create();
+        texture->InitTexture(2, 2, kTextureFormatRGBA32, {.flags = kTextureCreateMipChain});
         RenderDisplay(0); // with the first and last frame of the splash screen
-        s_Renders.clear();
+        renders.clear();
     }
-    ~ScreenCaptureTest() override { g_PlayerLoopHooks.renderImmediateGUI = nullptr; }
+
+    /// Each time the screen is drawn it has another colour.
+    void RepaintDisplay(int32_t) override
+    {
+        renders.push_back({camera->GetProjectionMatrix().Get(0, 2), camera->GetProjectionMatrix().Get(1, 2),
+                           texture->GetSettings().m_MipBias});
+        window.device.Clear(kGfxClearColor, ColorRGBAf(float(renders.size()) / 255, 0, 0, 1), 1, 0);
+    }
 
     core::string GetPath(const char* name) const { return (folder / name).c_str(); }
     static uint8_t GetRed(const Image& image, int x, int y) { return image.GetRowPtr(y)[4 * x]; }
@@ -46,31 +45,30 @@ struct ScreenCaptureTest : testing::Test, RenderingSystem, TestScripts
     {
         float shiftX, shiftY, mipBias;
     };
-    static inline ScreenCaptureTest* s_Test;
-    static inline Camera* s_Camera;
-    static inline Texture2D* s_Texture;
-    static inline std::vector<Render> s_Renders;
+    Camera* camera;
+    Texture2D* texture;
+    std::vector<Render> renders;
 };
 } // namespace
 
 TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
 {
-    const float aspectBefore = s_Camera->GetProjectionMatrix().Get(0, 0);
+    const float aspectBefore = camera->GetProjectionMatrix().Get(0, 0);
     const std::unique_ptr<Image> image = CaptureScreen(2, 1);
     ASSERT_TRUE(image);
     EXPECT_EQ(image->GetWidth(), 2 * kWidth);
     EXPECT_EQ(image->GetHeight(), 2 * kHeight);
     EXPECT_THAT((std::vector{GetRed(*image, 0, 0), GetRed(*image, 1, 0), GetRed(*image, 0, 1), GetRed(*image, 7, 5)}),
                 ElementsAre(1, 2, 3, 4));
-    ASSERT_EQ(s_Renders.size(), 4U);
-    EXPECT_FLOAT_EQ(s_Renders[0].shiftX, -0.5F / (kWidth * 0.5F));
-    EXPECT_FLOAT_EQ(s_Renders[1].shiftX, 0);
-    EXPECT_FLOAT_EQ(s_Renders[1].shiftY, -0.5F / (kHeight * 0.5F));
-    EXPECT_EQ(s_Renders[0].mipBias, -2);
+    ASSERT_EQ(renders.size(), 4U);
+    EXPECT_FLOAT_EQ(renders[0].shiftX, -0.5F / (kWidth * 0.5F));
+    EXPECT_FLOAT_EQ(renders[1].shiftX, 0);
+    EXPECT_FLOAT_EQ(renders[1].shiftY, -0.5F / (kHeight * 0.5F));
+    EXPECT_EQ(renders[0].mipBias, -2);
 
-    EXPECT_EQ(s_Texture->GetSettings().m_MipBias, 0);
-    EXPECT_EQ(s_Camera->GetProjectionMatrix().Get(0, 2), 0);
-    EXPECT_EQ(s_Camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
+    EXPECT_EQ(texture->GetSettings().m_MipBias, 0);
+    EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 2), 0);
+    EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
 }
 
 TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)

@@ -1,4 +1,4 @@
-#include "Modules/Terrain/DetailMesh.h"
+#include "Modules/Terrain/Details/DetailMesh.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/DetailMesh.h"
+#include "Modules/Terrain/Details/DetailMesh.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
 /// The instances of a patch: a group for each prototype that is drawn so. Any thread may read them.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/DetailMesh.h"
+#include "Modules/Terrain/Details/DetailMesh.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector2f.h"
 #include "Runtime/Math/XorshiftRandom.h"

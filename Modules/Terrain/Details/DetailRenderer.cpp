@@ -1,4 +1,4 @@
-#include "Modules/Terrain/DetailRenderer.h"
+#include "Modules/Terrain/Details/DetailRenderer.h"
 
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ManagerContext.h"

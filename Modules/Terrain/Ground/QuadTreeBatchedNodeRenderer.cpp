@@ -1,4 +1,4 @@
-#include "Modules/Terrain/QuadTreeBatchedNodeRenderer.h"
+#include "Modules/Terrain/Ground/QuadTreeBatchedNodeRenderer.h"
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"

@@ -1,4 +1,4 @@
-#include "Modules/Terrain/QuadTreeNodeRenderer.h"
+#include "Modules/Terrain/Ground/QuadTreeNodeRenderer.h"
 
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Core/LazyStaticObject.h"

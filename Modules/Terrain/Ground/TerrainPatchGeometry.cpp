@@ -1,6 +1,6 @@
-#include "Modules/Terrain/TerrainPatchGeometry.h"
+#include "Modules/Terrain/Ground/TerrainPatchGeometry.h"
 
-#include "Modules/Terrain/PatchTree.h"
+#include "Modules/Terrain/Patches/PatchTree.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"

@@ -1,4 +1,4 @@
-#include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
 
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"

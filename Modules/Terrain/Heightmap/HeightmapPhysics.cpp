@@ -1,5 +1,5 @@
 #include "Modules/Physics/PhysX.h"
-#include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Logging/LogEntry.h"

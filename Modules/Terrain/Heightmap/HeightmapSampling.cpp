@@ -1,6 +1,6 @@
-#include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Modules/Terrain/TerrainRenderer.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <algorithm>

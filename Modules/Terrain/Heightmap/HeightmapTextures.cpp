@@ -1,5 +1,5 @@
 #include "Modules/Terrain/CreateTerrainTexture.h"
-#include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
 #include "Modules/Terrain/KeepActiveRenderTexture.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"

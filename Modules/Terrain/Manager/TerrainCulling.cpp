@@ -1,4 +1,4 @@
-#include "Modules/Terrain/TerrainCulling.h"
+#include "Modules/Terrain/Manager/TerrainCulling.h"
 
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/Camera/Culling/CullResults.h"

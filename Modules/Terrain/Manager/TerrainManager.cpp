@@ -1,8 +1,8 @@
-#include "Modules/Terrain/TerrainManager.h"
+#include "Modules/Terrain/Manager/TerrainManager.h"
 
-#include "Modules/Terrain/BaseMapGenPropertyCache.h"
+#include "Modules/Terrain/Manager/TerrainCulling.h"
+#include "Modules/Terrain/Splats/BaseMapGenPropertyCache.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/TerrainCulling.h"
 #include "Runtime/Camera/Culling/IndexList.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"

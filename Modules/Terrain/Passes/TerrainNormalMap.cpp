@@ -1,7 +1,7 @@
 #include "Modules/Terrain/CreateTerrainTexture.h"
 #include "Modules/Terrain/KeepActiveRenderTexture.h"
+#include "Modules/Terrain/Passes/TerrainPassMaterials.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/TerrainPassMaterials.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Shaders/Material.h"

@@ -1,6 +1,6 @@
-#include "Modules/Terrain/TerrainPassMaterials.h"
+#include "Modules/Terrain/Passes/TerrainPassMaterials.h"
 
-#include "Modules/Terrain/SplatMaterials.h"
+#include "Modules/Terrain/Splats/SplatMaterials.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/Format.h"

@@ -1,4 +1,4 @@
-#include "Modules/Terrain/PatchBatches.h"
+#include "Modules/Terrain/Patches/PatchBatches.h"
 
 #include <algorithm>
 

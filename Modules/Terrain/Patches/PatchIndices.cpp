@@ -1,6 +1,6 @@
-#include "Modules/Terrain/PatchIndices.h"
+#include "Modules/Terrain/Patches/PatchIndices.h"
 
-#include "Modules/Terrain/Heightmap.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
 
 #include <algorithm>
 #include <iterator>

@@ -1,5 +1,5 @@
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Modules/Terrain/TerrainRenderer.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Graphics/Mesh.h"

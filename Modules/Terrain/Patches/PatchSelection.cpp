@@ -1,4 +1,4 @@
-#include "Modules/Terrain/TerrainRenderer.h"
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
 
 #include <algorithm>

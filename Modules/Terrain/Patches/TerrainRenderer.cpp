@@ -1,4 +1,4 @@
-#include "Modules/Terrain/TerrainRenderer.h"
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"

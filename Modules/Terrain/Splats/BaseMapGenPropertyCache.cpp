@@ -1,4 +1,4 @@
-#include "Modules/Terrain/BaseMapGenPropertyCache.h"
+#include "Modules/Terrain/Splats/BaseMapGenPropertyCache.h"
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/LazyStaticObject.h"

@@ -1,7 +1,7 @@
-#include "Modules/Terrain/SplatDatabase.h"
+#include "Modules/Terrain/Splats/SplatDatabase.h"
 
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/TerrainData.h"
-#include "Modules/Terrain/TerrainLayer.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"

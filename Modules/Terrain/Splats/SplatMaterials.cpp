@@ -1,7 +1,7 @@
-#include "Modules/Terrain/SplatMaterials.h"
+#include "Modules/Terrain/Splats/SplatMaterials.h"
 
-#include "Modules/Terrain/BaseMapGenPropertyCache.h"
-#include "Modules/Terrain/TerrainLayer.h"
+#include "Modules/Terrain/Splats/BaseMapGenPropertyCache.h"
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"

@@ -1,4 +1,4 @@
-#include "Modules/Terrain/TerrainLayer.h"
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"

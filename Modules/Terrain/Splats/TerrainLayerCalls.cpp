@@ -1,4 +1,4 @@
-#include "Modules/Terrain/TerrainLayer.h"
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/Texture2D.h"

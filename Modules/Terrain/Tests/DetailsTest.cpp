@@ -1,4 +1,4 @@
-#include "Modules/Terrain/DetailMesh.h"
+#include "Modules/Terrain/Details/DetailMesh.h"
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
 #include "Runtime/Graphics/SharedMeshData.h"

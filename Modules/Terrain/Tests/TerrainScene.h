@@ -1,8 +1,8 @@
 #pragma once
 
+#include "Modules/Terrain/Manager/TerrainManager.h"
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/TerrainLayer.h"
-#include "Modules/Terrain/TerrainManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/AddComponent.h"

@@ -1,6 +1,6 @@
-#include "Modules/Terrain/SpeedTreeWindAsset.h"
 #include "Modules/Terrain/Tests/TerrainScene.h"
-#include "Modules/Terrain/Tree.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
+#include "Modules/Terrain/Wind/Tree.h"
 #include "Modules/Wind/WindZone.h"
 #include "Modules/Wind/WindZoneRegistry.h"
 #include "Runtime/Graphics/LOD/LODGroup.h"

@@ -1,10 +1,10 @@
 #include "Modules/Terrain/Trees/LODTrees.h"
 
-#include "Modules/Terrain/SpeedTreeWindAsset.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/Tree.h"
-#include "Modules/Terrain/TreeRenderer.h"
 #include "Modules/Terrain/Trees/TreePlace.h"
+#include "Modules/Terrain/Trees/TreeRenderer.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
+#include "Modules/Terrain/Wind/Tree.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BatchRendering.h"

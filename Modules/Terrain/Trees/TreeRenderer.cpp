@@ -1,4 +1,4 @@
-#include "Modules/Terrain/TreeRenderer.h"
+#include "Modules/Terrain/Trees/TreeRenderer.h"
 
 #include "Modules/Terrain/Trees/TreeFade.h"
 #include "Modules/Terrain/Trees/TreePlace.h"

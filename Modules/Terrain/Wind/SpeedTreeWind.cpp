@@ -1,4 +1,4 @@
-#include "Modules/Terrain/SpeedTreeWind.h"
+#include "Modules/Terrain/Wind/SpeedTreeWind.h"
 
 #include <algorithm>
 #include <cmath>

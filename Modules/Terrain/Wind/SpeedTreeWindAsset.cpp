@@ -1,6 +1,6 @@
-#include "Modules/Terrain/SpeedTreeWindAsset.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
 
-#include "Modules/Terrain/SpeedTreeWindManager.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 

@@ -1,4 +1,4 @@
-#include "Modules/Terrain/SpeedTreeWindManager.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindManager.h"
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Modules/WindModuleInterface.h"

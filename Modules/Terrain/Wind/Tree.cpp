@@ -1,6 +1,6 @@
-#include "Modules/Terrain/Tree.h"
+#include "Modules/Terrain/Wind/Tree.h"
 
-#include "Modules/Terrain/SpeedTreeWindAsset.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Core/GlobalCallbacks.h"

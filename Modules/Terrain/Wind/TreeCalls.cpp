@@ -1,6 +1,6 @@
-#include "Modules/Terrain/SpeedTreeWindAsset.h"
 #include "Modules/Terrain/TerrainCalls.h"
-#include "Modules/Terrain/Tree.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindAsset.h"
+#include "Modules/Terrain/Wind/Tree.h"
 #include "Runtime/Export/InternalCalls.h"
 
 #define TREE "QuarnEngine.Tree"

@@ -99,6 +99,12 @@ TEST_F(TextFormatterTest, PicturesAndMaterials)
     EXPECT_EQ(vertices[9].position, Vector3f(50, -1.25F, 0)) << "40 wide, and stands on the line";
     EXPECT_EQ(vertices[8].uv, Vector2f(0.1F, 0.35F));
 
+    Format("a\n<quad material=1>b", {.heightLimit = 30, .richText = true});
+    formatter->GetQuadCounts(counts);
+    EXPECT_EQ(counts, (dynamic_array<uint32_t>{1, 0})) << "what lies below the limit isn't drawn";
+    formatter->GroupByMaterial();
+    EXPECT_EQ(vertices.size(), 4);
+
     Format("<a href=x>go there</a>", {.widthLimit = 60, .richText = true});
     dynamic_array<Rectf> links;
     formatter->GetLinkRects(links);

@@ -44,15 +44,13 @@ void CombineBlocks(CanvasBatchCache& cache)
     size_t partCount = 0;
     for (const auto& block : cache.blocks)
         partCount += block->parts.size();
-    const bool areAllNew = cache.order.GetPartCount() != partCount;
-    if (areAllNew)
-        cache.order.Resize(partCount);
+    cache.order.Resize(partCount);
     uint32_t place = 0;
     for (const auto& block : cache.blocks)
     {
-        const bool isNew = std::exchange(block->firstPart, place) != place;
-        for (uint32_t i = 0; i < block->parts.size() && (isNew || areAllNew); ++i)
-            cache.order.SetPart(place + i, block->parts[i]);
+        if (std::exchange(block->firstPart, place) != place)
+            for (uint32_t i = 0; i < block->parts.size(); ++i)
+                cache.order.SetPart(place + i, block->parts[i]);
         place += uint32_t(block->parts.size());
     }
 }

@@ -27,13 +27,18 @@ static bool Overlap(const Float4& a, const Float4& b)
     return GetSetLanes(a < -Swizzle<2, 3, 0, 1>(b)) == 0xF;
 }
 
-CanvasDepthGrid::CanvasDepthGrid(size_t partCount, const MinMaxAABB& bounds)
-    : m_CellsPerAxis(std::clamp(int32_t(std::sqrt(float(partCount)) / 3), 1, 32))
-    , m_Origin{bounds.m_Min.x, bounds.m_Min.y}
+void CanvasDepthGrid::Reset(size_t partCount, const MinMaxAABB& bounds)
 {
-    m_Heads.resize(size_t(m_CellsPerAxis) * m_CellsPerAxis, kNone);
+    m_CellsPerAxis = std::clamp(int32_t(std::sqrt(float(partCount)) / 3), 1, 32);
     for (int axis = 0; axis < 2; ++axis)
+    {
+        m_Origin[axis] = bounds.m_Min[axis];
         m_CellsPerUnit[axis] = float(m_CellsPerAxis) / (bounds.m_Max[axis] - bounds.m_Min[axis]);
+    }
+    m_Heads.clear();
+    m_Heads.resize(size_t(m_CellsPerAxis) * m_CellsPerAxis, kNone);
+    m_Nodes.clear();
+    m_FreeNode = kNone;
 }
 
 bool CanvasDepthGrid::HasGoodCellsFor(const MinMaxAABB& bounds) const
@@ -134,16 +139,27 @@ void CanvasDepthGrid::Remove(const Float4& box, uint32_t part)
 
 void CanvasDrawOrder::Resize(size_t partCount)
 {
-    m_Parts.clear();
+    if (partCount < m_Parts.size() / 2)
+    {
+        m_Parts.clear();
+        m_States.clear();
+        m_Places.clear();
+        m_MustBeginAnew = true;
+    }
+    for (size_t i = partCount; i < m_Parts.size(); ++i) // a few stay, unseen: mostly others come soon
+        SetPart(uint32_t(i), {});
+    if (partCount <= m_Parts.size())
+        return;
     m_Parts.resize(partCount);
-    m_MustBeginAnew = true;
+    m_States.resize(partCount, 0);
+    m_Places.resize(partCount);
 }
 
 void CanvasDrawOrder::SetPart(uint32_t number, const SplitInstruction& part)
 {
     SplitInstruction& own = m_Parts[number];
     m_MustBeginAnew |= part.KeepsPlace() != own.KeepsPlace();
-    if (!m_MustBeginAnew && !part.SortsLike(own))
+    if (!part.SortsLike(own))
     {
         m_States[number] |= kChanged;
         ++m_ChangedCount;
@@ -185,13 +201,11 @@ bool CanvasDrawOrder::FindPlaces(size_t mostSteps)
 
 void CanvasDrawOrder::BeginAnew(const MinMaxAABB& bounds)
 {
-    m_Grid = CanvasDepthGrid(m_Parts.size(), bounds);
+    m_Grid.Reset(m_Parts.size(), bounds);
     m_MustBeginAnew = false;
     m_PlacedEnd = 0;
     m_Entries.clear();
     m_Moved.clear();
-    m_States.resize_uninitialized(m_Parts.size());
-    m_Places.resize_uninitialized(m_Parts.size());
     for (uint32_t i = 0; i < m_Parts.size(); ++i)
     {
         const bool keepsPlace = m_Parts[i].KeepsPlace();

@@ -7,8 +7,8 @@
 class CanvasDepthGrid
 {
 public:
-    CanvasDepthGrid() = default;
-    CanvasDepthGrid(size_t partCount, const MinMaxAABB& bounds);
+    /// Forgets all.
+    void Reset(size_t partCount, const MinMaxAABB& bounds);
     /// How large the cells are changes nothing but the time that it takes.
     bool HasGoodCellsFor(const MinMaxAABB& bounds) const;
 
@@ -70,9 +70,8 @@ public:
         uint32_t part; // its number in the hierarchy
     };
 
-    /// All parts are to be set then.
+    /// New parts are not drawn until they are set.
     void Resize(size_t partCount);
-    size_t GetPartCount() const { return m_Parts.size(); }
     void SetPart(uint32_t number, const SplitInstruction& part);
     /// `bounds`: of what is drawn
     void Sort(const MinMaxAABB& bounds);
@@ -93,8 +92,8 @@ private:
 
     struct Place
     {
-        Float4 box;
-        int32_t depth; // or kNowhere
+        Float4 box = {};
+        int32_t depth = kNowhere;
     };
 
     void BeginAnew(const MinMaxAABB& bounds);

@@ -10,11 +10,11 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -65,7 +65,7 @@ constexpr float kTestsDepth = 4; // as the shaders' ZTest has it
 constexpr float kAlwaysInFront = 8;
 } // namespace
 
-// --- The hooks ---
+// --- Where canvases take part ---
 
 static void UpdateRectTransforms()
 {
@@ -82,49 +82,31 @@ static void EmitGeometryForCamera(Camera& camera)
     GetCanvasManager()->EmitGeometryForCamera(camera);
 }
 
-void CanvasManager::InstallHooks()
+void CanvasManager::JoinFrame()
 {
     SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_UpdateCanvasRectTransform, &UpdateRectTransforms);
-    PlayerLoopHooks& hooks = g_PlayerLoopHooks;
-    hooks.updateCanvasRectTransforms = &UpdateRectTransforms;
-    hooks.updateCanvasRectTransformsForStandalone = []
-    {
-        GetCanvasManager()->ForEachCanvas(
-            [](Canvas& canvas)
-            {
-                if (canvas.GetUpdateRectTransformForStandalone() == 0)
-                    canvas.UpdateCanvasRectTransform(false);
-            });
-    };
-    hooks.alignCameraCanvases = []
-    { GetCanvasManager()->ForEachCanvas([](Canvas& canvas) { canvas.AlignWithCamera(); }); };
-    hooks.willRenderCanvases = [] { GetCanvasManager()->SendWillRenderCanvases(); };
-    hooks.emitCanvasGeometryForCamera = &::EmitGeometryForCamera;
-    hooks.emitOffscreenCanvasGeometry = [] { GetCanvasManager()->EmitGeometry(false, kAllDisplays); };
-    hooks.emitOnscreenCanvasGeometry = [] { GetCanvasManager()->EmitGeometry(true, kAllDisplays); };
-    hooks.renderCanvasOverlays = [](uint32_t display) { GetCanvasManager()->RenderOverlays(int32_t(display)); };
     GlobalCallbacks::Get().cameraWillRenderStandalone.Register(&::EmitGeometryForCamera);
     GlobalCallbacks::Get().sceneLoadCleanup.Register(&ResetOverlayWarning);
 }
 
-void CanvasManager::RemoveHooks()
+void CanvasManager::LeaveFrame()
 {
     GlobalCallbacks::Get().sceneLoadCleanup.Unregister(&ResetOverlayWarning);
     GlobalCallbacks::Get().cameraWillRenderStandalone.Unregister(&::EmitGeometryForCamera);
     SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_UpdateCanvasRectTransform, nullptr);
-    PlayerLoopHooks& hooks = g_PlayerLoopHooks;
-    for (PlayerLoopHook<>* hook :
-         {&hooks.updateCanvasRectTransforms, &hooks.updateCanvasRectTransformsForStandalone, &hooks.alignCameraCanvases,
-          &hooks.willRenderCanvases, &hooks.emitOffscreenCanvasGeometry, &hooks.emitOnscreenCanvasGeometry})
-        *hook = nullptr;
-    hooks.emitCanvasGeometryForCamera = nullptr;
-    hooks.renderCanvasOverlays = nullptr;
 }
 
 // --- Before anything renders ---
 
-void CanvasManager::SendWillRenderCanvases()
+void CanvasManager::UpdateCanvasesForRendering(bool isStandalone)
 {
+    ForEachCanvas(
+        [&](Canvas& canvas)
+        {
+            if (!isStandalone || canvas.GetUpdateRectTransformForStandalone() == 0)
+                canvas.UpdateCanvasRectTransform(false);
+        });
+    ForEachCanvas([](Canvas& canvas) { canvas.AlignWithCamera(); });
     CallCanvas(&CanvasMethods::sendPreWillRenderCanvases);
     CallCanvas(&CanvasMethods::sendWillRenderCanvases);
     Canvas::ProcessChanges();
@@ -138,6 +120,8 @@ static bool IsSeenBy(const Canvas& canvas, const Camera& camera)
     return mode == Canvas::kWorldSpace ||
            (mode == Canvas::kScreenSpaceCamera && canvas.GetWorldCamera() == PPtr<Camera>(&camera));
 }
+
+static constexpr int32_t kAllDisplays = -1;
 
 void CanvasManager::EmitGeometry(bool isOnScreen, int32_t display)
 {
@@ -157,7 +141,14 @@ void CanvasManager::EmitGeometry(bool isOnScreen, int32_t display)
                 continue;
             canvas->EmitBatches(*camera, order);
         }
-    g_PlayerLoopHooks.emitUIToolkitGeometry(uint32_t(display), isOnScreen);
+    if (UIToolkitModuleInterface* toolkit = GetUIToolkitModuleInterface())
+        toolkit->EmitGeometry(isOnScreen, display);
+}
+
+void CanvasManager::EmitCanvasGeometry()
+{
+    EmitGeometry(false, kAllDisplays);
+    EmitGeometry(true, kAllDisplays);
 }
 
 void CanvasManager::EmitGeometryForDisplay(int32_t display)

@@ -13,7 +13,6 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/RectTransform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -75,13 +74,13 @@ struct CanvasScene : RenderingSystem
     void RenderAll()
     {
         GfxDevice& device = *GetGfxDevice();
-        UpdateCanvasesForRendering(false);
-        EmitCanvasGeometry();
+        GetCanvasManager()->UpdateCanvasesForRendering(false);
+        GetCanvasManager()->EmitCanvasGeometry();
         window.Activate();
         device.Clear(kGfxClearColor | kGfxClearDepthStencil, ColorRGBAf(0, 0, 0, 1), 1, 0);
         RenderFrame();
         window.Activate();
-        g_PlayerLoopHooks.renderCanvasOverlays(0);
+        GetCanvasManager()->RenderOverlays(0);
         GetRendererScene().ClearIntermediateRenderers();
         CameraDataMap::ClearAllIntermediateRenderers();
         device.PutAllGeometryJobFences();

@@ -2,6 +2,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Modules/UIToolkitModuleInterface.h"
 
 #include <gtest/gtest.h>
 
@@ -18,7 +19,7 @@ TEST_F(ToolkitPanelTest, PanelsAndDrawingsAreSeen)
         RunScript("Game.ToolkitPanel", start);
         g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels)]();
         window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
-        g_PlayerLoopHooks.renderUIToolkitOverlays();
+        GetUIToolkitModuleInterface()->RenderOverlays();
         EXPECT_TRUE(window.Shows(picture));
         RunScript("Game.ToolkitPanel", "Stop");
     }
@@ -42,12 +43,12 @@ TEST_F(ToolkitPanelTest, ScriptsDrawInCameras)
 {
     CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera"});
     const uint32_t count = GlobalCallbacks::Get().gfxResourcesReleased.GetCount();
-    g_PlayerLoopHooks.emitUIToolkitGeometry(0, 1); // nobody wants to know
+    GetUIToolkitModuleInterface()->EmitGeometry(true, 0); // nobody wants to know
     RunScript("Game.ToolkitPanel", "WatchCameras");
-    g_PlayerLoopHooks.emitUIToolkitGeometry(1, 1); // no camera shows there
+    GetUIToolkitModuleInterface()->EmitGeometry(true, 1); // no camera shows there
     RenderFrame();
     EXPECT_EQ(log.TakeText(), "");
-    g_PlayerLoopHooks.emitUIToolkitGeometry(0, 1);
+    GetUIToolkitModuleInterface()->EmitGeometry(true, 0);
     RenderFrame();
     CameraDataMap::ClearAllIntermediateRenderers();
     EXPECT_EQ(log.TakeText(), "1: 43\n2: 43\n4: 43\n");

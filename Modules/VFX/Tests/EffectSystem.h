@@ -5,6 +5,7 @@
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Math/Vector3f.h"
+#include "Runtime/Modules/VFXModuleInterface.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/VisualEffects.h"
@@ -26,6 +27,7 @@ struct EffectSystem : OffscreenCompute, RenderingSystem
         scene->SetLoadingState(kSceneLoaded);
         GetSceneManager().SetActiveScene(scene);
         SetManagerPtrInContext(kVFXManager, &manager);
+        SetVFXModuleInterface(&module);
         manager.Reset();
         const GameData::EffectShaders shaders(EFFECT_SHADERS);
         VFXBufferOperations& operations = manager.GetBufferOperations();
@@ -35,7 +37,11 @@ struct EffectSystem : OffscreenCompute, RenderingSystem
         for (int i = 0; i < 2; ++i) // the first frames have a length of their own
             GetTimeManager().Update(now);
     }
-    ~EffectSystem() { DestroyGameObjects(); }
+    ~EffectSystem()
+    {
+        DestroyGameObjects();
+        SetVFXModuleInterface(nullptr);
+    }
 
     static ComputeShader* MakeShader(const GameData::StoredObject& stored)
     {
@@ -64,6 +70,12 @@ struct EffectSystem : OffscreenCompute, RenderingSystem
         GetTimeManager().Update(now);
         manager.Update();
     }
+
+    /// Cameras that are through wait for the jobs that look at their effects.
+    struct Module final : VFXModuleInterface
+    {
+        void ForgetCull(const CullResults& cull) override { GetVFXManager()->ForgetCull(cull); }
+    } module;
 
     VFXManager& manager = *MakeObject<VFXManager>();
     double now = 100;

@@ -52,6 +52,7 @@ Rectf VRDevice::GetTextureViewport(bool startsAtOrigin)
                  viewport.size[1]);
 }
 
+/// Its size is whatever the device wants at the moment, so only its place counts. XRDisplayDevice looks at both.
 bool VRDevice::EyeViewportCoversTarget()
 {
     const VREyeViewport viewport = GetDeviceEyeViewport();

@@ -13,7 +13,6 @@
 #include "Runtime/Modules/XRPreInitInterface.h"
 #include "Runtime/Modules/XRProviderMatrixHookInterface.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeModules.h"
@@ -78,16 +77,16 @@ TEST_F(XRModuleTest, PartsOfXRHearOfTheFrame)
           PlayerLoopSystem::FixedUpdate_XRFixedUpdate, PlayerLoopSystem::PostLateUpdate_XRPostLateUpdate,
           PlayerLoopSystem::PostLateUpdate_XRPreEndFrame})
         g_PlayerLoopStepTable[size_t(system)]();
-    g_PlayerLoopHooks.xrFrameStarted();
-    g_PlayerLoopHooks.xrEndOfFrame();
-    g_PlayerLoopHooks.xrAfterPresent();
+    GlobalCallbacks::Get().frameStarted.Invoke();
+    GlobalCallbacks::Get().frameRendered.Invoke();
+    GlobalCallbacks::Get().framePresented.Invoke();
     for (const auto& [list, callback] : parts)
         list->Unregister(callback);
     EXPECT_EQ(s_Trace, "first early update fixed late preEnd before synced started complete presented ");
 
     SetGfxDevice(nullptr);
     DestroyRealGfxDevice();
-    g_PlayerLoopHooks.xrFrameStarted(); // nobody waits for the render thread
+    GlobalCallbacks::Get().frameStarted.Invoke(); // nobody waits for the render thread
 
     const auto pause = [](bool isPaused) { s_Trace = isPaused ? "paused" : "goes on"; };
     events.pauseChanged.Register(pause);
@@ -131,7 +130,7 @@ TEST_F(XRModuleTest, StatisticsBelongToTheirFrame)
     ActiveDevice device;
     CapturedLog log;
     XRStats& stats = XRStats::Get();
-    const auto endFrame = [] { g_PlayerLoopHooks.xrFrameStarted(); };
+    const auto endFrame = [] { GlobalCallbacks::Get().frameStarted.Invoke(); };
     const auto read = [&](const char* name)
     {
         uint32_t bits = 0;

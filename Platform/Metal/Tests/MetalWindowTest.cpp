@@ -5,11 +5,11 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GfxDeviceType.h"
 #include "Runtime/Graphics/Image.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "TestFolders.h"
 #include "Tests/Support/DisplayServer.h"
 #include "Tests/Support/FakeDesktop.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameBundle.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -66,7 +66,7 @@ std::string DescribeWindow()
     return text;
 }
 
-void Watch(uint32_t)
+void Watch(int32_t)
 {
     constexpr int kWatchedFrame = 7; // the window shows the ones before
     static int s_Frame;
@@ -75,7 +75,7 @@ void Watch(uint32_t)
 }
 
 /// Of the target that the display's cameras have drawn into.
-void TellColor(uint32_t display)
+void TellColor(int32_t display)
 {
     static int s_Frame;
     s_Frame += display == 0;
@@ -87,11 +87,19 @@ void TellColor(uint32_t display)
     uint8_t pixel[4] = {};
     ImageReference image(1, 1, 4, kFormatRGBA8_UNorm, pixel);
     device.ReadPixels(image, 10, 10, 1, 1, 0, 0);
-    fprintf(stderr, "display %u: %ux%u %02x%02x%02x\n", display, device.GetCurrentTargetWidth(),
+    fprintf(stderr, "display %d: %ux%u %02x%02x%02x\n", display, device.GetCurrentTargetWidth(),
             device.GetCurrentTargetHeight(), pixel[0], pixel[1], pixel[2]);
 }
 
-/// A game that is played in a process of its own, where a hook looks at what is drawn. It ends after some frames.
+/// Stands in for the GUI, which comes last on each display.
+struct Onlooker final : FakeGUI
+{
+    void RepaintDisplay(int32_t display) override { s_Look(display); }
+
+    static inline void (*s_Look)(int32_t display);
+};
+
+/// A game that is played in a process of its own, where somebody looks at what is drawn. It ends after some frames.
 struct MetalWindowTest : testing::Test
 {
     MetalWindowTest() : game(TEST_BUILD_FOLDER "/PlayerTestScripts/GameAssembly.dylib")
@@ -115,23 +123,20 @@ struct MetalWindowTest : testing::Test
         AddBehaviour(scene, AddGameObject(scene, "eye", {.position = {0, 0, -4}}), std::move(camera));
     }
 
-    [[noreturn]] void Play(void (*hook)(uint32_t display))
+    [[noreturn]] void Play(void (*look)(int32_t display))
     {
         GameData::WriteDataFolder(game.contents + "/Resources/Data", game.data);
         setenv("HOME", game.folder.GetPath().c_str(), 1);
         setenv("HOST_GPU_DEVICES", "1", 1);
         Host::OverrideExecutablePath(game.contents + "/MacOS/Game");
-        s_Hook = hook;
-        // The GUI has set its own by then.
-        GlobalCallbacks::Get().cameraWillRender.Register([](Camera&)
-                                                         { g_PlayerLoopHooks.renderImmediateGUI = s_Hook; });
+        Onlooker::s_Look = look;
+        // By then, the GUI's own module is there.
+        GlobalCallbacks::Get().cameraWillRender.Register([](Camera&) { static Onlooker s_Onlooker; });
         const char* arguments[] = {"Game", "-logfile",       "-",  "-screen-fullscreen", "0", "-screen-width",
                                    "320",  "-screen-height", "240"};
         dup2(2, 1);
         exit(PlayerMain(std::size(arguments), arguments));
     }
-
-    static inline void (*s_Hook)(uint32_t display);
 
     GameBundle game;
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Flag.quarn").objects;

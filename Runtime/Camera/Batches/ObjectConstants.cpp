@@ -99,6 +99,8 @@ void ObjectConstants::SetLightProbe(const LightProbeConstants& probe, bool hasPr
 
 void ObjectConstants::SetNoLightProbe()
 {
+    if (!m_HasLightProbe && memcmp(m_LightProbe, kDefaultLightProbe, sizeof(m_LightProbe)) == 0)
+        return;
     LightProbeConstants dark;
     std::copy_n(kDefaultLightProbe, std::size(dark), dark);
     SetLightProbe(dark, false);
@@ -114,10 +116,12 @@ void ObjectConstants::SetProbeOcclusion(const Vector4f& occlusion)
 void ObjectConstants::SetReflectionProbes(const SharedRendererScene& scene, uint32_t node)
 {
     const std::span<const uint32_t> candidates = scene.reflectionProbesOfNodes.Get(node);
-    if (candidates.empty())
-        return SetReflectionProbes(scene.defaultReflection);
-    SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes, candidates,
-                                              scene.renderNodes.GetNode(node), true));
+    if (!candidates.empty())
+        SetReflectionProbes(BlendReflectionProbes(scene.defaultReflection, scene.reflectionProbes, candidates,
+                                                  scene.renderNodes.GetNode(node), true));
+    else if (m_DefaultReflectionOf != &scene)
+        SetReflectionProbes(scene.defaultReflection);
+    m_DefaultReflectionOf = candidates.empty() ? &scene : nullptr;
 }
 
 void ObjectConstants::SetReflectionProbes(const ReflectionProbeBlendData& probes)
@@ -165,6 +169,9 @@ void ObjectConstants::SetLightmaps(const RenderNode& node)
     // The texture coordinates of static batches lie where they should already.
     const bool isMoved =
         (node.HasLightmap(kStaticLightmap) || node.HasLightmap(kDynamicLightmap)) && node.staticBatchSubMeshCount == 0;
+    if (!isMoved && !m_HasLightmapOffset)
+        return;
+    m_HasLightmapOffset = isMoved;
     constexpr BuiltinShaderVector kConstants[] = {kShaderVecLightmapST, kShaderVecDynamicLightmapST};
     for (int kind = 0; kind < kLightmapKindCount; ++kind)
     {

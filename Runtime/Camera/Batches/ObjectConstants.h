@@ -58,9 +58,11 @@ private:
     bool m_HasLightProbe = false;
     Vector4f m_ProbeOcclusion;
     ReflectionProbeBlendData m_ReflectionProbes;
+    const SharedRendererScene* m_DefaultReflectionOf = nullptr; ///< the scene whose own one they are
     uint16_t m_ProbeVolume = RenderNode::kNoProbe;
     bool m_ShowsRealtimeVolume = false;
     Vector4f m_LightmapScaleOffset[kLightmapKindCount];
+    bool m_HasLightmapOffset = false; ///< any but that of objects without lightmaps
     uint32_t m_LODFade = 0;
     uint32_t m_RenderingLayer = 0;
     AABB m_RendererBounds;

@@ -26,7 +26,7 @@ void AppendStaticBatch(const ForwardDrawOrder& draw, DrawOrderKey& key)
     key.Append(draw.node.staticBatchFirstSubMesh, 16);
 }
 
-void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
+[[gnu::always_inline]] inline void AppendStates(const ForwardDrawOrder& draw, DrawOrderKey& key)
 {
     key.Append(draw.node.lightmapIndex[kStaticLightmap], 16);
     key.Append(draw.node.lightmapIndex[kDynamicLightmap], 16);

@@ -194,14 +194,16 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
     for (uint32_t i = 0; i < job.first && !projectors.IsAtEnd(); ++i)
         projectors.Skip(loop.m_Objects[loop.m_Passes[i].object].renderQueue); // other jobs draw these
 
-    constexpr uint32_t kAhead = 3;
+    constexpr uint32_t kAhead = 4;
     for (uint32_t i = job.first; i < job.end; ++i)
     {
         const ForwardPass& pass = loop.m_Passes[i];
         if (i + kAhead < job.end)
         {
             const ForwardPass& soon = loop.m_Passes[i + kAhead];
-            Prefetch<sizeof(RenderNode)>(&loop.m_Context->m_RenderNodes.GetNode(soon.node));
+            Prefetch<sizeof(RenderObjectData)>(&loop.m_Objects[soon.object]);
+            const RenderNode& node = loop.m_Context->m_RenderNodes.GetNode(soon.node);
+            Prefetch<sizeof(RenderNode) - 2 * sizeof(Matrix4x4f)>(&node.worldBounds); // what draws it reads the matrix
             Prefetch<sizeof(ForwardObjectLighting)>(&loop.m_Lighting[soon.lighting]);
         }
         const int32_t queue = loop.m_Objects[pass.object].renderQueue;

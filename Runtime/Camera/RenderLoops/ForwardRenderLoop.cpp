@@ -121,19 +121,19 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         objects[i].subShaderIndex = object.subShaderIndex;
 
         const SubShader& subShader = object.shader->GetRuntimeShader()->GetSubShader(object.subShaderIndex);
-        ForwardLightSettings settings;
-        settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
-        settings.isLightmapped = isLightmapped;
-        settings.isLitByVolume =
-            node.proxyVolume != RenderNode::kNoProbe && !scene.probeVolumes.samples[node.proxyVolume].needsOwnProbe;
-        settings.isVertexLit = isVertexLit;
-        settings.hasLightPasses = subShader.HasForwardAdd();
-        settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
-        settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
-        settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
         const bool isLit = subShader.IsVertexLitOrForward();
         if (isLit)
         {
+            ForwardLightSettings settings;
+            settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
+            settings.isLightmapped = isLightmapped;
+            settings.isLitByVolume =
+                node.proxyVolume != RenderNode::kNoProbe && !scene.probeVolumes.samples[node.proxyVolume].needsOwnProbe;
+            settings.isVertexLit = isVertexLit;
+            settings.hasLightPasses = subShader.HasForwardAdd();
+            settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
+            settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
+            settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
             const std::span<const PerObjectLight> candidates = scene.lightsOfNodes.Get(object.nodeIndex);
             const LightingSource source(settings, node.layer, candidates, scene.activeLights);
             if (!source.HasSameLightingAs(lastSource))
@@ -149,9 +149,14 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     }
     if (m_Options.cull)
         m_Shadows.Prepare(*m_Options.cull);
-    if (!m_Passes.empty())
-        ScheduleJob(
-            m_SortFence, [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); }, this);
+    if (m_Passes.empty())
+        return;
+    constexpr uint64_t kPassesPerJob = 512;
+    m_OrderKeys.resize_uninitialized(m_Passes.size());
+    ScheduleJobForEach(
+        m_SortFence, [](void* loop, uint32_t block) { static_cast<ForwardRenderLoop*>(loop)->FindOrder(block); }, this,
+        uint32_t(SplitIntoJobBlocks(m_OrderBlocks, m_Passes.size(), kPassesPerJob)),
+        [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); });
 }
 
 bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const
@@ -177,6 +182,21 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
     const RenderObjectData& object = m_Objects[objectIndex];
     const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
     const SharedMaterialData* const material = node.materials[object.GetMaterialIndex()].data;
+    const size_t first = m_Passes.size();
+    const PassSource source = {material, &subShader, isVertexLit, isLightmapped,
+                               m_Lighting[lighting].pixelLightCount > 0};
+    if (source == m_LastSource) // as most neighbours
+    {
+        for (size_t i = m_FirstOfLastSource; i < m_EndOfLastSource; ++i)
+        {
+            ForwardPass pass = m_Passes[i];
+            pass.object = objectIndex;
+            pass.node = object.nodeIndex;
+            pass.lighting = lighting;
+            m_Passes.push_back(pass);
+        }
+        return;
+    }
     const bool allowsSoftVegetation = GetQualitySettings().GetCurrent().softVegetation;
     const auto isWanted = [&](const ShaderPass& pass)
     {
@@ -197,13 +217,12 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
         case kLightModeGrabPass:
             return !isVertexLit;
         case kLightModeForwardAdd:
-            return !isVertexLit && m_Lighting[lighting].pixelLightCount > 0;
+            return !isVertexLit && source.hasPixelLights;
         default:
             return false;
         }
     };
 
-    const size_t first = m_Passes.size();
     for (uint32_t i = 0; i < subShader.GetPassCount(); ++i)
     {
         ShaderPass& pass = subShader.GetPass(i);
@@ -216,25 +235,32 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
     }
     for (size_t i = first; i < m_Passes.size(); ++i)
         m_Passes[i].isOneOfSeveral = m_Passes.size() > first + 1;
+    m_LastSource = source;
+    m_FirstOfLastSource = first;
+    m_EndOfLastSource = m_Passes.size();
+}
+
+void ForwardRenderLoop::FindOrder(uint32_t block)
+{
+    const auto [first, count, blockCount] = m_OrderBlocks[block];
+    for (uint64_t i = first; i < first + count; ++i)
+    {
+        const ForwardPass& pass = m_Passes[i];
+        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
+                                       pass.isFirst};
+        m_OrderKeys[i] = m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
+                                            : GetTransparentOrder(draw);
+    }
 }
 
 void ForwardRenderLoop::SortPasses()
 {
-    dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
-    keys.reserve(m_Passes.size());
-    for (const ForwardPass& pass : m_Passes)
-    {
-        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
-                                       pass.isFirst};
-        keys.push_back(m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
-                                          : GetTransparentOrder(draw));
-    }
-
     // The array itself stays: the main thread divides the passes meanwhile, by their count.
     const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
-    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(m_OrderKeys);
     for (size_t i = 0; i < order.size(); ++i)
         m_Passes[i] = unsorted[order[i]];
+    m_OrderKeys.clear_dealloc();
 }
 
 // Drawing

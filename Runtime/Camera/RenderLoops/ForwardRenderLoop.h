@@ -2,10 +2,13 @@
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderLoopContext.h"
+#include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/Camera/RenderLoops/ForwardShadows.h"
+#include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Shaders/GrabPassRecord.h"
 
+class SharedMaterialData;
 class ShaderPass;
 class SubShader;
 
@@ -54,10 +57,23 @@ public:
 private:
     friend struct ForwardDrawJob;
 
+    /// What decides about the passes of an object.
+    struct PassSource
+    {
+        bool operator==(const PassSource&) const = default;
+
+        const SharedMaterialData* material = nullptr;
+        const SubShader* subShader = nullptr;
+        bool isVertexLit = false;
+        bool isLightmapped = false;
+        bool hasPixelLights = false;
+    };
+
     /// False when the object has nothing that can be drawn.
     bool ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const;
     void AddPasses(uint32_t object, uint32_t lighting, const SubShader& subShader, bool isVertexLit,
                    bool isLightmapped);
+    void FindOrder(uint32_t block);
     void SortPasses();
     void ScheduleDrawJobs();
 
@@ -69,6 +85,11 @@ private:
     ForwardShadows m_Shadows;
     dynamic_array<bool> m_ReceivesShadows{kMemTempJobAlloc}; ///< each object
     dynamic_array<ForwardPass> m_Passes{kMemTempJobAlloc};
+    PassSource m_LastSource; ///< with its passes
+    size_t m_FirstOfLastSource = 0;
+    size_t m_EndOfLastSource = 0;
+    dynamic_array<DrawOrderKey> m_OrderKeys{kMemTempJobAlloc}; ///< by which the passes are sorted
+    JobBlock m_OrderBlocks[kMaximumJobBlocks];
     JobFence m_SortFence;
     GrabPassRecordMap m_GrabTextures{kMemTempJobAlloc};
     bool m_HasGrabPasses = false;

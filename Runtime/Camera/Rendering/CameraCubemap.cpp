@@ -16,7 +16,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ParticleSystemInterface.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Transform/Transform.h"
@@ -247,7 +247,8 @@ void Camera::RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCam
         return;
     if (m_CameraType != kCameraPreview)
     {
-        UpdateCanvasesForRendering(false);
+        if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+            canvases->UpdateCanvasesForRendering(false);
         GlobalCallbacks::Get().cameraWillRenderStandalone.Invoke(*this);
     }
     shaderContext.keywords.Disable(kBuiltinKeywordStereoCubemapRenderOn);

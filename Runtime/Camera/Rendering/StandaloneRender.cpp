@@ -12,7 +12,7 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/ShaderTags.h"
 
@@ -37,7 +37,8 @@ void Camera::StandaloneRender(uint32_t flags, Shader* replacementShader, core::s
     UpdateAllRenderers();
     if (m_CameraType != kCameraPreview)
     {
-        UpdateCanvasesForRendering(true);
+        if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+            canvases->UpdateCanvasesForRendering(true);
         GlobalCallbacks::Get().cameraWillRenderStandalone.Invoke(*this);
     }
     if (const DeviceFrameScope frame(device); frame.IsDeviceReady())

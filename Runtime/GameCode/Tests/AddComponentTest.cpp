@@ -97,6 +97,7 @@ TEST_F(AddComponentTest, RequiredComponentsComeFirstAndOnce)
                              "'ConstantForce' derived component!\n");
     EXPECT_FALSE(other.IsActive());
     EXPECT_EQ(other.GetTransform()->GetHideFlags(), 1u);
+    DestroyObjectHighLevel(&gameObject); // the links leave the navigation's world
 }
 
 TEST_F(AddComponentTest, AnotherKindOfTransformTakesOver)

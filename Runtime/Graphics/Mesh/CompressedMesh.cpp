@@ -154,22 +154,49 @@ void CompressedMesh::Decompress(Mesh& mesh) const
     if (!IsSound())
         return LogError("Corrupt compressed mesh");
     SharedMeshData& data = mesh.UnshareMeshData();
-    if (data.indexFormat == kMeshIndices16 || data.indexFormat == kMeshIndices32)
-    {
-        dynamic_array<uint32_t> indices(kMemTempAlloc);
-        indices.resize_uninitialized(m_Triangles.GetCount());
-        m_Triangles.UnpackInts(indices.data());
-        data.indices.resize_uninitialized(indices.size() * data.GetIndexSize());
-        if (data.indexFormat == kMeshIndices16)
-            std::copy(indices.begin(), indices.end(), reinterpret_cast<uint16_t*>(data.indices.data()));
-        else
-            std::copy(indices.begin(), indices.end(), reinterpret_cast<uint32_t*>(data.indices.data()));
-    }
-    else
-        LogError("Unknown mesh index format %i\n", data.indexFormat);
+    DecompressIndices(data);
 
-    const uint32_t count = m_Vertices.GetCount() / 3;
     VertexAttributeFormats formats = kDefaultVertexChannelFormats;
+    const uint32_t channels = GetChannels(formats);
+    const uint32_t count = m_Vertices.GetCount() / 3;
+    mesh.ResizeVertices(count, channels, channels, formats);
+    if (count == 0)
+        return;
+
+    VertexData& vertices = data.vertices;
+    if (const auto positions = vertices.GetChannelData<Vector3f>(kChannelPosition))
+        m_Vertices.UnpackFloats(&positions->x, 3, positions.GetStride());
+    uint32_t first = 0;
+    for (uint32_t channel = kChannelTexCoord0; channel <= kChannelTexCoord7; ++channel)
+        if (const auto places = vertices.GetChannelData<float>(channel))
+        {
+            const uint32_t dimension = vertices.GetChannel(channel).dimension;
+            m_UV.UnpackFloats(&*places, dimension, places.GetStride(), first, count);
+            first += dimension * count;
+        }
+    DecompressDirections(vertices);
+    if (vertices.HasChannel(kChannelColor))
+        DecompressColors(vertices);
+    if (m_Weights.GetCount() != 0)
+        DecompressBones(mesh);
+}
+
+void CompressedMesh::DecompressIndices(SharedMeshData& data) const
+{
+    if (data.indexFormat != kMeshIndices16 && data.indexFormat != kMeshIndices32)
+        return LogError("Unknown mesh index format %i\n", data.indexFormat);
+    dynamic_array<uint32_t> indices(kMemTempAlloc);
+    indices.resize_uninitialized(m_Triangles.GetCount());
+    m_Triangles.UnpackInts(indices.data());
+    data.indices.resize_uninitialized(indices.size() * data.GetIndexSize());
+    if (data.indexFormat == kMeshIndices16)
+        std::copy(indices.begin(), indices.end(), reinterpret_cast<uint16_t*>(data.indices.data()));
+    else
+        std::copy(indices.begin(), indices.end(), reinterpret_cast<uint32_t*>(data.indices.data()));
+}
+
+uint32_t CompressedMesh::GetChannels(VertexAttributeFormats& formats) const
+{
     uint32_t channels = 0;
     const auto add = [&](uint32_t channel, bool isThere) { channels |= uint32_t(isThere) << channel; };
     add(kChannelPosition, m_Vertices.GetCount() != 0);
@@ -189,24 +216,14 @@ void CompressedMesh::Decompress(Mesh& mesh) const
     if (m_UVInfo == 0) // older files
     {
         add(kChannelTexCoord0, m_UV.GetCount() != 0);
-        add(kChannelTexCoord0 + 1, m_UV.GetCount() != 0 && m_UV.GetCount() == 4 * count);
+        add(kChannelTexCoord0 + 1, m_UV.GetCount() != 0 && m_UV.GetCount() == m_Vertices.GetCount() / 3 * 4);
     }
-    mesh.ResizeVertices(count, channels, channels, formats);
-    if (count == 0)
-        return;
+    return channels;
+}
 
-    VertexData& vertices = data.vertices;
-    if (const auto positions = vertices.GetChannelData<Vector3f>(kChannelPosition))
-        m_Vertices.UnpackFloats(&positions->x, 3, positions.GetStride());
-    uint32_t first = 0;
-    for (uint32_t channel = kChannelTexCoord0; channel <= kChannelTexCoord7; ++channel)
-        if (const auto places = vertices.GetChannelData<float>(channel))
-        {
-            const uint32_t dimension = vertices.GetChannel(channel).dimension;
-            m_UV.UnpackFloats(&*places, dimension, places.GetStride(), first, count);
-            first += dimension * count;
-        }
-
+void CompressedMesh::DecompressDirections(VertexData& vertices) const
+{
+    const uint32_t count = vertices.GetVertexCount();
     dynamic_array<Vector2f> flat(kMemTempAlloc);
     flat.resize_uninitialized(count);
     dynamic_array<uint32_t> signs(count * 2, kMemTempAlloc);
@@ -227,22 +244,21 @@ void CompressedMesh::Decompress(Mesh& mesh) const
             tangents[i] = Vector4f(tangent.x, tangent.y, tangent.z, signs[i * 2 + 1] ? 1.0F : -1.0F);
         }
     }
-    if (vertices.HasChannel(kChannelColor))
-    {
-        dynamic_array<ColorRGBAf> colors(kMemTempAlloc);
-        colors.resize_uninitialized(count);
-        m_FloatColors.UnpackFloats(&colors[0].r, 4, sizeof(ColorRGBAf));
-        const bool isFloat = vertices.GetChannel(kChannelColor).format == kVertexFloat;
-        const auto floats = vertices.GetChannelData<ColorRGBAf>(kChannelColor);
-        const auto bytes = vertices.GetChannelData<ColorRGBA32>(kChannelColor);
-        for (uint32_t i = 0; i < count; ++i)
-            if (isFloat)
-                floats[i] = colors[i];
-            else
-                bytes[i] = ColorRGBA32(colors[i]);
-    }
-    if (m_Weights.GetCount() != 0)
-        DecompressBones(mesh);
+}
+
+void CompressedMesh::DecompressColors(VertexData& vertices) const
+{
+    dynamic_array<ColorRGBAf> colors(kMemTempAlloc);
+    colors.resize_uninitialized(vertices.GetVertexCount());
+    m_FloatColors.UnpackFloats(&colors[0].r, 4, sizeof(ColorRGBAf));
+    const bool isFloat = vertices.GetChannel(kChannelColor).format == kVertexFloat;
+    const auto floats = vertices.GetChannelData<ColorRGBAf>(kChannelColor);
+    const auto bytes = vertices.GetChannelData<ColorRGBA32>(kChannelColor);
+    for (uint32_t i = 0; i < colors.size(); ++i)
+        if (isFloat)
+            floats[i] = colors[i];
+        else
+            bytes[i] = ColorRGBA32(colors[i]);
 }
 
 void CompressedMesh::DecompressBones(Mesh& mesh) const

@@ -3,6 +3,9 @@
 #include "Runtime/Math/PackedBitVector.h"
 
 class Mesh;
+class SharedMeshData;
+struct VertexAttributeFormats;
+class VertexData;
 
 /// A mesh's vertices, indices and bones in few bits, as files hold them. What comes out is a little off.
 ///
@@ -39,6 +42,12 @@ public:
 private:
     bool IsSound() const;
     void CompressBones(const Mesh& mesh);
+
+    void DecompressIndices(SharedMeshData& data) const;
+    /// Those that it brings: a bit for each.
+    uint32_t GetChannels(VertexAttributeFormats& formats) const;
+    void DecompressDirections(VertexData& vertices) const; ///< normals and tangents
+    void DecompressColors(VertexData& vertices) const;
     void DecompressBones(Mesh& mesh) const;
 
     PackedFloatVector m_Vertices;

@@ -20,7 +20,7 @@ static_assert(sizeof(SubMeshParams) == 48);
 
 /// Empty, with an exception, when there is no such sub-mesh.
 SubMeshParams GetSubMeshParams(const SharedMeshData& data, int32_t subMesh, ScriptingExceptionPtr* exception);
-/// As they are: see CheckSubMeshParams.
+/// As they are: check them first, as below.
 void WriteSubMeshParams(SharedMeshData& data, uint32_t subMesh, const SubMeshParams& params);
 
 /// To those indices that there are: scripts may have said of the ranges what they like.

@@ -1,4 +1,4 @@
-#include "Runtime/Graphics/CrunchDecompression.h"
+#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/MipChain.h"

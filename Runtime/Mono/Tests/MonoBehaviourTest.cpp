@@ -11,7 +11,6 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Modules/AnimationModuleInterface.h"
-#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Modules/PhysicsScenes.h"
 #include "Runtime/Mono/Scripting.h"
@@ -210,22 +209,14 @@ TEST_F(MonoBehaviourTest, MethodsThatDoNotFitTheirMessageAreNeverCalled)
 
 namespace
 {
-struct FakeGUI final : IMGUIModuleInterface
+struct GUIOfThirdDisplay final : FakeGUI
 {
-    FakeGUI() { SetIMGUIModuleInterface(this); }
-    ~FakeGUI() { SetIMGUIModuleInterface(nullptr); }
-
     bool DoOnGUI(int32_t display, ObjectGUIState&, int32_t, int32_t, ScriptingMethodPtr, int32_t) override
     {
         return display == 3;
     }
     void AddGUIObject(ListNode<MonoBehaviour>& node) override { scripts.PushFront(node); }
     uint32_t GetGUITargetDisplayMask(ScriptingClassPtr) override { return 8; }
-    void ClearDeveloperConsole() override {}
-    void SetDeveloperConsoleEnabled(bool) override {}
-    bool IsDeveloperConsoleEnabled() override { return false; }
-    void SetDeveloperConsoleVisible(bool) override {}
-    bool IsDeveloperConsoleVisible() override { return false; }
 
     IntrusiveList<MonoBehaviour> scripts;
 };
@@ -251,7 +242,7 @@ struct FilteringAudio final : FakeAudio
 
 TEST_F(MonoBehaviourTest, ServesCamerasGUIAndSound)
 {
-    FakeGUI gui;
+    GUIOfThirdDisplay gui;
     FilteringAudio sound;
     GameObject& gameObject = *CreateActiveGameObjectWithComponents("painter", {"Transform", "Camera"});
     const ImageFilters& filters = gameObject.GetComponent<Camera>()->GetRenderLoop().imageFilters;

@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -13,12 +14,13 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Input/SoftwareCursor.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Modules/IMGUIModuleInterface.h"
 #include "Runtime/Modules/UIRenderingInterface.h"
+#include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Modules/XRDeviceInfoInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -61,7 +63,8 @@ void RenderDisplayOverlays(GfxDevice& device, int32_t display)
 {
     const bool isSRGBWrite = device.GetSRGBWrite();
     device.SetSRGBWrite(false);
-    g_PlayerLoopHooks.renderImmediateGUI(display);
+    if (IMGUIModuleInterface* gui = GetIMGUIModuleInterface())
+        gui->RepaintDisplay(display);
     if (display == GetMainDisplayIndex())
     {
         device.SetSRGBWrite(isSRGBWrite);
@@ -94,16 +97,21 @@ void PresentFrame(GfxDevice& device)
 }
 } // namespace
 
+void RenderUIOverlays(int32_t display)
+{
+    if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+        canvases->RenderOverlays(display);
+    if (UIToolkitModuleInterface* toolkit = GetUIToolkitModuleInterface())
+        toolkit->RenderOverlays();
+}
+
 void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
-    {
-        g_PlayerLoopHooks.renderCanvasOverlays(display);
-        g_PlayerLoopHooks.renderUIToolkitOverlays();
-    }
+        RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
 }
 
@@ -142,7 +150,7 @@ void PlayerEndOfFrame()
     s_PlayerEndOfFrame.BeginSample();
     device->BeginProfileEvent(&s_PlayerEndOfFrame, 0);
     GetDelayedCallManager().Update(kEndOfFrame);
-    g_PlayerLoopHooks.xrEndOfFrame();
+    GlobalCallbacks::Get().frameRendered.Invoke();
     device->EndProfileEvent(&s_PlayerEndOfFrame);
     s_PlayerEndOfFrame.EndSample();
 }

@@ -9,6 +9,8 @@
 void PlayerRenderFrame();
 /// The same for one display, within a frame.
 void RenderDisplay(int32_t display);
+/// What canvases and the UI toolkit show above a display's cameras. Render pipelines of the game's own may ask for it.
+void RenderUIOverlays(int32_t display);
 
 /// Lets scripts run that wait for the end of the frame.
 void PlayerEndOfFrame();

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/BehaviourManager.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/FrameTimingManager.h"
@@ -15,9 +16,13 @@
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Input/InputSystemInterface.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Modules/ClusterRendererInterface.h"
+#include "Runtime/Modules/TextRenderingModuleInterface.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
+#include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/FramePacing.h"
@@ -25,7 +30,6 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
@@ -84,15 +88,17 @@ void SynchronizeStats()
 
 void SendFrameStarted()
 {
-    g_PlayerLoopHooks.xrFrameStarted();
-    g_PlayerLoopHooks.inputBeforeRender();
-    g_PlayerLoopHooks.beforeRender();
+    GlobalCallbacks::Get().frameStarted.Invoke();
+    if (InputSystemInterface* inputSystem = GetInputSystemInterface())
+        inputSystem->UpdateBeforeRender();
+    CallScripts(GetCoreScriptingClasses().Application_InvokeOnBeforeRender);
 }
 
 void RenderOffscreenUI()
 {
-    if (WillCurrentFrameRender() && IsBatchmode())
-        g_PlayerLoopHooks.renderUIToolkitOffscreen();
+    UIToolkitModuleInterface* const toolkit = GetUIToolkitModuleInterface();
+    if (toolkit && WillCurrentFrameRender() && IsBatchmode())
+        toolkit->RenderOffscreen();
 }
 
 void FinishFrameRendering()
@@ -127,7 +133,7 @@ void PresentDrawnFrame()
 void SendFramePostPresent()
 {
     if (WillCurrentFrameRender())
-        g_PlayerLoopHooks.xrAfterPresent();
+        GlobalCallbacks::Get().framePresented.Invoke();
 }
 
 // --- What the cameras need ---
@@ -152,7 +158,8 @@ void CleanupCachedData()
     if (RenderBufferManager* buffers = RenderBufferManager::Get())
         buffers->GarbageCollect(kUnusedFrames);
     BatchRendererGroup::FlushAll();
-    g_PlayerLoopHooks.cleanupCachedText();
+    if (TextRenderingModuleInterface* text = GetTextRenderingModuleInterface())
+        text->ExpireCachedTexts();
 }
 
 void UpdateCustomRenderTextures()
@@ -227,15 +234,24 @@ void InstallPlayerLoopCallbacks()
     set(System::PreLateUpdate_ScriptRunBehaviourLateUpdate, [] { GetLateBehaviourManager().Update(); });
 
     set(System::PostLateUpdate_PlayerSendFrameStarted, &SendFrameStarted);
-    g_PlayerLoopHooks.beforeRender = [] { CallScripts(GetCoreScriptingClasses().Application_InvokeOnBeforeRender); };
     set(System::PostLateUpdate_ScriptRunDelayedDynamicFrameRate, &RunDelayedCalls<kRunDynamicFrameRate>);
-    set(System::PostLateUpdate_PlayerUpdateCanvases, [] { UpdateCanvasesForRendering(false); });
+    set(System::PostLateUpdate_PlayerUpdateCanvases,
+        []
+        {
+            if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+                canvases->UpdateCanvasesForRendering(false);
+        });
     set(System::PostLateUpdate_EndGraphicsJobsAfterScriptLateUpdate,
         [] { EndGraphicsJobs(kGraphicsJobsSyncAfterScriptLateUpdate); });
     set(System::PostLateUpdate_UpdateCustomRenderTextures, &UpdateCustomRenderTextures);
     set(System::PostLateUpdate_UpdateAllRenderers, &UpdateAllRenderers);
     set(System::PostLateUpdate_UpdateLightProbeProxyVolumes, [] { GetLightProbeProxyVolumeList().Update(); });
-    set(System::PostLateUpdate_PlayerEmitCanvasGeometry, &EmitCanvasGeometry);
+    set(System::PostLateUpdate_PlayerEmitCanvasGeometry,
+        []
+        {
+            if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+                canvases->EmitCanvasGeometry();
+        });
     set(System::PostLateUpdate_PlayerRenderUIEBatchModeOffscreen, &RenderOffscreenUI);
     set(System::PostLateUpdate_FinishFrameRendering, &FinishFrameRendering);
     set(System::PostLateUpdate_BatchModeUpdate, &FinishFrameWithoutWindow);

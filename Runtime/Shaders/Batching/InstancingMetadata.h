@@ -44,7 +44,7 @@ public:
         dynamic_array<InstancingMetadataRecord> constants{kMemShader}; ///< sorted by their properties
     };
 
-    // The analysis of a shader fills it: see BatchingAnalysis.h.
+    // The analysis of a shader fills it: see BatchingAnalysis.cpp.
 
     void Clear();
     /// Constants of other buffers are ignored; those with odd names, too, with a warning.

@@ -150,7 +150,7 @@ bool HaveSameLayout(const SpriteDraw& first, const SpriteDraw& next, uint32_t ch
 void GatherRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels,
                dynamic_array<DrawnSprite>& run)
 {
-    constexpr size_t kAhead = 4;
+    constexpr size_t kAhead = 8;
     const SpriteDraw& first = GetDraw(queue, items[0]);
     size_t vertexCount = 0, indexCount = 0;
     for (size_t i = 0; i < items.size(); ++i)
@@ -189,7 +189,7 @@ void WriteSprites(const SpriteVertexLayout& layout, const DrawnSprite* sprites, 
 }
 
 /// All have the same layout, and fit into one draw.
-void DrawSpriteBatch(GfxDevice& device, const dynamic_array<DrawnSprite>& sprites, uint32_t channels)
+void DrawSpriteBatch(GfxDevice& device, dynamic_array<DrawnSprite>& sprites, uint32_t channels)
 {
     const auto getDeformedSize = [](const DrawnSprite& sprite)
     {
@@ -207,7 +207,7 @@ void DrawSpriteBatch(GfxDevice& device, const dynamic_array<DrawnSprite>& sprite
     uint8_t* deformed = batch.GetData();
     for (size_t i = 0; i < sprites.size(); ++i)
     {
-        DrawnSprite sprite = sprites[i];
+        DrawnSprite& sprite = sprites[i];
         if (isFirstWithGeometry(i))
             sprite.geometry->AddRef();
         if (const size_t size = getDeformedSize(sprite))

@@ -32,8 +32,13 @@ void SpriteRenderer::InitializeClass()
 
 void SpriteRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo&)
 {
+    constexpr size_t kAhead = 8; // most are neither tiled nor in the cache
     for (size_t i = 0; i < count; ++i)
+    {
+        if (i + kAhead < count)
+            Prefetch<sizeof(m_DrawMode)>(&static_cast<SpriteRenderer*>(renderers[i + kAhead])->m_DrawMode);
         static_cast<SpriteRenderer*>(renderers[i])->BuildTiledGeometry();
+    }
 }
 
 /// Null when there is nothing to draw.

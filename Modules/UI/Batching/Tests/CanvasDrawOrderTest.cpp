@@ -53,11 +53,11 @@ TEST_F(CanvasDrawOrderTest, IsTheSameWhenOnlyChangesAreSorted)
             while (int(parts.size()) < partCount)
                 parts.push_back(MakePart());
             CanvasDrawOrder kept;
-            kept.Resize(parts.size());
             for (int frame = 0; frame < 200; ++frame)
             {
                 CanvasDrawOrder made;
-                made.Resize(parts.size());
+                for (CanvasDrawOrder* order : {&kept, &made})
+                    order->Resize(parts.size());
                 for (uint32_t i = 0; i < parts.size(); ++i)
                 {
                     kept.SetPart(i, parts[i]);
@@ -67,7 +67,13 @@ TEST_F(CanvasDrawOrderTest, IsTheSameWhenOnlyChangesAreSorted)
                 made.Sort(bounds);
                 ASSERT_EQ(GetNumbers(kept), GetNumbers(made)) << partCount << " parts, frame " << frame;
                 for (int change = Pick(2 + partCount / 8); change > 0; --change)
-                    parts[size_t(Pick(partCount))] = MakePart();
+                    parts[size_t(Pick(int(parts.size())))] = MakePart();
+                if (Pick(4) == 0)
+                    parts.insert(parts.begin() + Pick(int(parts.size())), MakePart());
+                else if (parts.size() > 1 && Pick(3) == 0)
+                    parts.erase(parts.begin() + Pick(int(parts.size())));
+                else if (Pick(50) == 0)
+                    parts.resize(1 + parts.size() / 3);
             }
         }
 }

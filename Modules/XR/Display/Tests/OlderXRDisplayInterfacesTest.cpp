@@ -1,10 +1,10 @@
 #include "Modules/XR/Display/XRDisplaySubsystem.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <cstring>
@@ -196,12 +196,12 @@ void ExpectFrameOf(int version, size_t hintSize)
     ASSERT_EQ(GetVersion(version).registerGraphicsProvider(display.GetHandle(), &provider), 0);
     display.frameLoop.settings = MakeSettings();
     display.frameLoop.Start();
-    g_PlayerLoopHooks.xrFrameStarted();
+    GlobalCallbacks::Get().frameStarted.Invoke();
     if (version < 5) // when the frame before was shown
     {
         EXPECT_EQ(display.frameLoop.GetFrame().next.renderPassCount, 0);
-        g_PlayerLoopHooks.xrAfterPresent();
-        g_PlayerLoopHooks.xrFrameStarted();
+        GlobalCallbacks::Get().framePresented.Invoke();
+        GlobalCallbacks::Get().frameStarted.Invoke();
     }
     ExpectSame(FillBytes<Frame>(), display.frameLoop.GetFrame().next);
     EXPECT_EQ(display.useParentTransformForPoses, version < 3);

@@ -20,7 +20,6 @@
 #include "Runtime/Modules/XRCaptureInterface.h"
 #include "Runtime/Mono/Plugins/PluginInterfaceRegistry.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -93,10 +92,10 @@ struct XRDisplayTest : testing::Test, RenderingSystem, TestScripts
 
     static void RenderXRFrame()
     {
-        g_PlayerLoopHooks.xrFrameStarted();
+        GlobalCallbacks::Get().frameStarted.Invoke();
         RenderFrame();
-        g_PlayerLoopHooks.xrEndOfFrame();
-        g_PlayerLoopHooks.xrAfterPresent();
+        GlobalCallbacks::Get().frameRendered.Invoke();
+        GlobalCallbacks::Get().framePresented.Invoke();
     }
 
     /// A green post stands before a wall that is red on the left and blue on the right.
@@ -228,8 +227,8 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
     {
         SCOPED_TRACE(layout);
         StartDisplay(layout);
-        UpdateCanvasesForRendering(false);
-        EmitCanvasGeometry();
+        GetCanvasManager()->UpdateCanvasesForRendering(false);
+        GetCanvasManager()->EmitCanvasGeometry();
         RenderXRFrame();
         EXPECT_TRUE(window.Shows("Signs"));
         GetRendererScene().ClearIntermediateRenderers();

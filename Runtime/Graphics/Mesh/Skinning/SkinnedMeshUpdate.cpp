@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
 #include "Runtime/Transform/Transform.h"
@@ -55,6 +56,11 @@ bool SkinnedMeshRenderer::AreBonesInRange(uint32_t boneCount) const
 bool SkinnedMeshRenderer::GetSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count)
 {
     UpdateBoneTransforms();
+    return ComputeSkinMatrices(worldToSpace, matrices, count);
+}
+
+bool SkinnedMeshRenderer::ComputeSkinMatrices(const Matrix4x4f& worldToSpace, Matrix4x4f* matrices, uint32_t count)
+{
     if (!GetBoneMatrices(worldToSpace, matrices, count))
         return false;
     const dynamic_array<Matrix4x4f>& bindPoses = m_CachedMesh->GetSharedMeshData().bindPoses;
@@ -78,6 +84,15 @@ SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin()
 
 SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
 {
+    SkinMeshInfo* const info = DescribeSkin();
+    if (!info || info->boneCount == 0 || GetSkinMatrices(worldToSpace, info->skinMatrices, uint32_t(info->boneCount)))
+        return info;
+    ReleaseSkinMeshInfo(info);
+    return nullptr;
+}
+
+SkinMeshInfo* SkinnedMeshRenderer::DescribeSkin()
+{
     if (!m_CachedMesh || m_CachedMesh->GetSubMeshCount() == 0)
         return nullptr;
     const SharedMeshData& mesh = m_CachedMesh->GetSharedMeshData();
@@ -94,11 +109,6 @@ SkinMeshInfo* SkinnedMeshRenderer::PrepareSkin(const Matrix4x4f& worldToSpace)
     info->vertexCount = int32_t(vertices.GetVertexCount());
     if (boneCount > 0)
     {
-        if (!GetSkinMatrices(worldToSpace, info->skinMatrices, boneCount))
-        {
-            ReleaseSkinMeshInfo(info);
-            return nullptr;
-        }
         size_t size;
         info->bonesPerVertex = int32_t(GetBonesPerVertex());
         info->boneInfluences = mesh.GetBoneWeights(uint32_t(info->bonesPerVertex), size);
@@ -206,11 +216,51 @@ bool SkinnedMeshRenderer::UploadSkinnedVertices()
     return true;
 }
 
+struct SkinnedMeshRenderer::Skin
+{
+    SkinnedMeshRenderer* renderer;
+    SkinMeshInfo* info; ///< null when there is nothing to be moved
+    Matrix4x4f worldToRoot;
+};
+
+/// Finds the matrices of the bones. Jobs do it for those whose bones hang in the renderer's own hierarchy, as most do.
+void SkinnedMeshRenderer::PlaceBones(dynamic_array<Skin>& skins)
+{
+    constexpr size_t kSkinsPerJob = 8;
+    const auto place = [](Skin& skin)
+    {
+        if (!skin.renderer->ComputeSkinMatrices(skin.worldToRoot, skin.info->skinMatrices,
+                                                uint32_t(skin.info->boneCount)))
+            ReleaseSkinMeshInfo(std::exchange(skin.info, nullptr));
+    };
+    dynamic_array<Skin*> forJobs(kMemTempAlloc);
+    for (Skin& skin : skins)
+    {
+        if (skin.info->boneCount == 0)
+            continue;
+        skin.renderer->UpdateBoneTransforms();
+        skin.worldToRoot = skin.renderer->GetWorldToRootMatrix();
+        if (!skin.renderer->m_Bones.empty() && skin.renderer->m_BoneTransforms.IsBuilt())
+            forJobs.push_back(&skin);
+        else
+            place(skin);
+    }
+    const auto placeSome = [&](size_t first, size_t end)
+    {
+        for (; first != end; ++first)
+            place(*forJobs[first]);
+    };
+    if (forJobs.size() <= kSkinsPerJob)
+        placeSome(0, forJobs.size());
+    else
+        ForEachJobBlock(forJobs.size(), kSkinsPerJob, placeSome);
+}
+
 void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t count)
 {
     const bool usesGPU = IsGPUSkinningEnabled();
     dynamic_array<SkinnedMeshRenderer*> onGPU(kMemTempAlloc);
-    dynamic_array<GeometryJobEntry> jobs(kMemTempAlloc);
+    dynamic_array<Skin> skins(kMemTempAlloc);
     for (SkinnedMeshRenderer* renderer : std::span(renderers, count))
     {
         if (usesGPU && renderer->CanSkinOnGPU())
@@ -218,7 +268,14 @@ void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t 
             onGPU.push_back(renderer);
             continue;
         }
-        SkinMeshInfo* info = renderer->PrepareSkin();
+        if (SkinMeshInfo* const info = renderer->DescribeSkin())
+            skins.push_back({renderer, info, {}});
+    }
+    PlaceBones(skins);
+
+    dynamic_array<GeometryJobEntry> jobs(kMemTempAlloc);
+    for (const auto& [renderer, info, worldToRoot] : skins)
+    {
         if (!info)
             continue;
         renderer->UpdateVertexBuffer();

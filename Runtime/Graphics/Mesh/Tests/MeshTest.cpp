@@ -375,10 +375,11 @@ TEST_F(MeshTest, TheDeviceHasRoomForAllIndices)
     for (const MeshIndexFormat format : {kMeshIndices16, kMeshIndices32})
     {
         mesh.SetIndexBufferParams(60, format, &exception);
-        const GraphicsBuffer* buffer = mesh.GetGraphicsBuffer(-1, &exception);
+        GraphicsBuffer* buffer = mesh.GetGraphicsBuffer(-1, &exception);
         ASSERT_TRUE(buffer);
         EXPECT_EQ(buffer->GetCount(), 60);
         EXPECT_EQ(buffer->GetStride(), format == kMeshIndices16 ? 2 : 4);
+        buffer->Release();
     }
 }
 

@@ -1,5 +1,5 @@
 #include "Runtime/Allocator/Allocate.h"
-#include "Runtime/Graphics/CrunchDecompression.h"
+#include "Runtime/Graphics/Packing/CrunchDecompression.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <gmock/gmock.h>

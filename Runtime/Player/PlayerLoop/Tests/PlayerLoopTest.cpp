@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
 #include "Runtime/Core/CommandLine.h"
+#include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
@@ -12,7 +13,6 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/NativePlayerLoopSystem.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopHooks.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/SplashScreen.h"
@@ -113,7 +113,6 @@ struct PlayerLoopTest : testing::Test, ScriptingSystem
     {
         ShutdownPlayerLoop();
         std::fill(std::begin(g_PlayerLoopStepTable), std::end(g_PlayerLoopStepTable), nullptr);
-        g_PlayerLoopHooks = {};
         SetGfxDevice(nullptr);
         SetGfxDeviceThreadLocal(nullptr);
         SetRealGfxDevice(nullptr);
@@ -230,8 +229,10 @@ TEST_F(PlayerLoopTest, RunsTheGame)
     callLater(kRunDynamicFrameRate, "delayed ");
     callLater(kRunStartupFrame, "startup ");
     callLater(kEndOfFrame, "endOfFrame ");
-    g_PlayerLoopHooks.xrFrameStarted = [] { s_Trace += "started "; };
-    g_PlayerLoopHooks.xrEndOfFrame = [] { s_Trace += "xrEnd "; };
+    const auto started = [] { s_Trace += "started "; };
+    const auto rendered = [] { s_Trace += "rendered "; };
+    GlobalCallbacks::Get().frameStarted.Register(started);
+    GlobalCallbacks::Get().frameRendered.Register(rendered);
     struct Release : EndOfFrameCallback
     {
         void Run() override { s_Trace += "release "; }
@@ -239,14 +240,16 @@ TEST_F(PlayerLoopTest, RunsTheGame)
     EndOfFrameCallbacks::Get().Enqueue(&release);
     GetInputManager().SetKeyState(kKeySpace, true);
 
-    EXPECT_EQ(RunFrame(), "finish startup fixed delayedFixed jump delayed late started endOfFrame xrEnd release ");
-    EXPECT_EQ(RunFrame(), "finish fixed update late started xrEnd ");
+    EXPECT_EQ(RunFrame(), "finish startup fixed delayedFixed jump delayed late started endOfFrame rendered release ");
+    EXPECT_EQ(RunFrame(), "finish fixed update late started rendered ");
 
     // A text field that takes the focus takes the keys.
     SetPlayerLoopStep(PlayerLoopSystem::Update_DirectorUpdate, [] { GetInputManager().SetTextFieldInput(true); });
     EXPECT_TRUE(GetInputManager().GetKey(kKeySpace));
     RunFrame();
     EXPECT_FALSE(GetInputManager().GetKey(kKeySpace));
+    GlobalCallbacks::Get().frameStarted.Unregister(started);
+    GlobalCallbacks::Get().frameRendered.Unregister(rendered);
     SetBatchmode(false);
 }
 

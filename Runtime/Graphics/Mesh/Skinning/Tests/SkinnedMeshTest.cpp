@@ -144,6 +144,12 @@ struct SkinnedMeshTest : testing::Test, RenderingSystem
         return values;
     }
 
+    /// Of a ribbon of size 1, at the origin.
+    static bool EndsAt(SkinnedMeshRenderer& ribbon, float angle)
+    {
+        return std::abs(ReadVertices(ribbon)[17 * 3] - (0.4F * std::cos(angle) - 2 * std::sin(angle))) < 1e-4F;
+    }
+
     Material* material;
 };
 
@@ -255,18 +261,32 @@ TYPED_TEST(SkinnedMeshOnGPUTest, MovesVerticesAsTheProcessorDoes)
 TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
 {
     SkinnedMeshRenderer& ribbon = AddRibbon(MakeRibbon(), 0, 1);
-    const auto endsAt = [&](float angle)
-    { return std::abs(ReadVertices(ribbon)[17 * 3] - (0.4F * std::cos(angle) - 2 * std::sin(angle))) < 1e-4F; };
     for (const float angle : {0.0F, 0.3F, 0.6F, 0.9F})
     {
         GetRendererUpdateManager().AdvanceFrameCount();
         Bend(ribbon, angle);
         RenderFrame(); // as scripts may, before the frame's own update
-        EXPECT_TRUE(endsAt(angle)) << angle;
+        EXPECT_TRUE(EndsAt(ribbon, angle)) << angle;
     }
     Bend(ribbon, 1.2F);
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
-    EXPECT_TRUE(endsAt(1.2F)) << "the jobs are waited for";
+    EXPECT_TRUE(EndsAt(ribbon, 1.2F)) << "the jobs are waited for";
+}
+
+TEST_F(SkinnedMeshTest, EachOfManyHasItsOwnPose)
+{
+    Mesh& mesh = MakeRibbon();
+    std::vector<SkinnedMeshRenderer*> ribbons;
+    for (int i = 0; i < 30; ++i)
+        ribbons.push_back(&AddRibbon(mesh, 0, 1));
+    static_cast<Transform*>(ribbons[7]->GetBones()[1])->SetParent(nullptr); // no job finds this one
+    UpdateAndRender();                                                      // from here on they are seen
+    const auto getAngle = [](size_t ribbon) { return 0.05F * float(ribbon); };
+    for (size_t i = 0; i < ribbons.size(); ++i)
+        Bend(*ribbons[i], getAngle(i));
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+    for (size_t i = 0; i < ribbons.size(); ++i)
+        EXPECT_TRUE(EndsAt(*ribbons[i], getAngle(i))) << i;
 }
 
 TEST_F(SkinnedMeshTest, RenderersAreStored)

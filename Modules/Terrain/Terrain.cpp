@@ -1,6 +1,6 @@
 #include "Modules/Terrain/Terrain.h"
 
-#include "Modules/Terrain/TerrainManager.h"
+#include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GameCode/GameObject.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/TerrainRenderer.h"
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
 /// Draws one patch of a terrain with one material, for one cull.

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/PatchIndices.h"
+#include "Modules/Terrain/Patches/PatchIndices.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 
 class GfxBuffer;

@@ -85,7 +85,7 @@ struct SpeedTreeWindParameters
     float gusts[kGustCount] = {0, 0.5F, 1, 1, 4, 1, 1};
 };
 
-/// What shaders read, in the order of GetWindPropertyName.
+/// What shaders read, as "_ST_WindVector", "_ST_WindGlobal" and so on.
 struct SpeedTreeWindConstants
 {
     enum Name

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/DetailDatabase.h"
+#include "Modules/Terrain/Details/DetailDatabase.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/Matrix4x4f.h"
 

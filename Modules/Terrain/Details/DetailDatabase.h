@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/Terrain/OwnedObject.h"
-#include "Modules/Terrain/TreeDatabase.h"
+#include "Modules/Terrain/Trees/TreeDatabase.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Math/AABB.h"
 #include "Runtime/Math/ColorRGBAf.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Modules/Terrain/TerrainPatchGeometry.h"
-#include "Modules/Terrain/TerrainRenderer.h"
+#include "Modules/Terrain/Ground/TerrainPatchGeometry.h"
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 
 /// A patch to the shader, which reads it as "_TerrainPatchInstanceData".

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/SpeedTreeWind.h"
+#include "Modules/Terrain/Wind/SpeedTreeWind.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 
 /// How a kind of tree moves in the wind. Its trees share the simulation. Main thread only.

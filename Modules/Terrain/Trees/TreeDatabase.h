@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/PreparedTreePrototype.h"
+#include "Modules/Terrain/Trees/PreparedTreePrototype.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/ColorRGBA32.h"

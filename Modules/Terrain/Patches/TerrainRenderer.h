@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Modules/Terrain/Heightmap.h"
-#include "Modules/Terrain/PatchIndices.h"
+#include "Modules/Terrain/Heightmap/Heightmap.h"
+#include "Modules/Terrain/Patches/PatchIndices.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"

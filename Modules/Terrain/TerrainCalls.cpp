@@ -1,8 +1,8 @@
 #include "Modules/Terrain/TerrainCalls.h"
 
+#include "Modules/Terrain/Manager/TerrainManager.h"
+#include "Modules/Terrain/Splats/TerrainLayer.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/TerrainLayer.h"
-#include "Modules/Terrain/TerrainManager.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"

@@ -1,5 +1,5 @@
+#include "Modules/Terrain/Manager/TerrainManager.h"
 #include "Modules/Terrain/Terrain.h"
-#include "Modules/Terrain/TerrainManager.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/QualitySettings.h"

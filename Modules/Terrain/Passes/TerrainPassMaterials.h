@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/Terrain/OwnedObject.h"
-#include "Modules/Terrain/TerrainRenderer.h"
+#include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/GfxDevice/GfxResourceID.h"
 
 #include <array>

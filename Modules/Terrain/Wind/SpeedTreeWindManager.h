@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/SpeedTreeWind.h"
+#include "Modules/Terrain/Wind/SpeedTreeWind.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/MemoryPool.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Modules/Terrain/OwnedObject.h"
-#include "Modules/Terrain/PatchTree.h"
+#include "Modules/Terrain/Patches/PatchTree.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Core/StrideIterator.h"

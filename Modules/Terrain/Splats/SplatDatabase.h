@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/SplatMaterials.h"
+#include "Modules/Terrain/Splats/SplatMaterials.h"
 #include "Runtime/Math/RectInt.h"
 #include "Runtime/Math/Vector4f.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/QuadTreeBatchedNodeRenderer.h"
+#include "Modules/Terrain/Ground/QuadTreeBatchedNodeRenderer.h"
 #include "Runtime/Camera/RenderNodes/SceneNode.h"
 #include "Runtime/Math/MinMaxAABB.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/SpeedTreeWindManager.h"
+#include "Modules/Terrain/Wind/SpeedTreeWindManager.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GameCode/Component.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Terrain/PatchBatches.h"
+#include "Modules/Terrain/Patches/PatchBatches.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
 class CustomCullingOutput;

@@ -1,0 +1,102 @@
+"""Shows the engine's strings, arrays, maps and references in gdb as what they mean.
+
+    gdb -x tools/gdb.py --args build/dev/Marble.app/Contents/MacOS/Marble -logfile -
+"""
+import gdb
+import gdb.printing
+
+# By these the collector of the scripts stops their threads.
+gdb.execute("handle SIGPWR SIGXCPU nostop noprint pass", to_string=True)
+gdb.execute("set breakpoint pending on")  # the engine is a library, which the game's launcher loads
+gdb.execute("set print object on")  # what an Object* really is
+gdb.execute("set print static-members off")
+
+
+def text(address, size):
+    return address.cast(gdb.lookup_type("char").pointer()).string("utf-8", "replace", int(size))
+
+
+class String:
+    CAPACITY, INLINE = 24, 1
+
+    def __init__(self, value):
+        self.value = value
+
+    def to_string(self):
+        inline = self.value["m_Inline"]
+        if int(inline["kind"]) == self.INLINE:
+            return text(inline["characters"].address, self.CAPACITY - int(inline["unused"]))
+        return text(self.value["m_Heap"]["data"], self.value["m_Heap"]["size"])
+
+    def display_hint(self):
+        return "string"
+
+
+class StringRef(String):
+    def to_string(self):
+        return text(self.value["m_Data"], self.value["m_Size"])
+
+
+class Array:
+    def __init__(self, value):
+        self.value = value
+
+    def to_string(self):
+        return f"{int(self.value['m_Size'])} elements"
+
+    def children(self):
+        elements = self.value["m_Data"].cast(self.value.type.strip_typedefs().template_argument(0).pointer())
+        for i in range(int(self.value["m_Size"])):
+            yield f"[{i}]", elements[i]
+
+    def display_hint(self):
+        return "array"
+
+
+class Map:
+    FREE = 0xFE  # and above: see HashTable.h
+
+    def __init__(self, value):
+        self.table = value
+        while self.table.type.strip_typedefs().name.split("<")[0] != "core::hash_table":
+            self.table = self.table[self.table.type.strip_typedefs().fields()[0]]
+
+    def types(self):
+        table = self.table.type.strip_typedefs()
+        return table.template_argument(0), table.template_argument(1)
+
+    def to_string(self):
+        return f"{int(self.table['m_Count'])} entries"
+
+    def children(self):
+        """A tag for each place; the entries lie before them, the first one next to the tags."""
+        key, value = self.types()
+        entry = gdb.lookup_type(f"core::hash_entry<{key}, {value}{' ' if str(value).endswith('>') else ''}>")
+        tags = self.table["m_Tags"]
+        entries = tags.cast(entry.pointer())
+        for place in range(int(self.table["m_Mask"]) + 1 if int(self.table["m_Count"]) else 0):
+            if int(tags[place]) < self.FREE:
+                found = (entries - 1 - place).dereference()
+                yield f"[{place}]", found["first"]
+                if value.code != gdb.TYPE_CODE_VOID:
+                    yield f"[{place}].value", found["second"]
+
+    def display_hint(self):
+        return "array" if self.types()[1].code == gdb.TYPE_CODE_VOID else "map"
+
+
+class Reference:
+    def __init__(self, value):
+        self.value = value
+
+    def to_string(self):
+        return f"instance ID {int(self.value['m_InstanceID'])}"
+
+
+printers = gdb.printing.RegexpCollectionPrettyPrinter("engine")
+printers.add_printer("string", "^core::string$", String)
+printers.add_printer("string_ref", "^core::string_ref$", StringRef)
+printers.add_printer("dynamic_array", "^dynamic_array<.*>$", Array)
+printers.add_printer("hash_map", "^core::hash_(map|set)<.*>$", Map)
+printers.add_printer("PPtr", "^PPtr<.*>$", Reference)
+gdb.printing.register_pretty_printer(None, printers, replace=True)
