@@ -106,7 +106,7 @@ private:
 
     ClothMesh m_Mesh;
     MeshState m_MeshState; // when it was last looked at
-    Vector3f m_Scale; // of the simulation
+    Vector3f m_Scale;      // of the simulation
     bool m_HasFailed = false;
     bool m_MustRebuild = true;
     bool m_HasNewSettings = true;

@@ -1,9 +1,9 @@
 #include "Modules/Cloth/Cloth.h"
 #include "Modules/Cloth/SimulatedCloth.h"
+#include "Modules/Cloth/Tests/ClothFrame.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/IsFinite.h"
-#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -12,7 +12,6 @@
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -329,16 +328,8 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
 
     static void Run(int frames, int fixedSteps = 1)
     {
-        const auto run = [](PlayerLoopSystem system) { g_PlayerLoopStepTable[size_t(system)](); };
         for (int i = 0; i < frames; ++i)
-        {
-            for (int step = 0; step < fixedSteps; ++step)
-                run(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate);
-            run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothBeginUpdate);
-            UpdateAllRenderers();
-            run(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes);
-            run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothFinishUpdate);
-        }
+            RunClothFrame(fixedSteps);
     }
 };
 } // namespace

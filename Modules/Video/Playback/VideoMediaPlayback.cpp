@@ -205,7 +205,7 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
             // There is nothing to read anew.
             const bool isSeeking = m_Clock.m_IsSeeking;
             if (distance == 1)
-                Step(); // drops as much sound as it skips
+                Step();                      // drops as much sound as it skips
             m_Clock.m_IsSeeking = isSeeking; // until it is completed
             seek.clockTime = loops * duration + seconds;
             seek.isScheduled = true;
