@@ -82,6 +82,7 @@ public:
 
     private:
         friend class ClothSimulation;
+        void Scale(const Vector3f& ratio);
         Float4 GetAt(size_t particle, float progress) const;
         bool HaveChanged() const;
 
