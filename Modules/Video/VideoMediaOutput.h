@@ -69,8 +69,9 @@ public:
     virtual bool HasWrappedFrames() const = 0;
     /// The film was rewound: what comes next is so much later.
     virtual void BeginLoop(double seconds) = 0;
-    /// It loops no more: frames that lie past the end go.
-    virtual void DropWrappedFrames() {}
+    /// It loops no more, and its times are without loops from now on: answers how much earlier. Frames that lie past
+    /// the end are left out until it loops again. `time` is the clock's, or 0 when it waits for frames.
+    virtual double DropWrappedFrames(double time) = 0;
 
 protected:
     VideoError m_Error = kVideoNoError;

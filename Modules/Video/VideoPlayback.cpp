@@ -10,6 +10,12 @@
 
 static constexpr double kResyncGain = 0.5;
 
+double WrapVideoTime(double time, double duration)
+{
+    const double wrapped = std::fmod(time, duration);
+    return wrapped < duration - kVideoTimeTolerance ? wrapped : 0;
+}
+
 VideoCallback VideoDelegate::Set(ScriptingObjectPtr delegate)
 {
     m_Delegate.ReleaseAndClear();
@@ -170,7 +176,9 @@ bool VideoPlayback::GetTexture(Texture* target, int64_t& frameIndex, bool* shoul
     int64_t index = -1;
     if (!(GetSkipOnDrop() ? GetTextureAtClockTime(target, index) : GetTextureForNextFrame(target, index)))
     {
-        const bool isLastShown = m_IsLastFrameKnown && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
+        const int64_t last = int64_t(GetFrameCount()) - 1;
+        const bool hasBegunAnew = GetLoop() && GetTime() * GetFrameRate() < double(last) - 0.5;
+        const bool isLastShown = m_IsLastFrameKnown && m_LastFrameIndex == last && !hasBegunAnew;
         if (shouldWait && m_Clock.IsSourceClockStepping() && GetStatus() == kVideoNoError)
             *shouldWait = m_Clock.m_IsSeeking || (!HasFrameAfter(GetTime()) && !isLastShown);
         return false;

@@ -4,6 +4,12 @@
 #include "Modules/Video/VideoPresentationClock.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
+/// Times this near are the same, in seconds.
+constexpr double kVideoTimeTolerance = 0.00005;
+
+/// Where in a film that loops a time lies. What is hardly before the end is the beginning already.
+double WrapVideoTime(double time, double duration);
+
 /// Somebody who wants to hear of something.
 struct VideoCallback
 {

@@ -221,6 +221,7 @@ void AnimatorUpdate::PrepareMotion(Job& job)
         animator.m_Events.clear();
 
     rig.RefreshAccess();
+    ValueArrayMaskSetTQS(rig.context.rootValues, rig.avatar.output->mask, true); // where it stands is a part of it
     for (const AnimatorSource& source : animator.m_Sources)
         if (source.playable->WantsPose())
             source.playable->CapturePose(rig.context, *rig.avatar.output);

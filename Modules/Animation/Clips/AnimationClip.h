@@ -20,8 +20,8 @@ inline MessageIdentifier kOnDidChangeMotionEvents("OnDidChangeMotionEvents", 0, 
 struct ClipEventStepInfo
 {
     PPtr<AnimationClip> clip;
-    float time;
-    float previousTime;
+    double time; ///< after several loops, a float would no longer know what lies before it
+    double previousTime;
     AnimatorStateInfo stateInfo;
     AnimatorClipInfo clipInfo;
     float speed;             ///< only its sign counts

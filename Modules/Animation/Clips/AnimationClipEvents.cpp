@@ -35,7 +35,7 @@ void AnimationClip::NotifyEventsChanged(float oldStopTime)
 
 void AnimationClip::FireAnimationEvents(const ClipEventStepInfo& info, Component& player) const
 {
-    const float time = info.time, previous = info.previousTime;
+    const double time = info.time, previous = info.previousTime;
     if (time == previous || (time > previous && std::signbit(info.speed)))
         return;
 
@@ -43,7 +43,7 @@ void AnimationClip::FireAnimationEvents(const ClipEventStepInfo& info, Component
     const float duration = GetDuration();
     const bool loops = (info.overridesLooping ? info.isLooping : IsLooping()) && duration > 0;
     const bool isForward = time > previous;
-    float passes = 1;
+    double passes = 1;
     if (loops && isForward && time >= start + duration)
         passes = std::floor((time - start) / duration) + 1;
     else if (loops && !isForward && time <= start)
@@ -51,15 +51,15 @@ void AnimationClip::FireAnimationEvents(const ClipEventStepInfo& info, Component
 
     const dynamic_array<AnimationEvent> events(m_Events, kMemTempAlloc); // handlers may change the clip, or destroy it
     const AnimationEventSender sender = {nullptr, &info.stateInfo, &info.clipInfo};
-    for (float pass = 0; pass < passes; ++pass)
+    for (double pass = 0; pass < passes; ++pass)
     {
-        const float shift = pass * duration;
+        const double shift = pass * duration;
         if (isForward)
         {
             const bool isLastOfSeveral = passes > 1 && pass == passes - 1;
             for (const AnimationEvent& event : events)
             {
-                const float eventTime = event.time + shift;
+                const double eventTime = event.time + shift;
                 if (eventTime > time)
                     break;
                 if (eventTime > previous && !(isLastOfSeveral && event.time == start && !info.keepsEventsAtStart))
@@ -70,7 +70,7 @@ void AnimationClip::FireAnimationEvents(const ClipEventStepInfo& info, Component
         {
             for (size_t i = events.size(); i-- > 0;)
             {
-                const float eventTime = events[i].time - shift;
+                const double eventTime = events[i].time - shift;
                 if (eventTime < time)
                     break;
                 if (eventTime < previous)

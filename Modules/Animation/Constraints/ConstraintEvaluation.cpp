@@ -203,10 +203,13 @@ Float4 GetWorldUp(const Constraint& c, Float4 ownPosition)
     }
 }
 
-/// What there is of the vector across the direction, turned about it by a quarter twice.
+/// What there is of the vector across the direction, turned about it by a quarter twice. Zero when there is next to
+/// nothing: it would only show how numbers were rounded.
 Float4 GetPartAcross(Float4 vector, Float4 direction)
 {
-    return ToDirection(TransformMath::Cross(ToDirection(TransformMath::Cross(vector, direction)), direction));
+    const Float4 side = TransformMath::Cross(ToDirection(vector), direction);
+    return DotLanes3(side, side)[0] > 1e-12F ? ToDirection(TransformMath::Cross(ToDirection(side), direction))
+                                             : Float4{};
 }
 
 /// In the world. When there is nothing to aim, or the target is where the transform is, the identity.
@@ -217,7 +220,7 @@ Float4 Aim(const Constraint& c, const Sources& sources)
     const Float4 aim = ShortestArc(ToDirection(ToFloat4(c.aimVector)), direction);
 
     const Float4 up = GetPartAcross(QuatRotate(aim, ToFloat4(c.upVector)), direction);
-    const Float4 worldUp = GetPartAcross(ToDirection(GetWorldUp(c, ownPosition)), direction);
+    const Float4 worldUp = GetPartAcross(GetWorldUp(c, ownPosition), direction);
     Float4 roll = ShortestArc(up, worldUp); // none when either is missing
     if (std::abs(roll[3]) <= 1e-6F)         // half a turn may go about any axis, but must keep the aim
         roll = Float4{direction[0], direction[1], direction[2], roll[3]};

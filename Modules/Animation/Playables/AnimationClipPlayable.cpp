@@ -101,6 +101,7 @@ void AnimationClipPlayable::SetClip(AnimationClip* clip)
     if (m_Clip == clip)
         return;
     m_Clip = clip;
+    m_LastEventWeight = 0;
     InvalidateBindings();
 }
 
@@ -130,7 +131,6 @@ void AnimationClipPlayable::AllocateMemory(const AnimatorEvaluationContext& cont
         const ClipMuscleConstant* constant = m_Clip->GetValidMuscleClip();
         if (map && constant)
             m_Evaluation = std::make_unique<Evaluation>(context, *map, *constant, playback);
-        m_LastEventWeight = 0;
     }
     m_IsRootMotionProcessed = false;
     AnimationPlayable::AllocateMemory(context);
@@ -486,10 +486,11 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     const float divisor = length == 0 ? 1 : length;
     const bool runsBack = !m_StateMemory && HasFlag(kHasMovedOn) && !HasFlag(kHasLooped) && GetTime() < m_PreviousTime;
     const float speed = (m_StateMemory ? m_StateInfo.speedMultiplier : 1) * playback.speed * (runsBack ? -1 : 1);
-    float to = m_HasEventRange ? m_EventRangeEnd : float(GetTime()) / divisor;
-    float from = m_HasEventRange ? m_EventRangeStart : float(m_PreviousTime) / divisor;
+    const float timesAtEnd = m_HasEventRange ? m_EventRangeEnd : float(GetTime()) / divisor;
+    const float timesAtStart = m_HasEventRange ? m_EventRangeStart : float(m_PreviousTime) / divisor;
 
     // In seconds of the clip. Of a looping one the range goes on over the end, in the direction in which it plays.
+    double from, to;
     const auto getTime = [&](float time)
     {
         return ComputeClipTime(true, time, constant.m_StartTime, constant.m_StopTime,
@@ -497,10 +498,10 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     };
     if (m_Evaluation->loops)
     {
-        const ClipTime start = getTime(from), end = getTime(to);
+        const ClipTime start = getTime(timesAtStart), end = getTime(timesAtEnd);
         from = start.time;
         to = end.time;
-        const float cycles = end.cycle - start.cycle;
+        const double cycles = end.cycle - start.cycle;
         if (cycles > 0 && speed > 0)
             (end.cycle == 0 ? from : to) += (end.cycle == 0 ? -cycles : cycles) * length;
         else if (cycles < 0 && speed < 0)
@@ -508,12 +509,13 @@ void AnimationClipPlayable::CollectAnimationEvents(dynamic_array<ClipEventStepIn
     }
     else
     {
-        for (float* time : {&from, &to})
+        const auto getSeconds = [&](float times)
         {
-            *time = *time * length + constant.m_StartTime;
-            if (playback.speed < 0)
-                *time = constant.m_StopTime - *time;
-        }
+            const float time = times * length + constant.m_StartTime;
+            return playback.speed < 0 ? constant.m_StopTime - time : time;
+        };
+        from = getSeconds(timesAtStart);
+        to = getSeconds(timesAtEnd);
     }
     constexpr float kMoment = 1e-6F;
     if (isEntering || m_WasSetToSameTime) // also what lies exactly where it begins

@@ -13,6 +13,7 @@ struct AnimationLayerMixerPlayable::LayerMemory
 
     AnimationNodeOutput& output;
     ValueArrayMask* mask = nullptr; ///< null when everything is meant
+    ValueArrayMask* root;           ///< what it has written of the object's own transform, from the first pass
     bool hasRootMotion = true;
 };
 
@@ -21,7 +22,8 @@ struct AnimationLayerMixerPlayable::Memory
     ~Memory()
     {
         for (const auto& layer : layers)
-            DestroyValueArrayMask(layer->mask, allocator);
+            for (ValueArrayMask* mask : {layer->mask, layer->root})
+                DestroyValueArrayMask(mask, allocator);
         DestroyValueArray(below, allocator);
     }
 
@@ -32,7 +34,7 @@ struct AnimationLayerMixerPlayable::Memory
 
 AnimationLayerMixerPlayable::LayerMemory::LayerMemory(const AnimatorEvaluationContext& context, Layer& layer,
                                                       HeapRuntimeAllocator& allocator)
-    : output(*layer.output)
+    : output(*layer.output), root(CreateValueArrayMask(*context.layout, allocator))
 {
     const auto isMeant = [&](uint32_t path)
     {
@@ -256,7 +258,7 @@ void AnimationLayerMixerPlayable::Process(const AnimatorEvaluationContext& conte
         layerInput.previousValues = m_Memory->below;
         pass.Clear(layer.output); // of the frame before: some playables only add to what they find
         pass.Evaluate(*source, context, layerInput, layer.output);
-        pass.Blend({context, layerInput, layer.mask, layer.hasRootMotion, weight}, layer.output, output);
+        pass.Blend({context, layerInput, layer.mask, layer.hasRootMotion, weight}, layer, output);
     }
 }
 
@@ -281,9 +283,10 @@ void AnimationLayerMixerPlayable::ProcessRootMotion(const AnimatorEvaluationCont
             MotionOutputCopy(layer.motion, output.motion, context.avatar->IsHuman(), input.humanMask);
             layer.hasRootMotion = output.hasRootMotion;
         }
-        void Blend(const LayerBlend& blend, AnimationNodeOutput& layer, AnimationNodeOutput& output) const
+        void Blend(const LayerBlend& blend, LayerMemory& layer, AnimationNodeOutput& output) const
         {
-            blend.BlendRootMotion(layer, output);
+            blend.BlendRootMotion(layer.output, output);
+            ValueArrayMaskCopyTQS(blend.context.rootValues, layer.output.mask, *layer.root);
         }
     };
     Process(context, input, output, Pass());
@@ -311,15 +314,17 @@ void AnimationLayerMixerPlayable::ProcessAnimation(const AnimatorEvaluationConte
         {
             ValueArrayCopy(output.values, layer.values);
             ValueArrayMaskCopy(output.mask, layer.mask);
+            ValueArrayMaskSetTQS(context.rootValues, layer.mask, true);
             if (!context.avatar->IsHuman())
                 return;
             HumanPoseApplyMask(*output.humanPose, input.humanMask);
             HumanPoseCopy(*layer.humanPose, *output.humanPose);
             HumanPoseCopy(*layer.bodyPose, *output.bodyPose);
         }
-        void Blend(const LayerBlend& blend, AnimationNodeOutput& layer, AnimationNodeOutput& output) const
+        void Blend(const LayerBlend& blend, LayerMemory& layer, AnimationNodeOutput& output) const
         {
-            blend.BlendAnimation(layer, output);
+            blend.BlendAnimation(layer.output, output);
+            ValueArrayMaskCopyTQS(blend.context.rootValues, *layer.root, layer.output.mask);
         }
     };
     Process(context, input, output, Pass());

@@ -24,7 +24,6 @@ void AnimationPosePlayable::CapturePose(const AnimatorEvaluationContext& context
     {
         ValueArrayCopy(shown.values, m_Pose->values);
         ValueArrayMaskCopy(shown.mask, m_Pose->mask);
-        ValueArrayMaskSetTQS(context.rootValues, m_Pose->mask, true);
         m_Pose->motion = shown.motion;
         if (context.avatar->IsHuman())
         {

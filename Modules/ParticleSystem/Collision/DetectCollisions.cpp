@@ -1,6 +1,6 @@
 #include "Modules/ParticleSystem/Collision/CollisionModule.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"

@@ -2,7 +2,7 @@
 #include "Modules/ParticleSystem/Forces/ForceSource.h"
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/Math/Sphere.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "Modules/ParticleSystem/Forces/ExternalForcesModule.h"
 #include "Modules/ParticleSystem/ParticleSystemForceField.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Player/TimeManager.h"

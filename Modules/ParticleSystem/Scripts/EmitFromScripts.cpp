@@ -1,7 +1,7 @@
 #include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystem.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -1,4 +1,4 @@
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
 #include "Runtime/Player/TimeManager.h"

@@ -1,6 +1,6 @@
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 
 // The parts of an update, in Simulation/. Those that work on a range of particles want it to begin at a multiple of 4,
 // and take a time step for each lane of a group: new particles have lived for different times.

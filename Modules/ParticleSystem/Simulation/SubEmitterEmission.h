@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 
 struct ParticleRecord;
 

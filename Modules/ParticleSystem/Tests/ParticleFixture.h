@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Modules/ParticleSystem/ParticleSystem.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Simulation/SimulationSteps.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/TimeManager.h"

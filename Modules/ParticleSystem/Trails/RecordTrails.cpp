@@ -1,6 +1,6 @@
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
-#include "Modules/ParticleSystem/ParticleSystemUpdateContext.h"
+#include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 #include "Modules/ParticleSystem/Trails/TrailModule.h"
 
 #include <algorithm>

@@ -74,8 +74,11 @@ void TilemapRenderer::FindChunks(const Tilemap& tilemap)
 /// Notes what the view shows, and has triangles ready for that.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
-    if (std::exchange(m_AreBoundsStale, false) && m_Settings.detectChunkCullingBounds == 0)
+    if (m_AreBoundsStale && m_Settings.detectChunkCullingBounds == 0)
+    {
+        m_AreBoundsStale = false;
         DetectChunkCullingBounds(tilemap);
+    }
     if (m_AreChunksStale || GetLayout(tilemap) != m_Layout)
         FindChunks(tilemap);
 

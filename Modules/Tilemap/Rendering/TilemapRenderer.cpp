@@ -118,6 +118,7 @@ void TilemapRenderer::SetSettings(const TilemapRendererSettings& settings)
     if (!IsFinite(settings.chunkCullingBounds))
         m_Settings.chunkCullingBounds = oldBounds;
     LimitSettings();
+    m_AreBoundsStale |= m_Settings.chunkCullingBounds != oldBounds;
     UpdateLocalBounds();
     UpdateMaskProperty();
     ReportChange();

@@ -70,7 +70,7 @@ double VideoDecodingOutput::WrapTime(const VideoPlayback& playback, double time)
     const double duration = playback.GetDuration();
     if (duration <= 0)
         return 0;
-    return playback.GetLoop() ? std::fmod(time, duration)
+    return playback.GetLoop() ? WrapVideoTime(time, duration)
                               : std::min(time, duration - std::numeric_limits<double>::epsilon());
 }
 

@@ -120,7 +120,7 @@ bool VideoMediaMemoryOutput::GetNextFrameTime(double& seconds) const
     return first != nullptr;
 }
 
-VideoMediaMemoryOutput::Selection VideoMediaMemoryOutput::Select(double time) const
+VideoMediaMemoryOutput::Selection VideoMediaMemoryOutput::Select(double time, bool loops) const
 {
     const Mutex::AutoLock lock(m_Mutex);
     Selection selection;
@@ -133,7 +133,8 @@ VideoMediaMemoryOutput::Selection VideoMediaMemoryOutput::Select(double time) co
         if (!selection.last || frame->order > selection.last->order)
             selection.last = frame.get();
         const double shownTime = frame->GetShownTime();
-        if (shownTime < time && (!selection.frame || shownTime > selection.frame->GetShownTime()))
+        const bool isWanted = loops || frame->loopOffset == 0;
+        if (isWanted && shownTime < time && (!selection.frame || shownTime > selection.frame->GetShownTime()))
             selection.frame = frame.get();
     }
     return selection;
@@ -199,6 +200,7 @@ void VideoMediaMemoryOutput::DropAllFrames()
             frame->state = Frame::kFree;
     m_FirstOrder = m_NextOrder;
     m_LoopOffset = 0;
+    m_ShownLoopOffset = 0;
 }
 
 // --- Showing ---
@@ -220,7 +222,7 @@ bool VideoMediaMemoryOutput::AcquireFrame(double time, VideoPlayback& playback, 
 {
     constexpr uint64_t kFewFrames = 20;
     constexpr double kToleratedFrames = 5;
-    const Selection selection = Select(time + GetTolerance());
+    const Selection selection = Select(time + GetTolerance(), playback.GetLoop());
     Frame* const chosen = selection.frame;
     frame = chosen;
     if (!selection.first)
@@ -265,6 +267,7 @@ bool VideoMediaMemoryOutput::UpdateTextures(double, Texture* target, VideoFrame*
         if (frame.state != Frame::kReady)
             return true;
         frame.state = Frame::kShown;
+        m_ShownLoopOffset = frame.loopOffset;
     }
     // While the film stands, the frame is uploaded again, and may be dropped meanwhile: the device gets a copy.
     const bool isPlaying = playback.IsPlaying();
@@ -319,7 +322,7 @@ bool VideoMediaMemoryOutput::Upload(const Frame& frame, Texture* target, bool to
 
 void VideoMediaMemoryOutput::PrepareStep(double fromTime, double toTime, VideoPlayback& playback)
 {
-    const Selection selection = Select(fromTime + GetTolerance());
+    const Selection selection = Select(fromTime + GetTolerance(), playback.GetLoop());
     if (selection.frame && toTime > selection.frame->GetShownTime())
         DropFramesUpTo(*selection.frame);
     for (uint16_t track = 0; track < playback.GetAudioTrackCount(); ++track)
@@ -335,20 +338,21 @@ void VideoMediaMemoryOutput::BeginLoop(double seconds)
     m_LoopOffset += seconds;
 }
 
-void VideoMediaMemoryOutput::DropWrappedFrames()
+double VideoMediaMemoryOutput::DropWrappedFrames(double time)
 {
     const Mutex::AutoLock lock(m_Mutex);
-    double present = INFINITY;
-    for (const auto& frame : m_Frames)
-        if (frame->state == Frame::kReady)
-            present = std::min(present, frame->loopOffset);
+    const double duration = m_Media.GetDuration(), tolerance = GetTolerance();
+    double present = m_ShownLoopOffset;
+    if (duration > 0 && time > present)
+        present += duration * std::floor((time - present + tolerance) / duration);
+    const auto withoutLoops = [&](double offset) { return offset - present > tolerance ? offset - present : 0; };
     for (const auto& frame : m_Frames)
     {
-        if (frame->state != Frame::kReady)
-            continue;
-        if (frame->loopOffset > present)
-            frame->state = Frame::kFree;
-        frame->loopOffset = 0;
+        if (frame->state == Frame::kReady && frame->loopOffset < present - tolerance)
+            frame->state = Frame::kFree; // the clock has left it behind
+        frame->loopOffset = withoutLoops(frame->loopOffset);
     }
-    m_LoopOffset = std::max(m_LoopOffset - present, 0.0); // more than 0 when the film was rewound since
+    m_LoopOffset = withoutLoops(m_LoopOffset); // more than 0 when the film was rewound since
+    m_ShownLoopOffset = 0;
+    return present;
 }

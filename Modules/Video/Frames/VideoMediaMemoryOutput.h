@@ -56,7 +56,7 @@ public:
 
     bool HasWrappedFrames() const override { return true; }
     void BeginLoop(double seconds) override;
-    void DropWrappedFrames() override;
+    double DropWrappedFrames(double time) override;
 
     /// How many frames decoding should be ahead: more, the slower it is.
     double GetDecodeLeadFrames() const;
@@ -77,7 +77,7 @@ private:
     void DropAllFrames() override;
 
     int32_t CountReadyFrames() const;
-    Selection Select(double time) const;
+    Selection Select(double time, bool loops = true) const; ///< without loops, what lies past the end doesn't count
     void DropFramesUpTo(const Frame& frame);
     void KeepFrame(Frame& frame); ///< that was shown, unless all were dropped meanwhile
     Frame* ClaimFrame(bool loops);
@@ -92,6 +92,7 @@ private:
     mutable Mutex m_Mutex; // guards the states of the frames, and all below
     FramePool m_Frames{kMemVideo};
     uint64_t m_NextOrder = 0;
-    uint64_t m_FirstOrder = 0; // since all were dropped
-    double m_LoopOffset = 0;   // what loops have added to the times of the film
+    uint64_t m_FirstOrder = 0;    // since all were dropped
+    double m_LoopOffset = 0;      // what loops have added to the times of the film
+    double m_ShownLoopOffset = 0; // the same when the frame on show was decoded
 };

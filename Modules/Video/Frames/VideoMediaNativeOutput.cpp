@@ -56,14 +56,13 @@ bool VideoMediaNativeOutput::GetNextFrameTime(double& seconds) const
 
 bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, VideoFrame*& frame)
 {
-    constexpr double kTolerance = 0.00005;
     constexpr double kToleratedFrames = 5;
     constexpr double kLeadFrames = 20;
-    if (playback.IsPlaying() && time < m_LoopOffset)
+    if (playback.IsPlaying() && time + kVideoTimeTolerance < m_LoopOffset)
         return false; // the last frame is still to be seen, while the next loop's are here already
     const double filmTime = WrapTime(playback, time);
     double frameTime;
-    if (!m_Frames.FindDueNativeFrame(filmTime + kTolerance, frameTime))
+    if (!m_Frames.FindDueNativeFrame(filmTime + kVideoTimeTolerance, frameTime))
         return false;
     m_Frame.time = frameTime;
     if (playback.GetPresentationClock().IsSourceClockStepping())
@@ -84,6 +83,18 @@ bool VideoMediaNativeOutput::AcquireFrame(double time, VideoPlayback& playback, 
 bool VideoMediaNativeOutput::UpdateTextures(double time, Texture* target, VideoFrame* frame, VideoPlayback& playback,
                                             bool holdOnly, int64_t& frameIndex)
 {
-    return !holdOnly && m_Frames.PresentNativeFrame(target, playback.GetAdjustToLinearSpace(),
-                                                    WrapTime(playback, frame ? frame->time : time), frameIndex);
+    if (holdOnly || !m_Frames.PresentNativeFrame(target, playback.GetAdjustToLinearSpace(),
+                                                 WrapTime(playback, frame ? frame->time : time), frameIndex))
+        return false;
+    m_ShownLoopOffset = m_LoopOffset;
+    return true;
+}
+
+double VideoMediaNativeOutput::DropWrappedFrames(double time)
+{
+    // A loop begins when the clock has come to it, or else as soon as the last frame is on show.
+    const double present = time > 0 ? m_LoopOffset.load() : std::min(m_ShownLoopOffset, m_LoopOffset.load());
+    m_LoopOffset -= present;
+    m_ShownLoopOffset = 0;
+    return present;
 }

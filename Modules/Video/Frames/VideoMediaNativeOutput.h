@@ -24,6 +24,7 @@ public:
 
     bool HasWrappedFrames() const override { return false; }
     void BeginLoop(double seconds) override { m_LoopOffset += seconds; }
+    double DropWrappedFrames(double time) override;
 
 private:
     void DecodeNextFrame(const Batch& batch) override;
@@ -32,4 +33,5 @@ private:
     NativeVideoFrames& m_Frames;
     VideoFrame m_Frame;                  // the film's oldest
     std::atomic<double> m_LoopOffset{0}; // what loops have added to the times of the film
+    double m_ShownLoopOffset = 0;        // the same when the frame on show came
 };

@@ -11,9 +11,6 @@
 
 static BootConfigParameter<bool> s_AllowHardwareAcceleration("video-allow-hw-acceleration", true);
 
-/// Times this near are the same.
-static constexpr double kTimeTolerance = 0.00005;
-
 VideoMediaPlayback::VideoMediaPlayback(const VideoLocation& location, uint32_t frameQueueSize)
     : m_Location(location)
     , m_FrameQueueSize(frameQueueSize)
@@ -144,7 +141,7 @@ double VideoMediaPlayback::GetTime() const
     if (duration <= 0)
         return 0;
     const double time = m_Clock.GetTime();
-    return m_Loop ? std::fmod(time, duration) : std::min(time, std::nextafter(duration, 0));
+    return m_Loop ? WrapVideoTime(time, duration) : std::min(time, std::nextafter(duration, 0));
 }
 
 void VideoMediaPlayback::SetLoop(bool loop)
@@ -152,8 +149,15 @@ void VideoMediaPlayback::SetLoop(bool loop)
     const double time = GetTime();
     if (std::exchange(m_Loop, loop) == loop || loop || !m_IsOpen)
         return;
-    m_Output->DropWrappedFrames();
-    m_Clock.Shift(time - m_Clock.GetTime()); // without the loops
+    const double clockTime = m_Clock.GetTime();
+    if (m_Seek && !m_Seek->isNear)
+        return m_Clock.Shift(time - clockTime); // the output begins anew
+    const double loops = m_Output->DropWrappedFrames(m_SkipOnDrop ? clockTime : 0);
+    if (m_Seek)
+        m_Seek->clockTime -= loops;
+    const bool waitsForFrames = !m_SkipOnDrop && !IsSeeking();
+    m_Clock.Shift((waitsForFrames ? GetLastFrameTime() : std::max(clockTime - loops, 0.0)) - clockTime);
+    m_LastCheckTime = -1; // what was the end of a loop may be the film's now
 }
 
 void VideoMediaPlayback::SetPlaybackSpeed(float speed)
@@ -202,13 +206,14 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
         const int64_t distance = m_Media->TimeToFrame(seconds) - m_Media->TimeToFrame(GetTime());
         if (distance == 0 || distance == 1)
         {
-            // There is nothing to read anew.
+            // There is nothing to read anew. A step drops as much sound as it skips.
             const bool isSeeking = m_Clock.m_IsSeeking;
             if (distance == 1)
-                Step();                      // drops as much sound as it skips
+                Step();
             m_Clock.m_IsSeeking = isSeeking; // until it is completed
             seek.clockTime = loops * duration + seconds;
             seek.isScheduled = true;
+            seek.isNear = true;
             m_Seek = seek;
             return;
         }
@@ -409,5 +414,5 @@ bool VideoMediaPlayback::GetTextureForNextFrame(Texture* target, int64_t& frameI
 bool VideoMediaPlayback::HasFrameAfter(double time) const
 {
     double next = 0;
-    return m_IsOpen && m_Output->GetNextFrameTime(next) && next > time + kTimeTolerance;
+    return m_IsOpen && m_Output->GetNextFrameTime(next) && next > time + kVideoTimeTolerance;
 }

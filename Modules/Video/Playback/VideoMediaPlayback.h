@@ -74,6 +74,7 @@ private:
         double clockTime; // the clock's when it is done
         VideoCallback completed;
         bool isCatchUp = false; // the clock goes on meanwhile
+        bool isNear = false;    // nothing is read anew
         bool isScheduled = false;
         JobFence fence = {};
     };

@@ -43,6 +43,8 @@ struct WebRequestCallsTest : testing::Test, WebRequestSystem
                          if (request.path == "/echo")
                              return WebServer::Answer{.body = request.method + " " +
                                                               request.headers.at("content-type") + " " + request.body};
+                         if (request.path == "/moved")
+                             return WebServer::Answer{.status = 302, .headers = {{"Location", "missing"}}};
                          return request.path == "/missing" ? WebServer::Answer{.status = 404, .body = "nothing"}
                                                            : WebServer::Answer{.body = bytes};
                      }};
@@ -69,6 +71,23 @@ TEST_F(WebRequestCallsTest, ScriptsSendData)
 TEST_F(WebRequestCallsTest, ScriptsTalkByCurl)
 {
     RunStory("TalkByCurl");
+}
+
+TEST_F(WebRequestCallsTest, NothingStaysOfThem)
+{
+    int64_t used[8];
+    for (int64_t& size : used)
+    {
+        RunStory("SendMany");
+        for (int i = 0; i < 3; ++i)
+        {
+            scripting_gc_collect(0); // runs finalizers, too
+            RunFrame();
+        }
+        size = scripting_gc_get_used_size();
+    }
+    constexpr int64_t kTolerance = 20'000; // the collector counts pages
+    EXPECT_LE(used[7], used[1] + kTolerance);
 }
 
 TEST_F(WebRequestCallsTest, ScriptsAskBeforeAndAfter)

@@ -53,6 +53,7 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
     m_DownloadHandler = hop.downloadHandler;
     m_SuppressesErrors = hop.suppressesErrors;
     m_HasReceivedData = false;
+    m_IsInHeaders = false;
     m_ErrorText[0] = '\0';
 
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_Handle, option, value); };
@@ -226,7 +227,12 @@ size_t TransportCurl::OnHeader(char* data, size_t size, size_t count, void* self
     auto& transport = *static_cast<TransportCurl*>(self);
     if (transport.m_IsAborted)
         return 0;
-    transport.m_Request->OnReceiveHeaderLine({data, size * count});
+    const core::string_ref line(data, size * count);
+    if (line.starts_with("HTTP/"))
+        transport.m_IsInHeaders = true;
+    else if (line == "\r\n" || line == "\n")
+        transport.m_IsInHeaders = false;
+    transport.m_Request->OnReceiveHeaderLine(line);
     return size * count;
 }
 
@@ -273,6 +279,8 @@ int TransportCurl::OnSeek(void* self, curl_off_t offset, int origin)
 
 void TransportCurl::End(CURLcode result)
 {
+    if (result == CURLE_OK && m_IsInHeaders) // the server hung up in the middle, which is fine with curl
+        result = CURLE_RECV_ERROR;
     WebError error = ReportCurlError(result, m_ErrorText, m_SuppressesErrors || m_IsAborted);
     if (result == CURLE_WRITE_ERROR && GetResponseCode() >= 400) // the handler has no use for an error page
         error = kWebErrorHTTP;

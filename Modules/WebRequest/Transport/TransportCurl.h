@@ -48,6 +48,7 @@ private:
     UploadHandler* m_UploadHandler = nullptr;
     DownloadHandler* m_DownloadHandler = nullptr;
     bool m_SuppressesErrors = false;
+    bool m_IsInHeaders = false; // their end hasn't come yet
     bool m_HasReceivedData = false;
     bool m_IsDropped = false; // the data of a redirect
 };

@@ -163,9 +163,9 @@ static Field State(const AnimatorState& state)
                    UInt("m_FullPathID", NameID("Base Layer." + state.name)), UInt("m_TagID", 0),
                    UInt("m_SpeedParamID", NameID(state.speedParameter)), UInt("m_MirrorParamID", 0),
                    UInt("m_CycleOffsetParamID", 0), UInt("m_TimeParamID", NameID(state.timeParameter)),
-                   Float("m_Speed", state.speed), Float("m_CycleOffset", 0), Bool("m_IKOnFeet", false),
+                   Float("m_Speed", state.speed), Float("m_CycleOffset", 0), Bool("m_IKOnFeet", state.keepsFeetInPlace),
                    Bool("m_WriteDefaultValues", state.writesDefaults), Bool("m_Loop", true),
-                   Bool("m_Mirror", false).Align()})
+                   Bool("m_Mirror", state.isMirrored).Align()})
         .Version(3);
 }
 
@@ -196,14 +196,18 @@ static Field StateMachine(const AnimatorStateMachine& machine)
 
 static Field Layer(const AnimatorLayer& layer)
 {
-    const Field element = Struct("data", "SkeletonMaskElement", {UInt("m_PathHash", 0), Float("m_Weight", 0)});
+    const auto describeElement = [](const std::string& path) {
+        return Struct("data", "SkeletonMaskElement", {UInt("m_PathHash", NameID(path)), Float("m_Weight", 1)});
+    };
+    const auto& [word0, word1, word2] = layer.humanMask;
     return Struct(
         "data", "LayerConstant",
         {UInt("m_StateMachineIndex", layer.stateMachine), UInt("m_StateMachineSynchronizedLayerIndex", layer.slot),
-         Struct("m_BodyMask", "HumanPoseMask", {UInt("word0", ~0U), UInt("word1", ~0U), UInt("word2", 0x7FFFF)}),
-         OffsetPtr("m_SkeletonMask", Struct("data", "SkeletonMask", {BlobVector("m_Data", element, {})})),
+         Struct("m_BodyMask", "HumanPoseMask", {UInt("word0", word0), UInt("word1", word1), UInt("word2", word2)}),
+         OffsetPtr("m_SkeletonMask",
+                   Struct("data", "SkeletonMask", {BlobVector("m_Data", layer.transforms, describeElement)})),
          UInt("m_Binding", NameID(layer.name)), Int("(int&)m_LayerBlendingMode", layer.isAdditive),
-         Float("m_DefaultWeight", layer.weight), Bool("m_IKPass", false),
+         Float("m_DefaultWeight", layer.weight), Bool("m_IKPass", layer.asksForGoals),
          Bool("m_SyncedLayerAffectsTiming", layer.affectsTiming).Align()});
 }
 

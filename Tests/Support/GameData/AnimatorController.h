@@ -76,6 +76,8 @@ struct AnimatorState
     float speed = 1;
     std::string speedParameter, timeParameter;
     bool writesDefaults = true;
+    bool isMirrored = false;       ///< only humans are
+    bool keepsFeetInPlace = false; ///< of humans: by inverse kinematics
 };
 
 /// Where one enters or leaves a machine inside the machine.
@@ -102,6 +104,9 @@ struct AnimatorLayer
     float weight = 1;
     bool isAdditive = false;
     bool affectsTiming = false;
+    bool asksForGoals = false;                               ///< of humans: scripts hear "OnAnimatorIK"
+    std::array<uint32_t, 3> humanMask = {~0U, ~0U, 0x7FFFF}; ///< what it moves of a human
+    std::vector<std::string> transforms;                     ///< the paths that it moves; empty for all
 };
 
 /// Scripts on a state of the first layer.

@@ -62,7 +62,7 @@ struct ClipListener : MonoBehaviour
 {
     void OnStep(AnimationEvent* event)
     {
-        heard = heard * 31 + event->intParameter + 1;
+        heard = int64_t(uint64_t(heard) * 31 + uint64_t(event->intParameter + 1)); // goes round after many
         ++count;
         AnimationState* state = event->animationState;
         if (event->intParameter / 100 == 1)

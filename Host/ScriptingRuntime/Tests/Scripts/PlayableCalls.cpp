@@ -239,6 +239,23 @@ struct TracerAsset : PlayableAsset
 };
 const auto s_TracerAsset = Class<TracerAsset, PlayableAsset>("Game.TracerAsset");
 
+/// A timeline of 5 seconds: the test puts its tracks below the playable, and moves them along with it. It registers the
+/// internal call "Game.FilmAsset::Build" (the playable).
+struct FilmAsset : PlayableAsset
+{
+    FilmAsset() {}
+
+    PlayableHandle CreatePlayable(PlayableGraph graph, GameObject*) override
+    {
+        static InternalCall<void(const PlayableHandle*)> s_Build("Game.FilmAsset::Build");
+        const PlayableHandle playable = graph.CreatePlayable<PlayableTracer>();
+        s_Build(&playable);
+        return playable;
+    }
+    double GetDuration() override { return 5; }
+};
+const auto s_FilmAsset = Class<FilmAsset, PlayableAsset>("Game.FilmAsset");
+
 /// Its outputs refer to the asset itself.
 struct BandAsset : PlayableAsset
 {
@@ -331,5 +348,6 @@ const auto s_PlayableCalls =
         .StaticMethod("CheckDirector", &CheckDirector)
         .StaticMethod("MakeDirector", &MakeDirector)
         .StaticMethod("TakeEvents", [] { return std::exchange(s_Events, ""); })
-        .StaticMethod("MakeAsset", []() -> PlayableAsset* { return ScriptableObject::CreateInstance<TracerAsset>(); });
+        .StaticMethod("MakeAsset", []() -> PlayableAsset* { return ScriptableObject::CreateInstance<TracerAsset>(); })
+        .StaticMethod("MakeFilm", []() -> PlayableAsset* { return ScriptableObject::CreateInstance<FilmAsset>(); });
 } // namespace

@@ -1,6 +1,10 @@
 #include "Host/ScriptClasses/ImmediateGUI.h"
 #include "Host/ScriptClasses/Script.h"
 
+#include <algorithm>
+#include <random>
+#include <vector>
+
 // Classes with every kind of stored field, for tests of whoever stores them.
 
 using namespace QuarnEngine;
@@ -208,10 +212,82 @@ struct Graph : System::Object
             Append(text += " ", (*others)[i]);
         return text;
     }
+
+    /// All nodes that can be reached, each once.
+    std::vector<Node*> FindNodes()
+    {
+        std::vector<Node*> found;
+        const auto follow = [&](Node* node)
+        {
+            for (; node && std::ranges::find(found, node) == found.end(); node = node->next)
+                found.push_back(node);
+        };
+        follow(first);
+        follow(second);
+        for (int32_t i = 0; others && i < others->Count(); ++i)
+            follow((*others)[i]);
+        return found;
+    }
+    /// Tells the nodes apart by their places among all.
+    std::string Portray()
+    {
+        const std::vector<Node*> nodes = FindNodes();
+        const auto name = [&](Node* node)
+        { return node ? " " + std::to_string(std::ranges::find(nodes, node) - nodes.begin()) : " null"; };
+        std::string text = name(first) + name(second) + " and";
+        for (int32_t i = 0; others && i < others->Count(); ++i)
+            text += name((*others)[i]);
+        for (Node* node : nodes)
+        {
+            auto* const leaf = Scripting::As<Leaf>(node);
+            text += "; " + std::to_string(node->value) + (leaf ? "L" + std::to_string(leaf->leaves) : "") + " to" +
+                    name(node->next);
+        }
+        return text;
+    }
+    /// Something else lies somewhere: a node, a new one or none.
+    void Scribble(int32_t seed)
+    {
+        std::minstd_rand random{uint32_t(seed)};
+        random.discard(3);
+        std::vector<Node*> nodes = FindNodes();
+        Node* target = nullptr;
+        const uint32_t choice = random() % 8;
+        if (choice > 3 && !nodes.empty())
+            target = nodes[random() % nodes.size()];
+        else if (choice > 0)
+            target = random() % 2 ? New<Node>() : New<Leaf>();
+        if (target)
+            target->value = int32_t(random() % 100);
+        if (auto* const leaf = Scripting::As<Leaf>(target))
+            leaf->leaves = int32_t(random() % 10);
+        others = others ? others : New<List<Node*>>();
+        switch (random() % 5)
+        {
+        case 0:
+            first = target;
+            break;
+        case 1:
+            second = target;
+            break;
+        case 2:
+            others->Add(target);
+            break;
+        case 3:
+            others = New<List<Node*>>();
+            break;
+        default:
+            if (!nodes.empty())
+                nodes[random() % nodes.size()]->next = target;
+        }
+    }
 };
 
 struct GraphOwner : MonoBehaviour
 {
+    void Scribble(int32_t seed) { graph->Scribble(seed); }
+    std::string Portray() { return graph->Portray(); }
+
     Graph* graph = nullptr; // by value
     Transform* place = nullptr;
     Array<Object*>* objects = nullptr;
@@ -401,7 +477,9 @@ struct Declarations
             .Field("graph", &GraphOwner::graph)
             .Field("place", &GraphOwner::place)
             .Field("objects", &GraphOwner::objects)
-            .Method("Summary", &GraphOwner::Summary);
+            .Method("Summary", &GraphOwner::Summary)
+            .Method("Scribble", &GraphOwner::Scribble)
+            .Method("Portray", &GraphOwner::Portray);
         Class<Notebook, MonoBehaviour>("Game.Notebook")
             .Field("fields", &Notebook::fields)
             .Field("place", &Notebook::place)

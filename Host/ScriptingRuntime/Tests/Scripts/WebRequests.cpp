@@ -195,6 +195,22 @@ IEnumerator* TalkByCurl()
     QuarnCurl::FreeHeaderList(headers);
 }
 
+/// As games do that forget to dispose.
+IEnumerator* SendMany()
+{
+    for (int i = 0; i < 100; ++i)
+    {
+        auto* request = i % 3 ? QuarnWebRequest::Post(GetServer() + "/echo", "good news", "text/a")
+                              : QuarnWebRequest::Get(GetServer() + "/moved");
+        AsyncOperation* operation = request->Send();
+        while (!operation->IsDone())
+            co_yield nullptr;
+        Expect(request->GetResult() == (i % 3 ? QuarnWebRequest::kSuccess : QuarnWebRequest::kProtocolError));
+        if (i % 2)
+            request->Dispose();
+    }
+}
+
 void AskBeforeAndAfter()
 {
     auto* request = QuarnWebRequest::Get(GetServer() + "/text");
@@ -220,6 +236,7 @@ const auto s_WebRequests = Class<void>("Game.WebRequests")
                                .StaticMethod("WriteFile", [] { s_Story = WriteFile(); })
                                .StaticMethod("SendData", [] { s_Story = SendData(); })
                                .StaticMethod("TalkByCurl", [] { s_Story = TalkByCurl(); })
+                               .StaticMethod("SendMany", [] { s_Story = SendMany(); })
                                .StaticMethod("GoOn", [] { return s_Story->MoveNext(); })
                                .StaticMethod("AskBeforeAndAfter", &AskBeforeAndAfter);
 

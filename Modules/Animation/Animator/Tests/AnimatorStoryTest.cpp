@@ -1,10 +1,7 @@
-#include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
-#include "Modules/Animation/Animator/Tests/StoryFigure.h"
+#include "Modules/Animation/Animator/Tests/StoryPlay.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
-#include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Graphics/MeshFilter.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
@@ -13,232 +10,10 @@
 #include <map>
 #include <optional>
 
-using GameData::AnimatorCondition;
-using GameData::AnimatorParameter;
 using GameData::NameID;
 
 namespace
 {
-constexpr int kClipCount = 5, kStateCount = 4;
-const std::string kStates[kStateCount] = {"Rest", "Walk", "Wave", "Jump"};
-
-/// Clips and a controller for them, different in each story.
-class Play
-{
-public:
-    explicit Play(ToldStory& story);
-    ~Play();
-
-    AnimatorController* controller = CreateEngineObject<AnimatorController>();
-    AnimationClip* clips[kClipCount];
-    bool writesDefaults;
-    bool movesRoot;
-    bool appliesRootMotion; ///< else the root is where clips say, as everything else
-    int layerCount;
-
-private:
-    AnimationClip* MakeClip(ToldStory& story);
-    GameData::AnimatorTransition MakeTransition(ToldStory& story);
-    std::vector<GameData::BlendTreeNode> MakeMotion(ToldStory& story, bool mayBeNone);
-
-    Mesh* m_Meshes[3];
-};
-
-Play::Play(ToldStory& story)
-    : writesDefaults(story.Toss())
-    , movesRoot(story.Toss())
-    , appliesRootMotion(story.Toss())
-    , layerCount(1 + story.Pick(3))
-{
-    for (Mesh*& mesh : m_Meshes)
-        mesh = CreateEngineObject<Mesh>();
-    GameData::AnimatorControllerDescription description = {.name = "Play",
-                                                           .parameters = {{"speed", AnimatorParameter::kFloat, 0.5F},
-                                                                          {"mood", AnimatorParameter::kInt, 1},
-                                                                          {"busy", AnimatorParameter::kBool, 0},
-                                                                          {"go", AnimatorParameter::kTrigger, 0}}};
-    for (AnimationClip*& clip : clips)
-    {
-        clip = MakeClip(story);
-        description.clips.push_back({clip->GetInstanceID()});
-    }
-    description.layers.clear();
-    uint32_t syncedCount = 0;
-    for (int layer = 0; layer < layerCount; ++layer)
-    {
-        GameData::AnimatorLayer& added = description.layers.emplace_back();
-        added.name = "Layer " + std::to_string(layer);
-        added.weight = 0.25F * float(story.Pick(5));
-        added.isAdditive = layer && story.Pick(3) == 0;
-        if (layer && story.Pick(4) == 0) // it plays the first one's states with motions of its own
-        {
-            added.slot = ++syncedCount;
-            added.affectsTiming = story.Toss();
-            continue;
-        }
-        added.stateMachine = uint32_t(description.stateMachines.size());
-        GameData::AnimatorStateMachine& machine = description.stateMachines.emplace_back();
-        for (const std::string& name : kStates)
-        {
-            GameData::AnimatorState& state = machine.states.emplace_back();
-            state.name = name;
-            // The lowest layer always has some: it shows the state that is left until a fade to none is over.
-            state.motions = {MakeMotion(story, layer != 0), MakeMotion(story, true), MakeMotion(story, true)};
-            state.speed = story.Pick({1.0F, 1.0F, 0.7F, -1.0F});
-            state.speedParameter = story.Pick(5) == 0 ? "speed" : "";
-            state.writesDefaults = writesDefaults;
-            for (int i = story.Pick(3); i > 0; --i)
-                state.transitions.push_back(MakeTransition(story));
-        }
-        if (story.Toss())
-            machine.anyStateTransitions.push_back(MakeTransition(story));
-    }
-    for (const GameData::AnimatorLayer& layer : description.layers)
-        story.Tell("a layer %s %g%s", layer.isAdditive ? "adds" : "weighs", layer.weight, layer.slot ? ", synced" : "");
-    story.Tell("states %s defaults", writesDefaults ? "write" : "don't write");
-    if (movesRoot)
-        story.Tell("the root moves%s", appliesRootMotion ? " on and on" : "");
-    ReadStored(*controller, GameData::AnimatorController(description));
-    controller->AwakeFromLoad(kAwakeFromFile);
-}
-
-Play::~Play()
-{
-    DestroyObjectImmediate(controller);
-    for (AnimationClip* clip : clips)
-        DestroyObjectImmediate(clip);
-    for (Mesh* mesh : m_Meshes)
-        DestroyObjectImmediate(mesh);
-}
-
-AnimationClip* Play::MakeClip(ToldStory& story)
-{
-    auto* clip = CreateEngineObject<AnimationClip>();
-    AddStoryCurves(*clip, story, false, movesRoot);
-    if (story.Pick(3) == 0)
-        clip->AddPPtrCurve({{0, m_Meshes[story.Pick(3)]}, {0.2F, m_Meshes[story.Pick(3)]}}, "",
-                           &MeshFilter::GetClassType(), "m_Mesh", {});
-    clip->GenerateMuscleClip();
-    return clip;
-}
-
-GameData::AnimatorTransition Play::MakeTransition(ToldStory& story)
-{
-    const AnimatorCondition conditions[] = {
-        {"speed", AnimatorCondition::kGreater, 1}, {"speed", AnimatorCondition::kLess, 0.4F},
-        {"mood", AnimatorCondition::kEquals, 2},   {"busy", AnimatorCondition::kIf},
-        {"busy", AnimatorCondition::kIfNot},       {"go", AnimatorCondition::kIf}};
-    GameData::AnimatorTransition transition = {.destination = uint32_t(story.Pick(kStateCount)),
-                                               .duration = story.Pick({0.0F, 0.13F, 0.37F, 0.71F}),
-                                               .offset = story.Pick({0.0F, 0.0F, 0.3F}),
-                                               .hasFixedDuration = story.Toss(),
-                                               .interruptionSource = story.Pick(5),
-                                               .isOrdered = story.Toss(),
-                                               .canTransitionToSelf = story.Toss()};
-    if (story.Pick(3) == 0)
-        transition.exitTime = story.Pick({0.31F, 0.77F, 1.43F});
-    if (transition.exitTime < 0 || story.Toss())
-        transition.conditions.push_back(story.Pick(conditions));
-    return transition;
-}
-
-/// One clip, or several that follow a parameter.
-std::vector<GameData::BlendTreeNode> Play::MakeMotion(ToldStory& story, bool mayBeNone)
-{
-    const auto pickClip = [&] { return GameData::BlendTreeNode{.clip = uint32_t(story.Pick(kClipCount))}; };
-    switch (story.Pick(mayBeNone ? 8 : 7))
-    {
-    case 7:
-        return {};
-    case 1:
-    case 2:
-        return {{.parameter = "speed", .children = {1, 2}, .thresholds = {0, 1}}, pickClip(), pickClip()};
-    default:
-        return {pickClip()};
-    }
-}
-
-/// Who plays it.
-struct Puppet : StoryFigure
-{
-    explicit Puppet(GameObject& root)
-        : StoryFigure(root), animator(*root.GetComponent<Animator>()), filter(*root.GetComponent<MeshFilter>())
-    {
-    }
-    explicit Puppet(const Play& play) : Puppet(Make())
-    {
-        animator.SetApplyRootMotion(play.appliesRootMotion);
-        animator.SetRuntimeAnimatorController(play.controller);
-    }
-
-    static GameObject& Make()
-    {
-        GameObject& root = StoryFigure::Make();
-        AnimatorSystem::Add<MeshFilter>(root);
-        AnimatorSystem::Add<Animator>(root);
-        return root;
-    }
-
-    AnimatorControllerPlayable& GetPlayable() const { return *animator.GetOwnControllerPlayable(); }
-    template <class Test>
-    bool HasMachineThat(Test test) const
-    {
-        const dynamic_array<StateMachineMemory>& machines = GetPlayable().GetControllerMemory()->stateMachines;
-        return std::any_of(machines.begin(), machines.end(), test);
-    }
-    /// Whether it fades from a pose: no clip leads back to that.
-    bool HasFrozenPose() const
-    {
-        return HasMachineThat([](const StateMachineMemory& machine) { return machine.hasFrozenSource; });
-    }
-    bool IsInTransition() const
-    {
-        return HasMachineThat([](const StateMachineMemory& machine) { return machine.isInTransition; });
-    }
-    /// Of another one that plays the same.
-    void TakeState(const Puppet& other) const;
-
-    Animator& animator;
-    MeshFilter& filter;
-};
-
-void Puppet::TakeState(const Puppet& other) const
-{
-    AnimatorControllerPlayable &from = other.GetPlayable(), &to = GetPlayable();
-    float speed = 0;
-    int32_t mood = 0;
-    bool busy = false, go = false;
-    from.GetFloat(NameID("speed"), speed);
-    from.GetInteger(NameID("mood"), mood);
-    from.GetBool(NameID("busy"), busy);
-    from.GetBool(NameID("go"), go);
-    to.SetFloat(NameID("speed"), speed);
-    to.SetInteger(NameID("mood"), mood);
-    to.SetBool(NameID("busy"), busy);
-    to.SetBool(NameID("go"), go);
-    animator.SetSpeed(other.animator.GetSpeed());
-    for (int32_t layer = 0; layer < from.GetLayerCount(); ++layer)
-    {
-        to.SetLayerWeight(layer, from.GetLayerWeight(layer));
-        AnimatorStateInfo state;
-        if (from.GetStateInfo(layer, kCurrentState, state)) // synced layers refuse it
-            to.GotoState({uint32_t(state.name), layer, state.normalizedTime, 0, 0, false});
-    }
-}
-
-struct Pose : StoryPose
-{
-    explicit Pose(const Puppet& puppet) : StoryPose(puppet), mesh(puppet.filter.GetSharedMesh()) {}
-
-    std::string Compare(const Pose& other) const
-    {
-        const std::string difference = StoryPose::Compare(other);
-        return difference.empty() && mesh != other.mesh ? "shows another mesh" : difference;
-    }
-
-    PPtr<Mesh> mesh;
-};
-
 /// What a game does with animators. Both puppets live through it.
 struct Change
 {
@@ -260,11 +35,12 @@ const Change kChanges[] = {
      }},
     {"play",
      [](const Puppet& puppet, int choice) {
-         puppet.GetPlayable().GotoState({NameID(kStates[choice % 4]), -1, 0.1F * float(choice % 7), 0, 0, false});
+         puppet.GetPlayable().GotoState({NameID(Play::kStates[choice % 4]), -1, 0.1F * float(choice % 7), 0, 0, false});
      }},
     {"cross-fade",
      [](const Puppet& puppet, int choice) {
-         puppet.GetPlayable().GotoState({NameID(kStates[choice % 4]), -1, 0.1F * float(choice % 7), 0.37F, 0, true});
+         puppet.GetPlayable().GotoState(
+             {NameID(Play::kStates[choice % 4]), -1, 0.1F * float(choice % 7), 0.37F, 0, true});
      }},
     {"animator's speed", [](const Puppet& puppet, int choice) { puppet.animator.SetSpeed(0.5F * float(choice % 4)); }},
 };
@@ -276,6 +52,7 @@ struct Disturbance
     bool writesDefaults; ///< where no state does, these stay
     void (*apply)(const Puppet& puppet);
     bool hidesPoses = false; ///< a fade that interrupts another one meanwhile begins from what was seen before
+    bool forgetsFeet = false;
 };
 const Disturbance kDisturbances[] = {
     {"is asked", false,
@@ -309,7 +86,8 @@ const Disturbance kDisturbances[] = {
          puppet.animator.SetKeepAnimatorStateOnDisable(true);
          puppet.root.SetActive(false);
          puppet.root.SetActive(true);
-     }},
+     },
+     false, true},
     {"is culled for a moment", false,
      [](const Puppet& puppet)
      {
@@ -405,10 +183,13 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                     {
                         Tell(story, {&calm, &disturbed});
                         const Disturbance& disturbance = story.Pick(kDisturbances);
-                        if (story.Toss() && (play.writesDefaults || !disturbance.writesDefaults))
+                        if (story.Toss() && (play.writesDefaults || !disturbance.writesDefaults) &&
+                            !(play.feetStand && disturbance.forgetsFeet))
                         {
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
+                            if (!play.feetStand)
+                                disturbed.LetFeetSlide();
                             hasHiddenPoses |= disturbance.hidesPoses;
                         }
                         for (int frames = story.Pick(3); frames >= 0; --frames)
@@ -418,6 +199,8 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                             const std::string difference = Pose(calm).Compare(Pose(disturbed));
                             if (!difference.empty() && !hasHiddenPoses)
                                 return difference;
+                            if (calm.heard != disturbed.heard)
+                                return "hears other events";
                         }
                     }
                     return "";
@@ -442,7 +225,7 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     }
                     // States that don't write defaults show what went before; a transition can't be entered in its
                     // middle.
-                    if (!play.writesDefaults || old.IsInTransition())
+                    if (!play.writesDefaults || play.feetStand || old.IsInTransition())
                         return "";
                     const Puppet fresh(play);
                     fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
@@ -511,11 +294,9 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                         Tell(story, {&original});
                         RunFrame();
                     }
-                    const Puppet fresh(Puppet::Make());
+                    const Puppet fresh(Puppet::Make(play));
                     const Pose pose(original); // is what the clone finds
                     pose.ApplyTo(fresh);
-                    fresh.filter.SetSharedMesh(pose.mesh);
-                    fresh.animator.SetApplyRootMotion(play.appliesRootMotion);
                     fresh.animator.SetRuntimeAnimatorController(play.controller);
                     const Puppet clone(static_cast<GameObject&>(*CloneObject(original.root)));
                     for (int frame = 0; frame < 10; ++frame)
@@ -525,5 +306,70 @@ TEST_F(AnimatorStoryTest, ClonesBeginLikeNewOnes)
                             return "after " + std::to_string(frame) + " frames " + difference;
                     }
                     return "";
+                });
+}
+
+/// In their order, however long the frames are and wherever they end.
+TEST_F(AnimatorStoryTest, LoopsTellEachEventOnce)
+{
+    TellStories({.count = 300, .length = 15},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    AnimationClip& clip = MakeClip("beat", "arm", 0, 1); // lasts for a second
+                    const_cast<ClipMuscleConstant*>(clip.GetMuscleClip())->m_LoopTime = true;
+                    std::vector<int> events; // in twentieths of a second
+                    for (int i = 0; i <= 20; ++i)
+                        if (story.Pick(5) == 0)
+                        {
+                            events.push_back(i);
+                            AnimationEvent event;
+                            event.functionName = "OnStep";
+                            event.time = float(i) / 20;
+                            event.intParameter = i;
+                            clip.AddEvent(event);
+                            story.Tell("an event at %g", event.time);
+                        }
+                    auto* controller = CreateEngineObject<AnimatorController>();
+                    ReadStored(*controller,
+                               GameData::AnimatorController(
+                                   {.stateMachines = {{.states = {{.name = "Beat", .motions = {{{.clip = 0}}}}}}},
+                                    .clips = {{clip.GetInstanceID()}}}));
+                    const StoryFigure figure;
+                    const int64_t& heard = GetField<int64_t>(AddScript(figure.root, "Game.ClipListener"), "heard");
+                    auto& animator = Add<Animator>(figure.root);
+                    animator.SetRuntimeAnimatorController(controller);
+
+                    std::string difference;
+                    double time = 0;
+                    while (difference.empty() && story.NextStep())
+                    {
+                        const float step = story.Pick({0.05F, 0.1F, 0.1F, 0.016F, 0.37F, 1.0F, 2.3F});
+                        const float speed = story.Pick({1.0F, 1.0F, 0.5F, 0.7F, 0.0F});
+                        story.Tell("%g seconds at speed %g", step, speed);
+                        GetTimeManager().SetCaptureDeltaTime(step);
+                        animator.SetSpeed(speed);
+                        RunFrame();
+                        time += step * speed;
+
+                        constexpr double kMoment = 1e-4; // what happens right now may be heard in the next frame, too
+                        uint64_t expected = 0;
+                        bool isRight = false;
+                        for (int loop = 0; loop <= time + 1; ++loop)
+                            for (const int event : events)
+                            {
+                                const double eventTime = loop + event / 20.0;
+                                isRight |= expected == uint64_t(heard) && eventTime > time - kMoment;
+                                if (eventTime <= time + kMoment)
+                                    expected = expected * 31 + uint64_t(event + 1);
+                            }
+                        if (!isRight && expected != uint64_t(heard))
+                            difference = "wrong after " + std::to_string(time) + " seconds";
+                    }
+                    GetTimeManager().SetCaptureDeltaTime(0.1F);
+                    DestroyObjectImmediate(controller);
+                    DestroyObjectImmediate(&clip);
+                    return difference;
                 });
 }

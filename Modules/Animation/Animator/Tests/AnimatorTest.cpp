@@ -13,8 +13,6 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
-#include "Runtime/Mono/MonoScriptManager.h"
-#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Tests/Support/CapturedLog.h"
@@ -72,21 +70,6 @@ struct AnimatorTest : testing::Test, AnimatorSystem
         auto* controller = CreateEngineObject<AnimatorController>();
         ReadStored(*controller, GameData::AnimatorController(description));
         return *controller;
-    }
-
-    static void AddScript(GameObject& gameObject, const char* name)
-    {
-        GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass(name));
-        gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass(name));
-    }
-
-    /// Of the only script.
-    template <class T>
-    static T& GetField(GameObject& gameObject, const char* name)
-    {
-        const ScriptingObjectPtr script = gameObject.GetComponent<MonoBehaviour>()->GetScriptHost().GetInstance();
-        const ScriptingFieldPtr field = scripting_class_get_field_from_name(scripting_object_get_class(script), name);
-        return *reinterpret_cast<T*>(reinterpret_cast<char*>(script) + scripting_field_get_offset(field));
     }
 
     void SetTired()
@@ -316,6 +299,32 @@ TEST_F(AnimatorTest, AStateShowsNothingOfTheOneThatItInterrupted)
     EXPECT_THAT(GetWay(6).back(), testing::FloatEq(1));
 }
 
+/// Whatever happens in them.
+TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
+{
+    const std::vector<GameData::BlendTreeNode> go = {{.clip = 0}}, wave = {{.clip = 1}}, stretch = {{.clip = 2}};
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Go", .motions = {go}}}},
+                          {.states = {{.name = "Wave", .motions = {wave}}, {.name = "Stretch", .motions = {stretch}}}}},
+        .layers = {{.name = "Legs"}, {.name = "Arms", .stateMachine = 1}},
+        .clips = {{MakeClip("go", "", 5, 5).GetInstanceID()},
+                  {MakeClip("wave", "arm", 1, 1).GetInstanceID()},
+                  {MakeClip("stretch", "arm", 3, 3).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    RunFrame();
+    for (const char* state : {"Stretch", "Wave", "Stretch"}) // the second fade interrupts the first
+    {
+        puppet.ForEachController(
+            [&](AnimatorControllerPlayable& playable) {
+                playable.GotoState({GameData::NameID(state), 1, 0, 0.3F, 0, true});
+            });
+        RunFrame();
+        EXPECT_EQ(root.GetTransform()->GetLocalPosition().x, 5) << state;
+    }
+}
+
 TEST_F(AnimatorTest, TellsScriptsOfStates)
 {
     AddScript(root, "Game.AnimatorTracer");
@@ -335,6 +344,23 @@ TEST_F(AnimatorTest, TellsScriptsOfStates)
     GetWay(4);
     EXPECT_EQ(s_Trace,
               "OnStateEnter OnStateUpdate OnStep OnRest OnStateUpdate OnStateUpdate OnStateUpdate OnStateExit ");
+}
+
+TEST_F(AnimatorTest, AnEventThatChangesClipsIsHeardOnce)
+{
+    AddScript(root, "Game.AnimatorTracer");
+    AnimationClip &wave = MakeClip("wave", "arm", 0, 2), &stretch = MakeClip("stretch", "arm", 10, 10);
+    AnimationEvent event;
+    event.functionName = "OnStep";
+    event.time = 0.2F; // where a frame ends
+    wave.AddEvent(event);
+    auto* overrides = CreateEngineObject<AnimatorOverrideController>();
+    overrides->SetController(&MakeController(wave, stretch));
+    puppet.SetRuntimeAnimatorController(overrides);
+    s_Trace.clear();
+    s_OnCall = [&](const std::string&) { overrides->SetClip(&stretch, &MakeClip("jump", "arm", 20, 20), true); };
+    GetWay(5);
+    EXPECT_EQ(s_Trace, "OnStep ");
 }
 
 TEST_F(AnimatorTest, ShowsOneMeshAfterTheOther)
@@ -504,10 +530,10 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     EXPECT_GT(hand.GetPosition().y, before + 0.05F);
     EXPECT_TRUE(animator.IsBoneTransform(hand));
 
-    AddScript(person, "Game.ReachingArm");
+    const ScriptingObjectPtr reachingArm = AddScript(person, "Game.ReachingArm");
     const Vector3f shoulder = animator.GetBoneTransform(kLeftUpperArm)->GetPosition();
     const Vector3f target = shoulder + (hand.GetPosition() - shoulder) * 0.7F;
-    GetField<Vector3f>(person, "target") = target;
+    GetField<Vector3f>(reachingArm, "target") = target;
     RunFrame();
     EXPECT_GT(Magnitude(hand.GetPosition() - target), 0.05F) << "nobody has asked the script";
     playable.playback.playableIK = true;

@@ -2,16 +2,17 @@
 
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/ToldStory.h"
 
-#include <array>
 #include <cmath>
+#include <vector>
 
-/// Whom stories animate: it has an arm with a hand, and a leg.
+/// Whom stories animate: it has an arm with a hand, and a leg. It may have more.
 struct StoryFigure
 {
     static constexpr const char* kPaths[] = {"", "arm", "arm/hand", "leg"};
@@ -19,13 +20,19 @@ struct StoryFigure
     StoryFigure() : StoryFigure(Make()) {}
     explicit StoryFigure(GameObject& root) : root(root)
     {
-        Transform& arm = root.GetTransform()->GetChild(0);
-        parts = {root.GetTransform(), &arm, &arm.GetChild(0), &root.GetTransform()->GetChild(1)};
+        for (const GameObject* part : GetSubtree(root))
+            parts.push_back(part->GetTransform());
     }
     StoryFigure(const StoryFigure&) = delete;
     ~StoryFigure() { DestroyObjectImmediate(&root); }
 
     static GameObject& Make()
+    {
+        GameObject& root = GameObjectSystem::MakeGameObject("figure", Vector3f::kZero);
+        AddLimbs(root);
+        return root;
+    }
+    static void AddLimbs(GameObject& root)
     {
         const auto add = [](const char* name, Transform* parent) -> GameObject&
         {
@@ -33,14 +40,12 @@ struct StoryFigure
             added.GetTransform()->SetParent(parent);
             return added;
         };
-        GameObject& root = add("figure", nullptr);
         add("hand", add("arm", root.GetTransform()).GetTransform());
         add("leg", root.GetTransform());
-        return root;
     }
 
     GameObject& root;
-    std::array<Transform*, std::size(kPaths)> parts;
+    std::vector<Transform*> parts; // all, the root first
 };
 
 /// What an onlooker sees of it.
@@ -49,39 +54,42 @@ struct StoryPose
     StoryPose() = default;
     explicit StoryPose(const StoryFigure& figure)
     {
-        for (size_t i = 0; i < figure.parts.size(); ++i)
-        {
-            positions[i] = figure.parts[i]->GetLocalPosition();
-            rotations[i] = figure.parts[i]->GetLocalRotation();
-        }
+        for (const Transform* part : figure.parts)
+            parts.push_back({part->GetName(), part->GetLocalPosition(), part->GetLocalRotation()});
     }
 
     void ApplyTo(const StoryFigure& figure) const
     {
-        for (size_t i = 0; i < figure.parts.size(); ++i)
+        for (size_t i = 0; i < parts.size(); ++i)
         {
-            figure.parts[i]->SetLocalPosition(positions[i]);
-            figure.parts[i]->SetLocalRotation(rotations[i]);
+            figure.parts[i]->SetLocalPosition(parts[i].position);
+            figure.parts[i]->SetLocalRotation(parts[i].rotation);
         }
     }
     /// How the other one differs, or nothing.
     std::string Compare(const StoryPose& other) const
     {
-        for (size_t i = 0; i < positions.size(); ++i)
+        for (size_t i = 0; i < parts.size(); ++i)
         {
-            const Vector3f &a = positions[i], &b = other.positions[i];
-            const Quaternionf &p = rotations[i], &q = other.rotations[i];
+            const Vector3f &a = parts[i].position, &b = other.parts[i].position;
+            const Quaternionf &p = parts[i].rotation, &q = other.parts[i].rotation;
+            if (Magnitude(a - b) < 2e-3F && std::fabs(Dot(p, q)) > 1 - 1e-5F)
+                continue;
             char line[400];
             snprintf(line, sizeof(line), "%s is at (%g %g %g), not (%g %g %g), turned (%g %g %g %g), not (%g %g %g %g)",
-                     StoryFigure::kPaths[i], b.x, b.y, b.z, a.x, a.y, a.z, q.x, q.y, q.z, q.w, p.x, p.y, p.z, p.w);
-            if (!(Magnitude(a - b) < 2e-3F && std::fabs(Dot(p, q)) > 1 - 1e-5F))
-                return line;
+                     parts[i].name.c_str(), b.x, b.y, b.z, a.x, a.y, a.z, q.x, q.y, q.z, q.w, p.x, p.y, p.z, p.w);
+            return line;
         }
         return "";
     }
 
-    std::array<Vector3f, std::size(StoryFigure::kPaths)> positions;
-    std::array<Quaternionf, std::size(StoryFigure::kPaths)> rotations;
+    struct Part
+    {
+        std::string name;
+        Vector3f position;
+        Quaternionf rotation;
+    };
+    std::vector<Part> parts;
 };
 
 /// Moves some of the parts, or all of them, within a time that no frame ends at.

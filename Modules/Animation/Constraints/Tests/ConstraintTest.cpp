@@ -163,7 +163,8 @@ TEST_F(ConstraintTest, Aims)
         {z * 5, kWorldUpIsUp, z, y},
         {-z * 5, kWorldUpIsUp, -z, y},
         {x * 5, kWorldUpIsUp, x, y},
-        {y * 5, kWorldUpIsUp, y, -z}, // up is no help: the shortest way
+        {y * 5, kWorldUpIsUp, y, -z},                 // up is no help: the shortest way
+        {Vector3f(1e-6F, 5, 0), kWorldUpIsUp, y, -z}, // nor here
         {z * 5, kWorldUpIsTowardsObject, z, -x},
         {z * 5, kWorldUpTurnsWithObject, z, -y}, // half a turn of the head
         {-z * 5, kWorldUpIsNone, -z, y},

@@ -4,9 +4,6 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/Mono/MonoBehaviour.h"
-#include "Runtime/Mono/MonoScriptManager.h"
-#include "Runtime/Mono/Scripting.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -51,20 +48,6 @@ struct AnimationTest : testing::Test, AnimationSystem
         GameObject& child = MakeGameObject(name, Vector3f::kZero);
         child.GetTransform()->SetParent(parent.GetTransform());
         return child;
-    }
-
-    ScriptingObjectPtr AddScript(GameObject& gameObject, const char* name)
-    {
-        GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass(name));
-        auto* script = static_cast<MonoBehaviour*>(
-            gameObject.AddComponentInternal(&MonoBehaviour::GetClassType(), FindGameClass(name)));
-        return script->GetScriptHost().GetInstance();
-    }
-    template <class T>
-    static T& GetField(ScriptingObjectPtr script, const char* name)
-    {
-        const ScriptingFieldPtr field = scripting_class_get_field_from_name(scripting_object_get_class(script), name);
-        return *reinterpret_cast<T*>(reinterpret_cast<char*>(script) + scripting_field_get_offset(field));
     }
 
     void Advance(float time) { puppet.UpdateAnimation(now += time); }

@@ -49,6 +49,25 @@ TEST_F(TilemapRendererTest, MapsOfAllKinds)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
+{
+    RenderFrame();
+    TilemapRenderer& renderer = *renderers.back();
+    TilemapRendererSettings settings = renderer.GetSettings();
+    const Vector3f measured = settings.chunkCullingBounds;
+    constexpr Vector3f kSaid(3, 3, 3);
+    settings.chunkCullingBounds = kSaid;
+    settings.detectChunkCullingBounds = 1;
+    renderer.SetSettings(settings);
+    RenderFrame();
+    EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, kSaid);
+
+    settings.detectChunkCullingBounds = 0;
+    renderer.SetSettings(settings);
+    RenderFrame();
+    EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, measured);
+}
+
 /// A map of 10,000 chunks, of which the camera sees a few.
 TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
 {

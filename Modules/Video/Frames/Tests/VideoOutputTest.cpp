@@ -123,19 +123,16 @@ TEST_F(VideoOutputTest, IsReadyWithFewPicturesLeft)
 TEST_F(VideoOutputTest, GoesOnAfterItsLastLoop)
 {
     // Some pictures of the next loop are there already when it is the last one for a moment.
-    constexpr int kChange = 2 * kFrameCount + 52, kAhead = 16;
+    constexpr int kChange = 2 * kFrameCount + 52;
     Texture& target = MakeTarget(false);
     Play({.frameCount = kFrameCount, .frameRate = kFrameRate}, false);
     playback->SetLoop(true);
     playback->StartPlayback();
-    for (int i = 0; i < kChange + 3 * kAhead; ++i)
+    for (int i = 0; i < kChange + kFrameCount; ++i)
     {
         int64_t index = -1;
         playback->GetTexture(&target, index);
-        if (i < kChange || i >= kChange + kAhead)
-        {
-            ASSERT_EQ(index, i % kFrameCount);
-        }
+        ASSERT_EQ(index, i % kFrameCount);
         if (i == kChange)
         {
             playback->SetLoop(false);

@@ -187,7 +187,7 @@ TEST_F(VideoPlayerTest, FilmsPlayOnABox)
     std::string expected = "prepared\nstarted\n";
     for (int i = 0; i <= 65; ++i)
     {
-        if (i == kFrameCount + 2) // pictures come a little early
+        if (i == kFrameCount + 1)
             expected += "end\n";
         expected += "frame " + std::to_string(i % kFrameCount) + "\n";
     }
@@ -353,7 +353,8 @@ TEST_F(VideoPlayerTest, FilmsEndAlikeWhetherOrNotTheySkipFrames)
     }
 }
 
-/// Wherever a film is sent, whatever came before, it goes on from there, and leaves out no frame.
+/// Wherever a film is sent, whatever came before, it goes on from there, and leaves out no frame. It ends when it
+/// doesn't loop at its last one.
 TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
 {
     constexpr int kShort = 12;
@@ -378,41 +379,57 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
              player.SetEnabled(true);
          }},
     };
-    VideoClip& clip = MakeClip({.frameCount = kShort, .frameRate = kFrameRate});
-    TellStories({.count = 25, .length = 8},
-                [&](ToldStory& story) -> std::string
-                {
-                    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
-                    player.SetTimeUpdateMode(kVideoGameTime);
-                    player.SetClip(&clip);
-                    player.Play();
-                    PlayWhile([&] { return player.GetFrame() < 1; });
-                    int target = 0;
-                    while (story.NextStep())
-                    {
-                        const auto& event = story.Pick(events);
-                        const int frames = story.Pick(4) * story.Pick(6);
-                        story.Tell("%s, and %d frames pass", event.name, frames);
-                        event.happen(player, story);
-                        for (int i = 0; i < frames; ++i)
-                            PlayFrame();
-                        target = story.Pick(kShort);
-                    }
-                    player.SetLooping(true);
-                    player.SetFrame(target);
-                    player.Play();
-                    const int64_t before = player.GetFrame();
-                    PlayWhile([&] { return player.GetFrame() == before; });
-                    std::string seen;
-                    std::string wanted;
-                    for (int i = before == target; i < kShort + 3; ++i, PlayFrame())
-                    {
-                        seen += " " + std::to_string(player.GetFrame());
-                        wanted += " " + std::to_string((target + i) % kShort);
-                    }
-                    DestroyObjectImmediate(&player.GetGameObject());
-                    return seen == wanted ? "" : "shows" + seen + " in place of" + wanted;
-                });
+    const GameData::FilmDescription description{.frameCount = kShort, .frameRate = kFrameRate};
+    const auto tellOf = [&](const std::string& film)
+    {
+        const auto tell = [&](ToldStory& story) -> std::string
+        {
+            VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+            player.SetTimeUpdateMode(kVideoGameTime);
+            player.SetURL(film.c_str());
+            player.Play();
+            PlayWhile([&] { return player.GetFrame() < 1; });
+            int target = 0;
+            int lastLoop = 3 * kShort; // when looping ends
+            while (story.NextStep())
+            {
+                const auto& event = story.Pick(events);
+                const int frames = story.Pick(4) * story.Pick(6);
+                story.Tell("%s, and %d frames pass", event.name, frames);
+                event.happen(player, story);
+                for (int i = 0; i < frames; ++i)
+                    PlayFrame();
+                target = story.Pick(kShort);
+                lastLoop = story.Pick(3 * kShort);
+            }
+            player.SetLooping(true);
+            player.SetFrame(target);
+            player.Play();
+            const int64_t before = player.GetFrame();
+            PlayWhile([&] { return player.GetFrame() == before; });
+            std::string seen, wanted;
+            int frame = before == target ? (target + 1) % kShort : target;
+            for (int i = 0; i < 3 * kShort; ++i)
+            {
+                seen += " " + std::to_string(player.GetFrame());
+                wanted += " " + std::to_string(frame);
+                if (i == lastLoop)
+                    player.SetLooping(false);
+                frame = frame + 1 < kShort ? frame + 1 : i < lastLoop ? 0 : frame;
+                PlayFrame();
+            }
+            const bool isPlaying = player.IsPlaying();
+            DestroyObjectImmediate(&player.GetGameObject());
+            if (seen != wanted)
+                return "loops up to frame " + std::to_string(lastLoop) + " and shows" + seen + " in place of" + wanted;
+            return isPlaying && frame == kShort - 1 && lastLoop < kShort ? "never ends" : "";
+        };
+        TellStories({.count = 12, .length = 8}, tell);
+    };
+    tellOf(folder.Write("film.webm", GameData::Film(description)));
+    const std::string platformFilm = GameData::PlatformFilm(description, "mp4", "libx264");
+    if (!platformFilm.empty()) // the machine has the libraries
+        tellOf(folder.Write("film.mp4", platformFilm));
 }
 
 TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
