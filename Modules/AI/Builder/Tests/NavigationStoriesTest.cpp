@@ -302,6 +302,19 @@ void NavigationStoriesTest::Wait(const std::vector<NavMeshAgent*>& walkers)
     }
 }
 
+TEST_F(NavigationStoriesTest, WaysDoNotGoInCircles)
+{
+    const World world = MakeWorld();
+    manager.AddLink({{-2.5F, 0, -8.75F}, {-6.25F, 0, -3.25F}, -1, 0, 2, 0, 0}, Vector3f::kZero, Quaternionf::kIdentity);
+    RunFrames(14);
+    NavMeshPath path;
+    Vector3f corners[8];
+    manager.CalculatePath(path, {-4.92F, 0, -4.92F}, {11, 0, 11}, {}); // the plank leads back to where it begins
+    EXPECT_EQ(manager.CalculateCorners(path, corners, 8), 2);
+    EXPECT_EQ(path.m_Status, kPathComplete);
+    Destroy(world);
+}
+
 TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
 {
     TellStories(
