@@ -140,7 +140,13 @@ SimulatedCloth::MeshState SimulatedCloth::GetMeshState() const
 {
     const SkinnedMeshRenderer* renderer = FindRenderer();
     const Mesh* mesh = renderer ? static_cast<Mesh*>(renderer->GetMesh()) : nullptr;
-    return mesh ? MeshState{renderer->GetMeshVersion(), mesh->GetVertexCount()} : MeshState();
+    if (!mesh)
+        return {};
+    const Vector3f scale = renderer->GetActualRootBone().GetWorldScaleLossy();
+    const float smallest = std::min({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
+    return {.version = renderer->GetMeshVersion(),
+            .vertexCount = mesh->GetVertexCount(),
+            .hasSize = smallest >= std::numeric_limits<float>::epsilon()};
 }
 
 ClothResult SimulatedCloth::UpdateMesh()
@@ -155,9 +161,7 @@ ClothResult SimulatedCloth::UpdateMesh()
     const Mesh* mesh = GetMesh();
     if (!mesh)
         return ClothResult::kWaits;
-    constexpr float kSmallest = std::numeric_limits<float>::epsilon();
-    const Vector3f scale = FindRenderer()->GetActualRootBone().GetWorldScaleLossy();
-    if (std::abs(scale.x) < kSmallest || std::abs(scale.y) < kSmallest || std::abs(scale.z) < kSmallest)
+    if (!state.hasSize)
     {
         LogWarningObject(m_Cloth.GetInstanceID(), "Cannot initialise Cloth: All scale components must be non-zero.");
         return ClothResult::kWaits;
@@ -189,6 +193,7 @@ ClothResult SimulatedCloth::ApplyChanges(const Vector3f& gravity)
         renderer->SetClothSlot(SkinnedMeshRenderer::kNoCloth);
         return result;
     }
+    FollowScale(renderer->GetActualRootBone());
     if (std::exchange(m_HasNewSettings, false))
         ApplySettings();
     m_Simulation->SetGravity(m_Cloth.GetUseGravity() ? gravity : Vector3f::kZero);
@@ -238,9 +243,22 @@ ClothResult SimulatedCloth::Build(SkinnedMeshRenderer& renderer)
     }
     SetSimulation(std::make_unique<ClothSimulation>(particles, m_Mesh.triangles));
     m_Simulation->owner = this;
+    m_Scale = renderer.GetActualRootBone().GetWorldScaleLossy();
     m_MustRebuild = false;
     m_HasNewSettings = m_MustReset = true;
     return ClothResult::kWorks;
+}
+
+/// Links don't see the scale: they would pull a grown cloth back to the size that it had.
+void SimulatedCloth::FollowScale(const Transform& root)
+{
+    constexpr float kNoticed = 1e-4f;
+    const Vector3f scale = root.GetWorldScaleLossy();
+    const Vector3f ratio(scale.x / m_Scale.x, scale.y / m_Scale.y, scale.z / m_Scale.z);
+    if (CompareApproximately(ratio, Vector3f::kOne, kNoticed))
+        return;
+    m_Simulation->Scale(ratio);
+    m_Scale = scale;
 }
 
 ClothConstrainCoefficients SimulatedCloth::GetCoefficients(uint32_t particle) const

@@ -82,6 +82,7 @@ private:
 
         uint32_t version = 0;
         uint32_t vertexCount = 0;
+        bool hasSize = false; // its root isn't scaled to nothing
     };
 
     SkinnedMeshRenderer* FindRenderer() const;
@@ -91,6 +92,7 @@ private:
     void SetRunning(bool running);
     ClothConstrainCoefficients GetCoefficients(uint32_t particle) const;
     void ApplySettings();
+    void FollowScale(const Transform& root);
     void UpdateColliders(const Transform& root);
     void UpdateAcceleration(XorshiftRandom& random);
     void FindVertices(const SkinMeshInfo& info);
@@ -104,6 +106,7 @@ private:
 
     ClothMesh m_Mesh;
     MeshState m_MeshState; // when it was last looked at
+    Vector3f m_Scale;      // of the simulation
     bool m_HasFailed = false;
     bool m_MustRebuild = true;
     bool m_HasNewSettings = true;

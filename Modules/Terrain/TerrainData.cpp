@@ -179,6 +179,8 @@ void TerrainData::NotifyUsers(uint32_t flags)
         m_TreeDatabase.SnapTreesToHeightmap();
         flags |= kTreeInstancesChanged;
     }
+    if (flags & (kTreeInstancesChanged | kEverythingChanged))
+        m_Heightmap.TellUsersOfTrees();
     ForEachUser(
         [flags](Terrain& terrain)
         {
@@ -190,6 +192,7 @@ void TerrainData::NotifyUsers(uint32_t flags)
 
 void TerrainData::NotifyTreeInstanceChanged(int32_t index)
 {
+    m_Heightmap.TellUsersOfTrees();
     ForEachUser(
         [index](Terrain& terrain)
         {

@@ -59,8 +59,12 @@ void TerrainCollider::AwakeFromLoad(AwakeFromLoadMode mode)
 void TerrainCollider::OnTerrainChanged(int32_t flags)
 {
     if (flags == kTerrainDataDestroyed)
-        return Cleanup();
-    if (!m_Shape || !m_EnableTreeColliders || !(flags & (kTreeInstancesChanged | kEverythingChanged)))
+        Cleanup();
+}
+
+void TerrainCollider::TreesChanged()
+{
+    if (!m_EnableTreeColliders)
         return;
     m_AreTreesOld = true; // scripts may plant a forest, tree by tree
     RequestColliderSync(GetGameObject());

@@ -48,6 +48,7 @@ private:
 
     void HeightFieldReplaced(bool isGone) override;
     void HeightFieldChanged(const RectInt& samples) override;
+    void TreesChanged() override;
     void OnTerrainChanged(int32_t flags);
 
     void UpdateTrees(const TerrainData& data, bool reportsOthers);

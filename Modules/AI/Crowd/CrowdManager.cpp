@@ -226,7 +226,7 @@ void CrowdManager::UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int3
 void CrowdManager::MarkPathStale(CrowdAgent& agent)
 {
     if (agent.m_Corners.count > 0 || agent.m_Corridor.m_Path.size() >= 2 || agent.m_Corridor.m_Flags & kCorridorPartial)
-        agent.m_Corridor.m_NavMeshVersion = 0;
+        agent.m_Corridor.m_NavMeshVersion = agent.m_KnownWays = 0;
     if (agent.m_PathRequestState == kPathRequestSearching)
         m_PathQueue.ClearVersion();
 }

@@ -110,6 +110,7 @@ struct CrowdAgent
     Vector3f m_RequestedTarget = Vector3f::kZero; ///< as it was asked for
     Vector3f m_PendingTarget = Vector3f::kZero;   ///< on the ground
     NavMeshPolyRef m_TargetRef = 0;
+    uint32_t m_KnownWays = 0; ///< the mesh's version when it last looked for a path
     CrowdPathRequestState m_PathRequestState = kPathRequestNone;
     CrowdAgentState m_State = kCrowdAgentIdle;
     uint8_t m_Flags = 0;

@@ -3,6 +3,7 @@
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace
 {
@@ -142,6 +143,14 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
     return false;
 }
 
+/// Its path doesn't lead to where it was sent, but as near as there was ground, or a way.
+static bool EndsElsewhere(const CrowdAgent& agent)
+{
+    const Vector3f miss = agent.m_Corridor.m_Target - agent.m_RequestedTarget;
+    return agent.m_Corridor.m_Flags & kCorridorPartial || std::hypot(miss.x, miss.z) > agent.m_Params.m_Radius ||
+           std::abs(miss.y) > agent.m_Params.m_Height;
+}
+
 bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
 {
     const PathCorridor& corridor = agent.m_Corridor;
@@ -149,11 +158,13 @@ bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
         return false;
     if (!(corridor.m_Flags & kCorridorValid))
         return true;
-    // It has come as near as it got, and there are new ways.
     const float radius = agent.m_Params.m_Radius;
-    return corridor.m_Flags & kCorridorPartial && corridor.IsStale(navMesh) && agent.m_Corners.count > 0 &&
-           agent.m_Corners.flags[0] & kCornerEnd &&
-           SqrMagnitude(agent.m_Corners.points[0] - agent.m_Position) < radius * radius;
+    if (SqrMagnitude(corridor.m_Target - agent.m_Position) >= radius * radius || !EndsElsewhere(agent))
+        return false;
+    // It has come as near as it got. Are there new ways?
+    const bool isOnLastStep = agent.m_Corners.count > 0 && agent.m_Corners.flags[0] & kCornerEnd;
+    return agent.m_KnownWays != navMesh.GetWayVersion() ||
+           (corridor.m_Flags & kCorridorPartial && isOnLastStep && corridor.IsStale(navMesh));
 }
 
 /// Takes the polygons that a ray to the point crosses, if nothing is in its way.
@@ -222,6 +233,7 @@ bool CrowdManager::SetAgentDestination(CrowdHandle handle, const Vector3f& posit
         return false;
     CrowdAgent& agent = *found;
     agent.m_RequestedTarget = position;
+    agent.m_KnownWays = GetNavMesh() ? GetNavMesh()->GetWayVersion() : 0;
     agent.Set(kCrowdAgentHasDestination);
     Vector3f point;
     const NavMeshPolyRef poly = FindNearestPoly(position, agent.m_Params.m_Radius, GetFilter(agent), point);

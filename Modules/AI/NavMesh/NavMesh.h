@@ -301,6 +301,9 @@ public:
     /// Changes with every connection that comes, goes, or is set. Never 0.
     uint32_t GetOffMeshConnectionVersion() const { return m_OffMeshConnectionVersion; }
 
+    /// Changes whenever there may be ways that there weren't before.
+    uint32_t GetWayVersion() const { return m_WayVersion; }
+
     // --- Jobs that read the mesh ---
 
     void AddDependency(const JobFence& fence) { m_Dependencies.push_back(fence); }
@@ -341,6 +344,7 @@ private:
     NavMeshPool<OffMeshConnection> m_OffMeshConnections;
     uint32_t m_FirstActiveOffMeshConnection = kNavMeshNone;
     uint32_t m_OffMeshConnectionVersion = 1;
+    uint32_t m_WayVersion = 1;
     dynamic_array<JobFence> m_Dependencies;
     dynamic_array<NavMeshQuery*> m_Queries;
 };

@@ -189,6 +189,7 @@ bool NavMesh::PushLink(uint32_t& firstLink, const NavMeshPolyLink& link)
     m_Links[index] = link;
     m_Links[index].m_Next = firstLink;
     firstLink = index;
+    ++m_WayVersion;
     return true;
 }
 

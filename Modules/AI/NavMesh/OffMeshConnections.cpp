@@ -170,6 +170,7 @@ OffMeshConnection* NavMesh::GetLiveOffMeshConnection(NavMeshPolyRef ref)
 
 void NavMesh::ChangeOffMeshConnectionVersion()
 {
+    ++m_WayVersion;
     if (++m_OffMeshConnectionVersion == 0)
         m_OffMeshConnectionVersion = 1;
 }

@@ -68,7 +68,7 @@ NavMeshStatus NavMeshQuery::BeginFindPath(NavMeshPolyRef start, NavMeshPolyRef e
     m_BestHeuristic = Magnitude(endPos - closest) * kHeuristicScale;
     m_BestNode = m_NodePool->GetNode(start);
     m_BestNode->m_Pos = startPos;
-    m_BestNode->m_Total = m_BestHeuristic;
+    m_BestNode->m_Total = m_BestNode->m_Heuristic = m_BestHeuristic; // or ways back to it would look shorter
     m_BestNode->m_ParentAndState = kNodeOpen;
     m_OpenList->Push(m_BestNode);
     return m_FindPathStatus = kNavMeshInProgress;

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/Float4.h"
+#include "Runtime/Math/Vector3f.h"
 
 /// What a link between two particles of a cloth resists.
 enum ClothLinkKind : uint32_t
@@ -28,7 +29,13 @@ struct ClothFabric
     /// triangle, all below the number of particles.
     ClothFabric(const dynamic_array<Float4>& particles, const dynamic_array<uint32_t>& triangles);
 
+    /// As if it had been made so many times as large, along each axis.
+    void Scale(const Vector3f& ratio);
+
     dynamic_array<ClothLinks> links[kClothLinkKindCount];
     /// From each particle to the nearest fixed one, as long as the way through the cloth.
     dynamic_array<ClothLinks> tethers;
+
+private:
+    dynamic_array<Float4> m_Particles; // as it was made, and the one behind them
 };

@@ -8,6 +8,7 @@
 #include <bit>
 #include <cmath>
 #include <cstring>
+#include <limits>
 
 namespace
 {
@@ -157,10 +158,33 @@ void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
     m_HasNewSettings = true;
 }
 
+void ClothSimulation::Scale(const Vector3f& ratio)
+{
+    m_Fabric.Scale(ratio);
+    for (uint32_t i = 0; i < m_ParticleCount; ++i)
+        for (Float4* particle : {&m_Particles[i], &m_Previous[i]})
+            *particle *= Float4{ratio.x, ratio.y, ratio.z, 1};
+    motion.Scale(ratio);
+    separation.Scale(ratio);
+    m_HasNewSettings = true;
+}
+
 std::span<Float4> ClothSimulation::Constraints::Edit(uint32_t count)
 {
     m_To.resize_uninitialized(count);
     return {m_To.data(), count};
+}
+
+/// Nobody may tell new ones for a while, and nothing is on its way from the old ones.
+void ClothSimulation::Constraints::Scale(const Vector3f& ratio)
+{
+    const float ofRadius = (std::abs(ratio.x) + std::abs(ratio.y) + std::abs(ratio.z)) / 3;
+    for (Float4& sphere : m_To)
+    {
+        sphere *= Float4{ratio.x, ratio.y, ratio.z, ofRadius};
+        sphere[3] = std::min(sphere[3], std::numeric_limits<float>::max()); // that of free ones
+    }
+    m_From.clear();
 }
 
 void ClothSimulation::Constraints::Clear()

@@ -67,6 +67,8 @@ public:
     std::span<const Float4> GetParticles() const { return {m_Particles.data(), m_ParticleCount}; }
     /// Puts them there, at rest.
     void PlaceParticles(std::span<const Float4> positions);
+    /// The whole cloth becomes so many times as large, along each axis of its frame.
+    void Scale(const Vector3f& ratio);
 
     /// Spheres, one for each particle, that it must not leave, or must not enter.
     class Constraints
@@ -80,6 +82,7 @@ public:
 
     private:
         friend class ClothSimulation;
+        void Scale(const Vector3f& ratio);
         Float4 GetAt(size_t particle, float progress) const;
         bool HaveChanged() const;
 
@@ -131,7 +134,7 @@ private:
     void MarkTouching(uint32_t particle);
 
     const uint32_t m_ParticleCount;
-    const ClothFabric m_Fabric;
+    ClothFabric m_Fabric;
     ClothSettings m_Settings;
     Vector3f m_Gravity = Vector3f::kZero;
     Vector3f m_Acceleration = Vector3f::kZero;

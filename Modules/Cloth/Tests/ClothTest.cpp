@@ -1,9 +1,9 @@
 #include "Modules/Cloth/Cloth.h"
 #include "Modules/Cloth/ClothModule.h"
 #include "Modules/Cloth/SimulatedCloth.h"
+#include "Modules/Cloth/Tests/ClothFrame.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
-#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -11,7 +11,6 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -103,15 +102,9 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
 
     static void Run(int frames, bool haveFixedSteps = true)
     {
-        const auto run = [](PlayerLoopSystem system) { g_PlayerLoopStepTable[size_t(system)](); };
         for (int i = 0; i < frames; ++i)
         {
-            if (haveFixedSteps)
-                run(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate);
-            run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothBeginUpdate);
-            UpdateAllRenderers();
-            run(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes);
-            run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothFinishUpdate);
+            RunClothFrame(haveFixedSteps);
             RenderFrame();
         }
     }

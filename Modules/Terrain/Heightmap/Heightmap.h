@@ -28,6 +28,7 @@ class HeightmapUser
 public:
     virtual void HeightFieldReplaced(bool isGone) = 0; ///< by another one, or by none; the user has left the list
     virtual void HeightFieldChanged(const RectInt& samples) = 0; ///< there
+    virtual void TreesChanged() = 0;                             ///< that stand on it
 
 protected:
     ~HeightmapUser() = default;
@@ -181,6 +182,7 @@ public:
     /// Another one, whose holes are closed. The caller releases it.
     physx::PxHeightField* CreateHeightFieldWithoutHoles() const { return CreateHeightField(false); }
     void AddUser(HeightmapUser& user) { m_Users.PushBack(user.m_HeightmapNode); }
+    void TellUsersOfTrees();
 
 private:
     /// Patches that wait for a look, and the ground under the finest of them.

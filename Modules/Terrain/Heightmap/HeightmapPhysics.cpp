@@ -79,6 +79,12 @@ void Heightmap::ReplacePhysicsHeightField(bool isGone)
     }
 }
 
+void Heightmap::TellUsersOfTrees()
+{
+    for (HeightmapUser& user : m_Users)
+        user.TreesChanged();
+}
+
 /// Samples within the rectangle, and cells that begin there, are others than before.
 void Heightmap::UpdatePhysicsRegion(const RectInt& samples)
 {

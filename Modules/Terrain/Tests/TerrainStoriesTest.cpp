@@ -36,13 +36,6 @@ void Connect(const Terrains& terrains, bool areNeighbours)
     terrains[1]->SetNeighbors({.left = areNeighbours ? terrains[0] : nullptr});
 }
 
-/// The collider hears of trees through the terrain: alone it would keep those that it has.
-void Enable(Terrain& terrain, bool isEnabled)
-{
-    terrain.SetEnabled(isEnabled);
-    terrain.GetGameObject().GetComponent<TerrainCollider>()->SetEnabled(isEnabled);
-}
-
 struct TerrainStoriesTest : testing::Test, TerrainScene
 {
     /// What there is to be seen, and to stand on.
@@ -368,7 +361,7 @@ void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int
     {
         const bool isEnabled = !terrain.GetEnabled();
         story.Tell(isEnabled ? "on" : "off");
-        return Enable(terrain, isEnabled);
+        return terrain.SetEnabled(isEnabled);
     }
     case 4:
     {
@@ -516,7 +509,7 @@ Terrain& TerrainStoriesTest::BuildAnew(const Terrain& old)
 {
     Terrain& terrain = Place(BuildDataAnew(*old.GetTerrainData()), old.GetPosition());
     terrain.GetSettings() = old.GetSettings();
-    Enable(terrain, old.GetEnabled());
+    terrain.SetEnabled(old.GetEnabled());
     return terrain;
 }
 

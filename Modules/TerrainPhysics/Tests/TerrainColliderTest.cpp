@@ -241,6 +241,9 @@ TEST_F(TerrainColliderTest, TreesAreSolid)
         log.TakeText();
         EXPECT_EQ(CountStaticActors() - others, count == 64 ? 5u : 10u);
     }
+    trees.RemoveTrees({0.5f, 0.5f}, 1, -1); // no terrain is there to draw them, nor to tell of it
+    SyncTransforms();
+    EXPECT_EQ(CountStaticActors() - others, 1u);
     ground.SetEnabled(false);
     EXPECT_EQ(CountStaticActors(), others);
 }

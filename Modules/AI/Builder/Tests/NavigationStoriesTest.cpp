@@ -1,4 +1,5 @@
 #include "Modules/AI/Builder/NavMeshBuildQueue.h"
+#include "Modules/AI/Components/NavMeshAgent.h"
 #include "Modules/AI/Components/NavMeshObstacle.h"
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Runtime/Core/Format.h"
@@ -58,10 +59,16 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
         floor.surface = manager.AddNavMeshData(*floor.data, floor.position, Quaternionf::kIdentity);
     }
 
+    World MakeWorld();
+    void Destroy(const World& world);
     void Change(ToldStory& story, World& world);
     /// What lies where, and how long the ways are.
     std::vector<float> Explore();
     std::string Compare(const std::vector<float>& before, const char* way);
+
+    static NavMeshAgent& AddWalker(const Vector3f& place);
+    /// Until nobody walks any more.
+    void Wait(const std::vector<NavMeshAgent*>& walkers);
 
     NavMeshBuildSettings buildSettings;
     CapturedLog log;
@@ -75,6 +82,31 @@ NavMeshBuildSource MakeBox(const Vector3f& position, const Vector3f& size, int32
     source.shape = kSourceShapeBox;
     source.area = area;
     return source;
+}
+
+NavigationStoriesTest::World NavigationStoriesTest::MakeWorld()
+{
+    World world;
+    for (Floor& floor : world.floors)
+    {
+        floor.data = MakeObject<NavMeshData>();
+        floor.data->Reset();
+        floor.position = {0, &floor == world.floors ? 0 : kStorey, 0};
+        floor.sources = {MakeBox({0, -0.5F, 0}, {24, 1, 24}, 0, 0)};
+        Build(floor);
+        Lay(floor);
+    }
+    return world;
+}
+
+void NavigationStoriesTest::Destroy(const World& world)
+{
+    for (NavMeshObstacle* obstacle : world.obstacles)
+        DestroyObjectImmediate(&obstacle->GetGameObject());
+    manager.RemoveAllNavMeshData();
+    for (const Floor& floor : world.floors)
+        DestroyObjectHighLevel(floor.data);
+    log.TakeText();
 }
 
 void NavigationStoriesTest::Change(ToldStory& story, World& world)
@@ -220,17 +252,7 @@ TEST_F(NavigationStoriesTest, GroundIsAsIfItHadAlwaysBeenThere)
     TellStories({.count = 40, .length = 14},
                 [&](ToldStory& story) -> std::string
                 {
-                    World world;
-                    for (Floor& floor : world.floors)
-                    {
-                        floor.data = MakeObject<NavMeshData>();
-                        floor.data->Reset();
-                        floor.position = {0, &floor == world.floors ? 0 : kStorey, 0};
-                        floor.sources = {MakeBox({0, -0.5F, 0}, {24, 1, 24}, 0, 0)};
-                        Build(floor);
-                    }
-                    Lay(world.floors[0]);
-                    Lay(world.floors[1]);
+                    World world = MakeWorld();
                     while (story.NextStep())
                         Change(story, world);
                     RunFrames(40);
@@ -251,13 +273,92 @@ TEST_F(NavigationStoriesTest, GroundIsAsIfItHadAlwaysBeenThere)
                     RunFrames(40);
                     const std::string fault = Compare(before, "built anew");
 
-                    for (NavMeshObstacle* obstacle : world.obstacles)
-                        DestroyObjectImmediate(&obstacle->GetGameObject());
-                    manager.RemoveAllNavMeshData();
-                    for (const Floor& floor : world.floors)
-                        DestroyObjectHighLevel(floor.data);
-                    log.TakeText();
+                    Destroy(world);
                     return fault;
                 });
+}
+
+NavMeshAgent& NavigationStoriesTest::AddWalker(const Vector3f& place)
+{
+    auto& walker = Add<NavMeshAgent>(MakeGameObject("Walker", place));
+    walker.Set(&NavMeshAgent::Settings::obstacleAvoidanceType, 0); // they walk through each other
+    return walker;
+}
+
+void NavigationStoriesTest::Wait(const std::vector<NavMeshAgent*>& walkers)
+{
+    const auto getPlaces = [&]
+    {
+        std::vector<Vector3f> places;
+        for (const NavMeshAgent* walker : walkers)
+            places.push_back(walker->GetGameObject().GetTransform()->GetPosition());
+        return places;
+    };
+    std::vector<Vector3f> before;
+    for (int i = 0; i < 100 && before != getPlaces(); ++i)
+    {
+        before = getPlaces();
+        RunFrames(20);
+    }
+}
+
+TEST_F(NavigationStoriesTest, WaysDoNotGoInCircles)
+{
+    const World world = MakeWorld();
+    manager.AddLink({{-2.5F, 0, -8.75F}, {-6.25F, 0, -3.25F}, -1, 0, 2, 0, 0}, Vector3f::kZero, Quaternionf::kIdentity);
+    RunFrames(14);
+    NavMeshPath path;
+    Vector3f corners[8];
+    manager.CalculatePath(path, {-4.92F, 0, -4.92F}, {11, 0, 11}, {}); // the plank leads back to where it begins
+    EXPECT_EQ(manager.CalculateCorners(path, corners, 8), 2);
+    EXPECT_EQ(path.m_Status, kPathComplete);
+    Destroy(world);
+}
+
+TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
+{
+    TellStories(
+        {.count = 40, .length = 14},
+        [&](ToldStory& story) -> std::string
+        {
+            World world = MakeWorld();
+            const auto pickPlace = [&]
+            { return Vector3f(float(story.Pick(23)) - 11, story.Toss() ? kStorey : 0, float(story.Pick(23)) - 11); };
+            NavMeshAgent& walker = AddWalker({-11, 0, -11});
+            Vector3f target(11, 0, 11);
+            bool isOnItsWay = walker.SetDestination(target); // not when there is no ground near the target
+            while (story.NextStep())
+            {
+                if (story.Pick(5) == 0)
+                {
+                    target = pickPlace();
+                    story.Tell("the walker goes to %g %g %g", target.x, target.y, target.z);
+                    isOnItsWay = walker.SetDestination(target);
+                }
+                else
+                    Change(story, world);
+                const int frames = story.Pick(30);
+                story.Tell("%d frames", frames);
+                RunFrames(frames);
+            }
+            RunFrames(40);
+
+            const Vector3f place = walker.GetGameObject().GetTransform()->GetPosition();
+            NavMeshAgent& other = AddWalker(place);
+            const bool isThereGround = other.IsOnNavMesh() && other.SetDestination(target);
+            Wait({&walker, &other});
+            const Vector3f a = walker.GetGameObject().GetTransform()->GetPosition(),
+                           b = other.GetGameObject().GetTransform()->GetPosition();
+            std::string fault;
+            if (isOnItsWay && isThereGround && Magnitude(a - b) > 0.3F)
+                fault =
+                    core::Format("from %g %g %g to %g %g %g: it arrives at %g %g %g, a new one at %g %g %g", place.x,
+                                 place.y, place.z, target.x, target.y, target.z, a.x, a.y, a.z, b.x, b.y, b.z)
+                        .c_str();
+            DestroyObjectImmediate(&walker.GetGameObject());
+            DestroyObjectImmediate(&other.GetGameObject());
+            Destroy(world);
+            return fault;
+        });
 }
 } // namespace

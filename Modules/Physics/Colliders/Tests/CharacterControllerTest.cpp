@@ -4,13 +4,19 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/TransformSync.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <gtest/gtest.h>
+#include <vector>
 
 struct CharacterControllerTest : testing::Test, PhysicsSystem
 {
@@ -112,4 +118,116 @@ TEST_F(CharacterControllerTest, FollowsItsTransformAndSize)
     EXPECT_NEAR(controller.GetBounds().m_Center.y, 4, 0.01f);
     controller.SetEnabled(false);
     EXPECT_EQ(controller.Move({1, 0, 0}), 0u);
+}
+
+namespace
+{
+constexpr uint32_t kGhostLayer = 8, kWallLayer = 9; // they ignore each other
+
+Transform& GetTransform(const CharacterController& hero)
+{
+    return *hero.GetGameObject().GetTransform();
+}
+
+using C = CharacterController;
+const StoryProperty<C> kHeroProperties[] = {
+    {"radius", 3, [](C& c, int v) { c.SetRadius(0.3f + 0.1f * float(v)); }},
+    {"height", 3, [](C& c, int v) { c.SetHeight(2 - 0.4f * float(v)); }},
+    {"centre", 3,
+     [](C& c, int v) {
+         c.SetCenter({0, 0.3f * float(v), 0});
+     }},
+    {"slope limit", 3, [](C& c, int v) { c.SetSlopeLimit(45 - 15 * float(v)); }},
+    {"step offset", 3, [](C& c, int v) { c.SetStepOffset(0.3f - 0.1f * float(v)); }},
+    {"skin width", 2, [](C& c, int v) { c.SetSkinWidth(0.08f - 0.04f * float(v)); }},
+    {"size", 3, [](C& c, int v) { GetTransform(c).SetLocalScale(Vector3f::kOne * (1 + 0.3f * float(v))); }},
+    {"layer", 2, [](C& c, int v) { c.GetGameObject().SetLayer(v ? kGhostLayer : 0); }},
+    {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
+};
+
+/// To and fro. Where it comes by, and whether it stands on something there.
+std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
+{
+    SyncTransforms(); // or it goes on from where it was
+    std::vector<std::pair<Vector3f, bool>> places;
+    for (const Vector3f& way : {Vector3f(0.6f, -0.5f, 0), Vector3f(0, -0.5f, 0.6f), Vector3f(-0.6f, -0.5f, -0.2f)})
+        for (int i = 0; i < 50; ++i)
+            if (const uint32_t flags = hero.Move(way / 10); i % 10 == 9)
+                places.emplace_back(GetTransform(hero).GetPosition(), flags & C::kBelow);
+    return places;
+}
+} // namespace
+
+/// Whoever was changed, switched off and carried about walks on as a new one does from there.
+TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
+{
+    DestroyObjectImmediate(&controller.GetGameObject());
+    GetPhysicsManager().IgnoreLayerCollision(kGhostLayer, kWallLayer, true);
+    for (int i = 1; i < 5; ++i)
+        MakeBox({2 + 0.5f * float(i), 0, 0}, {0.5f, 0.5f * float(i), 2}); // stairs
+    for (const float slope : {0.6f, 0.9f})
+        MakeBox({-3, 0, slope * 10 - 8}, {4, 0.4f, 2})
+            .GetGameObject()
+            .GetTransform()
+            ->SetRotation(EulerToQuaternion({0, 0, -slope}));
+    MakeBox({0, 1, 3}, {6, 2, 0.3f}).GetGameObject().SetLayer(kWallLayer);
+    auto& lift = Add<Rigidbody>(MakeBox({0, -0.3f, -3}, {2, 1, 2}).GetGameObject());
+    lift.SetIsKinematic(true);
+
+    const auto addHero = []() -> C& {
+        return Add<C>(MakeGameObject("Hero", {0, 1.2f, 0}));
+    };
+    const auto tell = [&](ToldStory& story) -> std::string
+    {
+        StoryCast<C, std::size(kHeroProperties)> heroes{"hero", kHeroProperties, 1};
+        heroes.MakeAll(addHero);
+        C& hero = *heroes.members[0].owner;
+        while (story.NextStep())
+        {
+            const float x = float(story.Pick(9)) - 4, y = float(story.Pick(3)), z = float(story.Pick(9)) - 4;
+            switch (story.Pick(6))
+            {
+            case 0:
+                story.Tell("the hero is put to %g %g %g", x, y + 1.5f, z);
+                GetTransform(hero).SetPosition({x, y + 1.5f, z});
+                break;
+            case 1:
+                story.Tell("the hero walks by %g %g", x, z);
+                SyncTransforms();
+                for (int i = 0; i < 50; ++i)
+                    hero.Move({x / 50, -0.1f, z / 50});
+                break;
+            case 2:
+                story.Tell("the hero is off for %g steps", y);
+                hero.SetEnabled(false);
+                Step(int(y));
+                hero.SetEnabled(true);
+                break;
+            case 3:
+                story.Tell("the lift goes to %g", y / 5);
+                lift.MovePosition({0, y / 5 - 0.5f, -3});
+                Step(2);
+                break;
+            default:
+                heroes.Change(story);
+            }
+        }
+        const Vector3f start = GetTransform(hero).GetPosition();
+        const auto places = WalkAbout(hero);
+        DestroyObjectImmediate(&hero.GetGameObject());
+
+        heroes.MakeAll(addHero);
+        C& other = *heroes.members[0].owner;
+        GetTransform(other).SetPosition(start);
+        const auto expected = WalkAbout(other);
+        DestroyObjectImmediate(&other.GetGameObject());
+        for (size_t i = 0; i < places.size(); ++i)
+            if (const Vector3f& a = places[i].first, &b = expected[i].first;
+                !(Magnitude(a - b) < 0.1f) || places[i].second != expected[i].second)
+                return core::Format("from %g %g %g, it is at %g %g %g after %zu steps, not %g %g %g", start.x, start.y,
+                                    start.z, a.x, a.y, a.z, 10 * i + 10, b.x, b.y, b.z)
+                    .c_str();
+        return "";
+    };
+    TellStories({.count = 60, .length = 12}, tell);
 }
