@@ -84,6 +84,8 @@ struct Panel
     explicit Panel(float pixelsInPoint)
     {
         YGConfigSetPointScaleFactor(config, pixelsInPoint);
+        // Else an element keeps its first basis until it changes itself.
+        YGConfigSetExperimentalFeatureEnabled(config, YGExperimentalFeatureWebFlexBasis, true);
         Add(nullptr, 0);
     }
     ~Panel()
