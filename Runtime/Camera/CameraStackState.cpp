@@ -23,11 +23,6 @@ bool IsWholeTarget(const Rectf& viewport)
     return std::abs(viewport.x) <= kTolerance && std::abs(viewport.y) <= kTolerance &&
            std::abs(viewport.width - 1) <= kTolerance && std::abs(viewport.height - 1) <= kTolerance;
 }
-
-int32_t ScaleSize(int32_t size, float scale)
-{
-    return int32_t(std::floor(float(size) * scale + 0.5F));
-}
 } // namespace
 
 void CameraStackState::Init(const CameraStack& stack, bool isFirst)
@@ -141,6 +136,17 @@ RenderTextureDesc CameraStackState::MakeTargetDesc() const
     return desc;
 }
 
+/// The part of the eyes' textures that the camera draws, unless it takes their place, or the display wants all textures
+/// as large as those.
+void CameraStackState::FitToPicture(RenderTextureDesc& desc, const RenderTextureDesc& eye) const
+{
+    const bool holdsAll =
+        targetMode == kTargetStereoIntermediateResolved || stereoView.hasTexturesOfItsOwnKind || !currentCamera;
+    const RenderTextureDesc picture = holdsAll ? eye : currentCamera->GetPictureDesc();
+    desc.width = picture.width;
+    desc.height = picture.height;
+}
+
 RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
 {
     RenderTextureDesc desc = MakeTargetDesc();
@@ -148,8 +154,7 @@ RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
     if (!eyeTexture)
         return desc;
     const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
-    desc.width = ScaleSize(eye.width, stereoView.textureScale.x);
-    desc.height = ScaleSize(eye.height, stereoView.textureScale.y);
+    FitToPicture(desc, eye);
     desc.dimension = eye.dimension;
     desc.volumeDepth = eye.volumeDepth;
     desc.vrUsage = eye.vrUsage;
@@ -222,11 +227,8 @@ RenderTexture* CameraStackState::GetBuiltinTemporaryRT(uint32_t type, RenderText
     if (const RenderTexture* eyeTexture = targetMode == kTargetStereoIntermediate ? stereoView.eyeTextures[0] : nullptr)
     {
         const RenderTextureDesc& eye = eyeTexture->GetDescriptor();
-        const Vector2f scale = stereoView.textureScale;
-        if (width == -1)
-            desc.width = ScaleSize(eye.width, scale.x);
-        if (height == -1)
-            desc.height = ScaleSize(eye.height, scale.y);
+        if (width == -1 && height == -1)
+            FitToPicture(desc, eye);
         if (eye.dimension == kTexDim2DArray)
         {
             desc.dimension = kTexDim2DArray;

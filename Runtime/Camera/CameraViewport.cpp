@@ -1,4 +1,6 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -106,7 +108,9 @@ Rectf Camera::GetNormalizedViewportRect(const RenderTexture* texture, bool adjus
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const bool isAdjusted = texture && adjustForXR && vrDevice && !texture->GetDescriptor().HasFlag(kRTFlagEyeTexture);
-    return isAdjusted ? vrDevice->GetTextureViewport(true) : m_NormalizedViewPortRect;
+    if (!isAdjusted)
+        return m_NormalizedViewPortRect;
+    return GetStereoView().hasTexturesOfItsOwnKind ? vrDevice->GetTextureViewport(true) : Rectf(0, 0, 1, 1);
 }
 
 bool Camera::IsScaledByDynamicResolution() const
@@ -120,16 +124,26 @@ bool Camera::IsScaledByDynamicResolution() const
     return GetAllowDynamicResolution();
 }
 
+/// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
+static bool HoldsWholeEyes(const RenderTexture& texture)
+{
+    const RenderManager* const manager = GetRenderManagerPtr();
+    const CameraStackState* const state = manager ? manager->GetCurrentStackState() : nullptr;
+    return texture.GetDescriptor().HasFlag(kRTFlagEyeTexture) || GetStereoView().hasTexturesOfItsOwnKind ||
+           (state && state->targetMode == kTargetStereoIntermediateResolved);
+}
+
 Rectf Camera::GetRenderRectangle()
 {
     constexpr int32_t kPluginsWantCameraViewport = 8;
 
     const RenderTexture* target = m_CurrentTargetTexture;
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0] ||
-        (vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
-        (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
-         !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees)))
+    if (!target || target == GetTargetTexture() || PPtr<RenderTexture>(target) == m_TargetColorBufferTextures[0])
+        return GetPixelRect(true);
+    if (HoldsWholeEyes(*target) && ((vrDevice && vrDevice->IsRenderingEye() && !vrDevice->EyeViewportCoversTarget()) ||
+                                    (m_IsSettingUpStereoEye && target->GetVRUsage() != 0 &&
+                                     !QueryRenderingExtensions(kPluginsWantCameraViewport, kQueryAnyoneAgrees))))
         return GetPixelRect(true);
     return MakeTargetRect(target->GetScaledWidth(), target->GetScaledHeight());
 }

@@ -89,8 +89,10 @@ void RenderLoop::CreateContext(Camera& camera, SharedRendererScene& scene)
 void RenderLoop::ReleaseContext()
 {
     ReleaseGrabTextures();
-    if (context)
-        std::exchange(context, nullptr)->Release();
+    if (!context)
+        return;
+    context->m_ScreenShadows->ClearAndRelease();
+    std::exchange(context, nullptr)->Release();
 }
 
 static void RenderHalosForCamera(const CullResults& cull, Camera& camera)

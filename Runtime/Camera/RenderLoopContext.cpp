@@ -17,7 +17,11 @@
 #include <cmath>
 
 RenderLoopContext::RenderLoopContext(MemLabelId label, Camera& camera, SharedRendererScene& scene)
-    : SharedObject(label), m_Camera(camera), m_Scene(&scene), m_RenderNodes(scene.renderNodes)
+    : SharedObject(label)
+    , m_Camera(camera)
+    , m_ScreenShadows(std::make_unique<TemporaryTargetMap>())
+    , m_Scene(&scene)
+    , m_RenderNodes(scene.renderNodes)
 {
     const CameraStackState* state = GetRenderManager().GetCurrentStackState();
     m_StackTargetMode = state ? state->targetMode : kTargetBackBuffer;

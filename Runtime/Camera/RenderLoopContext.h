@@ -8,6 +8,8 @@
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Math/Rectf.h"
 
+#include <memory>
+
 class Camera;
 class RenderNodeQueue;
 class Shader;
@@ -59,7 +61,9 @@ public:
 
     Camera& m_Camera;
     ShadowCullData m_ShadowCullData;
-    TemporaryTargetMap* m_ShadowMapCache = nullptr; ///< the camera's
+    TemporaryTargetMap* m_ShadowMapCache = nullptr; ///< the camera's, for both eyes if they are culled together
+    /// Of lights whose shadows are collected on the screen: for this eye alone.
+    const std::unique_ptr<TemporaryTargetMap> m_ScreenShadows;
     Matrix4x4f m_WorldToCamera;
     Rectf m_RenderRect;
     Vector3f m_CameraPosition;

@@ -74,6 +74,14 @@ static Rectf GetHalf(const Rectf& part, uint32_t eye)
     return Rectf((part.x + float(eye)) * 0.5F, part.y, part.width * 0.5F, part.height);
 }
 
+/// What lies beside it would be drawn over the other eye's picture.
+static Rectf ClipToEye(const Rectf& viewport)
+{
+    const float left = std::max(viewport.x, 0.0F), bottom = std::max(viewport.y, 0.0F);
+    return Rectf(left, bottom, std::max(std::min(viewport.GetRight(), 1.0F) - left, 0.0F),
+                 std::max(std::min(viewport.GetBottom(), 1.0F) - bottom, 0.0F));
+}
+
 float VRDevice::GetEyeAspect(const Rectf& viewport, StereoEye, SinglePassStereo mode)
 {
     if (m_Running && m_SDK.providesAspectRatio)
@@ -104,7 +112,7 @@ void VRDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode)
         SendEvent(kVREventFirstEye, m_SDK.frameIndex);
         m_FirstEyeOfFrame = false;
     }
-    m_EyeCamera = {camera.GetInstanceID(), camera.GetWorldToCameraMatrix(), camera.m_NormalizedViewPortRect};
+    m_EyeCamera = {camera.GetInstanceID(), camera.GetWorldToCameraMatrix(), ClipToEye(camera.m_NormalizedViewPortRect)};
     m_CurrentEye = int32_t(eye);
     GfxDevice& device = *GetGfxDevice();
     if (mode == kSinglePassStereoNone)
@@ -236,8 +244,9 @@ float VRDevice::GetUserDeviceIPD()
 
 // --- What the lenses hide ---
 
+/// Into a picture that shows this part of what the eye sees.
 static void DrawOcclusionMeshOfEye(GfxDevice& device, const VRDeviceSDKTable& table, uint32_t eye, float scale,
-                                   uint32_t channels)
+                                   const Rectf& part, uint32_t channels)
 {
     constexpr float kDepth = 0.1F;
     const Vector2f* vertices = nullptr;
@@ -252,7 +261,8 @@ static void DrawOcclusionMeshOfEye(GfxDevice& device, const VRDeviceSDKTable& ta
     for (uint32_t i = 0; i < count; ++i)
     {
         const Vector2f& vertex = vertices[indices[i]];
-        device.ImmediateVertex(vertex.x * scale - offset, vertex.y * scale - offset, kDepth);
+        device.ImmediateVertex((vertex.x * scale - offset - part.x) / part.width,
+                               (vertex.y * scale - offset - part.y) / part.height, kDepth);
     }
     device.ImmediateEnd();
 }
@@ -283,14 +293,15 @@ void VRDevice::DrawOcclusionMesh(const Rectf&)
     // Everything that lies behind it is hidden by its depth.
     const uint32_t channels = m_OcclusionMaterial->SetPass(kGfxClearColor | kGfxClearDepth);
     if (channels != Material::kCannotBeSet && !isOnePass)
-        DrawOcclusionMeshOfEye(device, m_SDK, uint32_t(m_CurrentEye), m_OcclusionMaskScale, channels);
+        DrawOcclusionMeshOfEye(device, m_SDK, uint32_t(m_CurrentEye), m_OcclusionMaskScale, m_EyeCamera.viewport,
+                               channels);
     if (!isOnePass)
         return;
     const uint32_t activeEye = device.GetStereoActiveEye();
     for (uint32_t eye = 0; eye < 2 && channels != Material::kCannotBeSet; ++eye)
     {
         device.SetStereoActiveEye(1 << eye);
-        DrawOcclusionMeshOfEye(device, m_SDK, eye, m_OcclusionMaskScale, channels);
+        DrawOcclusionMeshOfEye(device, m_SDK, eye, m_OcclusionMaskScale, m_EyeCamera.viewport, channels);
     }
     device.SetStereoActiveEye(activeEye);
     device.RestoreStereoConstants();

@@ -49,10 +49,10 @@ constexpr StoryProperty<Camera> kProperties[] = {
      [](Camera& camera, int value) {
          camera.SetBackgroundColor({0.2F, 0.3F * float(value), 0, 1});
      }},
-    {"rectangle", 3,
+    {"rectangle", 4,
      [](Camera& camera, int value)
      {
-         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}};
+         constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}, {0.75F, 0, 0.5F, 1}};
          camera.SetNormalizedViewportRect(kParts[value]);
      }},
     {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},
@@ -70,7 +70,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
-constexpr size_t kRectangle = 4, kEffect = 9;
+constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9;
 
 struct HeadsetProperty
 {
@@ -81,8 +81,9 @@ struct HeadsetProperty
 constexpr HeadsetProperty kHeadsetProperties[] = {
     {"size of the eyes' textures", 3,
      [](VRDeviceInterface& device, int value) { device.SetEyeTextureResolutionScale(1 - 0.25F * float(value)); }},
+    // Whole pixels at each size, or it would hang on the size at that moment.
     {"part that is drawn into", 3,
-     [](VRDeviceInterface& device, int value) { device.SetRenderViewportScale(1 - 0.25F * float(value)); }},
+     [](VRDeviceInterface& device, int value) { device.SetRenderViewportScale(1 - float(value) / 3); }},
     {"mirror", 4,
      [](VRDeviceInterface& device, int value)
      {
@@ -90,7 +91,7 @@ constexpr HeadsetProperty kHeadsetProperties[] = {
          device.SetGameViewRenderMode(int32_t(kModes[value]));
      }},
 };
-constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties), kDrawnPart = 1;
+constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties);
 
 struct EyeStoriesTest : testing::Test, VRSystem
 {
@@ -108,6 +109,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
         addCube({0.3F, 0.3F, 0.3F, 1}, {0, -1, 0}, {6, 1, 6});
         addCube({1, 0, 0, 1}, {-1, 0, 1}, {1, 1, 1}).SetLayer(1);
         addCube({0, 1, 0, 1}, {1, 0.5F, -1}, {1, 1, 1});
+        backdrop.SetClearFlags(kCameraClearSolidColor);
+        backdrop.SetCullingMask(0);
         s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
         s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
     }
@@ -141,8 +144,17 @@ struct EyeStoriesTest : testing::Test, VRSystem
             kHeadsetProperties[i].set(GetDevice(), headset[i]);
     }
 
+    /// What nobody clears shows what was there before, which hangs on the textures that the display had.
+    bool IsWholePictureCleared() const
+    {
+        const auto first =
+            std::ranges::find_if(cameras.members, [](const auto& member) { return member.owner->GetEnabled(); });
+        return first != cameras.members.end() && first->values[kClearing] == 0 && first->values[kRectangle] == 0;
+    }
+
     Picture Look()
     {
+        backdrop.SetEnabled(!IsWholePictureCleared());
         PlayFrame(); // a changed headset makes its textures anew
         PlayFrame();
         return window.GetPicture();
@@ -159,15 +171,10 @@ struct EyeStoriesTest : testing::Test, VRSystem
             {kStereoSinglePass, "side by side"},
             {kStereoSinglePassInstanced, "at once, each in a slice"}};
         const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };
-        const auto hasRectangle = [](const auto& member) { return member.values[kRectangle] != 0; };
         for (const auto& [path, name] : kPaths)
         {
             // This effect's shader doesn't read slices.
             if (path == kStereoSinglePassInstanced && std::ranges::any_of(cameras.members, hasEffect))
-                continue;
-            // Provisional: in one pass for both eyes, parts of their pictures lie elsewhere.
-            if (path != kStereoMultiPass &&
-                (headset[kDrawnPart] != 0 || std::ranges::any_of(cameras.members, hasRectangle)))
                 continue;
             Restart(path);
             if (!isSame())
@@ -178,6 +185,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return isSame() ? "" : "they see something else with new cameras";
     }
 
+    Camera& backdrop =
+        *CreateActiveGameObjectWithComponents("Backdrop", {"Transform", "Camera"})->GetComponent<Camera>();
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 2};
     int headset[kHeadsetPropertyCount] = {};
 };

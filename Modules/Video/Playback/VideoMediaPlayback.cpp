@@ -203,8 +203,11 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
     Seek seek{.time = seconds, .clockTime = seconds, .completed = completed};
     if (m_IsOpen && !m_Seek)
     {
-        const int64_t distance = m_Media->TimeToFrame(seconds) - m_Media->TimeToFrame(GetTime());
-        if (distance == 0 || distance == 1)
+        const int64_t present = m_Media->TimeToFrame(GetTime());
+        const int64_t distance = m_Media->TimeToFrame(seconds) - present;
+        // A film that has ended is at its beginning once it loops, which is still to be shown.
+        const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
+        if (distance == 0 || (distance == 1 && !hasBegunAnew))
         {
             // There is nothing to read anew. A step drops as much sound as it skips.
             const bool isSeeking = m_Clock.m_IsSeeking;

@@ -109,10 +109,9 @@ public:
         Rectf part(0, 0, 1, 1); // of textures that both eyes share
         if (m_View.drawsStereo)
         {
-            // The cameras' textures are no larger than the part of the eyes' that is drawn into.
             const bool isSideBySide = m_Stereo.GetMode() == kSinglePassStereoSideBySide;
-            if (m_View.hasTexturesOfItsOwnKind || isSideBySide)
-                part = m_View.textureViewport;
+            if (m_View.hasTexturesOfItsOwnKind)
+                part = m_View.textureViewport; // else the picture fills them
             if (!m_View.hasTexturesOfItsOwnKind || isSideBySide)
                 GetVRDeviceInterface()->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
         }

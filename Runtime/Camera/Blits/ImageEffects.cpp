@@ -11,6 +11,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <algorithm>
 #include <utility>
@@ -249,13 +250,27 @@ static RenderTexture* GetRealTarget(const Camera& camera)
     return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
-void CopyTargetIntoIntermediate(Camera& camera)
+/// Both eyes' pictures share a texture, side by side or in slices.
+static void CopyForBothEyes(const Camera& camera, SinglePassStereo mode, const RenderTexture& source,
+                            RenderTexture& destination)
 {
-    RenderTexture* source = GetRealTarget(camera);
-    RenderTexture* destination = camera.GetCurrentTargetTexture();
-    if (!destination || destination == source)
-        return;
-    GfxDevice& device = *GetGfxDevice();
+    const bool hasSlices = mode != kSinglePassStereoSideBySide;
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        Rectf from = camera.m_NormalizedViewPortRect, to = camera.GetNormalizedViewportRect(&destination, true);
+        GetVRDeviceInterface()->GetEyeViewport(eye, mode, from);
+        GetVRDeviceInterface()->GetEyeViewport(eye, mode, to);
+        Graphics::BlitRegion({.source = &source,
+                              .sourceRect = from,
+                              .destination = &destination,
+                              .destinationRect = to,
+                              .destinationSlice = hasSlices * int32_t(eye)},
+                             hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
+    }
+}
+
+static void CopyForOneEye(Camera& camera, RenderTexture* source, RenderTexture* destination)
+{
     RectInt rect = camera.GetPixelRectInt(false);
     if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
         rect.y = source->GetDataHeight() - (rect.y + rect.height);
@@ -266,7 +281,6 @@ void CopyTargetIntoIntermediate(Camera& camera)
     RenderTexture* copy = areAlike ? destination
                                    : RenderBufferManager::Get()->GetTempBuffer(rect.width, rect.height, kFormatNone,
                                                                                destination->GetColorFormat());
-    RenderTexture* active = RenderTexture::GetActive();
     if (copy)
     {
         RenderTexture::SetActive(source, 0, -1, 0, 0);
@@ -279,11 +293,29 @@ void CopyTargetIntoIntermediate(Camera& camera)
         Graphics::BlitCopy(copy, destination);
         RenderBufferManager::Get()->ReleaseTempBuffer(copy);
     }
+}
+
+void CopyTargetIntoIntermediate(Camera& camera)
+{
+    RenderTexture* source = GetRealTarget(camera);
+    RenderTexture* destination = camera.GetCurrentTargetTexture();
+    if (!destination || destination == source)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    RenderTexture* active = RenderTexture::GetActive();
+    const RectInt viewport = device.GetViewport();
+    const SinglePassStereo mode = camera.GetSinglePassStereoMode();
+    const int32_t slice = mode >= kSinglePassStereoInstancing ? kAllDepthSlices : 0;
+    if (source && mode != kSinglePassStereoNone)
+        CopyForBothEyes(camera, mode, *source, *destination);
+    else
+        CopyForOneEye(camera, source, destination);
     if (camera.m_ClearFlags == kCameraClearNothing)
     {
-        RenderTexture::SetActive(destination, 0, -1, 0, 0);
+        RenderTexture::SetActive(destination, 0, -1, slice, 0);
         device.Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
     }
     KeepOnlyResolvedSamples(active);
-    RenderTexture::SetActive(active, 0, -1, 0, 0);
+    RenderTexture::SetActive(active, 0, -1, slice, 0);
+    device.SetViewport(viewport);
 }

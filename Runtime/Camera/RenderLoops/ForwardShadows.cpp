@@ -14,6 +14,7 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
 #include <algorithm>
+#include <utility>
 
 static FastPropertyName s_ShadowMapTexture("_ShadowMapTexture");
 static ProfilerMarker s_CollectShadows("RenderForwardOpaque.CollectShadows", kProfilerRender);
@@ -75,56 +76,82 @@ void ForwardShadows::AddReceivers(const ActiveLight& light, const MinMaxAABB& bo
 
 // Maps
 
+/// Cascades are read once for each pixel of the screen.
+static bool IsCollected(const ActiveLight& light)
+{
+    return light.type == kLightDirectional && GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps;
+}
+
 void ForwardShadows::Prepare(const CullResults& cull)
 {
     constexpr float kMargin = 0.01F;
     const Vector3f margin(kMargin, kMargin, kMargin);
     for (ShadowedLight& each : m_Lights)
     {
-        if (const CachedShadowMap* map = m_Context.m_ShadowMapCache->Find(each.light->lightData->ownerID))
+        const int32_t lightID = each.light->lightData->ownerID;
+        if (const CachedShadowMap* screen = m_Context.m_ScreenShadows->Find(lightID))
+            each.map = *screen;
+        else if (const CachedShadowMap* map = m_Context.m_ShadowMapCache->Find(lightID))
+        {
             each.map = *map;
+            each.isToCollect = IsCollected(*each.light);
+        }
         else
             each.prepared =
                 ShadowMap::Prepare(*each.light, cull, {each.receivers.m_Min - margin, each.receivers.m_Max + margin});
     }
 }
 
+/// The other eye will find the light's map again, but not what is collected for this one.
+static bool IsSharedByEyes(const Camera& camera)
+{
+    return camera.IsSinglePassStereoCullable() && camera.GetSinglePassStereoMode() == kSinglePassStereoNone;
+}
+
 void ForwardShadows::RenderMap(ShadowedLight& shadowed, const LightShaderContext& context)
 {
-    GlobalShaderProperties& properties = context.properties;
     const SharedLightData& light = *shadowed.light->lightData;
-    SetShadowKeywords(light, kShadowsFromLight, m_AllowsSoft, properties.keywords);
-    RenderTexture* const texture = shadowed.prepared->Render(properties);
+    SetShadowKeywords(light, kShadowsFromLight, m_AllowsSoft, context.properties.keywords);
+    RenderTexture* const texture = shadowed.prepared->Render(context.properties);
     if (!texture)
         return;
-    CachedShadowMap map = shadowed.prepared->GetSamplingData(texture);
-    if (light.m_Type == kLightDirectional && GetGraphicsSettings().GetCurrentTierSettings().useCascadedShadowMaps)
-    {
-        const DeviceSample sample(*GetGfxDevice(), s_CollectShadows);
-        Camera& camera = m_Context.m_Camera;
-        camera.SetupRender(properties, 0);
-        SetSamplingConstants(light, map, context);
-        SetupForwardLight(*shadowed.light->lightData, 1, context);
-        map.shadowTexture = CollectShadows(camera, light, map, context);
+    shadowed.map = shadowed.prepared->GetSamplingData(texture);
+    shadowed.isToCollect = IsCollected(*shadowed.light);
+    if (!shadowed.isToCollect || IsSharedByEyes(m_Context.m_Camera))
+        m_Context.m_ShadowMapCache->Insert(light.ownerID, shadowed.map);
+}
+
+void ForwardShadows::Collect(ShadowedLight& shadowed, const LightShaderContext& context)
+{
+    const DeviceSample sample(*GetGfxDevice(), s_CollectShadows);
+    const SharedLightData& light = *shadowed.light->lightData;
+    Camera& camera = m_Context.m_Camera;
+    camera.SetupRender(context.properties, 0);
+    SetSamplingConstants(light, shadowed.map, context);
+    SetupForwardLight(light, 1, context);
+    RenderTexture* const texture = shadowed.map.shadowTexture;
+    shadowed.map.shadowTexture = CollectShadows(camera, light, shadowed.map, context);
+    if (!m_Context.m_ShadowMapCache->Find(light.ownerID))
         RenderBufferManager::Get()->ReleaseTempBuffer(texture);
-    }
-    if (map.shadowTexture)
-        shadowed.map = m_Context.m_ShadowMapCache->Insert(light.ownerID, map);
+    if (shadowed.map.shadowTexture)
+        m_Context.m_ScreenShadows->Insert(light.ownerID, shadowed.map);
 }
 
 void ForwardShadows::Render(uint32_t setupFlags)
 {
-    if (std::ranges::none_of(m_Lights, [](const ShadowedLight& each) { return bool(each.prepared); }))
+    if (std::ranges::none_of(m_Lights, [](const ShadowedLight& each) { return each.prepared || each.isToCollect; }))
         return;
     const StereoStateScope eyes(*GetGfxDevice());
     const LightShaderContext context = {GetGfxDevice()->GetBuiltinParams(), GetGlobalShaderProperties(),
                                         m_Context.m_WorldToCamera};
     for (ShadowedLight& each : m_Lights)
+    {
         if (each.prepared)
-        {
             RenderMap(each, context);
-            each.prepared = {};
-        }
+        each.prepared = {};
+        if (std::exchange(each.isToCollect, false))
+            Collect(each, context);
+    }
     DisableShadowKeywords(context.properties.keywords);
     m_Context.m_Camera.SetupRender(context.properties, setupFlags | kRenderFlagSetRenderTarget);
 }

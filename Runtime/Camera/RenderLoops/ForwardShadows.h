@@ -37,10 +37,12 @@ private:
         const ActiveLight* light;
         MinMaxAABB receivers;
         SharedObjectRef<ShadowMap> prepared; ///< null: there is one already, or nothing throws shadows
+        bool isToCollect = false;            ///< on the screen, from the map
         CachedShadowMap map; ///< a copy, since jobs may outlast the camera's; without a texture there are no shadows
     };
 
     void RenderMap(ShadowedLight& shadowed, const LightShaderContext& context);
+    void Collect(ShadowedLight& shadowed, const LightShaderContext& context);
     void SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
                               const LightShaderContext& context) const;
 

@@ -130,13 +130,13 @@ void Camera::DoRender(CullResults& cull, GlobalShaderProperties& shaderContext, 
 {
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_Drawing);
-    EnableSinglePassStereo(shaderContext, flags);
     const CameraStackState* state = GetRenderManager().GetCurrentStackState();
     const bool isIntermediate = state && state->targetMode != kTargetExplicit && state->targetMode != kTargetBackBuffer;
     if (isIntermediate && state->currentCamera == state->firstCamera &&
         (m_ClearFlags == kCameraClearDepth || m_ClearFlags == kCameraClearNothing))
         CopyTargetIntoIntermediate(*this);
 
+    EnableSinglePassStereo(shaderContext, flags);
     m_RenderLoop.Run(cull.parameters.renderingPath, cull);
 
     if (!(flags & kRenderFlagNoScriptCallbacks))

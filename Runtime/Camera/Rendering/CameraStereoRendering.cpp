@@ -2,6 +2,7 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/XRRenderInterface.h"
 #include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -14,7 +15,6 @@
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
 #include <algorithm>
-#include <cmath>
 #include <utility>
 
 // --- Both eyes in one pass ---
@@ -80,9 +80,13 @@ RenderTextureDesc Camera::GetPictureDesc() const
     if (!eyes)
         return desc;
     const RenderTextureDesc& whole = eyes->GetDescriptor();
-    const auto getPart = [](int32_t size, float part) { return int32_t(std::floor(float(size) * part + 0.5F)); };
-    desc.width = getPart(whole.width, m_NormalizedViewPortRect.width);
-    desc.height = getPart(whole.height, m_NormalizedViewPortRect.height);
+    const int32_t pictureCount = GetSinglePassStereoMode() == kSinglePassStereoSideBySide ? 2 : 1;
+    const float width = float(whole.width) / float(pictureCount), height = float(whole.height);
+    const Rectf& part = m_NormalizedViewPortRect;
+    const RectInt place =
+        RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
+    desc.width = place.width * pictureCount;
+    desc.height = place.height;
     desc.vrUsage = whole.vrUsage;
     if (whole.dimension == kTexDim2DArray)
     {
@@ -230,7 +234,8 @@ void Camera::RenderEyes(CullResults* cullOfBoth, uint32_t flags, const MonoState
                  true);
         }
         Render(cullOfBoth ? *cullOfBoth : own, GetGlobalShaderProperties(), flags);
-        m_TemporaryTargets.ClearAndRelease(); // the other eye sees shadows elsewhere
+        if (!cullOfBoth)
+            m_TemporaryTargets.ClearAndRelease(); // else lights throw the same shadows for the other eye
         vrDevice->EndEye(*this, eye);
         RestoreMonoState(mono);
     }

@@ -121,9 +121,8 @@ static void SetStereoViewports(GfxDevice& device, const RenderTexture* owner, co
         Rectf part = camera && isStereo ? camera->GetNormalizedViewportRect(owner, true) : Rectf(0, 0, 1, 1);
         if (!vrDevice || !vrDevice->GetEyeViewport(eye, device.GetSinglePassStereo(), part))
             continue;
-        const auto round = [](float value) { return int(std::floor(value + 0.5F)); };
-        device.SetStereoViewport(eye, RectInt(round(part.x * width), round(part.y * height), round(part.width * width),
-                                              round(part.height * height)));
+        device.SetStereoViewport(
+            eye, RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height)));
     }
 }
 

@@ -248,11 +248,17 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     add(kLightDirectional, Vector3f::kZero, {0.4F, 0.4F, 0.4F, 1});
     add(kLightPoint, {-0.3F, 2, -1.5F}, {1, 0.3F, 0.3F, 1});
     add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
-    RenderFrame();
+    const auto countCasters = [this]
+    {
+        g_GfxDeviceStats.m_Counters.shadowCasters = 0;
+        RenderFrame();
+        return g_GfxDeviceStats.m_Counters.shadowCasters;
+    };
+    const int64_t casterCount = countCasters();
     EXPECT_TRUE(window.Shows("ShadowsOfAll"));
     {
         const Headset headset;
-        RenderFrame();
+        EXPECT_EQ(countCasters(), casterCount) << "once for both eyes";
         EXPECT_TRUE(window.Shows("ShadowsOfAll"));
     }
 
