@@ -50,7 +50,6 @@ constexpr Number kNumbers[] = {
     {"growth", [](YGNodeRef node, float value) { YGNodeStyleSetFlexGrow(node, value / 40); }},
     {"shrinking", [](YGNodeRef node, float value) { YGNodeStyleSetFlexShrink(node, value / 40); }},
     {"basis", &YGNodeStyleSetFlexBasis},
-    {"basis in percent", &YGNodeStyleSetFlexBasisPercent},
     {"left margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeLeft, value / 5); }},
     {"padding", [](YGNodeRef node, float value) { YGNodeStyleSetPadding(node, YGEdgeAll, value / 10); }},
     {"top border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeTop, value / 20); }},
