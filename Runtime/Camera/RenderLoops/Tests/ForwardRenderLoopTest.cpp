@@ -24,6 +24,7 @@
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -403,6 +404,24 @@ TEST_F(ForwardRenderLoopTest, NothingShinesBesideASpotlight)
     EXPECT_GT(findBrightest(90, 160), 40);
     EXPECT_EQ(findBrightest(0, 84), 0) << "the lamp is in the middle, above the ground";
     GetBuiltinResourceManager().DestroyLoadedResources();
+}
+
+TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
+{
+    float size = 1; // of what hides the last one
+    for (const auto& [space, expected] : {std::pair(kGammaColorSpace, 128), std::pair(kLinearColorSpace, 55)})
+    {
+        GetPlayerSettings().m_ActiveColorSpace = space;
+        GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.5F, 0.5F, 0.5F, 1));
+        for (const bool isGround : {false, true})
+        {
+            m_Shader = isGround ? &AddEngineShader("TerrainBase")
+                                : MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+            AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, size += 0.2F);
+            RenderFrame();
+            EXPECT_NEAR(window.GetPixel(80, 60)[0], expected, 2) << isGround;
+        }
+    }
 }
 
 TEST_F(ForwardRenderLoopTest, DeferredLampsShineThroughTheirCookies)
