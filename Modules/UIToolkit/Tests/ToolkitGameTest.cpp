@@ -36,4 +36,9 @@ TEST(ToolkitGameTest, ShowsPanels)
         EXPECT_EQ(getPixel(86, 200), kWhite) << "the frame";
         EXPECT_NE(getPixel(83, 63), kWhite) << "the corner is round";
     }
+
+    game.data.assemblies.pop_back();
+    game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 400 -force-glcore");
+    EXPECT_NE(game.output.find("Unable to find method RepaintOverlayPanels in [QuarnEngine.UIElementsModule.dll]"),
+              std::string::npos);
 }
