@@ -10,8 +10,10 @@
 #include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -72,8 +74,8 @@ struct LevelPlan
     std::vector<int> parts;
 };
 const std::vector<LevelPlan> kLevelPlans[] = {
+    {{0.4F, 1, {0, 1}}, {0.2F, 0.8F, {2}}, {0.05F, 1, {3}}},
     {{0.4F, 0, {0, 1}}, {0.2F, 0, {2}}, {0.05F, 0, {3}}},
-    {{0.4F, 0.5F, {0, 1}}, {0.2F, 0.7F, {2}}, {0.05F, 1, {3}}},
     {{0.5F, 0.5F, {0, 1}}, {0.15F, 0.5F, {1, 2}}},
     {{0.3F, 1, {3}}},
 };
@@ -101,13 +103,18 @@ void SetLevels(LODGroup& tree, int value)
 constexpr StoryProperty<LODGroup> kTreeProperties[] = {
     {"levels", std::size(kLevelPlans), &SetLevels, true},
     {"size", 3, &SetSize},
-    {"fading", 3, [](LODGroup& tree, int value) { tree.SetFadeMode(value); }},
+    {"fading", 3,
+     [](LODGroup& tree, int value)
+     {
+         constexpr int32_t kModes[] = {kLODCrossFade, kLODNoFading, kLODSpeedTree};
+         tree.SetFadeMode(kModes[value]);
+     }},
     {"fading in time", 2, [](LODGroup& tree, int value) { tree.SetAnimateCrossFading(value != 0); }},
     {"flat end", 2, [](LODGroup& tree, int value) { tree.SetLastLODIsBillboard(value != 0); }},
     {"distance", 6,
      [](LODGroup& tree, int value)
      {
-         constexpr float kDistances[] = {0, 1.5F, 4, 8, 14, 40};
+         constexpr float kDistances[] = {2, 0, 4, 6, 11, 40};
          Vector3f place = GetTransform(tree).GetLocalPosition();
          place.z = kDistances[value] + 0.1F * place.x; // each has its own, so that no two faces lie in one plane
          GetTransform(tree).SetLocalPosition(place);
@@ -167,12 +174,14 @@ constexpr StoryProperty<Camera> kCameraProperties[] = {
     {"hard changes", 2, [](Camera&, int value) { GetQualitySettings().SetEnableLODCrossFade(value == 0); }},
 };
 
+constexpr ColorRGBAf kBackground(0, 0, 0.3F, 1);
+
 struct LODStoriesTest : testing::Test, RenderingSystem
 {
     LODStoriesTest() : RenderingSystem(96, 72)
     {
         camera.SetClearFlags(kCameraClearSolidColor);
-        camera.SetBackgroundColor({0, 0, 0.3F, 1});
+        camera.SetBackgroundColor(kBackground);
         view.members[0].owner = &camera;
         constexpr ColorRGBAf kColors[] = {{0.2F, 1, 0.2F, 1}, {0.6F, 0.4F, 0.2F, 1}, {1, 1, 0, 1}};
         for (Material*& material : materials)
@@ -231,6 +240,7 @@ struct LODStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
+    Picture LookAsAPipeline(uint32_t flags);
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -242,6 +252,27 @@ struct LODStoriesTest : testing::Test, RenderingSystem
     StoryCast<LODGroup, std::size(kTreeProperties)> trees{"tree", kTreeProperties, 4};
     StoryCast<Camera, std::size(kCameraProperties)> view{"the camera", kCameraProperties, 1};
 };
+
+/// What a render pipeline of the game's own draws.
+Picture LODStoriesTest::LookAsAPipeline(uint32_t flags)
+{
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    const ScriptableCullResults* const seen = context.Cull(parameters);
+    window.Activate();
+    window.device.Clear(kGfxClearAll, kBackground, 1, 0);
+    context.SetupCameraProperties(camera);
+    RendererDrawingSettings drawing = {.flags = flags, .mainLightIndex = -1};
+    std::ranges::fill(drawing.passNames, -1);
+    drawing.passNames[0] = kShaderTagSRPDefaultUnlit;
+    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
+    drawing.sorting.cameraPosition = camera.GetPosition();
+    context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+    context.Submit();
+    return window.GetPicture();
+}
 
 std::string LODStoriesTest::FindDifference()
 {
@@ -260,6 +291,9 @@ std::string LODStoriesTest::FindDifference()
     GetBuildSettings().enableDynamicBatching = true;
     if (!isSameAlone)
         return "it looks different without batches";
+    for (const uint32_t flags : {0U, uint32_t(RendererDrawingSettings::kInstancing)})
+        if (!seen.LooksLike(LookAsAPipeline(flags)))
+            return "a render pipeline shows something else, with flags " + std::to_string(flags);
 
     std::vector<Object*> clones;
     for (const auto& member : trees.members)
