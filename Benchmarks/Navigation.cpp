@@ -136,8 +136,7 @@ void CollectAllNeighbours(benchmark::State& state)
         for (uint32_t i = 0; i < agents.size(); ++i)
         {
             const Vector3f from = agents[i].m_Position, to = from + agents[i].m_Velocity * 2;
-            grid.Insert(EncodeCrowdHandle(kCrowdHandleAgent, i, 1),
-                        {std::min(from.x, to.x) - 0.5F, std::min(from.z, to.z) - 0.5F},
+            grid.Insert(GetProximityItem(agents[i], i), {std::min(from.x, to.x) - 0.5F, std::min(from.z, to.z) - 0.5F},
                         {std::max(from.x, to.x) + 0.5F, std::max(from.z, to.z) + 0.5F});
         }
         grid.Finish();
