@@ -2,7 +2,7 @@
 
 #include "Modules/Animation/AnimationScriptingClasses.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
-#include "Modules/Animation/Legacy/Animation.h"
+#include "Modules/Animation/Legacy/AnimationManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
@@ -294,6 +294,7 @@ bool AnimationState::FireEvents(Animation& player, const EventRange& range)
     if (!isDue(m_Clip->GetEvents()))
         return true;
 
+    AnimationManager::Get().WritePoses(); // scripts see what was before
     const int32_t step = range.isForward ? 1 : -1;
     const int32_t direction = GetDirection(m_SyncedSpeed);
     const float wrappedTime = m_WrappedTime;
