@@ -107,6 +107,7 @@ struct Crowd
         floor.Add(GameData::FloorTile(0, 0, 64));
         manager.Init(1000);
         manager.SetNavMesh(&floor.navMesh, nullptr, 4096);
+        manager.SetPathfindingIterationsPerFrame(1'000'000); // all begin at once
         for (int i = 0; i < 1000; ++i)
         {
             const Vector3f place(1 + i % 32 * 1.9F, 0, 1 + i / 32 * 1.9F);
