@@ -2,16 +2,16 @@
 
 #include "Runtime/Mono/TrenoxFunctions.h"
 
-void ScriptingGCHandle::Acquire(ScriptingObjectPtr object, Weakness weakness)
+void ScriptingGCHandle::AcquireStrong(ScriptingObjectPtr object)
 {
-    m_Weakness = weakness;
-    if (!object)
-    {
-        m_Handle = 0;
-        return;
-    }
-    m_Handle = weakness == kWeak ? trenox_gchandle_new_weakref(object, false) : trenox_gchandle_new(object, true);
-    m_CachedObject = weakness == kWeak ? nullptr : object;
+    m_Handle = object ? trenox_gchandle_new(object, true) : 0;
+    std::atomic_ref(m_KeptAlive).store(object, std::memory_order_release);
+}
+
+void ScriptingGCHandle::AcquireWeak(ScriptingObjectPtr object)
+{
+    m_Handle = object ? trenox_gchandle_new_weakref(object, false) : 0;
+    m_KeptAlive = nullptr;
 }
 
 void ScriptingGCHandle::Release()
@@ -23,8 +23,8 @@ void ScriptingGCHandle::Release()
 void ScriptingGCHandle::ReleaseAndClear()
 {
     Release();
-    m_Weakness = kNone;
     m_Handle = 0;
+    m_KeptAlive = nullptr;
 }
 
 bool ScriptingGCHandle::HasTarget() const

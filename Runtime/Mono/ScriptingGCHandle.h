@@ -2,6 +2,7 @@
 
 #include "Runtime/Mono/ScriptingTypes.h"
 
+#include <atomic>
 #include <cstdint>
 
 /// Keeps a script object alive, or watches one without doing so. Its owner releases it before acquiring anew, and
@@ -13,8 +14,8 @@ public:
     /// Adopts a handle that scripts made.
     explicit constexpr ScriptingGCHandle(uint32_t rawHandle) : m_Handle(rawHandle) {}
 
-    void AcquireStrong(ScriptingObjectPtr object) { Acquire(object, kStrong); }
-    void AcquireWeak(ScriptingObjectPtr object) { Acquire(object, kWeak); }
+    void AcquireStrong(ScriptingObjectPtr object);
+    void AcquireWeak(ScriptingObjectPtr object);
     void Release();
     void ReleaseAndClear();
 
@@ -26,21 +27,19 @@ public:
     /// The object, or null when there is none or it has been collected.
     ScriptingObjectPtr Resolve() const
     {
-        return m_Weakness == kStrong && m_Handle != 0 ? m_CachedObject : ResolveWeak();
+        const ScriptingObjectPtr kept = GetKeptAlive();
+        return kept ? kept : ResolveWeak();
+    }
+    /// The object that AcquireStrong keeps alive. May be asked while another thread acquires it: whoever gets the
+    /// object sees all that was written to it before.
+    ScriptingObjectPtr GetKeptAlive() const
+    {
+        return std::atomic_ref(const_cast<ScriptingObjectPtr&>(m_KeptAlive)).load(std::memory_order_acquire);
     }
 
 private:
-    enum Weakness : int32_t
-    {
-        kNone = 0,
-        kWeak = 1,
-        kStrong = 2 ///< pinned: the cached address stays valid
-    };
-
-    void Acquire(ScriptingObjectPtr object, Weakness weakness);
     ScriptingObjectPtr ResolveWeak() const;
 
-    uint64_t m_Handle = 0; // the runtime's 32 bits; 0 means none
-    Weakness m_Weakness = kNone;
-    ScriptingObjectPtr m_CachedObject = nullptr;
+    uint64_t m_Handle = 0;                    // the runtime's 32 bits; 0 means none
+    ScriptingObjectPtr m_KeptAlive = nullptr; // pinned, so that it never moves; written last
 };

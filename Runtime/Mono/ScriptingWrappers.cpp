@@ -6,33 +6,28 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
-#include "Runtime/Threads/ReadWriteLock.h"
+#include "Runtime/Threads/Mutex.h"
 
 namespace
 {
-ReadWriteLock s_WrapperLock; // held for writing while a wrapper is made and bound
+Mutex s_WrapperMutex; // held while a wrapper is made and bound
 }
 
 ScriptingObjectPtr GetCachedScriptingObject(Object* object)
 {
-    return object ? object->GetScriptingHandle().Resolve() : nullptr;
+    return object ? object->GetScriptingHandle().GetKeptAlive() : nullptr;
 }
 
 ScriptingObjectPtr GetOrCreateScriptingWrapper(Object* object)
 {
-    if (!object)
+    if (const ScriptingObjectPtr wrapper = GetCachedScriptingObject(object))
+        return wrapper;
+    if (!object || object->IsScriptInstance()) // that one is made by its script, never as a mere wrapper
         return nullptr;
-    {
-        ReadWriteLock::AutoReadLock lock(s_WrapperLock);
-        if (const ScriptingObjectPtr wrapper = GetCachedScriptingObject(object))
-            return wrapper;
-        if (object->IsScriptInstance()) // made by its script, never as a mere wrapper
-            return nullptr;
-    }
 
-    ReadWriteLock::AutoWriteLock lock(s_WrapperLock);
-    if (object->GetScriptingHandle().HasHandle())
-        return GetCachedScriptingObject(object);
+    Mutex::AutoLock lock(s_WrapperMutex);
+    if (const ScriptingObjectPtr wrapper = GetCachedScriptingObject(object)) // another thread was quicker
+        return wrapper;
     const ScriptingClassPtr scriptClass = GetScriptingClassForNativeType(object->GetType());
     return scriptClass ? AttachManagedWrapper(scripting_object_new(scriptClass), object) : nullptr;
 }
@@ -79,16 +74,6 @@ ScriptingObjectPtr GetOrCreateHandleOwnedWrapper(ScriptingGCHandle& handle, Scri
     return created;
 }
 
-ScriptingWrappersLock::ScriptingWrappersLock()
-{
-    s_WrapperLock.ReadLock();
-}
-
-ScriptingWrappersLock::~ScriptingWrappersLock()
-{
-    s_WrapperLock.ReadUnlock();
-}
-
 const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass)
 {
     static const int s_Offset = trenox_class_get_userdata_offset();
@@ -128,7 +113,6 @@ ScriptingArrayPtr ScriptingWrappersForInstanceIDs(const dynamic_array<int32_t>& 
                     [&](size_t first, size_t end)
                     {
                         ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
-                        ScriptingWrappersLock lock;
                         for (size_t i = first; i < end; ++i)
                             wrappers[i] = GetCachedScriptingObject(Object::FindLoaded(instanceIDs[i]));
                     });

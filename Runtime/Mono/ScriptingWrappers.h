@@ -32,15 +32,6 @@ ScriptingObjectPtr CreateScriptingInstanceForNativeType(const NativeTypeRecord& 
 /// none. Scripts bring back the handle's address in place of an object's.
 ScriptingObjectPtr GetOrCreateHandleOwnedWrapper(ScriptingGCHandle& handle, ScriptingClassPtr scriptClass);
 
-/// While there is one, no wrapper is made: for those who look at many.
-class ScriptingWrappersLock
-{
-public:
-    ScriptingWrappersLock();
-    ScriptingWrappersLock(const ScriptingWrappersLock&) = delete;
-    ~ScriptingWrappersLock();
-};
-
 /// The native class that a script class of the engine stands for. Null for the game's own classes.
 const NativeTypeRecord* GetNativeTypeBoundToClass(ScriptingClassPtr scriptClass);
 /// The native class of the objects behind a script class: for the game's scripts, MonoBehaviour. Null when there are
