@@ -218,6 +218,7 @@ void AnimationState::Advance(Animation& player, float delta)
         isOnCourse = FirePingPongEvents(player, oldTime, wrappedTime);
         break;
     default:
+        AnimationManager::Get().WritePoses(); // scripts may read the log
         LogError("Unknown wrapMode");
         wrappedTime = stepped;
     }
