@@ -12,12 +12,22 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 namespace
 {
 constexpr Vector2f kSizes[] = {{0.8F, 0.8F}, {1.5F, 0.6F}, {0.3F, 1.2F}, {-1, 0.5F}, {0, 1}};
 constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}};
 constexpr float kAngles[] = {0, 0.5F, 1.5707964F, 3.1415927F};
+/// What a skeleton makes of any of the sprites.
+const std::array<Vector3f, 64> kBentVertices = []
+{
+    std::array<Vector3f, 64> vertices;
+    for (size_t i = 0; i < vertices.size(); ++i)
+        vertices[i] = Vector3f(std::cos(float(i) * 1.7F) * 0.6F, std::sin(float(i) * 1.7F) * 0.4F, 0);
+    return vertices;
+}();
 constexpr int kMostObjects = 8; // each has sorting orders of its own: those of equals would hang on their addresses
 
 /// Sprites, masks and groups change while a camera looks. In the end they look as if they had always been so: switched
@@ -143,7 +153,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 4;
-        const Picture seen = Look();
+        Picture seen = Look();
         const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
         for (GameObject* root : GetRoots())
         {
@@ -153,6 +163,10 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         }
         if (!isSame(Look()))
             return "it looks different after it was off and on";
+        for (GameObject* object : objects) // skeletons are scripts
+            if (auto* renderer = object ? object->GetComponent<SpriteRenderer>() : nullptr)
+                renderer->DeactivateDeformableBuffer();
+        seen = Look();
         for (GameObject* root : GetRoots())
         {
             objects.push_back(&static_cast<GameObject&>(*CloneObject(*root)));
@@ -182,7 +196,7 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
 {
     const auto tell = [&](const char* what, int value)
     { story.Tell("%s of %d becomes %d", what, renderer.GetSortingOrder() / 2 % kMostObjects, value); };
-    switch (story.Pick(17))
+    switch (story.Pick(18))
     {
     case 0:
     {
@@ -261,6 +275,12 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
         renderer.SetLocalBounds(AABB(Vector3f(0.2F, 0, 0), Vector3f::kOne));
         Look();
         return renderer.ResetLocalBounds();
+    case 16:
+    {
+        const bool isBent = story.Toss();
+        tell("skeleton", isBent);
+        return isBent ? renderer.SetDeformableBuffer(kBentVertices.data()) : renderer.DeactivateDeformableBuffer();
+    }
     default:
         tell("bounds, asked for,", 0);
         renderer.GetWorldAABB();
