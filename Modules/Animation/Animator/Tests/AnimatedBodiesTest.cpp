@@ -203,65 +203,64 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
 TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
 {
     GetTimeManager().SetCaptureDeltaTime(0.03F); // one step of the physics, or two
-    TellStories(
-        {.count = 60, .length = 12},
-        [](ToldStory& story) -> std::string
-        {
-            if (!story.NextStep())
-                return "";
-            const Play play(story);
-            if (play.feetStand)
-                return "";
-            const Puppet calm(play);
-            const SolidPuppet solid(play);
-            const bool followsPhysics = story.Toss();
-            if (followsPhysics)
-            {
-                story.Tell("they follow the physics");
-                for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
-                    puppet->animator.SetUpdateMode(kAnimatorAnimatesPhysics);
-            }
-            RunFrame();
-            while (story.NextStep())
-            {
-                const int choice = story.Pick(1000);
-                switch (story.Pick(4))
+    TellStories({.count = 60, .length = 12},
+                [](ToldStory& story) -> std::string
                 {
-                case 0:
-                    story.Tell("cross-fade %d", choice);
-                    for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
-                        puppet->GetPlayable().GotoState(
-                            {GameData::NameID(Play::kStates[choice % 4]), -1, 0, 0.1F, 0, true});
-                    break;
-                case 1:
-                    LetFall(story, calm, solid);
-                    break;
-                default:
-                {
-                    GameObject& limb = *solid.limbs[size_t(choice) % solid.limbs.size()];
-                    const LimbChange& change = story.Pick(kLimbChanges);
-                    if (followsPhysics && change.apply == kLimbChanges[0].apply)
-                        break; // then one sees them elsewhere, on purpose
-                    story.Tell("one's %s %s (%d)", limb.GetName(), change.name, choice);
-                    change.apply(limb, choice);
-                }
-                }
-                for (int frames = story.Pick(3); frames >= 0; --frames)
-                {
+                    if (!story.NextStep())
+                        return "";
+                    const Play play(story);
+                    if (play.feetStand)
+                        return "";
+                    const Puppet calm(play);
+                    const SolidPuppet solid(play);
+                    const bool followsPhysics = story.Toss();
+                    if (followsPhysics)
+                    {
+                        story.Tell("they follow the physics");
+                        for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
+                            puppet->animator.SetUpdateMode(kAnimatorAnimatesPhysics);
+                    }
                     RunFrame();
-                    if (const std::string difference = Pose(calm).Compare(Pose(solid)); !difference.empty())
-                        return difference;
-                }
-            }
-            // Those that follow the physics are there with its next step.
-            PhysicsSystem::Step();
-            for (const GameObject* limb : solid.limbs)
-            {
-                const Vector3f seen = limb->GetTransform()->GetPosition(),
-                               felt = limb->GetComponent<BoxCollider>()->GetBounds().m_Center;
-                if (limb->IsActive() && Magnitude(seen - felt) > 1e-3F)
-                    return std::string(limb->GetName()) + " isn't where it is seen";
-            }
-            return "";
-        });
+                    while (story.NextStep())
+                    {
+                        const int choice = story.Pick(1000);
+                        switch (story.Pick(4))
+                        {
+                        case 0:
+                            story.Tell("cross-fade %d", choice);
+                            for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
+                                puppet->GetPlayable().GotoState(
+                                    {GameData::NameID(Play::kStates[choice % 4]), -1, 0, 0.1F, 0, true});
+                            break;
+                        case 1:
+                            LetFall(story, calm, solid);
+                            break;
+                        default:
+                        {
+                            GameObject& limb = *solid.limbs[size_t(choice) % solid.limbs.size()];
+                            const LimbChange& change = story.Pick(kLimbChanges);
+                            if (followsPhysics && change.apply == kLimbChanges[0].apply)
+                                break; // then one sees them elsewhere, on purpose
+                            story.Tell("one's %s %s (%d)", limb.GetName(), change.name, choice);
+                            change.apply(limb, choice);
+                        }
+                        }
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                        {
+                            RunFrame();
+                            if (const std::string difference = Pose(calm).Compare(Pose(solid)); !difference.empty())
+                                return difference;
+                        }
+                    }
+                    // Those that follow the physics are there with its next step.
+                    PhysicsSystem::Step();
+                    for (const GameObject* limb : solid.limbs)
+                    {
+                        const Vector3f seen = limb->GetTransform()->GetPosition(),
+                                       felt = limb->GetComponent<BoxCollider>()->GetBounds().m_Center;
+                        if (limb->IsActive() && Magnitude(seen - felt) > 1e-3F)
+                            return std::string(limb->GetName()) + " isn't where it is seen";
+                    }
+                    return "";
+                });
 }
