@@ -382,7 +382,8 @@ void PipelineStoriesTest::DrawThings(bool isInstanced, int32_t cameraID)
                                      .shadowCastingMode = thing.GetRendererData().flags.shadowCastingMode,
                                      .lightProbeUsage = kLightProbesBlend};
         const Matrix4x4f matrix = thing.GetLocalToWorldMatrix();
-        const bool hasInstances = PPtr<Material>(params.material)->GetEnableInstancingVariants();
+        const bool hasInstances = PPtr<Material>(params.material)->GetEnableInstancingVariants() &&
+                                  GetTransform(thing).GetLocalScale().x > 0; // instances aren't mirrored
         IntermediateRenderer* drawn = nullptr;
         if (isInstanced && hasInstances && block == 0)
             drawn = InstancedMeshIntermediateRenderer::Create(params, cube, 0, {.data = &matrix}, 1);
