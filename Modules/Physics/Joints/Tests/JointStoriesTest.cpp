@@ -60,8 +60,8 @@ void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& 
 
 using V = const Vector3f&;
 const PhysicsChange kChanges[] = {
-    {"is off for a moment", &SwitchOffForAMoment},
-    {"hangs on another", &HangOnAnother},
+    {"is off for a moment", &SwitchOffForAMoment, kChangedByMotion}, // the fixed joint holds what it finds
+    {"hangs on another", &HangOnAnother, kChangedByMotion},
     {"moves",
      [](PhysicsStage&, GameObject& o, V v) { o.GetTransform()->SetPosition(o.GetTransform()->GetPosition() + v); }},
     {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetVelocity(v * 3); })},
@@ -75,7 +75,8 @@ const PhysicsChange kChanges[] = {
                                              PhysicsSystem::Step(3);
                                              b.SetIsKinematic(before);
                                          })},
-    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); }),
+     kChangedByWaking}, // who sleeps on a spring doesn't feel it
     {"hangs elsewhere", Change<Joint>(
                             [](Joint& j, V v) {
                                 j.SetAnchor({0, 0.5f + v.y * 0.2f, 0});
