@@ -2,6 +2,7 @@
 
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 
 #include <algorithm>
@@ -154,9 +155,7 @@ AudioPluginEffectRecord::AudioPluginEffectRecord(MemLabelId label, const AudioEf
 
 void AudioPluginEffectEntry::SetDefinition(const AudioEffectDefinition& definition)
 {
-    AudioPluginEffectRecord* created = AudioPluginEffectRecord::FromDefinition(definition);
-    record = SharedObjectRef<AudioPluginEffectRecord>(created);
-    created->Release(); // the entry has it now
+    record = Adopt(AudioPluginEffectRecord::FromDefinition(definition));
     builtInType = 0;
     isFound = true;
 }
