@@ -104,8 +104,8 @@ public:
     virtual bool ShouldTransferMaterials() const { return true; }
 
     // --- Properties that go before those of the materials: for all of them, or for a single one, which then counts
-    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these afterwards.
-    // ---
+    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these
+    // afterwards. ---
 
     void SetPropertyBlock(const ShaderPropertySheet* sheet);
     ShaderPropertySheet& GetWritableCustomProperties();
