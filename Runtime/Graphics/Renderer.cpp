@@ -498,7 +498,7 @@ int32_t Renderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArg
     return int32_t(args.nodeIndex);
 }
 
-void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
+void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, RenderNodeMemory& memory,
                               const LightProbeContext& lightProbes, bool onJobThread, const RenderNode* sameMaterials)
 {
     // The scene has the layer at hand.
@@ -508,7 +508,7 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
     if (HasPropertyBlockPerMaterial())
         GatherMaterialProperties(node, memory);
     else
-        node.SetCustomProperties(m_CustomProperties);
+        node.SetCustomProperties(m_CustomProperties, memory);
     const ProbeVolumeContext& volumes = GetLightProbeProxyVolumeList().GetContext();
     node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, volumes.GetRendererVolumeIndex(*this),
                            lightProbes);
@@ -520,7 +520,7 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
         node.SetupMaterials(*this, memory);
 }
 
-void Renderer::GatherMaterialProperties(RenderNode& node, PageAllocatorBlock& memory) const
+void Renderer::GatherMaterialProperties(RenderNode& node, RenderNodeMemory& memory) const
 {
     dynamic_array<const ShaderPropertySheet*> sheets(kMemTempAlloc);
     for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)

@@ -122,7 +122,7 @@ private:
     static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
-    SpriteDraw* MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other) const;
+    SpriteDraw* MakeDraw(const SpriteRenderData& data, const SpriteDraw* last, RenderNodeMemory& memory) const;
     void FinishNode(RenderNode& node, SpriteDraw& draw) const;
     AABB GetBoundsAroundPivot() const;
 

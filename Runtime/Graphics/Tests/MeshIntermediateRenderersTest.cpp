@@ -74,7 +74,7 @@ struct MeshIntermediateRenderersTest : testing::Test, ObjectSystem
     IndirectDrawDevice device;
     CapturedLog log;
     RenderNodeQueue queue{kMemRenderer};
-    PageAllocatorBlock memory{queue.GetPages()};
+    RenderNodeMemory memory{queue};
     Mesh& mesh = MakeMesh();
     RenderParams params;
 };

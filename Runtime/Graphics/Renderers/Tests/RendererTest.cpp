@@ -57,7 +57,7 @@ struct RendererTest : testing::Test, FakeAnimation, RendererSystem
     }
 
     RenderNodeQueue queue{kMemRenderer};
-    PageAllocatorBlock memory{queue.GetPages()};
+    RenderNodeMemory memory{queue};
 };
 
 } // namespace
