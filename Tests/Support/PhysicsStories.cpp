@@ -161,8 +161,11 @@ std::vector<Event> Invent(const Story& story, const PhysicsPlot& plot, const Twi
         const size_t thing = pick(stage.GetCount());
         const Vector3f amount(pickNumber(), pickNumber(), pickNumber());
         const int steps = pick(3) ? plot.stepsUntilRest : int(1 + pick(10));
-        if (!(change.exceptions & twist.exceptions))
-            events.push_back({change, stage.GetName(thing), thing, amount, steps});
+        if (change.exceptions & twist.exceptions)
+            continue;
+        if (change.exceptions & kChangedByMotion && !events.empty())
+            events.back().steps = plot.stepsUntilRest;
+        events.push_back({change, stage.GetName(thing), thing, amount, steps});
     }
     return events;
 }

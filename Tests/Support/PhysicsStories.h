@@ -42,8 +42,9 @@ private:
 /// When a change makes a difference after all. Bits.
 enum PhysicsExceptions : uint32_t
 {
-    kChangedByWaking = 1, ///< it puts something to sleep on its way
-    kChangedByCloning = 2 ///< clones don't know of it
+    kChangedByWaking = 1,  ///< it puts something to sleep on its way
+    kChangedByCloning = 2, ///< clones don't know of it
+    kChangedByMotion = 4   ///< it takes hold of things where they are, which is luck until they rest. So it waits
 };
 
 /// Changes one of the things, by so much: numbers from -1 to 1.

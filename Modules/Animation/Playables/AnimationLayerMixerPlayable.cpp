@@ -137,7 +137,10 @@ void AnimationLayerMixerPlayable::AllocateMemory(const AnimatorEvaluationContext
     for (Layer& layer : m_Layers)
     {
         if (!layer.output.Fit(*context.layout, context.avatar->IsHuman()))
+        {
             ValueArrayCopy(*context.defaultValues, layer.output->values);
+            layer.isShown = false;
+        }
         m_Memory->layers.push_back(std::make_unique<LayerMemory>(context, layer, m_Memory->allocator));
     }
     if (m_OptimizesSingleLayer && !m_Memory->layers.empty())
@@ -237,6 +240,7 @@ void AnimationLayerMixerPlayable::Process(const AnimatorEvaluationContext& conte
         AnimationPassInput layerInput = input;
         layerInput.isAdditive = false;
         layerInput.humanMask = m_Layers[0].humanMask;
+        m_Layers[0].isShown = true;
         pass.Evaluate(*source, context, layerInput, output);
         if (const ValueArrayMask* mask = m_Memory->layers[0]->mask)
             ValueArrayMaskAnd(*mask, output.mask);
@@ -248,7 +252,8 @@ void AnimationLayerMixerPlayable::Process(const AnimatorEvaluationContext& conte
     {
         const float weight = GetInputCount() == 1 ? 1 : GetInputWeight(i);
         AnimationPlayable* source = weight > 0 ? GetAnimationInput(i, context) : nullptr;
-        if (!source || source->GetDelay() > 0)
+        m_Layers[i].isShown = source && source->GetDelay() <= 0;
+        if (!m_Layers[i].isShown)
             continue;
         ValueArrayCopyMasked(output.values, *m_Memory->below, output.mask);
         LayerMemory& layer = *m_Memory->layers[i];

@@ -44,6 +44,8 @@ public:
 
     /// What the layer made last. Null without memory.
     const AnimationNodeOutput* GetLayerOutput(uint32_t layer) const;
+    /// Whether that was in the last frame. Layers without a weight make nothing.
+    bool IsLayerShown(uint32_t layer) const { return layer < m_Layers.size() && m_Layers[layer].isShown; }
 
 private:
     struct Layer
@@ -53,6 +55,7 @@ private:
         float weight = 0;
         bool isAdditive = false;
         KeptNodeOutput output; // what it made last
+        bool isShown = false;
     };
     struct LayerMemory;
     struct Memory;

@@ -311,6 +311,7 @@ void AnimatorControllerPlayable::UpdateStateMachines(float deltaTime)
             const auto index = layer.memory - memory.layers.data();
             const bool counts = instance->constant.m_LayerArray[index]->m_SyncedLayerAffectsTiming;
             layer.timingWeight = layer.slot == 0 ? 1 : counts ? layer.memory->weight : 0;
+            layer.isShown = m_LayerMixer->IsLayerShown(uint32_t(index));
         }
         const StateMachineInput input = {.deltaTime = deltaTime,
                                          .speed = m_AnimatorSpeed,

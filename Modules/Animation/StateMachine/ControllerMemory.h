@@ -72,7 +72,9 @@ struct LayerMemory
     float weight = 0; ///< as scripts set it. The first layer always counts as 1
     // How much the layer has to say by itself: 0 while its states have no motion.
     float autoWeight = 0;
-    float lastAutoWeight = 0; ///< when the running transition interrupted another one
+    // When the running transition interrupted another one.
+    float lastAutoWeight = 0;
+    bool wasShown = false; ///< else there is no pose to fade from
 };
 
 /// Each type for itself. Triggers lie among the bools.

@@ -480,6 +480,7 @@ void Evaluation::Interrupt(bool ikOnFeet)
         if (!wasFrozen)
             layer.mixer->FreezeSource(ikOnFeet, !layer.mixer->HasMotion(kCurrentPlayer));
         layer.memory->lastAutoWeight = layer.memory->autoWeight;
+        layer.memory->wasShown = layer.isShown;
         layer.mixer->CaptureSource();
     }
 }
@@ -515,7 +516,8 @@ void Evaluation::FadeLayers()
             !layer.mixer->IsFrozenSourceEmpty() && (m_Memory.hasFrozenSource || layer.mixer->HasMotion(kCurrentPlayer));
         const bool showsNext = layer.mixer->HasMotion(kNextPlayer);
         // A state without motion fades the whole layer, not the other state.
-        const float nextWeight = !showsNext ? 0 : !showsSource && !isFrozen ? 1 : progress;
+        const bool hasSource = isFrozen ? layer.memory->wasShown : showsSource;
+        const float nextWeight = !showsNext ? 0 : hasSource ? progress : 1;
         layer.mixer->SetWeights(1 - nextWeight, nextWeight);
 
         const float from = isFrozen ? layer.memory->lastAutoWeight : float(showsSource);

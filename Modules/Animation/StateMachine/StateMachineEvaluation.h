@@ -34,6 +34,7 @@ struct StateMachineLayer
     LayerMemory* memory;
     uint32_t slot;      ///< which of the states' motions
     float timingWeight; ///< how much these have to say in how long a state takes
+    bool isShown = true; ///< in the last frame
 };
 
 struct StateMachineInput

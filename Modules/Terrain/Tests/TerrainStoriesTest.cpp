@@ -203,7 +203,9 @@ void TerrainStoriesTest::ChangeGround(ToldStory& story, TerrainData& data, Terra
         {
             const int32_t resolution = story.Pick({33, 65, 129});
             story.Tell("resolution %d", resolution);
-            return ground.SetResolution(resolution);
+            const Vector3f extent = ground.GetSize();
+            ground.SetResolution(resolution);
+            return ground.SetSize(extent); // where two grounds lie in one another, it is luck which is seen
         }
         else
         {
@@ -340,7 +342,8 @@ void TerrainStoriesTest::ChangeTerrain(ToldStory& story, Terrains& terrains, int
     {
     case 0:
     {
-        const Vector3f away(float(story.Pick(3) - 1), float(story.Pick(5) - 2), float(story.Pick(3) - 1));
+        const Vector3f away(float(which ? story.Pick(2) : -story.Pick(2)), float(story.Pick(5) - 2),
+                            float(story.Pick(3) - 1));
         story.Tell("moves by %g %g %g", away.x, away.y, away.z);
         Transform& transform = *terrain.GetGameObject().GetTransform();
         return transform.SetPosition(transform.GetPosition() + away);

@@ -50,6 +50,7 @@ constexpr Number kNumbers[] = {
     {"growth", [](YGNodeRef node, float value) { YGNodeStyleSetFlexGrow(node, value / 40); }},
     {"shrinking", [](YGNodeRef node, float value) { YGNodeStyleSetFlexShrink(node, value / 40); }},
     {"basis", &YGNodeStyleSetFlexBasis},
+    {"basis in percent", &YGNodeStyleSetFlexBasisPercent},
     {"left margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeLeft, value / 5); }},
     {"padding", [](YGNodeRef node, float value) { YGNodeStyleSetPadding(node, YGEdgeAll, value / 10); }},
     {"top border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeTop, value / 20); }},
@@ -84,8 +85,6 @@ struct Panel
     explicit Panel(float pixelsInPoint)
     {
         YGConfigSetPointScaleFactor(config, pixelsInPoint);
-        // Else an element keeps its first basis until it changes itself.
-        YGConfigSetExperimentalFeatureEnabled(config, YGExperimentalFeatureWebFlexBasis, true);
         Add(nullptr, 0);
     }
     ~Panel()

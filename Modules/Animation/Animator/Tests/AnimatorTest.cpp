@@ -325,6 +325,32 @@ TEST_F(AnimatorTest, LayersLeaveTheRootToThoseThatMoveIt)
     }
 }
 
+TEST_F(AnimatorTest, FadesFromNoPoseThatNobodyHasSeen)
+{
+    const std::vector<GameData::BlendTreeNode> rest = {{.clip = 0}}, wave = {{.clip = 1}}, point = {{.clip = 2}};
+    const GameData::AnimatorControllerDescription description = {
+        .stateMachines = {{.states = {{.name = "Rest", .motions = {rest}}}},
+                          {.states = {{.name = "Wave", .motions = {wave}}, {.name = "Point", .motions = {point}}}}},
+        .layers = {{.name = "Body"}, {.name = "Arms", .stateMachine = 1}},
+        .clips = {{MakeClip("rest", "arm", 0, 0).GetInstanceID()},
+                  {MakeClip("wave", "arm", 1, 1).GetInstanceID()},
+                  {MakeClip("point", "arm", 3, 3).GetInstanceID()}}};
+    auto* controller = CreateEngineObject<AnimatorController>();
+    ReadStored(*controller, GameData::AnimatorController(description));
+    puppet.SetRuntimeAnimatorController(controller);
+    RunFrame();
+    AnimatorControllerPlayable& playable = *puppet.GetOwnControllerPlayable();
+    playable.SetLayerWeight(1, 0);
+    RunFrame();
+    for (const char* state : {"Wave", "Point"}) // the second fade interrupts the first
+    {
+        playable.GotoState({GameData::NameID(state), 1, 0, 0.5F, 0, true});
+        RunFrame();
+    }
+    playable.SetLayerWeight(1, 1);
+    EXPECT_THAT(GetWay(2), Are({3, 3}));
+}
+
 TEST_F(AnimatorTest, TellsScriptsOfStates)
 {
     AddScript(root, "Game.AnimatorTracer");

@@ -60,8 +60,8 @@ void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& 
 
 using V = const Vector3f&;
 const PhysicsChange kChanges[] = {
-    {"is off for a moment", &SwitchOffForAMoment},
-    {"hangs on another", &HangOnAnother},
+    {"is off for a moment", &SwitchOffForAMoment, kChangedByMotion}, // the fixed joint holds what it finds
+    {"hangs on another", &HangOnAnother, kChangedByMotion},
     {"moves",
      [](PhysicsStage&, GameObject& o, V v) { o.GetTransform()->SetPosition(o.GetTransform()->GetPosition() + v); }},
     {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetVelocity(v * 3); })},

@@ -60,7 +60,8 @@ const PhysicsChange kChanges[] = {
 
     {"sleeps", Change<Rigidbody>([](Rigidbody& b, V) { b.Sleep(); }), kChangedByWaking},
     {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1000 + v.x * 500); })},
-    {"turns kinematic, or back", Change<Rigidbody>([](Rigidbody& b, V) { b.SetIsKinematic(!b.GetIsKinematic()); })},
+    {"turns kinematic, or back", Change<Rigidbody>([](Rigidbody& b, V) { b.SetIsKinematic(!b.GetIsKinematic()); }),
+     kChangedByMotion},
 
     {"has another radius", Change<WheelCollider>([](WheelCollider& w, V v) { w.SetRadius(0.5f + v.x * 0.1f); })},
     {"hangs elsewhere", Change<WheelCollider>([](WheelCollider& w, V v) { w.SetCenter(v * 0.1f); })},
