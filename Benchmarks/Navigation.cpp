@@ -107,6 +107,7 @@ struct Crowd
         floor.Add(GameData::FloorTile(0, 0, 64));
         manager.Init(1000);
         manager.SetNavMesh(&floor.navMesh, nullptr, 4096);
+        manager.SetPathfindingIterationsPerFrame(1'000'000); // all begin at once
         for (int i = 0; i < 1000; ++i)
         {
             const Vector3f place(1 + i % 32 * 1.9F, 0, 1 + i / 32 * 1.9F);
@@ -136,8 +137,7 @@ void CollectAllNeighbours(benchmark::State& state)
         for (uint32_t i = 0; i < agents.size(); ++i)
         {
             const Vector3f from = agents[i].m_Position, to = from + agents[i].m_Velocity * 2;
-            grid.Insert(EncodeCrowdHandle(kCrowdHandleAgent, i, 1),
-                        {std::min(from.x, to.x) - 0.5F, std::min(from.z, to.z) - 0.5F},
+            grid.Insert(GetProximityItem(agents[i], i), {std::min(from.x, to.x) - 0.5F, std::min(from.z, to.z) - 0.5F},
                         {std::max(from.x, to.x) + 0.5F, std::max(from.z, to.z) + 0.5F});
         }
         grid.Finish();

@@ -73,32 +73,40 @@ int OnEvent(void*, SDL_Event* event)
     return 0;
 }
 
+Host::Joystick Describe(SDL_Joystick* joystick)
+{
+    const char* const name = SDL_JoystickName(joystick);
+    const char* const serialNumber = SDL_JoystickGetSerial(joystick);
+    const int axisCount = SDL_JoystickNumAxes(joystick) + 2 * SDL_JoystickNumHats(joystick);
+    return {.id = SDL_JoystickInstanceID(joystick),
+            .name = name ? name : "",
+            .serialNumber = serialNumber ? serialNumber : "",
+            .vendorId = SDL_JoystickGetVendor(joystick),
+            .productId = SDL_JoystickGetProduct(joystick),
+            .productVersion = SDL_JoystickGetProductVersion(joystick),
+            .isGamepad = SDL_JoystickGetType(joystick) == SDL_JOYSTICK_TYPE_GAMECONTROLLER,
+            .axes = std::vector<Host::Joystick::Axis>(size_t(axisCount)),
+            .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))};
+}
+
+/// What is held stays held, whatever is plugged in beside it.
 void OpenAll()
 {
-    for (SDL_Joystick* joystick : s_Open)
-        SDL_JoystickClose(joystick);
-    s_Open.clear();
-    s_Joysticks.clear();
+    std::vector<SDL_Joystick*> open;
+    std::vector<Host::Joystick> joysticks;
     for (int i = 0; i < SDL_NumJoysticks(); ++i)
     {
         SDL_Joystick* const joystick = SDL_JoystickOpen(i);
         if (!joystick)
             continue;
-        const char* const name = SDL_JoystickName(joystick);
-        const char* const serialNumber = SDL_JoystickGetSerial(joystick);
-        const int axisCount = SDL_JoystickNumAxes(joystick) + 2 * SDL_JoystickNumHats(joystick);
-        s_Open.push_back(joystick);
-        s_Joysticks.push_back(
-            {.id = SDL_JoystickInstanceID(joystick),
-             .name = name ? name : "",
-             .serialNumber = serialNumber ? serialNumber : "",
-             .vendorId = SDL_JoystickGetVendor(joystick),
-             .productId = SDL_JoystickGetProduct(joystick),
-             .productVersion = SDL_JoystickGetProductVersion(joystick),
-             .isGamepad = SDL_JoystickGetType(joystick) == SDL_JOYSTICK_TYPE_GAMECONTROLLER,
-             .axes = std::vector<Host::Joystick::Axis>(size_t(axisCount)),
-             .buttons = std::vector<Host::Joystick::Button>(size_t(SDL_JoystickNumButtons(joystick)))});
+        const Host::Joystick* const known = Find(SDL_JoystickInstanceID(joystick));
+        joysticks.push_back(known ? *known : Describe(joystick));
+        open.push_back(joystick);
     }
+    for (SDL_Joystick* joystick : s_Open) // of those that stay it counts how often they were opened
+        SDL_JoystickClose(joystick);
+    s_Open = std::move(open);
+    s_Joysticks = std::move(joysticks);
 }
 } // namespace
 

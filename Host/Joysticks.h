@@ -46,6 +46,6 @@ void StartJoysticks();
 
 /// Hears what has happened.
 void UpdateJoysticks();
-/// Another number when joysticks have come or gone: then all are as new.
+/// Another number when joysticks have come or gone: others may stand in their places then.
 uint32_t GetJoystickGeneration();
 } // namespace Host

@@ -133,6 +133,8 @@ bool Host::Preferences::Synchronize()
         unlink(unfinished.c_str());
         return false;
     }
+    if (!m_Changes.empty())
+        fsync(turn); // so that its new name outlasts a power cut
     m_Changes.clear();
     m_Values = std::move(values);
     return true;

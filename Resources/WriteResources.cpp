@@ -16,7 +16,8 @@
 
 using namespace GameData;
 
-/// A round spot of light with a soft edge, as wide as the texture. Spotlights shine through it.
+/// A round spot of light with a soft edge, as wide as the texture. Spotlights shine through it. All levels are dark at
+/// their edge, which shaders get for places beside the light, too: even the smallest, near the plane of the lamp.
 static StoredObject MakeSpot()
 {
     constexpr int kSize = 64, kAlphaOnly = 1;
@@ -28,7 +29,8 @@ static StoredObject MakeSpot()
             {
                 const auto getOffset = [&](int pixel) { return (float(pixel) * 2 + 1) / float(size) - 1; };
                 const float distance = std::hypot(getOffset(x), getOffset(y));
-                const float light = std::clamp((kEdge - distance) / kSoftness, 0.0f, 1.0f);
+                const bool isEdge = std::min(x, y) == 0 || std::max(x, y) == size - 1;
+                const float light = isEdge ? 0 : std::clamp((kEdge - distance) / kSoftness, 0.0f, 1.0f);
                 spot.pixels += char(uint8_t(255 * light * light * (3 - 2 * light)));
             }
     return Texture2D(spot);

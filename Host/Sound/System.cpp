@@ -16,7 +16,10 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
+#include <unistd.h>
+#include <utility>
 
 namespace SoundKit
 {
@@ -77,7 +80,12 @@ System::System() : m_Files(kPlainFiles) {}
 System::~System()
 {
     Close();
-    if (!m_UsesDevices)
+    LeaveDevices();
+}
+
+void System::LeaveDevices()
+{
+    if (!std::exchange(m_UsesDevices, false))
         return;
     SDL_DelEventWatch(&OnDeviceEvent, this);
     SDL_QuitSubSystem(SDL_INIT_AUDIO);
@@ -115,13 +123,30 @@ int System::OnDeviceEvent(void* system, SDL_Event* event)
 
 // --- Before Init ---
 
+/// SDL chooses its way to the devices once. Where it found none, there may be a sound server by now.
+void System::LookForSoundServer()
+{
+    const char* folder = std::getenv("XDG_RUNTIME_DIR");
+    const bool isThere = folder && access((std::string(folder) + "/pulse/native").c_str(), F_OK) == 0;
+    const bool wasThere = std::exchange(m_HasSoundServer, isThere);
+    if (isThere && !wasThere && m_Recorders.empty() && CountDevices(false) == 0)
+        LeaveDevices();
+}
+
 Result System::SetOutput(int32_t type)
 {
     if (type != kAutomaticOutput && type != kNoSound)
         return kUnsupported;
-    m_OutputType = type;
-    m_Driver = 0;
-    return kOk;
+    const int32_t typeBefore = std::exchange(m_OutputType, type), driverBefore = std::exchange(m_Driver, 0);
+    if (!m_MixerThread)
+        return kOk;
+    if (type == kAutomaticOutput)
+        LookForSoundServer();
+    if (GetNumDrivers() > 0 && StartOutput(false) == kOk)
+        return kOk;
+    m_OutputType = typeBefore;
+    m_Driver = driverBefore;
+    return kOutputFailed;
 }
 
 int32_t System::GetNumDrivers() const
@@ -243,6 +268,7 @@ Result System::StartOutput(bool mayComeLater)
                                                                    m_BlockFrames, m_BlockCount, mayComeLater);
     if (!output)
         return kOutputFailed;
+    StopOutput();
     m_MixerThread = std::make_unique<MixerThread>(*this, std::move(output));
     return kOk;
 }

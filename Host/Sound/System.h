@@ -123,7 +123,8 @@ public:
     void SetFileSystem(const FileFunctions& functions) { m_Files = functions; }
     void SetCallback(EventFunction function, void* userData);
 
-    /// An output without devices has no drivers.
+    /// An output without devices has no drivers. Also while it runs: all goes on there, or with kOutputFailed where it
+    /// was.
     Result SetOutput(int32_t type);
     int32_t GetNumDrivers() const;
     int32_t GetDriver() const { return m_Driver; }
@@ -207,6 +208,8 @@ private:
     friend class LoadingThread;
 
     int32_t CountDevices(bool isForRecording) const;
+    void LookForSoundServer();
+    void LeaveDevices();
     Result StartOutput(bool mayComeLater);
     void StopOutput();
     Channel* TakeFreeChannel();
@@ -227,6 +230,7 @@ private:
     int32_t m_OutputType = kAutomaticOutput;
     int32_t m_Driver = 0;
     mutable bool m_UsesDevices = false; // SDL's part for sound is there
+    bool m_HasSoundServer = false;      // when it was last looked for
     std::atomic<bool> m_DevicesChanged{false};
     int32_t m_SpeakerMode = kStereo;
     std::atomic<int32_t> m_SampleRate{0}; // 0: the driver's

@@ -5,7 +5,11 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <csignal>
 #include <filesystem>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
 
 using Host::Property;
 
@@ -109,6 +113,61 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     blocked.Set("a", int64_t(1));
     EXPECT_FALSE(blocked.Synchronize());
     EXPECT_FALSE(std::filesystem::exists(folder / "q.plist.new"));
+}
+
+TEST(Preferences, LoseNothingThatWasSaved)
+{
+    TemporaryFolder folder;
+    const std::string file = folder / "p.plist";
+
+    // Another process is ended while it saves again and again.
+    for (int run = 0; run < 20; ++run)
+    {
+        int told[2];
+        ASSERT_EQ(pipe(told), 0);
+        const pid_t player = fork();
+        if (player == 0)
+        {
+            Host::Preferences preferences(file);
+            for (int64_t number = 1;; ++number)
+            {
+                for (int i = 0; i < 50; ++i)
+                    preferences.Set("name " + std::to_string(i), number);
+                if (!preferences.Synchronize() || write(told[1], &number, sizeof(number)) != sizeof(number))
+                    _exit(1);
+            }
+        }
+        close(told[1]);
+        int64_t number = 0, saved = 0;
+        EXPECT_EQ(read(told[0], &saved, sizeof(saved)), sizeof(saved));
+        usleep(useconds_t(run * 200));
+        kill(player, SIGKILL);
+        waitpid(player, nullptr, 0);
+        while (read(told[0], &number, sizeof(number)) == sizeof(number))
+            saved = number;
+        close(told[0]);
+        const Host::Preferences preferences(file);
+        for (int i = 0; i < 50; ++i)
+        {
+            const std::optional<Property> value = preferences.Get("name " + std::to_string(i));
+            EXPECT_TRUE(value == Property(saved) || value == Property(saved + 1)) << run;
+        }
+    }
+
+    // The disk is full, and then it isn't any more.
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    Host::Preferences preferences(file);
+    const std::optional<Property> before = preferences.Get("name 0");
+    preferences.Set("name 0", std::string(100000, 'x'));
+    const rlimit full = {.rlim_cur = 10000, .rlim_max = limit.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    EXPECT_FALSE(preferences.Synchronize());
+    setrlimit(RLIMIT_FSIZE, &limit);
+    EXPECT_EQ(Host::Preferences(file).Get("name 0"), before);
+    EXPECT_TRUE(preferences.Synchronize());
+    EXPECT_EQ(Host::Preferences(file).Get("name 0"), preferences.Get("name 0"));
 }
 
 TEST(Bundle, IsDescribedByItsPropertyList)

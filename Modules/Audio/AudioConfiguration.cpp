@@ -13,7 +13,9 @@
 #include "Runtime/Modules/DSPGraphModuleInterface.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 
+#include <algorithm>
 #include <cstring>
 
 AudioConfiguration AudioManager::GetConfiguration() const
@@ -166,6 +168,20 @@ void AudioManager::ApplyDeferredDeviceChange()
     LogWarning("Default audio device was changed while the system was recording, but the audio system failed to "
                "initialize it. Attempting to reset sound system.");
     m_IsResetRequested = true;
+}
+
+/// The game began without any. All that plays silently is heard from now on.
+void AudioManager::LookForFirstDevice()
+{
+    const double start = GetTimeSinceStartup();
+    if (!m_HasNoDevice || m_Renderer.IsRecording() || start < m_NextLookForDevice)
+        return;
+    m_HasNoDevice = m_FMODSystem->SetOutput(SoundKit::kAutomaticOutput) != SoundKit::kOk;
+    const double end = GetTimeSinceStartup();
+    m_NextLookForDevice = end + std::max(1.0, 1000 * (end - start)); // one that can't be opened may take long
+    if (m_HasNoDevice)
+        return;
+    OutputDevicesChanged();
 }
 
 void AudioManager::OutputDevicesChanged()

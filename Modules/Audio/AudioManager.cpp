@@ -268,6 +268,7 @@ void AudioManager::Update()
 
     SoundDecoder::ReleaseFinished();
     m_FMODSystem->Update();
+    LookForFirstDevice();
     if (std::exchange(m_IsResetRequested, false))
         ResetSoundSystem();
     DispatchConfigurationChanged();

@@ -158,6 +158,7 @@ private:
     bool SwitchOutputDriver(const GUID* device);
     void ApplyDeferredDeviceChange();
     void OutputDevicesChanged();
+    void LookForFirstDevice();
     void DispatchConfigurationChanged();
 
     static void MarkOneShotDependencies(dynamic_array<int32_t>& instanceIDs);
@@ -199,6 +200,8 @@ private:
     // Devices
     GUID m_OutputDevice; // all zeros: the system's own choice
     GUID m_DefaultRecordingDevice;
+    bool m_HasNoDevice = false; // though one is wanted: another than the silent output
+    double m_NextLookForDevice = 0;
     bool m_IsDeviceChangePending = false; // until a capture ends
     GUID m_PendingDevice;
     bool m_IsResetRequested = false;

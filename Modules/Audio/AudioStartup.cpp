@@ -106,7 +106,8 @@ bool AudioManager::StartSoundSystem(int32_t outputType)
     }
 
     const int32_t rateBefore = m_ClockRate;
-    if (!InitOutput(false, outputType) && !InitOutput(true, outputType))
+    m_HasNoDevice = !InitOutput(false, outputType) && !InitOutput(true, outputType);
+    if (m_HasNoDevice)
     {
         if (!InitOutput(false, SoundKit::kNoSound))
         {

@@ -6,7 +6,7 @@ void UIToolkitScriptingClasses::Find()
 {
     static constexpr char kAssembly[] = "QuarnEngine.UIElementsModule.dll";
     const auto findInRuntime = [](const char* method) {
-        return FindScriptingMethodInClass(kAssembly, "QuarnEngine.UIElements", "UIElementsRuntimeUtilityNative",
+        return FindScriptingMethodOrError(kAssembly, "QuarnEngine.UIElements", "UIElementsRuntimeUtilityNative",
                                           method);
     };
     Runtime_UpdateRuntimePanels = findInRuntime("UpdateRuntimePanels");
@@ -14,7 +14,7 @@ void UIToolkitScriptingClasses::Find()
     Runtime_RepaintOffscreenPanels = findInRuntime("RepaintOffscreenPanels");
 
     const auto findInUtility = [](const char* method)
-    { return FindScriptingMethodInClass(kAssembly, "QuarnEngine.UIElements.UIR", "Utility", method); };
+    { return FindScriptingMethodOrError(kAssembly, "QuarnEngine.UIElements.UIR", "Utility", method); };
     Utility_RaiseGraphicsResourcesRecreate = findInUtility("RaiseGraphicsResourcesRecreate");
     Utility_RaiseFlushPendingResources = findInUtility("RaiseFlushPendingResources");
     Utility_RaiseRegisterIntermediateRenderers = findInUtility("RaiseRegisterIntermediateRenderers");
@@ -23,7 +23,7 @@ void UIToolkitScriptingClasses::Find()
     Utility_RaiseRenderNodeCleanup = findInUtility("RaiseRenderNodeCleanup");
 
     Yoga_YGNodeMeasureInvoke =
-        FindScriptingMethodInClass(kAssembly, "QuarnEngine.Yoga", "Native", "YGNodeMeasureInvoke");
+        FindScriptingMethodOrError(kAssembly, "QuarnEngine.Yoga", "Native", "YGNodeMeasureInvoke");
     Yoga_YGNodeBaselineInvoke =
-        FindScriptingMethodInClass(kAssembly, "QuarnEngine.Yoga", "Native", "YGNodeBaselineInvoke");
+        FindScriptingMethodOrError(kAssembly, "QuarnEngine.Yoga", "Native", "YGNodeBaselineInvoke");
 }

@@ -3,6 +3,7 @@
 #pragma property _MainTex texture white
 #pragma property _NormalTex texture black
 #pragma property _AlphaToMask float 0
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag QUEUE AlphaTest
 #pragma tag IGNOREPROJECTOR True
 #pragma pass

@@ -1,5 +1,6 @@
 // How the ground is drawn: in the light of the sun and of all that is around, then in that of each lamp. It throws
 // shadows.
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag RENDERTYPE Opaque
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ _ALPHATEST_ON
@@ -28,6 +29,7 @@ void main()
 #pragma fragment
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
+#pragma include ColorSpace.glsl
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 #ifdef SHADOWS_SCREEN
 #pragma include StereoImage.glsl
@@ -40,8 +42,7 @@ void main()
 {
     cutHoles(uv);
     vec4 n = vec4(normalize(normal), 1);
-    vec3 around = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
-    around = max(1.055 * pow(around, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
+    vec3 around = fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
     float sun = max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
 #ifdef SHADOWS_SCREEN
     sun *= texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;

@@ -4,6 +4,7 @@
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
 #pragma property _Cutoff float 0.5
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag QUEUE AlphaTest
 #pragma tag DISABLEBATCHING True
 #pragma state culling 0

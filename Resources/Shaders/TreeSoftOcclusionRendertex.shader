@@ -3,6 +3,7 @@
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
 #pragma property _HalfOverCutoff float 1
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma pass
 #pragma state culling 0
 #pragma vertex

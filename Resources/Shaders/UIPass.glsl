@@ -21,9 +21,9 @@
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include StereoVertex.glsl
+#pragma include ColorSpace.glsl
 uniform mat4 quarn_ObjectToWorld;
 uniform vec4 _Color;
-uniform vec4 _Gray;
 uniform int _UIVertexColorAlwaysGammaSpace;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
@@ -36,10 +36,8 @@ void main()
     SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     vertexColor = in_COLOR0;
-    bool isLinear = _Gray.r < 0.4; // as the engine hands it over
-    if (isLinear && _UIVertexColorAlwaysGammaSpace != 0)
-        vertexColor.rgb = mix(in_COLOR0.rgb / 12.92, pow((in_COLOR0.rgb + 0.055) / 1.055, vec3(2.4)),
-                              step(vec3(0.04045), in_COLOR0.rgb));
+    if (_UIVertexColorAlwaysGammaSpace != 0)
+        vertexColor.rgb = fromScreen(in_COLOR0.rgb);
     vertexColor *= _Color;
     uv = in_TEXCOORD0;
     place = in_POSITION0.xy;

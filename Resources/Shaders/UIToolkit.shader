@@ -1,12 +1,14 @@
 // Elements of the UI toolkit: rectangles, borders, vector images and strokes, with smooth edges.
 #pragma shader Hidden/Internal-UIRDefault
 #pragma property _MainTex texture white
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag QUEUE Transparent
 #pragma tag IGNOREPROJECTOR True
 #pragma tag RenderType Transparent
 #pragma pass
 #pragma state zTest 8 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
 #pragma vertex
+#pragma include ColorSpace.glsl
 uniform mat4 quarn_MatrixVP;
 uniform mat4 quarn_ObjectToWorld;
 in vec3 in_POSITION0;
@@ -21,7 +23,7 @@ out float hasArcs;
 void main()
 {
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    tint = in_COLOR0;
+    tint = vec4(fromScreen(in_COLOR0.rgb), in_COLOR0.a);
     uv = in_TEXCOORD0;
     arcs = in_TEXCOORD6;
     hasArcs = in_TEXCOORD3.z > 0 ? 1 : 0;

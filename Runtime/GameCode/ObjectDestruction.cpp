@@ -397,8 +397,11 @@ void DestroySceneRootObjects()
         {
             GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
             const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
-            if (gameObject && !(transform && (IsKept(*transform) || (transform->GetParent() && !withChildren))))
-                DestroyObjectImmediate(gameObject);
+            if (!gameObject || (transform && (IsKept(*transform) || (transform->GetParent() && !withChildren))))
+                continue;
+            DestroyObjectImmediate(gameObject);
+            if (withChildren && Object::FindLoaded(root))
+                DestroyObjectDelayed(gameObject, 0); // it is busy: one of its callbacks has waited for the new scene
         }
 
     // What callbacks copied or took out of a hierarchy goes with its scene. Once: it may copy itself each time.

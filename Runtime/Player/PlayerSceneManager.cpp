@@ -319,8 +319,10 @@ void PlayerSceneManager::DestroyRootGameObjects(RuntimeScene& scene)
     while (Transform* root = scene.GetRoots().GetFirst())
     {
         DestroyObjectImmediate(root->GetGameObjectPtr());
-        if (scene.GetRoots().GetFirst() == root)
-            DetachTransformFromScene(*root); // it could not be destroyed
+        if (scene.GetRoots().GetFirst() != root)
+            continue;
+        DetachTransformFromScene(*root);
+        DestroyObjectDelayed(root->GetGameObjectPtr(), 0); // it is busy: one of its callbacks unloads the scene
     }
 }
 
@@ -354,7 +356,7 @@ void PlayerSceneManager::MarkLoadedScenesAsUnloading()
 
 void PlayerSceneManager::UnloadAllScenesForSingleLoad()
 {
-    MarkLoadedScenesAsUnloading();
+    ++m_ReplacementCount;
     for (size_t i = 0; i < m_Scenes.size(); ++i) // scripts listen
     {
         const RuntimeScene& scene = *m_Scenes[i];
@@ -367,7 +369,7 @@ void PlayerSceneManager::UnloadAllScenesForSingleLoad()
     m_Scenes.clear();
     for (RuntimeScene* scene : scenes)
     {
-        if (scene->GetLoadingState() == kSceneLoading || scene->IsLoaded()) // a listener has made it
+        if (scene->GetLoadingState() == kSceneLoading || scene->IsLoaded()) // a callback has made it
         {
             m_Scenes.push_back(scene);
             continue;

@@ -113,8 +113,9 @@ public:
     void UnloadSceneContents(RuntimeScene& scene, bool destroySceneObjects);
     bool RemoveScene(RuntimeScene& scene);
     void MarkLoadedScenesAsUnloading();
-    /// Drops the scenes that a new one replaces, once their game objects are gone.
+    /// Drops the scenes that a new one replaces, once their game objects are gone. Those that have come since stay.
     void UnloadAllScenesForSingleLoad();
+    uint32_t GetReplacementCount() const { return m_ReplacementCount; }
     void CancelPendingSceneLoads(); ///< when the player quits
 
     // --- Scenes in content files, whose loader integrates them itself ---
@@ -133,6 +134,7 @@ private:
     dynamic_array<RuntimeScene*> m_PendingLoads;      // queued and not integrated; each entry holds a reference
     dynamic_array<RuntimeScene*> m_IntegratingScenes; // a stack
     RuntimeScene* m_ActiveScene = nullptr;
+    uint32_t m_ReplacementCount = 0;
     RuntimeScene m_DontDestroyOnLoadScene; // never among m_Scenes
 };
 

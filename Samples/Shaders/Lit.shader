@@ -6,6 +6,7 @@
 #pragma property _EmissionColor color 0 0 0 1
 #pragma property _Mirror float 0
 #pragma property _Cull float 2
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag RENDERTYPE Opaque
 #pragma state culling [_Cull]
 
@@ -97,6 +98,7 @@ void main()
 }
 #pragma fragment
 #pragma include ../../Resources/Shaders/Fog.glsl
+#pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _LightColor0;
 in vec3 place, normal;
@@ -128,8 +130,7 @@ vec3 getSurroundings(vec4 n)
 flat in vec4 redAround, greenAround, blueAround;
 vec3 getSurroundings(vec4 n)
 {
-    vec3 light = max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0));
-    return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0)); // as the screen shows it
+    return fromLinear(max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0)));
 }
 #endif
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
@@ -220,6 +221,7 @@ void main()
     gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
 }
 #pragma fragment
+#pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
 in vec3 normal;
 in vec2 texCoord;
@@ -235,8 +237,7 @@ vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb
 #else
 vec3 getSurroundings(vec4 n)
 {
-    vec3 light = max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0));
-    return max(1.055 * pow(light, vec3(0.4166667)) - 0.055, vec3(0));
+    return fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
 }
 #endif
 void main()

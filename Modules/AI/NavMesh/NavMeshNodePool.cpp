@@ -11,7 +11,7 @@ NavMeshNodePool::NavMeshNodePool(int32_t maxNodes, int32_t hashSize, MemLabelId 
     m_NextInBucket = reinterpret_cast<uint16_t*>(m_Nodes + maxNodes);
     m_First = m_NextInBucket + maxNodes;
     if (m_Nodes)
-        Clear();
+        std::fill_n(m_First, hashSize, kNone);
 }
 
 NavMeshNodePool::~NavMeshNodePool()
@@ -21,7 +21,11 @@ NavMeshNodePool::~NavMeshNodePool()
 
 void NavMeshNodePool::Clear()
 {
-    std::fill_n(m_First, m_HashSize, kNone);
+    if (m_NodeCount < m_HashSize / 64) // short searches leave most of the table alone
+        for (int32_t i = 0; i < m_NodeCount; ++i)
+            m_First[GetBucket(m_Nodes[i].m_Ref)] = kNone;
+    else
+        std::fill_n(m_First, m_HashSize, kNone);
     m_NodeCount = 0;
 }
 
@@ -78,8 +82,7 @@ NavMeshNode* NavMeshNodePool::ReverseParents(NavMeshNode* last, int32_t& count)
 }
 
 NavMeshNodeQueue::NavMeshNodeQueue(int32_t capacity)
-    : m_Heap(static_cast<NavMeshNode**>(
-          AllocateWithLabel(capacity * sizeof(NavMeshNode*), 16, kMemAI, kMemoryFailureExpected)))
+    : m_Heap(static_cast<Entry*>(AllocateWithLabel(capacity * sizeof(Entry), 16, kMemAI, kMemoryFailureExpected)))
 {
 }
 
@@ -88,29 +91,29 @@ NavMeshNodeQueue::~NavMeshNodeQueue()
     FreeWithLabel(m_Heap, kMemAI);
 }
 
-void NavMeshNodeQueue::MoveUp(int32_t index, NavMeshNode* node)
+void NavMeshNodeQueue::MoveUp(int32_t index, Entry entry)
 {
     while (index > 0)
     {
         const int32_t parent = (index - 1) / 2;
-        if (!(m_Heap[parent]->m_Total > node->m_Total))
+        if (!(m_Heap[parent].total > entry.total))
             break;
         m_Heap[index] = m_Heap[parent];
         index = parent;
     }
-    m_Heap[index] = node;
+    m_Heap[index] = entry;
 }
 
 NavMeshNode* NavMeshNodeQueue::Pop()
 {
-    NavMeshNode* const result = m_Heap[0];
-    NavMeshNode* const last = m_Heap[--m_Size];
+    NavMeshNode* const result = m_Heap[0].node;
+    const Entry last = m_Heap[--m_Size];
     // The gap sinks to the end, and the last one rises from there: it seldom gets far.
     int32_t gap = 0;
     for (int32_t child = 1; child < m_Size; child = 2 * gap + 1)
     {
-        if (child + 1 < m_Size && m_Heap[child]->m_Total > m_Heap[child + 1]->m_Total)
-            ++child;
+        if (child + 1 < m_Size)
+            child += m_Heap[child].total > m_Heap[child + 1].total;
         m_Heap[gap] = m_Heap[child];
         gap = child;
     }
@@ -120,5 +123,7 @@ NavMeshNode* NavMeshNodeQueue::Pop()
 
 void NavMeshNodeQueue::Modify(NavMeshNode* node)
 {
-    MoveUp(std::find(m_Heap, m_Heap + m_Size, node) - m_Heap, node);
+    const Entry* const place =
+        std::find_if(m_Heap, m_Heap + m_Size, [&](const Entry& entry) { return entry.node == node; });
+    MoveUp(place - m_Heap, {node, node->m_Total});
 }

@@ -75,14 +75,19 @@ public:
     bool IsValid() const { return m_Heap != nullptr; }
     bool IsEmpty() const { return m_Size == 0; }
     void Clear() { m_Size = 0; }
-    void Push(NavMeshNode* node) { MoveUp(m_Size++, node); }
+    void Push(NavMeshNode* node) { MoveUp(m_Size++, {node, node->m_Total}); }
     NavMeshNode* Pop();
     /// The node has become cheaper.
     void Modify(NavMeshNode* node);
 
 private:
-    void MoveUp(int32_t index, NavMeshNode* node);
+    struct Entry
+    {
+        NavMeshNode* node;
+        float total; // the node's
+    };
+    void MoveUp(int32_t index, Entry entry);
 
-    NavMeshNode** m_Heap;
+    Entry* m_Heap;
     int32_t m_Size = 0;
 };

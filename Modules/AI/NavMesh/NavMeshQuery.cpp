@@ -163,7 +163,7 @@ NavMeshStatus NavMeshQuery::Init(NavMesh* navMesh, int32_t maxNodes)
         return kNavMeshSuccess;
     maxNodes = std::min(maxNodes, kMaxPoolSize);
     int32_t hashSize = 1;
-    while (hashSize < maxNodes / 4)
+    while (hashSize < maxNodes)
         hashSize *= 2;
     m_NodePool = NewWithLabel<NavMeshNodePool>(kMemAI, maxNodes, hashSize);
     m_OpenList = NewWithLabel<NavMeshNodeQueue>(kMemAI, maxNodes + 1);

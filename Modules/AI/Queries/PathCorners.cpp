@@ -32,11 +32,9 @@ float Cross2D(const Vector3f& a, const Vector3f& b)
 /// From the apex to a point, without the noise of a straight line.
 Vector3f FromApex(const Vector3f& apex, const Vector3f& point)
 {
-    Vector3f offset = point - apex;
-    for (int i = 0; i < 3; ++i)
-        if (std::abs(offset[i]) <= 0.0001F)
-            offset[i] = 0;
-    return offset;
+    const auto clean = [](float value) { return std::abs(value) <= 0.0001F ? 0 : value; };
+    const Vector3f offset = point - apex;
+    return Vector3f(clean(offset.x), clean(offset.y), clean(offset.z));
 }
 
 /// The point of the portal nearest to the line from `from` to `to`.

@@ -281,7 +281,7 @@ bool NavMeshQuery::GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyL
     if (!NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(from, tile, poly)))
         return false;
     left = tile->m_Verts[poly->m_Verts[link.m_Edge]];
-    right = tile->m_Verts[poly->m_Verts[(link.m_Edge + 1) % poly->m_VertCount]];
+    right = tile->m_Verts[poly->m_Verts[link.m_Edge + 1 < poly->m_VertCount ? link.m_Edge + 1 : 0]];
     if (link.m_Side != kSideInternal && (link.m_BMin != 0 || link.m_BMax != 255))
         Narrow(link, left, right);
     left = tile->ToWorld(left);

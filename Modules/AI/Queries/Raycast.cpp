@@ -10,8 +10,7 @@ bool IsUsable(const NavMeshTile& tile, const NavMeshPoly& poly)
 {
     if (poly.m_VertCount < 3)
         return false;
-    const auto edge = [&](int i)
-    { return tile.m_Verts[poly.m_Verts[(i + 1) % poly.m_VertCount]] - tile.m_Verts[poly.m_Verts[i]]; };
+    const auto edge = [&](int i) { return tile.m_Verts[poly.m_Verts[i + 1]] - tile.m_Verts[poly.m_Verts[i]]; };
     const Vector3f first = edge(0);
     for (int i = 1; i < poly.m_VertCount - 1; ++i)
     {

@@ -4,6 +4,7 @@
 #include "Runtime/Jobs/JobSystem.h"
 
 #include <algorithm>
+#include <cmath>
 
 /// What the jobs of one update share. The active agents are cut into batches; each batch has a query of its own.
 struct CrowdJobData
@@ -65,20 +66,30 @@ static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgen
                               const dynamic_array<int32_t>& activeAgents, const dynamic_array<CrowdObstacle>& obstacles,
                               const dynamic_array<int32_t>& activeObstacles, float time)
 {
-    // function(handle, position, half the size, the way until the end of the prediction)
+    // function(item, half the size, the way until the end of the prediction)
     const auto forEach = [&](const auto& function)
     {
         for (const int32_t i : activeAgents)
-            function(EncodeCrowdHandle(kCrowdHandleAgent, i, agents[i].m_Salt), agents[i].m_Position,
-                     Vector3f(agents[i].m_Params.m_Radius, 0, agents[i].m_Params.m_Radius),
-                     agents[i].m_Velocity * time);
+        {
+            const CrowdAgent& agent = agents[i];
+            const float radius = agent.m_Params.m_Radius;
+            function(GetProximityItem(agent, i), Vector3f(radius, 0, radius), agent.m_Velocity * time);
+        }
         for (const int32_t i : activeObstacles)
-            function(EncodeCrowdHandle(kCrowdHandleObstacle, i, obstacles[i].m_Salt), obstacles[i].m_Position,
-                     obstacles[i].m_Extents, obstacles[i].m_Velocity * time);
+        {
+            const CrowdObstacle& obstacle = obstacles[i];
+            const Vector3f& extents = obstacle.m_Extents;
+            const ProximityItem item{.position = obstacle.m_Position,
+                                     .radius = std::sqrt(extents.x * extents.x + extents.z * extents.z),
+                                     .speed = Magnitude(obstacle.m_Velocity),
+                                     .priority = INT32_MAX,
+                                     .handle = EncodeCrowdHandle(kCrowdHandleObstacle, i, obstacle.m_Salt)};
+            function(item, extents, obstacle.m_Velocity * time);
+        }
     };
     float width = 0, depth = 0;
     forEach(
-        [&](CrowdHandle, const Vector3f&, const Vector3f& size, const Vector3f& way)
+        [&](const ProximityItem&, const Vector3f& size, const Vector3f& way)
         {
             width += 2 * size.x + __builtin_fabsf(way.x);
             depth += 2 * size.z + __builtin_fabsf(way.z);
@@ -86,10 +97,11 @@ static void FillProximityGrid(ProximityGrid& grid, const dynamic_array<CrowdAgen
     const float count = activeAgents.size() + activeObstacles.size();
     grid.Prepare(width / count, depth / count);
     forEach(
-        [&](CrowdHandle handle, const Vector3f& position, const Vector3f& size, const Vector3f& way)
+        [&](const ProximityItem& item, const Vector3f& size, const Vector3f& way)
         {
-            const Vector3f min = Min(position, position + way) - size, max = Max(position, position + way) + size;
-            grid.Insert(handle, Vector2f(min.x, min.z), Vector2f(max.x, max.z));
+            const Vector3f &from = item.position, to = from + way;
+            const Vector3f min = Min(from, to) - size, max = Max(from, to) + size;
+            grid.Insert(item, Vector2f(min.x, min.z), Vector2f(max.x, max.z));
         });
     grid.Finish();
 }

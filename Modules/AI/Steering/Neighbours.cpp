@@ -1,7 +1,67 @@
 #include "Modules/AI/Steering/AgentSteering.h"
-#include "Runtime/Logging/LogEntry.h"
 
+#include <algorithm>
+#include <bit>
 #include <cmath>
+
+namespace
+{
+constexpr int32_t kMaxCandidates = 64;
+
+/// Others, four at a time.
+struct FourItems
+{
+    FourItems(const ProximityGrid& grid, const int32_t* items)
+    {
+        Float4 places[4], rest[4];
+        for (int n = 0; n < 4; ++n)
+        {
+            const ProximityItem& item = grid.GetItem(items[n]);
+            places[n] = LoadFloat4(&item.position.x);
+            rest[n] = LoadFloat4(&item.speed);
+        }
+        const Float4 xyOf01 = Shuffle<0, 4, 1, 5>(places[0], places[1]);
+        const Float4 xyOf23 = Shuffle<0, 4, 1, 5>(places[2], places[3]);
+        const Float4 zrOf01 = Shuffle<2, 6, 3, 7>(places[0], places[1]);
+        const Float4 zrOf23 = Shuffle<2, 6, 3, 7>(places[2], places[3]);
+        x = Shuffle<0, 1, 4, 5>(xyOf01, xyOf23);
+        y = Shuffle<2, 3, 6, 7>(xyOf01, xyOf23);
+        z = Shuffle<0, 1, 4, 5>(zrOf01, zrOf23);
+        radius = Shuffle<2, 3, 6, 7>(zrOf01, zrOf23);
+        const Float4 spOf01 = Shuffle<0, 4, 1, 5>(rest[0], rest[1]), spOf23 = Shuffle<0, 4, 1, 5>(rest[2], rest[3]);
+        speed = Shuffle<0, 1, 4, 5>(spOf01, spOf23);
+        priority = Int4(Shuffle<2, 3, 6, 7>(spOf01, spOf23));
+        handle =
+            Int4(Shuffle<0, 1, 4, 5>(Shuffle<2, 6, 3, 7>(rest[0], rest[1]), Shuffle<2, 6, 3, 7>(rest[2], rest[3])));
+    }
+
+    Float4 x, y, z, radius, speed;
+    Int4 priority, handle; // the handle's lower half, which no two have in common
+};
+
+/// Has the same order as the times, and among equal ones that of the candidates.
+int64_t GetRank(float time, int32_t candidate)
+{
+    const int32_t bits = std::bit_cast<int32_t>(time);
+    return int64_t(bits ^ (bits >> 31 & INT32_MAX)) << 32 | candidate;
+}
+
+/// The soonest ones first, with their numbers in the lower half.
+struct SoonestMeetings
+{
+    void Add(int64_t rank)
+    {
+        for (int64_t& other : ranks) // without a branch: it would be taken at random
+        {
+            const int64_t later = std::max(other, rank);
+            other = std::min(other, rank);
+            rank = later;
+        }
+    }
+
+    int64_t ranks[CrowdAgent::kMaxNeighbours];
+};
+} // namespace
 
 void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
 {
@@ -9,55 +69,51 @@ void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
     if (agent.IsOnLink() || !agent.Does(kCrowdObstacleAvoidance))
         return;
     const float speed = agent.m_Params.m_MaxSpeed, radius = agent.m_Params.m_Radius, time = context.predictionTime;
-    const Vector2f position(agent.m_Position.x, agent.m_Position.z), range = Vector2f::kOne * (speed * time + radius);
-    constexpr int32_t kMaxCandidates = 64;
-    CrowdHandle candidates[kMaxCandidates];
-    const int32_t count = context.grid.QueryItems(position - range, position + range, candidates, kMaxCandidates);
+    const Vector3f position = agent.m_Position;
+    const Vector2f middle(position.x, position.z), range = Vector2f::kOne * (speed * time + radius);
+    int32_t candidates[kMaxCandidates];
+    const int32_t count = context.grid.QueryItems(middle - range, middle + range, candidates, kMaxCandidates);
+    std::fill(candidates + count, std::end(candidates), ProximityGrid::kNoItem);
 
+    // When it could touch each of them, four at a time.
     const bool hasDirection = SqrMagnitude(agent.m_DesiredVelocity) > 0.01F;
     const Vector3f direction = hasDirection ? Normalize(agent.m_DesiredVelocity) : Vector3f::kZero;
-    for (int32_t i = 0; i < count; ++i)
+    const int32_t self = EncodeCrowdHandle(kCrowdHandleAgent, &agent - context.agents.data(), 0);
+    const Float4 never = Splat(__builtin_inff());
+    float meetings[kMaxCandidates];
+    Float4 soonest[2] = {never, never};
+    for (int32_t i = 0; i < count; i += 4)
     {
-        const CrowdHandle handle = candidates[i];
-        const uint32_t kind = DecodeCrowdKind(handle), index = DecodeCrowdIndex(handle);
-        Vector3f offset, velocity;
-        float otherRadius;
-        if (kind == kCrowdHandleAgent)
-        {
-            const CrowdAgent& other = context.agents[index];
-            if (&other == &agent || other.m_Params.m_Priority < agent.m_Params.m_Priority)
-                continue;
-            offset = other.m_Position - agent.m_Position;
-            velocity = other.m_Velocity;
-            otherRadius = other.m_Params.m_Radius;
-        }
-        else if (kind == kCrowdHandleObstacle)
-        {
-            const CrowdObstacle& other = context.obstacles[index];
-            offset = other.m_Position - agent.m_Position;
-            velocity = other.m_Velocity;
-            otherRadius = std::sqrt(other.m_Extents.x * other.m_Extents.x + other.m_Extents.z * other.m_Extents.z);
-        }
-        else
-        {
-            LogError("CollectNeighbourObstacles. Unknown neighbour type %i", kind);
-            continue;
-        }
-        if (hasDirection && Dot(offset, direction) < -(radius + otherRadius))
-            continue; // behind it
-        const float meeting = (Magnitude(offset) - otherRadius - radius) / (Magnitude(velocity) + speed);
-        if (meeting > time)
-            continue;
+        const FourItems others(context.grid, candidates + i);
+        const Float4 x = others.x - position.x, y = others.y - position.y, z = others.z - position.z;
+        const Int4 isBehind = x * direction.x + y * direction.y + z * direction.z < -(radius + others.radius);
+        const Int4 isIgnored = (others.handle == self) | (others.priority < agent.m_Params.m_Priority) | isBehind;
+        Float4 meeting = (SquareRoot(x * x + y * y + z * z) - others.radius - radius) / (others.speed + speed);
+        meeting = isIgnored ? never : meeting;
+        StoreFloat4(meetings + i, meeting);
+        Float4& lanes = soonest[i / 4 % 2];
+        lanes = meeting < lanes ? meeting : lanes;
+    }
 
-        int32_t place = agent.m_NeighbourCount;
-        while (place > 0 && agent.m_Neighbours[place - 1].time > meeting)
-            --place;
-        if (place == CrowdAgent::kMaxNeighbours)
-            continue;
-        agent.m_NeighbourCount = std::min(agent.m_NeighbourCount + 1, CrowdAgent::kMaxNeighbours);
-        std::copy_backward(agent.m_Neighbours + place, agent.m_Neighbours + agent.m_NeighbourCount - 1,
-                           agent.m_Neighbours + agent.m_NeighbourCount);
-        agent.m_Neighbours[place] = {handle, meeting};
+    // The soonest ones of eight lanes are eight already: nobody is wanted who comes after all of these.
+    static_assert(CrowdAgent::kMaxNeighbours == 8);
+    const Float4 last = soonest[0] > soonest[1] ? soonest[0] : soonest[1];
+    const float limit = std::min(time, std::max({last[0], last[1], last[2], last[3]}));
+    uint64_t wanted = 0;
+    for (int32_t i = 0; i < count; i += 4)
+        wanted |= uint64_t(GetSetLanes(LoadFloat4(meetings + i) <= limit)) << i;
+    agent.m_NeighbourCount = std::min(std::popcount(wanted), CrowdAgent::kMaxNeighbours);
+    SoonestMeetings first;
+    std::fill(std::begin(first.ranks), std::end(first.ranks), INT64_MAX);
+    for (; wanted != 0; wanted &= wanted - 1)
+    {
+        const int32_t i = std::countr_zero(wanted);
+        first.Add(GetRank(meetings[i], i));
+    }
+    for (int32_t n = 0; n < agent.m_NeighbourCount; ++n)
+    {
+        const auto i = int32_t(first.ranks[n]);
+        agent.m_Neighbours[n] = {context.grid.GetItem(candidates[i]).handle, meetings[i]};
     }
 }
 

@@ -164,6 +164,7 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
     m_InvHorizon = 1 / horizon;
     m_InvMaxSpeed = 1 / maxSpeed;
     const Vector2f current = ToLocalDirection(velocity), desired = ToLocalDirection(desiredVelocity);
+    PrepareCircles(current);
 
     // Rings around the middle, turned to where it wants to go.
     constexpr int kMaxDivisions = 7, kMaxRings = 3;
@@ -211,15 +212,44 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
            Vector3f(m.Get(2, 0), m.Get(2, 1), m.Get(2, 2)) * center.y;
 }
 
+void ObstacleAvoidanceQuery::PrepareCircles(const Vector2f& velocity)
+{
+    for (int32_t i = 0; i < (m_Circles.count + 3) / 4 * 4; ++i)
+    {
+        const Circle& circle = m_Circles.items[std::min(i, m_Circles.count - 1)]; // the last one may count again
+        const Vector2f met = velocity * (1 - circle.weight) + circle.velocity * circle.weight;
+        FourCircles& four = m_FourCircles[i / 4];
+        four.x[i % 4] = circle.position.x;
+        four.y[i % 4] = circle.position.y;
+        four.velocityX[i % 4] = met.x;
+        four.velocityY[i % 4] = met.y;
+        four.gapSqr[i % 4] = SqrMagnitude(circle.position) - circle.radius * circle.radius;
+    }
+}
+
+/// As Contact::GetTime has it.
+Float4 ObstacleAvoidanceQuery::FourCircles::GetContactTimes(const Vector2f& candidate) const
+{
+    const Float4 vx = candidate.x - velocityX, vy = candidate.y - velocityY;
+    const Float4 a = vx * vx + vy * vy, b = vx * x + vy * y, d = b * b - a * gapSqr;
+    const Float4 root = SquareRoot(d), enter = (b - root) / a, exit = (b + root) / a;
+    const Float4 never = Splat(kNever);
+    const Float4 later = enter >= 0 ? enter : never;
+    const Float4 times = (enter < 0) & (exit > 0) ? -2 * enter / exit : later;
+    return (a < 0.0001F) | (d < 0) ? never : times;
+}
+
 float ObstacleAvoidanceQuery::ProcessSample(const Vector2f& candidate, const Vector2f& velocity,
                                             const Vector2f& desiredVelocity) const
 {
     float time = m_Horizon;
-    for (const Circle& circle : m_Circles)
+    Float4 times = Splat(time);
+    for (int32_t i = 0; i < m_Circles.count; i += 4)
     {
-        const Vector2f relative = candidate - (velocity * (1 - circle.weight) + circle.velocity * circle.weight);
-        time = std::min(time, SweepCircle(circle.position, relative, circle.radius).GetTime());
+        const Float4 contacts = m_FourCircles[i / 4].GetContactTimes(candidate);
+        times = contacts < times ? contacts : times;
     }
+    time = std::min({times[0], times[1], times[2], times[3]});
 
     for (const MovingSegment& segment : m_MovingSegments)
     {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Modules/AI/Steering/ObstacleAvoidanceParams.h"
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector2f.h"
@@ -44,6 +45,15 @@ private:
         Vector2f position, velocity;
         float radius, weight;
     };
+    /// Side by side, as the agent meets them in one search.
+    struct FourCircles
+    {
+        Float4 GetContactTimes(const Vector2f& candidate) const;
+
+        Float4 x, y;
+        Float4 velocityX, velocityY; // with the agent's part in making way
+        Float4 gapSqr;               // below 0: they overlap
+    };
     struct Wall
     {
         Vector2f start, end;
@@ -74,10 +84,12 @@ private:
 
     Vector2f ToLocalDirection(const Vector3f& direction) const;
     void AddMovingSegment(const Vector2f& start, const Vector2f& end, const Vector2f& velocity, float radius);
+    void PrepareCircles(const Vector2f& velocity);
     /// The lower, the better.
     float ProcessSample(const Vector2f& candidate, const Vector2f& velocity, const Vector2f& desiredVelocity) const;
 
     List<Circle> m_Circles;
+    FourCircles m_FourCircles[List<Circle>::kCapacity / 4];
     List<Wall> m_Walls;
     List<MovingSegment> m_MovingSegments;
     ObstacleAvoidanceParams m_Params;

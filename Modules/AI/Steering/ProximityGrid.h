@@ -1,41 +1,68 @@
 #pragma once
 
 #include "Modules/AI/Crowd/CrowdManager.h"
+#include "Runtime/Math/Float4.h"
 #include "Runtime/Math/Vector2f.h"
+
+/// What others must know of an agent or an obstacle to get past it.
+struct ProximityItem
+{
+    Vector3f position;
+    float radius;
+    float speed;
+    int32_t priority; ///< whoever has a higher one doesn't look at it
+    CrowdHandle handle;
+};
+static_assert(sizeof(ProximityItem) == 2 * sizeof(Float4));
+
+inline ProximityItem GetProximityItem(const CrowdAgent& agent, uint32_t index)
+{
+    return {.position = agent.m_Position,
+            .radius = agent.m_Params.m_Radius,
+            .speed = Magnitude(agent.m_Velocity),
+            .priority = agent.m_Params.m_Priority,
+            .handle = EncodeCrowdHandle(kCrowdHandleAgent, index, agent.m_Salt)};
+}
 
 /// Agents and obstacles by the squares of ground that they will cover soon. Filled once in a frame; then any thread may
 /// ask what is near a place:
 ///
 ///     grid.Prepare(averageWidth, averageDepth);
-///     grid.Insert(handle, min, max);
+///     grid.Insert(item, min, max);
 ///     grid.Finish();
-///     int32_t count = grid.QueryItems(min, max, handles, maxHandles);
+///     int32_t count = grid.QueryItems(min, max, items, maxItems);
+///     grid.GetItem(items[0]).position ...
 ///
 /// Squares are found by a hash, so that the world may be as wide as it likes. Corners are x and z.
 class ProximityGrid
 {
 public:
+    /// Stands for nobody, where four are looked at and there are fewer. Nobody looks at it.
+    static constexpr int32_t kNoItem = 0;
+
     /// For so many agents and obstacles.
     explicit ProximityGrid(int32_t capacity);
 
     /// Empties it. A square is as large as what it will hold, and at least 1 m.
     void Prepare(float cellSizeX, float cellSizeZ);
-    /// Does nothing when it is full: 8 squares for each agent and obstacle.
-    void Insert(CrowdHandle handle, const Vector2f& min, const Vector2f& max);
+    /// What covers many squares may miss some of them when it is full: there are 8 for each agent and obstacle.
+    void Insert(const ProximityItem& item, const Vector2f& min, const Vector2f& max);
     void Finish();
-    /// Each once, those nearest to the middle first.
-    int32_t QueryItems(const Vector2f& min, const Vector2f& max, CrowdHandle* handles, int32_t maxHandles) const;
+
+    /// Each once. Those nearest to the middle when there are too many.
+    int32_t QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const;
+    const ProximityItem& GetItem(int32_t item) const { return m_Items[item]; }
 
 private:
     struct Cells
     {
         int32_t minX, minY, maxX, maxY;
     };
-    struct Item
+    struct Entry
     {
-        CrowdHandle handle;
+        int32_t item;
         int32_t x, y;
-        uint32_t ends; // where what it stands for ends, of all the cells that it covers
+        uint32_t ends; // where the item ends, of all the cells that it covers
     };
     static constexpr uint32_t kMinX = 1, kMaxX = 2, kMinY = 4, kMaxY = 8;
 
@@ -48,9 +75,11 @@ private:
         return (dx < 0 ? kMaxX : dx > 0 ? kMinX : 0u) | (dy < 0 ? kMaxY : dy > 0 ? kMinY : 0u);
     }
 
-    int32_t m_ItemCount = 0;
-    dynamic_array<Item> m_NewItems{kMemAI};
-    dynamic_array<Item> m_Items{kMemAI};      // the same, bucket by bucket
+    dynamic_array<ProximityItem> m_Items{kMemAI};
+    dynamic_array<Int4> m_ItemCells{kMemAI}; // the first and the last one, the latter below zero
+    int32_t m_EntryCount = 0;
+    dynamic_array<Entry> m_NewEntries{kMemAI};
+    dynamic_array<Entry> m_Entries{kMemAI};   // the same, bucket by bucket
     dynamic_array<int32_t> m_Buckets{kMemAI}; // where each ends. As many as a power of two, and a 0 in front
     float m_InvCellSizeX = 1;
     float m_InvCellSizeZ = 1;

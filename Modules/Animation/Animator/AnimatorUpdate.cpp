@@ -3,6 +3,7 @@
 #include "Modules/Animation/Animator/Animator.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/XformConversion.h"
+#include "Modules/Animation/HierarchyWrites.h"
 #include "Modules/Animation/Playables/StateMachineBehaviours.h"
 #include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -430,7 +431,6 @@ void AnimatorUpdate::RunIKPass(int32_t layer)
     WriteTransforms(&Job::needsIK);
 }
 
-/// A hierarchy is written by one thread alone.
 void AnimatorUpdate::WriteTransforms(bool Job::*condition)
 {
     struct Write
@@ -445,20 +445,8 @@ void AnimatorUpdate::WriteTransforms(bool Job::*condition)
         if (!condition || job.*condition)
             writes.push_back(
                 {job.animator, job.animator->m_Rig->context.transform.hierarchy, job.animator->GetWriteOptions()});
-    std::stable_sort(writes.begin(), writes.end(),
-                     [](const Write& a, const Write& b) { return std::less<>()(a.hierarchy, b.hierarchy); });
-    std::vector<size_t> ends; // of those that share one
-    for (size_t i = 1; i <= writes.size(); ++i)
-        if (i == writes.size() || writes[i].hierarchy != writes[i - 1].hierarchy)
-            ends.push_back(i);
-    if (ends.empty())
-        return;
-    ForEachJobBlock(ends.size(), 1,
-                    [&](size_t first, size_t end)
-                    {
-                        for (size_t i = first == 0 ? 0 : ends[first - 1]; i < ends[end - 1]; ++i)
-                            writes[i].hasChanged = writes[i].animator->m_Rig->WriteTransforms(writes[i].options);
-                    });
+    WriteHierarchies(writes, 1,
+                     [](Write& write) { write.hasChanged = write.animator->m_Rig->WriteTransforms(write.options); });
     for (const Write& write : writes)
         if (write.hasChanged)
             write.animator->m_Rig->animated.PrepareHierarchyForChanges();

@@ -310,7 +310,7 @@ void Animation::DropRemovedStates()
 
 // --- A frame ---
 
-void Animation::UpdateAnimation(double globalTime)
+void Animation::UpdateAnimation(double globalTime, bool poseMayWait)
 {
     for (const int32_t layer : m_SyncedLayers)
         SyncLayerTime(layer);
@@ -334,7 +334,7 @@ void Animation::UpdateAnimation(double globalTime)
                                  { return state->IsEnabled() || state->IsPendingRemoval(); }),
                   stopped.end());
     if (!stopped.empty() || HasStateToSample())
-        SampleStates(stopped);
+        SampleStates(stopped, poseMayWait);
     --m_Nesting;
     DropRemovedStates();
 }
@@ -348,13 +348,13 @@ void Animation::Sample()
 {
     ++m_Nesting;
     if (HasStateToSample())
-        SampleStates({});
+        SampleStates({}, false);
     --m_Nesting;
     DropRemovedStates();
 }
 
 /// Those that have stopped show their last pose once more.
-void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped)
+void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped, bool poseMayWait)
 {
     if (m_IsSampling) // a script that heard of a value asks for more
         return;
@@ -370,9 +370,17 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped)
     if (dirtyMask & AnimationState::kCurvesDirty || m_Mixer.NeedsBinding())
         m_Mixer.Bind(m_States, *GetGameObject().GetTransform());
 
+    if (poseMayWait)
+    {
+        TransformHierarchy& hierarchy = *GetGameObject().GetTransform()->GetTransformAccess().hierarchy;
+        if (stopped.empty() && m_Mixer.DrivesOnly(hierarchy))
+            return AnimationManager::Get().AddPose(*this, hierarchy);
+        AnimationManager::Get().WritePoses(); // may be in the same hierarchy
+    }
     for (AnimationState* state : stopped)
         state->BeginStopFrameSample();
-    m_Mixer.WritePose(m_States, *GetGameObject().GetTransform(), m_AnimatePhysics);
+    if (WritePose())
+        GetGameObject().GetTransform()->PrepareHierarchyForChanges();
     for (AnimationState* state : stopped)
         state->EndStopFrameSample();
 
@@ -381,6 +389,11 @@ void Animation::SampleStates(const dynamic_array<AnimationState*>& stopped)
     m_Mixer.WriteProperties();
     m_IsSampling = false;
     SetExecutionRestrictions(restrictions);
+}
+
+bool Animation::WritePose()
+{
+    return m_Mixer.WritePose(m_States, *GetGameObject().GetTransform(), m_AnimatePhysics);
 }
 
 void Animation::SyncLayerTime(int32_t layer)

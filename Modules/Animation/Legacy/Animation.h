@@ -106,8 +106,11 @@ public:
     /// Shows the states as they are now.
     void Sample();
 
-    /// For the AnimationManager: the states advance, and move the game objects.
-    void UpdateAnimation(double globalTime);
+    /// For the AnimationManager: the states advance, and move the game objects. A pose that nobody else needs may wait
+    /// for the manager's WritePoses.
+    void UpdateAnimation(double globalTime, bool poseMayWait = false);
+    /// On any thread that has the hierarchy for itself. Answers whether it has changed, and must be queued.
+    bool WritePose();
 
 private:
     struct QueuedAnimation
@@ -135,7 +138,7 @@ private:
 
     void SyncLayerTime(int32_t layer);
     bool HasStateToSample() const;
-    void SampleStates(const dynamic_array<AnimationState*>& stopped);
+    void SampleStates(const dynamic_array<AnimationState*>& stopped, bool poseMayWait);
 
     bool IsVisible() const { return m_IsVisible || m_CullingType == kAlwaysAnimate; }
     void WatchRenderers(bool watch);

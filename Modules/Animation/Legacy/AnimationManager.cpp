@@ -1,7 +1,10 @@
 #include "Modules/Animation/Legacy/AnimationManager.h"
 
+#include "Modules/Animation/HierarchyWrites.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Transform/Transform.h"
 
 AnimationManager* AnimationManager::s_Instance;
 
@@ -31,6 +34,17 @@ void AnimationManager::Update()
     {
         ListNode<Animation>& node = waiting.GetFirstNode();
         list.PushBack(node);
-        node.GetOwner()->UpdateAnimation(time.GetCurTime());
+        node.GetOwner()->UpdateAnimation(time.GetCurTime(), true);
     }
+    s_Instance->WritePoses();
+}
+
+void AnimationManager::WritePoses()
+{
+    constexpr size_t kFewestForJobs = 8;
+    WriteHierarchies(m_Poses, kFewestForJobs, [](Pose& pose) { pose.hasChanged = pose.animation->WritePose(); });
+    for (const Pose& pose : m_Poses)
+        if (pose.hasChanged)
+            pose.animation->GetGameObject().GetTransform()->PrepareHierarchyForChanges();
+    m_Poses.clear();
 }

@@ -2,6 +2,10 @@
 
 #include "Modules/Animation/Legacy/Animation.h"
 
+#include <vector>
+
+struct TransformHierarchy;
+
 /// Updates the Animation components that have something to play: with the frames, or with the steps of the physics, in
 /// the order in which they joined. A component joins and leaves by its node. Exists while the module runs.
 class AnimationManager
@@ -14,11 +18,24 @@ public:
 
     void Add(ListNode<Animation>& node, bool withPhysics) { (withPhysics ? m_FixedList : m_FrameList).PushBack(node); }
 
+    /// The pose is written with others, in jobs, before anybody can look at it: when all components are through, or
+    /// when one of them is about to run a script.
+    void AddPose(Animation& animation, TransformHierarchy& hierarchy) { m_Poses.push_back({&animation, &hierarchy}); }
+    void WritePoses();
+
 private:
+    struct Pose
+    {
+        Animation* animation;
+        TransformHierarchy* hierarchy; // its own
+        bool hasChanged = false;
+    };
+
     static void Update();
 
     static AnimationManager* s_Instance;
 
     IntrusiveList<Animation> m_FrameList;
     IntrusiveList<Animation> m_FixedList;
+    std::vector<Pose> m_Poses;
 };

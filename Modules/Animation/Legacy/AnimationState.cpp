@@ -2,7 +2,7 @@
 
 #include "Modules/Animation/AnimationScriptingClasses.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
-#include "Modules/Animation/Legacy/Animation.h"
+#include "Modules/Animation/Legacy/AnimationManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/TimeManager.h"
@@ -218,6 +218,7 @@ void AnimationState::Advance(Animation& player, float delta)
         isOnCourse = FirePingPongEvents(player, oldTime, wrappedTime);
         break;
     default:
+        AnimationManager::Get().WritePoses(); // scripts may read the log
         LogError("Unknown wrapMode");
         wrappedTime = stepped;
     }
@@ -294,6 +295,7 @@ bool AnimationState::FireEvents(Animation& player, const EventRange& range)
     if (!isDue(m_Clip->GetEvents()))
         return true;
 
+    AnimationManager::Get().WritePoses(); // scripts see what was before
     const int32_t step = range.isForward ? 1 : -1;
     const int32_t direction = GetDirection(m_SyncedSpeed);
     const float wrappedTime = m_WrappedTime;

@@ -29,7 +29,13 @@ public:
                                         : 0}
     {
     }
-    ~TransformWriter() { Flush(); }
+
+    /// Answers whether the root's hierarchy has changed.
+    bool Finish()
+    {
+        Flush();
+        return m_HasRootChanged;
+    }
 
     /// The value is a vector or a rotation, as the kind has it.
     void Write(uint32_t index, Float4 value)
@@ -73,7 +79,12 @@ private:
     void Flush()
     {
         if (m_Writer && m_Writer->MarkChanges())
-            m_Transform->PrepareHierarchyForChanges();
+        {
+            if (m_Hierarchy == m_Root.hierarchy)
+                m_HasRootChanged = true;
+            else
+                m_Transform->PrepareHierarchyForChanges();
+        }
         m_Writer.reset();
     }
 
@@ -83,6 +94,7 @@ private:
     TransformHierarchy* m_Hierarchy = nullptr;
     Transform* m_Transform = nullptr; // one of the hierarchy's
     std::optional<TransformBatchWriter> m_Writer;
+    bool m_HasRootChanged = false;
 };
 
 // --- Binding ---
@@ -389,7 +401,23 @@ void AnimationStateMixer::AddPose(ActiveStates states, TransformWriter& writer)
                     });
 }
 
-void AnimationStateMixer::WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics)
+bool AnimationStateMixer::DrivesOnly(const TransformHierarchy& hierarchy)
+{
+    return m_FirstNumber == m_Curves->GetCount() &&
+           std::all_of(m_Transforms.begin(), m_Transforms.end(),
+                       [&](AnimatedTransform& animated)
+                       {
+                           const auto& [transform, slot, kind] = animated;
+                           if (!transform ||
+                               (slot < hierarchy.capacity && hierarchy.transformPointers[slot] == transform))
+                               return true;
+                           const TransformAccess access = transform->GetTransformAccessUnsynced();
+                           animated.slot = access.index;
+                           return access.hierarchy == &hierarchy;
+                       });
+}
+
+bool AnimationStateMixer::WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics)
 {
     dynamic_array<AnimationState*> blended(kMemTempAlloc), added(kMemTempAlloc);
     for (const auto& state : states)
@@ -405,6 +433,7 @@ void AnimationStateMixer::WritePose(const AnimationStateList& states, const Tran
     AddPose<Quaternionf>(added, writer);
     AddPose<Vector3f>(added, writer);
     BlendProperties(blended);
+    return writer.Finish();
 }
 
 void AnimationStateMixer::WriteProperties()

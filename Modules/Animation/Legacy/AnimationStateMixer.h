@@ -8,6 +8,8 @@
 #include <memory>
 #include <span>
 
+struct TransformHierarchy;
+
 using AnimationStateList = dynamic_array<std::unique_ptr<AnimationState>>;
 
 /// Animates a tree of game objects by what the states of an Animation component say together. Higher layers take their
@@ -15,7 +17,8 @@ using AnimationStateList = dynamic_array<std::unique_ptr<AnimationState>>;
 ///
 ///     if (mixer.NeedsBinding())
 ///         mixer.Bind(states, root);
-///     mixer.WritePose(states, false);
+///     if (mixer.WritePose(states, root, false))
+///         root.PrepareHierarchyForChanges();
 ///     mixer.WriteProperties();     // may run scripts
 ///
 /// The states are in the order of their layers. Main thread only.
@@ -31,8 +34,12 @@ public:
     /// Renderers whose materials looked different show them as they are.
     void ReleaseMaterialProperties();
 
-    /// Moves the transforms, and computes the properties. The root may be another one by now.
-    void WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics);
+    /// Whether there is nothing but transforms of this hierarchy. Then any thread may write the pose that has it for
+    /// itself.
+    bool DrivesOnly(const TransformHierarchy& hierarchy);
+    /// Moves the transforms, and computes the properties. The root may be another one by now. Answers whether its
+    /// hierarchy has changed: it must be queued then.
+    bool WritePose(const AnimationStateList& states, const Transform& root, bool animatesPhysics);
     void WriteProperties();
 
 private:

@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/CompositeCurves.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 
@@ -26,7 +27,8 @@ void SampleAnimation(GameObject& gameObject, AnimationClip& clip, int wrapMode, 
     AnimationStateMixer mixer;
     Transform& root = *gameObject.GetTransform();
     mixer.Bind(states, root);
-    mixer.WritePose(states, root, false);
+    if (mixer.WritePose(states, root, false))
+        root.PrepareHierarchyForChanges();
     mixer.WriteProperties();
 }
 

@@ -3,6 +3,8 @@
 #include "Host/Sound/System.h"
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/Tests/AudioSystem.h"
+#include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Modules/AudioModuleInterface.h"
 #include "Runtime/Player/TimeManager.h"
 
 #include <chrono>
@@ -23,6 +25,14 @@ GameData::StoredObject DisabledSettings()
 struct DisabledAudioTest : testing::Test, AudioSystem
 {
     DisabledAudioTest() : AudioSystem(DisabledSettings()) {}
+};
+
+struct MissingDevice
+{
+    MissingDevice() { setenv("SDL_AUDIODRIVER", "none", 1); }
+};
+struct LateDeviceTest : testing::Test, MissingDevice, AudioSystem
+{
 };
 } // namespace
 
@@ -133,6 +143,34 @@ TEST_F(AudioManagerTest, RecordsIntoClips)
     EXPECT_FALSE(microphone.IsRecording(device));
     microphone.EndRecord(device);
     EXPECT_FALSE(microphone.IsAnyDeviceRecording());
+}
+
+TEST_F(LateDeviceTest, HearsWhatPlaysAlready)
+{
+    EXPECT_TRUE(manager.GetRenderer().Stop());
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000));
+    source.SetLoop(true);
+    source.Play();
+    static int s_DeviceChanges;
+    s_DeviceChanges = 0;
+    const auto countChange = [](bool wasDeviceChanged) { s_DeviceChanges += wasDeviceChanged; };
+    GlobalCallbacks::Get().audioConfigurationChanged.Register(countChange);
+
+    const SoundDeviceRecorder device(folder / "output.raw");
+    constexpr size_t kEnough = 9600;
+    for (int i = 0; i < 2000 && device.ReadFromFirstSound().size() < kEnough; ++i)
+    {
+        GetAudioModuleInterface()->Update();
+        std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    }
+    GlobalCallbacks::Get().audioConfigurationChanged.Unregister(countChange);
+    EXPECT_EQ(s_DeviceChanges, 1);
+    EXPECT_TRUE(source.IsPlaying());
+    std::vector<float> heard = device.ReadFromFirstSound();
+    ASSERT_GE(heard.size(), kEnough);
+    heard.resize(kEnough);
+    EXPECT_NEAR(MeasureTone(heard, 2, 0, 1000, kRate), 0.3535f, 0.01f);
 }
 
 TEST_F(DisabledAudioTest, NothingPlaysAndNothingBreaks)

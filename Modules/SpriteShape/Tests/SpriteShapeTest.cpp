@@ -2,6 +2,7 @@
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <cmath>
 #include <limits>
@@ -167,4 +168,99 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
                         ASSERT_TRUE(uv.x >= 0 && uv.x <= 1.0001F && uv.y >= 0 && uv.y <= 1.0001F);
                     }
             }
+}
+
+namespace
+{
+/// What scripts give to shapes.
+struct ShapeAssets
+{
+    Texture2D* fills[3];
+    Sprite* roads[2];
+};
+ShapeAssets s_Assets;
+
+void Build(SpriteShapeRenderer& renderer, int value)
+{
+    const int line = value % 3, road = value / 3 % 2, fill = value / 6;
+    Sprite& sprite = *s_Assets.roads[road];
+    const ShapeSpriteInfo info(&sprite);
+    const ShapeAngleRange allAround = {0, 360, 1};
+    const ShapeBuildPoint points[] = {{.position = {-0.6F, -0.5F}},
+                                      {.position = {-0.4F, 0.6F}, .isCorner = line == 1},
+                                      {.position = {0.7F, line == 2 ? -0.2F : 0.4F}}};
+    renderer.SetTextures(s_Assets.fills[fill], {PPtr<Sprite>(&sprite)});
+    renderer.SetGeometry(
+        {{.isClosed = line > 0, .hasFill = true, .fillSize = {0.4F, 0.4F}}, points, {&allAround, 1}, {&info, 1}, {}});
+}
+
+constexpr StoryProperty<SpriteShapeRenderer> kShapeProperties[] = {
+    {"line", 18, &Build},
+    {"colour", 3,
+     [](SpriteShapeRenderer& renderer, int value)
+     { renderer.SetColor(ColorRGBAf(1, 1 - float(value) / 2, 1, value == 1 ? 0.5F : 1)); }},
+    {"mask interaction", 3,
+     [](SpriteShapeRenderer& renderer, int value) { renderer.SetMaskInteraction(SpriteMaskInteraction(value)); }},
+    {"place", 5,
+     [](SpriteShapeRenderer& renderer, int value) {
+         renderer.GetGameObject().GetTransform()->SetPosition(Vector3f(float(value) / 2 - 1, float(value % 2) / 2, 0));
+     }},
+    {"size", 3,
+     [](SpriteShapeRenderer& renderer, int value)
+     { renderer.GetGameObject().GetTransform()->SetLocalScale(Vector3f(value == 2 ? -1 : 1, 1 + float(value), 1)); }},
+    {"switch", 2, [](SpriteShapeRenderer& renderer, int value) { renderer.SetEnabled(value == 0); }},
+    {"object's switch", 2,
+     [](SpriteShapeRenderer& renderer, int value) { renderer.GetGameObject().SetActive(value == 0); }}};
+} // namespace
+
+/// Scripts change them while a camera looks. They look like new ones with the last values.
+TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
+{
+    s_Assets = {{&m_Grass, &m_Road, nullptr}, {&MakeSprite(m_Road), &MakeSprite(m_Grass, Vector4f(1, 0, 1, 0))}};
+    const auto look = [&]
+    {
+        RenderFrame();
+        return window.GetPicture();
+    };
+    const auto tell = [&](ToldStory& story) -> std::string
+    {
+        StoryCast<SpriteShapeRenderer, std::size(kShapeProperties)> shapes{"shape", kShapeProperties, 3};
+        int16_t order = 0;
+        const auto make = [&]() -> SpriteShapeRenderer&
+        {
+            auto& renderer = Add<SpriteShapeRenderer>(MakeGameObject("shape", Vector3f::kZero));
+            renderer.SetSortingOrder(order++);
+            return renderer;
+        };
+        const auto destroyAll = [&]
+        {
+            for (const auto& member : shapes.members)
+                DestroyObjectHighLevel(&member.owner->GetGameObject());
+        };
+        shapes.MakeAll(make);
+        while (story.NextStep())
+        {
+            if (story.Pick(4) == 0)
+            {
+                story.Tell("a frame is seen");
+                RenderFrame();
+            }
+            else
+                shapes.Change(story);
+        }
+        const Picture seen = look();
+        std::string fault = seen.LooksLike(look()) ? "" : "the next frame looks different";
+        for (const int isOff : {1, 0})
+            for (const auto& member : shapes.members)
+                member.owner->GetGameObject().SetActive(!isOff && member.values.back() == 0);
+        if (fault.empty() && !seen.LooksLike(look()))
+            fault = "they look different after they were off and on";
+        destroyAll();
+        shapes.MakeAll(make);
+        if (fault.empty() && !seen.LooksLike(look()))
+            fault = "new ones look different";
+        destroyAll();
+        return fault + log.TakeText();
+    };
+    TellStories({.count = 60, .length = 20}, tell);
 }

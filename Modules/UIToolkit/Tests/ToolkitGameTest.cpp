@@ -7,7 +7,7 @@
 
 #include <gtest/gtest.h>
 
-/// In a whole game, drawn by one thread or by several.
+/// In a whole game, drawn by one thread or by several. Its colours are on the screen what the script says.
 TEST(ToolkitGameTest, ShowsPanels)
 {
     if (!StartDisplayServer())
@@ -18,10 +18,11 @@ TEST(ToolkitGameTest, ShowsPanels)
         game.data.AddShader(ReadEngineShader(shader));
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Panel.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "panel"), game.data.AddScript("PanelShow", "Game"), {});
-    for (const char* threads : {"force-gfx-direct", "force-gfx-mt"})
+    for (const auto& [threads, colorSpace] : {std::pair("force-gfx-direct", 0), std::pair("force-gfx-mt", 1)})
     {
         SCOPED_TRACE(threads);
         game.data.bootConfig = {{threads, ""}};
+        game.data.Manager("PlayerSettings")["m_ActiveColorSpace"] = colorSpace;
         ASSERT_EQ(game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 400 -force-glcore"), 8)
             << game.output;
         const Picture panel = Picture::Load(game.folder / "Panel.png");
@@ -35,4 +36,9 @@ TEST(ToolkitGameTest, ShowsPanels)
         EXPECT_EQ(getPixel(86, 200), kWhite) << "the frame";
         EXPECT_NE(getPixel(83, 63), kWhite) << "the corner is round";
     }
+
+    game.data.assemblies.pop_back();
+    game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 400 -force-glcore");
+    EXPECT_NE(game.output.find("Unable to find method RepaintOverlayPanels in [QuarnEngine.UIElementsModule.dll]"),
+              std::string::npos);
 }

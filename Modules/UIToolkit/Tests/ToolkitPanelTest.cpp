@@ -1,8 +1,10 @@
 #include "Modules/IMGUI/Tests/GUISystem.h"
+#include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Modules/UIToolkitModuleInterface.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 
 #include <gtest/gtest.h>
 
@@ -30,6 +32,26 @@ TEST_F(ToolkitPanelTest, ElementsMayDrawAtOnce)
     RunScript("Game.ToolkitPanel", "ShowStylePainter");
     Repaint();
     EXPECT_TRUE(window.Shows("StylePainter"));
+    EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(ToolkitPanelTest, LiesBetweenCanvasesAndTheImmediateGUI)
+{
+    SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());
+    AddEngineShader("UIDefault");
+    Canvas& canvas = CanvasScene::MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
+    CanvasScene::MakeImage(canvas, {-110, -40}, {130, 90}, {0.9F, 0.2F, 0.2F, 1});
+    RunScript("Game.ToolkitPanel", "Start");
+    RunScript("Game.ToolkitPanel", "ShowStylePainter");
+    for (int frame = 0; frame < 2; ++frame) // nobody leaves anything in the way of the next one
+    {
+        GetCanvasManager()->UpdateCanvasesForRendering(false);
+        window.device.Clear(kGfxClearAll, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
+        RenderUIOverlays(0);
+        GetIMGUIModuleInterface()->RepaintDisplay(0);
+        EXPECT_TRUE(window.Shows("ThreeInterfaces"));
+    }
     EXPECT_EQ(log.TakeText(), "");
 }
 

@@ -191,3 +191,25 @@ TEST_F(InputSystemProviderTest, JoysticksSendTheirReports)
     UpdateInputSystemDevices();
     EXPECT_EQ(system.removedDevice, 4U);
 }
+
+TEST_F(InputSystemProviderTest, WhatIsHeldStaysHeldWhenAnotherJoystickComesAndGoes)
+{
+    const int stick = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_FLIGHT_STICK, 2, 9, 0);
+    SDL_Joystick* const joystick = SDL_JoystickOpen(stick);
+    UpdateInputSystemDevices();
+    SDL_JoystickSetVirtualButton(joystick, 8, 1);
+    UpdateInputSystemDevices();
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.events.size(), 1U);
+
+    const int other = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_FLIGHT_STICK, 2, 9, 0);
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.events.size(), 1U);
+    SDL_JoystickDetachVirtual(other);
+    UpdateInputSystemDevices();
+    EXPECT_EQ(system.events.size(), 1U);
+    SDL_JoystickClose(joystick);
+    SDL_JoystickDetachVirtual(stick);
+    system.devices.clear();
+    UpdateInputSystemDevices();
+}

@@ -159,8 +159,8 @@ void CommandBufferExecution::Execute(const RequestAsyncReadbackNative& command)
 
 void CommandBufferExecution::AddScriptCallback(const AsyncGPUReadbackRequest& request, const ReadbackReceiver& receiver)
 {
-    const ScriptingGCHandle& callback = m_State.GetCommands().callbacks[receiver.callback];
-    AddCallback(request, std::make_unique<ScriptReadbackCallback>(callback.Resolve()));
+    if (const ScriptingObjectPtr callback = m_State.GetCommands().callbacks[receiver.callback].Resolve())
+        AddCallback(request, std::make_unique<ScriptReadbackCallback>(callback));
 }
 
 void CommandBufferExecution::Execute(const RequestBufferAsyncReadback& command)

@@ -1,7 +1,6 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
-#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/DrawMeshData.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
@@ -10,19 +9,14 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
-#include "Runtime/Graphics/StaticVertexFormat.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/TransformHierarchy.h"
-#include "Tests/Support/CapturedLog.h"
-#include "Tests/Support/DeviceConnection.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameObjectSystem.h"
-#include "Tests/Support/JobThreads.h"
-#include "Tests/Support/RenderingManagers.h"
+#include "Tests/Support/RenderingOnAllDevices.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -455,37 +449,20 @@ void (*const kSteps[])(Scene& scene, ToldStory& story) = {
     },
 };
 
-struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
+struct CommandBufferStoriesTest : RenderingOnAllDevices
 {
-    CommandBufferStoriesTest()
-    {
-        GetGraphicsCaps().FinishInitialization();
-        ResolveStaticVertexFormats();
-        InitializeRenderingManagers();
-        GetGfxDevice()->BeginFrame();
-        studio.emplace();
-    }
-    ~CommandBufferStoriesTest() override
-    {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
-        GetGfxDevice()->EndFrame();
-        DestroyAllObjects();
-        CleanupRenderingManagers();
-        ClearStaticVertexFormats();
-    }
-
     /// As if nothing had happened yet.
     void Begin()
     {
-        GetGlobalShaderProperties().sheet.SetVector(studio->tint, {1, 1, 1, 1});
+        GetGlobalShaderProperties().sheet.SetVector(studio.tint, {1, 1, 1, 1});
         GetGfxDevice()->SetUserBackfaceMode(false);
         GetGfxDevice()->DisableScissor();
         for (int i = 0; i < kOwnCount; ++i)
         {
-            RenderTexture::SetActive(studio->textures[i], 0, -1, 0, 0);
+            RenderTexture::SetActive(studio.textures[i], 0, -1, 0, 0);
             GraphicsHelper::Clear(kGfxClearAll, {0, 0, 0, 1}, kDepth, 0);
         }
-        studio->textures[kWithLevels]->GenerateMips();
+        studio.textures[kWithLevels]->GenerateMips();
         BeginView();
     }
     /// What buffers put back when they have run.
@@ -493,8 +470,8 @@ struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
     {
         GfxDevice& device = *GetGfxDevice();
         device.DisableScissor();
-        GetGlobalShaderProperties().sheet.SetTexture(studio->picture, GetBuiltinWhiteTexture()); // it may be lent again
-        RenderTexture::SetActive(studio->textures[0], 0, -1, 0, 0);
+        GetGlobalShaderProperties().sheet.SetTexture(studio.picture, GetBuiltinWhiteTexture()); // it may be lent again
+        RenderTexture::SetActive(studio.textures[0], 0, -1, 0, 0);
         device.SetProjectionMatrix(Matrix4x4f::identity);
         device.SetViewMatrix(Matrix4x4f::identity);
     }
@@ -505,12 +482,12 @@ struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
         GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
         Contents all;
         for (int i = 0; i < kOwnCount; ++i)
-            for (int mip = 0; mip < studio->textures[i]->GetMipmapCount(); ++mip)
+            for (int mip = 0; mip < studio.textures[i]->GetMipmapCount(); ++mip)
             {
                 std::string bytes(size_t(kSize >> mip) * size_t(kSize >> mip) * 4, '?');
                 AsyncGPUReadbackData data;
                 data.Init(bytes.size(), kMemTempJobAlloc, bytes.data());
-                data.RequestTexture(*studio->textures[i], TextureRegion::OfLevel(*studio->textures[i], uint32_t(mip)),
+                data.RequestTexture(*studio.textures[i], TextureRegion::OfLevel(*studio.textures[i], uint32_t(mip)),
                                     kFormatRGBA8_UNorm);
                 EXPECT_EQ(data.Update(true), kAsyncReadbackDone);
                 all.emplace_back("texture " + std::to_string(i) + ", level " + std::to_string(mip), bytes);
@@ -547,8 +524,7 @@ struct CommandBufferStoriesTest : JobThreads, GameObjectSystem, OnAllDevices
     }
     std::string FindDifference(const Story& steps, std::string& text);
 
-    CapturedLog log;
-    std::optional<Studio> studio;
+    Studio studio;
 };
 
 std::string CommandBufferStoriesTest::FindDifference(const Story& steps, std::string& text)
@@ -558,12 +534,12 @@ std::string CommandBufferStoriesTest::FindDifference(const Story& steps, std::st
     for (Contents& each : expected)
     {
         BeginView();
-        Directly directly(*studio);
+        Directly directly(studio);
         text = Tell(steps, directly);
         each = ReadTextures();
     }
 
-    Recorded recorded(*studio);
+    Recorded recorded(studio);
     Tell(steps, recorded);
     Begin();
     for (const Contents& each : expected)

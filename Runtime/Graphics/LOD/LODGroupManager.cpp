@@ -83,6 +83,7 @@ uint32_t LODGroupManager::AddLODGroup(LODGroup& group, const Vector3f& reference
     {
         camera.levels.masks.push_back(0);
         camera.levels.fades.push_back(0);
+        camera.hasNewGroups = true;
     }
     return index;
 }
@@ -283,15 +284,18 @@ const LODDataArray& LODGroupManager::SelectForCamera(int32_t cameraID, const LOD
         camera = &m_Cameras.emplace_back();
         camera->cameraID = cameraID;
         camera->time = 0;
+        camera->hasNewGroups = false;
         camera->levels.masks.resize(m_Groups.size(), 0);
         camera->levels.fades.resize(m_Groups.size(), 0);
     }
     // Several culls in a frame see the same levels.
     constexpr double kSameFrame = 0.001;
     const double now = GetTimeSinceStartup();
-    if (const double passed = now - camera->time; passed >= 0 && passed <= kSameFrame)
+    const double passed = now - camera->time;
+    if (passed >= 0 && passed <= kSameFrame && !camera->hasNewGroups)
         return camera->levels;
     camera->time = now;
+    camera->hasNewGroups = false;
 
     const ProfilerMarker::AutoSample sample(s_ComputeLOD);
     const float halfAngle = parameters.fieldOfView / 360 * std::numbers::pi_v<float>;

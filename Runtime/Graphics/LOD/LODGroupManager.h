@@ -70,7 +70,8 @@ private:
     struct CameraLODData
     {
         int32_t cameraID;
-        double time; // of the last selection
+        double time;       // of the last selection
+        bool hasNewGroups; // since then
         LODDataArray levels;
     };
 

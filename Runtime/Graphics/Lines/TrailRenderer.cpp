@@ -155,8 +155,7 @@ void TrailRenderer::Clear()
     m_Oldest = 0;
     m_HasLastPosition = false;
     m_TravelledLength = 0;
-    m_PointBox = MinMaxAABB();
-    ReportChange();
+    PositionsChanged();
 }
 
 int32_t TrailRenderer::GetPositionCount()

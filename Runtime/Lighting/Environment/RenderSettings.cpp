@@ -257,10 +257,9 @@ void RenderSettings::SetAmbientProbe(const SphericalHarmonicsL2& probe)
 void RenderSettings::UpdateAmbientProbeFromSkybox()
 {
     SphericalHarmonicsL2 probe;
-    if (!UsesSkyboxAmbient())
-        UpdateFinalAmbientProbe();
-    else if (ComputeSkyboxAmbientProbe(GetSkyboxMaterial(), probe))
+    if (UsesSkyboxAmbient() && ComputeSkyboxAmbientProbe(GetSkyboxMaterial(), probe))
         SetAmbientProbe(probe);
+    UpdateFinalAmbientProbe(); // also for the same probe: the sky may have been away
 }
 
 void RenderSettings::UpdateIndirectSpecularColor()

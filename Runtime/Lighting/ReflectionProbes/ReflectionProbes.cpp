@@ -344,7 +344,11 @@ void ReflectionProbes::FinishRender(ReflectionProbe& probe)
 {
     RenderTexture* own = probe.GetRealtimeTexture();
     const bool isMadeHere = own && own->GetHideFlags() == kHiddenAndNeverSaved; // else a script's, of any size
-    if (isMadeHere && own->GetDataWidth() != AcquireRenderContext(probe).desc.width)
+    const RenderTexture& faces = *AcquireRenderContext(probe).faces;
+    const bool isLikeFaces = own && own->GetDataWidth() == faces.GetDataWidth() &&
+                             own->GetColorFormat() == faces.GetColorFormat() &&
+                             own->GetDimension() == faces.GetDimension();
+    if (isMadeHere && !isLikeFaces) // the probe's settings have changed
         DestroyObjectHighLevel(std::exchange(own, nullptr));
     RenderTexture* shown = probe.GetTargetTexture();
     if (!shown)

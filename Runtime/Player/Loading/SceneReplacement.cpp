@@ -19,6 +19,9 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Serialize/PPtrRemapTransfer.h"
+#include "Runtime/Serialize/TransferFlags.h"
 
 bool IsPlainAssetType(const NativeTypeRecord& type)
 {
@@ -91,14 +94,55 @@ static void ListScriptableObjects(RuntimeScene& scene, AwakeFromLoadQueue& loade
         });
 }
 
+namespace
+{
+/// Scripts of the old scenes may wait for loading while they go, and what is unused is unloaded then: not what the new
+/// objects refer to, which nobody can find yet.
+class NewReferences : InstanceIDRemapper
+{
+public:
+    explicit NewReferences(AwakeFromLoadQueue& loadedObjects) : m_LoadedObjects(loadedObjects)
+    {
+        GetGCRootCallbacks().Register(&Append, this);
+    }
+    NewReferences(const NewReferences&) = delete;
+    ~NewReferences() override { GetGCRootCallbacks().Unregister(&Append, this); }
+
+private:
+    static void Append(void* userData, dynamic_array<int32_t>& instanceIDs)
+    {
+        auto& self = *static_cast<NewReferences*>(userData);
+        PPtrRemapTransfer transfer(kTransferForUnusedAssets, self, false);
+        self.m_InstanceIDs = &instanceIDs;
+        self.m_LoadedObjects.ForEach([&](Object& object) { object.VirtualTransferRemapPPtrs(transfer); });
+    }
+    int32_t Remap(int32_t instanceID, uint32_t) override
+    {
+        m_InstanceIDs->push_back(instanceID);
+        return instanceID;
+    }
+
+    AwakeFromLoadQueue& m_LoadedObjects;
+    dynamic_array<int32_t>* m_InstanceIDs = nullptr;
+};
+} // namespace
+
 void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, LoadSceneMode mode, uint8_t awakeFlag)
 {
-    GetSceneManager().PushIntegratingScene(scene);
+    PlayerSceneManager& manager = GetSceneManager();
+    manager.PushIntegratingScene(scene);
     GlobalCallbacks::Get().loadingInProgress.Invoke(true);
+    bool isReplacedAlready = false;
     if (mode != kLoadSceneAdditive)
     {
+        const NewReferences keptMeanwhile(loadedObjects);
+        const uint32_t replacements = manager.GetReplacementCount();
         ReplaceLoadedScenes();
-        GetSceneManager().UnloadAllScenesForSingleLoad();
+        isReplacedAlready = manager.GetReplacementCount() != replacements;
+        if (isReplacedAlready) // by one that was to come after it, but for which an old script has waited
+            mode = kLoadSceneAdditive;
+        else
+            manager.UnloadAllScenesForSingleLoad();
     }
     ListScriptableObjects(scene, loadedObjects);
     loadedObjects.RegisterLoadedObjects();
@@ -108,5 +152,7 @@ void IntegrateScene(RuntimeScene& scene, AwakeFromLoadQueue& loadedObjects, Load
     GlobalCallbacks::Get().loadingInProgress.Invoke(true);
     if (mode == kLoadSceneFirst || mode == kLoadSceneRestart)
         AwakePhysicsManager();
-    GetSceneManager().FinishSceneIntegration(scene, mode);
+    manager.FinishSceneIntegration(scene, mode);
+    if (isReplacedAlready)
+        manager.UnloadScene(&scene);
 }

@@ -197,6 +197,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
 {
     PipelineStoriesTest() : RenderingSystem(96, 72)
     {
+        AddEngineShader("Clear"); // with which Metal clears a part
         camera.SetClearFlags(kCameraClearSolidColor);
         camera.SetBackgroundColor(kBackground);
         view.members[0].owner = &camera;

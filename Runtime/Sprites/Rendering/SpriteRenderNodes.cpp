@@ -88,7 +88,9 @@ void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
     }
     node.worldMatrix.SetPosition(SnapToPixelSpacing(node.worldMatrix.GetPosition()));
     draw.AttachTo(node);
-    if (draw.mesh->geometry == &m_CachedSprite->GetRenderData().GetMeshData() && !draw.deformedVertices)
+    // Instances are drawn from the device's buffers, which sprites don't have before their texture comes.
+    const SpriteRenderData& data = m_CachedSprite->GetRenderData();
+    if (data.IsDrawnWith(*draw.mesh) && data.IsUpToDate() && !draw.deformedVertices)
     {
         node.capabilities |= RenderNode::kCanBeInstanced;
         node.meshID = m_CachedSprite->GetSpriteID();

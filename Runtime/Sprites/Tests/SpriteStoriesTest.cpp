@@ -5,16 +5,29 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
+#include "Runtime/Sprites/SpriteAtlasManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
+#include <array>
+#include <cmath>
 
 namespace
 {
 constexpr Vector2f kSizes[] = {{0.8F, 0.8F}, {1.5F, 0.6F}, {0.3F, 1.2F}, {-1, 0.5F}, {0, 1}};
 constexpr Vector3f kScales[] = {{1, 1, 1}, {2, 1, 1}, {-1, 1, 1}, {0.5F, 1.5F, 1}};
 constexpr float kAngles[] = {0, 0.5F, 1.5707964F, 3.1415927F};
+/// What a skeleton makes of any of the sprites.
+const std::array<Vector3f, 64> kBentVertices = []
+{
+    std::array<Vector3f, 64> vertices;
+    for (size_t i = 0; i < vertices.size(); ++i)
+        vertices[i] = Vector3f(std::cos(float(i) * 1.7F) * 0.6F, std::sin(float(i) * 1.7F) * 0.4F, 0);
+    return vertices;
+}();
 constexpr int kMostObjects = 8; // each has sorting orders of its own: those of equals would hang on their addresses
 
 /// Sprites, masks and groups change while a camera looks. In the end they look as if they had always been so: switched
@@ -41,6 +54,12 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
                    &AddSprite({.texture = &frame, .rect = {2, 2, 4, 4}, .pivot = {0, 1}, .pixelsToUnits = 5}),
                    &AddSprite({.texture = &moon, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .border = {1, 0, 1, 0}}),
                    nullptr};
+        Sprite& packed = *MakeObject<Sprite>();
+        ReadStored(packed,
+                   GameData::Sprite(
+                       {.rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .renderDataKey = kPackedKey, .atlasTags = {"page"}}));
+        packed.AwakeFromLoad(kAwakeFromFile);
+        sprites.insert(sprites.end() - 1, &packed);
         assets.insert(assets.end(), sprites.begin(), sprites.end() - 1);
         for (int i = 0; i < 3; ++i)
             Add({"Transform", i < 2 ? "SpriteRenderer" : "SpriteMask"});
@@ -50,6 +69,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
     {
         for (GameObject* root : GetRoots())
             DestroyObjectHighLevel(root);
+        DropAtlas();
         for (Object* asset : assets)
             DestroyObjectHighLevel(asset);
         objects.clear();
@@ -81,7 +101,37 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
             group->SetSortingOrder(order + 1);
     }
 
+    /// With its page. Another one may have the sprite at another place.
+    void BringAtlas(int place)
+    {
+        Texture2D& page = AddTexture(8, "rrggwwww"
+                                        "rrggwkkw"
+                                        "bbggwkkw"
+                                        "bbrrwwww"
+                                        "kkkk ww "
+                                        "kwwkwrrw"
+                                        "kwwkwrrw"
+                                        "kkkk ww ");
+        const auto x = float(place % 2 * 4), y = float(place / 2 * 4);
+        atlas = MakeObject<SpriteAtlas>();
+        ReadStored(*atlas, GameData::SpriteAtlas("Page", "page",
+                                                 {{.renderDataKey = kPackedKey,
+                                                   .texture = {page.GetInstanceID(), 0},
+                                                   .textureRect = {x, y, 4, 4},
+                                                   .uvTransform = {4, x + 2, 4, y + 2}}}));
+        GetSpriteAtlasManager().Register(atlas);
+        atlasPage = &page;
+    }
+    void DropAtlas()
+    {
+        if (Object* page = atlasPage)
+            DestroyObjectHighLevel(page);
+        if (Object* old = atlas)
+            DestroyObjectHighLevel(old);
+    }
+
     void Change(ToldStory& story);
+    void ChangeAsset(ToldStory& story);
     void ChangeRenderer(ToldStory& story, SpriteRenderer& renderer);
     void ChangeMask(ToldStory& story, SpriteMask& mask);
     void ChangeObject(ToldStory& story, GameObject& object);
@@ -103,7 +153,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 4;
-        const Picture seen = Look();
+        Picture seen = Look();
         const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
         for (GameObject* root : GetRoots())
         {
@@ -113,6 +163,10 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         }
         if (!isSame(Look()))
             return "it looks different after it was off and on";
+        for (GameObject* object : objects) // skeletons are scripts
+            if (auto* renderer = object ? object->GetComponent<SpriteRenderer>() : nullptr)
+                renderer->DeactivateDeformableBuffer();
+        seen = Look();
         for (GameObject* root : GetRoots())
         {
             objects.push_back(&static_cast<GameObject&>(*CloneObject(*root)));
@@ -130,6 +184,9 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         return isSame(Look()) ? "" : "it looks different when each sprite is drawn by itself";
     }
 
+    static constexpr GameData::Hash128 kPackedKey = {1, 2, 3, 4};
+    PPtr<SpriteAtlas> atlas; // which has the last sprite
+    PPtr<Texture2D> atlasPage;
     std::vector<Object*> assets;
     std::vector<Sprite*> sprites;
     std::vector<PPtr<GameObject>> objects;
@@ -139,7 +196,7 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
 {
     const auto tell = [&](const char* what, int value)
     { story.Tell("%s of %d becomes %d", what, renderer.GetSortingOrder() / 2 % kMostObjects, value); };
-    switch (story.Pick(17))
+    switch (story.Pick(18))
     {
     case 0:
     {
@@ -218,6 +275,12 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
         renderer.SetLocalBounds(AABB(Vector3f(0.2F, 0, 0), Vector3f::kOne));
         Look();
         return renderer.ResetLocalBounds();
+    case 16:
+    {
+        const bool isBent = story.Toss();
+        tell("skeleton", isBent);
+        return isBent ? renderer.SetDeformableBuffer(kBentVertices.data()) : renderer.DeactivateDeformableBuffer();
+    }
     default:
         tell("bounds, asked for,", 0);
         renderer.GetWorldAABB();
@@ -323,6 +386,38 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
     }
 }
 
+void SpriteStoriesTest::ChangeAsset(ToldStory& story)
+{
+    switch (story.Pick(6))
+    {
+    case 0:
+    {
+        story.Tell("the moon is painted anew");
+        const dynamic_array<ColorRGBA32> pixels(16, ColorRGBA32(255, 200, 0, 255));
+        auto& moon = static_cast<Texture2D&>(*assets[1]);
+        moon.SetAllPixels32(0, pixels.data(), pixels.size());
+        return moon.Apply();
+    }
+    case 1:
+        story.Tell("the atlas goes");
+        return DropAtlas();
+    case 2:
+    {
+        const int place = story.Pick(4);
+        story.Tell("an atlas comes: %d", place);
+        DropAtlas();
+        return BringAtlas(place);
+    }
+    default:
+        const int index = story.Pick(int(sprites.size()) - 1);
+        story.Tell("sprite %d gets another shape", index);
+        const Vector2f corner = story.Toss() ? Vector2f(0, 4) : Vector2f(4, 4);
+        const Vector2f vertices[] = {{0, 0}, corner, {4, 0}};
+        const uint16_t indices[] = {0, 1, 2};
+        sprites[size_t(index)]->OverrideGeometry(vertices, 3, indices, 3);
+    }
+}
+
 void SpriteStoriesTest::Change(ToldStory& story)
 {
     GameObject* object = objects[size_t(story.Pick(int(objects.size())))];
@@ -332,23 +427,8 @@ void SpriteStoriesTest::Change(ToldStory& story)
         story.Tell("a frame is seen");
         Look();
     }
-    else if (kind == 1 && story.Pick(4) == 0)
-    {
-        story.Tell("the moon is painted anew");
-        const dynamic_array<ColorRGBA32> pixels(16, ColorRGBA32(255, 200, 0, 255));
-        auto& moon = static_cast<Texture2D&>(*assets[1]);
-        moon.SetAllPixels32(0, pixels.data(), pixels.size());
-        moon.Apply();
-    }
     else if (kind == 1)
-    {
-        const int index = story.Pick(int(sprites.size()) - 1);
-        story.Tell("sprite %d gets another shape", index);
-        const Vector2f corner = story.Toss() ? Vector2f(0, 4) : Vector2f(4, 4);
-        const Vector2f vertices[] = {{0, 0}, corner, {4, 0}};
-        const uint16_t indices[] = {0, 1, 2};
-        sprites[size_t(index)]->OverrideGeometry(vertices, 3, indices, 3);
-    }
+        ChangeAsset(story);
     else if (!object)
         return;
     else if (kind < 4)

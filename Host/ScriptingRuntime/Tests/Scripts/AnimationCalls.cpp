@@ -117,13 +117,19 @@ struct Saboteur : MonoBehaviour
         case 7:
             state->GetClip()->SetEvents(nullptr);
             return animation->Sample();
+        case 8:
+            seen = GetTransform()->GetParent()->GetLocalPosition().x;
         }
     }
 
     int32_t count = 0;
+    float seen = 0;
 };
 const auto s_Saboteur =
-    Class<Saboteur, MonoBehaviour>("Game.Saboteur").Field("count", &Saboteur::count).Method("Do", &Saboteur::Do);
+    Class<Saboteur, MonoBehaviour>("Game.Saboteur")
+        .Field("count", &Saboteur::count)
+        .Field("seen", &Saboteur::seen)
+        .Method("Do", &Saboteur::Do);
 
 void CheckClip()
 {

@@ -40,6 +40,37 @@ struct TracerDeclaration
     }
 } s_Tracer;
 
+/// One that holds on to an asset and to a game object of its scene.
+struct Keeper : Tracer
+{
+    TextAsset* note = nullptr;
+    GameObject* house = nullptr;
+
+    void Tell(const char* what)
+    {
+        static InternalCall<void(Tracer*, String*)> s_Call("Game.Tracer::Call");
+        s_Call(this, String::New(what));
+    }
+    void LateUpdate()
+    {
+        if (!Object::Exists(note) || note->GetText() != "A note.")
+            Tell("HasNoNote");
+    }
+    IEnumerator* Visit()
+    {
+        co_yield SceneManager::LoadSceneAsync("Forest", true);
+        Tell("Arrives");
+        co_yield nullptr;
+        co_yield SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Forest"));
+        Tell("Returns");
+    }
+};
+const auto s_Keeper = Class<Keeper, Tracer>("Game.Keeper")
+                          .Field("note", &Keeper::note)
+                          .Field("house", &Keeper::house)
+                          .Method("LateUpdate", &Keeper::LateUpdate)
+                          .Method("Visit", &Keeper::Visit);
+
 /// An asset that tells of its end in the same way.
 struct AssetTracer : ScriptableObject
 {

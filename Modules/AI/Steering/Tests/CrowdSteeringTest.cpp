@@ -1,5 +1,4 @@
-#include "Modules/AI/Steering/ObstacleAvoidanceQuery.h"
-#include "Modules/AI/Steering/ProximityGrid.h"
+#include "Modules/AI/Steering/AgentSteering.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/NavMeshFloor.h"
@@ -175,15 +174,17 @@ TEST(CrowdSteeringTest, GridsFindAllThatIsNear)
         for (uint32_t i = 0; i < 200; ++i)
         {
             boxes.push_back(makeBox(center));
-            grid.Insert(EncodeCrowdHandle(kCrowdHandleAgent, i, 1), boxes[i].min, boxes[i].max);
+            grid.Insert({.handle = EncodeCrowdHandle(kCrowdHandleAgent, i, 1)}, boxes[i].min, boxes[i].max);
         }
         grid.Finish();
         for (int n = 0; n < 100; ++n)
         {
             const Box asked = makeBox(center);
-            CrowdHandle handles[200];
-            const int32_t count = grid.QueryItems(asked.min, asked.max, handles, 200);
-            const std::set<CrowdHandle> found(handles, handles + count);
+            int32_t items[200];
+            const int32_t count = grid.QueryItems(asked.min, asked.max, items, 200);
+            std::set<CrowdHandle> found;
+            for (int32_t i = 0; i < count; ++i)
+                found.insert(grid.GetItem(items[i]).handle);
             EXPECT_EQ(found.size(), count);
             for (uint32_t i = 0; i < 200; ++i)
             {
@@ -193,8 +194,57 @@ TEST(CrowdSteeringTest, GridsFindAllThatIsNear)
             }
             EXPECT_LT(count, 60);
         }
-        CrowdHandle all[200];
+        int32_t all[200];
         EXPECT_EQ(grid.QueryItems({-1e30F, -1e30F}, {1e30F, 1e30F}, all, 200), 200);
+    }
+}
+
+TEST(CrowdSteeringTest, NeighboursAreWhoeverCouldBeMetFirst)
+{
+    constexpr float kTime = 2;
+    std::mt19937 random(7);
+    const auto pick = [&](float from, float to) { return std::uniform_real_distribution<float>(from, to)(random); };
+    NavMesh navMesh;
+    const dynamic_array<CrowdObstacle> obstacles;
+    for (const uint32_t size : {3, 60}) // no more than an agent looks at
+    {
+        dynamic_array<CrowdAgent> agents(size);
+        for (CrowdAgent& agent : agents)
+        {
+            agent.m_Position = Vector3f(pick(0, 12), pick(0, 1), pick(0, 12));
+            agent.m_Velocity = Vector3f(pick(-2, 2), 0, pick(-2, 2));
+            agent.m_DesiredVelocity = pick(0, 1) < 0.5F ? Vector3f::kZero : agent.m_Velocity;
+            agent.m_Params.m_Radius = pick(0.2F, 2);
+            agent.m_Params.m_MaxSpeed = pick(1, 20);
+            agent.m_Params.m_Priority = pick(0, 3);
+        }
+        ProximityGrid grid(size);
+        grid.Prepare(3, 3);
+        for (uint32_t i = 0; i < size; ++i)
+            grid.Insert(GetProximityItem(agents[i], i), {0, 0}, {12, 12}); // all see each other
+        grid.Finish();
+        for (uint32_t i = 0; i < size; ++i)
+        {
+            CrowdAgent& agent = agents[i];
+            CollectNeighbours(agent, {agents, obstacles, nullptr, grid, navMesh, kTime, 0.02F});
+
+            std::vector<std::pair<float, uint32_t>> expected;
+            for (uint32_t k = 0; k < size; ++k)
+            {
+                const Vector3f offset = agents[k].m_Position - agent.m_Position;
+                const float reach = agents[k].m_Params.m_Radius + agent.m_Params.m_Radius;
+                const float time =
+                    (Magnitude(offset) - reach) / (Magnitude(agents[k].m_Velocity) + agent.m_Params.m_MaxSpeed);
+                const float speed = Magnitude(agent.m_DesiredVelocity);
+                const bool isBehind = speed > 0.1F && Dot(offset, agent.m_DesiredVelocity) / speed < -reach;
+                if (k != i && agents[k].m_Params.m_Priority >= agent.m_Params.m_Priority && !isBehind && time <= kTime)
+                    expected.emplace_back(time, k);
+            }
+            std::sort(expected.begin(), expected.end());
+            ASSERT_EQ(agent.m_NeighbourCount, std::min<size_t>(expected.size(), CrowdAgent::kMaxNeighbours));
+            for (int32_t n = 0; n < agent.m_NeighbourCount; ++n)
+                EXPECT_EQ(DecodeCrowdIndex(agent.m_Neighbours[n].handle), expected[n].second) << n;
+        }
     }
 }
 

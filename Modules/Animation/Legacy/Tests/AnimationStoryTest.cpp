@@ -1,5 +1,5 @@
 #include "Modules/Animation/Animator/Tests/StoryFigure.h"
-#include "Modules/Animation/Legacy/Animation.h"
+#include "Modules/Animation/Legacy/AnimationManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Player/TimeManager.h"
@@ -162,8 +162,10 @@ struct AnimationStoryTest : testing::Test, AnimationSystem
     static void Advance(std::initializer_list<const Dancer*> dancers)
     {
         GetTimeManager().Update(0);
+        bool poseMayWait = false; // of every other one
         for (const Dancer* dancer : dancers)
-            dancer->animation.UpdateAnimation(GetTimeManager().GetCurTime());
+            dancer->animation.UpdateAnimation(GetTimeManager().GetCurTime(), std::exchange(poseMayWait, !poseMayWait));
+        AnimationManager::Get().WritePoses();
     }
 
     CapturedLog log;

@@ -1,5 +1,5 @@
-#include "Modules/Animation/Legacy/Animation.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
+#include "Modules/Animation/Legacy/AnimationManager.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -355,6 +355,32 @@ TEST_F(AnimationTest, SurvivesWhatScriptsDoToIt)
     }
     EXPECT_GE(GetField<int32_t>(saboteur, "count"), 8);
     EXPECT_NE(arm.GetTransform()->GetLocalPosition().x, 0);
+}
+
+TEST_F(AnimationTest, ScriptsSeeWhatMovedBefore)
+{
+    GameObject& seat = MakeChild(root, "seat");
+    Animation& rider = Add<Animation>(seat);
+    const ScriptingObjectPtr witness = AddScript(seat, "Game.Saboteur");
+    AnimationClip &ride = MakeClip("ride", "", "m_LocalPosition.x", 0, 2),
+                  &wave = MakeClip("wave", "", "m_LocalPosition.y", 0, 1);
+    AnimationEvent event;
+    event.time = 0.1F;
+    event.functionName = "Do";
+    event.intParameter = 8;
+    wave.AddEvent(event);
+    puppet.AddClip(ride, "ride");
+    puppet.Play("ride", kStopSameLayer);
+    rider.AddClip(wave, "wave");
+    rider.Play("wave", kStopSameLayer);
+
+    now += 0.5;
+    for (Animation* animation : {&puppet, &rider})
+        animation->UpdateAnimation(now, true);
+    EXPECT_EQ(GetField<float>(witness, "seen"), 1);
+    EXPECT_EQ(seat.GetTransform()->GetLocalPosition().y, 0); // waits, as nobody needs it yet
+    AnimationManager::Get().WritePoses();
+    EXPECT_EQ(seat.GetTransform()->GetLocalPosition().y, 0.5F);
 }
 
 TEST_F(AnimationTest, TargetsMayGoAtAnyTime)

@@ -348,3 +348,49 @@ TEST_F(EffectStoriesTest, EffectsInABatchPlayAsAlone)
 {
     TellStories({.count = 10, .length = 30}, [&](ToldStory& story) { return Play(story); });
 }
+
+TEST_F(EffectStoriesTest, EventsOfTheGraphicsCardComeOnce)
+{
+    const GameData::StoredObject stored = MakeParents().stored;
+    const auto play = [&](ToldStory& story) -> std::string
+    {
+        VisualEffectAsset& asset = MakeAsset(stored);
+        VisualEffect& effect = MakeEffect(asset);
+        std::string fault;
+        while (fault.empty() && story.NextStep())
+        {
+            const int kind = story.Pick(8);
+            if (kind == 0)
+            {
+                story.Tell("the device loses its memory");
+                ReloadDevice();
+            }
+            else if (kind < 4)
+            {
+                const Change& change = story.Pick(kChanges);
+                const int value = story.Pick(change.count);
+                story.Tell("%s %d", change.name, value);
+                change.apply(effect, value);
+            }
+            else
+            {
+                const bool isSeen = story.Pick(4) > 0;
+                story.Tell("a frame%s", isSeen ? "" : ", unseen");
+                if (isSeen && effect.GetRenderer())
+                    effect.GetRenderer()->lastVisibleFrame = manager.GetFrameIndex();
+                Frame(1.0 / 60);
+                if (!effect.HasInstance())
+                    continue;
+                const uint32_t told = ReadFirstWord(effect, 2), born = ReadFirstWord(effect, 1);
+                if (told != born)
+                    fault =
+                        story.GetText() + std::to_string(told) + " events have " + std::to_string(born) + " children";
+            }
+        }
+        DestroyObjectImmediate(&effect.GetGameObject());
+        DestroyObjectHighLevel(&asset);
+        manager.CleanupEmptyBatches(true);
+        return fault + log.TakeText();
+    };
+    TellStories({.count = 60, .length = 25}, play);
+}

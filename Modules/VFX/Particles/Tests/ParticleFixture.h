@@ -47,6 +47,30 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
         return effect;
     }
 
+    /// Each update tells of three events, for which another system makes children. Both are counted: buffer 2 has the
+    /// events, buffer 1 the children.
+    ParticleEffect MakeParents()
+    {
+        ParticleEffect effect(60);
+        effect.AddBuffer("events", 4);
+        effect.AddBuffer("born", 64);
+        effect.AddBuffer("told", 64);
+        GameData::Field& update = effect.AddDeviceTask(kVFXTaskUpdate, MakeKernel("EventsUpdate"));
+        StoredEffect::Map(update["buffers"], "eventListOut", 0);
+        StoredEffect::Map(update["buffers"], "toldEvents", 2);
+        GameData::Field& child = effect.AddSystem(kVFXSystemParticle, "Children");
+        child["capacity"] = 64;
+        child["layer"] = 1;
+        child["flags"] = int(kVFXReceivesGPUEvents);
+        StoredEffect::Map(child["buffers"], "eventList", 0);
+        StoredEffect::Map(child["values"], "parentSystemIndex", 1);
+        GameData::Field& initialize = StoredEffect::AddTask(child, kVFXTaskInitialize);
+        initialize["processor"] = ParticleEffect::Refer(MakeKernel("EventsInit"));
+        StoredEffect::Map(initialize["buffers"], "eventList", 0);
+        StoredEffect::Map(initialize["buffers"], "attributeBuffer", 1);
+        return effect;
+    }
+
     /// As when it has lost its memory.
     static void ReloadDevice()
     {
@@ -62,6 +86,12 @@ struct ParticleFixture : testing::Test, EffectSystem, TestScripts
         attribute->Set(FastPropertyName("position"), position);
         effect.SendEvent(FastPropertyName("OnMore"), attribute);
         attribute->Release();
+    }
+    static uint32_t ReadFirstWord(VisualEffect& effect, uint32_t buffer)
+    {
+        uint32_t word = 0;
+        effect.GetInstance().batch->GetGPUBuffer(buffer).GetBuffer()->GetData(&word, sizeof(word), 0);
+        return word;
     }
     static std::vector<float> ReadLanterns(VisualEffect& effect)
     {

@@ -306,23 +306,7 @@ TEST_F(VFXParticleSystemTest, DrawsMeshes)
 
 TEST_F(VFXParticleSystemTest, SpawnsFromEventsOfOthers)
 {
-    ParticleEffect stored(60);
-    stored.AddBuffer("events", 4);
-    GameData::Field& update = stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("EventsUpdate"));
-    StoredEffect::Map(update["buffers"], "eventListOut", 0);
-    stored.AddBuffer("born", 64);
-    GameData::Field& child = stored.AddSystem(kVFXSystemParticle, "Children");
-    child["capacity"] = 64;
-    child["layer"] = 1;
-    child["flags"] = int(kVFXReceivesGPUEvents);
-    StoredEffect::Map(child["buffers"], "eventList", 0);
-    StoredEffect::Map(child["values"], "parentSystemIndex", 1);
-    GameData::Field& initialize = StoredEffect::AddTask(child, kVFXTaskInitialize);
-    initialize["processor"] = GameData::ObjectRef{MakeKernel("EventsInit").GetInstanceID(), 0};
-    StoredEffect::Map(initialize["buffers"], "eventList", 0);
-    StoredEffect::Map(initialize["buffers"], "attributeBuffer", 1);
-
-    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    VisualEffect& effect = MakeEffect(MakeAsset(MakeParents().stored));
     ASSERT_EQ(effect.GetSystems().size(), 3u) << log.GetText();
     EXPECT_EQ(effect.GetInstance().batch->GetCapacity(), 1u);
     Frame(0);
@@ -331,9 +315,7 @@ TEST_F(VFXParticleSystemTest, SpawnsFromEventsOfOthers)
         effect.Simulate(stepCount, 1.0F / 60);
         Frame(0);
     }
-    uint32_t born = 0;
-    effect.GetInstance().batch->GetGPUBuffer(1).GetBuffer()->GetData(&born, sizeof(born), 0);
-    EXPECT_EQ(born, 3 * (1 + 3 + 2 + 3u)); // each frame has a step of its own
+    EXPECT_EQ(ReadFirstWord(effect, 1), 3 * (1 + 3 + 2 + 3u)); // each frame has a step of its own
     EXPECT_EQ(log.GetText(), "");
 }
 

@@ -22,12 +22,16 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
+#include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
+#include "TestFolders.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -39,6 +43,7 @@
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
+#include <fstream>
 
 namespace
 {
@@ -367,6 +372,55 @@ TEST_F(ForwardRenderLoopTest, SpotlightsShineThroughTheScenesCookie)
         RenderFrame();
         const auto getLight = [&](int x) { return int(window.GetPixel(x, 60)[0]); };
         EXPECT_GT(getLight(90), getLight(70) + 40) << path;
+    }
+}
+
+/// Along the ground, where shaders read the smallest levels of the cookie beside the light.
+TEST_F(ForwardRenderLoopTest, NothingShinesBesideASpotlight)
+{
+    std::ifstream resources(TEST_BUILD_FOLDER "/Resources/quarn default resources", std::ios::binary);
+    folder.Write("builtin", std::string(std::istreambuf_iterator<char>(resources), {}));
+    GetPersistentManager()->SetPathRemap("library/quarn default resources", "builtin");
+    GetBuiltinResourceManager().RegisterResources();
+    GetRenderSettings().Reset();
+    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
+    ASSERT_TRUE(GetRenderSettings().GetSpotCookie());
+
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    AddCube({0, -4.5F, 0}, {1, 1, 1, 1}, -1, 8);
+    Light& light = AddLight(kLightSpot, {0, -0.2F, 0}, {1, 1, 1, 1});
+    light.SetRange(8);
+    light.SetSpotAngle(60);
+    light.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 1.5708F, 0})); // to the right
+    RenderFrame();
+    const auto findBrightest = [&](int from, int to)
+    {
+        int brightest = 0;
+        for (int y = 0; y < 120; ++y)
+            for (int x = from; x < to; ++x)
+                brightest = std::max(brightest, int(window.GetPixel(x, y)[0]));
+        return brightest;
+    };
+    EXPECT_GT(findBrightest(90, 160), 40);
+    EXPECT_EQ(findBrightest(0, 84), 0) << "the lamp is in the middle, above the ground";
+    GetBuiltinResourceManager().DestroyLoadedResources();
+}
+
+TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
+{
+    float size = 1; // of what hides the last one
+    for (const auto& [space, expected] : {std::pair(kGammaColorSpace, 128), std::pair(kLinearColorSpace, 55)})
+    {
+        GetPlayerSettings().m_ActiveColorSpace = space;
+        GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.5F, 0.5F, 0.5F, 1));
+        for (const bool isGround : {false, true})
+        {
+            m_Shader = isGround ? &AddEngineShader("TerrainBase")
+                                : MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+            AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, size += 0.2F);
+            RenderFrame();
+            EXPECT_NEAR(window.GetPixel(80, 60)[0], expected, 2) << isGround;
+        }
     }
 }
 

@@ -167,6 +167,18 @@ TEST_F(LODGroupTest, CamerasSeeLevelsByThePartOfTheScreen)
     EXPECT_EQ(getMask(5), 1);
 }
 
+TEST_F(LODGroupTest, CamerasSeeNewGroupsAtOnce)
+{
+    const LODParameters parameters = {.cameraPosition = {0, 0, -5}, .fieldOfView = 90};
+    for (const char* name : {"First", "Second"}) // a script may render several times in a millisecond
+    {
+        const LODGroup& group = AddGroup(name);
+        dynamic_array<LODDataArray> lods;
+        LODGroupManager::GetCameraLODData(1, parameters, 0, lods);
+        EXPECT_EQ(lods[0].GetMask(group.GetManagerIndex()), 2) << name;
+    }
+}
+
 /// In layout version 1 each level says how it fades.
 static GameData::StoredObject MakeStoredGroup(uint16_t version, int count, GameData::ObjectRef renderer)
 {

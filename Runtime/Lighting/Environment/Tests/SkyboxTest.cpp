@@ -145,6 +145,21 @@ TEST_F(SkyboxTest, LiesBehindEverythingThatACameraSees)
     EXPECT_TRUE(offscreen.Shows("SkyOfSixSides"));
 }
 
+TEST_F(SkyboxTest, LightsAgainWhenItComesBack)
+{
+    RenderSettings& settings = GetRenderSettings();
+    Material* const sky = MakeMaterial(MakeSky());
+    const auto getLight = [&](Material* material)
+    {
+        settings.SetSkyboxMaterial(material);
+        settings.UpdateAmbientProbeFromSkybox();
+        return std::to_array(settings.GetFinalAmbientProbe().sh);
+    };
+    const auto light = getLight(sky);
+    EXPECT_NE(getLight(nullptr), light);
+    EXPECT_EQ(getLight(sky), light);
+}
+
 TEST_F(SkyboxTest, LightsFromWhereItIsBright)
 {
     const Vector3f directions[] = {{1, 0, 0}, {-1, 0, 0}, {0, 1, 0}, {0, -1, 0}, {0, 0, 1}, {0, 0, -1}};

@@ -168,6 +168,11 @@ TEST_F(RealtimeReflectionTest, ProbesAreRenderedAnewWhenEnabled)
     GetReflectionProbes().Update();
     EXPECT_EQ(probe.GetRealtimeTexture()->GetDataWidth(), 64);
 
+    probe.m_HDR = false;
+    probe.ScheduleRender(kNoTimeSlicing);
+    GetReflectionProbes().Update();
+    EXPECT_FALSE(IsIEEE754Format(probe.GetRealtimeTexture()->GetColorFormat()));
+
     dynamic_array<Object*> textures(kMemTempAlloc); // scripts find them, too
     Object::FindObjectsOfType(RenderTexture::GetClassType(), textures, true);
     for (Object* const texture : textures)

@@ -1,0 +1,201 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoryCast.h"
+
+// Lamps and the things in their light change. A render pipeline of the game's own, which is told the lamps of each
+// thing, shows what the engine does, which draws a thing once for each of its lamps.
+
+namespace
+{
+Transform& GetTransform(Component& component)
+{
+    return *component.GetGameObject().GetTransform();
+}
+
+constexpr StoryProperty<Light> kLampProperties[] = {
+    {"type", 2, [](Light& lamp, int value) { lamp.SetType(value ? kLightDirectional : kLightPoint); }},
+    {"place", 6,
+     [](Light& lamp, int value) {
+         GetTransform(lamp).SetLocalPosition({float(value % 3) * 1.5F - 1.5F, float(value / 3) * 1.2F - 0.4F, -1.2F});
+     }},
+    {"angle", 3,
+     [](Light& lamp, int value) {
+         GetTransform(lamp).SetLocalRotation(EulerToQuaternion({0.3F * float(value), 0.5F * float(value), 0}));
+     }},
+    {"colour", 3,
+     [](Light& lamp, int value)
+     {
+         constexpr ColorRGBAf kColors[] = {{1, 1, 1, 1}, {1, 0.3F, 0, 1}, {0, 0.5F, 1, 1}};
+         lamp.SetColor(kColors[value]);
+     }},
+    {"brightness", 3, [](Light& lamp, int value) { lamp.SetIntensity(0.4F + 0.3F * float(value)); }},
+    {"range", 3, [](Light& lamp, int value) { lamp.SetRange(1.3F + 0.8F * float(value)); }},
+    {"layers", 3,
+     [](Light& lamp, int value)
+     { lamp.Modify(Light::kTrack, [=](SharedLightData& data) { data.m_CullingMask.m_Bits = ~uint32_t(value); }); }},
+    {"disabled", 2, [](Light& lamp, int value) { lamp.SetEnabled(value == 0); }},
+    {"inactive", 2, [](Light& lamp, int value) { lamp.GetGameObject().SetActive(value == 0); }},
+};
+
+constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
+    {"place", 6,
+     [](MeshRenderer& thing, int value)
+     {
+         const float depth = GetTransform(thing).GetLocalPosition().z; // each has its own
+         GetTransform(thing).SetLocalPosition({float(value % 3) - 1 + 0.1F * depth, float(value / 3) * 0.9F, depth});
+     }},
+    {"size", 3,
+     [](MeshRenderer& thing, int value)
+     {
+         constexpr Vector3f kSizes[] = {{0.8F, 0.8F, 0.8F}, {2, 0.4F, 0.4F}, {-0.5F, 1, 0.5F}};
+         GetTransform(thing).SetLocalScale(kSizes[value]);
+     }},
+    {"layer", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetLayer(value); }},
+    {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
+};
+
+constexpr size_t kLampCount = 4;
+
+struct LampStoriesTest : testing::Test, RenderingSystem
+{
+    LampStoriesTest() : RenderingSystem(96, 72)
+    {
+        GetQualitySettings().SetPixelLightCount(8);
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(ColorRGBAf::kBlack);
+        LookAsTheEngine();
+        log.TakeText(); // there are no scripts
+    }
+    ~LampStoriesTest() override { GraphicsSettings::SetUseSRPBatching(false); }
+
+    template <class Cast>
+    static void DestroyAll(const Cast& cast)
+    {
+        for (const auto& member : cast.members)
+            if (Component* const owner = member.owner)
+                DestroyObjectHighLevel(&owner->GetGameObject());
+    }
+    void MakeAll()
+    {
+        DestroyAll(lamps);
+        DestroyAll(things);
+        lamps.MakeAll(
+            []() -> Light&
+            {
+                Light& lamp = Add<Light>(MakeGameObject("Lamp", {0, 0, 0}));
+                constexpr int32_t kImportant = 1; // by pixel, however many there are
+                lamp.Modify(Light::kRecompute, [](SharedLightData& data) { data.m_RenderMode = kImportant; });
+                return lamp;
+            });
+        float depth = 0;
+        things.MakeAll(
+            [&]() -> MeshRenderer& {
+                return AddMeshObject(cube, material, {0, 0, depth += 0.3F}, {1, 1, 1});
+            });
+    }
+    Picture LookAsTheEngine()
+    {
+        RenderFrame();
+        return window.GetPicture();
+    }
+    Picture LookAsAPipeline(bool inBatches);
+    std::string FindDifference();
+
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+    Material& material = *Material::CreateMaterial(AddShaderFile("Runtime/ScriptableRendering/Tests/Lamps.shader"), 0);
+    Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0.5F, -5}));
+    StoryCast<Light, std::size(kLampProperties)> lamps{"lamp", kLampProperties, kLampCount};
+    StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 4};
+};
+
+Picture LampStoriesTest::LookAsAPipeline(bool inBatches)
+{
+    GraphicsSettings::SetUseSRPBatching(inBatches);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    const ScriptableCullResults* const seen = context.Cull(parameters);
+    window.Activate();
+    context.SetupCameraProperties(camera);
+
+    const SharedObjectRef<RenderingCommandBuffer> buffer(
+        NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    buffer->Release();
+    buffer->AddClearRenderTarget(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+    Vector4f places[8] = {}, colors[8] = {};
+    const auto& tables = seen->GetTables();
+    const int32_t count = tables.visibleLightCount + tables.offscreenLightCount;
+    for (int32_t i = 0; i < count; ++i)
+    {
+        const auto& light = tables.visibleLights[i]; // the others lie behind them
+        const bool isSun = light.type == kLightDirectional;
+        places[i] = isSun ? Vector4f(-light.localToWorld.GetAxis(2), 0) : Vector4f(light.localToWorld.GetPosition(), 1);
+        colors[i] = PPtr<Light>(light.lightID)->GetData().shaderColor; // the table's is linear
+    }
+    buffer->AddSetGlobalVectorArray(FastPropertyName("_Lamps"), places);
+    buffer->AddSetGlobalVectorArray(FastPropertyName("_LampColors"), colors);
+    context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightData | kPerObjectLightIndices,
+                                       .mainLightIndex = -1};
+    std::ranges::fill(drawing.passNames, -1);
+    drawing.passNames[0] = GetShaderTagID("Lamps");
+    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
+    drawing.sorting.cameraPosition = camera.GetPosition();
+    context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+    context.Submit();
+    return window.GetPicture();
+}
+
+std::string LampStoriesTest::FindDifference()
+{
+    const Picture seen = LookAsTheEngine();
+    if (!seen.LooksLike(LookAsAPipeline(false)))
+        return "a pipeline shows something else";
+    if (!seen.LooksLike(LookAsAPipeline(true)))
+        return "a pipeline shows something else in batches";
+    MakeAll();
+    return seen.LooksLike(LookAsTheEngine()) ? "" : "it looks different when made anew";
+}
+} // namespace
+
+TEST_F(LampStoriesTest, PipelinesShowTheirLight)
+{
+    TellStories({.count = 60, .length = 25},
+                [this](ToldStory& story)
+                {
+                    lamps.ForgetValues();
+                    things.ForgetValues();
+                    MakeAll();
+                    while (story.NextStep())
+                        if (const int who = story.Pick(10); who < 5)
+                            lamps.Change(story);
+                        else if (who < 8)
+                            things.Change(story);
+                        else
+                        {
+                            story.Tell("a frame is seen");
+                            LookAsTheEngine();
+                        }
+                    return FindDifference() + log.TakeText().c_str();
+                });
+}
