@@ -117,8 +117,8 @@ TEST_F(SpritePicturesTest, WhatScriptsSetForOneIsNotSetForOthers)
                    sprite.GetRenderData().texture->GetTextureID() &&
                sheet.FindProperty(FastPropertyName("_MaskInteractionEnabled"), kShaderPropFloat).GetFloat() == mask;
     };
-    EXPECT_TRUE(shows(own, blue, 1) && own.GetCustomProperties()->HasProperty(glow));
-    EXPECT_TRUE(shows(plain, red, 0) && !plain.GetCustomProperties()->HasProperty(glow));
+    EXPECT_TRUE(shows(own, blue, 1) && own.GetCustomProperties()->FindProperty(glow, kShaderPropFloat));
+    EXPECT_TRUE(shows(plain, red, 0) && !plain.GetCustomProperties()->FindProperty(glow, kShaderPropFloat));
     plain.SetMaskInteraction(kSpriteVisibleInsideMask);
     EXPECT_TRUE(shows(plain, red, 1) && shows(Show(red, {0, 1}), red, 0));
 }
