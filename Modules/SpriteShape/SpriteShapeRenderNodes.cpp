@@ -144,15 +144,14 @@ void DrawShapeNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_
 }
 } // namespace
 
-void SpriteShapeRenderer::FinishNode(RenderNode& node, PageAllocatorBlock& memory) const
+void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory) const
 {
     void* const block = memory.Allocate(sizeof(ShapeDraw));
     if (!block)
         return;
-    m_RenderData->AddRef();
+    memory.Hold(*m_RenderData);
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
-    node.cleanup = [](RenderNode& drawn) { static_cast<const ShapeDraw*>(drawn.drawData)->data->Release(); };
     node.ClearLightingData();
     if (m_SpriteSortPoint != kSpriteSortsByPivot)
         return;

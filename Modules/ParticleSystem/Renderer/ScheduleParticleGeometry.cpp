@@ -234,7 +234,7 @@ int32_t ParticleSystemRenderer::AddAsRenderNode(RenderNodeQueue& queue, const Ad
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
-    m_Draw.AttachTo(node, block);
+    m_Draw.AttachTo(node, block, args.memory);
     node.sortBias = m_Settings.sortingFudge;
     return index;
 }
