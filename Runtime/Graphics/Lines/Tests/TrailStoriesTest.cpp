@@ -193,7 +193,7 @@ std::string TrailStoriesTest::FindDifference()
         return "it has other points";
     AABB bounds = trail.GetWorldAABB();
     const AABB expected = quiet->GetWorldAABB();
-    bounds.m_Extent += Vector3f::kOne * 0.001F; // rounded
+    bounds.m_Extent += Vector3f::kOne * 0.001F;                       // rounded
     if (Max(bounds.GetMax(), expected.GetMax()) != bounds.GetMax() || // points that are gone may still be in it
         Min(bounds.GetMin(), expected.GetMin()) != bounds.GetMin())
         return "its bounds don't hold all of it";
