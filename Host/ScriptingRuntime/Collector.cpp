@@ -8,6 +8,7 @@
 #define GC_NO_THREAD_REDIRECTS
 #include <gc/gc.h>
 #include <gc/gc_mark.h>
+#include <gc/javaxfc.h>
 
 #include <algorithm>
 #include <atomic>
@@ -239,6 +240,11 @@ void Collect()
     s_LiveBytes = GetUsedSize();
     if (IsMainThread())
         GC_invoke_finalizers();
+}
+
+void FinalizeAll()
+{
+    GC_finalize_all();
 }
 
 void Rest()

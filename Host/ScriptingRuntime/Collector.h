@@ -25,6 +25,9 @@ void DropFinalizer(TrenoxObject* object);
 
 void Collect();
 
+/// Runs every finalizer that is left, for objects in reach as well: nobody will use them any more.
+void FinalizeAll();
+
 /// Between two script calls of the main thread: runs finalizers, and collects when enough garbage may have gathered.
 void Rest();
 

@@ -88,7 +88,7 @@ int trenox_init(const char*)
 
 void trenox_shutdown()
 {
-    Collector::Collect(); // finalizers give back what the player holds for scripts
+    Collector::FinalizeAll(); // they give back what the player holds for scripts
 }
 
 void trenox_set_config_dir(const char*) {}

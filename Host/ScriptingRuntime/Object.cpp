@@ -65,20 +65,15 @@ void AddFinalizer(TrenoxObject* object)
     Collector::AddFinalizer(object);
 }
 
-static void ConstructType(TrenoxObject* object, const TrenoxClass* klass)
-{
-    klass->construct(object);
-    if (klass->finalize)
-        AddFinalizer(object);
-}
-
 TrenoxObject* NewObject(const TrenoxClass* klass)
 {
     if (klass->isValueType)
         return new (AllocateOfClass(klass, klass->instanceSize, klass->hasReferences)) BoxedValue;
     auto* object = static_cast<TrenoxObject*>(AllocateObject(klass));
+    if (klass->finalize) // the player may fill it without a constructor
+        AddFinalizer(object);
     if (klass->constructAtBirth && klass->construct)
-        ConstructType(object, klass);
+        klass->construct(object);
     return object;
 }
 
@@ -94,7 +89,7 @@ void Construct(TrenoxObject* object)
 {
     const TrenoxClass* klass = object->GetClass();
     if (!klass->constructAtBirth && klass->construct)
-        ConstructType(object, klass);
+        klass->construct(object);
     RunConstructors(object, klass);
 }
 

@@ -99,7 +99,7 @@ private:
     bool IsWaiting(uint64_t clock) const { return m_IsPaused || m_Delays[kDSPClockStart] > clock; }
 
     System& m_System;
-    State m_State = kFree;
+    std::atomic<State> m_State{kFree}; // only the mixer thread ends one that plays
     EndFunction m_Ended = nullptr;
     void* m_UserData = nullptr;
     std::unique_ptr<VoiceSource> m_Source;

@@ -5,6 +5,7 @@
 #include "Host/Sound/Output/Output.h"
 #include "Host/Sound/System.h"
 
+#include <SDL2/SDL_thread.h>
 #include <algorithm>
 #include <pthread.h>
 #include <vector>
@@ -157,6 +158,7 @@ void MixerThread::Run()
         mixer.MixBlock(block.data());
         m_Output->Write(block.data(), mixer.GetBlockFrames());
     }
+    SDL_TLSCleanup(); // what the library keeps for a thread that isn't its own
     m_System.SendEvent(kThreadEnds);
 }
 } // namespace SoundKit

@@ -30,6 +30,13 @@ void DestroyGUIStates()
         state.reset();
 }
 
+void ForgetGUIEvent(const InputEvent& event)
+{
+    for (const std::unique_ptr<GUIState>& state : s_States)
+        if (state && state->event == &event)
+            state->SetEvent(nullptr);
+}
+
 int32_t GetCurrentGUIDisplayIndex()
 {
     return s_CurrentDisplay;

@@ -140,6 +140,8 @@ GUIState& GetGUIState();
 int32_t GetCurrentGUIDisplayIndex();
 /// Of a display that there isn't, the first one.
 GUIState& GetGUIStateOfDisplay(int32_t display);
+/// None of them goes on with the event. Scripts' last ones end when the states have gone.
+void ForgetGUIEvent(const InputEvent& event);
 
 /// While it lives, GetGUIState gives the state of this display.
 class CurrentGUIDisplay

@@ -352,7 +352,9 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
         {
             const Physics2DSettings* settings = GetPhysics2DSettings();
             const Vector2f gravity = settings ? settings->GetGravity() : Vector2f::kZero;
-            m_Body->force -= m_GravityScale * GetMass() * (1 - motion->gravityWeight) * gravity;
+            // Gravity acts once in a step, however many frames there are until then.
+            const Vector2f lift = m_GravityScale * GetMass() * (motion->gravityWeight - 1) * gravity;
+            m_Body->force += lift - std::exchange(m_Body->lift, lift);
         }
         if (!m_Body->IsStatic())
         {

@@ -53,6 +53,10 @@ AsyncUploadManager::~AsyncUploadManager()
     };
     while (isBusy())
         Thread::YieldProcessor();
+    for (Queue* queue : {&m_Pending, &m_Ready, &m_NextUpdate})
+        while (const AsyncUploadRequest* request = queue->Pop())
+            if (request->callbacks.dropped)
+                request->callbacks.dropped(request->callbacks.userData);
     for (AsyncUploadRequest* request : m_Requests)
         DeleteWithLabel(request, kMemManager);
 }

@@ -40,6 +40,9 @@ struct AsyncUploadCallbacks
     AsyncUploadResult (*upload)(GfxDevice& device, const AsyncUploadInfo& info);
 
     void* userData;
+
+    /// When the manager goes before the upload: here the owner cleans up. May be null.
+    void (*dropped)(void* userData) = nullptr;
 };
 
 /// What to read and where to put it. Without a buffer the manager has one, which it takes back after the upload. What

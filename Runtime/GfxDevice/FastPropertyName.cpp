@@ -1,4 +1,4 @@
-#include "Runtime/GfxDevice/FastPropertyName.h"
+#include "Runtime/GfxDevice/AnimatedPropertyName.h"
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/CRC32.h"
@@ -31,6 +31,7 @@ struct PropertyNames
     core::hash_map<const char*, uint32_t, HashName, SameName> ids{kMemShader};
     dynamic_array<const char*> names{kMemShader}; // by id, without the engine's own
     core::hash_map<uint32_t, uint32_t> idsByHash{kMemShader};
+    core::hash_map<uint32_t, uint32_t> awaitedIds{kMemShader}; // by hash, of names that clips know and nobody has set
 };
 PropertyNames* s_Names;
 
@@ -65,11 +66,22 @@ uint32_t AddName(const char* name)
     memcpy(copy, name, size);
 
     s_Names->lock.WriteLock();
-    const uint32_t id = builtin != FastPropertyName::kNone ? builtin : uint32_t(s_Names->names.size());
+    const auto awaited = s_Names->awaitedIds.find(ComputePropertyNameHash(name));
+    const bool isAwaited = builtin == FastPropertyName::kNone && awaited != s_Names->awaitedIds.end();
+    const uint32_t id = builtin != FastPropertyName::kNone ? builtin
+                        : isAwaited                        ? awaited->second
+                                                           : uint32_t(s_Names->names.size());
     const auto [entry, isNew] = s_Names->ids.insert(copy, id);
     const uint32_t result = entry->second;
-    if (isNew && builtin == FastPropertyName::kNone)
+    if (isAwaited)
+    {
+        s_Names->names[id] = copy;
+        s_Names->awaitedIds.erase(awaited);
+    }
+    else if (isNew && builtin == FastPropertyName::kNone)
+    {
         s_Names->names.push_back(copy);
+    }
     s_Names->lock.WriteUnlock();
 
     if (!isNew) // another thread was quicker
@@ -144,6 +156,15 @@ uint32_t ComputePropertyNameHash(const char* name)
     return CRC32End(CRC32Update(CRC32Begin(), name, strlen(name))) & 0x0FFFFFFF;
 }
 
+/// Among all that were ever set, which the caller has locked.
+static uint32_t FindNameByHash(uint32_t hash)
+{
+    for (const auto& [name, id] : s_Names->ids)
+        if (ComputePropertyNameHash(name) == hash)
+            return id;
+    return FastPropertyName::kNone;
+}
+
 void FastPropertyName::InitFromNameHash(uint32_t hash)
 {
     index = kNone;
@@ -157,14 +178,7 @@ void FastPropertyName::InitFromNameHash(uint32_t hash)
             index = known->second;
             return;
         }
-        for (const auto& [name, id] : s_Names->ids)
-        {
-            if (ComputePropertyNameHash(name) == hash)
-            {
-                index = id;
-                break;
-            }
-        }
+        index = FindNameByHash(hash);
     }
     if (index != kNone)
     {
@@ -172,4 +186,23 @@ void FastPropertyName::InitFromNameHash(uint32_t hash)
         s_Names->idsByHash.insert(hash, index);
         s_Names->lock.WriteUnlock();
     }
+}
+
+FastPropertyName GetAnimatedPropertyName(uint32_t hash)
+{
+    FastPropertyName property;
+    property.InitFromNameHash(hash);
+    if (property.index != FastPropertyName::kNone || !s_Names)
+        return property;
+    s_Names->lock.WriteLock();
+    property.index = FindNameByHash(hash); // another thread may have set it meanwhile
+    if (property.index == FastPropertyName::kNone)
+    {
+        const auto [entry, isNew] = s_Names->awaitedIds.insert(hash, uint32_t(s_Names->names.size()));
+        if (isNew)
+            s_Names->names.push_back(kNoName);
+        property.index = entry->second;
+    }
+    s_Names->lock.WriteUnlock();
+    return property;
 }

@@ -45,7 +45,7 @@ Vector4f ShaderProperty::GetVector() const
 
 ShaderPropertySheet& ShaderPropertySheet::GetWritable(ShaderPropertySheet*& sheet, MemLabelId label)
 {
-    if (sheet && sheet->GetRefCount() == 1)
+    if (sheet && sheet->IsOnlyReference())
         return *sheet;
     auto* own = NewWithLabel<ShaderPropertySheet>(label, label);
     if (sheet)

@@ -505,10 +505,6 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
     node.InitFromRenderer(*this, lodFade, IsInScene() ? GetRendererScene().GetNode(m_SceneHandle).layer : GetLayer());
     node.lodMask = lodMask;
     node.rendererID = GetInstanceID();
-    if (HasPropertyBlockPerMaterial())
-        GatherMaterialProperties(node, memory);
-    else
-        node.SetCustomProperties(m_CustomProperties);
     const ProbeVolumeContext& volumes = GetLightProbeProxyVolumeList().GetContext();
     node.SetupLightingData(m_ProbeAnchor.GetInstanceID(), m_LightProbeHint, volumes.GetRendererVolumeIndex(*this),
                            lightProbes);
@@ -518,12 +514,20 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
         node.FillMaterialList(*this, memory);
     else
         node.SetupMaterials(*this, memory);
+    if (HasPropertyBlockPerMaterial())
+        GatherMaterialProperties(node, memory);
+    else
+        node.SetCustomProperties(m_CustomProperties);
 }
 
+/// For the materials that the node has: it may have fewer than the renderer.
 void Renderer::GatherMaterialProperties(RenderNode& node, PageAllocatorBlock& memory) const
 {
     dynamic_array<const ShaderPropertySheet*> sheets(kMemTempAlloc);
-    for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)
-        sheets.push_back(sheet ? sheet : m_CustomProperties);
+    for (uint32_t i = 0; i < node.materialCount; ++i)
+    {
+        const ShaderPropertySheet* own = i < m_PropertiesPerMaterial.size() ? m_PropertiesPerMaterial[i] : nullptr;
+        sheets.push_back(own ? own : m_CustomProperties);
+    }
     node.SetCustomPropertiesPerMaterial(sheets.data(), uint32_t(sheets.size()), memory);
 }

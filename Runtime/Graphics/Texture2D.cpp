@@ -108,7 +108,7 @@ SharedTextureData* Texture2D::AcquireSharedTextureData() const
 
 void Texture2D::UnshareTextureData()
 {
-    if (m_TexData && m_TexData->GetRefCount() != 1)
+    if (m_TexData && !m_TexData->IsOnlyReference())
         SetTextureData(m_TexData->Clone());
 }
 

@@ -120,7 +120,7 @@ void Material::ResizeAllKeywordStates()
 
 SharedMaterialData& Material::GetWritableSharedData()
 {
-    if (m_SharedData->GetRefCount() != 1)
+    if (!m_SharedData->IsOnlyReference())
     {
         auto* const copy = NewWithLabel<SharedMaterialData>(kMemMaterial, *m_SharedData);
         copy->unresolvedKeywordNames = m_InvalidKeywords; // copies are made without them

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
 #include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
 #include "TestFolders.h"
 #include "Tests/Support/Picture.h"
@@ -32,6 +33,7 @@ OffscreenDevice::Connection::Connection()
 
 OffscreenDevice::Connection::~Connection()
 {
+    AsyncGPUReadbackManager::Get().Shutdown();
     ClearStaticVertexFormats();
     DestroyGfxDevice();
     DestroyMasterGraphicsContext();

@@ -4,7 +4,7 @@
 #include "Modules/Physics2D/Physics2DModule.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 
-Physics2DSystem::Physics2DSystem()
+void StartPhysics2D()
 {
     InitializePhysics2DModule();
     auto* settings = MakeObject<Physics2DSettings>();
@@ -13,10 +13,20 @@ Physics2DSystem::Physics2DSystem()
     settings->AwakeFromLoad(kAwakeDefault);
 }
 
+void StopPhysics2D()
+{
+    CleanupPhysics2DModule();
+}
+
+Physics2DSystem::Physics2DSystem()
+{
+    StartPhysics2D();
+}
+
 Physics2DSystem::~Physics2DSystem()
 {
     DestroyAllObjects();
-    CleanupPhysics2DModule();
+    StopPhysics2D();
 }
 
 void Physics2DSystem::Step(int count)

@@ -2,6 +2,11 @@
 
 #include "Tests/Support/ScriptingSystem.h"
 
+// For fixtures that need more than the Physics2DSystem: the module, with the settings of a new project. All objects are
+// gone before it stops.
+void StartPhysics2D();
+void StopPhysics2D();
+
 /// What the 2D physics needs besides: its module runs, and has its settings.
 ///
 ///     struct SeesawTest : testing::Test, Physics2DSystem {};

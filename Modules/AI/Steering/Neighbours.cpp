@@ -51,6 +51,7 @@ struct SoonestMeetings
 {
     void Add(int64_t rank)
     {
+#pragma GCC unroll 8
         for (int64_t& other : ranks) // without a branch: it would be taken at random
         {
             const int64_t later = std::max(other, rank);

@@ -3,6 +3,7 @@
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Threads/SimpleLock.h"
 
 #include <algorithm>
 #include <cstring>
@@ -21,6 +22,11 @@ struct AudioPluginEffectState : AudioEffectState
     SharedObjectRef<AudioPluginEffectRecord> record;
     std::atomic<bool> isMuted{false}; // the main thread says so
 
+    // Of a spatializer or an ambisonic decoder
+    AudioAmbisonicData place; // as the plug-in sees it
+    SimpleLock newPlaceLock;
+    AudioAmbisonicData newPlace; // what the main thread has told since the last block
+
     const AudioEffectDefinition& GetDefinition() const { return record->GetDefinition(); }
     bool Has(AudioEffectFlags flag) const { return GetDefinition().flags & flag; }
 
@@ -31,6 +37,14 @@ struct AudioPluginEffectState : AudioEffectState
         flags = (flags & ~(kClockFlags | kIsMuted)) | (mixClock->flags & kClockFlags) | (isMuted ? kIsMuted : 0);
         sampleRate = mixClock->sampleRate;
         dspBufferSize = mixClock->dspBufferSize;
+    }
+
+    /// The plug-in's answer for distances stays.
+    void TakeNewPlace()
+    {
+        const SimpleLock::AutoLock lock(newPlaceLock);
+        newPlace.distanceAttenuation = place.distanceAttenuation;
+        place = newPlace;
     }
 };
 
@@ -50,11 +64,9 @@ SoundKit::Result Call(const SoundKit::DSPState& dsp, Function AudioEffectDefinit
     return !found || found(state, arguments...) == 0 ? SoundKit::kOk : SoundKit::kUnsupported;
 }
 
-void FreeState(AudioPluginEffectState* state)
+AudioPluginEffectState* GetState(const SoundKit::DSP& unit)
 {
-    if (state->Has(kEffectIsSpatializer))
-        DeleteWithLabel(state->spatializerData, kMemAudio);
-    DeleteWithLabel(state, kMemAudio);
+    return static_cast<AudioPluginEffectState*>(unit.GetUserData());
 }
 
 SoundKit::Result CreateUnit(SoundKit::DSPState& dsp)
@@ -62,15 +74,14 @@ SoundKit::Result CreateUnit(SoundKit::DSPState& dsp)
     AudioPluginEffectState* state = GetState(dsp);
     state->Refresh();
     if (state->Has(kEffectIsSpatializer))
-        state->spatializerData = NewWithLabel<AudioSpatializerData>(kMemAudio);
+        state->spatializerData = &state->place;
     return Call(dsp, &AudioEffectDefinition::create);
 }
 
 SoundKit::Result ReleaseUnit(SoundKit::DSPState& dsp)
 {
     const SoundKit::Result result = Call(dsp, &AudioEffectDefinition::release);
-    if (AudioPluginEffectState* state = GetState(dsp))
-        FreeState(state);
+    DeleteWithLabel(GetState(dsp), kMemAudio);
     dsp.instance->SetUserData(nullptr);
     return result;
 }
@@ -83,6 +94,8 @@ SoundKit::Result ReadUnit(SoundKit::DSPState& dsp, float* input, float* output, 
     if (!state)
         return SoundKit::kInvalidHandle;
     state->Refresh();
+    if (state->Has(kEffectIsSpatializer) || state->ambisonicData)
+        state->TakeNewPlace();
     const bool hasSideChain = state->sideChainBuffer && state->Has(kEffectIsSideChainTarget);
     const size_t sideChainSize = size_t(length) * size_t(inputChannels);
     const bool isStale = state->currentTick - state->previousTick > length;
@@ -161,8 +174,7 @@ void AudioPluginEffectEntry::SetDefinition(const AudioEffectDefinition& definiti
     isFound = true;
 }
 
-SoundKit::DSP* AudioPluginEffectEntry::CreateDSP(SoundKit::System& system, const AudioEffectData& data,
-                                                 AudioSpatializerData** spatializerData) const
+SoundKit::DSP* AudioPluginEffectEntry::CreateDSP(SoundKit::System& system, const AudioEffectData& data) const
 {
     SoundKit::DSP* dsp = nullptr;
     if (builtInType != 0)
@@ -177,18 +189,16 @@ SoundKit::DSP* AudioPluginEffectEntry::CreateDSP(SoundKit::System& system, const
     state->mixClock = &AudioMixClock::Get();
     state->sideChainBuffer = data.sideChainBuffer;
     state->effectData = data.effectData;
-    state->ambisonicData = data.ambisonicData;
+    state->ambisonicData = data.isAmbisonicDecoder ? &state->place : nullptr;
     state->flags = state->Has(kEffectIsSideChainTarget) ? kHasSideChain : 0;
     SoundKit::DSPDescription description = record->GetDescription();
     description.userData = state;
     if (system.CreateDSP(description, &dsp) != SoundKit::kOk)
     {
-        FreeState(state);
+        DeleteWithLabel(state, kMemAudio);
         return nullptr;
     }
 
-    if (spatializerData && state->spatializerData)
-        *spatializerData = state->spatializerData;
     static AudioSpatializerData s_Nowhere; // for effects that want to know a place, and have none
     if (!state->spatializerData && state->Has(kEffectNeedsSpatializerData))
         state->spatializerData = &s_Nowhere;
@@ -197,23 +207,34 @@ SoundKit::DSP* AudioPluginEffectEntry::CreateDSP(SoundKit::System& system, const
 
 const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit)
 {
-    const auto* state = static_cast<const AudioPluginEffectState*>(unit.GetUserData());
+    const AudioPluginEffectState* state = GetState(unit);
     return state ? &state->GetDefinition() : nullptr;
 }
 
 void SetAudioEffectMuted(const SoundKit::DSP& unit, bool isMuted)
 {
-    if (auto* state = static_cast<AudioPluginEffectState*>(unit.GetUserData()))
+    if (AudioPluginEffectState* state = GetState(unit))
         state->isMuted = isMuted;
 }
 
-float AskForDistanceGain(const SoundKit::DSP& unit, const AudioSpatializerData& data, float distance, float gain)
+void SetAudioEffectPlace(const SoundKit::DSP& unit, const AudioAmbisonicData& place)
 {
-    auto* state = static_cast<AudioPluginEffectState*>(unit.GetUserData());
+    AudioPluginEffectState* state = GetState(unit);
+    if (!state)
+        return;
+    const SimpleLock::AutoLock lock(state->newPlaceLock);
+    state->newPlace = place;
+}
+
+float AskForDistanceGain(const SoundKit::DSP& unit, float distance, float gain)
+{
+    AudioPluginEffectState* state = GetState(unit);
+    if (!state)
+        return gain;
+    const SimpleLock::AutoLock lock(state->newPlaceLock); // it may look where the sound is
+    const AudioSpatializerData::DistanceAttenuation ask = state->place.distanceAttenuation;
     float answer = gain;
-    if (state && data.distanceAttenuation && data.distanceAttenuation(state, distance, gain, &answer) == 0)
-        return answer;
-    return gain;
+    return ask && ask(state, distance, gain, &answer) == 0 ? answer : gain;
 }
 
 // --- The effects of plug-ins ---

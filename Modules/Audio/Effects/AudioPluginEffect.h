@@ -65,7 +65,7 @@ struct AudioMixClock
     std::atomic<uint32_t> dspBufferSize{0};
 };
 
-/// Where a spatializer's sound is. The source writes it in each frame, the effect reads it on the mixer thread.
+/// Where a spatializer's sound is. The source tells it in each frame: see SetAudioEffectPlace.
 struct AudioSpatializerData
 {
     using DistanceAttenuation = int32_t (*)(AudioEffectState* state, float distance, float attenuation, float* out);
@@ -134,7 +134,7 @@ struct AudioEffectData
 {
     void* effectData = nullptr;
     float* sideChainBuffer = nullptr;
-    AudioAmbisonicData* ambisonicData = nullptr;
+    bool isAmbisonicDecoder = false;
 };
 
 /// An effect that units can be made of: a plug-in's, the engine's own, or one of the sound kit.
@@ -148,10 +148,8 @@ struct AudioPluginEffectEntry
     void SetDefinition(const AudioEffectDefinition& definition);
     void Clear() { record = {}; }
 
-    /// Null when the effect does not want to. The unit belongs to the caller, who may ask for the data that tells a
-    /// spatializer where it is.
-    SoundKit::DSP* CreateDSP(SoundKit::System& system, const AudioEffectData& data = {},
-                             AudioSpatializerData** spatializerData = nullptr) const;
+    /// Null when the effect does not want to. The unit belongs to the caller.
+    SoundKit::DSP* CreateDSP(SoundKit::System& system, const AudioEffectData& data = {}) const;
 
     SharedObjectRef<AudioPluginEffectRecord> record; ///< none for effects of the kit
     uint32_t builtInType = 0;                        ///< a SoundKit::DSPType; 0: by the record
@@ -162,8 +160,10 @@ struct AudioPluginEffectEntry
 const AudioEffectDefinition* GetAudioEffectDefinition(const SoundKit::DSP& unit);
 /// Tells the plug-in that nobody hears the mixer's group that it is in. Does nothing for units of the kit.
 void SetAudioEffectMuted(const SoundKit::DSP& unit, bool isMuted);
+/// Tells a spatializer or an ambisonic decoder where its sound is. The plug-in sees all of it from its next block on.
+void SetAudioEffectPlace(const SoundKit::DSP& unit, const AudioAmbisonicData& place);
 /// Lets the plug-in replace how loud its sound is at a distance, if it wants to.
-float AskForDistanceGain(const SoundKit::DSP& unit, const AudioSpatializerData& data, float distance, float gain);
+float AskForDistanceGain(const SoundKit::DSP& unit, float distance, float gain);
 
 /// Those of the loaded plug-ins whose flags share a bit with the mask.
 void GetAudioPluginEffectsWithFlags(dynamic_array<AudioPluginEffectEntry*>& effects, uint32_t flagMask);

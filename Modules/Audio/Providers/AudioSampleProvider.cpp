@@ -163,6 +163,7 @@ void AudioSampleProvider::SetScriptingObject(ScriptingObjectPtr object)
         m_ScriptObject.ReleaseAndClear();
     if (object)
         m_ScriptObject.AcquireWeak(object);
+    m_HasScriptObject = object != nullptr;
 }
 
 static void CallScript(const AudioSampleProvider& provider, ScriptingMethodPtr AudioScriptingClasses::*method,
@@ -199,7 +200,7 @@ void AudioSampleProvider::TellAvailable()
 void AudioSampleProvider::TellOverflow(uint32_t frameCount)
 {
     CallHandler(kSampleFramesOverflow, frameCount);
-    if (m_ScriptObject.HasHandle())
+    if (m_HasScriptObject)
         CallScript(*this, &AudioScriptingClasses::AudioSampleProvider_InvokeSampleFramesOverflow, frameCount);
     LogWarning("AudioSampleProvider buffer overflow. %u sample frames discarded.", frameCount);
 }

@@ -132,6 +132,7 @@ private:
     std::atomic<bool> m_HasHandler[kHandlerTypeCount] = {}; // without the lock, for every block
     DeletionHandler m_DeletionHandler;
     ScriptingGCHandle m_ScriptObject;
+    std::atomic<bool> m_HasScriptObject{false};
 
     // The consumer's
     SampleFader m_Fader;

@@ -250,12 +250,12 @@ void SoundChannelInstance::ApplyPanLevel()
         m_FMODChannel->Set3DPanLevel(std::clamp(m_PanLevel + m_PlayablePanLevel, 0.0f, 1.0f));
 }
 
-SoundKit::DSP* SoundChannelInstance::GetOrCreatePluginDSP(uint32_t kind, AudioAmbisonicData* data)
+SoundKit::DSP* SoundChannelInstance::GetOrCreatePluginDSP(uint32_t kind)
 {
     AudioManager& manager = GetAudioManager();
     if (!m_PluginDSP)
         if (const AudioPluginEffectEntry* effect = manager.GetAmbisonicDecoderDefinition(kind))
-            m_PluginDSP = effect->CreateDSP(*manager.GetFMODSystem(), {.ambisonicData = data});
+            m_PluginDSP = effect->CreateDSP(*manager.GetFMODSystem(), {.isAmbisonicDecoder = true});
     if (m_PluginDSP && m_FMODChannel)
         m_FMODChannel->AddDSP(*m_PluginDSP);
     return m_PluginDSP;

@@ -6,7 +6,6 @@
 #include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Math/Vector3f.h"
 
-struct AudioAmbisonicData;
 class SoundChannelInstance;
 
 /// A shared hold on a sound that plays. Reads as empty once it has ended. Main thread only.
@@ -86,7 +85,7 @@ public:
     void ApplyPanLevel();
 
     /// The unit of an ambisonic decoder, which turns the sound for the listener. Null when there is no decoder.
-    SoundKit::DSP* GetOrCreatePluginDSP(uint32_t kind, AudioAmbisonicData* data);
+    SoundKit::DSP* GetOrCreatePluginDSP(uint32_t kind);
     SoundKit::DSP* GetPluginDSP() const { return m_PluginDSP; }
 
     /// The instance is gone afterwards.

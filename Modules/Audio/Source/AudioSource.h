@@ -201,7 +201,6 @@ private:
 
     struct AmbisonicDecoder
     {
-        AudioAmbisonicData data;                    // the decoder's units read it
         dynamic_array<float> parameters{kMemAudio}; // infinite: as the decoder has it
     };
 
@@ -319,6 +318,5 @@ private:
     bool m_IsChainDirty = true;
     bool m_AreEffectsAsleep = false; // since nothing is heard
     SoundKit::DSP* m_Spatializer = nullptr;
-    AudioSpatializerData* m_SpatializerData = nullptr; // the unit's
     std::unique_ptr<AmbisonicDecoder> m_AmbisonicDecoder;
 };

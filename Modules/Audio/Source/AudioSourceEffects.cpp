@@ -151,7 +151,7 @@ void AudioSource::CreateSpatializer()
             "Please make sure that the selected spatializer is compatible with the target.");
         return;
     }
-    m_Spatializer = effect->CreateDSP(*manager.GetFMODSystem(), {}, &m_SpatializerData);
+    m_Spatializer = effect->CreateDSP(*manager.GetFMODSystem());
     m_IsChainDirty = true;
     if (!m_Spatializer)
         LogWarningObject(GetInstanceID(),
@@ -169,7 +169,6 @@ void AudioSource::DetachSpatializer()
 
 void AudioSource::ReleaseSpatializer()
 {
-    m_SpatializerData = nullptr;
     if (!m_Spatializer)
         return;
     DetachSpatializer();
@@ -220,7 +219,7 @@ AudioSource::AmbisonicDecoder& AudioSource::PrepareAmbisonicDecoder()
 void AudioSource::SetupAmbisonicDecoder(SoundChannelInstance& channel)
 {
     AmbisonicDecoder& decoder = PrepareAmbisonicDecoder();
-    SoundKit::DSP* unit = channel.GetOrCreatePluginDSP(kEffectIsAmbisonicDecoder, &decoder.data);
+    SoundKit::DSP* unit = channel.GetOrCreatePluginDSP(kEffectIsAmbisonicDecoder);
     if (!unit)
     {
         LogWarningObject(
@@ -270,29 +269,29 @@ bool AudioSource::GetAmbisonicDecoderFloat(int32_t index, float& value) const
 
 void AudioSource::CopyPluginData()
 {
-    if (!m_SpatializerData && !m_AmbisonicDecoder)
+    if (!m_Spatializer && !m_AmbisonicDecoder)
         return;
     const Parameters& p = m_Parameters;
     const Matrix4x4f sourceMatrix = GetGameObject().GetTransform()->GetLocalToWorldMatrix();
     const AudioListener* listener = GetAudioManager().GetListener();
     const Matrix4x4f& listenerMatrix = listener ? listener->GetWorldToLocalMatrix() : sourceMatrix;
-    for (AudioSpatializerData* data :
-         {m_SpatializerData,
-          m_AmbisonicDecoder ? static_cast<AudioSpatializerData*>(&m_AmbisonicDecoder->data) : nullptr})
-    {
-        if (!data)
-            continue;
-        std::memcpy(data->sourceMatrix, sourceMatrix.GetPtr(), sizeof data->sourceMatrix);
-        std::memcpy(data->listenerMatrix, listenerMatrix.GetPtr(), sizeof data->listenerMatrix);
-        data->spatialBlend = p.spatialBlend;
-        data->reverbZoneMix = p.reverbZoneMix;
-        data->spread = p.spread;
-        data->stereoPan = p.stereoPan;
-        data->minDistance = m_MinDistance;
-        data->maxDistance = m_MaxDistance;
-    }
-    if (!m_AmbisonicDecoder)
-        return;
-    m_AmbisonicDecoder->data.volume = m_Mute ? 0 : p.volume;
-    m_AmbisonicDecoder->data.outputChannelCount = GetAudioManager().GetFMODSystem()->GetSoftwareFormat().outputChannels;
+    AudioAmbisonicData place;
+    std::memcpy(place.sourceMatrix, sourceMatrix.GetPtr(), sizeof place.sourceMatrix);
+    std::memcpy(place.listenerMatrix, listenerMatrix.GetPtr(), sizeof place.listenerMatrix);
+    place.spatialBlend = p.spatialBlend;
+    place.reverbZoneMix = p.reverbZoneMix;
+    place.spread = p.spread;
+    place.stereoPan = p.stereoPan;
+    place.minDistance = m_MinDistance;
+    place.maxDistance = m_MaxDistance;
+    place.volume = m_Mute ? 0 : p.volume;
+    place.outputChannelCount = GetAudioManager().GetFMODSystem()->GetSoftwareFormat().outputChannels;
+    if (m_Spatializer)
+        SetAudioEffectPlace(*m_Spatializer, place);
+    ForEachOwnChannel(
+        [&](const SoundChannelInstance& channel)
+        {
+            if (const SoundKit::DSP* decoder = channel.GetPluginDSP())
+                SetAudioEffectPlace(*decoder, place);
+        });
 }

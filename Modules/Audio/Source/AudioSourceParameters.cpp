@@ -101,8 +101,8 @@ void AudioSource::UpdateParameters()
     p.dopplerLevel = m_DopplerLevel;
 
     p.distanceGain = GetDistanceGain();
-    if (m_Spatializer && m_SpatializerData)
-        p.distanceGain = AskForDistanceGain(*m_Spatializer, *m_SpatializerData, p.distance, p.distanceGain);
+    if (m_Spatializer)
+        p.distanceGain = AskForDistanceGain(*m_Spatializer, p.distance, p.distanceGain);
     ComputeVolume();
 }
 
@@ -133,7 +133,7 @@ void AudioSource::ComputeVolume()
 {
     m_Parameters.volume = m_Volume;
     float audibility = 1;
-    if (m_Spatializer && m_SpatializerData)
+    if (m_Spatializer)
     {
         const float gain = 1 + (m_Parameters.distanceGain - 1) * m_Parameters.spatialBlend;
         const AudioEffectDefinition* effect = GetAudioEffectDefinition(*m_Spatializer);
@@ -168,8 +168,7 @@ bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
     channel.m_Volume = p.volume;
     if (hasDecoder && m_AmbisonicDecoder)
     {
-        const float gain =
-            AskForDistanceGain(*channel.GetPluginDSP(), m_AmbisonicDecoder->data, p.distance, p.distanceGain);
+        const float gain = AskForDistanceGain(*channel.GetPluginDSP(), p.distance, p.distanceGain);
         channel.m_AmbisonicAttenuation = 1 + (gain - 1) * p.spatialBlend;
         channel.m_Volume *= channel.m_AmbisonicAttenuation;
     }

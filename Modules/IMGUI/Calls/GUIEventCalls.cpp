@@ -21,12 +21,10 @@ static GUIState& GetStateOf(const InputEvent& event)
     return GetGUIStateOfDisplay(event.displayIndex);
 }
 
-/// Scripts own their events. None of the displays may go on with one that ends.
+/// Scripts own their events.
 static void DestroyEvent(InputEvent* event)
 {
-    for (int32_t display = 0; display < kGUIDisplayCount; ++display)
-        if (GUIState& state = GetGUIStateOfDisplay(display); state.event == event)
-            state.SetEvent(nullptr);
+    ForgetGUIEvent(*event);
     delete event;
 }
 

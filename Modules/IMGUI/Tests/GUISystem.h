@@ -25,7 +25,6 @@ struct GUISystem : RenderingSystem, TestScripts
                                              TEST_BUILD_FOLDER "/Resources/quarn default resources");
         GetBuiltinResourceManager().RegisterResources();
         SetManagerPtrInContext(kInputManager, MakeObject<InputManager>());
-        window.StandForWindow();
     }
     ~GUISystem()
     {

@@ -41,4 +41,5 @@ struct PendingForces
     Vector3f angularImpulse = Vector3f::kZero;
     Vector3f angularAcceleration = Vector3f::kZero;
     Vector3f angularVelocityChange = Vector3f::kZero;
+    Vector3f lift = Vector3f::kZero; ///< the part of the force by which an animation bears the body
 };

@@ -273,8 +273,13 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
     const float frameRate = GetTimeManager().GetActiveTime().m_InvDeltaTime;
     PxVec3 velocity = pose.q.rotateInv(ToPx(motion->deltaPosition * frameRate));
     velocity.y = weight * present.y + (1 - weight) * velocity.y;
-    if (GetUseGravity())
-        AddForce(GetPhysicsManager().GetSettings().gravity * (weight - 1), kForce);
+    if (GetUseGravity() && CanBeWoken())
+    {
+        // Gravity acts once in a step, however many frames there are until then.
+        const Vector3f lift = GetPhysicsManager().GetSettings().gravity * (weight - 1);
+        AddForce(lift - GetPendingForces().lift, kForce);
+        GetPendingForces().lift = lift;
+    }
     SetVelocity(FromPx(pose.q.rotate(velocity)));
     MoveRotation(motion->targetRotation);
 }

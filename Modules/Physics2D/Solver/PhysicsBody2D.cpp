@@ -53,7 +53,7 @@ void PhysicsBody2D::PutToSleep()
     sleepTime = 0;
     linearVelocity = Vector2f::kZero;
     angularVelocity = 0;
-    force = Vector2f::kZero;
+    force = lift = Vector2f::kZero;
     torque = 0;
 }
 
@@ -74,7 +74,7 @@ void PhysicsBody2D::SetType(PhysicsBodyType2D newType)
         SynchronizeFixtures();
     }
     WakeUp();
-    force = Vector2f::kZero;
+    force = lift = Vector2f::kZero;
     torque = 0;
 
     ContactManager2D& contactManager = world.GetContactManager();

@@ -136,6 +136,7 @@ struct PhysicsBody2D
     float inverseInertia = 0;
     Vector2f linearFactors = Vector2f::kOne; ///< 0 on a frozen axis: what moves the body is multiplied by them
     Vector2f force = Vector2f::kZero;        ///< until the end of the next step
+    Vector2f lift = Vector2f::kZero;         ///< the part of it by which an animation bears the body
     float torque = 0;
     float linearDamping;
     float angularDamping;

@@ -189,7 +189,7 @@ void PhysicsWorld2D::ClearForces()
                    {
                        for (size_t i = first; i < end; ++i)
                        {
-                           m_MovingBodies[i]->force = Vector2f::kZero;
+                           m_MovingBodies[i]->force = m_MovingBodies[i]->lift = Vector2f::kZero;
                            m_MovingBodies[i]->torque = 0;
                        }
                    });

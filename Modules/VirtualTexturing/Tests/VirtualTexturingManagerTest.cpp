@@ -19,7 +19,12 @@ namespace
 {
 struct VirtualTexturingManagerTest : testing::Test, OffscreenMetal, RenderingSystem, TestScripts
 {
-    ~VirtualTexturingManagerTest() override { DestroyVirtualTexturingManager(); }
+    ~VirtualTexturingManagerTest() override
+    {
+        DestroyGameObjects();
+        DestroyAllObjects(); // materials give back what they have of the manager
+        DestroyVirtualTexturingManager();
+    }
 
     void Start()
     {

@@ -75,6 +75,9 @@ TEST_F(WebRequestCallsTest, ScriptsTalkByCurl)
 
 TEST_F(WebRequestCallsTest, NothingStaysOfThem)
 {
+#ifdef __SANITIZE_THREAD__
+    GTEST_SKIP() << "nothing is collected with the thread sanitizer";
+#endif
     int64_t used[8];
     for (int64_t& size : used)
     {

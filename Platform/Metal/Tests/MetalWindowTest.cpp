@@ -32,19 +32,21 @@ constexpr int kWidth = 320, kHeight = 240;
 /// The only one of the display, a letter for each piece of it.
 std::string DescribeWindow()
 {
-    Display* const display = XOpenDisplay(nullptr);
+    const std::unique_ptr<Display, int (*)(Display*)> connection(XOpenDisplay(nullptr), &XCloseDisplay);
+    Display* const display = connection.get();
     Window root, parent;
     Window* children = nullptr;
     unsigned int count = 0;
     XQueryTree(display, DefaultRootWindow(display), &root, &parent, &children, &count);
-    XImage* image = nullptr;
+    std::unique_ptr<XImage, void (*)(XImage*)> image(nullptr, [](XImage* seen) { XDestroyImage(seen); });
     for (unsigned int i = 0; i < count && !image; ++i)
     {
         XWindowAttributes attributes;
         XGetWindowAttributes(display, children[i], &attributes);
         if (attributes.width == kWidth && attributes.height == kHeight && attributes.map_state == IsViewable)
-            image = XGetImage(display, children[i], 0, 0, kWidth, kHeight, AllPlanes, ZPixmap);
+            image.reset(XGetImage(display, children[i], 0, 0, kWidth, kHeight, AllPlanes, ZPixmap));
     }
+    XFree(children);
     if (!image)
         return "no window\n";
     constexpr int kPiece = 20;
@@ -53,7 +55,7 @@ std::string DescribeWindow()
     {
         for (int x = kPiece / 2; x < kWidth; x += kPiece)
         {
-            const unsigned long color = XGetPixel(image, x, y) & 0xFFFFFF;
+            const unsigned long color = XGetPixel(image.get(), x, y) & 0xFFFFFF;
             text += color == 0x000080   ? '.'
                     : color == 0xFF0000 ? 'R'
                     : color == 0x00FF00 ? 'G'

@@ -1,5 +1,5 @@
-#include "Runtime/GfxDevice/FastPropertyName.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/AnimatedPropertyName.h"
 
 #include <gtest/gtest.h>
 
@@ -77,4 +77,11 @@ TEST_F(FastPropertyNameTest, HashesLeadBackToSetNames)
     }
     found.InitFromNameHash(ComputePropertyNameHash("_NobodySetThis"));
     EXPECT_EQ(found.index, FastPropertyName::kNone);
+
+    const FastPropertyName awaited = GetAnimatedPropertyName(ComputePropertyNameHash("_ComesLater"));
+    EXPECT_STREQ(awaited.GetName(), "<noninit>");
+    EXPECT_NE(PropertyNameToID("_Other"), awaited.index);
+    EXPECT_EQ(PropertyNameToID("_ComesLater"), awaited.index);
+    EXPECT_STREQ(awaited.GetName(), "_ComesLater");
+    EXPECT_EQ(GetAnimatedPropertyName(ComputePropertyNameHash("_ComesLater")), awaited);
 }

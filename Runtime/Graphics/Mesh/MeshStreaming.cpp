@@ -105,6 +105,14 @@ uint8_t* GetVertices(const MeshUploadRecord& record, const AsyncUploadInfo& info
     return static_cast<uint8_t*>(record.needsConversion ? info.extra : info.buffer);
 }
 
+/// Nothing comes of the upload.
+void Fail(void* userData)
+{
+    auto& record = *static_cast<MeshUploadRecord*>(userData);
+    record.Complete(MeshUploadRecord::kFailed);
+    record.Release();
+}
+
 /// On the reading thread. The upload waits for the job.
 JobFence ReadComplete(bool success, const AsyncUploadInfo& info)
 {
@@ -112,10 +120,7 @@ JobFence ReadComplete(bool success, const AsyncUploadInfo& info)
     auto& record = *static_cast<MeshUploadRecord*>(info.userData);
     JobFence fence;
     if (!success)
-    {
-        record.Complete(MeshUploadRecord::kFailed);
-        record.Release();
-    }
+        Fail(&record);
     else if (record.needsConversion || record.collisionMeshes != 0)
         ScheduleJob(fence, &ProcessVertices,
                     NewWithLabel<ProcessVerticesJob>(
@@ -187,7 +192,7 @@ void Mesh::AwakeFromLoadThreaded()
          .offset = m_StreamData.offset,
          .size = m_StreamData.size,
          .extraSize = kTail + (record->needsConversion ? record->target.GetDataSize() : 0)},
-        {&ReadComplete, &Upload, record});
+        {&ReadComplete, &Upload, record, &Fail});
 }
 
 void Mesh::AwakeFromLoad(AwakeFromLoadMode mode)

@@ -60,6 +60,9 @@ public:
     /// Every frame.
     void UpdateFrame();
 
+    /// Before the graphics device goes: waits for all requests, and lets go of what it has of the device.
+    void Shutdown();
+
 private:
     using Records = dynamic_array<AsyncGPUReadbackRecord*>;
 
@@ -68,7 +71,6 @@ private:
 
     AsyncGPUReadbackRecord& Acquire(uint64_t size, const ReadbackNativeArrayData* array);
     void Recycle(Records& records);
-    void Shutdown();
 
     Records m_Pending, m_Completed, m_Free;
 };

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/ValueTypes.h"
 #include "Runtime/Core/ParseNumber.h"
+#include "Runtime/GfxDevice/AnimatedPropertyName.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Lines/TrailRenderer.h"
@@ -145,8 +146,7 @@ public:
 
     const NativeTypeRecord* BindValue(Object&, const GenericBinding& binding, uint32_t& propertyIndex) const override
     {
-        FastPropertyName name;
-        name.InitFromNameHash(binding.attribute & kNameMask);
+        const FastPropertyName name = GetAnimatedPropertyName(binding.attribute & kNameMask);
         propertyIndex = (name.index & kNameMask) | (binding.attribute & ~kNameMask);
         return &GetValueType(kFloatType);
     }

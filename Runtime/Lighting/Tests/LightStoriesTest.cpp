@@ -1,11 +1,14 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
@@ -103,6 +106,7 @@ constexpr StoryProperty<Light> kLightProperties[] = {
      [](Light& light, int value) {
          GetTransform(light).SetLocalRotation(EulerToQuaternion({1.2F - 0.3F * float(value), 0.4F * float(value), 0}));
      }},
+    {"halo", 2, [](Light& light, int value) { light.SetDrawHalo(value != 0); }},
     {"disabled", 2, [](Light& light, int value) { light.SetEnabled(value == 0); }},
     {"inactive", 2, [](Light& light, int value) { light.GetGameObject().SetActive(value == 0); }},
 };
@@ -150,6 +154,7 @@ constexpr StoryProperty<Camera> kSceneProperties[] = {
          GetRenderSettings().SetUseFog(value != 0);
          GetRenderSettings().SetFogMode(value + 1);
      }},
+    {"halos", 2, [](Camera&, int value) { GetRenderSettings().SetHaloStrength(value ? 0.2F : 0.5F); }},
     {"camera", 3,
      [](Camera& camera, int value) {
          GetTransform(camera).SetLocalPosition({float(value) - 1, 2, -5});
@@ -165,6 +170,7 @@ struct LightStoriesTest : testing::Test, RenderingSystem
     {
         GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
         GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
         GetRenderSettings().ApplyRenderSettings();
         GetRenderSettings().SetFogColor({0.5F, 0.6F, 0.7F, 1});
         GetRenderSettings().SetFogDensity(0.07F);
@@ -260,6 +266,26 @@ std::string LightStoriesTest::FindDifference()
     changeBuffers([](CommandBufferEvents& events) { events.RemoveAllCommandBuffers(); });
     if (!isSameWithDetours)
         return "it looks different when command buffers draw elsewhere meanwhile";
+
+    for (const auto& member : things.members) // as scripts draw them for a frame
+    {
+        MeshRenderer& thing = *member.owner;
+        thing.SetForceRenderingOff(true);
+        const RenderParams params = {.material = thing.GetMaterial(0),
+                                     .layer = thing.GetLayer(),
+                                     .reflectionProbeUsage = kReflectionProbesBlend,
+                                     .shadowCastingMode = thing.GetRendererData().flags.shadowCastingMode,
+                                     .receivesShadows = thing.GetRendererData().flags.receivesShadows != 0,
+                                     .lightProbeUsage = kLightProbesBlend};
+        if (thing.GetEnabled() && thing.GetGameObject().IsActive())
+            AddIntermediateRenderer(new MeshIntermediateRenderer(params, cube, 0, thing.GetLocalToWorldMatrix()), 0);
+    }
+    const bool isSameDrawn = isSame();
+    GetRendererScene().ClearIntermediateRenderers();
+    for (const auto& member : things.members)
+        member.owner->SetForceRenderingOff(false);
+    if (!isSameDrawn)
+        return "it looks different when it is drawn without renderers";
 
     const auto forEach = [&](const auto& function)
     {

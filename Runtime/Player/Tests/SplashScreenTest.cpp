@@ -137,6 +137,7 @@ struct SplashScreenTest : testing::Test, ObjectSystem
     }
     ~SplashScreenTest()
     {
+        DestroyAllObjects(); // before the device
         GlobalCallbacks::Get().splashScreenStageChanged.Unregister(&NoteStage);
         SetScreenManager(nullptr);
         SetManagerPtrInContext(kPlayerSettings, nullptr);

@@ -1,6 +1,8 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -8,6 +10,7 @@
 #include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
@@ -71,17 +74,17 @@ PPtr<Material> s_Materials[kMaterialCount];
 
 // --- Things ---
 
-void SetBlock(MeshRenderer& thing, int value, bool isForMaterial)
+/// Empty without a value.
+SharedObjectRef<ShaderPropertySheet> MakeBlock(int value)
 {
     static const FastPropertyName s_Color("_Color");
-    const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+    if (value == 0)
+        return {};
+    SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
     block->Release();
     block->SetVector(s_Color, value == 1 ? Vector4f(0, 1, 0, 0.7F) : Vector4f(1, 1, 0, 0.4F));
     block->ComputeHashes();
-    if (isForMaterial)
-        thing.SetPropertyBlockForMaterial(0, value ? block.Get() : nullptr);
-    else
-        thing.SetPropertyBlock(value ? block.Get() : nullptr);
+    return block;
 }
 
 constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
@@ -112,8 +115,9 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
          constexpr Vector3f kSizes[] = {{1, 1, 1}, {2, 0.7F, 1}, {-1, 1, 1}, {0.5F, 1.5F, 0.6F}};
          GetTransform(thing).SetLocalScale(kSizes[value]);
      }},
-    {"block", 3, [](MeshRenderer& thing, int value) { SetBlock(thing, value, false); }},
-    {"block of its material", 3, [](MeshRenderer& thing, int value) { SetBlock(thing, value, true); }},
+    {"block", 3, [](MeshRenderer& thing, int value) { thing.SetPropertyBlock(MakeBlock(value).Get()); }},
+    {"block of its material", 3,
+     [](MeshRenderer& thing, int value) { thing.SetPropertyBlockForMaterial(0, MakeBlock(value).Get()); }},
     {"layer", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetLayer(value); }},
     {"order", 3, [](MeshRenderer& thing, int value) { thing.SetSortingOrder(int16_t(value - 1)); }},
     {"shadow", 4,
@@ -127,6 +131,9 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
     {"inactive", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetActive(value == 0); }},
 };
+
+constexpr size_t kBlock = 5, kMaterialBlock = 6;
+static_assert(std::string_view(kThingProperties[kMaterialBlock].name) == "block of its material");
 
 // --- Lines, which are made anew for each view ---
 
@@ -250,6 +257,8 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
     }
     Picture LookAsAPipeline(const Way& way);
     Picture LookAtShadows(bool inBatches, uint32_t casters);
+    void DrawThings(bool isInstanced, int32_t cameraID);
+    std::string CompareWithoutRenderers();
     std::string FindDifference();
 
     Shader& shader = AddShaderFile("Runtime/ScriptableRendering/Tests/Seen.shader");
@@ -355,6 +364,59 @@ Picture PipelineStoriesTest::LookAtShadows(bool inBatches, uint32_t casters)
     return window.GetPicture();
 }
 
+/// As scripts draw them for a frame, in place of the renderers.
+void PipelineStoriesTest::DrawThings(bool isInstanced, int32_t cameraID)
+{
+    for (const auto& member : things.members)
+    {
+        MeshRenderer& thing = *member.owner;
+        thing.SetForceRenderingOff(true);
+        if (!thing.GetEnabled() || !thing.GetGameObject().IsActive())
+            continue;
+        const int block = member.values[member.values[kMaterialBlock] ? kMaterialBlock : kBlock];
+        const SharedObjectRef<ShaderPropertySheet> properties = MakeBlock(block);
+        const RenderParams params = {.material = thing.GetMaterial(0),
+                                     .layer = thing.GetLayer(),
+                                     .camera = cameraID,
+                                     .properties = properties.Get(),
+                                     .shadowCastingMode = thing.GetRendererData().flags.shadowCastingMode,
+                                     .lightProbeUsage = kLightProbesBlend};
+        const Matrix4x4f matrix = thing.GetLocalToWorldMatrix();
+        const bool hasInstances = PPtr<Material>(params.material)->GetEnableInstancingVariants() &&
+                                  GetTransform(thing).GetLocalScale().x > 0; // instances aren't mirrored
+        IntermediateRenderer* drawn = nullptr;
+        if (isInstanced && hasInstances && block == 0)
+            drawn = InstancedMeshIntermediateRenderer::Create(params, cube, 0, {.data = &matrix}, 1);
+        else
+            drawn = new MeshIntermediateRenderer(params, cube, 0, matrix);
+        AddIntermediateRenderer(drawn, cameraID);
+    }
+}
+
+std::string PipelineStoriesTest::CompareWithoutRenderers()
+{
+    for (const auto& member : things.members) // what such draws don't have
+    {
+        member.owner->SetSortingOrder(0);
+        member.owner->SetMaterialCount(1);
+    }
+    lines.members[0].owner->SetSortingOrder(0);
+    const Picture seen = LookAsTheEngine();
+    for (const bool isInstanced : {false, true})
+        for (const int32_t cameraID : {0, camera.GetInstanceID()})
+            for (const bool isPipeline : {false, true})
+            {
+                DrawThings(isInstanced, cameraID);
+                const Picture drawn = isPipeline ? LookAsAPipeline(kWays[isInstanced ? 3 : 1]) : LookAsTheEngine();
+                GetRendererScene().ClearIntermediateRenderers();
+                if (!seen.LooksLike(drawn))
+                    return std::string(isPipeline ? "a pipeline shows something else" : "it looks different") +
+                           " without renderers" + (isInstanced ? ", as instances" : "") +
+                           (cameraID ? ", for a camera" : "");
+            }
+    return "";
+}
+
 std::string PipelineStoriesTest::FindDifference()
 {
     const Picture seen = LookAsTheEngine();
@@ -369,6 +431,8 @@ std::string PipelineStoriesTest::FindDifference()
         if (!shadows[casters].LooksLike(LookAtShadows(true, casters)))
             return "batches throw other shadows, of casters " + std::to_string(casters);
     }
+    if (const std::string difference = CompareWithoutRenderers(); !difference.empty())
+        return difference;
     MakeAll();
     if (!shadows[0].LooksLike(LookAtShadows(true, 0)))
         return "it throws other shadows when made anew";

@@ -24,7 +24,11 @@ constexpr char kAnswer[] = R"({
 struct RemoteSettingsTest : testing::Test, JobThreads, ScriptingSystem
 {
     RemoteSettingsTest() { CreateAnalyticsService(); }
-    ~RemoteSettingsTest() { DestroyAnalyticsService(); }
+    ~RemoteSettingsTest()
+    {
+        DestroyAnalyticsService();
+        GetBackgroundJobQueue()->ExecuteMainThreadTasks(); // else nobody frees them
+    }
 
     static void Apply(const char* text, bool fromServer = true, int32_t status = 200)
     {

@@ -31,7 +31,6 @@ Play::Play(ToldStory& story)
     feetStand = avatar && story.Pick(3) == 0;
     for (Mesh*& mesh : m_Meshes)
         mesh = CreateEngineObject<Mesh>();
-    FastPropertyName("_Tint"); // as if a shader had brought it: clips only know its hash
     GameData::AnimatorControllerDescription description = {.name = "Play",
                                                            .parameters = {{"speed", AnimatorParameter::kFloat, 0.5F},
                                                                           {"mood", AnimatorParameter::kInt, 1},

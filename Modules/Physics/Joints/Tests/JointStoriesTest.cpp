@@ -75,7 +75,8 @@ const PhysicsChange kChanges[] = {
                                              PhysicsSystem::Step(3);
                                              b.SetIsKinematic(before);
                                          })},
-    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); }),
+     kChangedByWaking}, // who sleeps on a spring doesn't feel it
     {"hangs elsewhere", Change<Joint>(
                             [](Joint& j, V v) {
                                 j.SetAnchor({0, 0.5f + v.y * 0.2f, 0});

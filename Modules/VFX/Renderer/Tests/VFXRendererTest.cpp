@@ -108,6 +108,7 @@ TEST_F(VFXRendererTest, DrawsOutputsByTheirPriority)
     first.isSleeping = true;
     EXPECT_EQ(Draw(), "ABC");
     EXPECT_EQ(renderer->GetMaterialCount(), 3);
+    EXPECT_EQ(renderer->GetPropertyBlockForMaterial(5)->GetRefCount(), 1) << "no frame holds what isn't drawn";
     second.isSleeping = true;
     EXPECT_EQ(Draw(), "");
     EXPECT_EQ(renderer->GetMaterialCount(), 0);

@@ -51,6 +51,8 @@ void SetEffect(Camera& camera, int value)
         camera.AddImageFilter({&camera, &Tint, false, false, kQueues[value - 1]});
 }
 
+constexpr int32_t kPaths[] = {kRenderPathForward, kRenderPathDeferred, kRenderPathVertexLit};
+
 constexpr StoryProperty<Camera> kProperties[] = {
     {"target", 3,
      [](Camera& camera, int value)
@@ -74,12 +76,7 @@ constexpr StoryProperty<Camera> kProperties[] = {
          constexpr Rectf kParts[] = {{0, 0, 1, 1}, {0, 0, 0.5F, 1}, {0.5F, 0.25F, 0.5F, 0.5F}, {-0.25F, 0, 0.75F, 1}};
          camera.SetNormalizedViewportRect(kParts[value]);
      }},
-    {"path", 3,
-     [](Camera& camera, int value)
-     {
-         constexpr int32_t kPaths[] = {kRenderPathForward, kRenderPathDeferred, kRenderPathVertexLit};
-         camera.SetRenderingPath(kPaths[value]);
-     }},
+    {"path", 3, [](Camera& camera, int value) { camera.SetRenderingPath(kPaths[value]); }},
     {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},
     {"into a texture", 2, [](Camera& camera, int value) { camera.SetForceIntoRT(value != 0); }},
     {"orthographic", 2, [](Camera& camera, int value) { camera.SetOrthographic(value != 0); }},
@@ -101,13 +98,14 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
-constexpr size_t kTarget = 0, kClearing = 3, kDisabled = std::size(kProperties) - 1;
+constexpr size_t kTarget = 0, kClearing = 3, kPath = 6, kLayers = 15, kDisabled = std::size(kProperties) - 1;
 constexpr std::string_view kNotStored[] = {"aspect", "effect", "depth texture"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem
 {
     CameraStoriesTest() : RenderingSystem(kWidth, kHeight)
     {
+        AddEngineShader("Clear"); // with which Metal clears a part
         GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
         GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
         GetRenderSettings().ApplyRenderSettings();
@@ -120,6 +118,9 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         AddMeshObject(cube, solid, {-1, 0, 1}, {1, 1, 1}).GetGameObject().SetLayer(1);
         AddMeshObject(cube, glass, {1, 0.5F, -1}, {1, 1, 1});
         AddDetour(detour, cube, solid);
+        const Material& plain = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+        crate = &AddMeshObject(cube, plain, {0.4F, 0, 0}, {0.7F, 1.2F, 0.7F});
+        crateBuffer.AddDrawMesh(crate->GetLocalToWorldMatrix(), &cube, &plain, 0, 0, nullptr);
         Light& sun = *CreateActiveGameObjectWithComponents("Sun", {"Transform", "Light"})->GetComponent<Light>();
         sun.SetType(kLightDirectional);
         sun.SetIntensity(0.5F);
@@ -140,7 +141,11 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         }
     }
 
-    ~CameraStoriesTest() override { detour.Release(); }
+    ~CameraStoriesTest() override
+    {
+        detour.Release();
+        crateBuffer.Release();
+    }
 
     static Camera& MakeCamera()
     {
@@ -188,6 +193,9 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
 
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 3};
     RenderingCommandBuffer& detour = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
+    MeshRenderer* crate = nullptr;
+    /// Draws the crate, too.
+    RenderingCommandBuffer& crateBuffer = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
 };
 
 std::string CameraStoriesTest::FindDifference()
@@ -213,6 +221,26 @@ std::string CameraStoriesTest::FindDifference()
         member.owner->GetRenderEvents().RemoveAllCommandBuffers();
     if (!isSameWithDetours)
         return "it looks different when command buffers draw elsewhere meanwhile";
+
+    crate->SetForceRenderingOff(true);
+    bool isSameByBuffer = true;
+    for (const CameraEvent event : {kBeforeForwardOpaque, kAfterForwardOpaque, kBeforeImageEffectsOpaque})
+    {
+        for (const auto& member : cameras.members)
+        {
+            // A deferred camera without objects that need forward rendering has no such pass.
+            const bool isDeferred = kPaths[member.values[kPath]] == kRenderPathDeferred;
+            if (member.values[kLayers] != 1) // else it doesn't see the crate
+                member.owner->GetRenderEvents().AddCommandBuffer(isDeferred ? kBeforeImageEffectsOpaque : event,
+                                                                 crateBuffer);
+        }
+        isSameByBuffer = isSameByBuffer && isSame();
+        for (const auto& member : cameras.members)
+            member.owner->GetRenderEvents().RemoveAllCommandBuffers();
+    }
+    crate->SetForceRenderingOff(false);
+    if (!isSameByBuffer)
+        return "it looks different when a command buffer draws one of the things";
 
     // One by one, as scripts ask for it: first those for textures. Only cameras of one stack see what is below them.
     const bool isAnyLayered =

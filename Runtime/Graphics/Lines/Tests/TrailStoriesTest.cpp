@@ -1,9 +1,11 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
-#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
@@ -201,7 +203,20 @@ std::string TrailStoriesTest::FindDifference()
     const Picture seen = Look();
     quiet->GetGameObject().SetActive(true);
     trail.GetGameObject().SetActive(false);
-    return seen.LooksLike(Look()) ? "" : "it looks different";
+    if (!seen.LooksLike(Look()))
+        return "it looks different";
+
+    if (quiet->GetParameters().textureMode == kLineTextureStatic) // a mesh has it from the front on
+        return "";
+    Mesh& mesh = *Mesh::Create();
+    quiet->BakeMesh(mesh, camera, true);
+    quiet->GetGameObject().SetActive(false);
+    const RenderParams params = {.material = quiet->GetMaterial(0)};
+    AddIntermediateRenderer(new MeshIntermediateRenderer(params, mesh, 0, Matrix4x4f::identity), 0);
+    const bool isSameAsMesh = seen.LooksLike(Look());
+    GetRendererScene().ClearIntermediateRenderers();
+    DestroyObjectHighLevel(&mesh);
+    return isSameAsMesh ? "" : "the mesh that is made of it looks different";
 }
 } // namespace
 

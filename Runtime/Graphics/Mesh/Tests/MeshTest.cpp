@@ -65,6 +65,7 @@ struct MeshTest : testing::Test, GameObjectSystem
         std::ranges::fill(GetGraphicsCaps().m_VertexFormatDimensions, 15);
         watcher.Watch(mesh);
     }
+    ~MeshTest() override { DestroyAllObjects(); } // before the device, which has their buffers
 
     /// At (0, 0, 0), (1, 0, 0), (1, 1, 0), (0, 1, 0) and so on.
     void MakeSquares(uint32_t count)

@@ -26,7 +26,11 @@ struct AsyncGPUReadbackTest : testing::Test, ScriptingSystem
         texture->SetAllPixels32(1, colors, 2);
         texture->Apply(false);
     }
-    ~AsyncGPUReadbackTest() override { GlobalCallbacks::Get().playerCleanup.Invoke(); }
+    ~AsyncGPUReadbackTest() override
+    {
+        GlobalCallbacks::Get().playerCleanup.Invoke();
+        DestroyAllObjects(); // before the device
+    }
 
     OffscreenDevice offscreen;
     CapturedLog log;

@@ -9,11 +9,7 @@ namespace
 struct RenderBufferManagerTest : testing::Test, CameraSystem
 {
     RenderBufferManagerTest() { GetGraphicsCaps().m_MaxRenderTextureSize = 4096; }
-    ~RenderBufferManagerTest()
-    {
-        buffers.Cleanup();
-        RenderBufferManager::Shutdown();
-    }
+    ~RenderBufferManagerTest() { buffers.Cleanup(); }
 
     RenderTexture* Borrow(int32_t width, int32_t height, uint32_t flags = kRTFlagsDefault)
     {
@@ -25,7 +21,7 @@ struct RenderBufferManagerTest : testing::Test, CameraSystem
         return buffers.GetTempBufferFromDesc(desc);
     }
 
-    RenderBufferManager& buffers = *(RenderBufferManager::Initialize(), RenderBufferManager::Get());
+    RenderBufferManager& buffers = *RenderBufferManager::Get();
 };
 
 TEST_F(RenderBufferManagerTest, LendsWhatCameBackToTheLikeOnly)

@@ -225,6 +225,10 @@ struct VolumeWorld
     Tested textures[kCount];
 };
 
+ColorRGBAf GetColor(int bits)
+{
+    return {float(bits & 1), float(bits >> 1 & 1), float(bits >> 2 & 1), float(bits >> 3 & 1)};
+}
 std::string GetBytes(int bits, GraphicsFormat format)
 {
     std::string bytes;
@@ -256,6 +260,20 @@ struct Place
     Tested& tested;
     int mip, part;
 };
+
+/// On the device, and where both have pixels in memory, there as well. `rect` counts in blocks.
+void CopyPart(const Place& from, const RectInt& rect, const Place& to, int x)
+{
+    const auto copy = [&](const Levels& source, Levels& destination)
+    {
+        destination[to.GetElement()][to.mip].Copy(Level(source[from.GetElement()][from.mip]),
+                                                  from.tested.GetBlockBytes(), rect, from.GetSlice(), x, 0,
+                                                  to.GetSlice());
+    };
+    copy(from.tested.device, to.tested.device);
+    if (from.tested.IsPainted() && to.tested.IsPainted())
+        copy(from.tested.memory, to.tested.memory);
+}
 
 void (*const kChanges[])(VolumeWorld& world, ToldStory& story) = {
     [](VolumeWorld& world, ToldStory& story)
@@ -302,8 +320,7 @@ void (*const kChanges[])(VolumeWorld& world, ToldStory& story) = {
         const Place place(target, story);
         const int bits = story.Pick(16);
         story.Tell("clear %d, part %d, level %d", world.GetNumber(target), place.part, place.mip);
-        VolumeWorld::ClearPart(target, place.mip, place.part,
-                               {float(bits & 1), float(bits >> 1 & 1), float(bits >> 2 & 1), float(bits >> 3 & 1)});
+        VolumeWorld::ClearPart(target, place.mip, place.part, GetColor(bits));
         const std::string pixel = GetBytes(bits, target.format);
         Level& level = place.GetDeviceLevel();
         const size_t count = size_t(level.width * level.width);
@@ -317,8 +334,7 @@ void (*const kChanges[])(VolumeWorld& world, ToldStory& story) = {
         story.Tell("clear %d, and make its levels", world.GetNumber(target));
         if (target.GetMipCount() < 2)
             return;
-        VolumeWorld::Clear(target, 0,
-                           {float(bits & 1), float(bits >> 1 & 1), float(bits >> 2 & 1), float(bits >> 3 & 1)});
+        VolumeWorld::Clear(target, 0, GetColor(bits));
         static_cast<RenderTexture*>(target.texture)->GenerateMips();
         const std::string pixel = GetBytes(bits, target.format);
         for (auto& levels : target.device)
@@ -341,25 +357,18 @@ void (*const kChanges[])(VolumeWorld& world, ToldStory& story) = {
     [](VolumeWorld& world, ToldStory& story)
     {
         const Place from(world.Pick(story), story), to(world.Pick(story), story);
-        const Level source = from.GetDeviceLevel();
-        Level& destination = to.GetDeviceLevel();
+        const Level &source = from.GetDeviceLevel(), &destination = to.GetDeviceLevel();
         if (&from.tested == &to.tested || from.tested.format != to.tested.format || source.width != destination.width)
             return;
         story.Tell("copy part %d of %d, level %d, to part %d of %d, level %d", from.part, world.GetNumber(from.tested),
                    from.mip, to.part, world.GetNumber(to.tested), to.mip);
         Graphics::CopyTextureSlice(from.GetLevel(), to.GetLevel());
-        const size_t size = from.tested.GetBlockBytes();
-        const RectInt all(0, 0, source.blocks, source.blocks);
-        destination.Copy(source, size, all, from.GetSlice(), 0, 0, to.GetSlice());
-        if (from.tested.IsPainted() && to.tested.IsPainted())
-            to.tested.memory[to.GetElement()][to.mip].Copy(Level(from.tested.memory[from.GetElement()][from.mip]), size,
-                                                           all, from.GetSlice(), 0, 0, to.GetSlice());
+        CopyPart(from, {0, 0, source.blocks, source.blocks}, to, 0);
     },
     [](VolumeWorld& world, ToldStory& story)
     {
         const Place from(world.Pick(story), story), to(world.Pick(story), story);
-        const Level source = from.GetDeviceLevel();
-        Level& destination = to.GetDeviceLevel();
+        const Level &source = from.GetDeviceLevel(), &destination = to.GetDeviceLevel();
         const int size = 1 + story.Pick(std::min(source.width, destination.width));
         const int fromX = story.Pick(source.width - size + 1), toX = story.Pick(destination.width - size + 1);
         if (&from.tested == &to.tested || from.tested.format != to.tested.format ||
@@ -369,11 +378,7 @@ void (*const kChanges[])(VolumeWorld& world, ToldStory& story) = {
                    from.part, world.GetNumber(from.tested), from.mip, to.part, world.GetNumber(to.tested), to.mip);
         const RectInt rect(fromX, 0, size, size);
         Graphics::CopyTextureRegion(from.GetLevel(), rect, to.GetLevel(), toX, 0);
-        const size_t bytes = from.tested.GetBlockBytes();
-        destination.Copy(source, bytes, rect, from.GetSlice(), toX, 0, to.GetSlice());
-        if (from.tested.IsPainted() && to.tested.IsPainted())
-            to.tested.memory[to.GetElement()][to.mip].Copy(Level(from.tested.memory[from.GetElement()][from.mip]),
-                                                           bytes, rect, from.GetSlice(), toX, 0, to.GetSlice());
+        CopyPart(from, rect, to, toX);
     },
     [](VolumeWorld& world, ToldStory& story)
     {

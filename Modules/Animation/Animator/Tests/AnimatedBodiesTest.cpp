@@ -1,0 +1,266 @@
+#include "Modules/Animation/Animator/Tests/StoryPlay.h"
+#include "Modules/Animation/Controller/AnimatorController.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/Physics2DSystem.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
+
+// What animators move, and the physics, too.
+
+namespace
+{
+/// Its limbs are solid.
+struct SolidPuppet : Puppet
+{
+    explicit SolidPuppet(const Play& play) : Puppet(play)
+    {
+        for (Transform* part : parts)
+            if (const core::string_ref name = part->GetName(); name == "arm" || name == "hand" || name == "leg")
+            {
+                limbs.push_back(&part->GetGameObject());
+                AnimatorSystem::Add<BoxCollider>(*limbs.back()).SetSize(Vector3f::kOne * 0.1F);
+                AnimatorSystem::Add<Rigidbody>(*limbs.back()).SetIsKinematic(true);
+            }
+    }
+
+    void SetLimp(bool isLimp) const
+    {
+        for (const GameObject* limb : limbs)
+            if (auto* body = limb->GetComponent<Rigidbody>())
+                body->SetIsKinematic(!isLimp);
+    }
+
+    std::vector<GameObject*> limbs;
+};
+
+/// What makes no difference to what one sees.
+struct LimbChange
+{
+    const char* name;
+    void (*apply)(GameObject& limb, int choice);
+};
+const LimbChange kLimbChanges[] = {
+    {"is shown between steps, or not",
+     [](GameObject& limb, int choice)
+     {
+         if (auto* body = limb.GetComponent<Rigidbody>())
+             body->SetInterpolation(RigidbodyInterpolation(choice % 3));
+     }},
+    {"is off and on",
+     [](GameObject& limb, int)
+     {
+         const bool wasActive = limb.IsSelfActive();
+         limb.SetActive(!wasActive);
+         limb.SetActive(wasActive);
+     }},
+    {"sleeps",
+     [](GameObject& limb, int)
+     {
+         if (auto* body = limb.GetComponent<Rigidbody>())
+             body->Sleep();
+     }},
+    {"is a trigger, or not",
+     [](GameObject& limb, int choice) { limb.GetComponent<BoxCollider>()->SetIsTrigger(choice % 2); }},
+    {"has no body, or has",
+     [](GameObject& limb, int)
+     {
+         if (auto* body = limb.GetComponent<Rigidbody>())
+             DestroyObjectImmediate(body);
+         else
+             AnimatorSystem::Add<Rigidbody>(limb).SetIsKinematic(true);
+     }},
+};
+
+struct AnimatedBodiesTest : testing::Test, AnimatorSystem
+{
+    AnimatedBodiesTest()
+    {
+        StartPhysics();
+        StartPhysics2D();
+    }
+    ~AnimatedBodiesTest() override
+    {
+        DestroyAllObjects();
+        StopPhysics2D();
+        StopPhysics();
+    }
+
+    /// In the player's order.
+    static void RunFrame()
+    {
+        const uint32_t scene = GetDefaultPhysicsScene();
+        DirectorManager& director = GetDirectorManager();
+        GetTimeManager().Update(0);
+        ResetInterpolationPoses(scene);
+        while (GetTimeManager().StepFixedTime())
+        {
+            director.FixedSampleTime();
+            director.RunPhase(kDirectorFixedUpdate);
+            PhysicsSystem::Step();
+            Physics2DSystem::Step();
+            director.RunPhase(kDirectorFixedUpdatePostPhysics);
+        }
+        InterpolateBodies(scene);
+        director.SampleTime();
+        for (const DirectorPhase phase : {kDirectorUpdate, kDirectorAnimationBegin, kDirectorAnimationEnd})
+            director.RunPhase(phase);
+        director.DeferredEvaluate();
+    }
+
+    /// Goes a metre a second, on and on.
+    static Animator& LetGo(GameObject& gameObject, AnimatorUpdateMode mode)
+    {
+        AnimationClip& clip = MakeClip("go", "", 0, 1);
+        const_cast<ClipMuscleConstant*>(clip.GetMuscleClip())->m_LoopTime = true;
+        auto* controller = CreateEngineObject<AnimatorController>();
+        ReadStored(*controller, GameData::AnimatorController(
+                                    {.stateMachines = {{.states = {{.name = "Go", .motions = {{{.clip = 0}}}}}}},
+                                     .clips = {{clip.GetInstanceID()}}}));
+        auto& animator = Add<Animator>(gameObject);
+        animator.SetUpdateMode(mode);
+        animator.SetRuntimeAnimatorController(controller);
+        return animator;
+    }
+
+    /// Both stop, and one falls over. Then it gets up, as scripts do it: first the limbs go back to where they were.
+    static void LetFall(ToldStory& story, const Puppet& calm, const SolidPuppet& solid)
+    {
+        const int frames = story.Pick(4);
+        story.Tell("one is limp for %d frames", frames);
+        const StoryPose before(solid);
+        for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
+            puppet->animator.SetEnabled(false);
+        solid.SetLimp(true);
+        for (int i = 0; i < frames; ++i)
+            RunFrame();
+        solid.SetLimp(false);
+        before.ApplyTo(solid);
+        for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
+            puppet->animator.SetEnabled(true);
+    }
+
+    CapturedLog log;
+};
+} // namespace
+
+TEST_F(AnimatedBodiesTest, LiftsCarryWhatStandsOnThem)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.02F);
+    GameObject &lift = MakeGameObject("lift", Vector3f::kZero), &crate = MakeGameObject("crate", {0, 1, 0});
+    Add<BoxCollider>(lift).SetSize({3, 1, 3});
+    Add<Rigidbody>(lift).SetIsKinematic(true);
+    Add<BoxCollider>(crate);
+    Add<Rigidbody>(crate);
+    GameObject &lift2D = MakeGameObject("lift", Vector3f::kZero), &crate2D = MakeGameObject("crate", {0, 1, 0});
+    Add<BoxCollider2D>(lift2D).SetSize({3, 1});
+    Add<Rigidbody2D>(lift2D).SetBodyType(kKinematicRigidbody);
+    Add<BoxCollider2D>(crate2D);
+    Add<Rigidbody2D>(crate2D);
+    for (GameObject* moved : {&lift, &lift2D})
+        LetGo(*moved, kAnimatorAnimatesPhysics);
+    for (int i = 0; i < 45; ++i)
+        RunFrame();
+    EXPECT_NEAR(crate.GetTransform()->GetPosition().x, 0.9F, 0.2F);
+    EXPECT_NEAR(crate2D.GetTransform()->GetPosition().x, 0.9F, 0.2F);
+}
+
+TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
+{
+    Add<BoxCollider>(MakeGameObject("ground", {0, -0.5F, 0})).SetSize({20, 1, 20});
+    Add<BoxCollider2D>(MakeGameObject("ground", {0, -0.5F, 0})).SetSize({20, 1});
+    for (const float frame : {0.005F, 0.016F, 0.02F})
+    {
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        GameObject &walker = MakeGameObject("walker", {0, 0.5F, 0}), &walker2D = MakeGameObject("walker", {0, 0.5F, 0});
+        Add<BoxCollider>(walker);
+        Add<Rigidbody>(walker).SetConstraints(kFreezeRotation);
+        Add<BoxCollider2D>(walker2D);
+        Add<Rigidbody2D>(walker2D);
+        for (GameObject* moved : {&walker, &walker2D})
+            LetGo(*moved, kAnimatorFollowsFrames).SetApplyRootMotion(true);
+        for (float time = 0; time < 2; time += frame)
+            RunFrame();
+        for (GameObject* moved : {&walker, &walker2D})
+        {
+            const Vector3f position = moved->GetTransform()->GetPosition();
+            EXPECT_NEAR(position.x, 2, 0.1F) << frame;
+            EXPECT_NEAR(position.y, 0.5F, 0.05F) << frame;
+            DestroyObjectImmediate(moved);
+        }
+    }
+}
+
+/// They look like those of a puppet that nobody can touch, also after they have hung as the physics had them.
+TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.03F); // one step of the physics, or two
+    TellStories({.count = 60, .length = 12},
+                [](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const Play play(story);
+                    if (play.feetStand)
+                        return "";
+                    const Puppet calm(play);
+                    const SolidPuppet solid(play);
+                    const bool followsPhysics = story.Toss();
+                    if (followsPhysics)
+                    {
+                        story.Tell("they follow the physics");
+                        for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
+                            puppet->animator.SetUpdateMode(kAnimatorAnimatesPhysics);
+                    }
+                    RunFrame();
+                    while (story.NextStep())
+                    {
+                        const int choice = story.Pick(1000);
+                        switch (story.Pick(4))
+                        {
+                        case 0:
+                            story.Tell("cross-fade %d", choice);
+                            for (const Puppet* puppet : {&calm, static_cast<const Puppet*>(&solid)})
+                                puppet->GetPlayable().GotoState(
+                                    {GameData::NameID(Play::kStates[choice % 4]), -1, 0, 0.1F, 0, true});
+                            break;
+                        case 1:
+                            LetFall(story, calm, solid);
+                            break;
+                        default:
+                        {
+                            GameObject& limb = *solid.limbs[size_t(choice) % solid.limbs.size()];
+                            const LimbChange& change = story.Pick(kLimbChanges);
+                            if (followsPhysics && change.apply == kLimbChanges[0].apply)
+                                break; // then one sees them elsewhere, on purpose
+                            story.Tell("one's %s %s (%d)", limb.GetName(), change.name, choice);
+                            change.apply(limb, choice);
+                        }
+                        }
+                        for (int frames = story.Pick(3); frames >= 0; --frames)
+                        {
+                            RunFrame();
+                            if (const std::string difference = Pose(calm).Compare(Pose(solid)); !difference.empty())
+                                return difference;
+                        }
+                    }
+                    // Those that follow the physics are there with its next step.
+                    PhysicsSystem::Step();
+                    for (const GameObject* limb : solid.limbs)
+                    {
+                        const Vector3f seen = limb->GetTransform()->GetPosition(),
+                                       felt = limb->GetComponent<BoxCollider>()->GetBounds().m_Center;
+                        if (limb->IsActive() && Magnitude(seen - felt) > 1e-3F)
+                            return std::string(limb->GetName()) + " isn't where it is seen";
+                    }
+                    return "";
+                });
+}
