@@ -91,15 +91,12 @@ RectInt FlipRectToSurface(const RenderSurfaceBase* surface, const RectInt& rect)
 
 void GfxDeviceMetalBase::SetViewport(const RectInt& rect)
 {
-    const bool isFlippedLater = m_SinglePassStereo == kSinglePassStereoSideBySide; // for each eye
-    SetViewportImpl(isFlippedLater ? rect : FlipRectToSurface(GetActiveRenderColorSurface(0), rect));
+    SetViewportImpl(FlipRectToSurface(GetActiveRenderColorSurface(0), rect));
 }
 
 RectInt GfxDeviceMetalBase::GetViewport()
 {
-    const bool isFlippedLater = m_SinglePassStereo == kSinglePassStereoSideBySide;
-    const RectInt& viewport = m_Context.state.viewport;
-    return isFlippedLater ? viewport : FlipRectToSurface(GetActiveRenderColorSurface(0), viewport);
+    return FlipRectToSurface(GetActiveRenderColorSurface(0), m_Context.state.viewport);
 }
 
 void GfxDeviceMetalBase::SetScissorRect(const RectInt& rect)

@@ -17,6 +17,8 @@
 
 namespace
 {
+constexpr uint32_t kOneEye = 1; // as a texture's use for displays
+
 bool IsWholeTarget(const Rectf& viewport)
 {
     constexpr float kTolerance = 0.000001F;
@@ -136,12 +138,10 @@ RenderTextureDesc CameraStackState::MakeTargetDesc() const
     return desc;
 }
 
-/// The part of the eyes' textures that the camera draws, unless it takes their place, or the display wants all textures
-/// as large as those.
+/// The part of the eyes' textures that the camera draws, unless it takes their place.
 void CameraStackState::FitToPicture(RenderTextureDesc& desc, const RenderTextureDesc& eye) const
 {
-    const bool holdsAll =
-        targetMode == kTargetStereoIntermediateResolved || stereoView.hasTexturesOfItsOwnKind || !currentCamera;
+    const bool holdsAll = targetMode == kTargetStereoIntermediateResolved || !currentCamera;
     const RenderTextureDesc picture = holdsAll ? eye : currentCamera->GetPictureDesc();
     desc.width = picture.width;
     desc.height = picture.height;
@@ -158,6 +158,10 @@ RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
     desc.dimension = eye.dimension;
     desc.volumeDepth = eye.volumeDepth;
     desc.vrUsage = eye.vrUsage;
+    const bool hasEyeAlone = targetMode == kTargetStereoIntermediate && currentCamera &&
+                             currentCamera->GetSinglePassStereoMode() == kSinglePassStereoNone;
+    if (hasEyeAlone)
+        desc.vrUsage = kOneEye; // also if the eyes' textures are one
     if (targetMode == kTargetStereoIntermediateResolved)
     {
         desc.flags |= kRTFlagNoResolvedColorSurface;

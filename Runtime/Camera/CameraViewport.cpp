@@ -104,13 +104,21 @@ void Camera::SetNormalizedViewportRect(const Rectf& rect)
         ApplyPhysicalProperties();
 }
 
+/// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
+static bool HoldsWholeEyes(const RenderTexture& texture)
+{
+    if (texture.GetDescriptor().HasFlag(kRTFlagEyeTexture))
+        return true;
+    const RenderManager* const manager = GetRenderManagerPtr();
+    const CameraStackState* const state = manager ? manager->GetCurrentStackState() : nullptr;
+    return state && state->targetMode == kTargetStereoIntermediateResolved &&
+           &texture == state->intermediateTarget.GetTexture(state->eyeIndex);
+}
+
 Rectf Camera::GetNormalizedViewportRect(const RenderTexture* texture, bool adjustForXR) const
 {
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    const bool isAdjusted = texture && adjustForXR && vrDevice && !texture->GetDescriptor().HasFlag(kRTFlagEyeTexture);
-    if (!isAdjusted)
-        return m_NormalizedViewPortRect;
-    return GetStereoView().hasTexturesOfItsOwnKind ? vrDevice->GetTextureViewport(true) : Rectf(0, 0, 1, 1);
+    const bool isAdjusted = texture && adjustForXR && GetVRDeviceInterface() && !HoldsWholeEyes(*texture);
+    return isAdjusted ? Rectf(0, 0, 1, 1) : m_NormalizedViewPortRect;
 }
 
 bool Camera::IsScaledByDynamicResolution() const
@@ -122,15 +130,6 @@ bool Camera::IsScaledByDynamicResolution() const
     if (m_TargetDepthBuffer)
         return IsDynamicallyScaled(m_TargetDepthBuffer);
     return GetAllowDynamicResolution();
-}
-
-/// What is drawn for the eyes lies at its place there. Other textures on the way to theirs it fills.
-static bool HoldsWholeEyes(const RenderTexture& texture)
-{
-    const RenderManager* const manager = GetRenderManagerPtr();
-    const CameraStackState* const state = manager ? manager->GetCurrentStackState() : nullptr;
-    return texture.GetDescriptor().HasFlag(kRTFlagEyeTexture) || GetStereoView().hasTexturesOfItsOwnKind ||
-           (state && state->targetMode == kTargetStereoIntermediateResolved);
 }
 
 Rectf Camera::GetRenderRectangle()

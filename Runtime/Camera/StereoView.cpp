@@ -6,6 +6,8 @@
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 
+#include <algorithm>
+
 StereoView StereoView::Ask()
 {
     VRDeviceInterface* const device = GetVRDeviceInterface();
@@ -19,8 +21,7 @@ StereoView StereoView::Ask()
             .wantsDepthExposed = device->WantsDepthExposed(),
             .textureDimension = device->GetEyeTextureDimension(),
             .eyeTextures = {device->GetEyeTexture(kStereoEyeLeft), device->GetEyeTexture(kStereoEyeRight)},
-            .textureScale = device->GetEyeTextureScale(),
-            .textureViewport = device->GetTextureViewport(false)};
+            .textureScale = device->GetEyeTextureScale()};
 }
 
 bool StereoView::IsEyeTexture(const RenderTexture* texture) const
@@ -33,6 +34,19 @@ void DrawOcclusionMesh(const Camera& camera)
     VRDeviceInterface* const device = GetVRDeviceInterface();
     if (device && camera.GetStereoEnabled())
         device->DrawOcclusionMesh(camera.m_NormalizedViewPortRect);
+}
+
+Rectf ClipToEye(const Rectf& part)
+{
+    const float left = std::max(part.x, 0.0F), bottom = std::max(part.y, 0.0F);
+    return Rectf(left, bottom, std::max(std::min(part.GetRight(), 1.0F) - left, 0.0F),
+                 std::max(std::min(part.GetBottom(), 1.0F) - bottom, 0.0F));
+}
+
+Rectf GetPlaceOfPart(const Rectf& part, const Rectf& picture)
+{
+    return Rectf(picture.x + part.x * picture.width, picture.y + part.y * picture.height, part.width * picture.width,
+                 part.height * picture.height);
 }
 
 StereoView GetStereoView()

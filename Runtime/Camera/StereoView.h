@@ -27,7 +27,6 @@ struct StereoView
     int32_t textureDimension = -1;      ///< TextureDimension
     RenderTexture* eyeTextures[2] = {}; ///< of the present render pass
     Vector2f textureScale{1, 1};        ///< of the eyes' textures, the part that is drawn into
-    Rectf textureViewport{0, 0, 1, 1};  ///< the same, with its place
 
     bool IsEyeTexture(const RenderTexture* texture) const;
 };
@@ -35,6 +34,13 @@ struct StereoView
 /// Nothing is drawn where the lenses hide it: before anything else, into a target that has been cleared. Only for
 /// cameras that draw for the display.
 void DrawOcclusionMesh(const Camera& camera);
+
+// For displays: parts of what an eye sees, which go from 0 to 1
+
+/// What lies beside it would be drawn over the other eye's picture.
+Rectf ClipToEye(const Rectf& part);
+/// In a texture that shows the eye's picture there.
+Rectf GetPlaceOfPart(const Rectf& part, const Rectf& picture);
 
 /// Of the stack that is being drawn. Between stacks the display is asked each time.
 StereoView GetStereoView();

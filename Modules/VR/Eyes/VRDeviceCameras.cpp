@@ -5,6 +5,7 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/GraphicsHelper.h"
@@ -74,14 +75,6 @@ static Rectf GetHalf(const Rectf& part, uint32_t eye)
     return Rectf((part.x + float(eye)) * 0.5F, part.y, part.width * 0.5F, part.height);
 }
 
-/// What lies beside it would be drawn over the other eye's picture.
-static Rectf ClipToEye(const Rectf& viewport)
-{
-    const float left = std::max(viewport.x, 0.0F), bottom = std::max(viewport.y, 0.0F);
-    return Rectf(left, bottom, std::max(std::min(viewport.GetRight(), 1.0F) - left, 0.0F),
-                 std::max(std::min(viewport.GetBottom(), 1.0F) - bottom, 0.0F));
-}
-
 float VRDevice::GetEyeAspect(const Rectf& viewport, StereoEye, SinglePassStereo mode)
 {
     if (m_Running && m_SDK.providesAspectRatio)
@@ -123,10 +116,7 @@ void VRDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode)
     else if (m_SDK.eyeTextures.setCount == 0 && m_Record.usesSeparateEyeCameras)
         device.SetStereoTarget(eye);
 
-    const VREyeViewport part = GetDeviceEyeViewport();
-    const Rectf& viewport = m_EyeCamera.viewport;
-    const Rectf scaled(part.offset[0] + viewport.x * part.size[0], part.offset[1] + viewport.y * part.size[1],
-                       viewport.width * part.size[0], viewport.height * part.size[1]);
+    const Rectf scaled = GetPlaceOfPart(m_EyeCamera.viewport, GetTextureViewport(false));
     const bool isHalf = AreEyesSideBySide() && mode != kSinglePassStereoSideBySide;
     camera.SetNormalizedViewportRect(isHalf ? GetHalf(scaled, eye) : scaled);
 }

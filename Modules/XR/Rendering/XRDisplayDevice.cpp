@@ -11,6 +11,7 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -174,11 +175,21 @@ const XRRenderParameterDesc& XRDisplayDevice::GetParameter(int32_t eye) const
     return pass.parameters[!namesPass && eye > 0 && HasBothEyes(pass)];
 }
 
-Rectf XRDisplayDevice::GetViewport(int32_t eye) const
+static Rectf GetViewportOf(const XRRenderParameterDesc& parameter)
 {
     constexpr float kNothing = 1e-5F;
-    const Rectf& viewport = GetParameter(eye).viewport;
+    const Rectf& viewport = parameter.viewport;
     return viewport.width <= kNothing || viewport.height <= kNothing ? Rectf(0, 0, 1, 1) : viewport;
+}
+
+Rectf XRDisplayDevice::GetViewport(int32_t eye) const
+{
+    return GetViewportOf(GetParameter(eye));
+}
+
+Rectf XRDisplayDevice::GetPlace(int32_t eye) const
+{
+    return GetPlaceOfPart(m_CameraPart, GetViewport(eye));
 }
 
 RenderTexture* XRDisplayDevice::GetPassTexture(int32_t pass) const
@@ -552,8 +563,8 @@ void XRDisplayDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo m
         GetGfxDevice()->SetStereoActiveEye(1U << eye);
     if (CameraStackState* const state = GetRenderManager().GetCurrentStackState())
         state->SetEyeIndex(eye);
-    if (const Rectf viewport = GetViewport(m_Eye); !IsWhole(viewport))
-        camera.SetNormalizedViewportRect(viewport);
+    m_CameraPart = ClipToEye(camera.m_NormalizedViewPortRect);
+    camera.SetNormalizedViewportRect(GetPlace(m_Eye));
 }
 
 void XRDisplayDevice::EndEye(Camera&, StereoEye)
@@ -565,7 +576,7 @@ void XRDisplayDevice::EndEye(Camera&, StereoEye)
 
 bool XRDisplayDevice::EyeViewportCoversTarget()
 {
-    return m_Eye >= 0 && IsWhole(GetViewport(m_Eye));
+    return m_Eye >= 0 && IsWhole(GetPlace(m_Eye));
 }
 
 void XRDisplayDevice::DrawOcclusionMesh(const Rectf&)
@@ -576,25 +587,16 @@ void XRDisplayDevice::DrawOcclusionMesh(const Rectf&)
     const XROcclusionMeshes& meshes = m_Display.occlusionMeshes;
     if (device.GetSinglePassStereo() == kSinglePassStereoNone)
     {
-        meshes.Draw(device, GetParameter(m_Eye).occlusionMeshID);
+        meshes.Draw(device, GetParameter(m_Eye).occlusionMeshID, m_CameraPart);
         return;
     }
     const uint32_t activeEyes = device.GetStereoActiveEye();
-    const bool hasSlices = device.GetSinglePassStereo() != kSinglePassStereoSideBySide; // else each has its viewport
-    const RectInt viewport = device.GetViewport();
-    const auto width = float(device.GetCurrentTargetWidth()), height = float(device.GetCurrentTargetHeight());
     for (const int32_t eye : {0, 1})
     {
         device.SetStereoActiveEye(1U << eye);
-        const Rectf part = GetViewport(eye);
-        if (hasSlices)
-            device.SetViewport(
-                RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height)));
-        meshes.Draw(device, GetParameter(eye).occlusionMeshID);
+        meshes.Draw(device, GetParameter(eye).occlusionMeshID, m_CameraPart);
     }
     device.SetStereoActiveEye(activeEyes);
-    if (hasSlices)
-        device.SetViewport(viewport);
 }
 
 Rectf XRDisplayDevice::GetTextureViewport(bool)
@@ -602,9 +604,19 @@ Rectf XRDisplayDevice::GetTextureViewport(bool)
     return GetViewport(m_Eye);
 }
 
-bool XRDisplayDevice::GetEyeViewport(StereoEye eye, SinglePassStereo, Rectf& viewport)
+static Rectf GetHalf(int32_t eye)
 {
-    viewport = GetViewport(eye);
+    return Rectf(float(eye) * 0.5F, 0, 0.5F, 1);
+}
+
+/// Cameras' own place, as BeginEye has said it, stands for each eye's. On the way there, the picture fills its
+/// textures.
+bool XRDisplayDevice::GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& viewport)
+{
+    if (!IsWhole(viewport) || IsWhole(GetPlace(kStereoEyeLeft)))
+        viewport = GetPlace(eye);
+    else if (mode == kSinglePassStereoSideBySide)
+        viewport = GetHalf(eye);
     return true;
 }
 
@@ -660,24 +672,30 @@ void XRDisplayDevice::SubmitStack(const StereoRenderTexture& pictures, bool need
     RenderTexture* const right = pictures.GetTexture(kStereoEyeRight);
     if (!left)
         return;
-    const auto submit = [&](RenderTexture& picture, int32_t pass)
+    const bool isForBothEyes = (!right || right == left) && HasBothEyes(GetPass(m_Pass));
+    const auto submit = [&](RenderTexture& picture, int32_t eye)
     {
         if (needsResolve)
         {
             RenderTexture::SetActive(&picture, 0, -1, 0, kSetTargetKeepViewport);
-            picture.ResolveAATo(GetPassTexture(pass));
+            picture.ResolveAATo(GetPassTexture(m_Pass + eye));
         }
-        if (WantsDepthExposed())
-            BlitDepth(picture, pass);
+        if (!WantsDepthExposed())
+            return;
+        BlitDepth(picture, eye, !needsResolve, isForBothEyes);
+        if (isForBothEyes)
+            BlitDepth(picture, kStereoEyeRight, !needsResolve, isForBothEyes);
     };
-    submit(*left, m_Pass);
+    submit(*left, kStereoEyeLeft);
     if (right && right != left)
-        submit(*right, m_Pass + 1);
+        submit(*right, kStereoEyeRight);
 }
 
-void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t pass) const
+/// What is on its way to the eyes' textures fills its own; both eyes' pictures share it side by side, or in slices.
+void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t eye, bool isOnItsWay, bool isForBothEyes) const
 {
-    RenderTexture* const destination = GetPassTexture(pass);
+    const XRRenderPassDesc& pass = GetPass(m_Pass + eye);
+    RenderTexture* const destination = GetPassTexture(m_Pass + eye);
     if (!destination)
         return;
     const DeviceSample sample(*GetGfxDevice(), s_BlitDepth);
@@ -685,8 +703,16 @@ void XRDisplayDevice::BlitDepth(RenderTexture& source, int32_t pass) const
     const bool hasSamples = source.GetBindDepthMS();
     const auto kind =
         BlitMaterialKind((isArray ? kBlitMaterialFromArraySliceToDepth : kBlitMaterialToDepth) + hasSamples);
-    for (int32_t slice = 0; slice < (isArray ? 2 : 1); ++slice)
-        Graphics::BlitRegion({.source = &source, .destination = destination, .destinationSlice = slice}, kind, slice);
+    const Rectf place = GetPlaceOfPart(m_CameraPart, GetViewportOf(pass.parameters[HasBothEyes(pass) ? eye : 0]));
+    const int32_t slice = isArray ? eye : 0;
+    Graphics::BlitRegion({.source = &source,
+                          .sourceRect = !isOnItsWay                 ? place
+                                        : isForBothEyes && !isArray ? GetHalf(eye)
+                                                                    : Rectf(0, 0, 1, 1),
+                          .destination = destination,
+                          .destinationRect = place,
+                          .destinationSlice = slice},
+                         kind, slice);
 }
 
 // --- The game's window, and pictures of it ---

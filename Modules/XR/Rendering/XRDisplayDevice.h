@@ -126,13 +126,16 @@ private:
     const XRRenderPassDesc& GetPass(int32_t pass) const;
     const XRRenderParameterDesc& GetParameter(int32_t eye) const;
     Rectf GetViewport(int32_t eye) const;
+    /// Where the present camera's picture lies in the eye's texture.
+    Rectf GetPlace(int32_t eye) const;
     RenderTexture* GetPassTexture(int32_t pass) const;
     RenderTexture* GetPresentTexture() const;
-    void BlitDepth(RenderTexture& source, int32_t pass) const;
+    void BlitDepth(RenderTexture& source, int32_t eye, bool isOnItsWay, bool isForBothEyes) const;
 
     XRDisplaySubsystem& m_Display;
     int32_t m_Eye = -1; // that is being drawn
     int32_t m_Pass = 0;
+    Rectf m_CameraPart{0, 0, 1, 1}; // of what the eyes see: the present or the last camera's
     uint32_t m_CullingPassOverride = 0;
     int32_t m_CaptureWidth = 0;
     int32_t m_CaptureHeight = 0;

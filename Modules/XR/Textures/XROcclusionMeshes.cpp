@@ -17,7 +17,7 @@ static float ScaleAboutMiddle(float x, float scale)
 }
 
 void DrawOcclusionTriangles(GfxDevice& device, std::span<const Vector2f> vertices, std::span<const uint32_t> indices,
-                            float scale)
+                            float scale, const Rectf& part)
 {
     constexpr int32_t kColorAndDepth = 3; // of the passes that clear by drawing
     constexpr float kNear = 0.1F;
@@ -40,8 +40,8 @@ void DrawOcclusionTriangles(GfxDevice& device, std::span<const Vector2f> vertice
         device.ImmediateBegin(kPrimitiveTriangles, channels);
         device.ImmediateColor(0, 0, 0, 0);
         for (const uint32_t index : indices)
-            device.ImmediateVertex(ScaleAboutMiddle(vertices[index].x, scale),
-                                   ScaleAboutMiddle(vertices[index].y, scale), kNear);
+            device.ImmediateVertex((ScaleAboutMiddle(vertices[index].x, scale) - part.x) / part.width,
+                                   (ScaleAboutMiddle(vertices[index].y, scale) - part.y) / part.height, kNear);
         device.ImmediateEnd();
     }
     if (isForBothEyes)
@@ -87,11 +87,11 @@ void XROcclusionMeshes::SetScale(float scale)
     m_Scale = scale;
 }
 
-void XROcclusionMeshes::Draw(GfxDevice& device, uint32_t id) const
+void XROcclusionMeshes::Draw(GfxDevice& device, uint32_t id, const Rectf& part) const
 {
     if (const auto found = m_Meshes.find(id); found != m_Meshes.end())
         DrawOcclusionTriangles(device, found->second.vertices,
-                               {found->second.indices.data(), found->second.usedIndexCount}, m_Scale);
+                               {found->second.indices.data(), found->second.usedIndexCount}, m_Scale, part);
 }
 
 // --- For render pipelines ---

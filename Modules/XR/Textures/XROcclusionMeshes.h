@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Math/Rectf.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <map>
@@ -11,9 +12,10 @@ class GfxDevice;
 class Mesh;
 
 /// Covers triangles of the target, so that nothing is drawn there any more. They go from (0, 0) to (1, 1), and are
-/// scaled about the middle. The device's viewport and single-pass stereo stay as they are.
+/// scaled about the middle. The target shows `part` of that. The device's viewport and single-pass stereo stay as they
+/// are.
 void DrawOcclusionTriangles(GfxDevice& device, std::span<const Vector2f> vertices, std::span<const uint32_t> indices,
-                            float scale);
+                            float scale, const Rectf& part = Rectf(0, 0, 1, 1));
 
 /// What a display's lenses hide, as its plug-in tells for each eye. The engine's own render loops draw it by
 /// themselves; render pipelines get meshes:
@@ -38,7 +40,7 @@ public:
     void SetScale(float scale);
 
     /// Nothing for a mesh that there isn't.
-    void Draw(GfxDevice& device, uint32_t id) const;
+    void Draw(GfxDevice& device, uint32_t id, const Rectf& part) const;
 
     // For render pipelines
     void UpdateMeshObjects();

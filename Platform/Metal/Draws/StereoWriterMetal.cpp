@@ -6,7 +6,7 @@
 
 void StereoWriterMetal::SetViewport(const RectInt& viewport)
 {
-    m_Device.SetViewportImpl(viewport);
+    m_Device.SetViewportImpl(FlipRectToSurface(m_Device.GetActiveRenderColorSurface(0), viewport));
 }
 
 void StereoWriterMetal::SetScissorRects(const RectInt (&)[2])

@@ -108,13 +108,7 @@ public:
         GfxDevice& device = *GetGfxDevice();
         Rectf part(0, 0, 1, 1); // of textures that both eyes share
         if (m_View.drawsStereo)
-        {
-            const bool isSideBySide = m_Stereo.GetMode() == kSinglePassStereoSideBySide;
-            if (m_View.hasTexturesOfItsOwnKind)
-                part = m_View.textureViewport; // else the picture fills them
-            if (!m_View.hasTexturesOfItsOwnKind || isSideBySide)
-                GetVRDeviceInterface()->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
-        }
+            GetVRDeviceInterface()->GetEyeViewport(StereoEye(eye), device.GetSinglePassStereo(), part);
         const Vector4f scaleOffset(part.width, part.height, part.x, part.y);
         if (m_Stereo.GetMode() == kSinglePassStereoSideBySide)
             device.SetStereoActiveEye(1 << eye);

@@ -80,12 +80,14 @@ RenderTextureDesc Camera::GetPictureDesc() const
     if (!eyes)
         return desc;
     const RenderTextureDesc& whole = eyes->GetDescriptor();
-    const int32_t pictureCount = GetSinglePassStereoMode() == kSinglePassStereoSideBySide ? 2 : 1;
-    const float width = float(whole.width) / float(pictureCount), height = float(whole.height);
-    const Rectf& part = m_NormalizedViewPortRect;
+    const bool isSideBySide = GetSinglePassStereoMode() == kSinglePassStereoSideBySide;
+    const float width = float(whole.width), height = float(whole.height);
+    Rectf part = m_NormalizedViewPortRect;
+    if (isSideBySide)
+        GetVRDeviceInterface()->GetEyeViewport(kStereoEyeLeft, kSinglePassStereoSideBySide, part);
     const RectInt place =
         RectfToRectInt(Rectf(part.x * width, part.y * height, part.width * width, part.height * height));
-    desc.width = place.width * pictureCount;
+    desc.width = place.width * (isSideBySide ? 2 : 1);
     desc.height = place.height;
     desc.vrUsage = whole.vrUsage;
     if (whole.dimension == kTexDim2DArray)

@@ -10,6 +10,7 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Image.h"
@@ -194,6 +195,40 @@ TEST_F(XRDisplayTest, EyesLookTheSameInAllTextures)
             EXPECT_TRUE(window.Shows(isSmooth && canBeSmooth ? "SmoothEyes" : "TwoEyes"));
             EXPECT_EQ(log.TakeText(), "");
         }
+}
+
+/// Also on a way through another texture, and while less of the eyes' textures is drawn into.
+TEST_F(XRDisplayTest, PartsOfThePictureLookTheSameInAllTextures)
+{
+    LoadPost();
+    Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras().front());
+    Camera& backdrop =
+        *CreateActiveGameObjectWithComponents("Backdrop", {"Transform", "Camera"})->GetComponent<Camera>();
+    backdrop.SetClearFlags(kCameraClearSolidColor);
+    backdrop.SetBackgroundColor({0.5F, 0, 0.5F, 1});
+    backdrop.SetCullingMask(0);
+    backdrop.SetDepth(-5);
+    for (const float scale : {0.5F, 1.0F})
+        for (const Rectf& part : {Rectf(0, 0, 1, 1), Rectf(0, 0, 0.5F, 1), Rectf(0.5F, 0.25F, 0.5F, 0.5F)})
+        {
+            camera.SetNormalizedViewportRect(part);
+            Picture first;
+            for (const bool isHDR : {false, true})
+                for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
+                {
+                    SCOPED_TRACE(testing::Message() << scale << ", " << part.x << ", " << isHDR << ", " << layout);
+                    camera.SetHDR(isHDR);
+                    StartDisplay(layout);
+                    display->SetScaleOfAllViewports(scale);
+                    RenderXRFrame();
+                    RenderXRFrame(); // which knows the scale
+                    if (first.rows.empty())
+                        first = window.GetPicture();
+                    EXPECT_TRUE(window.GetPicture().LooksLike(first));
+                    EXPECT_EQ(log.TakeText(), "");
+                }
+        }
+    EXPECT_TRUE(window.Shows("PartOfTwoEyes"));
 }
 
 TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
