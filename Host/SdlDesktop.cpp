@@ -114,6 +114,8 @@ public:
 
     Rect GetContentRect() const override
     {
+        if (m_RectWhenBack)
+            return *m_RectWhenBack;
         SDL_Rect rect;
         SDL_GetWindowPosition(m_Sdl, &rect.x, &rect.y);
         SDL_GetWindowSize(m_Sdl, &rect.w, &rect.h);
@@ -127,6 +129,11 @@ public:
     }
     void SetContentRect(const Rect& contentRect) override
     {
+        if (m_RectWhenBack)
+        {
+            m_RectWhenBack = contentRect;
+            return TellSize();
+        }
         const SDL_Rect rect = ToSdl(contentRect);
         SDL_SetWindowSize(m_Sdl, std::max(rect.w, 1), std::max(rect.h, 1));
         SDL_SetWindowPosition(m_Sdl, rect.x, rect.y);
@@ -136,8 +143,21 @@ public:
     void SetResizable(bool isResizable) override { SDL_SetWindowResizable(m_Sdl, SDL_bool(isResizable)); }
     void SetFullScreen(bool isFullScreen) override
     {
-        SDL_SetWindowFullscreen(m_Sdl, isFullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
+        m_RectWhenBack.reset();
+        if (!isFullScreen && SDL_GetWindowFlags(m_Sdl) & SDL_WINDOW_MINIMIZED)
+            m_RectWhenBack = GetContentRect();
+        else
+            SDL_SetWindowFullscreen(m_Sdl, isFullScreen ? SDL_WINDOW_FULLSCREEN_DESKTOP : 0);
         TellSize();
+    }
+    /// Minimized no more.
+    void ComeBack()
+    {
+        const std::optional<Rect> rect = std::exchange(m_RectWhenBack, std::nullopt);
+        if (!rect)
+            return;
+        SDL_SetWindowFullscreen(m_Sdl, 0);
+        SetContentRect(*rect);
     }
     void Show() override
     {
@@ -177,6 +197,8 @@ private:
     Window& m_Window;
     const std::function<void(WindowChange)> m_OnChange;
     Size m_ToldSize;
+    /// Of a minimized window that is to leave full screen. Its window manager hears of that only once it is back.
+    std::optional<Rect> m_RectWhenBack;
 };
 } // namespace
 
@@ -397,6 +419,7 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
     case SDL_WINDOWEVENT_MINIMIZED:
         return window->OnChange(WindowChange::Miniaturized);
     case SDL_WINDOWEVENT_RESTORED:
+        window->ComeBack();
         return window->OnChange(WindowChange::Deminiaturized);
     }
 }

@@ -5,12 +5,15 @@
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Screens/DisplayList.h"
 
+#include <algorithm>
+
 MetalSurfaceHelper* SecondaryDisplayList::FindSurface(uint32_t index) const
 {
     if (index == uint32_t(GetMainDisplayIndex()))
         return m_Main;
-    const SecondaryDisplayRecord* const display = index < m_Displays.size() ? m_Displays[index].get() : nullptr;
-    return display ? &display->window.GetView()->GetMetalSurface() : nullptr;
+    const auto found =
+        std::ranges::find_if(m_Displays, [&](const auto& each) { return each->window.GetDisplayIndex() == index; });
+    return found != m_Displays.end() ? &(*found)->window.GetView()->GetMetalSurface() : nullptr;
 }
 
 bool SecondaryDisplayList::ActivateDisplay(uint32_t index)
@@ -20,10 +23,8 @@ bool SecondaryDisplayList::ActivateDisplay(uint32_t index)
     if (!record || record->isActive || !screenManager || !screenManager->GetMainView())
         return false;
     m_Main = &screenManager->GetMainView()->GetMetalSurface();
-    if (m_Displays.size() <= index)
-        m_Displays.resize(index + 1);
-    m_Displays[index] = std::make_unique<SecondaryDisplayRecord>();
-    SecondaryDisplayRecord& display = *m_Displays[index];
+    std::erase_if(m_Displays, [](const auto& each) { return each->window.GetDisplayIndex() == 0; }); // unplugged ones
+    SecondaryDisplayRecord& display = *m_Displays.emplace_back(std::make_unique<SecondaryDisplayRecord>());
     display.window.Open(*record, index);
     display.window.GetView()->GetMetalSurface().hdrSettings = &display.hdrSettings;
     display.window.GetView()->SetDrawableSize(record->renderingWidth, record->renderingHeight);
@@ -58,8 +59,6 @@ void SecondaryDisplayList::PresentSecondaryDisplays(GfxDeviceMetal& device)
         return;
     for (const auto& display : m_Displays)
     {
-        if (!display)
-            continue;
         SetActiveMetalSurface(display->window.GetView()->GetMetalSurface());
         QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
         if (!surface)

@@ -34,7 +34,6 @@ private:
     MetalSurfaceHelper* FindSurface(uint32_t index) const;
     void Activate(GfxDeviceMetal& device, MetalSurfaceHelper& helper);
 
-    std::vector<std::unique_ptr<SecondaryDisplayRecord>>
-        m_Displays;                       // by their number; null for those that are not drawn for
-    MetalSurfaceHelper* m_Main = nullptr; // known as soon as there are others
+    std::vector<std::unique_ptr<SecondaryDisplayRecord>> m_Displays; // all that were activated
+    MetalSurfaceHelper* m_Main = nullptr;                            // known as soon as there are others
 };

@@ -216,7 +216,7 @@ void GfxDeviceGLES::PresentFrame()
         m_FrameTiming->MarkPresent();
     bool hasPresentedOthers = false;
     for (const auto& display : m_Displays)
-        hasPresentedOthers |= display && display->Present();
+        hasPresentedOthers |= display->Present();
     if (hasPresentedOthers)
         SetGraphicsContext(reinterpret_cast<uintptr_t>(GetCurrentGraphicsContext()));
     PresentCurrentGraphicsContext();
@@ -261,15 +261,15 @@ bool GfxDeviceGLES::ActivateDisplay(uint32_t index)
     const DisplayRecord* record = GetDisplayInfo(int32_t(index));
     if (!record || index == 0)
         return false;
-    if (m_Displays.size() <= index)
-        m_Displays.resize(index + 1);
-    m_Displays[index] = std::make_unique<GfxDisplayGLES>(); // one that was unplugged meanwhile has left its window
-    return m_Displays[index]->Initialize(*record, index);
+    std::erase_if(m_Displays, [](const auto& display) { return display->GetIndex() == 0; }); // they were unplugged
+    return m_Displays.emplace_back(std::make_unique<GfxDisplayGLES>())->Initialize(*record, index);
 }
 
 bool GfxDeviceGLES::SetActiveDisplayImpl(uint32_t index)
 {
-    const GfxDisplayGLES* display = index < m_Displays.size() ? m_Displays[index].get() : nullptr;
+    const auto found =
+        std::ranges::find_if(m_Displays, [&](const auto& each) { return index != 0 && each->GetIndex() == index; });
+    const GfxDisplayGLES* const display = found != m_Displays.end() ? found->get() : nullptr;
     GraphicsContextHandle context = display ? display->GetContext() : nullptr;
     if (!context && index != 0)
         return false;

@@ -312,7 +312,7 @@ private:
     std::unique_ptr<ConstantBuffersGLES> m_ConstantBuffers;
     StereoWriterGLES m_StereoWriter{*this};
     std::unique_ptr<TimerQueriesGLES> m_TimerQueries;
-    std::vector<std::unique_ptr<GfxDisplayGLES>> m_Displays; ///< by their number; none for the first
+    std::vector<std::unique_ptr<GfxDisplayGLES>> m_Displays; ///< all that were activated
     VertexDeclarationTable m_Declarations;
     std::unordered_map<uint32_t, BufferGLES*> m_Buffers; ///< by their GfxBufferID
     std::unordered_map<uint32_t, DataBufferGLES*> m_ComputeConstants;

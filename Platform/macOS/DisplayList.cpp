@@ -2,6 +2,7 @@
 
 #include "Platform/Metal/GfxDeviceMetal.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
+#include "Platform/macOS/SecondaryDisplayWindow.h"
 #include "Runtime/GfxDevice/ScopedDeviceOwnership.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/Scripting.h"
@@ -49,6 +50,7 @@ void UpdateDisplayList()
     displays[0].isActive = true;
     std::copy(std::begin(displays), std::end(displays), s_Displays);
     s_DisplayCount = count;
+    SecondaryDisplayWindow::UpdateDisplayIndices();
 }
 
 void RecreateScriptDisplayList()

@@ -23,6 +23,7 @@ public:
     void Shutdown();
     /// Null without a window.
     GraphicsContextHandle GetContext() const { return m_Window.GetView() ? m_Window.GetView()->GetContext() : nullptr; }
+    uint32_t GetIndex() const { return m_Window.GetDisplayIndex(); } ///< 0 when its display has gone
 
 private:
     SecondaryDisplayWindow m_Window;

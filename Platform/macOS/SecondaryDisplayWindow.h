@@ -25,8 +25,16 @@ public:
     void Close();
     /// Null while it is closed.
     PlayerWindowView* GetView() const { return m_View.get(); }
+    /// As scripts number the display now. 0 while the window is closed, and when its display has gone.
+    uint32_t GetDisplayIndex() const { return m_DisplayIndex; }
+
+    /// The displays may have got other numbers: all open windows follow theirs.
+    static void UpdateDisplayIndices();
 
 private:
+    void SetDisplayIndex(uint32_t index);
+
+    uint32_t m_DisplayID = 0;
     uint32_t m_DisplayIndex = 0;
     std::unique_ptr<PlayerWindowView> m_View;
     std::unique_ptr<PlayerWindow> m_Window;

@@ -185,3 +185,32 @@ TEST_F(MetalWindowTest, FurtherDisplaysHaveWindowsOfTheirOwn)
     EXPECT_EXIT(play(), testing::ExitedWithCode(0),
                 testing::AllOf(HasSubstr("display 0: 640x480 0000ff\n"), HasSubstr("display 1: 400x300 ff0000\n")));
 }
+
+/// The last display takes the place of one that was pulled out, and keeps its window.
+TEST_F(MetalWindowTest, WindowsFollowTheirDisplays)
+{
+    AddCamera(0, {0, 0, 1});
+    AddCamera(1, {1, 0, 0});
+    const auto play = [&]
+    {
+        FakeDesktop desktop;
+        desktop.AddScreen({0, 0, 640, 480});
+        desktop.AddScreen({640, 0, 400, 300});
+        desktop.AddScreen({1040, 0, 320, 200});
+        Play(
+            [](int32_t display)
+            {
+                static int s_Calls;
+                if (display == 0 && ++s_Calls == 2)
+                {
+                    ActivateDisplay(2);
+                    ActivateDisplay(1);
+                    std::vector<Host::Screen>& screens = static_cast<FakeDesktop&>(Host::Desktop::Get()).screens;
+                    screens.erase(screens.begin() + 1);
+                    UpdateDisplayList();
+                }
+                TellColor(display);
+            });
+    };
+    EXPECT_EXIT(play(), testing::ExitedWithCode(0), HasSubstr("display 1: 320x200 ff0000\n"));
+}
