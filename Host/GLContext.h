@@ -43,7 +43,7 @@ public:
 ///     auto master = Host::GLContext::Create(attributes, nullptr, error);
 ///     auto context = Host::GLContext::Create(attributes, master.get(), error);
 ///     context->SetSurface(window.GetGLSurface());
-///     context->MakeCurrent();
+///     context->MakeCurrent(error);
 ///     ...                                  // draw
 ///     context->Present();
 ///

@@ -672,7 +672,7 @@ constexpr uint32_t kPathInvalidParam = 8, kPathBufferTooSmall = 16, kPathPartial
 ///
 ///     NavMeshQuery query(NavMeshWorld::GetDefaultWorld(), 1000);
 ///     query.BeginFindPath(query.MapLocation(here, reach, 0), query.MapLocation(there, reach, 0));
-///     query.UpdateFindPath(100);
+///     query.UpdateFindPath(100, &performed);
 ///     ...
 ///     query.Dispose();
 struct NavMeshQuery

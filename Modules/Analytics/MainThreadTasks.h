@@ -32,7 +32,8 @@ public:
         };
         auto* const state = new std::shared_ptr<State>(m_State);
         if (BackgroundJobQueue* const queue = GetBackgroundJobQueue())
-            queue->ScheduleTask(kRun, state);
+            queue->ScheduleTask(kRun, state,
+                                [](void* userData) { delete static_cast<std::shared_ptr<State>*>(userData); });
         else
             kRun(state); // without jobs there is one thread
     }

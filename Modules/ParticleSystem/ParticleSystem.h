@@ -155,8 +155,8 @@ public:
     /// Once the system and those below it have ended.
     void PerformStopAction();
 
-    // --- What scripts ask of an effect: this system, those that it emits into, and with `withChildren` all below it
-    // ---
+    // --- What scripts ask of an effect: this system, those that it emits into, and all below it if `withChildren`
+    // says so. ---
 
     void SimulateHierarchy(bool withChildren, uint32_t flags, float time);
     void PlayHierarchy(bool withChildren);

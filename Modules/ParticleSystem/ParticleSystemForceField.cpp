@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
@@ -21,17 +22,11 @@ void ParticleSystemForceField::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(ParticleSystemForceField)
 
-namespace
+static SharedObjectRef<ParticleSystemForceFieldParameters>
+MakeParameters(const ParticleSystemForceFieldSettings& settings)
 {
-/// Holds the one reference that a new block has.
-SharedObjectRef<ParticleSystemForceFieldParameters> MakeParameters(const ParticleSystemForceFieldSettings& settings)
-{
-    auto* const parameters = NewWithLabel<ParticleSystemForceFieldParameters>(kMemParticles, settings);
-    SharedObjectRef<ParticleSystemForceFieldParameters> reference(parameters);
-    parameters->Release();
-    return reference;
+    return Adopt(NewWithLabel<ParticleSystemForceFieldParameters>(kMemParticles, settings));
 }
-} // namespace
 
 ParticleSystemForceField::ParticleSystemForceField(MemLabelId label, ObjectCreationMode mode)
     : Behaviour(label, mode, true), m_Parameters(MakeParameters({}))

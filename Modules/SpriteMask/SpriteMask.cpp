@@ -319,13 +319,13 @@ void DrawMaskNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t
 }
 } // namespace
 
-bool SpriteMask::FinishNode(RenderNode& node, End end, PageAllocatorBlock& memory) const
+bool SpriteMask::FinishNode(RenderNode& node, End end, RenderNodeMemory& memory) const
 {
     void* const block = memory.Allocate(sizeof(MaskDraw));
     if (!block)
         return false;
     auto* const draw = new (block) MaskDraw{m_CachedSprite->GetRenderData().GetDrawData()};
-    draw->AddRef();
+    HoldMesh(*draw, memory);
     draw->stencilOperation = end == kBack ? kStencilOpIncrementSaturate : kStencilOpDecrementSaturate;
     if (m_SpriteSortPoint == kSpriteSortsByPivot)
     {
@@ -337,7 +337,6 @@ bool SpriteMask::FinishNode(RenderNode& node, End end, PageAllocatorBlock& memor
     node.sortingGroup = m_SortingEntries[end].group;
     node.drawData = draw;
     node.draw = &DrawMaskNode;
-    node.cleanup = &ReleaseMeshNode;
     node.ClearLightingData();
     return true;
 }

@@ -92,7 +92,7 @@ private:
     void SetGroupWord(uint32_t entry, uint32_t word);
 
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
-    bool FinishNode(RenderNode& node, End end, PageAllocatorBlock& memory) const;
+    bool FinishNode(RenderNode& node, End end, RenderNodeMemory& memory) const;
 
     PPtr<Sprite> m_Sprite;
     Sprite* m_CachedSprite = nullptr; // the one that we listen to

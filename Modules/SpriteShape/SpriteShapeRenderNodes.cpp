@@ -3,6 +3,7 @@
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
@@ -41,15 +42,14 @@ void SpriteShapeRenderer::RebuildRenderData()
         for (const Sprite* sprite : m_Sprites)
             textures.push_back(sprite ? static_cast<Texture2D*>(sprite->GetRenderData().texture) : nullptr);
         const Texture2D* const shapeTexture = m_ShapeTexture;
-        auto* const data = NewWithLabel<SpriteShapeRenderData>(kMemSprites);
-        m_RenderData = SharedObjectRef<SpriteShapeRenderData>(data);
-        data->Release();
+        m_RenderData = Adopt(NewWithLabel<SpriteShapeRenderData>(kMemSprites));
+        SpriteShapeRenderData& data = *m_RenderData;
         const dynamic_array<int32_t> parts =
-            m_ScriptedShape.Pack(data->triangles.UnshareMeshData(), shapeTexture, textures);
+            m_ScriptedShape.Pack(data.triangles.UnshareMeshData(), shapeTexture, textures);
         for (const int32_t sprite : parts)
-            data->sprites.push_back(size_t(sprite) < m_Sprites.size() ? m_Sprites[sprite] : PPtr<Sprite>());
-        data->hasFill = shapeTexture && !parts.empty() && parts[0] < 0;
-        data->bounds = m_LocalAABB;
+            data.sprites.push_back(size_t(sprite) < m_Sprites.size() ? m_Sprites[sprite] : PPtr<Sprite>());
+        data.hasFill = shapeTexture && !parts.empty() && parts[0] < 0;
+        data.bounds = m_LocalAABB;
     }
     m_NewGeometry = kNothingNew;
     if (!m_RenderData)
@@ -144,15 +144,14 @@ void DrawShapeNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_
 }
 } // namespace
 
-void SpriteShapeRenderer::FinishNode(RenderNode& node, PageAllocatorBlock& memory) const
+void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory) const
 {
     void* const block = memory.Allocate(sizeof(ShapeDraw));
     if (!block)
         return;
-    m_RenderData->AddRef();
+    memory.Hold(*m_RenderData);
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
-    node.cleanup = [](RenderNode& drawn) { static_cast<const ShapeDraw*>(drawn.drawData)->data->Release(); };
     node.ClearLightingData();
     if (m_SpriteSortPoint != kSpriteSortsByPivot)
         return;

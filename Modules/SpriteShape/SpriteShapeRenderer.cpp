@@ -3,6 +3,7 @@
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -122,9 +123,7 @@ void SpriteShapeRenderer::SetGeometry(SpriteShapeBuilder&& builder)
     m_NewGeometry = kFromBuilder;
     if (builder.IsEmpty())
         return;
-    auto* const data = NewWithLabel<SpriteShapeRenderData>(kMemSprites);
-    m_RenderData = SharedObjectRef<SpriteShapeRenderData>(data);
-    data->Release();
+    m_RenderData = Adopt(NewWithLabel<SpriteShapeRenderData>(kMemSprites));
     ScheduleJob(
         m_GeometryFence,
         [](void* userData)

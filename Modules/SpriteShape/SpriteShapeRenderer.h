@@ -79,7 +79,7 @@ private:
     void UpdateDrawEntries(SpriteShapeRenderData& data) const;
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
-    void FinishNode(RenderNode& node, PageAllocatorBlock& memory) const;
+    void FinishNode(RenderNode& node, RenderNodeMemory& memory) const;
 
     ColorRGBAf m_Color = ColorRGBAf(1, 1, 1, 1);
     SpriteMaskInteraction m_MaskInteraction = kSpriteIgnoresMasks;

@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Lighting/Lightmaps/LightmapIndexShift.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -8,15 +9,6 @@
 #include <algorithm>
 
 // --- A set for each camera ---
-
-/// The reference takes over the first one that the object has.
-template <class T>
-static SharedObjectRef<T> Adopt(T* object)
-{
-    SharedObjectRef<T> reference(object);
-    object->Release();
-    return reference;
-}
 
 SharedObjectRef<TerrainRenderer> Terrain::CreateGroundRenderer()
 {

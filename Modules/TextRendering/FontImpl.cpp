@@ -3,6 +3,7 @@
 #include "Modules/TextRendering/Fonts/FontFaces.h"
 
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
@@ -26,12 +27,9 @@ void FontImpl::Reset()
 
 // --- Stored form ---
 
-static FontDataRef MakeFontData(MemLabelId label)
+static FontDataRef MakeFontData()
 {
-    FontData* data = NewWithLabel<FontData>(label, label);
-    const FontDataRef reference(data);
-    data->Release();
-    return reference;
+    return Adopt(NewWithLabel<FontData>(kMemFont, kMemFont));
 }
 
 template <class TransferFunction>
@@ -48,7 +46,7 @@ void FontImpl::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_PixelScale, "m_PixelScale", kMetaHidden);
     transfer.Align();
 
-    const FontDataRef data = m_FontData && !TransferFunction::kIsReading ? m_FontData : MakeFontData(kMemFont);
+    const FontDataRef data = m_FontData && !TransferFunction::kIsReading ? m_FontData : MakeFontData();
     transfer.Transfer(data->bytes, "m_FontData", kMetaHidden);
     transfer.Align();
     if (TransferFunction::kIsReading && transfer.DidReadLastField())
@@ -220,7 +218,7 @@ bool FontImpl::LoadFontDataFromFile(core::string_ref path)
     const uint64_t length = GetFileLength(path);
     if (length == 0)
         return false;
-    const FontDataRef data = MakeFontData(kMemFont);
+    const FontDataRef data = MakeFontData();
     data->bytes.resize_uninitialized(length);
     const bool didRead = ReadFileRange(path, data->bytes.data(), 0, length);
     m_FontData = didRead ? data : FontDataRef();

@@ -115,7 +115,7 @@ struct CanvasBatchOutput
 ///
 ///     batchData.AddInstruction(handle);                       // while the canvas collects its renderers
 ///     batchData.ChangeInstruction(handle).color = color;      // whenever the renderer has changed
-///     ScheduleCanvasBatching(batchData, parameters);          // once a frame, if anything has
+///     ScheduleCanvasBatching(batchData, parameters, true);    // once a frame, if anything has
 ///
 /// Main thread only. Jobs read the instructions until the output's fence is done.
 class CanvasBatchData

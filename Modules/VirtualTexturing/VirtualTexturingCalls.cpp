@@ -190,12 +190,10 @@ TextureStackHandle FindTextureStack(Material& material, FastPropertyName name, S
     }
 #undef MESSAGE
     // Nobody may have drawn with it yet.
-    SharedMaterialData* const data = material.AcquireSharedMaterialDataIfReady();
+    const SharedMaterialData* const data = material.GetSharedMaterialDataIfReady();
     if (!data)
         return 0;
-    const TextureStackReference* const stack = data->textureStacks.Find(*data, name);
-    data->Release();
-    if (stack)
+    if (const TextureStackReference* const stack = data->textureStacks.Find(*data, name))
         return stack->handle;
     *exception = CreateInvalidOperationException(
         "Virtual Texture Stack with identifier '%s' on Material '%s' is in an invalid state. Make sure that valid "

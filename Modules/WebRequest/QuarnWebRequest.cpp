@@ -275,7 +275,8 @@ void QuarnWebRequest::PostCompleteStep()
                 operation->InvokeCompletionEvent();
                 operation->Release();
             },
-            std::exchange(m_Operation, nullptr));
+            std::exchange(m_Operation, nullptr),
+            [](void* dropped) { static_cast<QuarnWebRequestAsyncOperation*>(dropped)->Release(); });
 }
 
 // --- From the transport ---

@@ -117,8 +117,10 @@ void OnDisplayRefresh()
     const bool mayBegin = !s_DisplayLinkBlit || PresentProxies();
     if ((!s_IsWaitingForGPU.exchange(false) && !mayBegin) || s_PendingSignals <= 0)
         return;
-    // The screen shows frames that the GPU hasn't drawn yet as soon as it has: they pile up if it is too slow.
-    if (GetCurrentFrame().value - GetCompletedFrame().value > kMaxMetalFramesInFlight)
+    // The screen shows frames that the GPU hasn't drawn yet as soon as it has: they pile up if it is too slow. Frames
+    // that may begin already count, too.
+    const uint32_t inFlight = GetCurrentFrame().value - GetCompletedFrame().value;
+    if (inFlight + GetFramesInFlight().GetCount() > kMaxMetalFramesInFlight)
     {
         s_IsWaitingForGPU = true;
         return;

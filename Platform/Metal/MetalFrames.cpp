@@ -49,3 +49,9 @@ void FramesInFlightSemaphore::Signal()
     }
     m_Signalled.notify_one();
 }
+
+uint32_t FramesInFlightSemaphore::GetCount()
+{
+    const std::lock_guard lock(m_Mutex);
+    return m_Count;
+}

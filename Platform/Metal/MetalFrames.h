@@ -45,6 +45,7 @@ public:
     void Wait();
     /// Never above the cap.
     void Signal();
+    uint32_t GetCount();
 
 private:
     const uint32_t m_Cap;

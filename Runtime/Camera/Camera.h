@@ -132,7 +132,7 @@ bool IsCenteredProjection(const Matrix4x4f& projection);
 ///
 ///     Camera& camera = *gameObject.GetComponent<Camera>();
 ///     camera.SetFov(40);
-///     const Vector3f onScreen = camera.WorldToScreenPoint(lamp.GetPosition());
+///     const Vector3f onScreen = camera.WorldToScreenPoint(lamp.GetPosition(), kStereoEyeMono);
 ///
 /// A camera looks along the negative z axis of its own space, with x to the right and y up. Its projection maps near to
 /// far to -1 ... 1; devices that want something else convert it themselves. Pixels begin in the lower left corner.

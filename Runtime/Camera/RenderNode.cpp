@@ -18,14 +18,12 @@ static Material* FindLoadedMaterial(int32_t materialID)
 void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uint32_t inLayer)
 {
     static_cast<RendererData&>(*this) = source.GetRendererData();
-    kind = kOrdinary;
     layer = inLayer;
     materialCount = 0;
     meshID = 0;
     lodFade = uint16_t(fade);
     lodFadeMode = uint8_t(fade >> 16);
     lodMask = 0;
-    sharesMaterials = false;
     properties = nullptr;
     propertiesKey = 0;
     propertiesLayoutHash = 0;
@@ -37,7 +35,6 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     drawData = nullptr;
     draw = nullptr;
     drawBatch = nullptr;
-    cleanup = nullptr;
     sortBias = 0;
     order = 0;
     capabilities = 0;
@@ -46,38 +43,38 @@ void RenderNode::InitFromRenderer(const BaseRenderer& source, uint32_t fade, uin
     renderer = &source;
 }
 
-static RenderNodeProperties HoldProperties(const ShaderPropertySheet* sheet)
+static RenderNodeProperties HoldProperties(const ShaderPropertySheet* sheet, RenderNodeMemory& memory)
 {
     if (!sheet)
         return {};
-    sheet->AddRef();
+    memory.Hold(*sheet);
     return {sheet, sheet->GetValueHash() << 1, sheet->GetLayoutHash()};
 }
 
-void RenderNode::SetCustomProperties(const ShaderPropertySheet* sheet)
+void RenderNode::SetCustomProperties(const ShaderPropertySheet* sheet, RenderNodeMemory& memory)
 {
-    const RenderNodeProperties held = HoldProperties(sheet);
+    const RenderNodeProperties held = HoldProperties(sheet, memory);
     properties = held.sheet;
     propertiesKey = held.valueHash;
     propertiesLayoutHash = held.layoutHash;
 }
 
 template <class T>
-static T* AllocateArray(PageAllocatorBlock& memory, uint32_t count)
+static T* AllocateArray(RenderNodeMemory& memory, uint32_t count)
 {
     return static_cast<T*>(memory.Allocate(uint32_t(count * sizeof(T)), alignof(T)));
 }
 
 void RenderNode::SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const* sheets, uint32_t count,
-                                                PageAllocatorBlock& memory)
+                                                RenderNodeMemory& memory)
 {
     if (count <= 1)
-        return SetCustomProperties(count == 1 ? sheets[0] : nullptr);
+        return SetCustomProperties(count == 1 ? sheets[0] : nullptr, memory);
     auto* held = AllocateArray<RenderNodeProperties>(memory, count);
     if (!held)
-        return SetCustomProperties(nullptr);
+        return SetCustomProperties(nullptr, memory);
     for (uint32_t i = 0; i < count; ++i)
-        held[i] = HoldProperties(sheets[i]);
+        held[i] = HoldProperties(sheets[i], memory);
     materialProperties = held;
     propertiesKey = 1;
     propertiesLayoutHash = 0;
@@ -119,9 +116,9 @@ void RenderNode::ClearLightingData()
 // --- Materials ---
 
 /// Empty slots and missing materials get the default one.
-template <class Find, class Acquire>
-static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllocatorBlock& memory,
-                          Material* (*getDefault)(), Find find, Acquire acquire)
+template <class Find, class GetData>
+static void FillMaterials(RenderNode& node, const BaseRenderer& source, RenderNodeMemory& memory,
+                          Material* (*getDefault)(), Find find, GetData getData)
 {
     const uint32_t count = uint32_t(source.GetMaterialCount());
     auto* list = count > 0 ? AllocateArray<RenderNodeMaterial>(memory, count) : nullptr;
@@ -132,29 +129,31 @@ static void FillMaterials(RenderNode& node, const BaseRenderer& source, PageAllo
         const int32_t materialID = source.GetMaterial(int32_t(i));
         Material* own = materialID != 0 ? find(materialID) : nullptr;
         Material* drawn = own ? own : getDefault();
-        list[i] = {drawn ? acquire(*drawn) : nullptr, own ? own->GetCustomRenderQueue() : -1};
+        const SharedMaterialData* const data = drawn ? getData(*drawn) : nullptr;
+        if (data)
+            memory.Hold(*data);
+        list[i] = {data, own ? own->GetCustomRenderQueue() : -1};
     }
 }
 
-void RenderNode::SetupMaterials(const BaseRenderer& source, PageAllocatorBlock& memory)
+void RenderNode::SetupMaterials(const BaseRenderer& source, RenderNodeMemory& memory)
 {
     FillMaterials(
         *this, source, memory, &Material::GetDefaultMaterial,
         [](int32_t materialID) -> Material* { return PPtr<Material>(materialID); },
-        [](Material& material) { return material.AcquireSharedMaterialData(); });
+        [](Material& material) { return &material.GetSharedMaterialData(); });
 }
 
-void RenderNode::FillMaterialList(const BaseRenderer& source, PageAllocatorBlock& memory)
+void RenderNode::FillMaterialList(const BaseRenderer& source, RenderNodeMemory& memory)
 {
     FillMaterials(*this, source, memory, &Material::GetDefaultMaterialIfMade, &FindLoadedMaterial,
-                  [](Material& material) { return material.AcquireSharedMaterialDataIfReady(); });
+                  [](Material& material) { return material.GetSharedMaterialDataIfReady(); });
 }
 
 void RenderNode::ShareMaterials(const RenderNode& other)
 {
     materials = other.materials;
     materialCount = other.materialCount;
-    sharesMaterials = true;
 }
 
 bool CheckAllMaterials(const BaseRenderer& renderer)

@@ -1,7 +1,8 @@
 #pragma once
 
-#include "Runtime/Allocator/PageAllocator.h"
 #include "Runtime/Camera/LightProbeSample.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeMemory.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/Graphics/Renderers/BaseRenderer.h"
 
 class InstancingLayout;
@@ -35,7 +36,7 @@ struct AddRenderNodeArgs
 {
     uint32_t lodFade; ///< see EncodeLODFade
     uint32_t nodeIndex;
-    PageAllocatorBlock& memory; ///< for all that the node points to
+    RenderNodeMemory& memory; ///< for all that the node points to
     const LightProbeContext& lightProbes;
 };
 
@@ -55,23 +56,16 @@ struct RenderNodeProperties
 };
 
 /// A renderer that a camera sees in this frame, with all that it takes to draw it: the renderer itself may change or go
-/// meanwhile. Nodes are plain memory. What they point to lies in their queue, or is a reference that the queue drops.
-struct RenderNode : RendererData
+/// meanwhile. Nodes are plain memory. What they point to is kept by a RenderNodeMemory.
+struct alignas(64) RenderNode : RendererData
 {
     // `channels` are the ShaderChannel bits that the pass reads.
     using DrawFunction = void (*)(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
     using DrawBatchFunction = void (*)(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t channels);
-    using CleanupFunction = void (*)(RenderNode& node);
 
     static constexpr uint16_t kNoProbe = 0xFFFF;
 
-    enum Kind : uint32_t
-    {
-        kOrdinary = 0,
-        kProjector = 2
-    };
-
-    enum Capabilities : uint32_t
+    enum Capabilities : uint8_t
     {
         kCanBeBatched = 1,               ///< with others, as one draw of many meshes
         kCanBeInstanced = 2,             ///< with others that have the same mesh
@@ -88,10 +82,10 @@ struct RenderNode : RendererData
     }
     void InitFromRenderer(const BaseRenderer& renderer, uint32_t lodFade, uint32_t layer);
 
-    /// Takes references. The hashes of the sheets must be up to date.
-    void SetCustomProperties(const ShaderPropertySheet* sheet);
+    /// The hashes of the sheets must be up to date.
+    void SetCustomProperties(const ShaderPropertySheet* sheet, RenderNodeMemory& memory);
     void SetCustomPropertiesPerMaterial(const ShaderPropertySheet* const* sheets, uint32_t count,
-                                        PageAllocatorBlock& memory);
+                                        RenderNodeMemory& memory);
 
     /// Chooses reflection probes, and samples the light probes at the anchor, or else at the renderer's centre. The
     /// hint is the tetrahedron of the last time.
@@ -100,10 +94,10 @@ struct RenderNode : RendererData
     void ClearLightingData();
 
     /// Main thread: loads and builds what is missing.
-    void SetupMaterials(const BaseRenderer& renderer, PageAllocatorBlock& memory);
+    void SetupMaterials(const BaseRenderer& renderer, RenderNodeMemory& memory);
     /// For jobs, which hold the object registry: only for renderers that pass CheckAllMaterials.
-    void FillMaterialList(const BaseRenderer& renderer, PageAllocatorBlock& memory);
-    /// Those of a node of the same queue, which holds the references for both.
+    void FillMaterialList(const BaseRenderer& renderer, RenderNodeMemory& memory);
+    /// Those of a node of the same queue.
     void ShareMaterials(const RenderNode& other);
 
     /// The renderer's own properties for a material; null when there are none.
@@ -124,37 +118,37 @@ struct RenderNode : RendererData
         return staticBatchFirstSubMesh + (count != 0 && material >= count ? count - 1 : material);
     }
 
-    // --- What the render loops read ---
+    // --- What the render loops read: it lies in two cache lines, of which the renderer's data begins the first ---
 
-    Kind kind = kOrdinary;
+    void PrefetchForLoops() const { Prefetch<2 * 64>(&worldBounds); }
+
+    uint8_t capabilities = 0; ///< Capabilities
     uint32_t layer = 0;
     uint32_t materialCount = 0;
-    uint32_t meshID = 0;     ///< the same for all who share a mesh; 0: none
     uint16_t lodFade = 0;    ///< as a fraction of 65535
     uint8_t lodFadeMode = 0; ///< a LODFadeMode
     uint8_t lodMask = 0;     ///< levels of detail to which the renderer belongs
+    const RenderNodeMaterial* materials = nullptr; ///< one for each of `materialCount`
+    void* drawData = nullptr;                      ///< for the functions; of meshes a DrawMeshData
+    DrawFunction draw = nullptr;
+    DrawBatchFunction drawBatch = nullptr; ///< null: each item is drawn by itself
     union
     {
         const ShaderPropertySheet* properties = nullptr; ///< of this renderer alone. May be null.
         const RenderNodeProperties* materialProperties;  ///< see HasPropertiesPerMaterial
     };
     uint32_t propertiesKey = 0; ///< nodes with equal keys and layouts have equal properties. 1: one set per material
-    uint32_t propertiesLayoutHash = 0;    ///< of the names alone
-    uint16_t proxyVolume = kNoProbe;      ///< of light probes
-    uint16_t anchorProbe = kNoProbe;      ///< the reflection probe that alone counts, among all
-    bool sharesMaterials = false;         ///< another node of the queue holds the references
-    AABB probeAnchorBounds = AABB::kZero; ///< by which reflection probes are chosen
-    LightProbeSample lightProbe;
-    const RenderNodeMaterial* materials = nullptr; ///< one for each of `materialCount`
-    void* drawData = nullptr;                      ///< for the functions; of meshes a DrawMeshData
-    DrawFunction draw = nullptr;
-    DrawBatchFunction drawBatch = nullptr; ///< null: each item is drawn by itself
-    CleanupFunction cleanup = nullptr;
+    uint32_t propertiesLayoutHash = 0; ///< of the names alone
+    uint32_t meshID = 0;               ///< the same for all who share a mesh; 0: none
+    uint32_t geometryFlags = 0; ///< of lines and trails, whose vertices jobs make: 12 or 10, and 1 if they can be lit
     float sortBias = 0;         ///< how much farther it counts when transparent things are sorted
     uint16_t order = 0;         ///< among those that are equally far away: the batches of a canvas have one
-    uint32_t capabilities = 0;  ///< Capabilities
-    uint32_t geometryFlags = 0; ///< of lines and trails, whose vertices jobs make: 12 or 10, and 1 if they can be lit
-    int32_t rendererID = 0;     ///< instance ID; 0: no component
+    uint16_t proxyVolume = kNoProbe; ///< of light probes
+
+    uint16_t anchorProbe = kNoProbe;      ///< the reflection probe that alone counts, among all
+    AABB probeAnchorBounds = AABB::kZero; ///< by which reflection probes are chosen
+    LightProbeSample lightProbe;
+    int32_t rendererID = 0; ///< instance ID; 0: no component
     const BaseRenderer* renderer = nullptr;
 };
 

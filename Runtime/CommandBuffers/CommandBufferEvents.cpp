@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/Lighting/SharedLightData.h"
@@ -61,11 +62,7 @@ CommandBufferEvents::CommandBufferEvents(const CommandBufferEvents& source)
     : m_Attachments(source.m_Attachments), m_Owner(source.m_Owner)
 {
     for (Attachment& attachment : m_Attachments)
-    {
-        auto* const copy = NewWithLabel<RenderingCommandBuffer>(kMemRenderer, *attachment.buffer, kMemRenderer);
-        attachment.buffer = SharedObjectRef<RenderingCommandBuffer>(copy);
-        copy->Release();
-    }
+        attachment.buffer = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, *attachment.buffer, kMemRenderer));
 }
 
 CommandBufferEvents::~CommandBufferEvents() = default;

@@ -111,8 +111,13 @@ void DrawInstances(GfxDevice& device, const DrawMeshData& mesh, uint32_t subMesh
 }
 } // namespace
 
+const DrawMeshData& GetNodeMesh(const RenderNode& node)
+{
+    return *static_cast<const DrawMeshData*>(node.drawData);
+}
+
 void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& batch,
-                              uint32_t channels)
+                              uint32_t channels, const DrawMeshData& (*getMesh)(const RenderNode&))
 {
     const ProfilerMarker::AutoSample sample(s_DrawInstanced);
     const InstancingLayout& layout = *batch.instancing;
@@ -134,16 +139,16 @@ void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, c
                                    instances);
         return fence;
     };
-    const auto getMesh = [&](uint32_t item) -> const DrawMeshData&
-    { return *static_cast<const DrawMeshData*>(queue.GetNode(batch.items[item].node).drawData); };
+    const auto getItemMesh = [&](uint32_t item) -> const DrawMeshData&
+    { return getMesh(queue.GetNode(batch.items[item].node)); };
     const auto draw = [&](uint32_t first, uint32_t count)
     {
         for (uint32_t begin = first, end; begin < first + count; begin = end)
         {
-            const DrawMeshData& mesh = getMesh(begin);
+            const DrawMeshData& mesh = getItemMesh(begin);
             const uint32_t subMesh = batch.items[begin].subMesh;
             end = begin + 1;
-            while (end < first + count && batch.items[end].subMesh == subMesh && getMesh(end).HasSameBuffers(mesh))
+            while (end < first + count && batch.items[end].subMesh == subMesh && getItemMesh(end).HasSameBuffers(mesh))
                 ++end;
             SetBaseInstance(device, begin - first);
             DrawInstances(device, mesh, subMesh, channels, end - begin);

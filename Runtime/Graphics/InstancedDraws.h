@@ -9,10 +9,11 @@ struct DrawMeshData;
 // Draws of many instances, with as few calls as their layout allows. The pass is set. `channels` are the ShaderChannel
 // bits that it reads.
 
-/// Renderers that share a pass: the draw data of their nodes is a DrawMeshData. Those that follow each other with the
-/// same mesh are one draw.
+/// Nodes whose draw data is a DrawMeshData have this one.
+const DrawMeshData& GetNodeMesh(const RenderNode& node);
+/// Renderers that share a pass. Those that follow each other with the same mesh are one draw.
 void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, const RenderBatch& batch,
-                              uint32_t channels);
+                              uint32_t channels, const DrawMeshData& (*getMesh)(const RenderNode&) = &GetNodeMesh);
 
 /// Draws a mesh once for each matrix in the "quarn_ObjectToWorldArray" of the instances' sheet.
 void DrawMeshInstancedFromPropertyArrays(GfxDevice& device, const InstancingLayout& layout,

@@ -57,20 +57,11 @@ void IntermediateRenderer::SetPropertyBlock(const ShaderPropertySheet* sheet)
         m_CustomProperties->ComputeHashes(); // by which draws find out whether they differ
 }
 
-void IntermediateRenderer::SetSharedProperties(ShaderPropertySheet* sheet)
-{
-    if (sheet)
-        sheet->AddRef();
-    if (m_CustomProperties)
-        m_CustomProperties->Release();
-    m_CustomProperties = sheet;
-}
-
 int32_t IntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
     RenderNode& node = queue.GetNode(args.nodeIndex);
     node.InitFromRenderer(*this, args.lodFade);
-    node.SetCustomProperties(m_CustomProperties);
+    node.SetCustomProperties(m_CustomProperties, args.memory);
     int32_t hint = -1;
     if (node.flags.lightProbeUsage != kLightProbesOff || node.flags.reflectionProbeUsage != kReflectionProbesOff)
         node.SetupLightingData(m_ProbeAnchor, hint,

@@ -36,8 +36,6 @@ public:
     int32_t GetMaterial(int32_t) const override { return m_Material; }
 
     void SetPropertyBlock(const ShaderPropertySheet* sheet);
-    /// Without a copy: from here on nobody may change the sheet.
-    void SetSharedProperties(ShaderPropertySheet* sheet);
 
 protected:
     /// Bounds that are not finite become zero, with a warning.

@@ -77,13 +77,12 @@ int32_t MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, c
     if (!data)
         return kNoNode;
     *data = {mesh, std::min(m_SubMesh, uint32_t(mesh.geometry->subMeshes.size()) - 1)};
-    data->mesh.AddRef();
+    HoldMesh(mesh, args.memory);
 
     const int32_t index = IntermediateRenderer::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
     node.meshID = m_Mesh->GetMeshID();
     node.drawData = data;
-    node.cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->mesh.ReleaseSharedMeshData(); };
     FillNode(node, *data);
     return index;
 }

@@ -498,7 +498,7 @@ int32_t Renderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArg
     return int32_t(args.nodeIndex);
 }
 
-void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
+void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, RenderNodeMemory& memory,
                               const LightProbeContext& lightProbes, bool onJobThread, const RenderNode* sameMaterials)
 {
     // The scene has the layer at hand.
@@ -517,11 +517,11 @@ void Renderer::FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMas
     if (HasPropertyBlockPerMaterial())
         GatherMaterialProperties(node, memory);
     else
-        node.SetCustomProperties(m_CustomProperties);
+        node.SetCustomProperties(m_CustomProperties, memory);
 }
 
 /// For the materials that the node has: it may have fewer than the renderer.
-void Renderer::GatherMaterialProperties(RenderNode& node, PageAllocatorBlock& memory) const
+void Renderer::GatherMaterialProperties(RenderNode& node, RenderNodeMemory& memory) const
 {
     dynamic_array<const ShaderPropertySheet*> sheets(kMemTempAlloc);
     for (uint32_t i = 0; i < node.materialCount; ++i)

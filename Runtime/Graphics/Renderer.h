@@ -10,7 +10,7 @@
 class LightProbeContext;
 class LODGroup;
 class Material;
-class PageAllocatorBlock;
+class RenderNodeMemory;
 class Transform;
 struct RenderNode;
 
@@ -104,8 +104,8 @@ public:
     virtual bool ShouldTransferMaterials() const { return true; }
 
     // --- Properties that go before those of the materials: for all of them, or for a single one, which then counts
-    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these afterwards.
-    // ---
+    // alone. Null removes them. Sheets are copied, by their hashes: whoever writes into one computes these
+    // afterwards. ---
 
     void SetPropertyBlock(const ShaderPropertySheet* sheet);
     ShaderPropertySheet& GetWritableCustomProperties();
@@ -174,7 +174,7 @@ public:
     int32_t AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args) override;
     /// The same for jobs, for renderers that pass CheckAllMaterials. `sameMaterials` may be a node of the queue that
     /// has them already.
-    void FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, PageAllocatorBlock& memory,
+    void FillRenderNode(RenderNode& node, uint32_t lodFade, uint8_t lodMask, RenderNodeMemory& memory,
                         const LightProbeContext& lightProbes, bool onJobThread,
                         const RenderNode* sameMaterials = nullptr);
 
@@ -207,7 +207,7 @@ private:
     void RemoveFromScene();
     void WatchParents(bool isEntering);
     void ResizePerMaterialProperties();
-    void GatherMaterialProperties(RenderNode& node, PageAllocatorBlock& memory) const;
+    void GatherMaterialProperties(RenderNode& node, RenderNodeMemory& memory) const;
 
     dynamic_array<PPtr<Material>> m_Materials;
     int32_t m_SceneHandle = kNoHandle;

@@ -50,11 +50,8 @@ void UpdateTexelSizesInMaterials()
         Material& material = static_cast<Material&>(*object);
         dynamic_array<std::pair<FastPropertyName, Vector4f>> sizes(kMemTempAlloc);
         const auto addSize = [&](FastPropertyName name, const Vector4f& size) { sizes.emplace_back(name, size); };
-        if (SharedMaterialData* const data = material.AcquireSharedMaterialDataIfReady())
-        {
+        if (const SharedMaterialData* const data = material.GetSharedMaterialDataIfReady())
             ForEachOldTexelSize(*data->properties, addSize);
-            data->Release();
-        }
         else
             ForEachOldTexelSize(material.GetProperties(), addSize); // which may have to load its shader
         for (const auto& [name, size] : sizes)

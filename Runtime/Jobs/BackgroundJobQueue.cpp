@@ -12,6 +12,13 @@ BootConfigParameter<uint64_t> s_TempAllocatorSize("memorysetup-temp-allocator-si
 
 constexpr int32_t kBackgroundPriority = 0;
 
+struct MainThreadTask
+{
+    JobFunction function;
+    void* userData;
+    JobFunction dropped;
+};
+
 /// A negative count asks for as many as there can be: with the other threads they make 256.
 int32_t ReadWorkerCount()
 {
@@ -56,7 +63,12 @@ BackgroundJobQueue::~BackgroundJobQueue()
 {
     Shutdown();
     while (AtomicQueueNode* node = m_Tasks.Dequeue())
+    {
+        const MainThreadTask task = node->GetPayload<MainThreadTask>();
+        if (task.dropped)
+            task.dropped(task.userData);
         DeleteWithLabel(node, kMemThread);
+    }
     m_Tasks.Destroy();
     while (AtomicNode* node = m_FreeTaskNodes.Pop())
         DeleteWithLabel(static_cast<AtomicQueueNode*>(node), kMemThread);
@@ -73,12 +85,12 @@ JobFence BackgroundJobQueue::ScheduleJobWithPriority(BackgroundJobWithPriority& 
                        dependsOn);
 }
 
-void BackgroundJobQueue::ScheduleTask(JobFunction function, void* userData)
+void BackgroundJobQueue::ScheduleTask(JobFunction function, void* userData, JobFunction dropped)
 {
     AtomicQueueNode* node = static_cast<AtomicQueueNode*>(m_FreeTaskNodes.Pop());
     if (!node)
         node = NewWithLabel<AtomicQueueNode>(kMemThread);
-    node->SetPayload(JobFunctionAndData{function, userData});
+    node->SetPayload(MainThreadTask{function, userData, dropped});
     m_Tasks.Enqueue(node);
 }
 
@@ -86,7 +98,7 @@ void BackgroundJobQueue::ExecuteMainThreadTasks()
 {
     while (AtomicQueueNode* node = m_Tasks.Dequeue())
     {
-        const JobFunctionAndData task = node->GetPayload<JobFunctionAndData>();
+        const MainThreadTask task = node->GetPayload<MainThreadTask>();
         m_FreeTaskNodes.Push(node);
         task.function(task.userData);
     }

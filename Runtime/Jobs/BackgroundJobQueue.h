@@ -55,8 +55,9 @@ public:
         m_Queue.SetWorkerThreadPriority(worker, priority);
     }
 
-    /// Queues a function for the main thread. Any thread may call it.
-    void ScheduleTask(JobFunction function, void* userData);
+    /// Queues a function for the main thread. Any thread may call it. If the queue goes before it has run, `dropped` is
+    /// called in its place, to free the data.
+    void ScheduleTask(JobFunction function, void* userData, JobFunction dropped = nullptr);
 
     /// Runs the queued tasks in the order in which they came, and those that they queue. Main thread only.
     void ExecuteMainThreadTasks();

@@ -1,6 +1,7 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
@@ -180,10 +181,7 @@ SharedObjectRef<const LightmapSettingsData> GetLightmapSettingsData()
 {
     if (const LightmapSettings* settings = GetLightmapSettingsIfExists())
         return settings->GetSharedData();
-    const auto* const nothing = NewWithLabel<LightmapSettingsData>(kMemDefault, kMemDefault);
-    const SharedObjectRef<const LightmapSettingsData> reference(nothing);
-    nothing->Release();
-    return reference;
+    return Adopt<const LightmapSettingsData>(NewWithLabel<LightmapSettingsData>(kMemDefault, kMemDefault));
 }
 
 const LightingSettings* GetLightingSettings()

@@ -6,7 +6,7 @@
 // else asks for it, and does without when there is none:
 //
 //     if (PhysicsModuleInterface* physics = GetPhysicsModuleInterface())
-//         physics->SyncTransforms();
+//         physics->SyncTransformsIfAutomatic();
 //
 // The classes are defined beside their callers, in "Runtime/", and implemented by the modules. Main thread only, for
 // changes.

@@ -9,7 +9,7 @@
 ///
 ///     PingTime* ping = PingTime::Create("192.168.0.1"); // for the caller, who releases it
 ///     ping->Retain();                                   // for the job, which releases it too
-///     ScheduleBackgroundJob(&PingJob, ping);
+///     GetBackgroundJobQueue()->ScheduleJob(&PingJob, ping);
 class PingTime
 {
 public:

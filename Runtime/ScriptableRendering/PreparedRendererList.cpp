@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Camera/SortDistance.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -68,9 +69,7 @@ auto PreparedRendererList::FindMaterial(int32_t materialID, int32_t pass) const 
     MaterialOverride found;
     if (Material* material = PPtr<Material>(materialID); material && material->GetShader())
     {
-        const SharedMaterialData* data = material->AcquireSharedMaterialData();
-        found.material = SharedObjectRef<const SharedMaterialData>(data);
-        data->Release(); // the reference holds it
+        found.material = Adopt<const SharedMaterialData>(material->AcquireSharedMaterialData());
         found.pass = std::max(pass, 0);
     }
     return found;

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
@@ -233,16 +234,14 @@ void ScriptableRenderContext::DrawShadows(const ShadowDrawingSettings& settings)
 
 void ScriptableRenderContext::ExecuteCommandBuffer(const RenderingCommandBuffer& buffer, uint32_t queue)
 {
-    auto* const copy = NewWithLabel<RenderingCommandBuffer>(kMemTempJobAlloc, buffer, kMemTempJobAlloc);
-    SharedObjectRef<RenderingCommandBuffer> reference(copy);
-    copy->Release(); // the reference holds it
+    auto copy = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemTempJobAlloc, buffer, kMemTempJobAlloc));
     if (m_DescribedPass)
-        m_CommandBuffersInPasses.push_back(reference);
+        m_CommandBuffersInPasses.push_back(copy);
     m_Commands.emplace_back(
-        [this, reference, queue]
+        [this, copy, queue]
         {
             RenderNodeQueue nodes(kMemTempJobAlloc);
-            ::ExecuteCommandBuffer(*reference, nodes,
+            ::ExecuteCommandBuffer(*copy, nodes,
                                    {.queue = queue,
                                     .keepsDeviceState = true,
                                     .temporaryTextures = &m_TemporaryTextures,

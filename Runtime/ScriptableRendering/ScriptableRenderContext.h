@@ -18,7 +18,7 @@ enum StereoEye : uint32_t;
 ///
 ///     const ScriptableCullResults* seen = context.Cull(parameters);
 ///     context.SetupCameraProperties(camera);
-///     context.ExecuteCommandBuffer(clear);
+///     context.ExecuteCommandBuffer(clear, kGraphicsQueue);
 ///     context.DrawRenderers({seen, drawing, filter});
 ///     context.Submit();                                 // nothing is drawn before
 ///
@@ -37,7 +37,7 @@ public:
     ScriptableCullResults* Cull(const ScriptableCullingParameters& parameters);
 
     // --- Lists, for command buffers. Each can be drawn once, until the next Submit has ended. Jobs prepare them at
-    // once.
+    // once. ---
 
     RendererList CreateRendererList(const RendererListDescription& description);
     RendererList CreateShadowRendererList(const ShadowDrawingSettings& settings);

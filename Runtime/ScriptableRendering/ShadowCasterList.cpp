@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -47,9 +48,7 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
     const CullResults& cull = settings.cullResults->GetCullResults();
     InvokeShadowCasterCallbacks(light->casterLists, *cull.shadowCullData, cull.shadowCullData->cameraToWorld);
 
-    auto* const list = NewWithLabel<ShadowCasterList>(kMemTempJobAlloc, settings);
-    SharedObjectRef<ShadowCasterList> result(list);
-    list->Release(); // the reference holds it
+    auto list = Adopt(NewWithLabel<ShadowCasterList>(kMemTempJobAlloc, settings));
     JobBatchDispatcher dispatcher;
     RenderQueueExtractionContext* extraction = BeginRenderQueueExtraction(
         list->m_Nodes, {light->casterLists, cull.parameters.sceneNodeLists, cull.lodData, light->batchRendererGroups},
@@ -60,8 +59,8 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
     if (list->m_Nodes.GetNodeCount() == 0 && !hasGroups)
         return {};
     ScheduleJob(
-        list->m_Prepared, [](void* self) { static_cast<ShadowCasterList*>(self)->CollectPasses(); }, list);
-    return result;
+        list->m_Prepared, [](void* self) { static_cast<ShadowCasterList*>(self)->CollectPasses(); }, list.Get());
+    return list;
 }
 
 static const SharedLightData& GetLight(const ShadowDrawingSettings& settings)

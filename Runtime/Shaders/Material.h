@@ -95,10 +95,12 @@ public:
     /// Then nobody is told about missing properties.
     bool ShaderMissingOrUnsupported() const;
 
+    /// Brought up to date. Whoever keeps it takes a reference: see AcquireSharedMaterialData.
+    const SharedMaterialData& GetSharedMaterialData();
+    /// Null while something must be worked out first, which only the main thread can do.
+    const SharedMaterialData* GetSharedMaterialDataIfReady() const;
     /// With a reference for the caller.
     SharedMaterialData* AcquireSharedMaterialData();
-    /// Null while something must be worked out first, which only the main thread can do.
-    SharedMaterialData* AcquireSharedMaterialDataIfReady();
     bool IsReadyForRendering() const;
     /// For changing it, until others may look at it again.
     SharedMaterialData& GetWritableSharedData();

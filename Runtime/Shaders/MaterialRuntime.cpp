@@ -255,7 +255,7 @@ void Material::UpdateBatchData()
     }
 }
 
-SharedMaterialData* Material::AcquireSharedMaterialData()
+const SharedMaterialData& Material::GetSharedMaterialData()
 {
     EnsureBuilt();
     if (m_SharedData->textureStacks.NeedsUpdate())
@@ -266,7 +266,12 @@ SharedMaterialData* Material::AcquireSharedMaterialData()
     UpdateHashesIfNeeded();
     if (NeedsBatchUpdate())
         UpdateBatchData();
-    m_SharedData->AddRef();
+    return *m_SharedData;
+}
+
+SharedMaterialData* Material::AcquireSharedMaterialData()
+{
+    GetSharedMaterialData().AddRef();
     return m_SharedData;
 }
 
@@ -276,10 +281,7 @@ bool Material::IsReadyForRendering() const
            !m_SharedData->textureStacks.NeedsUpdate();
 }
 
-SharedMaterialData* Material::AcquireSharedMaterialDataIfReady()
+const SharedMaterialData* Material::GetSharedMaterialDataIfReady() const
 {
-    if (!IsReadyForRendering())
-        return nullptr;
-    m_SharedData->AddRef();
-    return m_SharedData;
+    return IsReadyForRendering() ? m_SharedData : nullptr;
 }

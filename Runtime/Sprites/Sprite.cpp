@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GenerationalIndexList.h"
 #include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -43,6 +44,8 @@ static LazyStaticObject<GenerationalIndexList> s_SpriteIDs(kMemSprites, "Renderi
 // --- Life ---
 
 Sprite::Sprite(MemLabelId label, ObjectCreationMode mode) : Super(label, mode) {}
+
+Sprite::~Sprite() = default;
 
 void Sprite::AwakeFromLoad(AwakeFromLoadMode mode)
 {
@@ -160,6 +163,20 @@ void Sprite::InitializeWithoutTexture(const Rectf& rect, const Vector2f& pivot, 
     mesh.subMeshes.emplace_back();
     m_RD.SetDirty();
     AwakeFromLoad(kAwakeInstantiated);
+}
+
+ShaderPropertySheet& Sprite::ShareProperties(const ShaderPropertySheet& properties)
+{
+    const ShaderPropertySheet* const last = m_SharedProperties.Get();
+    if (!last || last->GetValueHash() != properties.GetValueHash() ||
+        last->GetLayoutHash() != properties.GetLayoutHash())
+    {
+        auto* const copy = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
+        copy->CopyPropertiesFrom(properties);
+        m_SharedProperties = SharedObjectRef(copy);
+        copy->Release();
+    }
+    return *m_SharedProperties;
 }
 
 // --- What it shows ---

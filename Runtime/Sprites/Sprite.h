@@ -7,6 +7,7 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Sprites/SpriteRenderData.h"
 
+class ShaderPropertySheet;
 class SpriteAtlas;
 
 /// A part of the skeleton that moves a sprite's vertices.
@@ -155,11 +156,15 @@ public:
     /// Listeners may do anything, also with this sprite.
     void NotifyListeners();
 
+    /// Properties for those who show it. Whoever asks for equal ones gets the same sheet, which nobody changes. Their
+    /// hashes must be up to date.
+    ShaderPropertySheet& ShareProperties(const ShaderPropertySheet& properties);
+
     /// Nodes with the same one are drawn with the same triangles. From 1 on.
     uint32_t GetSpriteID() const { return m_SpriteID; }
 
 private:
-    ~Sprite() override = default;
+    ~Sprite() override;
 
     void SetPlace(const Rectf& rect, const Vector2f& pivot, float pixelsToUnits);
     void RefreshAtlasRenderData(bool searchesByTags);
@@ -180,4 +185,5 @@ private:
     PathList2D m_PhysicsShape{kMemSprites};
     dynamic_array<SpriteBone> m_Bones{kMemSprites};
     uint32_t m_SpriteID = 0;
+    SharedObjectRef<ShaderPropertySheet> m_SharedProperties; // the last ones
 };

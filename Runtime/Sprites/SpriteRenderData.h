@@ -71,6 +71,10 @@ public:
 
     /// What the device has.
     DrawMeshData GetDrawData() const;
+    bool IsDrawnWith(const DrawMeshData& mesh) const
+    {
+        return mesh.geometry == m_MeshData && mesh.renderingData == m_Buffers;
+    }
 
     static const char* GetTypeString() { return "SpriteRenderData"; }
     template <class TransferFunction>

@@ -191,7 +191,10 @@ void SpriteRenderer::SetMaskInteraction(SpriteMaskInteraction interaction)
     if (m_MaskInteraction == interaction)
         return;
     m_MaskInteraction = interaction;
-    WriteRendererProperties(*this, &WriteMaskProperty);
+    if (HasOwnProperties())
+        WriteRendererProperties(*this, &WriteMaskProperty);
+    else
+        UpdateShaderProperties();
     ReportChange();
 }
 
@@ -220,12 +223,27 @@ void SpriteRenderer::WriteShaderProperties(const Renderer& renderer, ShaderPrope
     properties.SetTextureBinding(s_BaseMap, texture ? texture->GetTextureID() : TextureID(), kTexDim2D);
 }
 
+/// Somebody has set others beside those that come from the sprite.
+bool SpriteRenderer::HasOwnProperties() const
+{
+    return GetCustomProperties() != m_SpriteProperties.Get() || HasPropertyBlockPerMaterial();
+}
+
 void SpriteRenderer::UpdateShaderProperties()
 {
-    const Sprite* sprite = m_Sprite;
+    Sprite* const sprite = m_Sprite;
     if (!sprite)
         return;
-    WriteRendererProperties(*this, &WriteShaderProperties);
+    if (HasOwnProperties())
+        WriteRendererProperties(*this, &WriteShaderProperties);
+    else
+    {
+        ShaderPropertySheet properties(kMemTempAlloc);
+        WriteShaderProperties(*this, properties);
+        properties.ComputeHashes();
+        SetSharedProperties(&sprite->ShareProperties(properties));
+        m_SpriteProperties = SharedObjectRef<const ShaderPropertySheet>(GetCustomProperties());
+    }
     const SpriteRenderData& data = sprite->GetRenderData();
     if (data.secondaryTextures.empty() && !m_SecondaryTextures)
         return;

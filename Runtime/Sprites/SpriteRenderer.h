@@ -105,6 +105,7 @@ private:
     void SetFlip(bool& flip, bool value);
 
     void UpdateLocalBounds();
+    bool HasOwnProperties() const;
     void UpdateShaderProperties();
     static void WriteShaderProperties(const Renderer& renderer, ShaderPropertySheet& properties);
     static void WriteMaskProperty(const Renderer& renderer, ShaderPropertySheet& properties);
@@ -122,7 +123,7 @@ private:
     static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
-    SpriteDraw* MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other) const;
+    SpriteDraw* MakeDraw(const SpriteRenderData& data, const SpriteDraw* last, RenderNodeMemory& memory) const;
     void FinishNode(RenderNode& node, SpriteDraw& draw) const;
     AABB GetBoundsAroundPivot() const;
 
@@ -133,6 +134,7 @@ private:
     bool m_FlipY = false;
     SpriteMaskInteraction m_MaskInteraction = kSpriteIgnoresMasks;
     SpriteSortPoint m_SpriteSortPoint = kSpriteSortsByCenter;
+    SharedObjectRef<const ShaderPropertySheet> m_SpriteProperties; // the sprite's; it may have others by now
     ShaderPropertySheet* m_SecondaryTextures = nullptr;
     const void* m_DeformableBuffer = nullptr;
     size_t m_DeformableSize = 0; // for which it was accepted

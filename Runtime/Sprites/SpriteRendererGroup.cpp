@@ -77,13 +77,13 @@ void SpriteRendererGroupRenderer::BuildNodes(RenderNodeQueuePrepareContext& cont
                 return context.Defer();
             if (!kOnJob)
                 sprite->RefreshRenderData(false);
-            SpriteDraw* const draw = SpriteDraw::Create(sprite->GetRenderData(), context.memory, last);
+            SpriteDraw* const draw = SpriteDraw::Create(sprite->GetRenderData(), nullptr, last, context.memory);
             if (!draw)
                 return;
             draw->color = renderer.m_Color;
             RenderNode& node = context.AddNode();
             node.InitFromRenderer(renderer, 0);
-            node.SetCustomProperties(renderer.GetCustomProperties());
+            node.SetCustomProperties(renderer.GetCustomProperties(), context.memory);
             node.ClearLightingData();
             if (kOnJob)
                 node.FillMaterialList(renderer, context.memory);

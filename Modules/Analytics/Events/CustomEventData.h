@@ -6,7 +6,7 @@
 /// An event that a script puts together, item by item:
 ///
 ///     CustomEventData event("levelDone");
-///     event.Add("level", 3);
+///     event.AddInt32("level", 3);
 ///
 /// The first item of a name stays: adding another one answers false.
 class CustomEventData final : public ParamsEventRecord

@@ -8,7 +8,7 @@
 ///
 ///     TransformStreamHandle hand = bindings.BindStreamTransform(transform, avatarRoot);
 ///     ...                                          // the animator binds anew, with what these want
-///     bindings.Resolve(context);
+///     bindings.ResolveStreams(context);
 ///     bindings.ReadScene();                        // before each pass
 ///
 /// The main thread changes them; jobs read.

@@ -6,6 +6,7 @@
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/WebRequest/IWWWStream.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -38,9 +39,7 @@ IMPLEMENT_OBJECT_TRANSFER(AudioClip)
 
 AudioClip::AudioClip(MemLabelId label, ObjectCreationMode mode) : Super(label, mode), m_ID(GetNextSoundID())
 {
-    auto* owner = NewWithLabel<ClipOwnerRef>(kMemAudio, kMemAudio, this);
-    m_OwnerRef = SharedObjectRef<ClipOwnerRef>(owner);
-    owner->Release(); // the clip has it now
+    m_OwnerRef = Adopt(NewWithLabel<ClipOwnerRef>(kMemAudio, kMemAudio, this));
 }
 
 AudioClip::~AudioClip() = default;

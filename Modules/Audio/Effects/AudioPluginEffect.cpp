@@ -2,6 +2,7 @@
 
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Threads/SimpleLock.h"
 
@@ -167,9 +168,7 @@ AudioPluginEffectRecord::AudioPluginEffectRecord(MemLabelId label, const AudioEf
 
 void AudioPluginEffectEntry::SetDefinition(const AudioEffectDefinition& definition)
 {
-    AudioPluginEffectRecord* created = AudioPluginEffectRecord::FromDefinition(definition);
-    record = SharedObjectRef<AudioPluginEffectRecord>(created);
-    created->Release(); // the entry has it now
+    record = Adopt(AudioPluginEffectRecord::FromDefinition(definition));
     builtInType = 0;
     isFound = true;
 }

@@ -2,6 +2,7 @@
 
 #include "Modules/Audio/AudioScriptingClasses.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
@@ -33,12 +34,9 @@ uint32_t AudioSampleProvider::Create(uint16_t channelCount, uint32_t sampleRate)
         ReadWriteSpinLock::AutoWriteLock lock(s_ProvidersLock);
         id = ++s_LastID == 0 ? ++s_LastID : s_LastID;
     }
-    auto* created = NewWithLabel<AudioSampleProvider>(kMemAudio, kMemAudio, id, channelCount, sampleRate);
-    {
-        ReadWriteSpinLock::AutoWriteLock lock(s_ProvidersLock);
-        s_Providers[id] = SharedObjectRef<AudioSampleProvider>(created);
-    }
-    created->Release(); // the map has it now
+    auto created = Adopt(NewWithLabel<AudioSampleProvider>(kMemAudio, kMemAudio, id, channelCount, sampleRate));
+    ReadWriteSpinLock::AutoWriteLock lock(s_ProvidersLock);
+    s_Providers[id] = std::move(created);
     return id;
 }
 

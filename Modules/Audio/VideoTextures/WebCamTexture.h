@@ -9,7 +9,8 @@ class CameraCaptureController;
 
 /// Shows what a camera sees:
 ///
-///     texture->SetRequestedSize(640, 480);
+///     texture->SetRequestedWidth(640);
+///     texture->SetRequestedHeight(480);
 ///     texture->Play();
 ///
 /// What is asked for takes effect when it begins to play after a stop. Pictures come from the second frame on.

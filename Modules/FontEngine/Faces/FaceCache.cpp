@@ -5,6 +5,7 @@
 #include "Modules/TextRendering/FontImpl.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/Hash128.h"
+#include "Runtime/GfxDevice/Adopt.h"
 
 #include <cstdlib>
 
@@ -165,10 +166,8 @@ int32_t FontEngine::LoadFontFaceFromMemory(std::span<const uint8_t> file, int32_
     OpenFace source;
     if (!g_FontEngine.faces.contains(key))
     {
-        FontData* data = NewWithLabel<FontData>(kMemFontEngine, kMemFontEngine);
-        data->bytes.assign(file.begin(), file.end());
-        source.data = FontDataRef(data);
-        data->Release();
+        source.data = Adopt(NewWithLabel<FontData>(kMemFontEngine, kMemFontEngine));
+        source.data->bytes.assign(file.begin(), file.end());
     }
     return LoadFace(key, std::move(source), pointSize, faceIndex);
 }

@@ -7,6 +7,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -29,10 +30,8 @@ SharedLightData& LightsModule::AddLight()
     }
     else
     {
-        auto* const made = NewWithLabel<SharedLightData>(kMemParticles, kMemParticles);
-        made->ownerID = Object::AllocateNextInstanceID();
-        m_Lights.emplace_back(made);
-        made->Release();
+        m_Lights.push_back(Adopt(NewWithLabel<SharedLightData>(kMemParticles, kMemParticles)));
+        m_Lights.back()->ownerID = Object::AllocateNextInstanceID();
     }
     return *m_Lights.back();
 }

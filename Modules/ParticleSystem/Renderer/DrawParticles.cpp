@@ -153,27 +153,17 @@ void DrawNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t 
     GetGfxDevice()->SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
     DrawBatch(queue, {batch.items, batch.count}, channels);
 }
-
-void ReleaseNode(RenderNode& node)
-{
-    const auto& draw = *static_cast<const ParticleDrawData*>(node.drawData);
-    if (draw.buffers)
-        draw.buffers->Release();
-    if (draw.instances)
-        draw.instances->Release();
-}
 } // namespace
 
-void ParticleDrawData::AttachTo(RenderNode& node, void* block) const
+void ParticleDrawData::AttachTo(RenderNode& node, void* block, RenderNodeMemory& memory) const
 {
     if (buffers)
-        buffers->AddRef();
+        memory.Hold(*buffers);
     if (instances)
-        instances->AddRef();
+        memory.Hold(*instances);
     node.drawData = new (block) ParticleDrawData(*this);
     node.draw = &DrawNode;
     node.drawBatch = &DrawNodes;
-    node.cleanup = &ReleaseNode;
     node.capabilities = RenderNode::kCanBeBatched;
     if (instances)
         node.capabilities |= RenderNode::kCanBeInstancedProcedurally | RenderNode::kIsAlwaysInstanced;

@@ -6,6 +6,7 @@
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
 class ParticleInstances;
+class RenderNodeMemory;
 class VertexFormat;
 class ViewGeometryBuffers;
 struct RenderNode;
@@ -27,7 +28,7 @@ struct ParticleDrawData
         return quadCount == 0 && meshes.range.indexCount == 0 && trails.range.indexCount == 0 && !instances;
     }
     /// Makes the node draw a copy of it. Takes references.
-    void AttachTo(RenderNode& node, void* block) const;
+    void AttachTo(RenderNode& node, void* block, RenderNodeMemory& memory) const;
 
     ViewGeometryBuffers* buffers = nullptr; ///< of all but instances. May be null.
     const VertexFormat* quadFormat = nullptr;

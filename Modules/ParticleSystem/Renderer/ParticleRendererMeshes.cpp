@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -80,12 +81,8 @@ bool ParticleSystemRenderer::AddMeshes(ParticleSystemGeometryJob& geometry)
             break;
         SharedObjectRef<const ParticleMesh>& converted = m_ParticleMeshes[i];
         if (!converted || converted->source.Get() != &mesh->GetSharedMeshData())
-        {
-            const ParticleMesh* const made =
-                NewWithLabel<ParticleMesh>(kMemParticles, mesh->GetSharedMeshData(), kMemParticles);
-            converted = SharedObjectRef<const ParticleMesh>(made);
-            made->Release();
-        }
+            converted = Adopt<const ParticleMesh>(
+                NewWithLabel<ParticleMesh>(kMemParticles, mesh->GetSharedMeshData(), kMemParticles));
         set.meshes[i] = converted;
         set.choice = GetMeshChoice(i + 1);
     }

@@ -4,6 +4,7 @@
 #include "Modules/ParticleSystem/Simulation/ParticleSystemManager.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/Lines/LineStripBuilder.h"
@@ -77,10 +78,8 @@ uint32_t GetIndexSize(uint64_t vertexCount)
 /// The jobs free what they have.
 SharedObjectRef<ViewGeometryBuffers> Schedule(Jobs& jobs, uint32_t vertexTarget)
 {
-    auto* const made = NewWithLabel<ViewGeometryBuffers>(kMemParticles, jobs.vertices.GetSize(), jobs.indices.GetSize(),
-                                                         kMemParticles, vertexTarget);
-    const SharedObjectRef<ViewGeometryBuffers> buffers(made);
-    made->Release();
+    const auto buffers = Adopt(NewWithLabel<ViewGeometryBuffers>(kMemParticles, jobs.vertices.GetSize(),
+                                                                 jobs.indices.GetSize(), kMemParticles, vertexTarget));
     buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, &jobs, jobs.shares.data(),
                        uint32_t(jobs.shares.size()),
                        [](const JobFence& fence) { ParticleSystemManager::Get().AddGeometryFence(fence); }});
@@ -168,10 +167,9 @@ void ParticleSystemRenderer::MakeInstances(ParticleSystemGeometryJob& geometry)
               {nullptr, nullptr, uint32_t(geometry.GetParticles().GetCount()), 0, geometry.meshes.instanceSize,
                sizeof(uint16_t)});
     const SharedObjectRef<ViewGeometryBuffers> buffers = Schedule(*jobs, kGfxBufferStructured);
-    auto* const made = NewWithLabel<ParticleInstances>(kMemParticles, geometry, m_ValidMeshes, *buffers, kMemParticles);
-    m_Instances = SharedObjectRef<ParticleInstances>(made);
-    made->Release();
-    m_Draw.instances = made;
+    m_Instances =
+        Adopt(NewWithLabel<ParticleInstances>(kMemParticles, geometry, m_ValidMeshes, *buffers, kMemParticles));
+    m_Draw.instances = m_Instances.Get();
 }
 
 void ParticleSystemRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t count,
@@ -236,7 +234,7 @@ int32_t ParticleSystemRenderer::AddAsRenderNode(RenderNodeQueue& queue, const Ad
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
-    m_Draw.AttachTo(node, block);
+    m_Draw.AttachTo(node, block, args.memory);
     node.sortBias = m_Settings.sortingFudge;
     return index;
 }

@@ -121,7 +121,7 @@ public:
 
     Vector3f ClosestPoint(const Vector3f& point) const;
     Vector3f ClosestPointOnBounds(const Vector3f& point, float& squaredDistance) const;
-    /// What the ray meets of this collider alone. Of triangles, both sides count when `hitsBothSides` is set.
+    /// What the ray meets of this collider alone. Settings tell whether triangles are hit from behind, too.
     bool Raycast(const Ray& ray, float distance, RaycastHit& hit) const;
 
 protected:

@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Details/DetailInstanceCBCache.h"
 
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -114,10 +115,8 @@ void DetailInstanceCBCache::Build(Entry& entry, const DetailInstanceData& data, 
     const uint32_t batchCount =
         (data.instances.groups[group].count + entry.instancesPerBatch - 1) / entry.instancesPerBatch;
     const size_t size = size_t(batchCount) * entry.batchSize;
-    auto* const buffer = NewWithLabel<GraphicsBuffer>(kMemTerrain, size / sizeof(Vector4f), sizeof(Vector4f),
-                                                      kGfxBufferConstant, kGfxBufferModeImmutable, kMemTerrain);
-    entry.buffer = SharedObjectRef<GraphicsBuffer>(buffer);
-    buffer->Release();
+    entry.buffer = Adopt(NewWithLabel<GraphicsBuffer>(kMemTerrain, size / sizeof(Vector4f), sizeof(Vector4f),
+                                                      kGfxBufferConstant, kGfxBufferModeImmutable, kMemTerrain));
     auto* const memory = static_cast<uint8_t*>(AllocateWithLabel(size, alignof(Matrix4x4f), kMemTempJobAlloc));
     std::fill_n(memory, size, uint8_t(0));
     auto* const job = NewWithLabel<FillJob>(
@@ -130,5 +129,5 @@ void DetailInstanceCBCache::Build(Entry& entry, const DetailInstanceData& data, 
             DeleteWithLabel(static_cast<FillJob*>(userData), kMemTempJobAlloc);
         },
         job);
-    GetGfxDevice()->UpdateBufferWithFence(fence, memory, buffer->GetBufferID(), size, 0);
+    GetGfxDevice()->UpdateBufferWithFence(fence, memory, entry.buffer->GetBufferID(), size, 0);
 }

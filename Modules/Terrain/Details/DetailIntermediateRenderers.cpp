@@ -284,21 +284,13 @@ int32_t DetailInstancedMeshIntermediateRenderer::AddAsRenderNode(RenderNodeQueue
     if (index == kNoNode)
         return kNoNode;
     RenderNode& node = queue.GetNode(uint32_t(index));
-    m_Instances->AddRef();
+    args.memory.Hold(*m_Instances);
     if (m_Cache)
-        m_Cache->AddRef();
+        args.memory.Hold(*m_Cache);
     node.drawData = new (block)
         InstancedDraw{static_cast<DrawData*>(node.drawData)->mesh, m_Instances.Get(), m_Group, m_Cache.Get()};
     node.capabilities = RenderNode::kCanBeInstanced | RenderNode::kIsAlwaysInstanced;
     node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // nothing without instancing
     node.drawBatch = &DrawInstances;
-    node.cleanup = [](RenderNode& ended)
-    {
-        const auto& draw = *static_cast<const InstancedDraw*>(ended.drawData);
-        draw.mesh.ReleaseSharedMeshData();
-        draw.data->Release();
-        if (draw.cache)
-            draw.cache->Release();
-    };
     return index;
 }

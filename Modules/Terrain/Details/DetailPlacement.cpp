@@ -94,7 +94,7 @@ int32_t DetailMesh::CountInstancesInCell(XorshiftRandom& random, int32_t column,
         const float jitter = std::clamp((number - 0.5F) * std::min(density, 1.0F) / size, -0.5F, 0.5F);
         const float step = 1 / std::fabs(density - jitter + 0.000001F);
         const float count = std::round(float(cell + 1) * size / step) - std::round(float(cell) * size / step);
-        constexpr float kMost = 30000; // nobody wants so many, and their product still fits
+        constexpr float kMost = 1024; // nobody wants so many, and a million in a cell are drawn in no time
         return count > 0 ? int32_t(std::min(count, kMost)) : 0;
     };
     return countAlong(numbers[0], column, cellWidth) * countAlong(numbers[1], row, cellLength);

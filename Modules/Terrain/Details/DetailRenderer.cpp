@@ -7,6 +7,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/MeshFilter.h"
@@ -35,15 +36,6 @@ static FastPropertyName s_WavingTint("_WavingTint");
 static FastPropertyName s_CameraRight("_CameraRight");
 static FastPropertyName s_CameraUp("_CameraUp");
 static FastPropertyName s_MainTex("_MainTex");
-
-/// The reference takes over the first one that the object has.
-template <class T>
-static SharedObjectRef<T> Adopt(T* object)
-{
-    SharedObjectRef<T> reference(object);
-    object->Release();
-    return reference;
-}
 
 // --- What it draws with ---
 

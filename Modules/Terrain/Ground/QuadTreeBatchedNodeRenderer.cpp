@@ -126,8 +126,8 @@ void QuadTreeBatchedNodeRenderer::AddBatch(TerrainPatchBatch& batch, RenderNodeQ
 {
     auto* data = static_cast<DrawData*>(args.memory.Allocate(sizeof(DrawData)));
     *data = {&batch, m_Geometry.Get(), {}, {}, m_HeightmapRecipSize, m_HeightmapScale};
-    data->batch->AddRef();
-    data->geometry->AddRef();
+    args.memory.Hold(*data->batch);
+    args.memory.Hold(*data->geometry);
     data->mesh.streams[0] = data->geometry->GetVertexBuffer();
     data->mesh.streamCount = 1;
     data->mesh.format = &data->geometry->GetVertexFormat();
@@ -146,10 +146,5 @@ void QuadTreeBatchedNodeRenderer::AddBatch(TerrainPatchBatch& batch, RenderNodeQ
     {
         for (uint32_t i = 0; items.instancing && i < items.count; ++i)
             DrawPatches(drawnQueue.GetNode(items.items[i].node), items.items[i], *items.instancing, channels);
-    };
-    node.cleanup = [](RenderNode& ended)
-    {
-        static_cast<DrawData*>(ended.drawData)->batch->Release();
-        static_cast<DrawData*>(ended.drawData)->geometry->Release();
     };
 }

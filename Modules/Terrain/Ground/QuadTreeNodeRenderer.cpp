@@ -81,7 +81,7 @@ int32_t QuadTreeNodeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddR
     data->mesh.format = &m_Terrain->GetVertexFormat();
     data->indexCount = uint32_t(m_Patch.indexBuffer->GetDesc().size / sizeof(uint16_t));
     data->terrain = m_Terrain.Get();
-    data->terrain->AddRef();
+    args.memory.Hold(*data->terrain);
 
     const int32_t index = IntermediateRenderer::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
@@ -97,6 +97,5 @@ int32_t QuadTreeNodeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddR
         range.vertexCount = PatchTree::kSamples * PatchTree::kSamples;
         DrawVertexBuffers(device, draw.mesh, channels).Draw(&range, 1);
     };
-    node.cleanup = [](RenderNode& ended) { static_cast<DrawData*>(ended.drawData)->terrain->Release(); };
     return index;
 }

@@ -214,7 +214,7 @@ public:
     }
 
     uint32_t AddRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex, const dynamic_array<LODDataArray>&,
-                            const LightProbeContext* lightProbes, PageAllocatorBlock& memory) override
+                            const LightProbeContext* lightProbes, RenderNodeMemory& memory) override
     {
         const LightProbeContext none;
         for (const Batch& batch : m_Batches)
@@ -248,7 +248,7 @@ CustomCullingOutput* TerrainCulling::CreateOutput(const IndexSlice& visiblePatch
 void TerrainCulling::AddShadowCasters(const IndexSlice& patches, std::span<const Plane> planes,
                                       RenderNodeQueue& nodes) const
 {
-    PageAllocatorBlock memory(nodes.GetPages());
+    RenderNodeMemory memory(nodes);
     const LightProbeContext noProbes;
     ForEachBatch(
         patches,

@@ -1,4 +1,5 @@
 #include "Modules/Terrain/Patches/PatchBatches.h"
+#include "Runtime/GfxDevice/Adopt.h"
 
 #include <algorithm>
 
@@ -50,8 +51,5 @@ void PatchBatchLists::FillCullingNodes(SceneNode* nodes, AABB* bounds) const
 
 SharedObjectRef<TerrainPatchBatch> PatchBatchLists::MakeBatch()
 {
-    auto* batch = NewWithLabel<TerrainPatchBatch>(kMemTempJobAlloc);
-    SharedObjectRef<TerrainPatchBatch> result(batch);
-    batch->Release(); // the reference holds it
-    return result;
+    return Adopt(NewWithLabel<TerrainPatchBatch>(kMemTempJobAlloc));
 }

@@ -114,18 +114,16 @@ int32_t LODTreeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRender
     DrawMeshData data;
     if (!mesh || !mesh->GetDrawData(data) || !data.CanBeDrawn())
         return kNoNode;
-    void* const block = args.memory.Allocate(sizeof(DrawMeshData));
-    if (!block)
+    DrawMeshData* const kept = KeepMesh(data, args.memory);
+    if (!kept)
         return kNoNode;
     const bool sways = UpdateWind();
     const int32_t index = AddNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
-    data.AddRef();
-    node.drawData = new (block) DrawMeshData(data);
+    node.drawData = kept;
     node.meshID = mesh->GetMeshID();
     node.draw = &DrawMeshNode;
     node.drawBatch = &DrawBatchedRenderNodes;
-    node.cleanup = &ReleaseMeshNode;
     node.capabilities = sways ? RenderNode::kCanBeInstanced : RenderNode::kCanBeInstanced | RenderNode::kCanBeBatched;
     return index;
 }

@@ -174,7 +174,7 @@ void TilemapRenderer::ForEachSeenChunk(Function function) const
 
 // --- Nodes of whole maps ---
 
-/// What the node of a map draws, with a reference to each. It lies in the node's queue.
+/// What the node of a map draws. It lies in the node's queue.
 struct TilemapDraw
 {
     struct Mesh
@@ -184,7 +184,6 @@ struct TilemapDraw
     };
 
     static void Draw(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
-    static void Release(RenderNode& node);
 
     Mesh* meshes;
     uint32_t count;
@@ -210,21 +209,8 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     }
 }
 
-void TilemapDraw::Release(RenderNode& node)
-{
-    const auto& tilemap = *static_cast<const TilemapDraw*>(node.drawData);
-    for (uint32_t i = 0; i < tilemap.count; ++i)
-    {
-        const Mesh& mesh = tilemap.meshes[i];
-        mesh.draw->ReleaseSharedMeshData();
-        mesh.texture->Release();
-        if (mesh.draw->secondaryTextures)
-            mesh.draw->secondaryTextures->Release();
-    }
-}
-
 /// Null when there is nothing to draw.
-TilemapDraw* TilemapRenderer::MakeDraw(PageAllocatorBlock& memory) const
+TilemapDraw* TilemapRenderer::MakeDraw(RenderNodeMemory& memory) const
 {
     uint32_t count = 0;
     ForEachSeenChunk([&](const int3_storage&, const TilemapChunk& chunk) { count += uint32_t(chunk.meshes.size()); });
@@ -239,14 +225,11 @@ TilemapDraw* TilemapRenderer::MakeDraw(PageAllocatorBlock& memory) const
         {
             for (const auto& mesh : chunk.meshes)
             {
-                SpriteDraw* const draw = SpriteDraw::Create(mesh->data, memory, nullptr);
+                SpriteDraw* const draw = SpriteDraw::Create(mesh->data, mesh->secondaryTextures, nullptr, memory);
                 if (!draw)
                     continue;
                 draw->hasOwnColors = true;
-                draw->secondaryTextures = mesh->secondaryTextures;
-                if (draw->secondaryTextures)
-                    draw->secondaryTextures->AddRef();
-                mesh->texture->AddRef();
+                memory.Hold(*mesh->texture);
                 meshes[tilemap->count++] = {draw, mesh->texture};
             }
         });
@@ -257,7 +240,6 @@ static void AttachTo(RenderNode& node, TilemapDraw* tilemap)
 {
     node.drawData = tilemap;
     node.draw = &TilemapDraw::Draw;
-    node.cleanup = &TilemapDraw::Release;
 }
 
 int32_t TilemapRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
@@ -336,21 +318,18 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
         const AABB bounds = TransformAABB(sprite.bounds, matrix);
         if (std::none_of(m_Views.begin(), m_Views.end(), [&](const View& view) { return view.Shows(bounds); }))
             return;
-        SpriteDraw* const draw = SpriteDraw::Create(*sprite.data, context.memory,
-                                                    last ? static_cast<const SpriteDraw*>(last->drawData) : nullptr);
+        SpriteDraw* const draw = SpriteDraw::Create(
+            *sprite.data, sprite.secondaryTextures, last ? static_cast<const SpriteDraw*>(last->drawData) : nullptr, context.memory);
         if (!draw)
             return;
         draw->color = GetDrawnTileColor(tilemap, tile);
         draw->maskInteraction = m_Settings.maskInteraction;
-        draw->secondaryTextures = sprite.secondaryTextures;
-        if (draw->secondaryTextures)
-            draw->secondaryTextures->AddRef();
 
         RenderNode& node = context.AddNode();
         node.InitFromRenderer(*this, lodFade);
         node.lodMask = lodMask;
         node.rendererID = GetInstanceID();
-        node.SetCustomProperties(sprite.texture);
+        node.SetCustomProperties(sprite.texture, context.memory);
         node.SetupLightingData(GetProbeAnchor().GetInstanceID(), GetLightProbeHint(), RenderNode::kNoProbe,
                                context.GetLightProbes());
         if (last)

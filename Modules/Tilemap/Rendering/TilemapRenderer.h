@@ -90,7 +90,7 @@ private:
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
     static uint32_t CountNodes(const BaseRenderer& renderer);
-    TilemapDraw* MakeDraw(PageAllocatorBlock& memory) const;
+    TilemapDraw* MakeDraw(RenderNodeMemory& memory) const;
     void BuildTileNodes(RenderNodeQueuePrepareContext& context, uint32_t lodFade, uint8_t lodMask);
 
     struct View

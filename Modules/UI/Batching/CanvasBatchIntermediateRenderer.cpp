@@ -71,7 +71,7 @@ struct RendererPool : MemoryPool
 };
 LazyStaticObject<RendererPool> s_Pool(kMemRenderer, "Rendering", "CanvasBatchIntermediateRenderer");
 
-/// The draw data of a node, in the memory of its queue. The sheets are references.
+/// The draw data of a node, in the memory of its queue.
 struct BatchDraw
 {
     const CanvasGeometryBuffers* buffers; // the renderer has them until the frame ends
@@ -85,13 +85,6 @@ void DrawBatchNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_
     const auto& draw = *static_cast<const BatchDraw*>(queue.GetNode(item.node).drawData);
     for (uint32_t i = 0; i < draw.subBatchCount; ++i)
         DrawCanvasSubBatch(*GetGfxDevice(), *draw.buffers, draw.layout, draw.subBatches[i], channels);
-}
-
-void ReleaseBatchNode(RenderNode& node)
-{
-    const auto& draw = *static_cast<const BatchDraw*>(node.drawData);
-    for (uint32_t i = 0; i < draw.subBatchCount; ++i)
-        draw.subBatches[i].properties->Release();
 }
 } // namespace
 
@@ -146,11 +139,10 @@ int32_t CanvasBatchIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue,
     auto* const copies = static_cast<CanvasSubBatch*>(subBatches);
     std::uninitialized_copy(m_SubBatches.begin(), m_SubBatches.end(), copies);
     for (const CanvasSubBatch& subBatch : m_SubBatches)
-        subBatch.properties->AddRef();
+        args.memory.Hold(*subBatch.properties);
     RenderNode& node = queue.GetNode(args.nodeIndex);
     node.drawData = new (block) BatchDraw{m_Buffers.Get(), m_Layout, uint32_t(m_SubBatches.size()), copies};
     node.draw = &DrawBatchNode;
-    node.cleanup = &ReleaseBatchNode;
     node.order = m_Order;
     return int32_t(args.nodeIndex);
 }

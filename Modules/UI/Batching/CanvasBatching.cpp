@@ -2,6 +2,7 @@
 
 #include "Modules/UI/Batching/CanvasBatchCache.h"
 #include "Modules/UI/Batching/PrepareCanvasBatches.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -104,15 +105,13 @@ void UpdateGeometryBuffers(CanvasBatchOutput& output, const CanvasBatchData& dat
     output.buffers = {};
     if (vertexSize == 0 || indexSize == 0)
         return;
-    auto* const made = NewWithLabel<CanvasGeometryBuffers>(kMemRenderer, kMemRenderer);
-    output.buffers = SharedObjectRef<CanvasGeometryBuffers>(made);
-    made->Release(); // the output holds it
+    output.buffers = Adopt(NewWithLabel<CanvasGeometryBuffers>(kMemRenderer, kMemRenderer));
     // Jobs write into them.
     GfxDevice& device = *GetGfxDevice();
-    made->vertices = device.CreateAndInitBuffer(
+    output.buffers->vertices = device.CreateAndInitBuffer(
         {.size = vertexSize, .stride = output.vertexStride, .target = kGfxBufferVertex, .mode = kGfxBufferModeDiscard},
         nullptr);
-    made->indices = device.CreateAndInitBuffer(
+    output.buffers->indices = device.CreateAndInitBuffer(
         {.size = indexSize, .stride = sizeof(uint16_t), .target = kGfxBufferIndex, .mode = kGfxBufferModeDiscard},
         nullptr);
 }
@@ -155,9 +154,7 @@ void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameter
     for (uint32_t i = 0; i < run->cache->blocks.size(); ++i)
         if (SharedObjectRef<CanvasBlock>& block = run->cache->blocks[i]; !block)
         {
-            auto* const made = NewWithLabel<CanvasBlock>(kMemRenderer, kMemRenderer);
-            block = SharedObjectRef<CanvasBlock>(made);
-            made->Release(); // the cache holds it
+            block = Adopt(NewWithLabel<CanvasBlock>(kMemRenderer, kMemRenderer));
             run->newBlocks.push_back(i);
         }
     ScheduleJobForEach(output.batchingFence, &FillBlock, run, uint32_t(run->newBlocks.size()), &MakeBatches,

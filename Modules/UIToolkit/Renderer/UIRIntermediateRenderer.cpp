@@ -1,6 +1,7 @@
 #include "Modules/UIToolkit/Renderer/UIRIntermediateRenderer.h"
 
 #include "Modules/UIToolkit/UIToolkitScriptingClasses.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeCleanup.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 
@@ -53,7 +54,8 @@ int32_t UIRIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, const A
         node.draw = [](const RenderNodeQueue& nodes, const RenderItem& item, uint32_t)
         { Call(&UIToolkitScriptingClasses::Utility_RaiseRenderNodeExecute, nodes.GetNode(item.node).drawData); };
     if (m_Callbacks & kCallsOnCleanup)
-        node.cleanup = [](RenderNode& self)
-        { Call(&UIToolkitScriptingClasses::Utility_RaiseRenderNodeCleanup, self.drawData); };
+        CallWhenCleared(
+            args.memory,
+            [](void* userData) { Call(&UIToolkitScriptingClasses::Utility_RaiseRenderNodeCleanup, userData); }, copy);
     return int32_t(args.nodeIndex);
 }

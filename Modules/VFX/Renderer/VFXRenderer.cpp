@@ -5,6 +5,7 @@
 #include "Modules/VFX/Renderer/VFXInstancingConstants.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeCleanup.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -178,14 +179,6 @@ void DrawNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uint32_t 
     };
     DrawInstancedChunks(device, layout, batch.count, fill, draw);
 }
-
-void ReleaseNode(RenderNode& node)
-{
-    auto* const records = static_cast<VFXDrawRecord*>(node.drawData);
-    for (uint32_t i = 0; i < node.materialCount; ++i)
-        if (VFXDrawData* data = std::exchange(records[i].data, nullptr))
-            data->~VFXDrawData();
-}
 } // namespace
 
 int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
@@ -207,12 +200,15 @@ int32_t VFXRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNode
     std::memset(block, 0, size);
     auto* const records = reinterpret_cast<VFXDrawRecord*>(block);
     PrepareDraws(records, block + recordsSize);
+    for (size_t i = 0; i < m_Entries.size(); ++i)
+        if (records[i].data)
+            CallWhenCleared(
+                args.memory, [](void* data) { static_cast<VFXDrawData*>(data)->~VFXDrawData(); }, records[i].data);
 
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
     node.drawData = records;
     node.draw = &DrawNode;
-    node.cleanup = &ReleaseNode;
     if (batch && batch->GetCapacity() > 1)
     {
         node.drawBatch = &DrawNodes;

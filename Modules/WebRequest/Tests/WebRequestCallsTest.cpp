@@ -1,4 +1,5 @@
 #include "Modules/WebRequest/Tests/WebRequestSystem.h"
+#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/Scripting.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
@@ -24,7 +25,11 @@ struct WebRequestCallsTest : testing::Test, WebRequestSystem
             bytes += char(i);
         setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
     }
-    void TearDown() override { WebRequestManager::Get().Shutdown(); } // the server waits for open connections
+    void TearDown() override
+    {
+        WebRequestManager::Get().Shutdown();               // the server waits for open connections
+        GetBackgroundJobQueue()->ExecuteMainThreadTasks(); // what has ended lets go of its files
+    }
 
     void RunStory(const char* name)
     {

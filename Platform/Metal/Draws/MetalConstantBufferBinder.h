@@ -13,7 +13,7 @@ class ScratchBufferAllocator;
 /// The buffers that shaders see, and the constants among them.
 ///
 ///     binder.ResetConstantBufferEntries();                                    // the programs are new
-///     binder.AddConstantBuffer(key, size, false, Gpu::Stage::Vertex, 0);      // and read these
+///     binder.AddConstantBuffer(key, false, Gpu::Stage::Vertex, 0);            // and read these
 ///     binder.SetConstantBufferData(binder.FindConstantBuffer(key), 16, &color, sizeof(color));
 ///     binder.SetBoundBuffer(Gpu::Stage::Vertex, 1, vertices.buffer, vertices.offset);
 ///     binder.BindConstantBuffers();

@@ -10,7 +10,7 @@ class GfxDeviceGLES;
 /// shader system has prepared, and before each draw sends on those that have changed:
 ///
 ///     program.SelectInstancedVariant(instanceCount);
-///     program.ApplyGpuProgram(image);
+///     program.ApplyGpuProgram(image, true);
 ///     program.FlushUniforms();
 ///
 /// Texts that keep the values of many instances in an array are linked anew for each length that is asked for. Shader

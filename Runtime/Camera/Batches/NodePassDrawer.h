@@ -26,8 +26,8 @@ inline uint32_t GetLightmapKey(const RenderNode& node)
 ///     NodePassDrawer drawer(device, nodes, properties);
 ///     for (const Draw& draw : draws)
 ///     {
-///         drawer.GetConstants().SetReflectionProbes(scene, draw.pass.item.node); // whatever shaders know of the
-///         object drawer.Draw(draw.pass, {.value = draw.light}, [&] { SetupLight(draw.light); });
+///         drawer.GetConstants().SetReflectionProbes(scene, draw.pass.item.node); // and what else shaders want to know
+///         drawer.Draw(draw.pass, {.value = draw.light}, [&] { SetupLight(draw.light); });
 ///     }
 ///
 /// Belongs to one job.

@@ -13,7 +13,7 @@ class BatchRendererCullingOutputs;
 class Camera;
 class OcclusionVisibility;
 class LightProbeContext;
-class PageAllocatorBlock;
+class RenderNodeMemory;
 class Shader;
 class SharedRendererScene;
 class TerrainCulling;
@@ -35,7 +35,7 @@ class CustomCullingOutput
 public:
     /// Writes nodes from this index on, and returns the next free one.
     virtual uint32_t AddRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex, const dynamic_array<LODDataArray>& lods,
-                                    const LightProbeContext* lightProbes, PageAllocatorBlock& memory) = 0;
+                                    const LightProbeContext* lightProbes, RenderNodeMemory& memory) = 0;
     virtual ~CustomCullingOutput() = default;
 
     uint32_t nodeCount = 0; ///< at most so many

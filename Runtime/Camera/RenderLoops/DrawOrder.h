@@ -12,7 +12,7 @@ struct RenderNode;
 ///
 ///     DrawOrderKey key;
 ///     key.Append(object.sortingKey, 32);
-///     key.AppendDistance(object.sortDistance);
+///     key.AppendFloat(object.sortDistance);
 class DrawOrderKey
 {
 public:

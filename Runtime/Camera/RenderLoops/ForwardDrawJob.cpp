@@ -202,8 +202,7 @@ void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
         {
             const ForwardPass& soon = loop.m_Passes[i + kAhead];
             Prefetch<sizeof(RenderObjectData)>(&loop.m_Objects[soon.object]);
-            const RenderNode& node = loop.m_Context->m_RenderNodes.GetNode(soon.node);
-            Prefetch<sizeof(RenderNode) - 2 * sizeof(Matrix4x4f)>(&node.worldBounds); // what draws it reads the matrix
+            loop.m_Context->m_RenderNodes.GetNode(soon.node).PrefetchForLoops();
             Prefetch<sizeof(ForwardObjectLighting)>(&loop.m_Lighting[soon.lighting]);
         }
         const int32_t queue = loop.m_Objects[pass.object].renderQueue;

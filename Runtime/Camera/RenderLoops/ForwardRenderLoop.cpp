@@ -112,7 +112,7 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     {
         RenderObjectData& object = m_Objects[i];
         if (i + kAhead < m_Objects.size())
-            Prefetch<sizeof(RenderNode)>(&scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex));
+            scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex).PrefetchForLoops();
         const RenderNode& node = scene.renderNodes.GetNode(object.nodeIndex);
         const bool isLightmapped = node.HasLightmap(kStaticLightmap);
         bool isVertexLit;

@@ -23,9 +23,23 @@ void DrawMeshNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t
     DrawVertexBuffers(device, mesh, channels).Draw(&range, 1);
 }
 
-void ReleaseMeshNode(RenderNode& node)
+void HoldMesh(const DrawMeshData& mesh, RenderNodeMemory& memory)
 {
-    static_cast<const DrawMeshData*>(node.drawData)->ReleaseSharedMeshData();
+    memory.Hold(*mesh.geometry);
+    if (mesh.renderingData)
+        memory.Hold(*mesh.renderingData);
+    for (const auto& other : mesh.additional)
+        if (other.renderingData)
+            memory.Hold(*other.renderingData);
+}
+
+DrawMeshData* KeepMesh(const DrawMeshData& mesh, RenderNodeMemory& memory)
+{
+    void* const block = memory.Allocate(sizeof(DrawMeshData));
+    if (!block)
+        return nullptr;
+    HoldMesh(mesh, memory);
+    return new (block) DrawMeshData(mesh);
 }
 
 void DrawProceduralNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)

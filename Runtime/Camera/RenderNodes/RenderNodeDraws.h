@@ -3,6 +3,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 
 class GfxDevice;
+struct DrawMeshData;
 
 // How the nodes of renderers draw themselves, for RenderNode::draw and the functions beside it. The pass is set, and so
 // is the node's place in the world.
@@ -10,10 +11,12 @@ class GfxDevice;
 /// Hands the renderer's own properties for this part to the shaders.
 void ApplyRenderNodeProperties(GfxDevice& device, const RenderNode& node, uint32_t subMesh);
 
-// Meshes: the draw data is a DrawMeshData with references.
+// Meshes: the draw data is a DrawMeshData.
 
 void DrawMeshNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels);
-void ReleaseMeshNode(RenderNode& node);
+void HoldMesh(const DrawMeshData& mesh, RenderNodeMemory& memory);
+/// Holds it, and returns a copy. Null when there is no memory left.
+DrawMeshData* KeepMesh(const DrawMeshData& mesh, RenderNodeMemory& memory);
 
 // Vertices that the shader makes of their numbers: the draw data is a ProceduralDraw, or a ProceduralIndirectDraw.
 

@@ -160,7 +160,7 @@ RenderQueueExtractionContext* BeginRenderQueueExtraction(RenderNodeQueue& queue,
     extraction->jobs.reserve(kMaximumJobBlocks);
     for (uint32_t job = 0; job < std::max(extraction->jobCount, 1U); ++job)
     {
-        RenderNodeQueuePrepareContext& context = extraction->jobs.emplace_back(queue.GetPages(), *extraction);
+        RenderNodeQueuePrepareContext& context = extraction->jobs.emplace_back(queue, *extraction);
         context.nodes = nodes;
         context.outputIndex = extraction->jobCount > 0 ? uint32_t(extraction->blocks[job].first) : 0;
     }
@@ -224,7 +224,7 @@ bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatch
     SyncFence(extraction->fence);
     RenderNodeQueue& queue = extraction->queue;
     const RenderQueueSource& source = extraction->source;
-    PageAllocatorBlock& memory = extraction->jobs[0].memory;
+    RenderNodeMemory& memory = extraction->jobs[0].memory;
 
     uint32_t count = extraction->jobCount > 0 ? CloseGaps(*extraction) : 0;
     count = BuildDeferredNodes(*extraction, count);
@@ -234,7 +234,7 @@ bool EndRenderQueueExtraction(RenderQueueExtractionContext* extraction, JobBatch
                 queue, count, source.lodData,
                 extraction->flags & kExtractWithLightProbes ? &extraction->lightProbes : nullptr, memory);
     if (source.batchRendererGroups)
-        count += AddBatchRendererGroupRenderNodes(queue, count, *source.batchRendererGroups);
+        count += AddBatchRendererGroupRenderNodes(queue, count, *source.batchRendererGroups, memory);
     RenderNodeExtraction::SetCounts(queue, count, 0);
 
     uint32_t projectorCount = 0;

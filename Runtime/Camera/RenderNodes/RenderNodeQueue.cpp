@@ -1,14 +1,12 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 
-#include "Runtime/Shaders/SharedMaterialData.h"
-
 RenderNode& RenderNodeQueue::AddNode()
 {
     ++m_RendererNodeCount;
     return m_Nodes.emplace_back();
 }
 
-void RenderNodeQueue::AddRenderer(BaseRenderer& renderer, PageAllocatorBlock& memory,
+void RenderNodeQueue::AddRenderer(BaseRenderer& renderer, RenderNodeMemory& memory,
                                   const LightProbeContext& lightProbes)
 {
     m_Nodes.emplace_back();
@@ -27,40 +25,18 @@ void RenderNodeQueue::SyncPendingFences()
     m_PendingFences.clear_dealloc();
 }
 
-namespace
-{
-void ReleaseReferences(const RenderNode& node)
-{
-    if (!node.HasPropertiesPerMaterial())
-    {
-        if (node.properties)
-            node.properties->Release();
-    }
-    else
-    {
-        for (uint32_t i = 0; i < node.materialCount; ++i)
-            if (const ShaderPropertySheet* sheet = node.materialProperties[i].sheet)
-                sheet->Release();
-    }
-    for (uint32_t i = 0; i < node.materialCount && !node.sharesMaterials; ++i)
-        if (const SharedMaterialData* data = node.materials[i].data)
-            data->Release();
-}
-} // namespace
-
 void RenderNodeQueue::Clear(bool keepMemory)
 {
     SyncPendingFences(); // they write into the nodes' data
-    for (RenderNode& node : m_Nodes)
+    for (const SharedObject* object : m_References)
+        object->Release();
+    m_References.clear();
+    m_Nodes.clear();
+    if (!keepMemory)
     {
-        if (node.cleanup)
-            node.cleanup(node);
-        ReleaseReferences(node);
-    }
-    if (keepMemory)
-        m_Nodes.clear();
-    else
+        m_References.clear_dealloc();
         m_Nodes.clear_dealloc();
+    }
     m_Pages.ReleaseAll();
     m_RendererNodeCount = 0;
     m_ProjectorNodeCount = 0;

@@ -12,11 +12,14 @@
 ///         queue.GetNode(i) ...
 ///
 /// The nodes of renderers come first, then those of projectors. One thread owns the queue; while nodes are extracted,
-/// jobs write nodes of their own.
+/// jobs write nodes of their own. What nodes point to is kept by RenderNodeMemory.
 class RenderNodeQueue
 {
 public:
-    explicit RenderNodeQueue(MemLabelId label) : m_Nodes(label), m_Pages("RenderNodeQueue", label) {}
+    explicit RenderNodeQueue(MemLabelId label)
+        : m_Nodes(label), m_Pages("RenderNodeQueue", label), m_References(label)
+    {
+    }
     RenderNodeQueue(const RenderNodeQueue&) = delete;
     ~RenderNodeQueue() { Clear(); }
 
@@ -29,9 +32,9 @@ public:
 
     RenderNode& AddNode();
     /// What the renderer tells of itself, if it has anything to draw.
-    void AddRenderer(BaseRenderer& renderer, PageAllocatorBlock& memory, const LightProbeContext& lightProbes);
+    void AddRenderer(BaseRenderer& renderer, RenderNodeMemory& memory, const LightProbeContext& lightProbes);
 
-    /// Drops all that the nodes hold. Waits for the jobs that still fill them.
+    /// Drops all that is kept for the nodes. Waits for the jobs that still fill them.
     void Clear(bool keepMemory = false);
 
     /// Jobs that read the nodes, or write their data, while others go on. Only from the thread that owns the queue.
@@ -46,11 +49,9 @@ public:
         m_CleanupSlots[type][slot] = {function, userData};
     }
 
-    /// Each job fills a block of its own.
-    PageAllocator& GetPages() { return m_Pages; }
-
 private:
     friend class RenderNodeExtraction;
+    friend class RenderNodeMemory;
 
     struct CleanupSlot
     {
@@ -60,6 +61,7 @@ private:
 
     dynamic_array<RenderNode> m_Nodes; // during an extraction, as many as there may be in the end
     PageAllocator m_Pages;
+    dynamic_array<const SharedObject*> m_References;
     uint32_t m_RendererNodeCount = 0;
     uint32_t m_ProjectorNodeCount = 0;
     mutable dynamic_array<JobFence> m_PendingFences; // drawing the nodes doesn't change them

@@ -13,8 +13,8 @@ struct RenderNodeQueuePrepareContext
 {
     using bitwise_movable = RenderNodeQueuePrepareContext;
 
-    RenderNodeQueuePrepareContext(PageAllocator& pages, const RenderQueueExtractionContext& inOwner)
-        : memory(pages), owner(&inOwner)
+    RenderNodeQueuePrepareContext(RenderNodeQueue& queue, const RenderQueueExtractionContext& inOwner)
+        : memory(queue), owner(&inOwner)
     {
     }
 
@@ -58,7 +58,7 @@ struct RenderNodeQueuePrepareContext
     uint32_t endPosition = 0;
     const uint32_t* visibleIndices = nullptr;
     SceneNodeList nodeList;
-    PageAllocatorBlock memory;
+    RenderNodeMemory memory;
     dynamic_array<Deferred> deferred{kMemTempJobAlloc};
     const RenderQueueExtractionContext* owner;
 };

@@ -50,7 +50,7 @@ void CommandBufferState::PrepareDraws(RenderNodeQueue& nodes)
         return;
     LightProbeContext lightProbes;
     lightProbes.Init();
-    PageAllocatorBlock memory(nodes.GetPages());
+    RenderNodeMemory memory(nodes);
     GfxDevice& device = *GetGfxDevice();
     Matrix4x4f view = device.GetViewMatrix(), projection = device.GetProjectionMatrix();
     const RecordedCommands::ViewChange* change = m_Commands->viewChanges.begin();
@@ -84,7 +84,7 @@ void CommandBufferState::PrepareDraws(RenderNodeQueue& nodes)
 }
 
 uint32_t CommandBufferState::PrepareMesh(const RecordedCommands::Draw& draw, const Material& material,
-                                         RenderNodeQueue& nodes, PageAllocatorBlock& memory) const
+                                         RenderNodeQueue& nodes, RenderNodeMemory& memory) const
 {
     if (draw.isInstanced && !material.GetEnableInstancingVariants())
     {
@@ -98,15 +98,12 @@ uint32_t CommandBufferState::PrepareMesh(const RecordedCommands::Draw& draw, con
     DrawMeshData data;
     if (!mesh || !mesh->GetDrawData(data) || !data.CanBeDrawn())
         return kNoNode;
-    auto* const kept = static_cast<DrawMeshData*>(memory.Allocate(sizeof(DrawMeshData)));
+    DrawMeshData* const kept = KeepMesh(data, memory);
     if (!kept)
         return kNoNode;
-    *kept = data;
-    kept->AddRef();
     RenderNode& node = nodes.AddNode();
     node.drawData = kept;
     node.draw = &DrawMeshNode;
-    node.cleanup = &ReleaseMeshNode;
     return nodes.GetRendererNodeCount() - 1;
 }
 

@@ -5,7 +5,7 @@
 #include "Runtime/Math/Matrix4x4f.h"
 
 class Material;
-class PageAllocatorBlock;
+class RenderNodeMemory;
 class Texture;
 
 /// What a command buffer needs while it runs, besides its commands: the objects that these name, and the textures that
@@ -49,7 +49,7 @@ public:
 private:
     void PrepareDraws(RenderNodeQueue& nodes);
     uint32_t PrepareMesh(const RecordedCommands::Draw& draw, const Material& material, RenderNodeQueue& nodes,
-                         PageAllocatorBlock& memory) const;
+                         RenderNodeMemory& memory) const;
     TemporaryRenderTexture* FindTempRTPair(FastPropertyName name) const;
 
     const SharedObjectRef<const RecordedCommands> m_Commands;

@@ -139,7 +139,7 @@ MinMaxAABB GetBatchRendererGroupsBounds()
 }
 
 uint32_t AddBatchRendererGroupRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex,
-                                          BatchRendererCullingOutputs& outputs)
+                                          const BatchRendererCullingOutputs& outputs, RenderNodeMemory& memory)
 {
     uint32_t count = 0;
     const std::span<BatchRendererGroup* const> groups = BatchRendererGroup::GetSlots();
@@ -147,19 +147,15 @@ uint32_t AddBatchRendererGroupRenderNodes(RenderNodeQueue& queue, uint32_t nodeI
     {
         if (!groups[i] || i >= outputs.GetContexts().size() || !outputs.GetContexts()[i].output)
             continue;
+        void* const block = memory.Allocate(sizeof(BatchRendererGroupNode));
+        if (!block)
+            break;
+        memory.Hold(outputs);
         RenderNode& node = queue.GetNode(nodeIndex + count++) = RenderNode();
         node.flags = {};
         node.flags.type = kRendererBatchRendererGroup;
-        outputs.AddRef();
-        node.drawData = NewWithLabel<BatchRendererGroupNode>(
-            kMemTempJobAlloc, BatchRendererGroupNode{&outputs, i, groups[i]->GetSerialNumber()});
+        node.drawData = new (block) BatchRendererGroupNode{&outputs, i, groups[i]->GetSerialNumber()};
         node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {};
-        node.cleanup = [](RenderNode& node)
-        {
-            auto* const data = static_cast<BatchRendererGroupNode*>(node.drawData);
-            data->outputs->Release();
-            DeleteWithLabel(data, kMemTempJobAlloc);
-        };
     }
     return count;
 }

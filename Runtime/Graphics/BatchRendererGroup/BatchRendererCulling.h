@@ -7,6 +7,7 @@
 
 #include <span>
 
+class RenderNodeMemory;
 class RenderNodeQueue;
 struct RenderNode;
 
@@ -177,4 +178,4 @@ struct BatchRendererGroupNode
 };
 /// Writes a node for each living group from this index on, and returns how many there are.
 uint32_t AddBatchRendererGroupRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex,
-                                          BatchRendererCullingOutputs& outputs);
+                                          const BatchRendererCullingOutputs& outputs, RenderNodeMemory& memory);

@@ -163,24 +163,18 @@ void DrawBillboardNodes(const RenderNodeQueue& queue, const RenderBatch& batch, 
         }
     }
 }
-
-void ReleaseBillboardNode(RenderNode& node)
-{
-    static_cast<const BillboardDraw*>(node.drawData)->data->Release();
-}
 } // namespace
 
 bool AttachBillboardDraw(RenderNode& node, const BillboardData& data, const BillboardPose& pose,
-                         PageAllocatorBlock& memory)
+                         RenderNodeMemory& memory)
 {
     void* const block = memory.Allocate(sizeof(BillboardDraw));
     if (!block)
         return false;
-    data.AddRef();
+    memory.Hold(data);
     node.drawData = new (block) BillboardDraw{&data, pose};
     node.draw = &DrawBillboardNode;
     node.drawBatch = &DrawBillboardNodes;
-    node.cleanup = &ReleaseBillboardNode;
     node.capabilities = RenderNode::kCanBeBatched;
     return true;
 }

@@ -6,4 +6,4 @@ struct RenderNode;
 
 /// Makes the node draw the billboard. False when there is no memory for that.
 bool AttachBillboardDraw(RenderNode& node, const BillboardData& data, const BillboardPose& pose,
-                         PageAllocatorBlock& memory);
+                         RenderNodeMemory& memory);

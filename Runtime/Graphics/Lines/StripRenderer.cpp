@@ -278,11 +278,6 @@ void DrawStripNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_
     draw.buffers->Draw(device, *GetMeshVertexFormatManager().GetVertexFormat(GetLineStripChannels(draw.vertexStride)),
                        draw.vertexStride, channels, draw.indexSize, &draw.range, 1);
 }
-
-void ReleaseStripNode(RenderNode& node)
-{
-    static_cast<const StripDraw*>(node.drawData)->buffers->Release();
-}
 } // namespace
 
 int32_t StripRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
@@ -290,12 +285,11 @@ int32_t StripRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNo
     void* block = m_Buffers ? args.memory.Allocate(sizeof(StripDraw)) : nullptr;
     if (!block)
         return kNoNode;
-    m_Buffers->AddRef();
+    args.memory.Hold(*m_Buffers);
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
     node.drawData = new (block) StripDraw{m_Buffers.Get(), m_Range, m_VertexStride, m_IndexSize, m_MaskInteraction};
     node.draw = &DrawStripNode;
-    node.cleanup = &ReleaseStripNode;
     // The vertices lie in the world.
     node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;
     node.transformType = 0;

@@ -228,19 +228,13 @@ int32_t MeshRenderer::GetStaticBatchMeshID() const
 
 // --- Nodes ---
 
-/// False when there is nothing to draw.
-bool MeshRenderer::MakeNodeData(bool withExtraStreams, PageAllocatorBlock& memory, DrawMeshData*& data) const
+/// Null when there is nothing to draw.
+DrawMeshData* MeshRenderer::MakeNodeData(bool withExtraStreams, RenderNodeMemory& memory) const
 {
     DrawMeshData found;
-    if (!m_Mesh.mesh->GetDrawData(found, withExtraStreams ? m_AdditionalVertexStreams.mesh : nullptr,
-                                  withExtraStreams ? m_EnlightenVertexStream.mesh : nullptr))
-        return false;
-    void* block = memory.Allocate(sizeof(DrawMeshData));
-    if (!block)
-        return false;
-    data = new (block) DrawMeshData(found);
-    data->AddRef();
-    return true;
+    const bool isFound = m_Mesh.mesh->GetDrawData(found, withExtraStreams ? m_AdditionalVertexStreams.mesh : nullptr,
+                                                  withExtraStreams ? m_EnlightenVertexStream.mesh : nullptr);
+    return isFound ? KeepMesh(found, memory) : nullptr;
 }
 
 void MeshRenderer::FinishNode(RenderNode& node, const MeshRenderer& renderer, DrawMeshData* data)
@@ -249,16 +243,15 @@ void MeshRenderer::FinishNode(RenderNode& node, const MeshRenderer& renderer, Dr
     node.drawData = data;
     node.draw = &DrawMeshNode;
     node.drawBatch = &DrawBatchedRenderNodes;
-    node.cleanup = &ReleaseMeshNode;
 }
 
 int32_t MeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    DrawMeshData* data;
     if (!m_Mesh.mesh)
         return kNoNode;
     m_Mesh.mesh->CreateMesh();
-    if (!MakeNodeData(true, args.memory, data))
+    DrawMeshData* const data = MakeNodeData(true, args.memory);
+    if (!data)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
     FinishNode(queue.GetNode(uint32_t(index)), *this, data);
@@ -275,7 +268,7 @@ bool MeshRenderer::ShowsSameMeshAs(const MeshRenderer& other) const
 template <bool kOnJob>
 void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
-    // Neighbours often look the same. Their nodes share data and references, for whose counts the jobs would compete.
+    // Neighbours often look the same: then their nodes share data.
     const MeshRenderer* last = nullptr;
     const RenderNode* lastNode = nullptr;
     context.ForEachInRun(
@@ -298,15 +291,14 @@ void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
             else
                 renderer.m_Mesh.mesh->CreateMesh();
             const bool isStatic = renderer.IsPartOfStaticBatch(); // the batch has all streams in it
-            auto* data = hasLastMesh ? static_cast<DrawMeshData*>(lastNode->drawData) : nullptr;
-            if (!data && !renderer.MakeNodeData(!isStatic, context.memory, data))
+            auto* const data = hasLastMesh ? static_cast<DrawMeshData*>(lastNode->drawData)
+                                           : renderer.MakeNodeData(!isStatic, context.memory);
+            if (!data)
                 return;
             RenderNode& node = context.AddNode();
             renderer.FillRenderNode(node, context.GetLODFade(sceneNode), sceneNode.lodMask, context.memory,
                                     context.GetLightProbes(), kOnJob, hasLastMaterials ? lastNode : nullptr);
             FinishNode(node, renderer, data);
-            if (hasLastMesh)
-                node.cleanup = nullptr;
             if (!renderer.m_HasSpeedTreeWind)
                 node.capabilities |= RenderNode::kCanBeBatched;
             if (!isStatic)

@@ -63,7 +63,7 @@ private:
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
     bool IsPartOfStaticBatch() const { return m_Data.staticBatchSubMeshCount > 0; }
     bool ShowsSameMeshAs(const MeshRenderer& other) const;
-    bool MakeNodeData(bool withExtraStreams, PageAllocatorBlock& memory, DrawMeshData*& data) const;
+    DrawMeshData* MakeNodeData(bool withExtraStreams, RenderNodeMemory& memory) const;
     static void FinishNode(RenderNode& node, const MeshRenderer& renderer, DrawMeshData* data);
 
     MeshLink m_Mesh{*this};

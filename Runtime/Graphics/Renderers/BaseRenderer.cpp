@@ -84,6 +84,15 @@ bool BaseRenderer::SetLightmapIndex(int32_t index, LightmapKind kind)
     return std::exchange(m_Data.lightmapIndex[kind], uint16_t(index)) != uint16_t(index);
 }
 
+void BaseRenderer::SetSharedProperties(ShaderPropertySheet* sheet)
+{
+    if (sheet)
+        sheet->AddRef();
+    if (m_CustomProperties)
+        m_CustomProperties->Release();
+    m_CustomProperties = sheet;
+}
+
 void BaseRenderer::CopyPropertyBlock(ShaderPropertySheet*& slot, const ShaderPropertySheet* sheet, MemLabelId label)
 {
     if (!sheet)

@@ -110,23 +110,27 @@ struct RendererData
 
     bool HasLightmap(LightmapKind kind) const { return lightmapIndex[kind] < kFirstSpecialLightmap; }
 
-    Matrix4x4f worldMatrix = Matrix4x4f::identity;
+    // What few draws ask for comes first, what all of them read last: there render nodes go on with it.
+
     Matrix4x4f previousWorldMatrix = Matrix4x4f::identity; ///< of the frame before, for motion vectors
-    AABB worldBounds = AABB::kZero;
     AABB localBounds = AABB::kZero;
-    uint32_t previousMatrixFrame = kNeverUpdated; ///< in which that matrix was stored, as the update manager counts
-    uint8_t transformType = 0;                    ///< TransformTypeBits
-    uint16_t lateLatchIndex = kNoLateLatchIndex;  ///< see XRRenderInterface
-    uint16_t staticBatchFirstSubMesh = 0;
-    uint16_t staticBatchSubMeshCount = 0; ///< 0: the mesh is the renderer's own
-    // Both compare as unsigned numbers, the key first.
-    uint32_t sortingKey = 0x80008000;                 ///< layer in the high half, order in the low one, from 0x8000 on
-    uint32_t sortingGroup = kNoSortingGroup << 12;    ///< the group's ID, then 12 bits with the order in it
     Vector4f lightmapScaleOffset[kLightmapKindCount]; ///< of texture coordinates
-    uint16_t lightmapIndex[kLightmapKindCount] = {kNoLightmap, kNoLightmap};
+    uint32_t previousMatrixFrame = kNeverUpdated;     ///< of that matrix, as the update manager counts
+    uint16_t lateLatchIndex = kNoLateLatchIndex;      ///< see XRRenderInterface
+    uint16_t staticBatchFirstSubMesh = 0;
+
+    Matrix4x4f worldMatrix = Matrix4x4f::identity;
+
+    AABB worldBounds = AABB::kZero;
+    // Both compare as unsigned numbers, the key first.
+    uint32_t sortingKey = 0x80008000;              ///< layer in the high half, order in the low one, from 0x8000 on
+    uint32_t sortingGroup = kNoSortingGroup << 12; ///< the group's ID, then 12 bits with the order in it
     RendererFlags flags;
     uint32_t renderingLayerMask;
     int32_t rendererPriority = 0;
+    uint16_t lightmapIndex[kLightmapKindCount] = {kNoLightmap, kNoLightmap};
+    uint16_t staticBatchSubMeshCount = 0; ///< 0: the mesh is the renderer's own
+    uint8_t transformType = 0;            ///< TransformTypeBits
 };
 
 /// The side of a renderer that faces the render loops. Components have it (see Renderer), and so do the draws that
@@ -184,6 +188,8 @@ public:
 
     /// Of this renderer alone; null when it has none.
     ShaderPropertySheet* GetCustomProperties() const { return m_CustomProperties; }
+    /// Without a copy: from here on nobody may change the sheet. Null removes it.
+    void SetSharedProperties(ShaderPropertySheet* sheet);
     bool IsForceRenderingOff() const { return m_ForceRenderingOff; }
 
     /// -1: none. An index that is too large counts as none, with an error in the log. Whether it is a new one.
@@ -194,6 +200,6 @@ protected:
     static void CopyPropertyBlock(ShaderPropertySheet*& slot, const ShaderPropertySheet* sheet, MemLabelId label);
 
     RendererData m_Data;
-    ShaderPropertySheet* m_CustomProperties = nullptr; // may be shared with nodes
+    ShaderPropertySheet* m_CustomProperties = nullptr; // may be shared with nodes and other renderers
     bool m_ForceRenderingOff = false;
 };

@@ -67,6 +67,7 @@ struct MeshIntermediateRenderersTest : testing::Test, ObjectSystem
     const RenderNode* AddNode(IntermediateRenderer& renderer)
     {
         const uint32_t index = queue.GetNodeCount();
+        RenderNodeMemory memory(queue);
         queue.AddRenderer(renderer, memory, LightProbeContext());
         return queue.GetNodeCount() > index ? &queue.GetNode(index) : nullptr;
     }
@@ -74,7 +75,6 @@ struct MeshIntermediateRenderersTest : testing::Test, ObjectSystem
     IndirectDrawDevice device;
     CapturedLog log;
     RenderNodeQueue queue{kMemRenderer};
-    PageAllocatorBlock memory{queue.GetPages()};
     Mesh& mesh = MakeMesh();
     RenderParams params;
 };

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Lighting/LightProbes/LightProbeEvents.h"
@@ -77,8 +78,7 @@ void LightProbesManager::TakeOverLight(Asset& asset) const
         if (next != places.end() && size_t(next - places.begin()) < m_Shared->coefficients.size())
             lit->coefficients[i] = m_Shared->coefficients[next++ - places.begin()];
     }
-    asset.probes = SharedObjectRef<const SharedLightProbeData>(lit);
-    lit->Release();
+    asset.probes = Adopt<const SharedLightProbeData>(lit);
 }
 
 static void WaitForRenderJobs()
@@ -120,11 +120,9 @@ void LightProbesManager::AddLightProbes(const LightProbes& probes)
     Asset& asset = m_Assets.emplace_back(Asset{hash, 1, {}});
     if (probes.GetData().m_ProbeSets.empty())
         return;
-    const auto* const copy = NewWithLabel<SharedLightProbeData>(
+    asset.probes = Adopt<const SharedLightProbeData>(NewWithLabel<SharedLightProbeData>(
         kMemGI, LightProbeState{probes.GetBakedCoefficients(), probes.GetBakedLightOcclusion(), probes.GetData()},
-        kMemGI);
-    asset.probes = SharedObjectRef<const SharedLightProbeData>(copy);
-    copy->Release();
+        kMemGI));
 
     if (std::ranges::count_if(m_Assets, [](const Asset& each) { return bool(each.probes); }) > 1)
     {
@@ -132,7 +130,7 @@ void LightProbesManager::AddLightProbes(const LightProbes& probes)
         return;
     }
     m_ShownNumber = ++m_LastNumber;
-    Install(LightProbeState(*copy)); // with the cells that were baked
+    Install(LightProbeState(*asset.probes)); // with the cells that were baked
 }
 
 void LightProbesManager::RemoveLightProbes(const Hash128& hash)

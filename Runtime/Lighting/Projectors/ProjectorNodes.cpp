@@ -51,14 +51,9 @@ bool IsSeen(const Projector& projector, const Camera* camera)
             (camera->GetSceneCullingMask() & object.GetSceneCullingMask()) != 0 && !camera->GetReplacementShader());
 }
 
-void ReleaseProjectorNode(RenderNode& node)
-{
-    static_cast<const ProjectorRenderData*>(node.drawData)->material->Release();
-}
-
 /// False when it shines on nothing.
 bool PrepareRenderNode(const Projector& projector, int32_t renderQueue, RenderNodeQueue& queue, uint32_t nodeIndex,
-                       PageAllocatorBlock& memory)
+                       RenderNodeMemory& memory)
 {
     Material* const material = projector.GetMaterial();
     if (!material || !material->GetShader() || !IsSeen(projector, GetRenderManager().GetCurrentCamera()))
@@ -94,7 +89,8 @@ bool PrepareRenderNode(const Projector& projector, int32_t renderQueue, RenderNo
     half.SetScale({0.5F, 0.5F, 1});
     toImage.SetTranslate({0.5F, 0.5F, 0});
     auto* const data = new (place) ProjectorRenderData;
-    data->material = material->AcquireSharedMaterialData();
+    data->material = &material->GetSharedMaterialData();
+    memory.Hold(*data->material);
     data->renderQueue = renderQueue;
     data->toImage = toImage * projection * half * toProjector;
     data->toDistance = GetDistanceMatrix(toProjector, 0, projector.m_FarClipPlane);
@@ -105,9 +101,7 @@ bool PrepareRenderNode(const Projector& projector, int32_t renderQueue, RenderNo
 
     RenderNode& node = queue.GetNode(nodeIndex);
     node = RenderNode();
-    node.kind = RenderNode::kProjector;
     node.drawData = data;
-    node.cleanup = &ReleaseProjectorNode;
     return true;
 }
 
@@ -137,7 +131,7 @@ uint32_t GetProjectorCount()
     return uint32_t(GetRenderManager().GetProjectors().size());
 }
 
-uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, PageAllocatorBlock& memory)
+uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, RenderNodeMemory& memory)
 {
     uint32_t count = 0;
     for (const auto& [renderQueue, projector] : GetRenderManager().GetProjectors())

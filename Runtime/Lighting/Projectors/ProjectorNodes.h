@@ -2,7 +2,7 @@
 
 #include <cstdint>
 
-class PageAllocatorBlock;
+class RenderNodeMemory;
 class RenderNodeQueue;
 struct GlobalShaderProperties;
 struct RenderNode;
@@ -14,7 +14,7 @@ uint32_t GetProjectorCount();
 
 /// Writes a node for each projector that meets any of the queue's renderers, from this index on. Returns how many. They
 /// are in the order of their render queues.
-uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, PageAllocatorBlock& memory);
+uint32_t AddProjectorNodes(RenderNodeQueue& queue, uint32_t nodeIndex, RenderNodeMemory& memory);
 
 int32_t GetProjectorRenderQueue(const RenderNode& node);
 

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/CubeFaces.h"
@@ -89,9 +90,7 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
     SyncFence(const_cast<JobFence&>(shadowed.casterFence));
     InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, cull.shadowCullData->cameraToWorld);
 
-    auto* const map = NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers);
-    SharedObjectRef<ShadowMap> result(map);
-    map->Release(); // the reference holds it
+    auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers));
     JobBatchDispatcher dispatcher;
     RenderQueueExtractionContext* const extraction = BeginRenderQueueExtraction(
         map->m_Nodes,
@@ -100,8 +99,8 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
     if (!EndRenderQueueExtraction(extraction, dispatcher) && map->m_TerrainCasters.size == 0)
         return {};
     ScheduleJob(
-        map->m_Prepared, [](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map);
-    return result;
+        map->m_Prepared, [](void* self) { static_cast<ShadowMap*>(self)->FindParts(); }, map.Get());
+    return map;
 }
 
 static IndexSlice GetTerrainCasters(const ShadowedLight& light)

@@ -10,24 +10,25 @@ class ShaderPropertySheet;
 class SpriteRenderData;
 class Texture2D;
 
-/// What the node of a sprite renderer draws, with a reference to each. Colour and flips go into the vertices that are
-/// made for the draw, so that sprites need nothing else in common than their texture to be drawn together.
-struct SpriteDraw : DrawMeshData
+/// What the node of a sprite renderer draws. Colour and flips go into the vertices that are made for the draw, so that
+/// sprites need nothing else in common than their texture to be drawn together.
+struct SpriteDraw
 {
-    /// In the memory of a node queue. Null when there is nothing to draw. Takes no references if those of another draw
-    /// in the queue, which may be null, do for both.
-    static SpriteDraw* Create(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other);
+    /// In the memory of a node queue. Null when there is nothing to draw. `last` may be null, or another draw of the
+    /// queue, whose mesh does for both if they are the same.
+    static SpriteDraw* Create(const SpriteRenderData& data, const ShaderPropertySheet* secondaryTextures,
+                              const SpriteDraw* last, RenderNodeMemory& memory);
     void AttachTo(RenderNode& node);
     /// Null for a node that is no sprite's.
     static const SpriteDraw* Find(const RenderNode& node);
 
+    const DrawMeshData* mesh = nullptr;
     const void* deformedVertices = nullptr;                 ///< in place of the first stream; lies in the node's queue
     const ShaderPropertySheet* secondaryTextures = nullptr; ///< may be null
     ColorRGBAf color = ColorRGBAf(1, 1, 1, 1);
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
     bool flipX = false;
     bool flipY = false;
-    bool sharesReferences = false; ///< to the triangles
     bool hasOwnColors = false;     ///< in its vertices, which the device has
 };
 

@@ -77,7 +77,7 @@ struct SpriteVertexLayout
 struct DrawnSprite
 {
     DrawnSprite(const SpriteDraw& draw, const Matrix4x4f& matrix)
-        : geometry(draw.geometry)
+        : geometry(draw.mesh->geometry)
         , deformedVertices(draw.deformedVertices)
         , color(draw.color)
         , flipX(draw.flipX)
@@ -127,19 +127,21 @@ const SpriteDraw& GetDraw(const RenderNodeQueue& queue, const RenderItem& item)
 bool CanBeBatched(const SpriteDraw& draw, uint32_t mostVertices, uint32_t channelCount)
 {
     constexpr uint32_t kMostValues = 3; // times that limit
-    const uint32_t vertexCount = draw.geometry->vertices.GetVertexCount();
+    const SharedMeshData& geometry = *draw.mesh->geometry;
+    const uint32_t vertexCount = geometry.vertices.GetVertexCount();
     return vertexCount <= mostVertices && vertexCount * channelCount <= mostVertices * kMostValues &&
-           draw.geometry->GetIndexCount() <= kMostIndices;
+           geometry.GetIndexCount() <= kMostIndices;
 }
 
 bool HaveSameLayout(const SpriteDraw& first, const SpriteDraw& next, uint32_t channels)
 {
     if (first.maskInteraction != next.maskInteraction)
         return false;
-    for (uint32_t i = 0; i < kShaderChannelCount && first.geometry != next.geometry; ++i)
+    const SharedMeshData &firstMesh = *first.mesh->geometry, &nextMesh = *next.mesh->geometry;
+    for (uint32_t i = 0; i < kShaderChannelCount && &firstMesh != &nextMesh; ++i)
     {
-        const ChannelInfo& a = first.geometry->vertices.GetChannel(i);
-        const ChannelInfo& b = next.geometry->vertices.GetChannel(i);
+        const ChannelInfo& a = firstMesh.vertices.GetChannel(i);
+        const ChannelInfo& b = nextMesh.vertices.GetChannel(i);
         if (channels >> i & 1 && (a.format != b.format || a.dimension != b.dimension))
             return false;
     }
@@ -163,8 +165,8 @@ void GatherRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, 
             Prefetch<sizeof(SpriteDraw)>(&GetDraw(queue, items[i + kAhead]));
         }
         const SpriteDraw& draw = GetDraw(queue, items[i]);
-        vertexCount += draw.geometry->vertices.GetVertexCount();
-        indexCount += draw.geometry->GetIndexCount();
+        vertexCount += draw.mesh->geometry->vertices.GetVertexCount();
+        indexCount += draw.mesh->geometry->GetIndexCount();
         if (vertexCount > kMostVertices || indexCount > kMostIndices || !HaveSameLayout(first, draw, channels))
             return;
         run.emplace_back(draw, queue.GetNode(items[i].node).worldMatrix);
@@ -251,7 +253,9 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
     if (batch.instancing)
     {
         SetMaskInteractionStencilState(device, first.maskInteraction);
-        return DrawInstancedRenderNodes(device, queue, batch, channels);
+        return DrawInstancedRenderNodes(device, queue, batch, channels,
+                                        [](const RenderNode& node) -> const DrawMeshData&
+                                        { return *static_cast<const SpriteDraw*>(node.drawData)->mesh; });
     }
     SetNeutralSpriteProperties(device);
 
@@ -284,33 +288,25 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
         }
     }
 }
-
-void ReleaseSpriteNode(RenderNode& node)
-{
-    const auto& draw = *static_cast<const SpriteDraw*>(node.drawData);
-    if (!draw.sharesReferences)
-        draw.ReleaseSharedMeshData();
-    if (draw.secondaryTextures)
-        draw.secondaryTextures->Release();
-}
 } // namespace
 
 void DrawSprite(GfxDevice& device, const SpriteDraw& draw, uint32_t channels)
 {
-    const VertexData& vertices = draw.geometry->vertices;
+    const SharedMeshData& geometry = *draw.mesh->geometry;
+    const VertexData& vertices = geometry.vertices;
     if (draw.hasOwnColors && GetMissingVertexChannels(channels, vertices.GetChannelMask()) == 0)
     {
-        const DrawBuffersRange range = PrepareSubMeshDraw(device, draw, 0);
-        return DrawVertexBuffers(device, draw, channels).Draw(&range, 1);
+        const DrawBuffersRange range = PrepareSubMeshDraw(device, *draw.mesh, 0);
+        return DrawVertexBuffers(device, *draw.mesh, channels).Draw(&range, 1);
     }
     const uint32_t vertexCount = vertices.GetVertexCount();
-    const uint32_t indexCount = uint32_t(draw.geometry->GetIndexCount());
+    const uint32_t indexCount = uint32_t(geometry.GetIndexCount());
     const SpriteVertexLayout layout(device, vertices, channels);
     DynamicVBO& vbo = device.GetDynamicVBO();
     DynamicVBO::Chunk chunk;
     if (!vbo.GetChunk(layout.stride, vertexCount, sizeof(uint16_t), indexCount, kPrimitiveTriangles, chunk))
         return;
-    memcpy(chunk.indices, draw.geometry->indices.data(), indexCount * sizeof(uint16_t));
+    memcpy(chunk.indices, geometry.indices.data(), indexCount * sizeof(uint16_t));
     WriteVertices(chunk.vertices, DrawnSprite(draw, Matrix4x4f::identity), layout);
     vbo.ReleaseChunk(vertexCount, indexCount);
     vbo.DrawChunk(layout.declaration, layout.usesDefaultStream);
@@ -327,15 +323,22 @@ void SetNeutralSpriteProperties(GfxDevice& device)
     device.SetShaderPropertiesCopied(properties);
 }
 
-SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, PageAllocatorBlock& memory, const SpriteDraw* other)
+SpriteDraw* SpriteDraw::Create(const SpriteRenderData& data, const ShaderPropertySheet* secondaryTextures,
+                               const SpriteDraw* last, RenderNodeMemory& memory)
 {
-    void* const block = data.HasCompleteMesh() ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
+    if (!data.HasCompleteMesh())
+        return nullptr;
+    const DrawMeshData* const mesh =
+        last && data.IsDrawnWith(*last->mesh) ? last->mesh : KeepMesh(data.GetDrawData(), memory);
+    void* const block = mesh ? memory.Allocate(sizeof(SpriteDraw)) : nullptr;
     if (!block)
         return nullptr;
-    auto* const draw = new (block) SpriteDraw{data.GetDrawData()};
-    draw->sharesReferences = other && other->geometry == draw->geometry && other->renderingData == draw->renderingData;
-    if (!draw->sharesReferences)
-        draw->AddRef();
+    auto* const draw = new (block) SpriteDraw{mesh};
+    if (secondaryTextures && !secondaryTextures->IsEmpty())
+    {
+        memory.Hold(*secondaryTextures);
+        draw->secondaryTextures = secondaryTextures;
+    }
     return draw;
 }
 
@@ -344,7 +347,6 @@ void SpriteDraw::AttachTo(RenderNode& node)
     node.drawData = this;
     node.draw = &DrawSpriteNode;
     node.drawBatch = &DrawSpriteNodes;
-    node.cleanup = &ReleaseSpriteNode;
     node.capabilities = RenderNode::kCanBeBatched;
     node.geometryFlags = maskInteraction & 3;
     if (secondaryTextures)

@@ -42,24 +42,19 @@ void SpriteRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, con
 }
 
 /// Null when there is nothing to draw.
-SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, PageAllocatorBlock& memory,
-                                     const SpriteDraw* other) const
+SpriteDraw* SpriteRenderer::MakeDraw(const SpriteRenderData& data, const SpriteDraw* last,
+                                     RenderNodeMemory& memory) const
 {
     const SharedMeshData& mesh = data.GetMeshData();
     if (mesh.subMeshes.size() != 1 || mesh.indices.empty())
         LogWarning("Incomplete mesh data in Sprite. Please reimport or recreate the Sprite.");
-    SpriteDraw* const draw = SpriteDraw::Create(data, memory, other);
+    SpriteDraw* const draw = SpriteDraw::Create(data, m_SecondaryTextures, last, memory);
     if (!draw)
         return nullptr;
     draw->color = m_Color;
     draw->maskInteraction = m_MaskInteraction;
     draw->flipX = m_FlipX;
     draw->flipY = m_FlipY;
-    if (m_SecondaryTextures && !m_SecondaryTextures->IsEmpty())
-    {
-        m_SecondaryTextures->AddRef();
-        draw->secondaryTextures = m_SecondaryTextures;
-    }
     // A copy, since scripts may free theirs before the draw. Another sprite may have more vertices than they gave.
     const size_t deformedSize = size_t(mesh.vertices.GetVertexCount()) * mesh.vertices.GetStream(0).stride;
     if (m_DeformableBuffer && deformedSize <= m_DeformableSize)
@@ -95,7 +90,7 @@ void SpriteRenderer::FinishNode(RenderNode& node, SpriteDraw& draw) const
     draw.AttachTo(node);
     // Instances are drawn from the device's buffers, which sprites don't have before their texture comes.
     const SpriteRenderData& data = m_CachedSprite->GetRenderData();
-    if (draw.geometry == &data.GetMeshData() && data.IsUpToDate() && !draw.deformedVertices)
+    if (data.IsDrawnWith(*draw.mesh) && data.IsUpToDate() && !draw.deformedVertices)
     {
         node.capabilities |= RenderNode::kCanBeInstanced;
         node.meshID = m_CachedSprite->GetSpriteID();
@@ -113,7 +108,7 @@ int32_t SpriteRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderN
         return kNoNode;
     }
     ResolveSprite();
-    SpriteDraw* const draw = m_CachedSprite ? MakeDraw(PrepareGeometry(), args.memory, nullptr) : nullptr;
+    SpriteDraw* const draw = m_CachedSprite ? MakeDraw(PrepareGeometry(), nullptr, args.memory) : nullptr;
     if (!draw)
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
@@ -125,8 +120,7 @@ template <bool kOnJob>
 void SpriteRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
     const ProfilerMarker::AutoSample sample(s_PrepareNode);
-    // Neighbours often look the same. Their nodes share references, for whose counts the jobs would compete.
-    const SpriteRenderer* last = nullptr;
+    const SpriteRenderer* last = nullptr; // neighbours often look the same: then their nodes share data
     const RenderNode* lastNode = nullptr;
     context.ForEachInRun(
         [&](const SceneNode& sceneNode)
@@ -138,8 +132,8 @@ void SpriteRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
             if (kOnJob && (!renderer.IsGeometryReady() || !(hasLastMaterials || CheckAllMaterials(renderer))))
                 return context.Defer();
             SpriteDraw* const draw =
-                renderer.MakeDraw(kOnJob ? renderer.GetDrawnRenderData() : renderer.PrepareGeometry(), context.memory,
-                                  lastNode ? static_cast<SpriteDraw*>(lastNode->drawData) : nullptr);
+                renderer.MakeDraw(kOnJob ? renderer.GetDrawnRenderData() : renderer.PrepareGeometry(),
+                                  lastNode ? static_cast<SpriteDraw*>(lastNode->drawData) : nullptr, context.memory);
             if (!draw)
                 return;
             RenderNode& node = context.AddNode();

@@ -95,6 +95,34 @@ TEST_F(SpritePicturesTest, ShadersNeedNotReadPositions)
     EXPECT_NE(window.GetPixel(75, 100), (OffscreenDevice::Pixel{255, 255, 255, 255}));
 }
 
+TEST_F(SpritePicturesTest, WhatScriptsSetForOneIsNotSetForOthers)
+{
+    const FastPropertyName texture("_MainTex"), glow("_Glow");
+    Sprite& red = AddSprite({.texture = &AddTexture(1, "r"), .rect = Rectf(0, 0, 1, 1)});
+    Sprite& blue = AddSprite({.texture = &AddTexture(1, "b"), .rect = Rectf(0, 0, 1, 1)});
+    SpriteRenderer &plain = Show(red, {0, 0}), &own = Show(red, {1, 0});
+    EXPECT_EQ(plain.GetCustomProperties(), own.GetCustomProperties());
+
+    ShaderPropertySheet block(kMemTempAlloc);
+    block.SetFloat(glow, 1);
+    block.ComputeHashes();
+    own.SetPropertyBlock(&block);
+    own.SetSprite(&blue);
+    own.SetMaskInteraction(kSpriteVisibleInsideMask);
+    const auto shows = [&](const SpriteRenderer& renderer, Sprite& sprite, float mask)
+    {
+        const ShaderPropertySheet& sheet = *renderer.GetCustomProperties();
+        const ShaderProperty found = sheet.FindProperty(texture, kShaderPropTexture);
+        return static_cast<const TexturePropertyValue*>(found.data)->binding.textureID ==
+                   sprite.GetRenderData().texture->GetTextureID() &&
+               sheet.FindProperty(FastPropertyName("_MaskInteractionEnabled"), kShaderPropFloat).GetFloat() == mask;
+    };
+    EXPECT_TRUE(shows(own, blue, 1) && own.GetCustomProperties()->FindProperty(glow, kShaderPropFloat));
+    EXPECT_TRUE(shows(plain, red, 0) && !plain.GetCustomProperties()->FindProperty(glow, kShaderPropFloat));
+    plain.SetMaskInteraction(kSpriteVisibleInsideMask);
+    EXPECT_TRUE(shows(plain, red, 1) && shows(Show(red, {0, 1}), red, 0));
+}
+
 TEST_F(SpritePicturesTest, ManyTakeOneDraw)
 {
     const auto countDraws = [&]

@@ -24,11 +24,7 @@ constexpr char kAnswer[] = R"({
 struct RemoteSettingsTest : testing::Test, JobThreads, ScriptingSystem
 {
     RemoteSettingsTest() { CreateAnalyticsService(); }
-    ~RemoteSettingsTest()
-    {
-        DestroyAnalyticsService();
-        GetBackgroundJobQueue()->ExecuteMainThreadTasks(); // else nobody frees them
-    }
+    ~RemoteSettingsTest() { DestroyAnalyticsService(); }
 
     static void Apply(const char* text, bool fromServer = true, int32_t status = 200)
     {

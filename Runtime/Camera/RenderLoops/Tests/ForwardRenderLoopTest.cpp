@@ -321,7 +321,7 @@ struct FakeTerrain final : TerrainModuleInterface
     void Cull(TerrainCulling&, const ShadowCullData*, IndexList&, dynamic_array<CustomCullingOutput*>&) override {}
     void AddShadowCasters(TerrainCulling&, const IndexSlice&, std::span<const Plane>, RenderNodeQueue& nodes) override
     {
-        PageAllocatorBlock memory(nodes.GetPages());
+        RenderNodeMemory memory(nodes);
         for (Renderer* patch : patches)
             nodes.AddRenderer(*patch, memory, LightProbeContext());
     }

@@ -98,7 +98,7 @@ TEST_F(IntermediateRenderersTest, DrawWithoutVertices)
     own.SetFloat(s_Glow, 2); // the script goes on with its sheet
 
     RenderNodeQueue queue(kMemRenderer);
-    PageAllocatorBlock memory(queue.GetPages());
+    RenderNodeMemory memory(queue);
     for (IntermediateRenderer* renderer : std::initializer_list<IntermediateRenderer*>{&direct, &indirect})
     {
         queue.AddRenderer(*renderer, memory, LightProbeContext());

@@ -62,7 +62,7 @@ struct ExtraNodes final : CustomCullingOutput
 {
     ExtraNodes() { nodeCount = 2; }
     uint32_t AddRenderNodes(RenderNodeQueue& queue, uint32_t nodeIndex, const dynamic_array<LODDataArray>&,
-                            const LightProbeContext*, PageAllocatorBlock&) override
+                            const LightProbeContext*, RenderNodeMemory&) override
     {
         queue.GetNode(nodeIndex) = RenderNode(); // the other one is not needed
         return nodeIndex + 1;

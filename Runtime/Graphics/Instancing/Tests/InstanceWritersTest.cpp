@@ -223,6 +223,8 @@ TEST_F(InstanceWritersTest, RenderNodesHaveTheirOwnProperties)
         ShaderPropertySheet material(kMemTempAlloc);
         FillSheet(material);
         std::deque<ShaderPropertySheet> sheets;
+        RenderNodeQueue queue(kMemRenderer);
+        RenderNodeMemory memory(queue);
         std::deque<SpriteDraw> sprites(kCount);
         std::vector<RenderNode> nodes(kCount);
         std::vector<RenderItem> items;
@@ -254,7 +256,7 @@ TEST_F(InstanceWritersTest, RenderNodesHaveTheirOwnProperties)
                 sheets.back().ComputeHashes();
             }
             if (Random(0, 5) > 0)
-                node.SetCustomProperties(&sheets.back());
+                node.SetCustomProperties(&sheets.back(), memory);
             items.push_back({uint32_t(Random(0, int(i))), 0});
             for (uint32_t k = 0; k < places.count; ++k)
                 vectors.push_back(RandomVector());

@@ -340,9 +340,6 @@ int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
                  m_CachedMesh->GetName(), GetName());
         return kNoNode;
     }
-    void* block = args.memory.Allocate(sizeof(DrawMeshData));
-    if (!block)
-        return kNoNode;
     found.streams[0] = moved;
     found.additional[0].renderingData = m_Vertices.Get();
     if (m_PreviousVertices && found.streamCount < DrawMeshData::kMaxStreams)
@@ -350,8 +347,9 @@ int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
         found.streams[found.streamCount++] = m_PreviousVertices->vertexBuffers[0];
         found.additional[1] = {GetPreviousPositionFormat(), m_PreviousVertices.Get()};
     }
-    auto* data = new (block) DrawMeshData(found);
-    data->AddRef();
+    DrawMeshData* const data = KeepMesh(found, args.memory);
+    if (!data)
+        return kNoNode;
 
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
@@ -359,6 +357,5 @@ int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
     node.flags.hasPreviousVertices = m_SkinnedMotionVectors && found.additional[1].renderingData;
     node.drawData = data;
     node.draw = &DrawMeshNode;
-    node.cleanup = &ReleaseMeshNode;
     return index;
 }

@@ -39,6 +39,7 @@ struct RendererTest : testing::Test, FakeAnimation, RendererSystem
     /// The node that the renderer makes.
     const RenderNode& AddNode(TestRenderer& renderer)
     {
+        RenderNodeMemory memory(queue);
         queue.AddRenderer(renderer, memory, LightProbeContext());
         return queue.GetNode(queue.GetNodeCount() - 1);
     }
@@ -57,7 +58,6 @@ struct RendererTest : testing::Test, FakeAnimation, RendererSystem
     }
 
     RenderNodeQueue queue{kMemRenderer};
-    PageAllocatorBlock memory{queue.GetPages()};
 };
 
 } // namespace
