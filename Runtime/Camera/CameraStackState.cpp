@@ -159,9 +159,10 @@ RenderTextureDesc CameraStackState::MakeStereoTargetDesc() const
     desc.volumeDepth = eye.volumeDepth;
     desc.vrUsage = eye.vrUsage;
     const bool hasEyeAlone = targetMode == kTargetStereoIntermediate && currentCamera &&
+                             eye.dimension != kTexDim2DArray &&
                              currentCamera->GetSinglePassStereoMode() == kSinglePassStereoNone;
     if (hasEyeAlone)
-        desc.vrUsage = kOneEye; // also if the eyes' textures are one
+        desc.vrUsage = kOneEye; // also if the eyes' textures are one; slices keep them apart
     if (targetMode == kTargetStereoIntermediateResolved)
     {
         desc.flags |= kRTFlagNoResolvedColorSurface;
