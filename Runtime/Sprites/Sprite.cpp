@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GenerationalIndexList.h"
 #include "Runtime/Core/LazyStaticObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -171,10 +172,8 @@ ShaderPropertySheet& Sprite::ShareProperties(const ShaderPropertySheet& properti
     if (!last || last->GetValueHash() != properties.GetValueHash() ||
         last->GetLayoutHash() != properties.GetLayoutHash())
     {
-        auto* const copy = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
-        copy->CopyPropertiesFrom(properties);
-        m_SharedProperties = SharedObjectRef(copy);
-        copy->Release();
+        m_SharedProperties = Adopt(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+        m_SharedProperties->CopyPropertiesFrom(properties);
     }
     return *m_SharedProperties;
 }
@@ -286,8 +285,9 @@ void Sprite::GeneratePhysicsShape(uint8_t alphaTolerance, bool holeDetection, Pa
         shapes[0] = GetMeshBoundaryOutline(m_RD.GetMeshData());
         return;
     }
-    shapes = GenerateSpriteOutline({m_RD.texture, m_Rect, m_Offset},
-                                   {alphaTolerance, holeDetection, extrude < 0 ? m_Extrude : uint32_t(extrude), detail});
+    shapes =
+        GenerateSpriteOutline({m_RD.texture, m_Rect, m_Offset},
+                              {alphaTolerance, holeDetection, extrude < 0 ? m_Extrude : uint32_t(extrude), detail});
     for (Path2D& shape : shapes)
         for (Vector2f& point : shape)
             point = point * (1 / m_PixelsToUnits);

@@ -4,6 +4,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 
 #include <utility>
@@ -90,9 +91,8 @@ bool CloudWebRequest::Send(CloudWebRequestListener* listener)
     Release();
     if (!GetBackgroundJobQueue()) // nothing is transferred without jobs
         return false;
-    QuarnWebRequest* const request = QuarnWebRequest::Create();
-    m_Request = SharedObjectRef(request);
-    request->Release();
+    m_Request = Adopt(QuarnWebRequest::Create());
+    QuarnWebRequest* const request = m_Request.Get();
     request->SetURL(m_Url);
     request->SetSuppressErrorsToConsole(true);
     request->SetMethod(QuarnWebRequest::kPost);
@@ -107,11 +107,9 @@ bool CloudWebRequest::Send(CloudWebRequestListener* listener)
         body->Release();
     }
 
-    auto* const answer = NewWithLabel<CloudDownloadHandler>(kMemWebRequest, kMemWebRequest, *request, listener);
-    m_DownloadHandler = SharedObjectRef(answer);
-    answer->Release();
-    request->SetDownloadHandler(answer);
-    if ((m_OutputFile.empty() || answer->SetOutputPath(m_OutputFile)) && !IsFailure(request->Begin()))
+    m_DownloadHandler = Adopt(NewWithLabel<CloudDownloadHandler>(kMemWebRequest, kMemWebRequest, *request, listener));
+    request->SetDownloadHandler(m_DownloadHandler.Get());
+    if ((m_OutputFile.empty() || m_DownloadHandler->SetOutputPath(m_OutputFile)) && !IsFailure(request->Begin()))
         return true;
     Release();
     return false;

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/GfxDevice/SharedObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 
 /// What the handles to a thing share with the thing itself. When it ends, it clears the target, and all handles read as
 /// empty from then on.
@@ -11,10 +11,7 @@ public:
     /// With the thing's own reference.
     static SharedObjectRef<WeakTarget> Create(T* thing)
     {
-        auto* created = NewWithLabel<WeakTarget>(kMemAudio, kMemAudio, thing);
-        const SharedObjectRef<WeakTarget> reference(created);
-        created->Release(); // which it had from the start
-        return reference;
+        return Adopt(NewWithLabel<WeakTarget>(kMemAudio, kMemAudio, thing));
     }
     WeakTarget(MemLabelId label, T* thing) : SharedObject(label), target(thing) {}
 

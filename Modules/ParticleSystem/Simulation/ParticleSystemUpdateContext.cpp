@@ -1,15 +1,13 @@
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Player/TimeManager.h"
 
 ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSystem& system, uint32_t flags,
                                                                      float deltaTime)
 {
-    auto* const context = NewWithLabel<ParticleSystemUpdateContext>(kMemParticles, system, flags, deltaTime);
-    Ref reference(context);
-    context->Release(); // the one that it began with
-    return reference;
+    return Adopt(NewWithLabel<ParticleSystemUpdateContext>(kMemParticles, system, flags, deltaTime));
 }
 
 /// In time as the system knows it.

@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
@@ -228,9 +229,8 @@ uint32_t BatchRendererGroup::AddDrawCommandBatch(std::span<const BRGMetadataValu
     }
     if (id >= m_Batches.size())
         m_Batches.resize(id + 1, nullptr);
-    auto* const shared = NewWithLabel<BRGMetadata>(kMemRenderer, metadata);
-    m_Batches[id] = NewWithLabel<BRGBatch>(kMemRenderer, SharedObjectRef<const BRGMetadata>(shared), window);
-    shared->Release(); // the batch holds it
+    const auto shared = Adopt<const BRGMetadata>(NewWithLabel<BRGMetadata>(kMemRenderer, metadata));
+    m_Batches[id] = NewWithLabel<BRGBatch>(kMemRenderer, shared, window);
     return id;
 }
 

@@ -4,6 +4,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
@@ -238,13 +239,12 @@ void StripRenderer::ScheduleGeometryJobs(BaseRenderer* const* renderers, size_t 
     if (scheduled.empty())
         return Jobs::Finish(jobs);
 
-    auto* buffers =
-        NewWithLabel<ViewGeometryBuffers>(kMemRenderer, vertices.GetSize(), indices.GetSize(), kMemRenderer);
+    const auto buffers =
+        Adopt(NewWithLabel<ViewGeometryBuffers>(kMemRenderer, vertices.GetSize(), indices.GetSize(), kMemRenderer));
     buffers->Schedule({CreateGeometryJobFence(), &Jobs::Run, &Jobs::Finish, jobs, jobs->shares.data(),
                        uint32_t(jobs->shares.size())});
     for (StripRenderer* renderer : scheduled)
-        renderer->m_Buffers = SharedObjectRef<ViewGeometryBuffers>(buffers);
-    buffers->Release();
+        renderer->m_Buffers = buffers;
 }
 
 void StripRenderer::RendererWillRender(const Matrix4x4f* view, const Matrix4x4f* projection, bool skip)

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/RendererScene.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
@@ -63,8 +64,7 @@ static SharedObjectRef<const ShaderPropertySheet> CompleteBlock(const Renderer& 
     ShaderPropertySheet own(kMemTempAlloc);
     writeProperties(renderer, own);
     ShaderPropertySheet* const complete = NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader);
-    const SharedObjectRef<const ShaderPropertySheet> result(complete);
-    complete->Release();
+    const auto result = Adopt<const ShaderPropertySheet>(complete);
     if (block)
         complete->CopyPropertiesFrom(*block);
     for (uint32_t i = 0; i < kShaderPropTypeCount; ++i)

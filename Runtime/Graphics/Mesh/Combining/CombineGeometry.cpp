@@ -1,5 +1,6 @@
 #include "Runtime/Graphics/Mesh/Combining/CombineGeometry.h"
 
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Math/Matrix3x3f.h"
@@ -371,10 +372,8 @@ CombinedGeometry CombineGeometry(std::span<const CombineInstance> instances, con
                                  MemLabelId label)
 {
     CombinedGeometry result;
-    auto* const mesh = NewWithLabel<SharedMeshData>(label, label);
-    result.mesh = SharedObjectRef<SharedMeshData>(mesh);
-    mesh->Release();
-    Combination combination(instances, options, *mesh);
+    result.mesh = Adopt(NewWithLabel<SharedMeshData>(label, label));
+    Combination combination(instances, options, *result.mesh);
     combination.ChooseLayout();
     combination.FillVertices();
     combination.FillIndices();

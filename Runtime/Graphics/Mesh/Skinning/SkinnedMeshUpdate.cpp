@@ -1,6 +1,7 @@
 #include "Runtime/Allocator/PageAllocator.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeDraws.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/VertexFormat.h"
 #include "Runtime/Graphics/DrawMeshData.h"
@@ -190,10 +191,9 @@ void SkinnedMeshRenderer::UpdateVertexBuffer(uint32_t computeTargets)
             return;
         source.desc.id = kNoGfxBufferID;
     }
-    auto* buffers = NewWithLabel<SharedMeshRenderingData>(kMemRenderer, kMemRenderer);
+    const auto buffers = Adopt(NewWithLabel<SharedMeshRenderingData>(kMemRenderer, kMemRenderer));
     buffers->UpdateVertexBuffer(*GetGfxDevice(), 0, source, GetName());
-    m_Vertices = SharedObjectRef<SharedMeshRenderingData>(buffers);
-    buffers->Release();
+    m_Vertices = buffers; // the old ones go only now: the new ones don't get their numbers
 }
 
 bool SkinnedMeshRenderer::UploadSkinnedVertices()
