@@ -53,6 +53,9 @@ class CachedFolder final : public BundleFolder
 public:
     CachedFolder(Cache& cache, core::string path) : BundleFolder(std::move(path)) { cache.LockVersion(GetPath()); }
     ~CachedFolder() override { GetCachingManager().UnlockVersionInAllCaches(GetPath()); }
+
+    /// What remains is no version any more: the next load fetches it anew.
+    void FoundDamaged() override { DeleteIfExists(AppendPathName(GetPath(), kCacheInfoFile), false); }
 };
 
 /// Where a bundle is written that will be kept. The lock tells other players that it is no leftover.
@@ -101,6 +104,8 @@ bool AssetBundleLoadFromDownloadOperation::OpenFromCache()
     }
     if (OpenArchive(FileSystemEntry(ResolvePath(found.dataFile)), 0, std::move(folder)) == kIsOpen)
         return true;
+    LogWarning("The cached copy of AssetBundle '%s' is damaged, and is fetched anew.", m_Name.c_str());
+    ForgetOtherCRC();
     if (!found.folder.empty())
         found.cache->DeleteVersion(found.folder);
     return false;
