@@ -312,8 +312,9 @@ bool AssetBundleConvertingLoadOperation::OpenConverted()
     if (GetResult() != kBundleLoaded || !m_Converter || !m_Converter->Finish(&crc))
         return false;
     m_Converter = nullptr;
-    if (!CheckConvertedCRC(crc) || !KeepFolder(m_Folder))
+    if (!CheckConvertedCRC(crc))
         return false;
+    KeepFolder(m_Folder);
     const FileSystemEntry archive(ResolvePath(m_Folder->GetArchivePath()));
     if (OpenArchive(archive, 0, std::move(m_Folder)) != kIsOpen)
         return false;

@@ -134,9 +134,8 @@ protected:
 
     /// Where the new archive goes. Null when it cannot be.
     virtual std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter);
-    /// The archive there is whole and right: the folder may be exchanged for its last place. False, with a result, when
-    /// that fails.
-    virtual bool KeepFolder(std::unique_ptr<BundleFolder>& folder) { return true; }
+    /// The archive there is whole and right: the folder may be exchanged for its last place.
+    virtual void KeepFolder(std::unique_ptr<BundleFolder>& folder) {}
 
 private:
     bool OpenConverted();

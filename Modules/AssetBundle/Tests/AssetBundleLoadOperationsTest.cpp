@@ -281,13 +281,14 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     const std::string bytes = archive.Bytes();
     const auto download = [&](AssetBundleLoadFromDownloadOperation* operation)
     {
-        EXPECT_FALSE(operation->OpenFromCache());
         for (size_t position = 0; position < bytes.size(); position += 500000)
             EXPECT_TRUE(operation->ReceiveData(&bytes[position], std::min<size_t>(bytes.size() - position, 500000)));
         EXPECT_TRUE(operation->FinishReceiving());
-        EXPECT_TRUE(finish(operation));
     };
-    download(start());
+    auto* first = start();
+    EXPECT_FALSE(first->OpenFromCache());
+    download(first);
+    EXPECT_TRUE(finish(first));
 
     auto* again = start();
     EXPECT_TRUE(again->OpenFromCache());
@@ -316,7 +317,14 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
             EXPECT_TRUE(unchecked->OpenFromCache());
             EXPECT_FALSE(finish(unchecked));
         }
-        download(start(expectedCRC));
+        // Two that come at once: one keeps its copy.
+        AssetBundleLoadFromDownloadOperation* const twins[] = {start(expectedCRC), start(expectedCRC)};
+        for (auto* twin : twins)
+            EXPECT_FALSE(twin->OpenFromCache());
+        for (auto* twin : twins)
+            download(twin);
+        for (auto* twin : twins)
+            EXPECT_TRUE(finish(twin));
     }
     WriteBytesToFile("damaged", 7, data);
     auto* damaged = start();
