@@ -199,6 +199,34 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
     }
 }
 
+/// Kinematic ones, on a ship that a script moves. Those that don't follow the physics move in each frame.
+TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)
+{
+    constexpr float kFrame = 0.007F;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+    {
+        GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
+        Transform &sailor = MakeChild(ship, "sailor"), &sailor2D = MakeChild(ship, "sailor");
+        Add<Rigidbody>(sailor.GetGameObject()).SetIsKinematic(true);
+        Add<Rigidbody2D>(sailor2D.GetGameObject()).SetBodyType(kKinematicRigidbody);
+        for (const Transform* moved : {&sailor, &sailor2D})
+            LetGo(moved->GetGameObject(), mode).SetApplyRootMotion(true);
+        for (int i = 1; i <= 100; ++i)
+        {
+            ship.GetTransform()->SetPosition({0, 0.01F * float(i), 0});
+            RunFrame();
+            for (const Transform* moved : {&sailor, &sailor2D})
+            {
+                const Vector3f position = moved->GetLocalPosition();
+                EXPECT_NEAR(position.x, kFrame * float(i), mode == kAnimatorFollowsFrames ? 0.001F : 0.041F) << i;
+                EXPECT_NEAR(position.y, 0, 0.001F) << i;
+            }
+        }
+        DestroyObjectImmediate(&ship);
+    }
+}
+
 /// They look like those of a puppet that nobody can touch, also after they have hung as the physics had them.
 TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
 {
