@@ -65,7 +65,7 @@ void SimulatedCloth::FeedConstraints()
     if (m_MustReset || m_WasHidden)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
     else
-        m_Simulation->MoveFrame(m_RootPosition, m_RootRotation);
+        m_Simulation->MoveFrame(m_EndPosition, m_EndRotation);
     m_MustReset = m_WasHidden = false;
     if (!areHeld)
         m_Simulation->motion.Clear();

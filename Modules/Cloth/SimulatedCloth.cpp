@@ -347,7 +347,7 @@ void SimulatedCloth::UpdateAcceleration(XorshiftRandom& random)
 
 // --- Vertices ---
 
-bool SimulatedCloth::PrepareFrame(XorshiftRandom& random)
+bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float end)
 {
     SkinnedMeshRenderer& renderer = *FindRenderer();
     const bool isSeen = renderer.IsVisibleInScene() || renderer.GetUpdateWhenOffscreen();
@@ -359,8 +359,12 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random)
     }
     UpdateAcceleration(random);
     const Transform& root = renderer.GetActualRootBone();
-    m_RootPosition = root.GetPosition();
-    m_RootRotation = root.GetRotation();
+    // In frames that take longer or shorter than the simulation, the root would seem to speed up and slow down.
+    const Vector3f positionBefore = std::exchange(m_RootPosition, root.GetPosition());
+    const Quaternionf rotationBefore = std::exchange(m_RootRotation, root.GetRotation());
+    const bool hasMoved = positionBefore != m_RootPosition || rotationBefore != m_RootRotation;
+    m_EndPosition = hasMoved ? Lerp(positionBefore, m_RootPosition, end) : m_RootPosition;
+    m_EndRotation = hasMoved ? Slerp(rotationBefore, m_RootRotation, end) : m_RootRotation;
     m_RootScale = root.GetWorldScaleLossy();
     m_MeshSize = Magnitude(GetMesh()->GetLocalBounds().m_Extent);
     return true;
