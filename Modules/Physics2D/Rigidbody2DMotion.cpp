@@ -348,7 +348,10 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     else if (m_BodyType == kKinematicRigidbody)
     {
         GetPhysics2DManager()->SyncTransforms(); // a parent that has moved would end the moves
-        MovePosition(m_Body->transform.position + ToVector2(motion->deltaPosition));
+        // The last move may still wait for its step.
+        const Vector2f from =
+            m_MovementState.isMovingPosition ? m_MovementState.targetPosition : m_Body->transform.position;
+        MovePosition(from + ToVector2(motion->deltaPosition));
         MoveToAngle(angle);
     }
     else
