@@ -296,7 +296,6 @@ void CharacterController::Cleanup()
     m_Controller->release();
     m_Controller = nullptr;
     m_Shape = nullptr;
-    m_Ground = {};
 }
 
 void CharacterController::ApplyCapsule()
@@ -326,15 +325,8 @@ void CharacterController::PoseChanged(bool)
     if (!hasMoved(difference.x, center.x) && !hasMoved(difference.y, center.y) && !hasMoved(difference.z, center.z))
         return;
     SyncBatchQueries();
-    Place();
+    m_Controller->setPosition(ToExtended(center));
     m_VerticalSpeed = 0;
-}
-
-/// Where the transform is. Whatever it stood on is left behind.
-void CharacterController::Place()
-{
-    m_Controller->setPosition(ToExtended(GetWorldCenter()));
-    m_Ground = {};
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,
@@ -355,36 +347,6 @@ AABB CharacterController::GetBounds() const
 
 // --- Moves ---
 
-static PxTransform GetShapePose(const PxShape& shape)
-{
-    return PxShapeExt::getGlobalPose(shape, *shape.getActor());
-}
-
-CharacterController::Ground CharacterController::FindGround() const
-{
-    PxControllerState state;
-    m_Controller->getState(state);
-    const Collider* collider = state.touchedShape ? GetCollider(*state.touchedShape) : nullptr;
-    if (!collider)
-        return {};
-    const PxTransform pose = GetShapePose(*state.touchedShape);
-    return {collider->GetInstanceID(), FromPx(pose.p), FromPx(pose.q)};
-}
-
-/// Since the last move. What goes away faster than it can step leaves it in the air.
-float CharacterController::GetRiseOfGround() const
-{
-    const auto* collider = static_cast<const Collider*>(Object::FindLoaded(m_Ground.colliderID));
-    if (!collider || !collider->GetShape())
-        return 0;
-    const PxTransform before = ToPx(m_Ground.position, m_Ground.rotation), now = GetShapePose(*collider->GetShape());
-    if (now == before)
-        return 0;
-    const PxVec3 center = toVec3(m_Controller->getPosition());
-    const float rise = now.transform(before.transformInv(center)).y - center.y;
-    return std::abs(rise) <= m_StepOffset ? rise : 0;
-}
-
 uint32_t CharacterController::Move(const Vector3f& motion)
 {
     if (!m_Controller)
@@ -392,9 +354,6 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     SyncBatchQueries();
     SyncTransformsIfAutomatic();
     const PxExtendedVec3 before = m_Controller->getPosition();
-    const float rise = GetRiseOfGround();
-    if (rise > 0)
-        m_Controller->setPosition(PxExtendedVec3(before.x, before.y + rise, before.z));
     m_Controller->invalidateCache();
 
     const PxFilterData words = m_Shape->getQueryFilterData();
@@ -406,11 +365,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     m_LastMoveTime = time;
     // In a short frame, gravity alone is too short a move. Who stands makes it anyway, to know whether it still does.
     const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
-    // It comes down to the ground again, unless it jumps.
-    const float sinking = motion.y > 0 ? 0 : std::abs(rise);
-    const uint32_t flags = m_Controller->move(PxVec3(motion.x, motion.y - sinking, motion.z),
-                                              standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
-    m_Ground = flags & kBelow ? FindGround() : Ground();
+    const uint32_t flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
 
     Transform& transform = *GetGameObject().GetTransform();
     const Vector3f transformBefore = transform.GetPosition();
@@ -481,7 +436,7 @@ void CharacterController::SetCenter(const Vector3f& center)
     SyncBatchQueries();
     Store(m_Center, center);
     if (m_Controller)
-        Place();
+        m_Controller->setPosition(ToExtended(GetWorldCenter()));
 }
 
 void CharacterController::SetSlopeLimit(float degrees)

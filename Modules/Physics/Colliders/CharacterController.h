@@ -13,8 +13,7 @@ class PxCapsuleController;
 ///     if (controller->Move(motion) & CharacterController::kBelow) ... // it stands on something
 ///
 /// It is an upright capsule, whatever the rotation of its game object. It moves only when somebody tells it to; bodies
-/// bump into it, but don't push it. Then it goes up and down with what it stands on, as on a lift; sideways, scripts
-/// have to take it along. They hear of all that it touches.
+/// bump into it, but don't push it. Scripts hear of all that it touches.
 class CharacterController final : public Collider
 {
     DECLARE_NATIVE_CLASS(CharacterController, Collider, 143)
@@ -81,17 +80,8 @@ private:
         float radius;
         float height; // of the cylinder alone
     };
-    struct Ground
-    {
-        int32_t colliderID = 0;
-        Vector3f position = Vector3f::kZero;
-        Quaternionf rotation = Quaternionf::kIdentity;
-    };
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
-    void Place();
-    Ground FindGround() const;
-    float GetRiseOfGround() const;
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);
@@ -109,7 +99,6 @@ private:
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_GroundSpeed = Vector3f::kZero; // of the last simple move on the ground
     uint32_t m_CollisionFlags = 0;
-    Ground m_Ground;           // what the last move ended on, and where that was
     double m_LastMoveTime = 0; // 0: never
     bool m_DetectCollisions = true;
     bool m_EnableOverlapRecovery = true;

@@ -102,38 +102,6 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
-TEST_F(CharacterControllerTest, GoesUpAndDownWithLifts)
-{
-    Transform& transform = *controller.GetGameObject().GetTransform();
-    for (const bool isBody : {true, false})
-        for (const bool isPartOfLift : {false, true})
-            for (const float speed : {0.02f, -0.02f})
-            {
-                SCOPED_TRACE(core::Format("a %s at %g, %s", isBody ? "body" : "wall", speed,
-                                          isPartOfLift ? "with all that is on it" : "alone")
-                                 .c_str());
-                GameObject& lift = MakeBox({0, 4.5f, 0}, {2, 1, 2}).GetGameObject();
-                if (isBody)
-                    Add<Rigidbody>(lift).SetIsKinematic(true);
-                transform.SetPosition({0, 6.08f, 0});
-                if (isPartOfLift)
-                    transform.SetParent(lift.GetTransform());
-                SyncTransforms();
-                controller.Move({0, -1, 0});
-                for (int i = 0; i < 50; ++i)
-                {
-                    lift.GetTransform()->SetPosition(lift.GetTransform()->GetPosition() + Vector3f(0.01f, speed, 0));
-                    Step();
-                    GetTimeManager().Update(0);
-                    EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero));
-                    EXPECT_NEAR(GetPosition().y - lift.GetTransform()->GetPosition().y, 1.58f, 0.001f);
-                }
-                EXPECT_NEAR(GetPosition().x, isPartOfLift ? 0.5f : 0, 0.001f);
-                transform.SetParent(nullptr);
-                DestroyObjectImmediate(&lift);
-            }
-}
-
 TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
 {
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {-3, 1, 0}));
