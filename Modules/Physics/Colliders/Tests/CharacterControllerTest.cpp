@@ -102,6 +102,36 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
+/// Which add the platform's way to its own, or make it a part of the platform.
+TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
+{
+    Transform& transform = *controller.GetGameObject().GetTransform();
+    for (const bool isPart : {false, true})
+        for (const float speed : {0.02f, -0.02f})
+        {
+            GameObject& platform = MakeBox({0, 4.5f, 0}, {2, 1, 2}).GetGameObject();
+            Add<Rigidbody>(platform).SetIsKinematic(true);
+            transform.SetPosition({0, 6.08f, 0});
+            transform.SetParent(isPart ? platform.GetTransform() : nullptr);
+            SyncTransforms();
+            controller.Move({0, -1, 0});
+            for (int i = 0; i < 50; ++i)
+            {
+                const Vector3f way(0.01f, speed, 0);
+                platform.GetTransform()->SetPosition(platform.GetTransform()->GetPosition() + way);
+                Step();
+                GetTimeManager().Update(0);
+                if (!isPart)
+                    controller.Move(way);
+                EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << isPart << speed;
+                EXPECT_NEAR(GetPosition().y - platform.GetTransform()->GetPosition().y, 1.58f, 0.01f);
+            }
+            EXPECT_NEAR(GetPosition().x, 0.5f, 0.01f);
+            transform.SetParent(nullptr);
+            DestroyObjectImmediate(&platform);
+        }
+}
+
 TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
 {
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {-3, 1, 0}));
