@@ -103,6 +103,14 @@ void ClothManager::Remove(SimulatedCloth& cloth)
     DeleteWithLabel(&cloth, kMemPhysics);
 }
 
+void ClothManager::AccumulateTime(float time)
+{
+    m_Time += time;
+    for (SimulatedCloth* cloth : m_Cloths)
+        if (cloth)
+            cloth->EndStep();
+}
+
 /// How much of the frame had passed when its last fixed step ended.
 static float GetEndOfSteps()
 {

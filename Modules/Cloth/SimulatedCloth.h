@@ -54,6 +54,8 @@ public:
 
     // --- For the manager, in the order of a frame ---
 
+    /// A fixed step is done.
+    void EndStep();
     /// It starts, stops and fades by the time of the simulation.
     void AdvanceTime(float time);
     ClothResult ApplyChanges(const Vector3f& gravity);

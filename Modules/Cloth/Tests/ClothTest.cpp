@@ -158,38 +158,45 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
     }
 }
 
-/// Whether a frame has one step of the physics, two or none.
+/// Whether a frame has one step of the physics, two or none, and whether they run in frames or in steps.
 TEST_F(ClothTest, CapesOfRunnersDontTremble)
 {
     TimeManager& time = GetTimeManager();
-    for (const float frame : {1 / 30.0f, 1 / 60.0f, 1 / 144.0f})
-    {
-        time.SetCaptureDeltaTime(frame);
-        Cloth& cape = AddFlag({0, 0, 0});
-        FixAtPole(cape);
-        cape.SetExternalAcceleration({0, 0, -20});
-        ClothSettings settings = cape.GetSettings();
-        settings.damping = 0.3f;
-        cape.SetSettings(settings);
-        GetRenderer(cape).SetUpdateWhenOffscreen(true);
-        Transform& runner = *cape.GetGameObject().GetTransform();
-        float place = 0, way = 0, jerk = 0;
-        for (int i = 0; float(i) * frame < 4; ++i)
+    for (const bool runsInSteps : {false, true})
+        for (const float frame : {1 / 30.0f, 1 / 60.0f, 1 / 144.0f})
         {
-            time.Update(0);
-            int steps = 0;
-            while (time.StepFixedTime())
-                ++steps;
-            runner.SetPosition({0, 0, float(5 * time.GetCurTime())});
-            RunClothFrame(steps);
-            const float placeBefore = std::exchange(place, cape.GetSimulated()->GetPositions().back().z);
-            const float wayBefore = std::exchange(way, place - placeBefore);
-            if (float(i) * frame > 3)
-                jerk = std::max(jerk, std::abs(way - wayBefore));
+            time.SetCaptureDeltaTime(frame);
+            Cloth& cape = AddFlag({0, 0, 0});
+            FixAtPole(cape);
+            cape.SetExternalAcceleration({0, 0, -20});
+            ClothSettings settings = cape.GetSettings();
+            settings.damping = 0.3f;
+            cape.SetSettings(settings);
+            GetRenderer(cape).SetUpdateWhenOffscreen(true);
+            const auto run = [&](bool isNow)
+            {
+                if (isNow)
+                    cape.GetGameObject().GetTransform()->SetPosition({0, 0, float(5 * time.GetCurTime())});
+            };
+            float place = 0, way = 0, jerk = 0;
+            for (int i = 0; float(i) * frame < 4; ++i)
+            {
+                time.Update(0);
+                while (time.StepFixedTime())
+                {
+                    run(runsInSteps);
+                    RunClothStep();
+                }
+                run(!runsInSteps);
+                RunClothFrame(0);
+                const float placeBefore = std::exchange(place, cape.GetSimulated()->GetPositions().back().z);
+                const float wayBefore = std::exchange(way, place - placeBefore);
+                if (float(i) * frame > 3)
+                    jerk = std::max(jerk, std::abs(way - wayBefore));
+            }
+            EXPECT_LT(jerk, 0.01f) << frame << runsInSteps;
+            DestroyObjectImmediate(&cape.GetGameObject());
         }
-        EXPECT_LT(jerk, 0.01f) << frame;
-        DestroyObjectImmediate(&cape.GetGameObject());
-    }
 }
 
 TEST_F(ClothTest, ClothLiesOnColliders)
