@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Billboards/BillboardRenderer.h"
@@ -15,7 +15,9 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -134,7 +136,12 @@ constexpr StoryProperty<Light> kLampProperties[] = {
      }},
 };
 
-constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9;
+constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kHalo = 0;
+
+constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
+    {kStereoMultiPass, "once the headset was off and on"},
+    {kStereoSinglePass, "side by side"},
+    {kStereoSinglePassInstanced, "at once, each in a slice"}};
 
 struct HeadsetProperty
 {
@@ -270,16 +277,77 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return window.GetPicture();
     }
 
+    /// By a render pipeline of the game's own, which knows neither effects nor halos.
+    void RenderAsAPipeline()
+    {
+        dynamic_array<Camera*> seen;
+        for (const int32_t id : GetRenderManager().GetOnscreenCameras())
+            seen.push_back(PPtr<Camera>(id));
+        ScriptableRenderContext context(seen);
+        for (Camera* const camera : seen)
+        {
+            ScriptableCullingParameters parameters;
+            if (!GetScriptableCullingParameters(*camera, parameters, true))
+                continue;
+            RendererDrawingSettings drawing = {.mainLightIndex = -1};
+            std::ranges::fill(drawing.passNames, -1);
+            drawing.passNames[0] = kShaderTagSRPDefaultUnlit;
+            drawing.sorting.worldToCamera = camera->GetWorldToCameraMatrix();
+            drawing.sorting.cameraPosition = camera->GetPosition();
+            drawing.sorting.criteria = kSortByRenderQueue | kSortBackToFront;
+            const RendererListDescription list = {
+                context.Cull(parameters), drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}};
+            const auto clear = MakeBuffer();
+            clear->AddClearRenderTarget(camera->GetGfxClearFlags(false), camera->GetClearColor(), 1, 0);
+            const Rectf pixels = camera->GetPixelRect(false);
+            clear->AddDrawOcclusionMesh({0, 0, int(pixels.width), int(pixels.height)});
+            const bool isOnePass = GetDevice().GetStereoRenderingPath() != kStereoMultiPass;
+            for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+            {
+                if (isOnePass && eye == kStereoEyeRight)
+                    break;
+                context.SetupStereoCameraProperties(*camera, eye);
+                context.StartMultiEye(*camera, eye);
+                context.ExecuteCommandBuffer(*clear, kGraphicsQueue);
+                context.DrawRenderers(list);
+                context.StopMultiEye(*camera);
+                context.EndStereoRender(*camera, eye, isOnePass || eye == kStereoEyeRight);
+            }
+        }
+        context.Submit();
+    }
+    std::string ComparePipelines()
+    {
+        const auto switchOff = [](auto& cast, size_t property, int value)
+        {
+            for (auto& member : cast.members)
+                cast.properties[property].set(*member.owner, member.values[property] = value);
+        };
+        switchOff(cameras, kEffect, 0);
+        switchOff(cameras, kCommandBuffer, 0);
+        switchOff(lamps, kHalo, 1);
+        const Picture seen = Look();
+        const auto isPart = [](const auto& member) { return member.values[kRectangle] != 0; };
+        for (const auto& [path, name] : kPaths)
+        {
+            // Side by side, a clear in a command buffer is for the whole texture.
+            if (path == kStereoSinglePass && std::ranges::any_of(cameras.members, isPart))
+                continue;
+            Restart(path);
+            PlayFrame([this] { RenderAsAPipeline(); });
+            PlayFrame([this] { RenderAsAPipeline(); });
+            if (!seen.LooksLike(window.GetPicture()))
+                return std::string("a pipeline shows something else ") + name;
+        }
+        return "";
+    }
+
     std::string FindDifference()
     {
         const Picture seen = Look();
         const auto isSame = [&] { return seen.LooksLike(Look()); };
         if (!isSame())
             return "they see something else a frame later";
-        constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
-            {kStereoMultiPass, "once the headset was off and on"},
-            {kStereoSinglePass, "side by side"},
-            {kStereoSinglePassInstanced, "at once, each in a slice"}};
         const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };
         for (const auto& [path, name] : kPaths)
         {
@@ -292,7 +360,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         }
         Restart(kStereoMultiPass);
         MakeAll();
-        return isSame() ? "" : "they see something else with new cameras";
+        return isSame() ? ComparePipelines() : "they see something else with new cameras";
     }
 
     Camera& backdrop =
