@@ -8,7 +8,6 @@ namespace QuarnEngine
 {
 
 struct Camera;
-struct Transform;
 
 /// How meshes without a renderer are drawn.
 struct RenderParams

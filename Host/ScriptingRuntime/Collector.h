@@ -3,7 +3,6 @@
 #include <cstddef>
 #include <cstdint>
 
-struct TrenoxClass;
 struct TrenoxObject;
 
 /// The memory of script objects: a conservative collector that never moves anything.

@@ -12,7 +12,6 @@
 #include <span>
 
 class ParticleSystemRenderer;
-class ParticleSystemUpdateContext;
 struct ParticleEmissionParameters;
 struct ParticleRecord;
 struct TransformAccess;

@@ -3,7 +3,7 @@
 #include "Modules/ParticleSystem/ModuleTransfer.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/LazyStaticObject.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 

@@ -8,9 +8,7 @@
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/AABB.h"
 
-class Collider;
 class PhysicMaterial;
-class Rigidbody;
 
 constexpr uint32_t kLayerCount = 32;
 

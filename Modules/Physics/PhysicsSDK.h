@@ -2,7 +2,6 @@
 
 namespace physx
 {
-class PxBase;
 class PxCooking;
 class PxMaterial;
 class PxPhysics;

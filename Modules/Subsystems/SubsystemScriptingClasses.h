@@ -2,8 +2,6 @@
 
 #include "Runtime/Mono/ScriptingClassTable.h"
 
-class SubsystemInstance;
-
 /// What subsystems call in scripts, and make objects of. All are null in games without them.
 struct SubsystemScriptingClasses
 {

@@ -1,7 +1,7 @@
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Lighting/Lightmaps/LightmapIndexShift.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"

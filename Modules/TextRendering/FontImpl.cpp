@@ -3,7 +3,7 @@
 #include "Modules/TextRendering/Fonts/FontFaces.h"
 
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"

@@ -7,7 +7,6 @@
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/Mono/ScriptingException.h"
 
-class ComputeShader;
 class VFXEventAttribute;
 class VFXRenderer;
 class VFXSpawnerState;

@@ -12,7 +12,6 @@
 #include <atomic>
 
 class Material;
-class Texture2D;
 class VirtualTextureResolver;
 
 /// By which scripts and materials know a texture stack. 0 is none.

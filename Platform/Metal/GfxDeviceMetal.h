@@ -11,7 +11,6 @@
 #include <memory>
 
 class ComputeProgramMetal;
-class GfxBufferMetal;
 class MetalBlitter;
 class MetalClearShader;
 class MetalHeapManager;

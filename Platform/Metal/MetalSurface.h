@@ -7,7 +7,6 @@
 
 class QuarnDisplaySurfaceMTL;
 struct HDROutputSettings;
-struct RenderSurfaceMetal;
 
 /// What Metal draws into for a view's layer. Each view that Metal draws for has one:
 ///

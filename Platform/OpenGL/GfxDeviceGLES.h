@@ -19,7 +19,6 @@ class GfxDisplayGLES;
 class RenderStateCacheGLES;
 class TimerQueriesGLES;
 struct DrawArgumentsGLES;
-struct GLTextureRecord;
 
 /// The graphics device that draws through OpenGL: Core, and on other machines ES. See GfxDevice for what it does, and
 /// these for how:

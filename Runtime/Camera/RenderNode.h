@@ -8,7 +8,6 @@
 class InstancingLayout;
 class LightProbeContext;
 class RenderNodeQueue;
-class Renderer;
 class SharedMaterialData;
 
 /// A node's part that the render loop draws next.

@@ -2,9 +2,9 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Lighting/SharedLightData.h"
 
 #include <algorithm>

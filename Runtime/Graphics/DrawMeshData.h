@@ -7,7 +7,6 @@
 #include <algorithm>
 
 class GfxDevice;
-class VertexDeclaration;
 class VertexFormat;
 
 /// What the draws of a mesh need: its geometry and the device's buffers with it.

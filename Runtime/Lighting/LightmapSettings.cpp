@@ -1,7 +1,7 @@
 #include "Runtime/Lighting/LightmapSettings.h"
 
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"

@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Camera/SortDistance.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -8,7 +8,6 @@
 
 class SharedMaterialData;
 class SharedRendererScene;
-class SubShader;
 struct RenderNode;
 
 /// Objects that a render pipeline wants drawn. A job finds and sorts them, while others are prepared; then the device's

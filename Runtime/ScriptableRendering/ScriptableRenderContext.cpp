@@ -2,8 +2,8 @@
 
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"

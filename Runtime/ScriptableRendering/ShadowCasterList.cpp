@@ -2,10 +2,10 @@
 
 #include "Runtime/Camera/Batches/NodePassDrawer.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/JobBatchDispatcher.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"

@@ -4,7 +4,6 @@ class Camera;
 class GrabPassRecordMap;
 class ShaderPass;
 class ShaderPropertySheet;
-struct FastPropertyName;
 
 // Grab passes draw nothing. They copy what the camera has drawn so far into a texture, which the passes after them find
 // by its name: "_GrabTexture", or one that the shader gives. Those of the first name copy each time; those of another

@@ -13,12 +13,9 @@
 class GraphicsBuffer;
 class RenderTexture;
 class Shader;
-class ShaderPass;
-class ShaderSubProgram;
 class SharedMaterialData;
 class Texture;
 struct GlobalShaderProperties;
-struct SerializedProperty;
 
 /// Names textures that were baked to be streamed together: the shader's stack of the same place.
 struct BuildTextureStackReference

@@ -13,7 +13,6 @@ class NavMeshCarving;
 class NavMeshData;
 class NavMeshObstacle;
 class OffMeshLink;
-class RuntimeScene;
 struct NavMeshPath;
 struct NavMeshTileData;
 enum LoadSceneMode : int32_t;

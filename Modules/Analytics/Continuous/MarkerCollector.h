@@ -2,8 +2,6 @@
 
 #include "Modules/Analytics/Continuous/Collector.h"
 
-class ProfilerMarker;
-
 namespace ContinuousEvent
 {
 

@@ -4,7 +4,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/FileOperations.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 
 #include <utility>

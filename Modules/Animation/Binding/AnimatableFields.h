@@ -7,7 +7,6 @@
 #include <cstdint>
 
 class Object;
-struct GenericBinding;
 struct NativeTypeRecord;
 
 /// How a BoundCurve without a custom binding is read and written.

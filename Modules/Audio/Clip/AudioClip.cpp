@@ -6,7 +6,7 @@
 #include "Modules/Audio/Sound/SoundManager.h"
 #include "Modules/WebRequest/IWWWStream.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"

@@ -2,7 +2,7 @@
 
 #include "Host/Sound/System.h"
 #include "Modules/Audio/AudioManager.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Threads/SimpleLock.h"
 

@@ -2,7 +2,7 @@
 
 #include "Modules/Audio/AudioScriptingClasses.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"

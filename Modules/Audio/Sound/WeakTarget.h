@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 
 /// What the handles to a thing share with the thing itself. When it ends, it clears the target, and all handles read as
 /// empty from then on.

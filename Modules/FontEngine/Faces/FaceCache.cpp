@@ -5,7 +5,7 @@
 #include "Modules/TextRendering/FontImpl.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/Hash128.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 
 #include <cstdlib>
 

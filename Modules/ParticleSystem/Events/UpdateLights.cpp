@@ -7,7 +7,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Math/QuaternionMath.h"
 

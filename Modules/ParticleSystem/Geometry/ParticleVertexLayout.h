@@ -4,8 +4,6 @@
 
 #include <span>
 
-class VertexFormat;
-
 /// What a vertex of a particle can hold. Files and shaders know the numbers.
 enum ParticleVertexStream : uint8_t
 {

@@ -116,7 +116,7 @@ void ParticleSystem::StopHierarchy(bool withChildren, bool clears)
                             return; // it ends with the system that emits into it
                         part.SyncJobs(clears);
                         part.StopEmitting();
-                        if (clears || (!part.GetParticles().GetCount() && part.GetState().proceduralEmissions.empty()))
+                        if (clears || part.GetParticles().GetCount() == 0)
                             part.Clear();
                     });
 }

@@ -145,7 +145,6 @@ void ParticleSystem::Clear()
         events.clear();
     particles.triggerInside.SetAll(false);
     m_Data->modules.lights.RetireLights(); // nobody else does while the system rests
-    m_State.proceduralEmissions.clear();
     m_State.cullTime = m_State.stopTime = 0;
     m_State.ringIndex = 0;
     if (m_State.stopEmitting)

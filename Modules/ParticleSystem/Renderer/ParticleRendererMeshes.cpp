@@ -1,7 +1,7 @@
 #include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/GPUInstancing.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -1,7 +1,7 @@
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
 
 #include "Modules/ParticleSystem/Simulation/SubEmitterEmission.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Player/TimeManager.h"
 
 ParticleSystemUpdateContext::Ref ParticleSystemUpdateContext::Create(ParticleSystem& system, uint32_t flags,

@@ -67,17 +67,13 @@ void EmitProcedural(ParticleSystemUpdateContext& context)
     particles.SetCount(most + 3); // the last group of a batch is whole
     dynamic_array<size_t> ends(kMemTempAlloc);
     size_t count = 0;
-    for (const ParticleEmissionBatch batch : dynamic_array<ParticleEmissionBatch>(batches, kMemTempAlloc))
+    for (const ParticleEmissionBatch& batch : batches)
     {
-        const size_t end =
+        count =
             modules.initial.StartParticleBatch(particles, emitter, isInWorld ? state.emitterVelocity : Vector3f::kZero,
                                                batch, context.settings.lengthInSec, count);
-        if (end == count)
-            continue; // all dead: it never counts again
-        batches[ends.size()] = batch;
-        ends.push_back(count = end);
+        ends.push_back(count);
     }
-    batches.resize(ends.size());
     particles.SetCount(count);
     particles.PadToFour();
 
@@ -96,6 +92,7 @@ void EmitProcedural(ParticleSystemUpdateContext& context)
         CatchUp(modules.initial, particles, first, ends[i], gravity, batches[i].time / context.settings.lengthInSec);
         first = ends[i];
     }
+    batches.clear(); // from now on they are like all others
     KillDeadParticles(context, 0);
 
     const float turning = modules.initial.randomizeRotationDirection;

@@ -226,6 +226,24 @@ TEST_F(ParticleSimulationTest, RingBuffersReplaceTheOldest)
     EXPECT_LT(particles.GetCount(), 1'000'000u);
 }
 
+TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunningEachTime)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().prewarm = true;
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 0.5F);
+    system.GetModules().initial.maxNumParticles = 5;
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 10);
+    Restart(system);
+    const std::vector<float> heights = GetHeights(system.GetParticles());
+    EXPECT_GE(heights.size(), 4U);
+
+    system.StopHierarchy(true, false);
+    RunFrames(60);
+    ASSERT_EQ(system.GetParticles().GetCount(), 0U) << "they have faded";
+    system.PlayHierarchy(true);
+    EXPECT_EQ(GetHeights(system.GetParticles()), heights);
+}
+
 TEST_F(ParticleSimulationTest, PrewarmedSystemsHaveBeenRunning)
 {
     ParticleSystem& system = MakeSystem();

@@ -585,32 +585,34 @@ struct ParticleStoriesTest : ParticleFixture
 
 TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
 {
-    TellStories({.count = 100, .length = 12},
-                [](const Story& steps) -> std::string
+    TellStories(
+        {.count = 100, .length = 12},
+        [](const Story& steps) -> std::string
+        {
+            Course expected;
+            if (std::string fault = Tell(steps, Twist::kNone, expected); !fault.empty())
+                return fault;
+            std::string fault;
+            for (const auto& [twist, name] :
+                 {std::pair(Twist::kAsked, "asked: "), {Twist::kCloned, "cloned: "}, {Twist::kUnseen, "unseen: "}})
+            {
+                Course found;
+                fault = Tell(steps, twist, found);
+                if (fault.empty())
+                    fault = Compare(expected, found);
+                if (!fault.empty())
                 {
-                    Course expected;
-                    std::string fault = Tell(steps, Twist::kNone, expected);
-                    for (const Twist twist : {Twist::kAsked, Twist::kCloned, Twist::kUnseen})
-                    {
-                        if (!fault.empty())
-                            return fault;
-                        Course found;
-                        fault = Tell(steps, twist, found);
-                        if (fault.empty())
-                            fault = Compare(expected, found);
-                        if (!fault.empty())
-                            fault = (twist == Twist::kAsked    ? "asked: "
-                                     : twist == Twist::kCloned ? "cloned: "
-                                                               : "unseen: ") +
-                                    fault;
-                    }
-                    if (fault.empty())
-                        return "";
-                    ToldStory story(steps);
-                    Surroundings surroundings;
-                    Effect effect(surroundings);
-                    while (story.NextStep())
-                        effect.Change(story);
-                    return story.GetText() + "\n" + fault;
-                });
+                    fault = name + fault;
+                    break;
+                }
+            }
+            if (fault.empty())
+                return "";
+            ToldStory story(steps);
+            Surroundings surroundings;
+            Effect effect(surroundings);
+            while (story.NextStep())
+                effect.Change(story);
+            return story.GetText() + "\n" + fault;
+        });
 }

@@ -2,8 +2,6 @@
 
 #include "Modules/Physics/PhysX.h"
 
-class Collider;
-
 // Which colliders touch. Jobs ask while a step or a batch of queries runs: nothing that counts here changes meanwhile.
 
 /// What a collider and its body say about layers, together: as plain data, for there are many pairs.

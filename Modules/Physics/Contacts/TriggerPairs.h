@@ -7,9 +7,7 @@
 #include <set>
 
 class Collider;
-class Component;
 class GameObject;
-class MessageIdentifier;
 namespace physx
 {
 class PxShape;

@@ -7,7 +7,6 @@
 namespace physx
 {
 class PxVehicleNoDrive;
-class PxVehicleWheelsSimData;
 struct PxWheelQueryResult;
 } // namespace physx
 

@@ -2,7 +2,6 @@
 
 #include "Modules/Physics2D/Solver/Collision/Shape2D.h"
 
-class BlockAllocator2D;
 class BroadPhase2D;
 class Collider2D;
 struct PhysicsBody2D;

@@ -1,9 +1,9 @@
 #include "Modules/Terrain/Details/DetailInstanceCBCache.h"
 
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/JobFence.h"
 
 #include <algorithm>

@@ -7,7 +7,6 @@
 #include <array>
 
 class RenderTexture;
-class Shader;
 class SplatMaterials;
 class Terrain;
 class Texture;

@@ -1,5 +1,5 @@
 #include "Modules/Terrain/Patches/PatchBatches.h"
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 
 #include <algorithm>
 

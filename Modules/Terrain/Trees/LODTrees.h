@@ -7,9 +7,7 @@
 
 #include <memory>
 
-class BillboardAsset;
 class LODTreeRenderer;
-class Mesh;
 class Renderer;
 class SpeedTreeWindAsset;
 class TerrainData;

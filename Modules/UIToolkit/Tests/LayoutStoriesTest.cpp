@@ -27,7 +27,8 @@ float Limit(float own, float limit, YGMeasureMode mode)
 YGSize MeasureText(YGNodeRef node, float width, YGMeasureMode widthMode, float height, YGMeasureMode heightMode)
 {
     const auto letterCount = float(static_cast<const Element*>(YGNodeGetContext(node))->letterCount);
-    const float most = widthMode == YGMeasureModeUndefined ? letterCount : std::max(std::floor(width / 7), 1.0F);
+    const float most =
+        widthMode == YGMeasureModeUndefined ? letterCount : std::max(std::floor(width / 7 + 0.01F), 1.0F);
     const float lineLength = std::min(letterCount, most);
     return {Limit(lineLength * 7, width, widthMode),
             Limit(std::ceil(letterCount / lineLength) * 10, height, heightMode)};
@@ -54,7 +55,17 @@ constexpr Number kNumbers[] = {
     {"left margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeLeft, value / 5); }},
     {"padding", [](YGNodeRef node, float value) { YGNodeStyleSetPadding(node, YGEdgeAll, value / 10); }},
     {"top border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeTop, value / 20); }},
-    {"right", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeRight, value / 4); }}};
+    {"right", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeRight, value / 4); }},
+    {"top in percent", [](YGNodeRef node, float value) { YGNodeStyleSetPositionPercent(node, YGEdgeTop, value); }},
+    {"most width in percent", &YGNodeStyleSetMaxWidthPercent},
+    {"least height in percent", &YGNodeStyleSetMinHeightPercent},
+    {"margins in percent",
+     [](YGNodeRef node, float value) { YGNodeStyleSetMarginPercent(node, YGEdgeAll, value / 5); }},
+    {"padding in percent",
+     [](YGNodeRef node, float value) { YGNodeStyleSetPaddingPercent(node, YGEdgeLeft, value / 5); }},
+    {"automatic left margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeLeft); }},
+    {"automatic right margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeRight); }},
+    {"aspect ratio", [](YGNodeRef node, float value) { YGNodeStyleSetAspectRatio(node, 0.5F + value / 40); }}};
 
 struct Choice
 {
@@ -210,6 +221,65 @@ std::string Compare(const std::vector<std::array<float, 4>>& places, const std::
                 return std::string(kNames[value]) + " of the element seen as number " + std::to_string(i) + " is " +
                        std::to_string(places[i][value]) + ", then " + std::to_string(others[i][value]);
     return "";
+}
+
+/// An element in a panel of 200, with a text of 20 letters in it.
+struct Case
+{
+    const char* name;
+    void (*set)(YGNodeRef panel, YGNodeRef element, YGNodeRef text);
+    std::array<float, 4> element, text;
+};
+const Case kCases[] = {{"automatic margins put it in the middle",
+                        [](YGNodeRef, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetMarginAuto(element, YGEdgeLeft);
+                            YGNodeStyleSetMarginAuto(element, YGEdgeRight);
+                        },
+                        {30, 0, 140, 10},
+                        {0, 0, 140, 10}},
+                       {"margins in percent, in an element without a width",
+                        [](YGNodeRef panel, YGNodeRef element, YGNodeRef text)
+                        {
+                            YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
+                            YGNodeStyleSetPositionType(element, YGPositionTypeAbsolute);
+                            YGNodeStyleSetMarginPercent(text, YGEdgeLeft, 10);
+                        },
+                        {0, 0, 140, 10},
+                        {14, 0, 126, 10}},
+                       {"a tooltip in a row wraps",
+                        [](YGNodeRef panel, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
+                            YGNodeStyleSetPositionType(element, YGPositionTypeAbsolute);
+                            YGNodeStyleSetMaxWidth(element, 70);
+                        },
+                        {0, 0, 70, 20},
+                        {0, 0, 70, 20}},
+                       {"a text is as high as its least width lets it",
+                        [](YGNodeRef, YGNodeRef element, YGNodeRef text)
+                        {
+                            YGNodeStyleSetWidth(element, 35);
+                            YGNodeStyleSetAlignItems(element, YGAlignFlexStart);
+                            YGNodeStyleSetMinWidth(text, 70);
+                        },
+                        {0, 0, 35, 20},
+                        {0, 0, 70, 20}}};
+
+TEST(LayoutTest, ElementsLieWhereTheirStylesSay)
+{
+    for (const Case& each : kCases)
+    {
+        SCOPED_TRACE(each.name);
+        Panel panel(0);
+        panel.Add(panel.elements[0]->node, 0);
+        panel.Add(panel.elements[1]->node, 20);
+        each.set(panel.elements[0]->node, panel.elements[1]->node, panel.elements[2]->node);
+        panel.LayOut(panel.elements[0]->node);
+        const auto places = Panel::GetPlaces(panel.elements[0]->node);
+        EXPECT_EQ(places[1], each.element);
+        EXPECT_EQ(places[2], each.text);
+    }
 }
 
 TEST(LayoutStoriesTest, ElementsLieWhereTheyDoInANewLayout)

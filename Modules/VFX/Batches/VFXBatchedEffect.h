@@ -4,8 +4,6 @@
 #include "Modules/VFX/Batches/VFXSystem.h"
 #include "Runtime/Core/HashMap.h"
 
-class MemoryPool;
-
 /// Known to scripts by its layout, as is the next.
 struct VFXBatchedEffectInfo
 {

@@ -2,7 +2,6 @@
 
 #include "Modules/VFX/Gpu/VFXShaderValues.h"
 
-class ComputeShader;
 class Material;
 class VisualEffect;
 class VisualEffectAsset;

@@ -8,7 +8,6 @@
 #include <map>
 
 class Camera;
-class Transform;
 class VRDevice;
 
 struct TrackedPose

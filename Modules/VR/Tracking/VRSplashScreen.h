@@ -5,12 +5,10 @@
 #include "Runtime/Math/Vector3f.h"
 
 class AsyncOperation;
-class Camera;
 class GameObject;
 class Material;
 class Mesh;
 class Texture;
-class Transform;
 class VRDevice;
 
 struct VRSplashSettings

@@ -3,7 +3,6 @@
 #include "Modules/VirtualTexturing/Gpu/GraphineGfxDevice.h"
 
 class ComputeShader;
-class TranslationTableGenerator;
 struct ComputeShaderKernel;
 
 /// A kernel that the render thread runs without its compute shader.

@@ -9,7 +9,6 @@
 #include <cstddef>
 
 class Camera;
-class Mesh;
 class XRDisplaySubsystem;
 struct ScriptableCullingParameters;
 

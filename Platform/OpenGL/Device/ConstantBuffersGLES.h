@@ -4,8 +4,6 @@
 
 #include <memory>
 
-class DataBufferGLES;
-
 /// The constant buffers of shaders. Programs that have one of the same name and size share it. Each is a block of
 /// memory here, and becomes a buffer of OpenGL's when a draw needs it and something in it has changed:
 ///

@@ -6,7 +6,6 @@
 #include "Runtime/Math/MinMaxAABB.h"
 
 class ShaderPass;
-struct LightShaderContext;
 
 /// What the stencil knows of a pixel.
 enum DeferredStencil : uint32_t

@@ -16,6 +16,7 @@
 // What each command says, save for those that only call an operation (see GfxCommand.h).
 
 class GfxDeviceClient;
+class GfxDeviceWorker;
 
 // --- State ---
 

@@ -9,7 +9,6 @@
 
 class RenderNodeMemory;
 class RenderNodeQueue;
-struct RenderNode;
 
 // Batch renderer groups are asked what they draw for each view. Scripts answer, in structs that they read and write in
 // place: see BatchRendererGroup.

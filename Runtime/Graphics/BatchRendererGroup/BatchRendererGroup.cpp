@@ -2,10 +2,10 @@
 
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/Camera/RenderPipeline.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogEntry.h"

@@ -3,7 +3,6 @@
 #include "Runtime/Graphics/Billboards/BillboardAsset.h"
 #include "Runtime/Graphics/Renderer.h"
 
-struct RendererUpdateRecord;
 struct TransformChangeRecord;
 
 /// How a billboard stands: it has no rotation, since it turns to the camera. Its yaw chooses the image.

@@ -6,7 +6,6 @@
 class Mesh;
 struct DrawMeshData;
 struct RenderNodeQueuePrepareContext;
-struct RendererUpdateRecord;
 
 /// Draws the mesh that the MeshFilter on its game object names. Two more meshes may add vertex streams to it: data of
 /// this very object, and the texture coordinates of real-time global illumination.

@@ -2,8 +2,8 @@
 
 #include "Runtime/BaseClasses/TagManager.h"
 #include "Runtime/Camera/RendererScene.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <span>
 
-struct CullResults;
 struct ShadowCullData;
 
 // A shadow map may consist of several: the near and the far parts of what a directional light throws shadows on, or the

@@ -2,8 +2,8 @@
 
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/GfxDevice/Adopt.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Lighting/LightProbes/LightProbeEvents.h"
 #include "Runtime/Lighting/LightProbes/LightProbeTetrahedralization.h"

@@ -7,7 +7,6 @@
 
 class Camera;
 class ReflectionProbe;
-class RenderTexture;
 class Texture;
 class Transform;
 struct ReflectionProbeRenderContext;

@@ -7,7 +7,9 @@
 #include "Runtime/Shaders/ShaderTags.h"
 
 class GrabPassRecordMap;
+class Shader;
 class ShaderPass;
+class ShaderSubProgram;
 struct GlobalShaderProperties;
 struct SerializedPass;
 

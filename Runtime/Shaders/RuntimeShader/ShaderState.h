@@ -8,10 +8,8 @@
 
 class GfxDevice;
 class LocalKeywordSpace;
-class Shader;
 class ShaderProgram;
 class ShaderPropertySheet;
-class ShaderSubProgram;
 struct PropertyValueSources;
 struct SerializedShaderState;
 struct ShaderPassArguments;

@@ -1,6 +1,6 @@
 #include "Runtime/Graphics/Mesh/Combining/CombineGeometry.h"
 
-#include "Runtime/GfxDevice/Adopt.h"
+#include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/Mesh/ConvertVertexAttributes.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
 #include "Runtime/Math/Matrix3x3f.h"
