@@ -341,6 +341,10 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
         *instanceIDs = loadedIDs;
     if (!preallocate)
         FilterAlreadyLoadedInstanceIDs(loadedIDs.data(), loadedIDs.size());
+    {
+        Mutex::AutoLock integrationLock(m_IntegrationMutex);
+        m_ThreadedObjectActivationQueue.reserve(m_ThreadedObjectActivationQueue.size() + loadedIDs.size());
+    }
 
     std::unique_ptr<CacheReaderBase> previousReader = file.SwapReader(std::move(reader));
     Sample sampleOfObjects(s_LoadObjectsOfFile);
