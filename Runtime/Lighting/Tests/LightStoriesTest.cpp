@@ -60,6 +60,7 @@ Texture* GetCookie()
     return s_Cookie;
 }
 
+constexpr size_t kCookie = 1;
 constexpr StoryProperty<Light> kLightProperties[] = {
     {"type", 3,
      [](Light& light, int value)
@@ -337,6 +338,13 @@ TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
                             things.Change(story);
                         else if (who < 9)
                             scene.Change(story);
+                        else if (story.Toss())
+                        {
+                            story.Tell("the cookie is destroyed");
+                            DestroyObjectHighLevel(GetCookie());
+                            for (auto& member : lights.members)
+                                member.values[kCookie] = 0;
+                        }
                         else
                         {
                             story.Tell("a frame is seen");
