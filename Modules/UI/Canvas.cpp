@@ -260,9 +260,9 @@ Canvas& Canvas::GetRootCanvas()
     return *canvas;
 }
 
-const Canvas& Canvas::GetSortingRoot() const
+Canvas& Canvas::GetSortingRoot()
 {
-    const Canvas* canvas = this;
+    Canvas* canvas = this;
     while (!canvas->IsSortingRoot())
         canvas = canvas->m_ParentCanvas;
     return *canvas;

@@ -64,7 +64,8 @@ public:
     Canvas& GetRootCanvas();
     const Canvas& GetRootCanvas() const { return const_cast<Canvas*>(this)->GetRootCanvas(); }
     /// The nearest canvas, from this one upwards, that has a place of its own among all.
-    const Canvas& GetSortingRoot() const;
+    Canvas& GetSortingRoot();
+    const Canvas& GetSortingRoot() const { return const_cast<Canvas*>(this)->GetSortingRoot(); }
     const dynamic_array<Canvas*>& GetNestedCanvases() const { return m_NestedCanvases; } ///< those drawn with this one
     Transform& GetTransform() const;
     RectTransform* GetRectTransform() const; ///< null when the game object has a plain transform

@@ -13,6 +13,7 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <cmath>
 
 static ProfilerMarker s_RenderOverlays("Canvas.RenderOverlays", kProfilerRender);
 
@@ -94,19 +95,31 @@ void Canvas::EmitBatches(Camera& camera, uint16_t& order)
                  [&](Canvas& canvas) { canvas.EmitBatches(camera, order); });
 }
 
+/// Cameras draw first what has its middle far away, and then go by the order. What belongs together has the same
+/// middle; on canvases of the screen that is in front of the camera, wherever on them something is.
+static AABB GetBoundsForCamera(Canvas& canvas)
+{
+    const AABB bounds = canvas.GetSortingRoot().GetBounds().ToAABB();
+    if (canvas.GetRenderMode() == Canvas::kWorldSpace)
+        return bounds;
+    const Vector3f& center = bounds.m_Center;
+    return AABB(Vector3f::kZero,
+                bounds.m_Extent + Vector3f(std::abs(center.x), std::abs(center.y), std::abs(center.z)));
+}
+
 void Canvas::EmitBatch(const CanvasBatch& batch, Camera& camera, uint16_t order)
 {
     constexpr uint32_t kSign = 0x8000;
-    const MinMaxAABB& bounds = GetBounds();
     const CanvasBatchOutput& output = m_BatchData.output;
-    if (bounds.IsEmpty() || !output.buffers)
+    if (GetBounds().IsEmpty() || !output.buffers)
         return;
+    const AABB bounds = GetBoundsForCamera(*this);
     const RenderParams params = {.material = batch.material,
                                  .layer = GetGameObject().GetLayer(),
                                  .shadowCastingMode = kShadowCastingOff,
                                  .receivesShadows = false};
     auto* const renderer = new CanvasBatchIntermediateRenderer(
-        params, this, output, order, GetRootCanvas().GetTransform().GetLocalToWorldMatrix(), bounds.ToAABB());
+        params, this, output, order, GetRootCanvas().GetTransform().GetLocalToWorldMatrix(), bounds);
     const auto layer = uint32_t(GetTagManager().GetSortingLayerIndexFromUniqueID(GetSortingLayerID()));
     renderer->SetSortingKeys(((layer + kSign) & 0xFFFF) << 16 | ((uint32_t(GetSortingOrder()) + kSign) & 0xFFFF) |
                                  uint64_t(RendererData::kNoSortingGroup << 12) << 32,

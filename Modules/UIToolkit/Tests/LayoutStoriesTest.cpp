@@ -27,7 +27,8 @@ float Limit(float own, float limit, YGMeasureMode mode)
 YGSize MeasureText(YGNodeRef node, float width, YGMeasureMode widthMode, float height, YGMeasureMode heightMode)
 {
     const auto letterCount = float(static_cast<const Element*>(YGNodeGetContext(node))->letterCount);
-    const float most = widthMode == YGMeasureModeUndefined ? letterCount : std::max(std::floor(width / 7), 1.0F);
+    const float most =
+        widthMode == YGMeasureModeUndefined ? letterCount : std::max(std::floor(width / 7 + 0.01F), 1.0F);
     const float lineLength = std::min(letterCount, most);
     return {Limit(lineLength * 7, width, widthMode),
             Limit(std::ceil(letterCount / lineLength) * 10, height, heightMode)};
@@ -54,7 +55,17 @@ constexpr Number kNumbers[] = {
     {"left margin", [](YGNodeRef node, float value) { YGNodeStyleSetMargin(node, YGEdgeLeft, value / 5); }},
     {"padding", [](YGNodeRef node, float value) { YGNodeStyleSetPadding(node, YGEdgeAll, value / 10); }},
     {"top border", [](YGNodeRef node, float value) { YGNodeStyleSetBorder(node, YGEdgeTop, value / 20); }},
-    {"right", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeRight, value / 4); }}};
+    {"right", [](YGNodeRef node, float value) { YGNodeStyleSetPosition(node, YGEdgeRight, value / 4); }},
+    {"top in percent", [](YGNodeRef node, float value) { YGNodeStyleSetPositionPercent(node, YGEdgeTop, value); }},
+    {"most width in percent", &YGNodeStyleSetMaxWidthPercent},
+    {"least height in percent", &YGNodeStyleSetMinHeightPercent},
+    {"margins in percent",
+     [](YGNodeRef node, float value) { YGNodeStyleSetMarginPercent(node, YGEdgeAll, value / 5); }},
+    {"padding in percent",
+     [](YGNodeRef node, float value) { YGNodeStyleSetPaddingPercent(node, YGEdgeLeft, value / 5); }},
+    {"automatic left margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeLeft); }},
+    {"automatic right margin", [](YGNodeRef node, float) { YGNodeStyleSetMarginAuto(node, YGEdgeRight); }},
+    {"aspect ratio", [](YGNodeRef node, float value) { YGNodeStyleSetAspectRatio(node, 0.5F + value / 40); }}};
 
 struct Choice
 {
@@ -108,25 +119,32 @@ struct Panel
 
     void LayOut(YGNodeRef root) const { YGNodeCalculateLayout(root, size, size, YGDirectionLTR); }
 
-    YGNodeRef Copy(YGNodeRef node) const
+    /// Whether the others lie as if it weren't there.
+    static bool IsAside(YGNodeRef node)
+    {
+        return YGNodeStyleGetDisplay(node) == YGDisplayNone ||
+               YGNodeStyleGetPositionType(node) == YGPositionTypeAbsolute;
+    }
+    YGNodeRef Copy(YGNodeRef node, bool hasThoseAside = true) const
     {
         const YGNodeRef copy = YGNodeNewWithConfig(config);
         YGNodeCopyStyle(copy, node);
         YGNodeSetContext(copy, YGNodeGetContext(node));
         YGNodeSetMeasureFunc(copy, YGNodeGetMeasureFunc(node));
         for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
-            YGNodeInsertChild(copy, Copy(YGNodeGetChild(node, i)), i);
+            if (const YGNodeRef child = YGNodeGetChild(node, i); hasThoseAside || !IsAside(child))
+                YGNodeInsertChild(copy, Copy(child, hasThoseAside), YGNodeGetChildCount(copy));
         return copy;
     }
     /// Of all that is seen, parents first: left, top, width and height.
-    static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node)
+    static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node, bool hasThoseAside = true)
     {
-        if (YGNodeStyleGetDisplay(node) == YGDisplayNone)
+        if (hasThoseAside ? YGNodeStyleGetDisplay(node) == YGDisplayNone : IsAside(node))
             return {};
         std::vector<std::array<float, 4>> places = {{YGNodeLayoutGetLeft(node), YGNodeLayoutGetTop(node),
                                                      YGNodeLayoutGetWidth(node), YGNodeLayoutGetHeight(node)}};
         for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
-            for (const auto& place : GetPlaces(YGNodeGetChild(node, i)))
+            for (const auto& place : GetPlaces(YGNodeGetChild(node, i), hasThoseAside))
                 places.push_back(place);
         return places;
     }
@@ -212,6 +230,73 @@ std::string Compare(const std::vector<std::array<float, 4>>& places, const std::
     return "";
 }
 
+/// An element in a panel of 200, with a text of 20 letters in it.
+struct Case
+{
+    const char* name;
+    std::array<float, 4> element, text;
+    void (*set)(YGNodeRef panel, YGNodeRef element, YGNodeRef text);
+};
+const Case kCases[] = {{"automatic margins put it in the middle",
+                        {30, 0, 140, 10},
+                        {0, 0, 140, 10},
+                        [](YGNodeRef, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetMarginAuto(element, YGEdgeLeft);
+                            YGNodeStyleSetMarginAuto(element, YGEdgeRight);
+                        }},
+                       {"margins in percent, in an element without a width",
+                        {0, 0, 140, 10},
+                        {14, 0, 126, 10},
+                        [](YGNodeRef panel, YGNodeRef element, YGNodeRef text)
+                        {
+                            YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
+                            YGNodeStyleSetPositionType(element, YGPositionTypeAbsolute);
+                            YGNodeStyleSetMarginPercent(text, YGEdgeLeft, 10);
+                        }},
+                       {"a tooltip in a row wraps",
+                        {0, 0, 70, 20},
+                        {0, 0, 70, 20},
+                        [](YGNodeRef panel, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
+                            YGNodeStyleSetPositionType(element, YGPositionTypeAbsolute);
+                            YGNodeStyleSetMaxWidth(element, 70);
+                        }},
+                       {"a text is as high as its least width lets it",
+                        {0, 0, 35, 20},
+                        {0, 0, 70, 20},
+                        [](YGNodeRef, YGNodeRef element, YGNodeRef text)
+                        {
+                            YGNodeStyleSetWidth(element, 35);
+                            YGNodeStyleSetAlignItems(element, YGAlignFlexStart);
+                            YGNodeStyleSetMinWidth(text, 70);
+                        }},
+                       {"margins lie outside of a most width",
+                        {20, 20, 105, 20},
+                        {0, 0, 105, 20},
+                        [](YGNodeRef, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetMaxWidth(element, 105);
+                            YGNodeStyleSetMargin(element, YGEdgeAll, 20);
+                        }}};
+
+TEST(LayoutTest, ElementsLieWhereTheirStylesSay)
+{
+    for (const Case& each : kCases)
+    {
+        SCOPED_TRACE(each.name);
+        Panel panel(0);
+        panel.Add(panel.elements[0]->node, 0);
+        panel.Add(panel.elements[1]->node, 20);
+        each.set(panel.elements[0]->node, panel.elements[1]->node, panel.elements[2]->node);
+        panel.LayOut(panel.elements[0]->node);
+        const auto places = Panel::GetPlaces(panel.elements[0]->node);
+        EXPECT_EQ(places[1], each.element);
+        EXPECT_EQ(places[2], each.text);
+    }
+}
+
 TEST(LayoutStoriesTest, ElementsLieWhereTheyDoInANewLayout)
 {
     TellStories({.count = 3000, .length = 25},
@@ -226,6 +311,26 @@ TEST(LayoutStoriesTest, ElementsLieWhereTheyDoInANewLayout)
                     const std::string difference = Compare(Panel::GetPlaces(root), Panel::GetPlaces(copy));
                     YGNodeFreeRecursive(copy);
                     return difference;
+                });
+}
+
+TEST(LayoutStoriesTest, AbsoluteElementsMoveNobody)
+{
+    TellStories({.count = 3000, .length = 25},
+                [](ToldStory& story)
+                {
+                    Panel panel(0);
+                    while (story.NextStep())
+                        panel.Change(story);
+                    const YGNodeRef root = panel.elements[0]->node, copy = panel.Copy(root, false);
+                    panel.LayOut(root);
+                    panel.LayOut(copy);
+                    const auto places = Panel::GetPlaces(root, false), others = Panel::GetPlaces(copy, false);
+                    YGNodeFreeRecursive(copy);
+                    // Where there is no room at all, elements that have children are as high as what they lie in.
+                    const bool hasRoom = std::all_of(others.begin(), others.end(),
+                                                     [](const auto& place) { return place[2] > 0 && place[3] > 0; });
+                    return hasRoom ? Compare(places, others) : "";
                 });
 }
 
