@@ -99,8 +99,9 @@ constexpr StoryProperty<Camera> kProperties[] = {
              return;
          for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
          {
-             Matrix4x4f view = camera.GetWorldToCameraMatrix();
-             view.Get(0, 3) += (eye == kStereoEyeLeft ? 0.1F : -0.1F) * float(value);
+             Matrix4x4f view;
+             view.SetTranslate({(eye == kStereoEyeLeft ? 0.1F : -0.1F) * float(value), -1, 3});
+             view.SetRow(2, -view.GetRow(2)); // cameras look along the negative z axis
              camera.SetStereoViewMatrix(eye, view);
          }
      }},
