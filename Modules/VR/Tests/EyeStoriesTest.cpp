@@ -341,6 +341,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         switchOff(cameras, kCommandBuffer, 0);
         switchOff(cameras, kOwnEyes, 0);
         switchOff(lamps, kHalo, 1);
+        switchOff(cameras, kClearing, 0); // else the depth counts that others have left, on the way or in the end
         const Picture seen = Look();
         const auto isPart = [](const auto& member) { return member.values[kRectangle] != 0; };
         for (const auto& [path, name] : kPaths)
