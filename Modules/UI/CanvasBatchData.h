@@ -62,14 +62,18 @@ struct CanvasRendererHandle
     CanvasRenderInstruction instruction; ///< jobs read it: see CanvasBatchData::ChangeInstruction
 };
 
+/// What draws know of a canvas's buffers. The device keeps them until it has drawn all that was asked for before.
+struct CanvasBuffers
+{
+    GfxBuffer* vertices = nullptr;
+    GfxBuffer* indices = nullptr;
+};
+
 /// The buffers of a canvas. Those who draw it hold references: then the next batching makes new ones. Main thread only.
-class CanvasGeometryBuffers : public SharedObject
+class CanvasGeometryBuffers : public SharedObject, public CanvasBuffers
 {
 public:
     using SharedObject::SharedObject;
-
-    GfxBuffer* vertices = nullptr;
-    GfxBuffer* indices = nullptr;
 
 private:
     ~CanvasGeometryBuffers() override;

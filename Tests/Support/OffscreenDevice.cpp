@@ -2,8 +2,10 @@
 
 #include "Platform/OpenGL/GraphicsContext.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/GfxDevice/RenderThread/GfxDeviceClient.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
 #include "Runtime/Graphics/StaticVertexFormat.h"
@@ -17,15 +19,28 @@
 
 constexpr int kChannels = 4;
 
+/// As the fixture wants it, which sets g_GfxThreadingMode before. With a number of GfxThreadingMode in
+/// OFFSCREEN_THREADS all tests of a program draw so; those that speak to the device itself, or count its draws, can't.
+static bool HasRenderThread()
+{
+    return g_GfxThreadingMode >= kGfxThreadingModeThreaded;
+}
+
 OffscreenDevice::Connection::Connection()
 {
     if (getenv("OFFSCREEN_METAL") && !OffscreenMetal::s_IsWanted)
         metal = std::make_shared<OffscreenMetal>();
     InitializeCleanupRecord::InitializeAll(); // names of shader properties
-    GfxDevice* const created = CreateRealGfxDevice(OffscreenMetal::s_IsWanted ? kGfxDeviceMetal : kGfxDeviceOpenGLCore);
+    if (const char* const mode = getenv("OFFSCREEN_THREADS"))
+        g_GfxThreadingMode = GfxThreadingMode(atoi(mode));
+    const GfxDeviceType type = OffscreenMetal::s_IsWanted ? kGfxDeviceMetal : kGfxDeviceOpenGLCore;
+    if (HasRenderThread())
+        InitializeAsyncUploadManager();
+    GfxDevice* const created = HasRenderThread() ? CreateClientGfxDevice(type) : CreateRealGfxDevice(type);
     if (!created)
         throw std::runtime_error("no graphics device");
-    SetRealGfxDevice(created);
+    if (!HasRenderThread())
+        SetRealGfxDevice(created);
     SetGfxDevice(created);
     GetGraphicsCaps().FinishInitialization();
     ResolveStaticVertexFormats();
@@ -35,60 +50,68 @@ OffscreenDevice::Connection::~Connection()
 {
     AsyncGPUReadbackManager::Get().Shutdown();
     ClearStaticVertexFormats();
+    GetGfxDevice()->FinishRendering();
     DestroyGfxDevice();
     DestroyMasterGraphicsContext();
+    if (HasRenderThread())
+        CleanupAsyncUploadManager();
+    g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 
 OffscreenDevice::OffscreenDevice(int width, int height, GraphicsFormat format)
     : device(static_cast<GfxThreadableDevice&>(*GetRealGfxDevice())), width(width), height(height)
 {
+    GfxDevice& client = *GetGfxDevice();
     RenderSurfaceDesc desc;
     desc.width = width;
     desc.height = height;
     desc.format = format;
     if (IsSRGBFormat(format))
         desc.flags = kSurfaceCreateSRGB;
-    m_Target.color[0] = device.CreateRenderColorSurfaceFromDesc(desc);
+    m_Target.color[0] = client.CreateRenderColorSurfaceFromDesc(desc);
     desc.format = GetGraphicsCaps().GetDefaultGraphicsFormat(kDefaultFormatDepthStencil);
     desc.flags = 0;
-    m_Target.depth = device.CreateRenderDepthSurfaceFromDesc(desc);
+    m_Target.depth = client.CreateRenderDepthSurfaceFromDesc(desc);
     m_Target.colorCount = 1;
-    device.BeginFrame();
+    client.BeginFrame();
     Activate();
-    device.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
+    client.Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0);
 }
 
 OffscreenDevice::~OffscreenDevice()
 {
-    if (auto* openGL = dynamic_cast<GfxDeviceGLES*>(&device))
+    GfxDevice& client = *GetGfxDevice();
+    if (auto* openGL = dynamic_cast<GfxDeviceGLES*>(&client))
     {
         EXPECT_EQ(openGL->GetApi().glGetError(), GLenum(GL_NO_ERROR));
     }
-    device.EndFrame();
+    client.EndFrame();
     if (m_WindowColor)
     {
-        device.SetBackBufferColorDepthSurface(m_WindowColor, m_WindowDepth);
-        device.DeallocRenderSurface(m_WindowColor);
-        device.DeallocRenderSurface(m_WindowDepth);
+        client.SetBackBufferColorDepthSurface(m_WindowColor, m_WindowDepth);
+        client.DeallocRenderSurface(m_WindowColor);
+        client.DeallocRenderSurface(m_WindowDepth);
     }
-    device.SetRenderTargets(
-        {.color = {device.GetBackBufferColorSurface()}, .depth = device.GetBackBufferDepthSurface(), .colorCount = 1});
-    device.DestroyRenderSurface(m_Target.color[0]);
-    device.DestroyRenderSurface(m_Target.depth);
+    client.SetRenderTargets(
+        {.color = {client.GetBackBufferColorSurface()}, .depth = client.GetBackBufferDepthSurface(), .colorCount = 1});
+    client.DestroyRenderSurface(m_Target.color[0]);
+    client.DestroyRenderSurface(m_Target.depth);
 }
 
 void OffscreenDevice::Activate()
 {
-    device.SetRenderTargets(m_Target);
-    device.SetViewport({0, 0, width, height});
-    device.DisableScissor();
+    GfxDevice& client = *GetGfxDevice();
+    client.SetRenderTargets(m_Target);
+    client.SetViewport({0, 0, width, height});
+    client.DisableScissor();
 }
 
 void OffscreenDevice::StandForWindow()
 {
-    m_WindowColor = device.CloneRenderSurface(*device.GetBackBufferColorSurface());
-    m_WindowDepth = device.CloneRenderSurface(*device.GetBackBufferDepthSurface());
-    device.SetBackBufferColorDepthSurface(m_Target.color[0], m_Target.depth);
+    GfxDevice& client = *GetGfxDevice();
+    m_WindowColor = client.CloneRenderSurface(*client.GetBackBufferColorSurface());
+    m_WindowDepth = client.CloneRenderSurface(*client.GetBackBufferDepthSurface());
+    client.SetBackBufferColorDepthSurface(m_Target.color[0], m_Target.depth);
 }
 
 OffscreenDevice::Pixel OffscreenDevice::GetPixel(int x, int y)
@@ -104,7 +127,7 @@ std::vector<uint8_t> OffscreenDevice::ReadRows()
     const size_t pitch = size_t(width) * kChannels;
     std::vector<uint8_t> rows(pitch * size_t(height));
     ImageReference image(width, height, int(pitch), kFormatRGBA8_UNorm, rows.data());
-    device.ReadPixels(image, 0, 0, width, height, 0, 0);
+    GetGfxDevice()->ReadPixels(image, 0, 0, width, height, 0, 0);
     for (int y = 0; y < height / 2; ++y)
         std::swap_ranges(&rows[y * pitch], &rows[y * pitch] + pitch, &rows[(height - 1 - y) * pitch]);
     return rows;

@@ -44,7 +44,7 @@ void CanvasClipKeyword::Set(Material& material, bool isEnabled)
         material.DisableKeyword("QUARN_UI_CLIP_RECT");
 }
 
-void DrawCanvasSubBatch(GfxDevice& device, const CanvasGeometryBuffers& buffers, const VertexChannelLayout& layout,
+void DrawCanvasSubBatch(GfxDevice& device, const CanvasBuffers& buffers, const VertexChannelLayout& layout,
                         const CanvasSubBatch& subBatch, uint32_t channels)
 {
     const ProfilerMarker::AutoSample sample(s_RenderSubBatch);
@@ -74,7 +74,7 @@ LazyStaticObject<RendererPool> s_Pool(kMemRenderer, "Rendering", "CanvasBatchInt
 /// The draw data of a node, in the memory of its queue.
 struct BatchDraw
 {
-    const CanvasGeometryBuffers* buffers; // the renderer has them until the frame ends
+    CanvasBuffers buffers; // graphics jobs may draw when the renderer has gone
     VertexChannelLayout layout;
     uint32_t subBatchCount;
     CanvasSubBatch* subBatches;
@@ -84,7 +84,7 @@ void DrawBatchNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_
 {
     const auto& draw = *static_cast<const BatchDraw*>(queue.GetNode(item.node).drawData);
     for (uint32_t i = 0; i < draw.subBatchCount; ++i)
-        DrawCanvasSubBatch(*GetGfxDevice(), *draw.buffers, draw.layout, draw.subBatches[i], channels);
+        DrawCanvasSubBatch(*GetGfxDevice(), draw.buffers, draw.layout, draw.subBatches[i], channels);
 }
 } // namespace
 
@@ -141,7 +141,7 @@ int32_t CanvasBatchIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue,
     for (const CanvasSubBatch& subBatch : m_SubBatches)
         args.memory.Hold(*subBatch.properties);
     RenderNode& node = queue.GetNode(args.nodeIndex);
-    node.drawData = new (block) BatchDraw{m_Buffers.Get(), m_Layout, uint32_t(m_SubBatches.size()), copies};
+    node.drawData = new (block) BatchDraw{*m_Buffers, m_Layout, uint32_t(m_SubBatches.size()), copies};
     node.draw = &DrawBatchNode;
     node.order = m_Order;
     // Textures of the sub-batches mustn't stay for the next batch, which may have none: its pass is applied anew.

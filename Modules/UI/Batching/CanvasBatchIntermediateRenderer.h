@@ -58,5 +58,5 @@ private:
 };
 
 /// With the pass that is set, which reads these channels.
-void DrawCanvasSubBatch(GfxDevice& device, const CanvasGeometryBuffers& buffers, const VertexChannelLayout& layout,
+void DrawCanvasSubBatch(GfxDevice& device, const CanvasBuffers& buffers, const VertexChannelLayout& layout,
                         const CanvasSubBatch& subBatch, uint32_t channels);
