@@ -240,8 +240,9 @@ std::string NavigationStoriesTest::Compare(const std::vector<float>& before, con
         others += now[i] != before[i];
     if (others > 0)
         return core::Format("%s: ground differs at %d of %d places", way, others, int(ground)).c_str();
+    // Ways cross the edges between tiles where the search guesses, and it guesses by the order of the tiles.
     for (size_t i = ground; i < now.size(); ++i)
-        if (std::fabs(now[i] - before[i]) > 0.05F + 0.02F * before[i])
+        if (std::fabs(now[i] - before[i]) > 0.05F + 0.04F * before[i])
             return core::Format("%s: way %d was %g m long, now it is %g m", way, int(i - ground), before[i], now[i])
                 .c_str();
     return "";
@@ -342,6 +343,7 @@ TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
                 RunFrames(frames);
             }
             RunFrames(40);
+            Wait({&walker}); // it may have gone up a plank that leads nowhere back
 
             const Vector3f place = walker.GetGameObject().GetTransform()->GetPosition();
             NavMeshAgent& other = AddWalker(place);
