@@ -105,6 +105,7 @@ void ClothManager::Remove(SimulatedCloth& cloth)
 
 void ClothManager::AccumulateTime(float time)
 {
+    WaitForJobs();
     m_Time += time;
     for (SimulatedCloth* cloth : m_Cloths)
         if (cloth)

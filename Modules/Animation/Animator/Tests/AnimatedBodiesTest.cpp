@@ -350,11 +350,8 @@ struct Traffic
     }
     ~Traffic()
     {
-        for (GameObject* thing : things)
-            if (!thing->GetTransform()->GetParent())
-                roots.push_back(thing);
-        for (GameObject* root : roots)
-            DestroyObjectImmediate(root);
+        for (size_t i = things.size(); i-- > 0;) // the ship after its sailors
+            DestroyObjectImmediate(things[i]);
         GetTimeManager().SetTimeScale(1);
         GetTimeManager().SetFixedDeltaTime(0.02F);
         GetPhysicsManager().SetSimulationMode(kSimulateInFixedUpdate);
@@ -370,7 +367,7 @@ struct Traffic
         hero->SimpleMove({heroSpeed, 0, 0});
     }
 
-    std::vector<GameObject*> things, roots;
+    std::vector<GameObject*> things;
     std::vector<Animator*> walkers;
     Transform *ship, *lift;
     CharacterController* hero;
