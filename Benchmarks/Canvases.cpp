@@ -58,17 +58,47 @@ BENCHMARK(BatchCanvas)
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();
 
-/// An image over 10,000 others comes and goes.
-static void ShowOneImage(benchmark::State& state)
+enum Change
+{
+    kShown,      // an image comes and goes
+    kMadeAnew,   // it is destroyed, and another one made
+    kMovedBelow, // it changes places with its neighbour
+    kFaded       // all of them, by their group
+};
+
+/// 10,000 images, of which one changes, or all fade.
+static void ChangeCanvas(benchmark::State& state)
 {
     CanvasWithImages scene(10'000);
-    GameObject& image = scene.canvas.GetTransform().GetChild(9'999).GetGameObject();
+    Transform& canvas = scene.canvas.GetTransform();
+    auto& group = static_cast<CanvasGroup&>(*AddComponentByName(canvas.GetGameObject(), "CanvasGroup"));
     for (auto _ : state)
     {
-        image.SetActive(!image.IsSelfActive());
+        Transform& image = canvas.GetChild(5'000);
+        switch (state.range(0))
+        {
+        case kShown:
+            image.GetGameObject().SetActive(!image.GetGameObject().IsSelfActive());
+            break;
+        case kMadeAnew:
+            DestroyObjectHighLevel(&image.GetGameObject());
+            CanvasScene::MakeImage(scene.canvas, {100, 100}, {30, 30}, ColorRGBAf(1, 1, 1, 1));
+            break;
+        case kMovedBelow:
+            image.SetSiblingIndex(5'001);
+            break;
+        default:
+            group.SetAlpha(group.GetAlpha() == 1 ? 0.5F : 1);
+        }
         Canvas::ProcessChanges();
         scene.canvas.UpdateBatches();
         scene.canvas.GetBatchData().output.Sync();
     }
+    constexpr const char* kLabels[] = {"shown or hidden", "made anew", "another order", "all fade"};
+    state.SetLabel(kLabels[state.range(0)]);
 }
-BENCHMARK(ShowOneImage)->MeasureProcessCPUTime()->Unit(benchmark::kMicrosecond)->UseRealTime();
+BENCHMARK(ChangeCanvas)
+    ->DenseRange(kShown, kFaded)
+    ->MeasureProcessCPUTime()
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();

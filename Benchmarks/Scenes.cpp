@@ -11,6 +11,7 @@
 #include "Tests/Support/GameData/Texture.h"
 
 #include <benchmark/benchmark.h>
+#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 
@@ -73,10 +74,26 @@ ObjectRef FromScene(const ObjectRef& asset)
     return {2, asset.pathID};
 }
 
-void AddStage(DataFolder& data)
+/// A game with a window, without waiting for the screen.
+void PrepareGame(DataFolder& data)
 {
     data.bootConfig.clear();
     data.Manager("QualitySettings")["m_QualitySettings"][0]["vSyncCount"] = 0;
+}
+
+/// Into one colour, straight into the window
+void AddEye(SerializedFile& objects)
+{
+    StoredObject camera = Camera();
+    camera["m_ClearFlags"] = 2;
+    camera["m_HDR"] = camera["m_AllowMSAA"] = false;
+    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0, 0, 0, 1});
+    AddBehaviour(objects, AddGameObject(objects, "eye", {.position = {0, 0, -90}}), std::move(camera));
+}
+
+void AddStage(DataFolder& data)
+{
+    PrepareGame(data);
     const ObjectRef script = data.AddScript("Stage", "Scenes");
     Scene& scene = data.AddScene("Assets/Stage.quarn");
     SerializedFile& objects = scene.objects;
@@ -111,11 +128,7 @@ void AddStage(DataFolder& data)
     StoredObject sun = Light();
     sun["m_Type"] = 1;
     AddBehaviour(objects, AddGameObject(objects, "sun", {.rotation = {0.3f, 0.2f, 0, 0.93f}}), std::move(sun));
-    StoredObject camera = Camera();
-    camera["m_ClearFlags"] = 2;                      // one colour
-    camera["m_HDR"] = camera["m_AllowMSAA"] = false; // straight into the window
-    camera["m_BackGroundColor"] = Color("m_BackGroundColor", {0, 0, 0, 1});
-    AddBehaviour(objects, AddGameObject(objects, "eye", {.position = {0, 0, -90}}), std::move(camera));
+    AddEye(objects);
     AddScriptComponent(objects, AddGameObject(objects, "stage"), script,
                        {Reference("cube", "GameObject", cube), Reference("sprite", "GameObject", sprite),
                         Reference("box", "GameObject", box), Reference("figure", "GameObject", figure)});
@@ -184,4 +197,46 @@ SCENE(Cubes, "cubes");
 SCENE(Sprites, "sprites");
 SCENE(Boxes, "boxes");
 SCENE(Figures, "figures");
+
+/// From the start of the process until the first picture is there, with so many cubes in the first scene.
+void OpenGame(benchmark::State& state)
+{
+    if (!PrepareScreen(state))
+        return;
+    GameBundle game(TEST_BUILD_FOLDER "/BenchmarkScripts/GameAssembly.dylib");
+    PrepareGame(game.data);
+    const ObjectRef script = game.data.AddScript("Opening", "Scenes"),
+                    lit = game.data.AddShader(ReadShaderSource(kLit));
+    Scene& scene = game.data.AddScene("Assets/Opening.quarn");
+    const ObjectRef paint = FromScene(scene.sharedAssets.Add(Material({.name = "paint", .shader = lit}))),
+                    mesh = FromScene(scene.sharedAssets.Add(Mesh(CubeMesh())));
+    for (int64_t i = 0; i < state.range(1); ++i)
+    {
+        const std::array place = {float(i % 100 - 50), float(i / 100 % 100 - 50), 0.0F};
+        const GameObjectRef cube = AddGameObject(scene.objects, "cube", {.position = place});
+        AddComponent(scene.objects, cube, MeshFilter(mesh));
+        AddComponent(scene.objects, cube, MeshRenderer({paint}));
+        AddComponent(scene.objects, cube, BoxCollider());
+    }
+    AddEye(scene.objects);
+    AddScriptComponent(scene.objects, AddGameObject(scene.objects, "opening"), script, {});
+    for (auto _ : state)
+    {
+        // The data are written first, which takes its time.
+        const auto begin = [&](const std::filesystem::path&)
+        {
+            const std::chrono::duration<double> now = std::chrono::steady_clock::now().time_since_epoch();
+            setenv("GAME_BEGUN", std::to_string(now.count()).c_str(), 1);
+        };
+        game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480 -begun $GAME_BEGUN", begin);
+        ReadTime(game.output, state);
+    }
+}
+BENCHMARK(OpenGame)
+    ->ArgNames({"card", "objects"})
+    ->Args({0, 0})
+    ->Args({0, 10'000})
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
 } // namespace

@@ -3,10 +3,12 @@
 #include "Host/Bundle.h"
 #include "Host/Paths.h"
 
+#include <cstring>
 #include <fcntl.h>
 #include <filesystem>
 #include <sys/file.h>
 #include <unistd.h>
+#include <utility>
 
 namespace
 {
@@ -57,9 +59,45 @@ Host::Preferences& Host::Preferences::GetStandard()
     return s_Standard;
 }
 
-Host::Preferences::Preferences(std::string file)
-    : m_File(std::move(file)), m_Values(ReadPropertyList(m_File).value_or(PropertyMap()))
+Host::Preferences::Preferences(std::string file) : m_File(std::move(file))
 {
+    if (Read(m_Values) == kFileDamaged)
+        SetProblem("The preferences in '" + m_File +
+                   "' are damaged: the game begins without them, and keeps the file beside the new one");
+}
+
+Host::Preferences::FileState Host::Preferences::Read(PropertyMap& values)
+{
+    const Descriptor file(open(m_File.c_str(), O_RDONLY | O_CLOEXEC));
+    if (file < 0 && errno == ENOENT)
+        return kFileGood;
+    std::string bytes;
+    char buffer[4096];
+    ssize_t count = file < 0 ? -1 : 0;
+    while (file >= 0 && ((count = read(file, buffer, sizeof(buffer))) > 0 || (count < 0 && errno == EINTR)))
+        bytes.append(buffer, std::max<ssize_t>(count, 0));
+    if (count < 0)
+    {
+        SetProblem("The preferences in '" + m_File + "' cannot be read, and nothing is saved: " + strerror(errno));
+        return kFileUnreadable;
+    }
+    std::optional<PropertyMap> decoded = DecodePropertyList(bytes);
+    if (!decoded)
+        return kFileDamaged;
+    values = std::move(*decoded);
+    return kFileGood;
+}
+
+void Host::Preferences::SetProblem(std::string problem)
+{
+    m_IsProblemTold = m_IsProblemTold && problem == m_Problem;
+    m_Problem = std::move(problem);
+}
+
+std::string Host::Preferences::TakeProblem()
+{
+    const std::lock_guard lock(m_Mutex);
+    return std::exchange(m_IsProblemTold, true) ? std::string() : m_Problem;
 }
 
 std::optional<Host::Property> Host::Preferences::Get(std::string_view name) const
@@ -111,30 +149,45 @@ bool Host::Preferences::Synchronize()
     const std::filesystem::path folder = std::filesystem::path(m_File).parent_path();
     std::error_code error;
     std::filesystem::create_directories(folder, error);
+    const auto fail = [&]
+    {
+        const std::string reason = error ? error.message() : strerror(errno);
+        if (!m_Changes.empty())
+            SetProblem("The preferences could not be saved in '" + m_File + "': " + reason);
+        return m_Changes.empty();
+    };
 
     // The file itself is replaced, so processes take turns by locking its folder.
     const Descriptor turn(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (turn < 0 || flock(turn, LOCK_EX) != 0)
-        return m_Changes.empty();
+        return fail();
 
-    // What this process knows stands in for a damaged file.
-    PropertyMap values =
-        std::filesystem::exists(m_File, error) ? ReadPropertyList(m_File).value_or(m_Values) : PropertyMap();
+    PropertyMap values;
+    const FileState state = Read(values);
+    if (state == kFileUnreadable)
+        return m_Changes.empty();
+    if (state == kFileDamaged)
+        values = m_Values; // what this process knows stands in for it
     for (const auto& [name, value] : m_Changes)
         if (value)
             values.insert_or_assign(name, *value);
         else
             values.erase(name);
 
-    const std::string unfinished = m_File + ".new";
-    if (!m_Changes.empty() &&
-        !(WriteDurably(unfinished, EncodePropertyList(values)) && rename(unfinished.c_str(), m_File.c_str()) == 0))
-    {
-        unlink(unfinished.c_str());
-        return false;
-    }
     if (!m_Changes.empty())
+    {
+        const std::string unfinished = m_File + ".new";
+        const bool isWritten = WriteDurably(unfinished, EncodePropertyList(values));
+        if (isWritten && state == kFileDamaged) // what is left of it may still be of use
+            rename(m_File.c_str(), (m_File + ".damaged").c_str());
+        if (!isWritten || rename(unfinished.c_str(), m_File.c_str()) != 0)
+        {
+            fail();
+            unlink(unfinished.c_str());
+            return false;
+        }
         fsync(turn); // so that its new name outlasts a power cut
+    }
     m_Changes.clear();
     m_Values = std::move(values);
     return true;

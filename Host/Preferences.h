@@ -14,7 +14,8 @@ namespace Host
 ///     preferences.Synchronize();
 ///
 /// Any thread may call it. Changes reach the disk with Synchronize alone, which replaces the file as a whole: after a
-/// crash the old values or the new ones are there, never a mixture.
+/// crash the old values or the new ones are there, never a mixture. A damaged file stays beside the new one, with
+/// ".damaged" behind its name; one that can't be read isn't replaced.
 class Preferences
 {
 public:
@@ -41,9 +42,23 @@ public:
     /// written: the changes then wait for the next call.
     bool Synchronize();
 
+    /// What is wrong with the file, for the log. Empty when that has been asked for already, or when nothing is.
+    std::string TakeProblem();
+
 private:
+    enum FileState
+    {
+        kFileGood, // or not there yet
+        kFileDamaged,
+        kFileUnreadable
+    };
+    FileState Read(PropertyMap& values);
+    void SetProblem(std::string problem);
+
     const std::string m_File;
     mutable std::mutex m_Mutex; // guards all below
+    std::string m_Problem;
+    bool m_IsProblemTold = false;
     PropertyMap m_Values;
     PropertyMap m_Defaults;
     std::map<std::string, std::optional<Property>, std::less<>> m_Changes; // since the last writing; nothing: removed

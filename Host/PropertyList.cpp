@@ -97,7 +97,12 @@ std::optional<Host::PropertyMap> Host::ReadPropertyList(const std::string& path)
     std::ifstream file(path, std::ios::binary);
     std::ostringstream text;
     text << file.rdbuf(); // fails quietly when the file cannot be read
-    const Node root = Parse(text.str());
+    return DecodePropertyList(text.str());
+}
+
+std::optional<Host::PropertyMap> Host::DecodePropertyList(const std::string& bytes)
+{
+    const Node root = Parse(bytes);
     if (!root || plist_get_node_type(root.get()) != PLIST_DICT)
         return std::nullopt;
 

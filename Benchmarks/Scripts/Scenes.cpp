@@ -3,6 +3,7 @@
 #include "Host/ScriptClasses/Renderers.h"
 #include "Host/ScriptClasses/Script.h"
 
+#include <chrono>
 #include <cmath>
 #include <numbers>
 #include <string>
@@ -211,6 +212,23 @@ private:
     int32_t m_LastFrame = 0; ///< 0: the time decides
 };
 
+/// Tells how long the player has waited for the first picture. "-begun" is when the process was started.
+struct Opening : MonoBehaviour
+{
+    void Update()
+    {
+        if (!std::exchange(m_IsSeen, true))
+            return;
+        const std::chrono::duration<double> now = std::chrono::steady_clock::now().time_since_epoch();
+        Debug::Log("seconds a frame: " +
+                   std::to_string(now.count() - std::stod(Application::GetCommandLineValue("begun"))));
+        Application::Quit();
+    }
+
+private:
+    bool m_IsSeen = false;
+};
+
 static const auto s_Turner = Class<Turner, MonoBehaviour>("Scenes.Turner").Method("Update", &Turner::Update);
 static const auto s_Floater =
     Class<Floater, MonoBehaviour>("Scenes.Floater").Method("Start", &Floater::Start).Method("Update", &Floater::Update);
@@ -221,4 +239,5 @@ static const auto s_Stage = Class<Stage, MonoBehaviour>("Scenes.Stage")
                                 .Field("figure", &Stage::figure)
                                 .Method("Start", &Stage::Start)
                                 .Method("Update", &Stage::Update);
+static const auto s_Opening = Class<Opening, MonoBehaviour>("Scenes.Opening").Method("Update", &Opening::Update);
 } // namespace Scenes

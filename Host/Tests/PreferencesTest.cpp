@@ -91,9 +91,12 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
 
     folder.Write("p.plist", "bplist00 half a fi");
+    EXPECT_NE(Host::Preferences(file).TakeProblem(), "");
     preferences.Set("b", int64_t(2));
     ASSERT_TRUE(preferences.Synchronize());
     EXPECT_EQ(Host::Preferences(file).Get("a"), Property(int64_t(1)));
+    EXPECT_EQ(Host::Preferences(file).TakeProblem(), "");
+    EXPECT_EQ(std::filesystem::file_size(file + ".damaged"), 18u); // what is left of it may still be of use
 
     std::string zeroInName = Host::EncodePropertyList({{"name", int64_t(1)}});
     zeroInName[zeroInName.find("name") + 1] = 0;
@@ -107,12 +110,15 @@ TEST(Preferences, SurviveUnfinishedAndDamagedFiles)
     EXPECT_FALSE(homeless.Synchronize());
     EXPECT_EQ(homeless.Get("a"), Property(int64_t(1)));
 
-    // A file that cannot be replaced: what was written beside it goes.
+    // What cannot be read may be whole: it stays as it is.
     std::filesystem::create_directory(folder / "q.plist");
     Host::Preferences blocked(folder / "q.plist");
     blocked.Set("a", int64_t(1));
     EXPECT_FALSE(blocked.Synchronize());
-    EXPECT_FALSE(std::filesystem::exists(folder / "q.plist.new"));
+    EXPECT_NE(blocked.TakeProblem(), "");
+    EXPECT_FALSE(blocked.Synchronize());
+    EXPECT_EQ(blocked.TakeProblem(), ""); // told once
+    EXPECT_TRUE(std::filesystem::is_directory(folder / "q.plist"));
 }
 
 TEST(Preferences, LoseNothingThatWasSaved)

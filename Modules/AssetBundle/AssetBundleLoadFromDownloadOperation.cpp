@@ -1,6 +1,5 @@
 #include "Modules/AssetBundle/AssetBundleLoadFromDownloadOperation.h"
 
-#include "Runtime/Core/Format.h"
 #include "Runtime/Core/PathName.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
@@ -53,6 +52,9 @@ class CachedFolder final : public BundleFolder
 public:
     CachedFolder(Cache& cache, core::string path) : BundleFolder(std::move(path)) { cache.LockVersion(GetPath()); }
     ~CachedFolder() override { GetCachingManager().UnlockVersionInAllCaches(GetPath()); }
+
+    /// What remains is no version any more: the next load fetches it anew.
+    void FoundDamaged() override { DeleteIfExists(AppendPathName(GetPath(), kCacheInfoFile), false); }
 };
 
 /// Where a bundle is written that will be kept. The lock tells other players that it is no leftover.
@@ -65,7 +67,7 @@ public:
         if (path.empty())
             return nullptr;
         auto folder = std::make_unique<FolderForDownload>(std::move(path));
-        return folder->m_Lock.Lock(kFileLockExclusive) ? std::move(folder) : nullptr;
+        return folder->Lock() ? std::move(folder) : nullptr;
     }
     explicit FolderForDownload(core::string path)
         : BundleFolder(std::move(path)), m_Lock(AppendPathName(GetPath(), kCacheLockFile))
@@ -77,6 +79,7 @@ public:
         DeleteIfExists(GetPath(), true); // unless it was moved
     }
 
+    bool Lock() { return m_Lock.Lock(kFileLockExclusive); }
     void Unlock()
     {
         m_Lock.Lock(kFileUnlock);
@@ -101,6 +104,8 @@ bool AssetBundleLoadFromDownloadOperation::OpenFromCache()
     }
     if (OpenArchive(FileSystemEntry(ResolvePath(found.dataFile)), 0, std::move(folder)) == kIsOpen)
         return true;
+    LogWarning("The cached copy of AssetBundle '%s' is damaged, and is fetched anew.", m_Name.c_str());
+    ForgetOtherCRC();
     if (!found.folder.empty())
         found.cache->DeleteVersion(found.folder);
     return false;
@@ -132,31 +137,26 @@ AssetBundleLoadFromDownloadOperation::CreateFolder(const ArchiveStorageConverter
     return AssetBundleConvertingLoadOperation::CreateFolder(converter);
 }
 
-bool AssetBundleLoadFromDownloadOperation::KeepFolder(std::unique_ptr<BundleFolder>& folder)
+/// What cannot be kept is still whole, and read where it lies: another player may just have stored the same version.
+void AssetBundleLoadFromDownloadOperation::KeepFolder(std::unique_ptr<BundleFolder>& folder)
 {
-    if (!m_Cache)
-        return true;
-    static_cast<FolderForDownload&>(*folder).Unlock();
-    core::string error;
-    if (CreateFolderIfMissing(m_Cache->GetPath()).empty())
-        error = core::Format("Couldn't create cache folder '%s' when caching AssetBundle '%s'.",
-                             folder->GetPath().c_str(), m_Name.c_str());
-    else if (!MoveCacheFolderReplacing(folder->GetPath(), m_VersionFolder))
-        error = core::Format("Couldn't move cache data '%s' into place '%s' when caching AssetBundle '%s'.",
-                             folder->GetPath().c_str(), m_VersionFolder.c_str(), m_Name.c_str());
-    else if (!m_Cache->MarkEntryUsed(m_VersionFolder, {kCacheDataFile}))
-        error = core::Format("Couldn't write cache header file when caching AssetBundle '%s'.", m_Name.c_str());
-    if (error.empty())
+    const CacheReference cache = std::move(m_Cache);
+    if (!cache)
+        return;
+    auto& download = static_cast<FolderForDownload&>(*folder);
+    download.Unlock();
+    if (CreateFolderIfMissing(cache->GetPath()).empty() ||
+        !MoveCacheFolderReplacing(download.GetPath(), m_VersionFolder))
     {
-        folder = std::make_unique<CachedFolder>(*m_Cache, m_VersionFolder);
-        m_Cache->AddEntry(m_VersionFolder);
+        LogWarning("Couldn't move cache data '%s' into place '%s' when caching AssetBundle '%s'.",
+                   download.GetPath().c_str(), m_VersionFolder.c_str(), m_Name.c_str());
+        download.Lock();
+        return;
     }
-    else
-    {
-        SetResult(kBundleCacheFailed, std::move(error));
-    }
-    m_Cache = nullptr;
-    return GetResult() == kBundleLoaded;
+    if (!cache->MarkEntryUsed(m_VersionFolder, {kCacheDataFile}))
+        LogWarning("Couldn't write cache header file when caching AssetBundle '%s'.", m_Name.c_str());
+    folder = std::make_unique<CachedFolder>(*cache, m_VersionFolder);
+    cache->AddEntry(m_VersionFolder);
 }
 
 // --- Receiving ---

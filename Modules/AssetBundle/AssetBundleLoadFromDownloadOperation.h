@@ -46,7 +46,7 @@ private:
 
     void OpenSource() override {} // it has been opened
     std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter) override;
-    bool KeepFolder(std::unique_ptr<BundleFolder>& folder) override;
+    void KeepFolder(std::unique_ptr<BundleFolder>& folder) override;
 
     void ConvertReceived();
     void EndThread();

@@ -96,6 +96,13 @@ void AssetBundleLoadFromAsyncOperation::SetResult(AssetBundleLoadResult result, 
     m_Result.store(result, std::memory_order_release);
 }
 
+void AssetBundleLoadFromAsyncOperation::ForgetOtherCRC()
+{
+    Mutex::AutoLock lock(m_MessageMutex);
+    if (m_Result == kBundleHasOtherCRC)
+        m_Result.store(kBundleLoaded, std::memory_order_release);
+}
+
 core::string AssetBundleLoadFromAsyncOperation::GetErrorMessage() const
 {
     Mutex::AutoLock lock(m_MessageMutex);
@@ -106,7 +113,7 @@ core::string AssetBundleLoadFromAsyncOperation::GetErrorMessage() const
 
 AssetBundleLoadFromAsyncOperation::OpenResult
 AssetBundleLoadFromAsyncOperation::OpenArchive(const FileSystemEntry& entry, uint64_t offset,
-                                               std::shared_ptr<void> source)
+                                               std::shared_ptr<ArchiveSource> source)
 {
     const bool isFile = entry.handler != nullptr; // a stream can be opened only once
     ArchiveStorage* storage = new ArchiveStorage;
@@ -167,7 +174,10 @@ bool AssetBundleLoadFromAsyncOperation::OpenFiles()
     PersistentManager& persistentManager = *GetPersistentManager();
     Mutex::AutoLock lock(persistentManager.GetMutex());
     if (paths.empty())
+    {
+        m_Archive->ReportDamage();
         SetResult(kBundleHasNoSerializedFile);
+    }
     else if (std::ranges::any_of(paths,
                                  [&](const core::string& path) { return persistentManager.IsStreamLoaded(path); }))
         SetResult(kBundleAlreadyLoaded);
@@ -191,6 +201,7 @@ bool AssetBundleLoadFromAsyncOperation::LoadSerializedFiles(const dynamic_array<
         if (!GetPersistentManager()->LoadExternalStream(
                 path, {.path = path, .reader = AssetBundleLoadingCache::CreateReader(path)}))
         {
+            m_Archive->ReportDamage();
             SetResult(kBundleOfOtherVersion);
             return false;
         }
@@ -301,8 +312,9 @@ bool AssetBundleConvertingLoadOperation::OpenConverted()
     if (GetResult() != kBundleLoaded || !m_Converter || !m_Converter->Finish(&crc))
         return false;
     m_Converter = nullptr;
-    if (!CheckConvertedCRC(crc) || !KeepFolder(m_Folder))
+    if (!CheckConvertedCRC(crc))
         return false;
+    KeepFolder(m_Folder);
     const FileSystemEntry archive(ResolvePath(m_Folder->GetArchivePath()));
     if (OpenArchive(archive, 0, std::move(m_Folder)) != kIsOpen)
         return false;

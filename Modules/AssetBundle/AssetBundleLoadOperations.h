@@ -8,6 +8,7 @@
 #include "Runtime/Threads/Mutex.h"
 
 class AssetBundle;
+class ManagedStreamFile;
 
 // The numbers are known to scripts.
 enum AssetBundleLoadResult : uint32_t
@@ -77,12 +78,15 @@ protected:
         kMustBeConverted
     };
     /// `source`: what the entry lies in, to be kept with the bundle.
-    OpenResult OpenArchive(const FileSystemEntry& entry, uint64_t offset, std::shared_ptr<void> source = nullptr);
+    OpenResult OpenArchive(const FileSystemEntry& entry, uint64_t offset,
+                           std::shared_ptr<ArchiveSource> source = nullptr);
     bool HasArchive() const { return m_Archive != nullptr; }
     void CloseArchive() { m_Archive = nullptr; }
 
     /// The first one counts. Without a message it gets the usual one.
     void SetResult(AssetBundleLoadResult result, core::string message = {});
+    /// There is another copy, which may have the right one.
+    void ForgetOtherCRC();
     bool CompareCRC(uint32_t crc); ///< sets the result, too
 
     const core::string m_Name;
@@ -130,9 +134,8 @@ protected:
 
     /// Where the new archive goes. Null when it cannot be.
     virtual std::unique_ptr<BundleFolder> CreateFolder(const ArchiveStorageConverter& converter);
-    /// The archive there is whole and right: the folder may be exchanged for its last place. False, with a result, when
-    /// that fails.
-    virtual bool KeepFolder(std::unique_ptr<BundleFolder>& folder) { return true; }
+    /// The archive there is whole and right: the folder may be exchanged for its last place.
+    virtual void KeepFolder(std::unique_ptr<BundleFolder>& folder) {}
 
 private:
     bool OpenConverted();
@@ -178,5 +181,5 @@ public:
 private:
     void OpenSource() override;
 
-    std::shared_ptr<FileAccessor> m_Stream;
+    std::shared_ptr<ManagedStreamFile> m_Stream;
 };

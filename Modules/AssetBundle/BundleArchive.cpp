@@ -123,6 +123,12 @@ void BundleArchive::Mount()
     m_IsMounted = true;
 }
 
+void BundleArchive::ReportDamage()
+{
+    if (m_Storage.source)
+        m_Storage.source->FoundDamaged();
+}
+
 dynamic_array<core::string> BundleArchive::GetFilePaths(FileKind kind) const
 {
     dynamic_array<core::string> paths;

@@ -2,17 +2,12 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
-
-#include <memory>
-
-class ArchiveStorage;
+#include "Runtime/Files/Archives/ArchiveStorage.h"
 
 /// The folder of an archive that was converted while it was loaded. It goes with this object.
-class BundleFolder
+class BundleFolder : public ArchiveSource
 {
 public:
-    virtual ~BundleFolder() = default;
-
     const core::string& GetPath() const { return m_Path; }
     core::string GetArchivePath() const;
 
@@ -53,6 +48,9 @@ public:
     dynamic_array<core::string> GetFilePaths(FileKind kind) const;
 
     void Mount();
+
+    /// Its files aren't what they should be: who keeps it may fetch it anew.
+    void ReportDamage();
 
 private:
     ArchiveStorage& m_Storage;

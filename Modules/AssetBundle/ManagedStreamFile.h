@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Files/Archives/ArchiveStorage.h"
 #include "Runtime/Files/FileSystemHandler.h"
 #include "Runtime/Mono/ScriptingGCHandle.h"
 
@@ -10,7 +11,7 @@
 ///     entry.SetAccessor(&stream);
 ///
 /// From any thread, one at a time, through an array of the scripts. What goes wrong there is logged, and ends the read.
-class ManagedStreamFile final : public FileAccessor
+class ManagedStreamFile final : public FileAccessor, public ArchiveSource
 {
 public:
     /// `bufferSize` 0: 32 KiB.

@@ -103,12 +103,31 @@ void ClothManager::Remove(SimulatedCloth& cloth)
     DeleteWithLabel(&cloth, kMemPhysics);
 }
 
+void ClothManager::AccumulateTime(float time)
+{
+    WaitForJobs();
+    m_Time += time;
+    for (SimulatedCloth* cloth : m_Cloths)
+        if (cloth)
+            cloth->EndStep();
+}
+
+/// How much of the frame had passed when its last fixed step ended.
+static float GetEndOfSteps()
+{
+    const TimeHolder& frame = GetTimeManager().GetDynamicTime();
+    const double duration = frame.m_CurFrameTime - frame.m_LastFrameTime;
+    const double end = GetTimeManager().GetFixedTime().m_CurFrameTime - frame.m_LastFrameTime;
+    return duration > 0 ? float(std::clamp(end / duration, 0.0, 1.0)) : 1;
+}
+
 void ClothManager::BeginUpdate()
 {
     const ProfilerMarker::AutoSample sample(s_Update);
     WaitForJobs();
     m_Seen.clear();
     m_SimulatedTime = std::exchange(m_Time, 0);
+    const float end = GetEndOfSteps();
     for (size_t slot = 0; slot < m_Cloths.size(); ++slot)
     {
         if (!m_Cloths[slot])
@@ -119,7 +138,7 @@ void ClothManager::BeginUpdate()
         const ClothResult result = cloth.ApplyChanges(m_Gravity);
         if (result == ClothResult::kLeaves)
             cloth.GetCloth().LeaveSimulation();
-        else if (result == ClothResult::kWorks && cloth.PrepareFrame(m_Random))
+        else if (result == ClothResult::kWorks && cloth.PrepareFrame(m_Random, end))
             m_Seen.push_back(&cloth);
     }
     if (!m_Seen.empty())

@@ -25,7 +25,7 @@ public:
     /// By the number that its renderer has.
     SimulatedCloth& GetBySlot(int32_t slot) const { return *m_Cloths[slot]; }
 
-    void AccumulateTime(float time) { m_Time += time; }
+    void AccumulateTime(float time);
     void BeginUpdate();
     void FinishUpdate();
     /// Before anything changes that they read, or is read that they write.

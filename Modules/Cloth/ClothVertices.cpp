@@ -65,12 +65,20 @@ void SimulatedCloth::FeedConstraints()
     if (m_MustReset || m_WasHidden)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
     else
-        m_Simulation->MoveFrame(m_RootPosition, m_RootRotation);
+        m_Simulation->MoveFrame(m_EndPosition, m_EndRotation);
     m_MustReset = m_WasHidden = false;
     if (!areHeld)
         m_Simulation->motion.Clear();
     if (!haveBackstops)
         m_Simulation->separation.Clear();
+}
+
+/// Vertices may have moved since the last simulation. What they hold comes along.
+static Vector3f KeepInside(const Vector3f& place, Float4 sphere)
+{
+    const Vector3f center(sphere[0], sphere[1], sphere[2]), way = place - center;
+    const float distance = Magnitude(way);
+    return distance > sphere[3] ? center + way * (sphere[3] / distance) : place;
 }
 
 void SimulatedCloth::ReadBack()
@@ -82,11 +90,14 @@ void SimulatedCloth::ReadBack()
         m_MustReset = true; // the bones bring it back
         return;
     }
+    const bool areHeld = !m_Simulation->motion.IsEmpty();
     MinMaxAABB bounds;
     for (size_t vertex = 0; vertex < m_Mesh.particles.size(); ++vertex)
     {
         const uint32_t index = m_Mesh.particles[vertex];
-        const Vector3f simulated(particles[index][0], particles[index][1], particles[index][2]);
+        Vector3f simulated(particles[index][0], particles[index][1], particles[index][2]);
+        if (areHeld)
+            simulated = KeepInside(simulated, m_Simulation->motion[index]);
         Vector3f& place = m_VertexPositions[vertex];
         place = m_Fade.isActive ? Lerp(place, simulated, m_Fade.weight) : simulated;
         m_Mesh.positions[index] = place;

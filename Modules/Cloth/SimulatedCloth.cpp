@@ -2,9 +2,11 @@
 
 #include "Modules/Cloth/Cloth.h"
 #include "Modules/Cloth/ClothManager.h"
+#include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
@@ -347,7 +349,22 @@ void SimulatedCloth::UpdateAcceleration(XorshiftRandom& random)
 
 // --- Vertices ---
 
-bool SimulatedCloth::PrepareFrame(XorshiftRandom& random)
+/// Where the root has gone with the steps, it is when the simulation ends. The rest of its way takes the whole frame.
+void SimulatedCloth::EndStep()
+{
+    const SkinnedMeshRenderer* renderer = FindRenderer();
+    if (!m_IsRunning || !renderer)
+        return;
+    const Transform& root = renderer->GetActualRootBone();
+    const auto* body =
+        static_cast<const Rigidbody*>(GetComponentInParent(root.GetGameObject(), Rigidbody::GetClassType()));
+    if (body && body->GetInterpolation() != kDontInterpolate)
+        return; // it is shown on its way between the steps
+    m_RootPosition = root.GetPosition();
+    m_RootRotation = root.GetRotation();
+}
+
+bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float end)
 {
     SkinnedMeshRenderer& renderer = *FindRenderer();
     const bool isSeen = renderer.IsVisibleInScene() || renderer.GetUpdateWhenOffscreen();
@@ -359,8 +376,12 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random)
     }
     UpdateAcceleration(random);
     const Transform& root = renderer.GetActualRootBone();
-    m_RootPosition = root.GetPosition();
-    m_RootRotation = root.GetRotation();
+    // Frames take longer or shorter than what is simulated in them: the root would seem to speed up and slow down.
+    const Vector3f positionBefore = std::exchange(m_RootPosition, root.GetPosition());
+    const Quaternionf rotationBefore = std::exchange(m_RootRotation, root.GetRotation());
+    const bool hasMoved = positionBefore != m_RootPosition || rotationBefore != m_RootRotation;
+    m_EndPosition = hasMoved ? Lerp(positionBefore, m_RootPosition, end) : m_RootPosition;
+    m_EndRotation = hasMoved ? Slerp(rotationBefore, m_RootRotation, end) : m_RootRotation;
     m_RootScale = root.GetWorldScaleLossy();
     m_MeshSize = Magnitude(GetMesh()->GetLocalBounds().m_Extent);
     return true;

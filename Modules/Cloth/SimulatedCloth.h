@@ -54,11 +54,13 @@ public:
 
     // --- For the manager, in the order of a frame ---
 
+    /// A fixed step is done.
+    void EndStep();
     /// It starts, stops and fades by the time of the simulation.
     void AdvanceTime(float time);
     ClothResult ApplyChanges(const Vector3f& gravity);
-    /// False when nobody sees it, or when the bones are gone.
-    bool PrepareFrame(XorshiftRandom& random);
+    /// False when nobody sees it, or when the bones are gone. The simulation ends at a part of the frame, from 0 to 1.
+    bool PrepareFrame(XorshiftRandom& random, float end);
     void Skin();
     void ReadBack();
     void FinishFrame();
@@ -121,6 +123,8 @@ private:
     Vector3f m_RootPosition;
     Quaternionf m_RootRotation;
     Vector3f m_RootScale;
+    Vector3f m_EndPosition; // where the root was when the simulation ends
+    Quaternionf m_EndRotation;
     float m_MeshSize; // half of its diagonal
     StrideIterator<Vector3f> m_VertexPositions;
     StrideIterator<Vector3f> m_VertexNormals; // null when it has none

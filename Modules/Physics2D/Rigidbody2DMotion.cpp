@@ -336,14 +336,22 @@ void Rigidbody2D::HandleRootMotion(RootMotionData* motion)
     if (!m_Body || IsStatic() || motion->applied || !(GetTimeManager().GetDeltaTime() > 0))
         return;
     const float angle = GetAngle2D(motion->targetRotation);
-    const Vector2f target = m_Body->transform.position + ToVector2(motion->deltaPosition);
     if (m_BodyType == kKinematicRigidbody && motion->teleport)
     {
-        m_Body->SetTransform(target, angle);
+        // It is seen there at once.
+        Transform& transform = *GetGameObject().GetTransform();
+        const Vector3f position =
+            transform.GetPosition() + Vector3f(motion->deltaPosition.x, motion->deltaPosition.y, 0);
+        transform.SetPositionAndRotation(position, WithAngle2D(transform.GetRotation(), angle));
+        m_Body->SetTransform(ToVector2(position), angle);
     }
     else if (m_BodyType == kKinematicRigidbody)
     {
-        MovePosition(target);
+        GetPhysics2DManager()->SyncTransforms(); // a parent that has moved would end the moves
+        // The last move may still wait for its step.
+        const Vector2f from =
+            m_MovementState.isMovingPosition ? m_MovementState.targetPosition : m_Body->transform.position;
+        MovePosition(from + ToVector2(motion->deltaPosition));
         MoveToAngle(angle);
     }
     else

@@ -400,6 +400,9 @@ TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* o
         *outOffset = offset;
     Move(first, end, 0.0F, offset);
     m_PenY += offset;
+    if (m_Settings.pixelDensity != 1.0F) // in whole numbers, all in the line are equal already
+        for (size_t i = first; i < end; ++i)
+            m_Cursors[i].y = Snap(m_Cursors[i].y);
 
     if (m_PenY - descent > m_Settings.heightLimit)
     {

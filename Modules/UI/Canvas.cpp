@@ -117,6 +117,7 @@ Material* Canvas::GetETC1SupportedMaterial()
 void Canvas::MainThreadCleanup()
 {
     ForgetDirtyRenderers();
+    CanvasBatchData::RemoveInstruction(m_PlaceInParent);
     m_BatchData.Clear();
     m_BatchData.output.Release();
     Super::MainThreadCleanup();
@@ -356,7 +357,7 @@ void Canvas::RemoveNestedCanvas(Canvas& canvas)
     if (found == m_NestedCanvases.end())
         return;
     m_NestedCanvases.erase(found);
-    canvas.m_PlaceInParent = kNoPlace;
+    CanvasBatchData::RemoveInstruction(canvas.m_PlaceInParent);
     MarkRebuild();
 }
 
@@ -405,7 +406,7 @@ void Canvas::MarkRebuildUpwards()
 bool Canvas::HasPlaceInParents() const
 {
     for (const Canvas* canvas = this; !canvas->IsSortingRoot(); canvas = canvas->m_ParentCanvas)
-        if (canvas->m_PlaceInParent == kNoPlace)
+        if (!canvas->m_PlaceInParent.IsAttached())
             return false;
     return true;
 }
@@ -449,7 +450,7 @@ dynamic_array<CanvasRenderer*> Canvas::TakeDirtyRenderers()
 void Canvas::ForgetDirtyRenderers()
 {
     if (!TakeDirtyRenderers().empty())
-        MarkRebuild(); // which asks each renderer for everything
+        m_BatchData.Mark(CanvasBatchData::kRetellAndRebuild);
 }
 
 void Canvas::RaiseTexCoordDimension(uint32_t dimension)

@@ -193,7 +193,7 @@ private:
 
     bool UpdateOwnBatches();
     void RebuildInstructions();
-    void CollectInstructions(const Transform& transform, uint32_t& nestedCount);
+    void CollectHandles(const Transform& transform, dynamic_array<CanvasRendererHandle*>& handles);
     void AssignDepths(uint32_t& depth);
     template <class Draw, class DrawNested>
     void ForEachBatch(Draw draw, DrawNested drawNested);
@@ -232,9 +232,8 @@ private:
     MinMaxAABB m_Bounds;
     uint32_t m_TexCoordDimension = 2;
 
-    static constexpr uint32_t kNoPlace = ~0U;
     Canvas* m_ParentCanvas = nullptr;
-    uint32_t m_PlaceInParent = kNoPlace; // among the nested canvases that draw something
+    CanvasRendererHandle m_PlaceInParent; // attached while this one draws something there
     dynamic_array<Canvas*> m_NestedCanvases{kMemRenderer};
     dynamic_array<CanvasRenderer*> m_DirtyRenderers{kMemRenderer}; // each knows its place here
     CanvasBatchData m_BatchData;

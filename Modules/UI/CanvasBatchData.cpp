@@ -6,21 +6,32 @@
 
 // --- Instructions ---
 
-void CanvasBatchData::AddInstruction(CanvasRendererHandle& handle)
+void CanvasBatchData::SetHandles(dynamic_array<CanvasRendererHandle*>& newHandles)
 {
-    handle = {this, int32_t(instructions.size()), int32_t(handles.size())};
-    instructions.emplace_back();
-    handles.push_back(&handle);
-    Mark(kRebatchAndRebuild);
+    SyncFence(output.batchingFence);
+    if (!cache)
+        cache = NewWithLabel<CanvasBatchCache>(kMemRenderer);
+    cache->SetRuns(handles, newHandles);
+    handles.swap(newHandles);
+    for (size_t run = 0; run < cache->runs.size(); ++run)
+        for (uint32_t slot = cache->runs[run].begin; slot < cache->runs[run].end; ++slot)
+        {
+            CanvasRendererHandle& handle = *handles[slot];
+            handle.batchData = this;
+            handle.slot = int32_t(slot);
+            handle.run = int32_t(run);
+            handle.isHidden = false;
+        }
+    for (CanvasRendererHandle* old : newHandles)
+        if (old && (size_t(old->slot) >= handles.size() || handles[size_t(old->slot)] != old))
+            *old = {};
 }
 
-CanvasRenderInstruction& CanvasBatchData::ChangeInstruction(const CanvasRendererHandle& handle)
+CanvasRenderInstruction& CanvasBatchData::ChangeInstruction(CanvasRendererHandle& handle)
 {
     AssertSynced(output.batchingFence);
-    const size_t block = size_t(handle.instruction) / CanvasBlock::kInstructionCount;
-    if (cache && block < cache->blocks.size())
-        cache->blocks[block] = {};
-    return instructions[handle.instruction];
+    cache->runs[size_t(handle.run)].block = {};
+    return handle.instruction;
 }
 
 void CanvasBatchData::HideInstruction(CanvasRendererHandle& handle)
@@ -40,8 +51,7 @@ void CanvasBatchData::RemoveInstruction(CanvasRendererHandle& handle)
     if (!handle.IsAttached())
         return;
     HideInstruction(handle);
-    handle.batchData->handles[handle.slot] = nullptr;
-    handle.batchData->Mark(kRebuild);
+    handle.batchData->handles[size_t(handle.slot)] = nullptr;
     handle = {};
 }
 
@@ -49,12 +59,11 @@ void CanvasBatchData::Clear()
 {
     SyncFence(output.batchingFence);
     for (CanvasRendererHandle* handle : handles)
-        if (handle && handle->batchData == this) // else another canvas has taken it over
+        if (handle)
             *handle = {};
     handles.clear();
-    instructions.clear();
     if (cache)
-        cache->blocks.clear();
+        cache->runs.clear();
     vertexTotal = 0;
     indexTotal = 0;
     flags = 0;
@@ -67,7 +76,6 @@ void CanvasBatchData::ClearAndFree()
     flags = changes;
     DeleteWithLabel(std::exchange(cache, nullptr), kMemRenderer);
     handles.clear_dealloc();
-    instructions.clear_dealloc();
 }
 
 // --- What batching makes of them ---

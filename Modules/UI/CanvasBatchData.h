@@ -15,25 +15,9 @@ class CanvasBatchData;
 class ShaderPropertySheet;
 struct CanvasBatchCache;
 
-/// Where a canvas renderer's instruction is. The renderer has it, the batch data know it.
-struct CanvasRendererHandle
-{
-    bool IsAttached() const { return batchData != nullptr; }
-
-    CanvasBatchData* batchData = nullptr;
-    int32_t instruction = -1;
-    int32_t slot = -1;          ///< among the handles
-    // Of those that aren't hidden
-    int32_t relativeDepth = -1; ///< in its canvas
-    int32_t absoluteDepth = -1; ///< in the order of drawing, among all renderers of the sorting root
-    bool isHidden = false;
-};
-
 /// What a canvas draws at one place of its order: a renderer's mesh, or a nested canvas.
 struct CanvasRenderInstruction
 {
-    using bitwise_movable = CanvasRenderInstruction;
-
     static constexpr uint32_t kMaxDraws = 8; ///< parts of the mesh, each with a material
 
     enum Flags : uint8_t
@@ -46,6 +30,7 @@ struct CanvasRenderInstruction
         kCullTransparent = 32 ///< if no vertex has any alpha
     };
 
+    uint8_t flags = kInCanvasPlane;
     int32_t materials[kMaxDraws] = {}; ///< instance IDs
     uint32_t drawCount = 0;
     TextureID mainTexture = kNoTextureID;
@@ -59,7 +44,22 @@ struct CanvasRenderInstruction
     float inheritedAlpha = 1; ///< of the canvas groups
     Rectf clipRect = Rectf(0, 0, 0, 0);
     Vector2f clipSoftness = Vector2f(0, 0);
-    uint8_t flags = kInCanvasPlane;
+};
+
+/// A place in what a canvas draws. The canvas renderer that stands there has it, or the nested canvas; the batch data
+/// know it.
+struct CanvasRendererHandle
+{
+    bool IsAttached() const { return batchData != nullptr; }
+
+    CanvasBatchData* batchData = nullptr;
+    int32_t slot = -1; ///< among the handles
+    int32_t run = -1;  ///< see CanvasBatchCache
+    // Of renderers that aren't hidden
+    int32_t relativeDepth = -1; ///< in its canvas
+    int32_t absoluteDepth = -1; ///< in the order of drawing, among all renderers of the sorting root
+    bool isHidden = false;
+    CanvasRenderInstruction instruction; ///< jobs read it: see CanvasBatchData::ChangeInstruction
 };
 
 /// The buffers of a canvas. Those who draw it hold references: then the next batching makes new ones. Main thread only.
@@ -113,7 +113,7 @@ struct CanvasBatchOutput
 
 /// What a canvas draws, in the order of its hierarchy, and what batching makes of it.
 ///
-///     batchData.AddInstruction(handle);                       // while the canvas collects its renderers
+///     batchData.SetHandles(handles);                          // when others have come, or changed places
 ///     batchData.ChangeInstruction(handle).color = color;      // whenever the renderer has changed
 ///     ScheduleCanvasBatching(batchData, parameters, true);    // once a frame, if anything has
 ///
@@ -125,8 +125,10 @@ public:
     {
         kRebatch = 2,  ///< something looks different
         kRebuild = 4,  ///< there are other instructions, or in another order
-        kRenumber = 8, ///< others of them are hidden
-        kRebatchAndRebuild = kRebatch | kRebuild
+        kRenumber = 8, ///< others of them are hidden, or gone
+        kRetell = 16,  ///< with a rebuild: what the renderers have told is out of date
+        kRetellAndRebuild = kRetell | kRebuild,
+        kRebatchAndRebuild = kRebatch | kRetellAndRebuild
     };
 
     CanvasBatchData() = default;
@@ -135,24 +137,24 @@ public:
 
     void Mark(Flags changes) { flags |= changes; }
 
-    void AddInstruction(CanvasRendererHandle& handle);
-    /// Of the handle's batch data, if it has any. The instruction stays, without a mesh, until the next rebuild.
+    /// All that there is to draw. Those that were there keep their instructions; the others let go of theirs.
+    void SetHandles(dynamic_array<CanvasRendererHandle*>& newHandles);
+    /// Of the handle's batch data, if it has any. Its place stays empty until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
-    /// The same, but the handle keeps it, and can show it again at the same place.
+    /// The same, but the handle keeps its place, and can show the instruction again.
     static void HideInstruction(CanvasRendererHandle& handle);
     /// Batching looks at it anew.
-    CanvasRenderInstruction& ChangeInstruction(const CanvasRendererHandle& handle);
+    CanvasRenderInstruction& ChangeInstruction(CanvasRendererHandle& handle);
     /// Waits for the jobs, and detaches all handles.
     void Clear();
     void ClearAndFree();
 
     Matrix4x4f worldToCanvas = Matrix4x4f::identity;            ///< of the root canvas
-    dynamic_array<CanvasRendererHandle*> handles{kMemRenderer}; ///< in the order in which they came; null: gone
-    dynamic_array<CanvasRenderInstruction> instructions{kMemRenderer};
+    dynamic_array<CanvasRendererHandle*> handles{kMemRenderer}; ///< in the order of the hierarchy; null: gone
     // Of all renderers' meshes
     uint32_t vertexTotal = 0;
     uint32_t indexTotal = 0;
     uint16_t flags = 0;
     CanvasBatchOutput output;
-    CanvasBatchCache* cache = nullptr; ///< what the last batching has left for the next, if anything
+    CanvasBatchCache* cache = nullptr; ///< what the last batching has left for the next; there when there are handles
 };

@@ -79,6 +79,7 @@ void CanvasRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
 void CanvasRenderer::CheckConsistency()
 {
     Super::CheckConsistency();
+    m_MustRetell = true;
     MarkInstructionsForRebuild();
 }
 
@@ -162,6 +163,7 @@ void CanvasRenderer::ChangeCanvas(Canvas* canvas)
 bool CanvasRenderer::UpdateOwningCanvas()
 {
     ChangeCanvas(FindCanvas());
+    m_MustRetell = true;
     MarkInstructionsForRebuild();
     if (m_Canvas)
         m_Canvas->MarkRebuildUpwards();
@@ -338,7 +340,10 @@ void CanvasRenderer::SetMaterial(PPtr<Material> material, int32_t index, List li
 
 void CanvasRenderer::SetHasPopInstruction(bool hasPopInstruction)
 {
-    if (std::exchange(m_HasPopInstruction, hasPopInstruction) != hasPopInstruction && m_Canvas)
+    if (std::exchange(m_HasPopInstruction, hasPopInstruction) == hasPopInstruction)
+        return;
+    m_MustRetell = true;
+    if (m_Canvas)
         m_Canvas->MarkRebuild();
 }
 

@@ -104,8 +104,8 @@ public:
         kDirtyPlace = kDirtyCanvasBox | kDirtyTransform | kDirtyClipping | kDirtyBatches
     };
 
-    /// To the canvas's batch data, which is empty for a rebuild. `isPop`: behind everything below.
-    void AddInstruction(Canvas& canvas, bool isPop);
+    /// To what the canvas collects for a rebuild. `isPop`: behind everything below.
+    void AddInstruction(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles);
     /// Writes what has changed into its instructions.
     void SyncDirtyState();
 
@@ -151,6 +151,7 @@ private:
     bool m_HasRectClipping = false;
     bool m_HasPopInstruction = false;
     bool m_IsWatchingTransform = false;
+    bool m_MustRetell = false; // its canvas everything, with the next rebuild
     uint16_t m_DirtyFlags = 0;
     int32_t m_DirtyIndex = -1; // among the canvas's changed renderers
     Rectf m_ClipRect = Rectf(0, 0, 0, 0);

@@ -327,8 +327,3 @@ void VirtualTexturingManager::ExecuteCompletionList(TextureStackCompletions& til
         RunOnRenderThread([copy = TextureStackCompletions(tiles)]() mutable { copy.Complete(); });
     tiles.Clear();
 }
-
-void VirtualTexturingManager::DestroyCompletionList(TextureStackCompletions* tiles)
-{
-    DeleteWithLabel(tiles, kMemVirtualTexturing);
-}

@@ -89,7 +89,6 @@ public:
                              ScriptingExceptionPtr* exception);
 
     void ExecuteCompletionList(TextureStackCompletions& tiles) override;
-    void DestroyCompletionList(TextureStackCompletions* tiles) override;
 
     // --- Feedback ---
 

@@ -160,6 +160,8 @@ public:
     void UploadTextureCube(TextureID, const void*, size_t, size_t, int, GraphicsFormat, int, uint32_t) override {}
     void UploadTexture3D(TextureID, const void*, size_t, int, int, int, GraphicsFormat, int, uint32_t) override {}
     void DeleteTexture(TextureID) override {}
+    bool HasTexture(TextureID texture) const override;
+    bool HasBuffer(GfxBufferID buffer) const override;
     bool ReadbackImage(int, int, int, int, ImageReference&) override { return false; }
     bool ReadPixels(ImageReference&, int, int, int, int, int, int) override { return false; }
     void ResolveColorSurface(RenderSurfaceHandle, RenderSurfaceHandle) override {}

@@ -145,6 +145,7 @@ public:
                              uint32_t mipCount, uint32_t width, uint32_t height, uint32_t depth, uint32_t faces,
                              uint32_t flags) override;
     void ReleaseTextureResource(TextureID texture) override;
+    void CopyTextureResource(uint64_t, TextureID newID, TextureID oldID) override;
     void UploadTexture2D(TextureID texture, TextureDimension dimension, const void* data, size_t size, int width,
                          int height, GraphicsFormat format, int mipCount, uint32_t flags) override;
     void UploadTextureCube(TextureID texture, const void* data, size_t size, size_t faceSize, int edge,
@@ -156,6 +157,7 @@ public:
     void UploadTextureCubeArray(TextureID texture, const void* data, size_t faceSize, int edge, int cubes,
                                 GraphicsFormat format, int mipCount, uint32_t flags) override;
     void DeleteTexture(TextureID texture) override;
+    bool HasTexture(TextureID texture) const override;
     void GenerateMips(RenderSurfaceBase* surface) override;
     void CopyTexture(TextureID source, TextureID destination) override;
     void CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount, TextureID destination,
@@ -205,6 +207,7 @@ public:
     void SetBufferName(GfxBuffer* buffer, const char* name) override;
     void* GetNativeBufferPointer(GfxBuffer* buffer) override;
     BufferGLES* FindBuffer(GfxBufferID id) const;
+    bool HasBuffer(GfxBufferID id) const override { return FindBuffer(id) != nullptr; }
     /// For programs that read somebody's own buffer in the place of a constant buffer.
     void SetUniformBufferRangeById(uint32_t index, GfxBufferID buffer, size_t offset, size_t size);
 

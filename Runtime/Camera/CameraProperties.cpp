@@ -377,7 +377,10 @@ float Camera::VerticalToHorizontalFieldOfView(float vertical, float aspect)
 
 float Camera::GetGateFittedFieldOfView() const
 {
-    return GetUsePhysicalProperties() ? m_GateFittedFieldOfView : m_FieldOfView;
+    if (GetUsePhysicalProperties())
+        return m_GateFittedFieldOfView;
+    // The camera takes it over only when somebody asks for its projection.
+    return IsFieldOfViewControlledByXR() ? GetVRDeviceInterface()->GetFieldOfView() : m_FieldOfView;
 }
 
 Vector2f Camera::GetGateFittedLensShift() const

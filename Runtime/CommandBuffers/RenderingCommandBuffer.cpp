@@ -8,7 +8,6 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Logging/LogStringOnce.h"
-#include "Runtime/Modules/VirtualTexturingModuleInterface.h"
 #include "Runtime/Shaders/Material.h"
 
 #include <algorithm>
@@ -35,15 +34,7 @@ RenderingCommandBuffer::RenderingCommandBuffer(const RenderingCommandBuffer& sou
 
 RenderingCommandBuffer::~RenderingCommandBuffer()
 {
-    ForgetTextureStackCompletions();
     m_Commands->Release();
-}
-
-void RenderingCommandBuffer::ForgetTextureStackCompletions()
-{
-    if (VirtualTexturingModuleInterface* const module = GetVirtualTexturingModuleInterface())
-        module->DestroyCompletionList(m_TextureStackCompletions);
-    m_TextureStackCompletions = nullptr;
 }
 
 void RenderingCommandBuffer::CopyCommands()
@@ -63,7 +54,7 @@ void RenderingCommandBuffer::Clear()
         m_Commands = NewWithLabel<RecordedCommands>(m_Label, m_Label);
     }
     m_ExecutionFlags = 0;
-    ForgetTextureStackCompletions();
+    m_TextureStackCompletions = nullptr;
 }
 
 bool RenderingCommandBuffer::SetExecutionFlags(uint32_t flags)

@@ -3,6 +3,7 @@
 #include "Runtime/CommandBuffers/RecordedCommands.h"
 #include "Runtime/Core/String.h"
 
+#include <memory>
 #include <span>
 
 class GraphicsBuffer;
@@ -54,9 +55,9 @@ public:
     void SetQueueType(uint32_t queue) { m_QueueType = queue; }
     uint32_t GetQueueType() const { return m_QueueType; }
     /// Tiles of textures that the commands make. Virtual texturing makes the list, and is told each time the buffer has
-    /// run.
-    TextureStackCompletions* GetTextureStackCompletions() const { return m_TextureStackCompletions; }
-    void SetTextureStackCompletions(TextureStackCompletions* tiles) { m_TextureStackCompletions = tiles; }
+    /// run. Scripts may still have the buffer when the module has ended.
+    std::shared_ptr<TextureStackCompletions>& GetTextureStackCompletions() { return m_TextureStackCompletions; }
+    TextureStackCompletions* GetTextureStackCompletions() const { return m_TextureStackCompletions.get(); }
     /// Something reads what the camera draws into.
     bool UsesCameraTarget() const { return m_UsesCameraTarget; }
 
@@ -282,7 +283,6 @@ public:
 
 private:
     ~RenderingCommandBuffer() override;
-    void ForgetTextureStackCompletions();
 
     /// What others hold is copied before it changes.
     RecordedCommands& GetWritableCommands()
@@ -305,5 +305,5 @@ private:
     uint32_t m_QueueType = kGraphicsQueue;
     uint32_t m_ExecutionFlags = 0;
     bool m_UsesCameraTarget = false;
-    TextureStackCompletions* m_TextureStackCompletions = nullptr;
+    std::shared_ptr<TextureStackCompletions> m_TextureStackCompletions;
 };

@@ -614,12 +614,12 @@ void GfxDevice::FreeTextureID(TextureID texture)
 
 void GfxDevice::RegisterNativeTexture(TextureID texture, void* native, uint32_t)
 {
-    s_TextureResources.SetResource(texture, reinterpret_cast<uintptr_t>(native));
+    s_TextureResources.SetResource(GetResourcePlace(texture), reinterpret_cast<uintptr_t>(native));
 }
 
 void GfxDevice::ReleaseTextureResource(TextureID texture)
 {
-    s_TextureResources.SetResource(texture, 0);
+    s_TextureResources.SetResource(GetResourcePlace(texture), 0);
 }
 
 void GfxDevice::CopyTextureResource(uint64_t, TextureID newID, TextureID oldID)

@@ -13,7 +13,7 @@ void GfxThreadableDevice::SetShadersMainThread(const GpuProgram* const (&program
                                                const ShaderPropertySheet* properties,
                                                const ShaderPropertySheet* globalProperties)
 {
-    SetShaders(programs, params, {properties, globalProperties, &m_BuiltinParams});
+    SetShaders(programs, params, {properties, globalProperties, &m_BuiltinParams, this});
 }
 
 void GfxThreadableDevice::SetShaders(const GpuProgram* const (&programs)[kShaderTypeCount],

@@ -30,6 +30,9 @@ public:
     /// Maps a buffer from any thread. Null when the device can't: the caller then stages what it writes.
     virtual void* BeginBufferWriteThreadable(GfxBuffer* buffer, size_t offset, size_t size) { return nullptr; }
     virtual bool EndBufferWriteThreadable(GfxBuffer* buffer, size_t bytesWritten) { return false; }
+    // Whether it has one at present: see PropertyValueSources
+    virtual bool HasTexture(TextureID texture) const { return false; }
+    virtual bool HasBuffer(GfxBufferID buffer) const { return false; }
     /// CommandQueueFlags, asked for when the render thread begins to read a queue.
     virtual uint32_t GetCommandQueueFlags(const ThreadedStreamBuffer& queue) { return 0; }
 

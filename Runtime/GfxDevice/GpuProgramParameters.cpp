@@ -363,7 +363,8 @@ uint8_t* GpuProgramParameters::PrepareValues(const PropertyValueSources& sources
     return image.end;
 }
 
-void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& outImage,
+void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& sheet, const GfxThreadableDevice* device,
+                                                  dynamic_array<uint8_t>& outImage,
                                                   dynamic_array<uint8_t>* perMaterialImage,
                                                   uint64_t perMaterialTextures) const
 {
@@ -375,7 +376,7 @@ void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& she
     };
     ImageWriter image = makeRoom(outImage);
     ImageWriter materialImage = perMaterialImage ? makeRoom(*perMaterialImage) : ImageWriter();
-    const PropertyValueSources sources = {&sheet, nullptr, nullptr};
+    const PropertyValueSources sources = {&sheet, nullptr, nullptr, device};
     dynamic_array<ConstantBufferOverride> overrides(kMemTempAlloc);
     AppendValuesFromSheet(image, m_ValueParams, sheet);
     for (uint32_t i = 0; i < m_ConstantBuffers.size(); ++i)
@@ -398,7 +399,7 @@ void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& she
         uint32_t count;
         const auto* texture =
             static_cast<const TexturePropertyBinding*>(sheet.Find(m_TextureParams[i].name, kShaderPropTexture, count));
-        if (!texture || !texture->Suits(m_TextureParams[i].dimension))
+        if (!texture || !texture->Suits(m_TextureParams[i].dimension) || sources.IsDestroyed(texture->textureID))
             continue;
         const bool isPerMaterial = perMaterialImage && i < 64 && (perMaterialTextures >> i & 1) != 0;
         AppendTexture(isPerMaterial ? materialImage : image, m_TextureParams[i], *texture);

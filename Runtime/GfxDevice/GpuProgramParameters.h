@@ -177,8 +177,8 @@ public:
     ///
     /// `perMaterialImage` may take what belongs to the material alone: the constant buffer "QuarnPerMaterial", and the
     /// textures whose bits are set.
-    void PrepareValuesFromSheet(const ShaderPropertySheet& sheet, dynamic_array<uint8_t>& outImage,
-                                dynamic_array<uint8_t>* perMaterialImage = nullptr,
+    void PrepareValuesFromSheet(const ShaderPropertySheet& sheet, const GfxThreadableDevice* device,
+                                dynamic_array<uint8_t>& outImage, dynamic_array<uint8_t>* perMaterialImage = nullptr,
                                 uint64_t perMaterialTextures = 0) const;
 
     uint32_t GetImageSize() const { return m_ImageSize; } ///< at most

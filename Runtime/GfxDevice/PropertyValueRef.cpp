@@ -2,18 +2,30 @@
 
 #include "Runtime/GfxDevice/BuiltinShaderParamNames.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/GfxDevice/GfxThreadableDevice.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 
 #include <algorithm>
 
-/// False when a buffer is missing: then the next source is asked.
-static bool HasItsBuffers(const PropertyValueRef& value, ShaderPropertyType type)
+bool PropertyValueSources::IsDestroyed(TextureID texture) const
 {
+    return IsFreedTextureID(texture) && !(device && device->HasTexture(texture));
+}
+
+bool PropertyValueSources::IsDestroyed(GfxBufferID buffer) const
+{
+    return IsFreedGfxResourceID(buffer) && !(device && device->HasBuffer(buffer));
+}
+
+/// False when a buffer is missing: then the next source is asked.
+static bool HasItsBuffers(const PropertyValueSources& sources, const PropertyValueRef& value, ShaderPropertyType type)
+{
+    const auto isThere = [&](GfxBufferID buffer) { return buffer != kNoGfxBufferID && !sources.IsDestroyed(buffer); };
     if (type == kShaderPropConstantBuffer)
-        return static_cast<const ConstantBufferBinding*>(value.data)->buffer != kNoGfxBufferID;
+        return isThere(static_cast<const ConstantBufferBinding*>(value.data)->buffer);
     const auto* buffers = static_cast<const GfxBufferID*>(value.data);
-    return type != kShaderPropBuffer ||
-           std::find(buffers, buffers + value.count, kNoGfxBufferID) == buffers + value.count;
+    return type != kShaderPropBuffer || std::all_of(buffers, buffers + value.count, isThere);
 }
 
 PropertyValueRef PropertyValueSources::Find(FastPropertyName name, ShaderPropertyType type) const
@@ -28,7 +40,7 @@ PropertyValueRef PropertyValueSources::Find(FastPropertyName name, ShaderPropert
     PropertyValueRef value = {};
     for (const ShaderPropertySheet* sheet : {first, second})
     {
-        if (sheet && (value.data = sheet->Find(name, type, value.count)) && HasItsBuffers(value, type))
+        if (sheet && (value.data = sheet->Find(name, type, value.count)) && HasItsBuffers(*this, value, type))
         {
             value.source = sheet == first ? PropertyValueRef::kFirstSheet : PropertyValueRef::kSecondSheet;
             return value;
@@ -48,28 +60,28 @@ static const TexturePropertyBinding* FindInSheet(const ShaderPropertySheet* shee
 }
 
 /// Null for names of other things, and when the texture doesn't suit.
-static const TexturePropertyBinding* FindBuiltin(const BuiltinShaderParams* builtin, FastPropertyName name,
+static const TexturePropertyBinding* FindBuiltin(const PropertyValueSources& sources, FastPropertyName name,
                                                  TextureDimension dimension)
 {
-    if (!builtin || !name.IsBuiltinTexEnv())
+    if (!sources.builtin || !name.IsBuiltinTexEnv())
         return nullptr;
-    const TexturePropertyBinding& texture = builtin->texEnvs[name.GetBuiltinIndex()];
-    return texture.Suits(dimension) ? &texture : nullptr;
+    const TexturePropertyBinding& texture = sources.builtin->texEnvs[name.GetBuiltinIndex()];
+    return texture.Suits(dimension) && !sources.IsDestroyed(texture.textureID) ? &texture : nullptr;
 }
 
 const TexturePropertyBinding& PropertyValueSources::FindTexture(FastPropertyName name, TextureDimension dimension,
                                                                 bool isMultiSampled) const
 {
-    if (const TexturePropertyBinding* texture = FindBuiltin(builtin, name, dimension))
+    if (const TexturePropertyBinding* texture = FindBuiltin(*this, name, dimension))
         return *texture;
     for (const ShaderPropertySheet* sheet : {first, second})
     {
         const TexturePropertyBinding* const texture = FindInSheet(sheet, name);
         if (!texture)
             continue;
-        if (texture->Suits(dimension))
+        if (texture->Suits(dimension) && !IsDestroyed(texture->textureID))
             return *texture;
-        if (const TexturePropertyBinding* substitute = FindBuiltin(builtin, texture->defaultTexture, dimension))
+        if (const TexturePropertyBinding* substitute = FindBuiltin(*this, texture->defaultTexture, dimension))
             return *substitute;
     }
     return GetDefaultTexEnv(dimension, isMultiSampled);
@@ -78,8 +90,10 @@ const TexturePropertyBinding& PropertyValueSources::FindTexture(FastPropertyName
 const TexturePropertyBinding* FindMaterialTextureValue(const ShaderPropertySheet& sheet, FastPropertyName name,
                                                        TextureDimension dimension, const BuiltinShaderParams& builtin)
 {
+    const PropertyValueSources sources = {&sheet, nullptr, &builtin};
     const TexturePropertyBinding* const texture = FindInSheet(&sheet, name);
-    if (!texture || texture->Suits(dimension) || !texture->defaultTexture.IsBuiltinTexEnv())
+    if (!texture || !texture->defaultTexture.IsBuiltinTexEnv())
         return texture;
-    return FindBuiltin(&builtin, texture->defaultTexture, dimension);
+    const bool isThere = texture->Suits(dimension) && !sources.IsDestroyed(texture->textureID);
+    return isThere ? texture : FindBuiltin(sources, texture->defaultTexture, dimension);
 }

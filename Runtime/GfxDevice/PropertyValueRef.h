@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
+class GfxThreadableDevice;
 struct BuiltinShaderParams;
 
 /// Where the value of a shader property was found. Without one it is 0, or the identity matrix.
@@ -22,7 +23,7 @@ struct PropertyValueRef
 };
 
 /// The places in which a draw looks for its properties, in this order; the engine's own parameters are only in the
-/// last. Each may be null.
+/// last. Each may be null. What is destroyed counts as none.
 ///
 ///     const PropertyValueSources sources = {material, &globalProperties.sheet, &device.GetBuiltinParams()};
 ///     const PropertyValueRef cutoff = sources.Find(s_Cutoff, kShaderPropFloat);
@@ -31,6 +32,8 @@ struct PropertyValueSources
     const ShaderPropertySheet* first;  ///< of the object
     const ShaderPropertySheet* second; ///< everybody's
     const BuiltinShaderParams* builtin;
+    /// That of the thread, if it looks only when the draw gets there: it may have what others have destroyed since.
+    const GfxThreadableDevice* device = nullptr;
 
     /// For all types but textures. A buffer that is set to none counts as missing, and so does an array with such.
     PropertyValueRef Find(FastPropertyName name, ShaderPropertyType type) const;
@@ -39,6 +42,9 @@ struct PropertyValueSources
     /// grey texture.
     const TexturePropertyBinding& FindTexture(FastPropertyName name, TextureDimension dimension,
                                               bool isMultiSampled = false) const;
+
+    bool IsDestroyed(TextureID texture) const;
+    bool IsDestroyed(GfxBufferID buffer) const;
 };
 
 /// Of a material alone: its texture, or the shader's default. Null when there is neither, and where the default doesn't

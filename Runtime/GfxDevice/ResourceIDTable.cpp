@@ -1,12 +1,12 @@
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/Assert.h"
+#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
-#include "Runtime/Core/SlotAllocator.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <cstring>
-#include <optional>
 
 ResourceIDTable s_TextureResources;
 ResourceIDTable s_BufferResources;
@@ -60,42 +60,68 @@ void ResourceIDTable::Clear()
 
 void SwapTextureResources(TextureID a, TextureID b)
 {
-    const uint64_t resource = s_TextureResources.GetResource(a);
-    s_TextureResources.SetResource(a, s_TextureResources.GetResource(b));
-    s_TextureResources.SetResource(b, resource);
+    const uint64_t resource = s_TextureResources.GetResource(GetResourcePlace(a));
+    s_TextureResources.SetResource(GetResourcePlace(a), s_TextureResources.GetResource(GetResourcePlace(b)));
+    s_TextureResources.SetResource(GetResourcePlace(b), resource);
 }
 
 namespace
 {
+/// Gives each number to a single resource: see ResourceIDTable.h.
 class GfxResourceIDPool
 {
 public:
-    explicit GfxResourceIDPool(uint32_t base) : m_Base(base) {}
+    explicit GfxResourceIDPool(uint32_t firstPlace) : m_FirstPlace(firstPlace), m_NextPlace(firstPlace) {}
 
     uint32_t Allocate()
     {
         Mutex::AutoLock lock(m_Mutex);
-        return m_Base + m_Slots->Allocate();
+        if (m_Free.empty() && m_NextPlace > kMaxGfxResourceID)
+            m_Free.swap(m_WornOut);
+        if (m_Free.empty())
+            return m_NextPlace > kMaxGfxResourceID ? m_NextPlace : m_NextPlace++;
+        const uint32_t id = m_Free.back();
+        m_Free.pop_back();
+        return id;
     }
     void Free(uint32_t id)
     {
-        if (id == 0)
+        const uint32_t place = GetResourcePlace(id);
+        if (place == 0 || place > kMaxGfxResourceID)
             return;
         Mutex::AutoLock lock(m_Mutex);
-        m_Slots->Free(id - m_Base);
+        Assert(!IsFreed(id), "each resource number is freed once");
+        const uint32_t next = (id + kMaxGfxResourceID + 1) & kLastID;
+        m_NextIDs.SetResource(place, next);
+        (next == place ? m_WornOut : m_Free).push_back(next);
+    }
+    bool IsFreed(uint32_t id) const
+    {
+        const uint64_t next = m_NextIDs.GetResource(GetResourcePlace(id));
+        return next != 0 && next != id;
     }
     /// Gives back the memory, unless somebody still has a number.
     void Cleanup()
     {
         Mutex::AutoLock lock(m_Mutex);
-        if (m_Slots->GetLiveCount() == 0)
-            m_Slots.emplace();
+        if (m_Free.size() + m_WornOut.size() != m_NextPlace - m_FirstPlace)
+            return;
+        m_Free.clear_dealloc();
+        m_WornOut.clear_dealloc();
+        m_NextIDs.Clear();
+        m_NextPlace = m_FirstPlace;
     }
 
 private:
+    static constexpr uint32_t kLastID = 0x7FFFFFFF;
+
+    const uint32_t m_FirstPlace;
     Mutex m_Mutex;
-    std::optional<SlotAllocator> m_Slots{std::in_place};
-    const uint32_t m_Base;
+    dynamic_array<uint32_t> m_Free{kMemGfxDevice};
+    /// Their count has come round. They wait until all other places have been used as often.
+    dynamic_array<uint32_t> m_WornOut{kMemGfxDevice};
+    ResourceIDTable m_NextIDs; ///< by the place, once a resource there has gone: the number of the one after it
+    uint32_t m_NextPlace;
 };
 
 // The first ten textures belong to the devices.
@@ -129,6 +155,11 @@ void FreeTextureID(TextureID id)
     GetTextureIDs().Free(id);
 }
 
+bool IsFreedTextureID(TextureID id)
+{
+    return GetTextureIDs().IsFreed(id);
+}
+
 GfxBufferID AllocateGfxResourceID()
 {
     return GfxBufferID(GetBufferIDs().Allocate());
@@ -137,4 +168,9 @@ GfxBufferID AllocateGfxResourceID()
 void FreeGfxResourceID(GfxBufferID id)
 {
     GetBufferIDs().Free(id);
+}
+
+bool IsFreedGfxResourceID(GfxBufferID id)
+{
+    return GetBufferIDs().IsFreed(id);
 }

@@ -41,3 +41,17 @@ extern ResourceIDTable s_BufferResources;
 
 /// Exchanges two entries.
 void SwapTextureResources(TextureID a, TextureID b);
+
+// A TextureID or GfxBufferID is a place in the devices' tables, and above it a count of those that had the place
+// before. So whoever still has the number of a destroyed one finds nothing, not the one that came next.
+
+/// Numbers that nothing can have stay as they are: the tables tell of them.
+constexpr uint32_t GetResourcePlace(uint32_t id)
+{
+    const uint32_t place = id & kMaxGfxResourceID;
+    return place != 0 ? place : id;
+}
+// Whether there was such a one, for those who speak to devices: what they have said before may still need it. Any
+// thread.
+bool IsFreedTextureID(TextureID id);
+bool IsFreedGfxResourceID(GfxBufferID id);

@@ -10,6 +10,8 @@ static dynamic_array<TextureID> s_Destroyed(kMemTexture);
 void AddDestroyedTexture(TextureID texture)
 {
     constexpr size_t kMost = 4096; // where nothing is ever drawn
+    if (texture == kNoTextureID)
+        return;
     s_Destroyed.push_back(texture);
     if (s_Destroyed.size() == kMost)
         ForgetDestroyedTextures();
@@ -21,7 +23,5 @@ void ForgetDestroyedTextures()
         return;
     std::sort(s_Destroyed.begin(), s_Destroyed.end());
     Material::ForgetTextures(s_Destroyed);
-    for (const TextureID texture : s_Destroyed)
-        FreeTextureID(texture);
     s_Destroyed.clear_dealloc();
 }

@@ -2,9 +2,8 @@
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
 
-// Textures that have gone, while materials still have their numbers: shaders would find whichever texture gets the same
-// number next. So a number is free only once all materials have forgotten it, which they do for many at a time. Main
-// thread.
+// Materials keep what they bind ready for their batches. Once a texture is destroyed they choose anew, for many
+// textures at a time. All others look its number up when they draw, and find nothing. Main thread.
 
 void AddDestroyedTexture(TextureID texture);
 /// Before anything is drawn.

@@ -10,6 +10,7 @@
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/GfxDevice/RenderTextureFormat.h"
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -112,8 +113,11 @@ void RenderTexture::MainThreadCleanup()
     if (state && state->targetBuffers.targetTexture == this)
         state->SetTargetTexture(nullptr);
     m_ListNode.Unlink();
-    UnregisterTextureID(m_SecondaryTexID);
-    UnregisterTextureID(m_StencilTexID);
+    for (const TextureID id : {m_SecondaryTexID, m_StencilTexID})
+    {
+        UnregisterTextureID(id);
+        AddDestroyedTexture(id);
+    }
     Super::MainThreadCleanup();
 }
 

@@ -28,9 +28,7 @@ void Recreate(GfxDevice& device, GfxBuffer*& slot, MeshBufferSource source, cons
     GfxBuffer* buffer = nullptr;
     if (source.desc.target != 0)
     {
-        // The number of the old one is given back with it.
-        if (source.desc.id == kNoGfxBufferID || (slot && slot->GetDesc().id == source.desc.id))
-            source.desc.id = AllocateGfxResourceID();
+        source.desc.id = AllocateGfxResourceID(); // the number of the old one is given back with it
         buffer = device.CreateAndInitBuffer(source.desc, source.data, source.flags);
         device.SetBufferName(buffer, name);
     }

@@ -108,8 +108,9 @@ void Texture::MainThreadCleanup()
     {
         if (GfxDevice* device = GetUncheckedGfxDevice())
             device->DeleteTexture(m_TexID);
-        AddDestroyedTexture(m_TexID);
+        FreeTextureID(m_TexID);
     }
+    AddDestroyedTexture(m_TexID);
     m_AsyncLoad = AsyncTextureLoadHandle();
     m_TexID = kNoTextureID;
     Super::MainThreadCleanup();

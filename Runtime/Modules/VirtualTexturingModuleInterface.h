@@ -36,8 +36,6 @@ public:
 
     /// The commands that make the tiles have been given to the device. Empties the list.
     virtual void ExecuteCompletionList(TextureStackCompletions& tiles) = 0;
-    /// They won't be made. Any thread. Null is ignored.
-    virtual void DestroyCompletionList(TextureStackCompletions* tiles) = 0;
 
 protected:
     ~VirtualTexturingModuleInterface() = default;

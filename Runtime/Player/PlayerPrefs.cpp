@@ -92,6 +92,13 @@ void PlayerPrefs::DeleteAll()
 
 void PlayerPrefs::Sync()
 {
-    if (!Host::Preferences::GetStandard().Synchronize())
-        PrintfConsole("The preferences could not be saved.\n");
+    Host::Preferences::GetStandard().Synchronize();
+    ReportProblem();
+}
+
+void PlayerPrefs::ReportProblem()
+{
+    const std::string problem = Host::Preferences::GetStandard().TakeProblem();
+    if (!problem.empty())
+        PrintfConsole("%s\n", problem.c_str());
 }

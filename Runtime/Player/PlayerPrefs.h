@@ -21,4 +21,7 @@ void DeleteAll();
 
 /// Writes the changes to the disk.
 void Sync();
+
+/// Tells the log what keeps the file from being read or written: once, until it is something else.
+void ReportProblem();
 } // namespace PlayerPrefs

@@ -87,6 +87,14 @@ bool PlayerInitEngineGraphics()
     return true;
 }
 
+static constexpr char kFirstSceneFile[] = "level0";
+
+bool PlayerHasFirstScene()
+{
+    core::string path;
+    return !GetBuildSettings().GetFirstScenePath(path) || GetPersistentManager()->OpenFile(kFirstSceneFile);
+}
+
 AsyncOperation* PlayerStartFirstScene(bool async)
 {
     GetSceneManager().CreateStartupScene();
@@ -121,7 +129,7 @@ AsyncOperation* PlayerLoadFirstScene(bool async)
     if (!GetBuildSettings().GetFirstScenePath(path))
         return LetScriptsLoadFirstScene(async);
 
-    const SceneBuildLocation location = {path, "level0", "sharedassets0.assets", 0};
+    const SceneBuildLocation location = {path, kFirstSceneFile, "sharedassets0.assets", 0};
     const SceneLoadParameters parameters = {.loadMode = kLoadSceneFirst};
     if (async)
         return GetSceneManager().LoadScene(location, parameters);

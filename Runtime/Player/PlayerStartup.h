@@ -8,9 +8,10 @@ class AsyncOperation;
 //
 //     PlayerInitEngineNoGraphics(dataFolder, contentsFolder);
 //     PlayerInitEngineGraphics();
+//     PlayerHasFirstScene();
 //     PlayerStartFirstScene(false);
 //
-// The first two tell the console what went wrong, and answer false; the player cannot run then. Main thread only.
+// The first three tell what went wrong, and answer false; the player cannot run then. Main thread only.
 
 /// Starts the engine and loads the settings. Relative paths start at the data folder from here on. The contents folder
 /// is that of the application's bundle.
@@ -18,6 +19,9 @@ bool PlayerInitEngineNoGraphics(core::string_ref dataFolder, core::string_ref co
 
 /// Starts the graphics and loads the other global managers.
 bool PlayerInitEngineGraphics();
+
+/// False when the file of the first scene is missing or damaged: the log says so.
+bool PlayerHasFirstScene();
 
 /// Waits for the scene, unless `async`: then the answer is its operation, with a reference for the caller. It is null
 /// when somebody else begins the game, who then calls PlayerLoadFirstScene.

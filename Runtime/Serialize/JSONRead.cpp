@@ -21,6 +21,8 @@ constexpr unsigned kParseFlags =
 class ShallowDocument : public JSONDocument
 {
 public:
+    using JSONDocument::JSONDocument;
+
     rapidjson::ParseResult ParseText(char* text)
     {
         rapidjson::InsituStringStream stream(text);
@@ -66,8 +68,15 @@ struct JSONRead::Document
         uint32_t readInOrder = 0; // so many members, from the first one on
     };
 
+    static constexpr size_t kFirstValues = 4096; // most texts need no more, and no other memory
+    static constexpr size_t kMoreValues = 65536;  // at a time, for those that do
+    static constexpr size_t kParserStack = 2048;
+
     core::string text; // strings of the document stay in it
-    ShallowDocument root;
+    alignas(16) uint8_t firstValues[kFirstValues];
+    JSONAllocator allocator;
+    JSONPool pool{firstValues, sizeof(firstValues), kMoreValues, &allocator};
+    ShallowDocument root{&pool, kParserStack, &allocator};
     rapidjson::ParseResult result;
     dynamic_array<Field> open{kMemSerialization}; // the root, and the fields that are being read
 
@@ -116,7 +125,7 @@ const JSONValue* FindMember(Field& parent, const char* name)
 } // namespace
 
 JSONRead::JSONRead(core::string_ref text, uint64_t flags)
-    : TransferBase(flags), m_Document(std::make_unique<Document>())
+    : TransferBase(flags), m_Document(std::make_unique_for_overwrite<Document>())
 {
     m_Document->text = text;
     m_Document->result = m_Document->root.ParseText(m_Document->text.data());

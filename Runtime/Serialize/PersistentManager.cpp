@@ -7,6 +7,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/Files/FileSystemEntry.h"
 #include "Runtime/Logging/Console.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -98,6 +99,17 @@ PersistentManager::StreamNameSpace& PersistentManager::GetStream(int32_t fileInd
 
     ProfilerMarker::AutoSample sample(s_LoadFile);
     const core::string path = RemapToAbsolutePath(nameSpace.pathName);
+    // Each reference into a damaged file asks for it. It is read, and complained of, once.
+    FileSystemEntry entry(path);
+    const uint64_t size = entry.GetSize();
+    const DateTime lastModified = entry.GetLastModified();
+    const bool hasFailed =
+        nameSpace.loadError != kSerializedFileNoError && nameSpace.loadError != kSerializedFileMissing;
+    if (hasFailed && size == nameSpace.failedSize && lastModified == nameSpace.failedLastModified)
+        return nameSpace;
+    nameSpace.failedSize = size;
+    nameSpace.failedLastModified = lastModified;
+
     auto file = std::make_unique<SerializedFile>(kMemSerialization);
     nameSpace.loadError = file->InitializeRead(
         {.path = path, .options = IsBuiltInResourcesPath(nameSpace.pathName) ? kTransferBuiltInResources : 0ul});
@@ -136,6 +148,15 @@ const SerializedFile* PersistentManager::GetOpenFile(core::string_ref path)
 bool PersistentManager::IsStreamLoaded(core::string_ref path)
 {
     return GetOpenFile(path) != nullptr;
+}
+
+bool PersistentManager::OpenFile(core::string_ref path)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const StreamNameSpace& nameSpace = GetStream(InsertPathName(path));
+    if (!nameSpace.stream && nameSpace.loadError == kSerializedFileMissing)
+        LogError("Error loading the file '%s'. File does not exist.", RemapToAbsolutePath(path).c_str());
+    return nameSpace.stream != nullptr;
 }
 
 bool PersistentManager::LoadExternalStream(core::string_ref pathName, SerializedFile::Source source)
@@ -177,6 +198,7 @@ void PersistentManager::UnloadUnusedStreams()
     int unloaded = 0, loaded = 0;
     for (StreamNameSpace& nameSpace : m_Streams)
     {
+        nameSpace.loadError = kSerializedFileNoError;
         if (!nameSpace.stream)
             continue;
         if (nameSpace.stream->isExternallyLoaded || !nameSpace.destroyedObjects.empty())

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/DateTime.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/String.h"
@@ -132,6 +133,8 @@ public:
     int32_t InsertPathName(core::string_ref path, bool create = true);
     core::string SerializedFileIndexToPathName(int32_t fileIndex);
     bool IsStreamLoaded(core::string_ref path);
+    /// Opens the file, unless it is open already. False when that fails: the log says why.
+    bool OpenFile(core::string_ref path);
     /// Null when it is not open. The caller holds the mutex as long as he uses it.
     const SerializedFile* GetOpenFile(core::string_ref path);
 
@@ -157,6 +160,8 @@ private:
         dynamic_array<int32_t> localToGlobal;    ///< the numbers of the files it refers to; first its own
         dynamic_array<int64_t> destroyedObjects; ///< which it no longer serves
         SerializedFileLoadError loadError = kSerializedFileNoError;
+        uint64_t failedSize = 0;     ///< of a damaged file, which is not tried again
+        DateTime failedLastModified; ///< before it has changed
     };
 
     /// An object between being made and being integrated.

@@ -307,12 +307,11 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     Mutex::AutoLock lock(m_Mutex);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
     const int32_t fileIndex = InsertPathName(path);
-    const StreamNameSpace& nameSpace = GetStream(fileIndex);
-    if (!nameSpace.stream && nameSpace.loadError != kSerializedFileMissing)
+    if (!OpenFile(path))
         return false;
     // Everything is read, front to back: in larger blocks, and ahead.
     auto reader = std::make_unique<FileBlockCacheReader>(kMemTempAlloc, RemapToAbsolutePath(path), kBlockSize, true);
-    if (!nameSpace.stream || reader->GetFileLength() == 0) // it may have gone since it was opened
+    if (reader->GetFileLength() == 0) // it has gone since it was opened
     {
         LogError("Error loading the file '%s'. File does not exist.", reader->GetPathName().c_str());
         return false;
@@ -342,6 +341,10 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
         *instanceIDs = loadedIDs;
     if (!preallocate)
         FilterAlreadyLoadedInstanceIDs(loadedIDs.data(), loadedIDs.size());
+    {
+        Mutex::AutoLock integrationLock(m_IntegrationMutex);
+        m_ThreadedObjectActivationQueue.reserve(m_ThreadedObjectActivationQueue.size() + loadedIDs.size());
+    }
 
     std::unique_ptr<CacheReaderBase> previousReader = file.SwapReader(std::move(reader));
     Sample sampleOfObjects(s_LoadObjectsOfFile);

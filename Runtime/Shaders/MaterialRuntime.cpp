@@ -2,6 +2,7 @@
 #include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/PropertyValueRef.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/Texture.h"
@@ -249,9 +250,9 @@ void Material::UpdateBatchData()
     {
         const TexturePropertyBinding* const binding =
             FindMaterialTextureValue(*data.properties, texture.name, texture.dimension, device.GetBuiltinParams());
-        data.textureIDs.push_back(binding && binding->textureID != kNoTextureID
-                                      ? binding->textureID
-                                      : GetDefaultTextureIDForDimension(texture.dimension));
+        const TextureID id = binding ? binding->textureID : kNoTextureID;
+        data.textureIDs.push_back(
+            id == kNoTextureID || IsFreedTextureID(id) ? GetDefaultTextureIDForDimension(texture.dimension) : id);
     }
 }
 

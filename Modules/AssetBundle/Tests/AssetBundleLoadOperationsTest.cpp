@@ -6,6 +6,7 @@
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Core/CRC32.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
 #include "Runtime/Files/FileOperations.h"
@@ -258,10 +259,10 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
 TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
 {
     const Hash128 version = {{1, 2}};
-    const auto start = [&]
+    const auto start = [&](uint32_t crc = 0)
     {
         return NewWithLabel<AssetBundleLoadFromDownloadOperation>(kMemFile, kMemFile, "http://server/Street.bundle", "",
-                                                                  version, 0u);
+                                                                  version, crc);
     };
     const auto finish = [](AssetBundleLoadFromAsyncOperation* operation)
     {
@@ -278,12 +279,16 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     archive.nodes.push_back({"CAB-street.resS", std::string(3000000, 'x')}); // more than may wait to be converted
     archive.blockKinds = {BlockKind::Stored};
     const std::string bytes = archive.Bytes();
-    auto* download = start();
-    EXPECT_FALSE(download->OpenFromCache());
-    for (size_t position = 0; position < bytes.size(); position += 500000)
-        EXPECT_TRUE(download->ReceiveData(&bytes[position], std::min<size_t>(bytes.size() - position, 500000)));
-    EXPECT_TRUE(download->FinishReceiving());
-    EXPECT_TRUE(finish(download));
+    const auto download = [&](AssetBundleLoadFromDownloadOperation* operation)
+    {
+        for (size_t position = 0; position < bytes.size(); position += 500000)
+            EXPECT_TRUE(operation->ReceiveData(&bytes[position], std::min<size_t>(bytes.size() - position, 500000)));
+        EXPECT_TRUE(operation->FinishReceiving());
+    };
+    auto* first = start();
+    EXPECT_FALSE(first->OpenFromCache());
+    download(first);
+    EXPECT_TRUE(finish(first));
 
     auto* again = start();
     EXPECT_TRUE(again->OpenFromCache());
@@ -295,6 +300,32 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
                               "/__data";
     ASSERT_TRUE(IsFileCreated(data));
     EXPECT_LT(GetFileLength(data), 200000u);
+
+    // A power cut leaves zeros. A checksum tells at once, else the bundle's files do.
+    uint32_t crc = CRC32Begin();
+    for (const GameData::ArchiveNode& node : archive.nodes)
+        crc = CRC32Update(crc, node.bytes.data(), node.bytes.size());
+    for (const uint32_t expectedCRC : {CRC32End(crc), 0u})
+    {
+        core::string damaged;
+        ASSERT_TRUE(ReadTextFile(damaged, data));
+        std::fill_n(damaged.begin() + 300, 500, '\0');
+        WriteBytesToFile(damaged.data(), damaged.size(), data);
+        if (expectedCRC == 0)
+        {
+            auto* unchecked = start();
+            EXPECT_TRUE(unchecked->OpenFromCache());
+            EXPECT_FALSE(finish(unchecked));
+        }
+        // Two that come at once: one keeps its copy.
+        AssetBundleLoadFromDownloadOperation* const twins[] = {start(expectedCRC), start(expectedCRC)};
+        for (auto* twin : twins)
+            EXPECT_FALSE(twin->OpenFromCache());
+        for (auto* twin : twins)
+            download(twin);
+        for (auto* twin : twins)
+            EXPECT_TRUE(finish(twin));
+    }
     WriteBytesToFile("damaged", 7, data);
     auto* damaged = start();
     EXPECT_FALSE(damaged->OpenFromCache());

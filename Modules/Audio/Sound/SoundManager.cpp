@@ -111,18 +111,23 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
                                              const SoundKit::SoundDescription* given)
 {
     ProfilerMarker::AutoSample sample(s_LoadFMODSound);
+    auto* instance = out = NewWithLabel<Instance>(kMemAudio, mode, owner);
     const bool isFromFile = !given && !(mode & SoundKit::kCreateStream);
-    if (isFromFile) // which may have less than the clip says
+    if (!given)
     {
         const uint64_t size = FileSystemEntry(nameOrData).GetSize();
-        length = uint32_t(std::min<uint64_t>(length, size - std::min(size, fileOffset)));
+        const uint64_t available = size - std::min(size, fileOffset);
+        if (available > 0 && available < length)
+            LogWarning("The file '%s' has been cut short: audio clip \"%s\" ends early.", nameOrData,
+                       instance->GetOwnerName());
+        if (isFromFile)
+            length = uint32_t(std::min<uint64_t>(length, available));
     }
     SoundKit::SoundDescription description;
     if (given)
         description = *given;
     else
         description = {.fileOffset = uint32_t(fileOffset), .length = length, .suggestedType = SoundKit::kBank};
-    auto* instance = out = NewWithLabel<Instance>(kMemAudio, mode, owner);
     description.userData = &instance->m_UserData;
 
     if (isFromFile && mode & SoundKit::kNonBlocking && !(mode & SoundKit::kCreateSample))

@@ -3,12 +3,17 @@
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 
+inline void RunClothStep()
+{
+    g_PlayerLoopStepTable[size_t(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate)]();
+}
+
 /// What the player loop does for cloth in a frame, until cameras may draw it.
 inline void RunClothFrame(int fixedSteps)
 {
     const auto run = [](PlayerLoopSystem system) { g_PlayerLoopStepTable[size_t(system)](); };
     for (int step = 0; step < fixedSteps; ++step)
-        run(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate);
+        RunClothStep();
     run(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothBeginUpdate);
     UpdateAllRenderers();
     run(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes);

@@ -272,7 +272,6 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
         }
     }
 
-    /// After a frame in which time has passed.
     static std::string FindTear(const Curtains& curtains)
     {
         for (const auto& curtain : curtains.members)
@@ -308,7 +307,7 @@ struct ClothStoriesTest : testing::Test, RenderingSystem
             const int frames = story.Pick(kFrames), fixedSteps = story.Pick(3);
             story.Tell("%d frames, of %d steps each", frames, fixedSteps);
             Run(frames, fixedSteps);
-            fault = frames && fixedSteps ? FindTear(curtains) : "";
+            fault = frames ? FindTear(curtains) : "";
             if (story.Pick(8) == 0)
             {
                 story.Tell("clones take over");

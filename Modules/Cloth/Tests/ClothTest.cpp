@@ -11,6 +11,7 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/ClothModuleInterface.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -21,6 +22,7 @@
 #include "Tests/Support/ScriptingSystem.h"
 
 #include <cmath>
+#include <utility>
 #include <vector>
 
 namespace
@@ -154,6 +156,47 @@ TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)
         EXPECT_NEAR(baked.GetMin().y, corner.y - length, 0.3f) << scale;
         EXPECT_TRUE(CompareApproximately(drawn.m_Center, Vector3f(corner.x, corner.y - length / 2, corner.z), 0.3f));
     }
+}
+
+/// Whether a frame has one step of the physics, two or none, and whether they run in frames or in steps.
+TEST_F(ClothTest, CapesOfRunnersDontTremble)
+{
+    TimeManager& time = GetTimeManager();
+    for (const bool runsInSteps : {false, true})
+        for (const float frame : {1 / 30.0f, 1 / 60.0f, 1 / 144.0f})
+        {
+            time.SetCaptureDeltaTime(frame);
+            Cloth& cape = AddFlag({0, 0, 0});
+            FixAtPole(cape);
+            cape.SetExternalAcceleration({0, 0, -20});
+            ClothSettings settings = cape.GetSettings();
+            settings.damping = 0.3f;
+            cape.SetSettings(settings);
+            GetRenderer(cape).SetUpdateWhenOffscreen(true);
+            const auto run = [&](bool isNow)
+            {
+                if (isNow)
+                    cape.GetGameObject().GetTransform()->SetPosition({0, 0, float(5 * time.GetCurTime())});
+            };
+            float place = 0, way = 0, jerk = 0;
+            for (int i = 0; float(i) * frame < 4; ++i)
+            {
+                time.Update(0);
+                while (time.StepFixedTime())
+                {
+                    run(runsInSteps);
+                    RunClothStep();
+                }
+                run(!runsInSteps);
+                RunClothFrame(0);
+                const float placeBefore = std::exchange(place, cape.GetSimulated()->GetPositions().back().z);
+                const float wayBefore = std::exchange(way, place - placeBefore);
+                if (float(i) * frame > 3)
+                    jerk = std::max(jerk, std::abs(way - wayBefore));
+            }
+            EXPECT_LT(jerk, 0.01f) << frame << runsInSteps;
+            DestroyObjectImmediate(&cape.GetGameObject());
+        }
 }
 
 TEST_F(ClothTest, ClothLiesOnColliders)

@@ -259,15 +259,18 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
 {
     if (!m_Actor || motion->applied)
         return;
-    motion->applied = true;
     SyncTransformsIfAutomatic();
     const PxTransform pose = m_Actor->getGlobalPose();
     if (m_IsKinematic)
     {
-        SetPosition(FromPx(pose.p) + motion->deltaPosition, motion->teleport);
+        const PxVec3 from = motion->teleport ? pose.p : GetKinematicTarget().p; // or one of two moves in a step is lost
+        SetPosition(FromPx(from) + motion->deltaPosition, motion->teleport);
         SetRotation(motion->targetRotation, motion->teleport);
+        // Who doesn't wait for the physics is seen there at once: the animator moves the transform, too.
+        motion->applied = !motion->teleport;
         return;
     }
+    motion->applied = true;
     const float weight = motion->gravityWeight;
     const PxVec3 present = pose.q.rotateInv(m_Actor->getLinearVelocity());
     const float frameRate = GetTimeManager().GetActiveTime().m_InvDeltaTime;

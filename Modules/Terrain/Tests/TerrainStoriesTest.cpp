@@ -50,7 +50,7 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
         StartPhysics();
         InitializeTerrainPhysicsModule();
         Look({64, 45, -12}, {0.75F, 0, 0});
-        for (const char* file : {"TreeSoftOcclusionRendertex", "BillboardTree", "TerrainDetail"})
+        for (const char* file : {"TreeSoftOcclusionRendertex", "BillboardTree"})
             AddEngineShader(file);
         soft = &AddEngineShader("TreeSoftOcclusion");
         const ColorRGBAf colors[] = {{0.3F, 0.7F, 0.2F, 1},
@@ -81,11 +81,16 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
 
     using TerrainScene::Look;
     Impression Look();
+    /// Of the present target.
+    std::vector<ColorRGBA32> ReadPixels() const;
     std::string Compare(const Impression& before, const char* way);
+    std::string CompareCameras(const Impression& before);
     Terrain& BuildAnew(const Terrain& old);
 
     dynamic_array<PPtr<TerrainLayer>> layers;
     Shader* soft;
+    PPtr<Shader> detailShaders[3] = {&AddEngineShader("TerrainGrassBillboard"), &AddEngineShader("TerrainDetail"),
+                                     &AddEngineShader("TerrainGrass")};
     GameObject* tree = nullptr;
     GameObject* bush = nullptr;
 };
@@ -121,11 +126,13 @@ TerrainData& TerrainStoriesTest::MakeData(float firstX)
     trees.push_back({.prefab = tree});
     data.GetTreeDatabase().SetPrototypes(trees);
     DetailDatabase& details = data.GetDetailDatabase();
+    std::ranges::copy(detailShaders, details.m_DefaultShaders);
     dynamic_array<DetailPrototype> kinds;
     DetailPrototype& kind = kinds.emplace_back();
     kind.prototype = bush;
     kind.usePrototypeMesh = 1;
     kind.renderMode = kDetailVertexLit;
+    kinds.emplace_back().prototypeTexture = PPtr<Texture2D>(static_cast<TerrainLayer*>(layers[0])->m_DiffuseTexture);
     details.SetDetailScatterMode(kDetailScatterInstanceCount);
     details.SetDetailResolution(4, 4);
     details.SetDetailPrototypes(kinds);
@@ -284,9 +291,11 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     {
         const RectInt rect = PickRect(story, grass.GetResolution());
         const int32_t amount = story.Pick(3);
-        story.Tell("%d %d %d %d have %d bushes", rect.x, rect.y, rect.width, rect.height, amount);
+        const int32_t kind = story.Pick(2);
+        story.Tell("%d %d %d %d have %d %s", rect.x, rect.y, rect.width, rect.height, amount,
+                   kind ? "grass" : "bushes");
         const std::vector<int32_t> amounts(size_t(rect.width) * size_t(rect.height), amount);
-        return grass.SetLayers(rect, 0, amounts.data());
+        return grass.SetLayers(rect, kind, amounts.data());
     }
     case 7:
     {
@@ -321,7 +330,8 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     {
         dynamic_array<DetailPrototype> kinds = grass.m_DetailPrototypes;
         kinds[0].maxHeight = float(story.Pick(3) + 1);
-        story.Tell("bushes grow up to %g", kinds[0].maxHeight);
+        kinds[1].renderMode = story.Toss() ? kDetailGrassBillboard : kDetailGrass;
+        story.Tell("bushes grow up to %g, grass is of kind %d", kinds[0].maxHeight, kinds[1].renderMode);
         return grass.SetDetailPrototypes(kinds);
     }
     default:
@@ -429,17 +439,23 @@ void TerrainStoriesTest::Change(ToldStory& story, Terrains& terrains)
 
 // --- How it is in the end ---
 
+std::vector<ColorRGBA32> TerrainStoriesTest::ReadPixels() const
+{
+    Texture2D& picture = *Texture2D::Create();
+    picture.InitTextureFromGraphicsFormat(window.width, window.height, kFormatRGBA8_UNorm);
+    picture.ReadPixels(0, 0, 0, window.width, window.height, 0, 0, false, false);
+    std::vector<ColorRGBA32> pixels(size_t(window.width) * size_t(window.height));
+    picture.GetPixels32(0, pixels.data(), pixels.size());
+    DeleteObjectInternal(&picture);
+    return pixels;
+}
+
 TerrainStoriesTest::Impression TerrainStoriesTest::Look()
 {
     Impression impression;
     RenderFrame();
     window.Activate();
-    Texture2D& picture = *Texture2D::Create();
-    picture.InitTextureFromGraphicsFormat(window.width, window.height, kFormatRGBA8_UNorm);
-    picture.ReadPixels(0, 0, 0, window.width, window.height, 0, 0, false, false);
-    impression.pixels.resize(size_t(window.width) * size_t(window.height));
-    picture.GetPixels32(0, impression.pixels.data(), impression.pixels.size());
-    DeleteObjectInternal(&picture);
+    impression.pixels = ReadPixels();
 
     SyncTransforms();
     for (int z = 0; z < 16; ++z)
@@ -467,6 +483,42 @@ std::string TerrainStoriesTest::Compare(const Impression& before, const char* wa
                                 float(i % 32) * 4 + 0.3F, float(i / 32) * 4 + 0.4F, before.heights[i], now.heights[i])
                 .c_str();
     return "";
+}
+
+/// Each sees the same as if it were alone.
+std::string TerrainStoriesTest::CompareCameras(const Impression& before)
+{
+    RenderTexture& picture = *CreateEngineObject<RenderTexture>();
+    picture.SetWidth(window.width);
+    picture.SetHeight(window.height);
+    picture.SetColorFormat(kFormatRGBA8_UNorm);
+    picture.SetDepthStencilFormat(kFormatD24_UNorm_S8_UInt);
+    auto& other = *static_cast<GameObject*>(CloneObject(camera.GetGameObject()))->GetComponent<Camera>();
+    other.GetGameObject().GetTransform()->SetPositionAndRotation({20, 35, 10}, EulerToQuaternion({0.5F, 0.9F, 0}));
+    other.SetTargetTexture(&picture);
+    const auto readOther = [&]
+    {
+        RenderTexture::SetActive(&picture, 0, -1, 0, 0);
+        std::vector<ColorRGBA32> pixels = ReadPixels();
+        window.Activate();
+        return pixels;
+    };
+    camera.SetEnabled(false);
+    RenderFrame();
+    const std::vector<ColorRGBA32> alone = readOther();
+    camera.SetEnabled(true);
+    std::string fault;
+    for (const float depth : {-2.0F, 2.0F})
+    {
+        other.SetDepth(depth);
+        if (fault.empty())
+            fault = Compare(before, depth < 0 ? "after another camera" : "before another camera");
+        if (fault.empty() && readOther() != alone)
+            fault = "another camera sees something else alone";
+    }
+    DestroyObjectHighLevel(&other.GetGameObject());
+    DestroyObjectHighLevel(&picture);
+    return fault;
 }
 
 /// The same, made of what can be asked for.
@@ -498,13 +550,17 @@ TerrainData& BuildDataAnew(const TerrainData& old)
 
     const DetailDatabase& grass = old.GetDetailDatabase();
     DetailDatabase& details = data.GetDetailDatabase();
+    std::ranges::copy(grass.m_DefaultShaders, details.m_DefaultShaders);
     details.SetDetailScatterMode(grass.m_DetailScatterMode);
     details.SetDetailResolution(grass.m_PatchCount, grass.m_PatchSamples);
     details.SetDetailPrototypes(grass.m_DetailPrototypes);
     const RectInt all(0, 0, grass.GetResolution(), grass.GetResolution());
     std::vector<int32_t> amounts(size_t(all.width) * size_t(all.height));
-    grass.GetLayer(all, 0, amounts.data());
-    details.SetLayers(all, 0, amounts.data());
+    for (const int32_t kind : {0, 1})
+    {
+        grass.GetLayer(all, kind, amounts.data());
+        details.SetLayers(all, kind, amounts.data());
+    }
     return data;
 }
 
@@ -547,6 +603,8 @@ TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
                     activate(false);
                     activate(true);
                     std::string fault = Compare(impression, "off and on");
+                    if (fault.empty())
+                        fault = CompareCameras(impression);
 
                     activate(false);
                     const Terrains old = terrains;

@@ -136,6 +136,26 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+/// Without a step of the camera.
+TEST_F(TreesTest, PicturesFarAwaySeeTheSunSet)
+{
+    terrain.GetSettings().treeBillboardDistance = 0;
+    Plant({&MakePrefab(MakeBark(shader))});
+    RenderFrame();
+    const Picture day = window.GetPicture();
+    sun.SetIntensity(0.1F);
+    GetRenderSettings().SetAmbientSkyColor({0.05F, 0.05F, 0.1F, 1});
+    RenderFrame();
+    const Picture dusk = window.GetPicture();
+    EXPECT_FALSE(dusk.LooksLike(day));
+    for (const float turn : {0.1F, 0.0F}) // a new look
+    {
+        Look({64, 22, -8}, {0.2F, turn, 0});
+        RenderFrame();
+    }
+    EXPECT_TRUE(window.GetPicture().LooksLike(dusk));
+}
+
 /// Pictures for both eyes: with light of their own, since the camera may turn without their being drawn again.
 TEST_F(TreesTest, UprightPicturesForHeadMountedDisplays)
 {

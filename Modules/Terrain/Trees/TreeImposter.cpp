@@ -118,30 +118,43 @@ static float GetTurn(float a, float b)
     return std::fabs(std::remainder(a - b, 2 * std::numbers::pi_v<float>));
 }
 
-bool TreeImposter::IsUpToDate(float pitch, float yaw) const
+bool TreeLight::IsLike(const TreeLight& other) const
+{
+    const auto areLike = [](const auto& ours, const auto& theirs)
+    {
+        constexpr float kVisible = 0.002F; // of a colour, and a tenth of a degree
+        return std::equal(std::begin(ours), std::end(ours), theirs,
+                          [](const Vector4f& a, const Vector4f& b) { return CompareApproximately(a, b, kVisible); });
+    };
+    return areLike(directions, other.directions) && areLike(colors, other.colors) && areLike(around, other.around);
+}
+
+bool TreeImposter::IsUpToDate(float pitch, float yaw, const TreeLight& light) const
 {
     constexpr float kTenthOfDegree = 0.0017453292F, kEighthOfCircle = std::numbers::pi_v<float> / 4;
     if (!m_Texture || !m_Texture->IsCreated())
         return false;
+    if (m_Normals)
+        return m_Normals->IsCreated();
+    if (!light.IsLike(m_Light))
+        return false;
     if (m_StandsUpright)
-        return m_Normals ? m_Normals->IsCreated() : GetTurn(yaw, m_Yaw) < kEighthOfCircle;
+        return GetTurn(yaw, m_Yaw) < kEighthOfCircle;
     return GetTurn(pitch, m_Pitch) < kTenthOfDegree && GetTurn(yaw, m_Yaw) < kTenthOfDegree;
 }
 
-static void SetupLightAround(GfxDevice& device)
+static void SetupLightAround(GfxDevice& device, const TreeLight& light)
 {
     GetRenderSettings().SetupAmbient();
-    Vector4f probe[SphericalHarmonicsL2::kShaderVectorCount];
-    GetRenderSettings().GetFinalAmbientProbe().GetShaderConstants(probe);
-    for (uint32_t i = 0; i < std::size(probe); ++i)
-        device.GetBuiltinParams().SetVector(BuiltinShaderVector(kShaderVecSHAr + i), probe[i]);
+    for (uint32_t i = 0; i < std::size(light.around); ++i)
+        device.GetBuiltinParams().SetVector(BuiltinShaderVector(kShaderVecSHAr + i), light.around[i]);
 }
 
-void TreeImposter::Update(const Vector3f& forward, const TerrainData& data)
+void TreeImposter::Update(const Vector3f& forward, const TreeLight& light, const TerrainData& data)
 {
     const float pitch = m_StandsUpright ? 0 : -std::asin(std::clamp(forward.y, -1.0F, 1.0F));
     const float yaw = std::atan2(forward.x, forward.z);
-    if (IsUpToDate(pitch, yaw))
+    if (IsUpToDate(pitch, yaw, light))
         return;
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_Update);
@@ -159,7 +172,8 @@ void TreeImposter::Update(const Vector3f& forward, const TerrainData& data)
     m_Pitch = pitch;
     m_Yaw = yaw;
     m_Rotation = EulerToQuaternion({pitch, yaw, 0});
-    SetupLightAround(device);
+    m_Light = light;
+    SetupLightAround(device, light);
     if (!m_Normals)
         return DrawTrees(*m_Texture, data, {});
     Shader* const bark = data.FindShader("Hidden/Nature/Grovewright Bark Rendertex");

@@ -5,7 +5,9 @@
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Rectf.h"
+#include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Math/Vector3f.h"
+#include "Runtime/Math/Vector4f.h"
 
 class RenderTexture;
 class Shader;
@@ -17,6 +19,19 @@ enum GraphicsFormat : int32_t;
 /// By its name. Complains, and takes "Diffuse", when the game lacks it.
 Shader* FindTreeShader(const TerrainData& data, const char* name, const char* complaint);
 
+/// What shines on trees: up to four lights that come from afar, and what comes from everywhere.
+struct TreeLight
+{
+    static constexpr size_t kMostLights = 4;
+
+    /// As far as one could see it.
+    bool IsLike(const TreeLight& other) const;
+
+    Vector4f directions[kMostLights] = {}; ///< to the lights
+    Vector4f colors[kMostLights] = {};
+    Vector4f around[SphericalHarmonicsL2::kShaderVectorCount] = {};
+};
+
 /// Pictures of all kinds of trees, side by side in one texture, as a camera sees them that looks in this direction.
 ///
 /// Both eyes of a head-mounted display share billboards that stand upright and face the head: their trees are seen from
@@ -26,8 +41,8 @@ class TreeImposter
 public:
     TreeImposter(const TerrainData& data, bool standsUpright);
 
-    /// Draws them again when the camera has turned.
-    void Update(const Vector3f& forward, const TerrainData& data);
+    /// Draws them again when the camera has turned, or the light has changed.
+    void Update(const Vector3f& forward, const TreeLight& light, const TerrainData& data);
 
     RenderTexture* GetTexture() const;
     RenderTexture* GetNormals() const; ///< null: the trees have light on them
@@ -49,7 +64,7 @@ private:
         Shader* bark;   ///< of what has no holes
     };
     OwnedObject<RenderTexture> CreateTexture(GraphicsFormat format) const;
-    bool IsUpToDate(float pitch, float yaw) const;
+    bool IsUpToDate(float pitch, float yaw, const TreeLight& light) const;
     void DrawTrees(RenderTexture& texture, const TerrainData& data, const Replacement& replacement) const;
     void DrawTree(const PreparedTreePrototype& prototype, const Rectf& picture, const Replacement& replacement) const;
 
@@ -61,4 +76,5 @@ private:
     float m_Pitch = __builtin_inff();
     float m_Yaw = 0;
     Quaternionf m_Rotation = Quaternionf::kIdentity;
+    TreeLight m_Light;
 };

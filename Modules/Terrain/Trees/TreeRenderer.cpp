@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Math/PerlinNoise.h"
@@ -52,23 +53,24 @@ TreeRenderer::TreeRenderer(const TerrainData& data, const Vector3f& terrainPosit
 {
 }
 
-/// The first four that come from afar.
-static void SetTreeLights(uint32_t layer)
+/// With the first lights that come from afar. The shaders of trees get them, too.
+static TreeLight SetTreeLights(uint32_t layer)
 {
-    constexpr size_t kMostLights = 4;
-    Vector4f directions[kMostLights] = {}, colors[kMostLights] = {};
+    TreeLight result;
     const dynamic_array<Light*> lights = GetLightManager().GetLights(kLightDirectional, layer);
-    for (size_t i = 0; i < std::min(lights.size(), kMostLights); ++i)
+    for (size_t i = 0; i < std::min(lights.size(), TreeLight::kMostLights); ++i)
     {
         lights[i]->EnsureTransformUpToDate();
         const SharedLightData& light = lights[i]->GetData();
         const Vector3f toLight = -light.localToWorld.GetAxis(2);
-        directions[i] = {toLight.x, toLight.y, toLight.z, 0};
-        colors[i] = light.shaderColor;
+        result.directions[i] = {toLight.x, toLight.y, toLight.z, 0};
+        result.colors[i] = light.shaderColor;
     }
     ShaderPropertySheet& properties = GetGlobalShaderProperties().sheet;
-    properties.SetArray(s_LightDirections, kShaderPropVector, directions, kMostLights);
-    properties.SetArray(s_LightColors, kShaderPropVector, colors, kMostLights);
+    properties.SetArray(s_LightDirections, kShaderPropVector, result.directions, TreeLight::kMostLights);
+    properties.SetArray(s_LightColors, kShaderPropVector, result.colors, TreeLight::kMostLights);
+    GetRenderSettings().GetFinalAmbientProbe().GetShaderConstants(result.around);
+    return result;
 }
 
 /// Which way the camera looks, whatever its projection.
@@ -82,8 +84,7 @@ void TreeRenderer::Render(const TreeView& view)
     m_LODTrees.Prepare(view);
     if (m_Billboards.IsEmpty())
         return;
-    SetTreeLights(view.layer);
-    DrawBillboards(view);
+    DrawBillboards(view, SetTreeLights(view.layer));
 }
 
 // --- Pictures of trees ---
@@ -144,7 +145,7 @@ static void SetTexture(Material& material, FastPropertyName name, const RenderTe
         material.SetTexture(name, texture);
 }
 
-void TreeRenderer::DrawBillboards(const TreeView& view)
+void TreeRenderer::DrawBillboards(const TreeView& view, const TreeLight& light)
 {
     const TerrainData& data = *PPtr<TerrainData>(m_DataID);
     const TreeFade fade(view.treeDistance, view.billboardDistance, view.crossFadeLength);
@@ -158,7 +159,7 @@ void TreeRenderer::DrawBillboards(const TreeView& view)
     if ((trees.billboards.empty() && trees.groups.empty()) || !GetBillboardMaterial())
         return;
 
-    m_Imposter.Update(GetForward(view.parameters.cullingMatrix), data);
+    m_Imposter.Update(GetForward(view.parameters.cullingMatrix), light, data);
     SetTexture(*m_BillboardMaterial, s_MainTex, m_Imposter.GetTexture());
     if (m_StandsUpright)
     {

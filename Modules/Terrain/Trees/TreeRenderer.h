@@ -57,7 +57,7 @@ private:
     void SetTurnedProperties(const TreeView& view, ShaderPropertySheet& properties) const;
     void DrawNearTrees(const TreeView& view, const TreeFade& fade,
                        const dynamic_array<TreeBillboards::TreeInSight>& trees);
-    void DrawBillboards(const TreeView& view);
+    void DrawBillboards(const TreeView& view, const TreeLight& light);
     void DrawBillboardMesh(const TreeView& view, Mesh& mesh, ShaderPropertySheet& properties);
     Material* GetBillboardMaterial();
 

@@ -6,9 +6,29 @@
 /// What batching a canvas leaves for the next time.
 struct CanvasBatchCache
 {
-    explicit CanvasBatchCache(const CanvasBlockSettings& settings) : settings(settings) {}
+    /// Neighbouring instructions, whose vertices are written together.
+    struct Run
+    {
+        static constexpr uint32_t kNoPart = ~0U;
 
-    const CanvasBlockSettings settings;
-    dynamic_array<SharedObjectRef<CanvasBlock>> blocks{kMemRenderer}; ///< null: one of its instructions has changed
+        SharedObjectRef<CanvasBlock> block; ///< null: one of the instructions has changed
+        uint32_t begin;                     ///< among the handles
+        uint32_t end;
+        uint32_t firstPart = kNoPart; ///< its number in the order of drawing; none yet
+    };
+
+    /// Runs that are among the new handles as they were are kept. Both lists are in the state before the change.
+    void SetRuns(const dynamic_array<CanvasRendererHandle*>& oldHandles,
+                 const dynamic_array<CanvasRendererHandle*>& newHandles);
+    /// After all blocks are there: has the order know their parts, of which most haven't changed.
+    void UpdateOrder();
+
+    CanvasBlockSettings settings = {};
+    dynamic_array<Run> runs{kMemRenderer};
     CanvasDrawOrder order;
+
+private:
+    void NumberParts();
+
+    bool m_HasOtherRuns = false; // than the order knows
 };

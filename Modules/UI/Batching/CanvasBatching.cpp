@@ -20,49 +20,35 @@ namespace
 /// What the jobs hand on from one to the next.
 struct BatchingRun
 {
-    const dynamic_array<CanvasRenderInstruction>* instructions;
+    const dynamic_array<CanvasRendererHandle*>* handles;
     CanvasBatchCache* cache;
     CanvasBatchOutput* output;
     CanvasGeometryJob* geometry;
     bool isAlwaysGamma;
-    dynamic_array<uint32_t> newBlocks{kMemTempJobAlloc};
+    dynamic_array<uint32_t> changedRuns{kMemTempJobAlloc};
 };
 
 void FillBlock(void* userData, uint32_t index)
 {
     const ProfilerMarker::AutoSample sample(s_SplitInstructions);
     const auto& run = *static_cast<BatchingRun*>(userData);
-    const uint32_t number = run.newBlocks[index];
-    const size_t first = size_t(number) * CanvasBlock::kInstructionCount;
-    const size_t count = std::min<size_t>(CanvasBlock::kInstructionCount, run.instructions->size() - first);
-    run.cache->blocks[number]->Fill({run.instructions->data() + first, count}, run.cache->settings);
-}
-
-/// Has the order know all parts, of which most haven't changed.
-void CombineBlocks(CanvasBatchCache& cache)
-{
-    const ProfilerMarker::AutoSample sample(s_CombineInstructions);
-    size_t partCount = 0;
-    for (const auto& block : cache.blocks)
-        partCount += block->parts.size();
-    cache.order.Resize(partCount);
-    uint32_t place = 0;
-    for (const auto& block : cache.blocks)
-    {
-        if (std::exchange(block->firstPart, place) != place)
-            for (uint32_t i = 0; i < block->parts.size(); ++i)
-                cache.order.SetPart(place + i, block->parts[i]);
-        place += uint32_t(block->parts.size());
-    }
+    const CanvasBatchCache::Run& changed = run.cache->runs[run.changedRuns[index]];
+    changed.block->Fill({run.handles->data() + changed.begin, run.handles->data() + changed.end}, run.cache->settings);
 }
 
 void MakeBatches(void* userData)
 {
     auto& run = *static_cast<BatchingRun*>(userData);
     CanvasBatchCache& cache = *run.cache;
-    CombineBlocks(cache);
-    for (const auto& block : cache.blocks)
-        run.output->bounds.Encapsulate(block->bounds);
+    {
+        const ProfilerMarker::AutoSample sample(s_CombineInstructions);
+        cache.UpdateOrder();
+    }
+    for (const CanvasBatchCache::Run& part : cache.runs)
+    {
+        run.output->bounds.Encapsulate(part.block->bounds);
+        run.geometry->blocks.push_back(part.block);
+    }
     {
         const ProfilerMarker::AutoSample sample(s_SortJob);
         cache.order.Sort(run.output->bounds);
@@ -70,7 +56,6 @@ void MakeBatches(void* userData)
     {
         const ProfilerMarker::AutoSample sample(s_PrepareBatches);
         PrepareCanvasBatches(*run.output, cache.order, run.isAlwaysGamma, run.geometry->parts);
-        run.geometry->blocks = cache.blocks;
     }
     DeleteWithLabel(&run, kMemTempJobAlloc);
 }
@@ -116,16 +101,13 @@ void UpdateGeometryBuffers(CanvasBatchOutput& output, const CanvasBatchData& dat
         nullptr);
 }
 
-/// Without what has changed since the last time.
-CanvasBatchCache& GetCache(CanvasBatchData& data, const CanvasBlockSettings& settings)
+void ApplySettings(CanvasBatchCache& cache, const CanvasBlockSettings& settings)
 {
-    if (data.cache && data.cache->settings != settings)
-        DeleteWithLabel(std::exchange(data.cache, nullptr), kMemRenderer);
-    if (!data.cache)
-        data.cache = NewWithLabel<CanvasBatchCache>(kMemRenderer, settings);
-    data.cache->blocks.resize((data.instructions.size() + CanvasBlock::kInstructionCount - 1) /
-                              CanvasBlock::kInstructionCount);
-    return *data.cache;
+    if (cache.settings == settings)
+        return;
+    cache.settings = settings;
+    for (CanvasBatchCache::Run& run : cache.runs)
+        run.block = {};
 }
 } // namespace
 
@@ -138,7 +120,7 @@ void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameter
     output.usedSubBatchCount = 0;
     output.bounds = {};
     UpdateGeometryBuffers(output, data, parameters);
-    if (!isVisible || data.instructions.empty() || !output.buffers)
+    if (!isVisible || data.handles.empty() || !output.buffers)
         return;
 
     auto* const geometry = NewWithLabel<CanvasGeometryJob>(kMemTempJobAlloc);
@@ -146,18 +128,19 @@ void ScheduleCanvasBatching(CanvasBatchData& data, const CanvasBatchingParameter
 
     const bool convertsColors = GetActiveColorSpace() == kLinearColorSpace && !parameters.isAlwaysGamma;
     auto* const run = NewWithLabel<BatchingRun>(kMemTempJobAlloc);
-    run->instructions = &data.instructions;
-    run->cache = &GetCache(data, {output.layout, output.vertexStride, convertsColors, parameters.isOnScreen});
+    run->handles = &data.handles;
+    run->cache = data.cache;
+    ApplySettings(*data.cache, {output.layout, output.vertexStride, convertsColors, parameters.isOnScreen});
     run->output = &output;
     run->geometry = geometry;
     run->isAlwaysGamma = parameters.isAlwaysGamma;
-    for (uint32_t i = 0; i < run->cache->blocks.size(); ++i)
-        if (SharedObjectRef<CanvasBlock>& block = run->cache->blocks[i]; !block)
+    for (uint32_t i = 0; i < data.cache->runs.size(); ++i)
+        if (SharedObjectRef<CanvasBlock>& block = data.cache->runs[i].block; !block)
         {
             block = Adopt(NewWithLabel<CanvasBlock>(kMemRenderer, kMemRenderer));
-            run->newBlocks.push_back(i);
+            run->changedRuns.push_back(i);
         }
-    ScheduleJobForEach(output.batchingFence, &FillBlock, run, uint32_t(run->newBlocks.size()), &MakeBatches,
+    ScheduleJobForEach(output.batchingFence, &FillBlock, run, uint32_t(run->changedRuns.size()), &MakeBatches,
                        kLeastBlocks);
 
     output.geometryFence = CreateGeometryJobFence();

@@ -203,12 +203,18 @@ void WriteIndices(const SplitInstruction& part, uint16_t* indices)
 }
 } // namespace
 
-void CanvasBlock::Fill(std::span<const CanvasRenderInstruction> instructions, const CanvasBlockSettings& settings)
+void CanvasBlock::Fill(std::span<const CanvasRendererHandle* const> handles, const CanvasBlockSettings& settings)
 {
-    parts.reserve(instructions.size());
+    parts.reserve(handles.size());
     uint32_t vertexCount = 0, indexCount = 0;
-    for (const CanvasRenderInstruction& source : instructions)
+    for (const CanvasRendererHandle* handle : handles)
     {
+        if (!handle)
+        {
+            parts.emplace_back(); // so that those behind it keep their numbers
+            continue;
+        }
+        const CanvasRenderInstruction& source = handle->instruction;
         if (source.flags & CanvasRenderInstruction::kNestedCanvas)
         {
             parts.push_back({.source = &source, .flags = source.flags});

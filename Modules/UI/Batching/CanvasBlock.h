@@ -19,17 +19,15 @@ struct CanvasBlockSettings
 /// changes, another block takes its place, while geometry jobs may still read this one.
 struct CanvasBlock final : SharedObject
 {
-    static constexpr uint32_t kInstructionCount = 128;
-
     using SharedObject::SharedObject;
 
-    void Fill(std::span<const CanvasRenderInstruction> instructions, const CanvasBlockSettings& settings);
+    void Fill(std::span<const CanvasRendererHandle* const> handles, const CanvasBlockSettings& settings);
 
     dynamic_array<SplitInstruction> parts{kMemRenderer}; ///< of all that have any, seen or not
     dynamic_array<uint8_t> vertices{kMemRenderer};
     dynamic_array<uint16_t> indices{kMemRenderer};
-    MinMaxAABB bounds;        ///< of what is seen
-    uint32_t firstPart = ~0U; ///< its number among all parts of the canvas; none yet
+    MinMaxAABB bounds;      ///< of what is seen
+    bool isInOrder = false; ///< the CanvasDrawOrder knows its parts
 
 private:
     ~CanvasBlock() override = default;

@@ -141,9 +141,9 @@ void CanvasDrawOrder::Resize(size_t partCount)
 {
     if (partCount < m_Parts.size() / 2)
     {
-        m_Parts.clear();
-        m_States.clear();
-        m_Places.clear();
+        m_Parts.resize(partCount);
+        m_States.resize(partCount);
+        m_Places.resize(partCount);
         m_MustBeginAnew = true;
     }
     for (size_t i = partCount; i < m_Parts.size(); ++i) // a few stay, unseen: mostly others come soon

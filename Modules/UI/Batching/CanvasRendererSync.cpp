@@ -16,13 +16,23 @@ static ProfilerMarker s_SyncTransform("CanvasRenderer.SyncTransform", kProfilerR
 static ProfilerMarker s_SyncWorldRect("CanvasRenderer.SyncWorldRect", kProfilerRender);
 static ProfilerMarker s_SyncClipRect("CanvasRenderer.SyncClipRect", kProfilerRender);
 
-void CanvasRenderer::AddInstruction(Canvas& canvas, bool isPop)
+void CanvasRenderer::AddInstruction(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles)
 {
+    CanvasBatchData& data = canvas.GetBatchData();
+    CanvasRendererHandle& handle = isPop ? m_Pop : m_Push;
+    if (handle.batchData != &data)
+        CanvasBatchData::RemoveInstruction(handle);
+    const bool isKnown = handle.IsAttached() && !handle.isHidden && m_Canvas == &canvas && !m_MustRetell &&
+                         !(data.flags & CanvasBatchData::kRetell);
+    handles.push_back(&handle);
     ChangeCanvas(&canvas);
-    canvas.GetBatchData().AddInstruction(isPop ? m_Pop : m_Push);
-    m_VertexContribution = 0;
-    m_IndexContribution = 0;
-    MarkDirty(~uint32_t(kDirtyWhileInactive));
+    m_MustRetell = false;
+    if (!isKnown)
+        MarkDirty(~uint32_t(kDirtyWhileInactive));
+    if (isPop)
+        return;
+    data.vertexTotal += m_VertexContribution;
+    data.indexTotal += m_IndexContribution;
 }
 
 static void SetFlag(CanvasRenderInstruction& instruction, CanvasRenderInstruction::Flags flag, bool isSet)

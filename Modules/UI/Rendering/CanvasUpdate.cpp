@@ -79,13 +79,13 @@ bool Canvas::UpdateOwnBatches()
 
 void Canvas::RebuildInstructions()
 {
-    m_BatchData.Clear();
-    for (Canvas* canvas : m_NestedCanvases)
-        canvas->m_PlaceInParent = kNoPlace;
-    uint32_t nestedCount = 0;
-    CollectInstructions(GetTransform(), nestedCount);
-    std::stable_sort(m_NestedCanvases.begin(), m_NestedCanvases.end(),
-                     [](const Canvas* a, const Canvas* b) { return a->m_PlaceInParent < b->m_PlaceInParent; });
+    m_BatchData.vertexTotal = m_BatchData.indexTotal = 0;
+    dynamic_array<CanvasRendererHandle*> handles(kMemRenderer);
+    handles.reserve(m_BatchData.handles.size());
+    CollectHandles(GetTransform(), handles);
+    m_BatchData.SetHandles(handles);
+    std::ranges::stable_sort(m_NestedCanvases, {}, // those without a place come last
+                             [](const Canvas* canvas) { return uint32_t(canvas->m_PlaceInParent.slot); });
     m_BatchData.Mark(CanvasBatchData::kRebatch);
 }
 
@@ -103,7 +103,7 @@ static bool HasActiveRenderer(const Transform& transform)
 }
 
 /// In the order of the hierarchy, which is that of drawing.
-void Canvas::CollectInstructions(const Transform& transform, uint32_t& nestedCount)
+void Canvas::CollectHandles(const Transform& transform, dynamic_array<CanvasRendererHandle*>& handles)
 {
     const GameObject& gameObject = transform.GetGameObject();
     if (!gameObject.IsActive())
@@ -113,35 +113,40 @@ void Canvas::CollectInstructions(const Transform& transform, uint32_t& nestedCou
         const bool isDrawnHere = nested->m_ParentCanvas == this && !nested->m_OverrideSorting;
         if (isDrawnHere && HasActiveRenderer(transform))
         {
-            m_BatchData.instructions.emplace_back().flags = CanvasRenderInstruction::kNestedCanvas;
-            nested->m_PlaceInParent = nestedCount++;
+            CanvasRendererHandle& place = nested->m_PlaceInParent;
+            if (place.batchData != &m_BatchData)
+                CanvasBatchData::RemoveInstruction(place);
+            place.instruction.flags = CanvasRenderInstruction::kNestedCanvas;
+            handles.push_back(&place);
         }
         return;
     }
     auto* const renderer = gameObject.GetComponent<CanvasRenderer>();
     if (renderer)
-        renderer->AddInstruction(*this, false);
+        renderer->AddInstruction(*this, false, handles);
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        CollectInstructions(transform.GetChild(i), nestedCount);
+        CollectHandles(transform.GetChild(i), handles);
     if (renderer && renderer->GetHasPopInstruction())
-        renderer->AddInstruction(*this, true);
+        renderer->AddInstruction(*this, true, handles);
 }
 
 /// In the order of drawing, from `depth` on.
 void Canvas::AssignDepths(uint32_t& depth)
 {
     size_t nested = 0;
-    int32_t hiddenCount = 0;
-    for (size_t slot = 0; slot < m_BatchData.handles.size(); ++slot)
+    int32_t place = 0;
+    for (CanvasRendererHandle* handle : m_BatchData.handles)
     {
-        CanvasRendererHandle* const handle = m_BatchData.handles[slot];
         if (!handle)
             continue;
-        // Each instruction before it that isn't a renderer's stands for a canvas.
-        while (nested < m_NestedCanvases.size() && nested + slot < size_t(handle->instruction))
-            m_NestedCanvases[nested++]->AssignDepths(depth);
-        hiddenCount += handle->isHidden;
-        handle->relativeDepth = handle->isHidden ? -1 : handle->instruction - hiddenCount;
+        if (handle->instruction.flags & CanvasRenderInstruction::kNestedCanvas)
+        {
+            if (nested < m_NestedCanvases.size())
+                m_NestedCanvases[nested++]->AssignDepths(depth);
+            ++place;
+            continue;
+        }
+        handle->relativeDepth = handle->isHidden ? -1 : place++;
         handle->absoluteDepth = handle->isHidden ? -1 : int32_t(depth++);
     }
     while (nested < m_NestedCanvases.size())

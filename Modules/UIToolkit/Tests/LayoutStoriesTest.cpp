@@ -119,25 +119,32 @@ struct Panel
 
     void LayOut(YGNodeRef root) const { YGNodeCalculateLayout(root, size, size, YGDirectionLTR); }
 
-    YGNodeRef Copy(YGNodeRef node) const
+    /// Whether the others lie as if it weren't there.
+    static bool IsAside(YGNodeRef node)
+    {
+        return YGNodeStyleGetDisplay(node) == YGDisplayNone ||
+               YGNodeStyleGetPositionType(node) == YGPositionTypeAbsolute;
+    }
+    YGNodeRef Copy(YGNodeRef node, bool hasThoseAside = true) const
     {
         const YGNodeRef copy = YGNodeNewWithConfig(config);
         YGNodeCopyStyle(copy, node);
         YGNodeSetContext(copy, YGNodeGetContext(node));
         YGNodeSetMeasureFunc(copy, YGNodeGetMeasureFunc(node));
         for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
-            YGNodeInsertChild(copy, Copy(YGNodeGetChild(node, i)), i);
+            if (const YGNodeRef child = YGNodeGetChild(node, i); hasThoseAside || !IsAside(child))
+                YGNodeInsertChild(copy, Copy(child, hasThoseAside), YGNodeGetChildCount(copy));
         return copy;
     }
     /// Of all that is seen, parents first: left, top, width and height.
-    static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node)
+    static std::vector<std::array<float, 4>> GetPlaces(YGNodeRef node, bool hasThoseAside = true)
     {
-        if (YGNodeStyleGetDisplay(node) == YGDisplayNone)
+        if (hasThoseAside ? YGNodeStyleGetDisplay(node) == YGDisplayNone : IsAside(node))
             return {};
         std::vector<std::array<float, 4>> places = {{YGNodeLayoutGetLeft(node), YGNodeLayoutGetTop(node),
                                                      YGNodeLayoutGetWidth(node), YGNodeLayoutGetHeight(node)}};
         for (uint32_t i = 0; i < YGNodeGetChildCount(node); ++i)
-            for (const auto& place : GetPlaces(YGNodeGetChild(node, i)))
+            for (const auto& place : GetPlaces(YGNodeGetChild(node, i), hasThoseAside))
                 places.push_back(place);
         return places;
     }
@@ -227,44 +234,52 @@ std::string Compare(const std::vector<std::array<float, 4>>& places, const std::
 struct Case
 {
     const char* name;
-    void (*set)(YGNodeRef panel, YGNodeRef element, YGNodeRef text);
     std::array<float, 4> element, text;
+    void (*set)(YGNodeRef panel, YGNodeRef element, YGNodeRef text);
 };
 const Case kCases[] = {{"automatic margins put it in the middle",
+                        {30, 0, 140, 10},
+                        {0, 0, 140, 10},
                         [](YGNodeRef, YGNodeRef element, YGNodeRef)
                         {
                             YGNodeStyleSetMarginAuto(element, YGEdgeLeft);
                             YGNodeStyleSetMarginAuto(element, YGEdgeRight);
-                        },
-                        {30, 0, 140, 10},
-                        {0, 0, 140, 10}},
+                        }},
                        {"margins in percent, in an element without a width",
+                        {0, 0, 140, 10},
+                        {14, 0, 126, 10},
                         [](YGNodeRef panel, YGNodeRef element, YGNodeRef text)
                         {
                             YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
                             YGNodeStyleSetPositionType(element, YGPositionTypeAbsolute);
                             YGNodeStyleSetMarginPercent(text, YGEdgeLeft, 10);
-                        },
-                        {0, 0, 140, 10},
-                        {14, 0, 126, 10}},
+                        }},
                        {"a tooltip in a row wraps",
+                        {0, 0, 70, 20},
+                        {0, 0, 70, 20},
                         [](YGNodeRef panel, YGNodeRef element, YGNodeRef)
                         {
                             YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
                             YGNodeStyleSetPositionType(element, YGPositionTypeAbsolute);
                             YGNodeStyleSetMaxWidth(element, 70);
-                        },
-                        {0, 0, 70, 20},
-                        {0, 0, 70, 20}},
+                        }},
                        {"a text is as high as its least width lets it",
+                        {0, 0, 35, 20},
+                        {0, 0, 70, 20},
                         [](YGNodeRef, YGNodeRef element, YGNodeRef text)
                         {
                             YGNodeStyleSetWidth(element, 35);
                             YGNodeStyleSetAlignItems(element, YGAlignFlexStart);
                             YGNodeStyleSetMinWidth(text, 70);
-                        },
-                        {0, 0, 35, 20},
-                        {0, 0, 70, 20}}};
+                        }},
+                       {"margins lie outside of a most width",
+                        {20, 20, 105, 20},
+                        {0, 0, 105, 20},
+                        [](YGNodeRef, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetMaxWidth(element, 105);
+                            YGNodeStyleSetMargin(element, YGEdgeAll, 20);
+                        }}};
 
 TEST(LayoutTest, ElementsLieWhereTheirStylesSay)
 {
@@ -296,6 +311,26 @@ TEST(LayoutStoriesTest, ElementsLieWhereTheyDoInANewLayout)
                     const std::string difference = Compare(Panel::GetPlaces(root), Panel::GetPlaces(copy));
                     YGNodeFreeRecursive(copy);
                     return difference;
+                });
+}
+
+TEST(LayoutStoriesTest, AbsoluteElementsMoveNobody)
+{
+    TellStories({.count = 3000, .length = 25},
+                [](ToldStory& story)
+                {
+                    Panel panel(0);
+                    while (story.NextStep())
+                        panel.Change(story);
+                    const YGNodeRef root = panel.elements[0]->node, copy = panel.Copy(root, false);
+                    panel.LayOut(root);
+                    panel.LayOut(copy);
+                    const auto places = Panel::GetPlaces(root, false), others = Panel::GetPlaces(copy, false);
+                    YGNodeFreeRecursive(copy);
+                    // Where there is no room at all, elements that have children are as high as what they lie in.
+                    const bool hasRoom = std::all_of(others.begin(), others.end(),
+                                                     [](const auto& place) { return place[2] > 0 && place[3] > 0; });
+                    return hasRoom ? Compare(places, others) : "";
                 });
 }
 

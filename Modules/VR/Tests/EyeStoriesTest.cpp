@@ -2,14 +2,22 @@
 #include "Modules/VR/VRDeviceSDKTable.h"
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Billboards/BillboardRenderer.h"
+#include "Runtime/Graphics/LOD/LODGroup.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
@@ -23,10 +31,18 @@
 
 namespace
 {
+RenderingCommandBuffer* s_Buffer = nullptr;
 PPtr<Material> s_Tint;
 void Tint(Object&, RenderTexture* source, RenderTexture* destination)
 {
     Graphics::Blit(source, destination, *s_Tint);
+}
+
+SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
+{
+    SharedObjectRef<RenderingCommandBuffer> buffer(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    buffer->Release();
+    return buffer;
 }
 
 /// The camera itself follows the head.
@@ -67,10 +83,65 @@ constexpr StoryProperty<Camera> kProperties[] = {
          if (value)
              camera.AddImageFilter(filter);
      }},
+    {"command buffer", 4,
+     [](Camera& camera, int value)
+     {
+         constexpr CameraEvent kEvents[] = {kBeforeForwardOpaque, kAfterForwardOpaque, kBeforeImageEffects};
+         camera.GetRenderEvents().RemoveAllCommandBuffers();
+         if (value)
+             camera.GetRenderEvents().AddCommandBuffer(kEvents[value - 1], *s_Buffer);
+     }},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
-constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9;
+// --- What they see ---
+
+Transform& GetTransform(Component& component)
+{
+    return *component.GetGameObject().GetTransform();
+}
+
+constexpr StoryProperty<LineRenderer> kLineProperties[] = {
+    {"points", 3,
+     [](LineRenderer& line, int value)
+     {
+         constexpr Vector3f kPoints[] = {{-1.5F, 1, -0.6F}, {1.5F, -0.4F, -0.5F}, {1, 1.2F, 0.9F}, {-1, 0, 1.1F}};
+         line.SetPositionCount(2 + value);
+         line.SetPositions({kPoints, size_t(2 + value)});
+     }},
+    {"width", 3,
+     [](LineRenderer& line, int value)
+     { line.SetParameter(&LineParameters::widthMultiplier, 0.1F + 0.2F * float(value)); }},
+    {"alignment", 2,
+     [](LineRenderer& line, int value)
+     { line.SetParameter(&LineParameters::alignment, value ? kLineAlignTransformZ : kLineAlignView); }},
+    {"disabled", 2, [](LineRenderer& line, int value) { line.SetEnabled(value == 0); }},
+};
+
+/// Near, it is a cube; far away, a picture.
+constexpr StoryProperty<LODGroup> kTreeProperties[] = {
+    {"distance", 3,
+     [](LODGroup& tree, int value) {
+         GetTransform(tree).SetLocalPosition({1.5F * float(value - 1), 0, 5 * float(value)});
+     }},
+    {"size", 2, [](LODGroup& tree, int value) { tree.SetSize(value ? 6 : 1); }},
+    {"disabled", 2, [](LODGroup& tree, int value) { tree.GetGameObject().SetActive(value == 0); }},
+};
+
+constexpr StoryProperty<Light> kLampProperties[] = {
+    {"halo", 2, [](Light& lamp, int value) { lamp.SetDrawHalo(value == 0); }},
+    {"place", 3,
+     [](Light& lamp, int value) {
+         GetTransform(lamp).SetLocalPosition({float(value) - 1, 1, 0.5F});
+     }},
+};
+
+constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kHalo = 0;
+
+constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
+    {kStereoMultiPass, "once the headset was off and on"},
+    {kStereoSinglePass, "side by side"},
+    {kStereoSinglePassInstanced, "at once, each in a slice"}};
 
 struct HeadsetProperty
 {
@@ -98,6 +169,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
     EyeStoriesTest() : VRSystem({"MockHMD"}, 128, 64)
     {
         AddEngineShader("BlitTexArraySlice");
+        GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
         Mesh& cube = MakeMesh(GameData::CubeMesh());
         Shader& plain = AddEngineShader("UnlitColor");
         const auto addCube = [&](const ColorRGBAf& color, const Vector3f& position, const Vector3f& size) -> GameObject&
@@ -109,10 +181,55 @@ struct EyeStoriesTest : testing::Test, VRSystem
         addCube({0.3F, 0.3F, 0.3F, 1}, {0, -1, 0}, {6, 1, 6});
         addCube({1, 0, 0, 1}, {-1, 0, 1}, {1, 1, 1}).SetLayer(1);
         addCube({0, 1, 0, 1}, {1, 0.5F, -1}, {1, 1, 1});
+        Material& paint = *Material::CreateMaterial(plain, 0);
+        paint.SetColor(FastPropertyName("_Color"), {0, 0, 1, 1});
+        Matrix4x4f place;
+        place.SetTRS({0, 1.2F, 0}, Quaternionf::kIdentity, {0.5F, 0.5F, 0.5F});
+        s_Buffer = buffer.Get();
+        buffer->AddDrawMesh(place, &cube, &paint, 0, 0, nullptr);
+
+        LineRenderer& line = Add<LineRenderer>(MakeGameObject("Line", {0, 0, 0}));
+        line.SetMaterialCount(1);
+        line.SetMaterial(Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)->GetInstanceID(), 0);
+        lines.members[0].owner = &line;
+        lamps.members[0].owner = &Add<Light>(MakeGameObject("Lamp", {0, 0, 0}));
+        lamps.members[0].owner->SetRange(3);
+
+        GameObject& tree = MakeGameObject("Tree", {0, 0, 0});
+        GameObject& leaves = addCube({1, 1, 0, 1}, {0, 0, 0}, {0.8F, 1.5F, 0.8F});
+        auto& picture = Add<BillboardRenderer>(MakeGameObject("Picture", {0, 0, 0}));
+        picture.SetBillboard(&MakeBillboard());
+        LODGroup& levels = Add<LODGroup>(tree);
+        dynamic_array<LOD> lods;
+        for (Renderer* const part : {leaves.GetComponent<Renderer>(), static_cast<Renderer*>(&picture)})
+        {
+            GetTransform(*part).SetParent(tree.GetTransform(), Transform::kKeepLocalPose);
+            LOD& level = lods.emplace_back();
+            level.screenRelativeHeight = lods.size() == 1 ? 0.2F : 0.01F;
+            level.renderers.push_back(part);
+        }
+        levels.SetLODs(std::move(lods));
+        trees.members[0].owner = &levels;
         backdrop.SetClearFlags(kCameraClearSolidColor);
         backdrop.SetCullingMask(0);
         s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
         s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
+    }
+
+    static BillboardAsset& MakeBillboard()
+    {
+        BillboardAsset& asset = *MakeObject<BillboardAsset>();
+        asset.Reset();
+        asset.SetMaterial(Material::CreateMaterial(AddShaderFile("Runtime/Graphics/LOD/Tests/Billboard.shader"), 0));
+        constexpr Vector2f kCorners[] = {{0, 0}, {0.5F, 1}, {1, 0}};
+        constexpr uint16_t kTriangles[] = {0, 1, 2};
+        constexpr Vector4f kImages[] = {{0, 0, 1, 1}, {0, 0, 1, 1}};
+        asset.SetVertices(kCorners);
+        asset.SetIndices(kTriangles);
+        asset.SetImageTexCoords(kImages);
+        asset.SetWidth(1);
+        asset.SetHeight(2);
+        return asset;
     }
 
     void MakeAll()
@@ -160,16 +277,77 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return window.GetPicture();
     }
 
+    /// By a render pipeline of the game's own, which knows neither effects nor halos.
+    void RenderAsAPipeline()
+    {
+        dynamic_array<Camera*> seen;
+        for (const int32_t id : GetRenderManager().GetOnscreenCameras())
+            seen.push_back(PPtr<Camera>(id));
+        ScriptableRenderContext context(seen);
+        for (Camera* const camera : seen)
+        {
+            ScriptableCullingParameters parameters;
+            if (!GetScriptableCullingParameters(*camera, parameters, true))
+                continue;
+            RendererDrawingSettings drawing = {.mainLightIndex = -1};
+            std::ranges::fill(drawing.passNames, -1);
+            drawing.passNames[0] = kShaderTagSRPDefaultUnlit;
+            drawing.sorting.worldToCamera = camera->GetWorldToCameraMatrix();
+            drawing.sorting.cameraPosition = camera->GetPosition();
+            drawing.sorting.criteria = kSortByRenderQueue | kSortBackToFront;
+            const RendererListDescription list = {
+                context.Cull(parameters), drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}};
+            const auto clear = MakeBuffer();
+            clear->AddClearRenderTarget(camera->GetGfxClearFlags(false), camera->GetClearColor(), 1, 0);
+            const Rectf pixels = camera->GetPixelRect(false);
+            clear->AddDrawOcclusionMesh({0, 0, int(pixels.width), int(pixels.height)});
+            const bool isOnePass = GetDevice().GetStereoRenderingPath() != kStereoMultiPass;
+            for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+            {
+                if (isOnePass && eye == kStereoEyeRight)
+                    break;
+                context.SetupStereoCameraProperties(*camera, eye);
+                context.StartMultiEye(*camera, eye);
+                context.ExecuteCommandBuffer(*clear, kGraphicsQueue);
+                context.DrawRenderers(list);
+                context.StopMultiEye(*camera);
+                context.EndStereoRender(*camera, eye, isOnePass || eye == kStereoEyeRight);
+            }
+        }
+        context.Submit();
+    }
+    std::string ComparePipelines()
+    {
+        const auto switchOff = [](auto& cast, size_t property, int value)
+        {
+            for (auto& member : cast.members)
+                cast.properties[property].set(*member.owner, member.values[property] = value);
+        };
+        switchOff(cameras, kEffect, 0);
+        switchOff(cameras, kCommandBuffer, 0);
+        switchOff(lamps, kHalo, 1);
+        const Picture seen = Look();
+        const auto isPart = [](const auto& member) { return member.values[kRectangle] != 0; };
+        for (const auto& [path, name] : kPaths)
+        {
+            // Side by side, a clear in a command buffer is for the whole texture.
+            if (path == kStereoSinglePass && std::ranges::any_of(cameras.members, isPart))
+                continue;
+            Restart(path);
+            PlayFrame([this] { RenderAsAPipeline(); });
+            PlayFrame([this] { RenderAsAPipeline(); });
+            if (!seen.LooksLike(window.GetPicture()))
+                return std::string("a pipeline shows something else ") + name;
+        }
+        return "";
+    }
+
     std::string FindDifference()
     {
         const Picture seen = Look();
         const auto isSame = [&] { return seen.LooksLike(Look()); };
         if (!isSame())
             return "they see something else a frame later";
-        constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
-            {kStereoMultiPass, "once the headset was off and on"},
-            {kStereoSinglePass, "side by side"},
-            {kStereoSinglePassInstanced, "at once, each in a slice"}};
         const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };
         for (const auto& [path, name] : kPaths)
         {
@@ -182,12 +360,16 @@ struct EyeStoriesTest : testing::Test, VRSystem
         }
         Restart(kStereoMultiPass);
         MakeAll();
-        return isSame() ? "" : "they see something else with new cameras";
+        return isSame() ? ComparePipelines() : "they see something else with new cameras";
     }
 
     Camera& backdrop =
         *CreateActiveGameObjectWithComponents("Backdrop", {"Transform", "Camera"})->GetComponent<Camera>();
+    SharedObjectRef<RenderingCommandBuffer> buffer = MakeBuffer();
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 2};
+    StoryCast<LineRenderer, std::size(kLineProperties)> lines{"line", kLineProperties, 1};
+    StoryCast<LODGroup, std::size(kTreeProperties)> trees{"tree", kTreeProperties, 1};
+    StoryCast<Light, std::size(kLampProperties)> lamps{"lamp", kLampProperties, 1};
     int headset[kHeadsetPropertyCount] = {};
 };
 } // namespace
@@ -197,11 +379,17 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
     const auto tell = [this](ToldStory& story)
     {
         cameras.ForgetValues();
+        lines.ForgetValues();
+        trees.ForgetValues();
+        lamps.ForgetValues();
+        lines.SetAll();
+        trees.SetAll();
+        lamps.SetAll();
         MakeAll();
         std::fill(std::begin(headset), std::end(headset), 0);
         Restart(kStereoMultiPass);
         while (story.NextStep())
-            if (const int what = story.Pick(8); what == 0)
+            if (const int what = story.Pick(12); what == 0)
             {
                 story.Tell("a frame is seen");
                 PlayFrame();
@@ -214,6 +402,12 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
                 story.Tell("the headset's %s becomes %d", property.name, headset[index]);
                 property.set(GetDevice(), headset[index]);
             }
+            else if (what == 3)
+                lines.Change(story);
+            else if (what == 4)
+                trees.Change(story);
+            else if (what == 5)
+                lamps.Change(story);
             else
                 cameras.Change(story);
         const std::string difference = FindDifference();

@@ -40,13 +40,14 @@ struct VRSystem : RenderingSystem
         GlobalCallbacks::Get().firstSceneStarting.Invoke();
     }
 
-    static void PlayFrame()
+    template <class Render = void (*)()>
+    static void PlayFrame(const Render& render = &RenderFrame)
     {
         XRModuleEvents& events = XRModuleEvents::Get();
         events.earlyUpdate.Invoke();
         events.update.Invoke();
         events.frameStarted.Invoke();
-        RenderFrame();
+        render();
         events.frameComplete.Invoke();
         events.framePostPresent.Invoke();
     }

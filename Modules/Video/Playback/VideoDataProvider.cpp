@@ -55,6 +55,8 @@ bool VideoDataFileProvider::Open(core::string_ref path, uint64_t offset, uint64_
     const Stretch stretch = ClampStretch(offset, size, m_File.GetSize());
     m_Start = stretch.start;
     m_Size = stretch.size;
+    if (m_Size < size)
+        LogWarning("The file '%s' has been cut short: its film ends early.", core::string(path).c_str());
     return true;
 }
 

@@ -170,7 +170,8 @@ void ProceduralRequestPool::Fill(const TileRequest& request, GPUTextureStackRequ
 }
 
 void ProceduralRequestPool::UpdateRequestState(const RequestHandlePayload& handle, uint32_t status,
-                                               TextureStackCompletions** completions, ScriptingExceptionPtr* exception)
+                                               std::shared_ptr<TextureStackCompletions>* completions,
+                                               ScriptingExceptionPtr* exception)
 {
     const Mutex::AutoLock living(GetLivingPools().mutex);
     ProceduralRequestPool* const pool = GetLivingPools().pools.contains(handle.pool) ? handle.pool : nullptr;
@@ -196,7 +197,7 @@ void ProceduralRequestPool::UpdateRequestState(const RequestHandlePayload& handl
         }
         ++slot->generation;
         if (!*completions)
-            *completions = NewWithLabel<TextureStackCompletions>(kMemVirtualTexturing);
+            *completions = std::make_shared<TextureStackCompletions>();
         (*completions)->Add({handle.slot, slot->generation, pool});
         return;
     }

@@ -6,6 +6,7 @@
 #include "Runtime/Threads/Mutex.h"
 
 #include <atomic>
+#include <memory>
 
 class ProceduralRequestPool;
 class TextureStackCompletions;
@@ -107,7 +108,8 @@ public:
                                      ScriptingExceptionPtr* exception);
     /// The tiles of the graphics device are complete when the command buffer has run that has the list.
     static void UpdateRequestState(const RequestHandlePayload& handle, uint32_t status,
-                                   TextureStackCompletions** completions, ScriptingExceptionPtr* exception);
+                                   std::shared_ptr<TextureStackCompletions>* completions,
+                                   ScriptingExceptionPtr* exception);
 
     // --- The kit ---
 

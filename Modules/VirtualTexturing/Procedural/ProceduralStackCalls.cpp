@@ -67,7 +67,7 @@ void ForEachRequest(const RequestHandlePayload* requests, const void* others, co
 }
 
 void UpdateStates(const RequestHandlePayload* requests, const uint32_t* states, int32_t count,
-                  TextureStackCompletions** completions, ScriptingExceptionPtr* exception)
+                  std::shared_ptr<TextureStackCompletions>* completions, ScriptingExceptionPtr* exception)
 {
     ForEachRequest(requests, states, "invalid status array", count, exception,
                    [&](const RequestHandlePayload& request, int32_t i)
@@ -96,12 +96,9 @@ void BindRequests()
                      { UpdateStates(requests, states, count, nullptr, exception); });
     BindInternalCall(BINDING "UpdateRequestStateWithCommandBuffer",
                      [](const RequestHandlePayload* requests, const uint32_t* states, int32_t count,
-                        Held<RenderingCommandBuffer> buffer, ScriptingExceptionPtr* exception)
-                     {
-                         TextureStackCompletions* completions = buffer ? buffer->GetTextureStackCompletions() : nullptr;
-                         UpdateStates(requests, states, count, buffer ? &completions : nullptr, exception);
-                         if (buffer)
-                             buffer->SetTextureStackCompletions(completions);
+                        Held<RenderingCommandBuffer> buffer, ScriptingExceptionPtr* exception) {
+                         UpdateStates(requests, states, count, buffer ? &buffer->GetTextureStackCompletions() : nullptr,
+                                      exception);
                      });
 }
 

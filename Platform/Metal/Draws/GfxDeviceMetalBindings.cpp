@@ -37,9 +37,14 @@ void GfxDeviceMetalBase::SetShaderPropertiesCopied(const ShaderPropertySheet& pr
         if (!program || !parameters)
             continue;
         image.clear();
-        parameters->PrepareValuesFromSheet(properties, image);
+        parameters->PrepareValuesFromSheet(properties, this, image);
         ApplyGpuProgramParameters(*this, *program, *parameters, image.data());
     }
+}
+
+bool GfxDeviceMetalBase::HasBuffer(GfxBufferID buffer) const
+{
+    return FindMetalBuffer(buffer) != nullptr;
 }
 
 void GfxDeviceMetalBase::BindComputeBuffer(Gpu::Stage stage, GfxBufferID id, uint32_t packedBinding, bool isWritten)

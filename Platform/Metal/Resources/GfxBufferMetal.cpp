@@ -136,7 +136,7 @@ GfxBufferMetal::GfxBufferMetal(const GfxBufferDesc& desc) : GfxBuffer(desc), m_V
 
 GfxBufferMetal::~GfxBufferMetal()
 {
-    s_BufferResources.ForgetResource(m_Desc.id, reinterpret_cast<uintptr_t>(this));
+    s_BufferResources.ForgetResource(GetResourcePlace(m_Desc.id), reinterpret_cast<uintptr_t>(this));
     m_Versions.Close();
 }
 
@@ -158,7 +158,7 @@ void GfxBufferMetal::Initialize(const void* data)
     if (m_Desc.target & (kGfxBufferAppend | kGfxBufferCounter))
         SetBufferCounterBuffer();
     AddVersion(data);
-    s_BufferResources.SetResource(m_Desc.id, reinterpret_cast<uintptr_t>(this));
+    s_BufferResources.SetResource(GetResourcePlace(m_Desc.id), reinterpret_cast<uintptr_t>(this));
 }
 
 Gpu::Ref<Gpu::Buffer> GfxBufferMetal::NewStorage(uint64_t length) const
@@ -412,7 +412,8 @@ void GfxBufferMetal::CopyCounterTo(GfxBufferMetal& destination, uint64_t offset)
 
 GfxBufferMetal* FindMetalBuffer(GfxBufferID id)
 {
-    return reinterpret_cast<GfxBufferMetal*>(s_BufferResources.GetResource(id));
+    auto* const buffer = reinterpret_cast<GfxBufferMetal*>(s_BufferResources.GetResource(GetResourcePlace(id)));
+    return buffer && buffer->GetDesc().id == id ? buffer : nullptr;
 }
 
 Gpu::Ref<Gpu::Buffer> NewMetalBuffer(const void* bytes, uint64_t length, Gpu::ResourceOptions options)

@@ -107,7 +107,7 @@ void GfxDeviceMetal::DeleteTexture(TextureID texture)
 
 void GfxDeviceMetal::CopyTextureResource(uint64_t, TextureID newID, TextureID oldID)
 {
-    TakePendingNativeList(newID, oldID, m_CommandSequence.value);
+    MoveTextureRecords(oldID, newID);
     FreeTextureID(oldID);
 }
 
@@ -125,6 +125,11 @@ void GfxDeviceMetalBase::UpdateNativeTexture(TextureID texture, void* native, Te
 void GfxDeviceMetalBase::ReleaseTextureResource(TextureID texture)
 {
     DeleteTextureRecord(texture);
+}
+
+bool GfxDeviceMetalBase::HasTexture(TextureID texture) const
+{
+    return GetTextureRecord(texture) != nullptr;
 }
 
 void* GfxDeviceMetalBase::GetNativeTexturePointer(TextureID id)

@@ -35,10 +35,10 @@ uint64_t GetCurrentStep()
     return GetCurrentMetalDevice()->GetCommandSequence().value;
 }
 
-/// Also a deleted one.
+/// Also a deleted one, or that of another texture in the same place.
 MetalTextureRecord* FindVersion(TextureID id, uint64_t step)
 {
-    auto* version = reinterpret_cast<NativeResourceVersion*>(s_PendingNativeLists.GetResource(id));
+    auto* version = reinterpret_cast<NativeResourceVersion*>(s_PendingNativeLists.GetResource(GetResourcePlace(id)));
     while (version && version->next && version->frame > step)
         version = version->next;
     return static_cast<MetalTextureRecord*>(version);
@@ -63,22 +63,26 @@ void MetalTextureRecord::SetTextures(Gpu::Texture* newTexture, Gpu::Texture* new
 MetalTextureRecord* GetTextureRecord(TextureID id)
 {
     MetalTextureRecord* const record = FindVersion(id, GetCurrentStep());
-    return record && !record->isDeleted ? record : nullptr;
+    return record && record->id == id && !record->isDeleted ? record : nullptr;
 }
 
 MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures)
 {
-    if (id == kNoTextureID || id > kMaxGfxResourceID)
+    const uint32_t place = GetResourcePlace(id);
+    if (place == 0 || place > kMaxGfxResourceID)
     {
-        s_PendingNativeLists.SetResource(id, 0); // tells of the number
+        s_PendingNativeLists.SetResource(place, 0); // tells of the number
         return nullptr;
     }
     const uint64_t step = GetCurrentStep();
+    if (const MetalTextureRecord* const last = FindVersion(id, step); last && last->id > id)
+        return nullptr; // its own texture has gone
     MetalTextureRecord* const current = GetTextureRecord(id);
     if (current && current->frame == step)
         return current;
 
     MetalTextureRecord* const record = NewRecord();
+    record->id = id;
     if (current)
         record->samplerKey = current->samplerKey;
     if (current && keepsTextures)
@@ -86,7 +90,7 @@ MetalTextureRecord* AcquireTextureRecord(TextureID id, bool keepsTextures)
         record->SetTextures(current->texture, current->secondaryTexture);
         record->sparse = current->sparse;
     }
-    MergePendingNativeList(id, record, step);
+    MergePendingNativeList(place, record, step);
     return record;
 }
 
@@ -150,12 +154,22 @@ void DeleteTextureRecord(TextureID id)
             bindings.ForgetTexture(texture);
     if (record->frame == GetCurrentStep() && !record->next)
     {
-        ClearPendingNativeEntry(id);
+        ClearPendingNativeEntry(GetResourcePlace(id));
         FreeRecord(record);
         return;
     }
     record->isDeleted = true;
-    s_DeletedTextureIDs.insert(int(id));
+    s_DeletedTextureIDs.insert(int(GetResourcePlace(id)));
+}
+
+void MoveTextureRecords(TextureID from, TextureID to)
+{
+    if (!GetTextureRecord(from))
+        return;
+    const uint64_t step = GetCurrentStep();
+    NativeResourceVersion* version = TakePendingNativeList(GetResourcePlace(to), GetResourcePlace(from), step);
+    for (; version; version = version->next)
+        static_cast<MetalTextureRecord*>(version)->id = to;
 }
 
 void FreeStaleTextureRecords(CommandSequence completed)
@@ -168,8 +182,8 @@ void FreeStaleTextureRecords(CommandSequence completed)
 
 void FreeAllTextureRecords()
 {
-    for (uint32_t id = 1; id <= kMaxGfxResourceID; ++id)
-        if (s_PendingNativeLists.GetResource(id) != 0)
-            s_DeletedTextureIDs.insert(int(id));
+    for (uint32_t place = 1; place <= kMaxGfxResourceID; ++place)
+        if (s_PendingNativeLists.GetResource(place) != 0)
+            s_DeletedTextureIDs.insert(int(place));
     FreeStaleTextureRecords({UINT64_MAX});
 }

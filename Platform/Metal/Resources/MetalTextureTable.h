@@ -27,6 +27,7 @@ static_assert(sizeof(MetalSamplerKey) == 6);
 /// What the device has made of a TextureID, from one step of its commands on.
 struct MetalTextureRecord : NativeResourceVersion
 {
+    TextureID id = kNoTextureID; ///< older versions in its place may be those of textures that had it before
     Gpu::Ref<Gpu::Texture> texture;
     Gpu::Ref<Gpu::Texture> secondaryTexture; ///< what the samples of the first are resolved into
     struct MipView
@@ -65,6 +66,8 @@ void ReplaceTexture(TextureID id, Gpu::Texture* texture, Gpu::Texture* secondary
 void SwapTextureObject(TextureID id, Gpu::Texture* oldTexture, Gpu::Texture* newTexture);
 void SetTextureSamplerState(TextureID id, const TextureSamplerDesc& description);
 void DeleteTextureRecord(TextureID id);
+/// From one number to another.
+void MoveTextureRecords(TextureID from, TextureID to);
 
 /// Frees what nobody needs after this step of the commands.
 void FreeStaleTextureRecords(CommandSequence completed);

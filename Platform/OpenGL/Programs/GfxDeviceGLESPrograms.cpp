@@ -40,7 +40,7 @@ void GfxDeviceGLES::SetShaderPropertiesCopied(const ShaderPropertySheet& propert
     if (!program || properties.IsEmpty())
         return;
     dynamic_array<uint8_t> image(kMemTempAlloc);
-    program->GetParameters()->PrepareValuesFromSheet(properties, image);
+    program->GetParameters()->PrepareValuesFromSheet(properties, this, image);
     program->ApplyGpuProgram(image.data(), false);
 }
 

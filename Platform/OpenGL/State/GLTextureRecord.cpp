@@ -4,19 +4,38 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
 
+namespace
+{
+struct PlacedRecord : GLTextureRecord
+{
+    TextureID id = kNoTextureID;
+};
+
+/// Also that of another texture, which had the place before or has it now.
+PlacedRecord* FindRecordInPlaceOf(TextureID texture)
+{
+    return reinterpret_cast<PlacedRecord*>(s_TextureResources.GetResource(GetResourcePlace(texture)));
+}
+} // namespace
+
 GLTextureRecord* FindTextureRecord(TextureID texture)
 {
-    return reinterpret_cast<GLTextureRecord*>(s_TextureResources.GetResource(texture));
+    PlacedRecord* const record = FindRecordInPlaceOf(texture);
+    return record && record->id == texture ? record : nullptr;
 }
 
 GLTextureRecord* GetOrCreateTextureRecord(TextureID texture)
 {
-    if (GLTextureRecord* record = FindTextureRecord(texture))
-        return record;
-    if (texture == kNoTextureID || texture > kMaxGfxResourceID)
+    PlacedRecord* record = FindRecordInPlaceOf(texture);
+    const uint32_t place = GetResourcePlace(texture);
+    if (place == 0 || place > kMaxGfxResourceID || (record && record->id > texture)) // its own texture has gone
         return nullptr;
-    GLTextureRecord* record = NewWithLabel<GLTextureRecord>(kMemGfxDevice);
-    s_TextureResources.SetResource(texture, reinterpret_cast<uintptr_t>(record));
+    if (!record)
+    {
+        record = NewWithLabel<PlacedRecord>(kMemGfxDevice);
+        s_TextureResources.SetResource(place, reinterpret_cast<uintptr_t>(record));
+    }
+    record->id = texture; // also where nobody has deleted the one before
     return record;
 }
 
@@ -33,11 +52,10 @@ GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID textu
 
 void RemoveTextureRecord(TextureID texture)
 {
-    GLTextureRecord* record = FindTextureRecord(texture);
-    if (!record)
+    if (!FindTextureRecord(texture))
         return;
-    s_TextureResources.SetResource(texture, 0);
-    DeleteWithLabel(record, kMemGfxDevice);
+    DeleteWithLabel(FindRecordInPlaceOf(texture), kMemGfxDevice);
+    s_TextureResources.SetResource(GetResourcePlace(texture), 0);
 }
 
 void DeleteTextureAndRecord(GLApi& api, TextureID texture)
@@ -48,4 +66,17 @@ void DeleteTextureAndRecord(GLApi& api, TextureID texture)
     api.DeleteGLTexture(record->secondaryName);
     api.DeleteGLTexture(record->name);
     RemoveTextureRecord(texture);
+}
+
+void MoveTextureAndRecord(GLApi& api, TextureID from, TextureID to)
+{
+    PlacedRecord* const record = FindTextureRecord(from) ? FindRecordInPlaceOf(from) : nullptr;
+    if (from == to)
+        return;
+    DeleteTextureAndRecord(api, to);
+    if (!record)
+        return;
+    s_TextureResources.SetResource(GetResourcePlace(from), 0);
+    s_TextureResources.SetResource(GetResourcePlace(to), reinterpret_cast<uintptr_t>(record));
+    record->id = to;
 }

@@ -41,3 +41,5 @@ GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID textu
 /// Forgets what is known. The texture itself stays, for others that have it.
 void RemoveTextureRecord(TextureID texture);
 void DeleteTextureAndRecord(GLApi& api, TextureID texture);
+/// From one number to another, whose own texture is deleted.
+void MoveTextureAndRecord(GLApi& api, TextureID from, TextureID to);

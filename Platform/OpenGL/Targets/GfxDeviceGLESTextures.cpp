@@ -185,6 +185,11 @@ void GfxDeviceGLES::DeleteTexture(TextureID texture)
     DeleteTextureAndRecord(m_Api, texture);
 }
 
+bool GfxDeviceGLES::HasTexture(TextureID texture) const
+{
+    return FindTextureRecord(texture) != nullptr;
+}
+
 // --- Textures of others ---
 
 void GfxDeviceGLES::RegisterNativeTexture(TextureID texture, void* native, uint32_t flags)
@@ -220,6 +225,12 @@ void GfxDeviceGLES::ReleaseTextureResource(TextureID id)
         return;
     m_Api.UnbindTextureEverywhere(texture->name);
     RemoveTextureRecord(id);
+}
+
+void GfxDeviceGLES::CopyTextureResource(uint64_t, TextureID newID, TextureID oldID)
+{
+    MoveTextureAndRecord(m_Api, oldID, newID);
+    FreeTextureID(oldID);
 }
 
 void GfxDeviceGLES::SetTextureName(TextureID id, const char* name)

@@ -53,6 +53,7 @@ int PlayerMain(int argumentCount, const char** arguments)
     Host::Preferences::GetStandard().RegisterDefaults({{"NSQuitAlwaysKeepsWindows", false}});
     ParseGraphicsCommandLine();
     SetupPlayerLogFile();
+    PlayerPrefs::ReportProblem();
     ApplyAutomationCommandLine();
 
     const bool isBatchMode = IsBatchmode() || IsHeadless();

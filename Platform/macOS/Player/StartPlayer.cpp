@@ -190,6 +190,8 @@ void PlayerInitScreenAndGraphics(bool batchMode)
         ExitUnless(ReadScreenPreferences(g_ScreenStartupOverrides), "Quarn could not switch resolutions\n");
         GetScreenManager().GetLowerResBlitTexture();
     }
+    ExitUnless(PlayerHasFirstScene(), "Failed to load the first scene\n",
+               "The game may be damaged: installing it again may help.");
     StartFirstScene(batchMode);
 }
 

@@ -102,6 +102,7 @@ TEST_F(CameraStereoTest, PicturesOfDepthAreAsLargeAsTheEyes)
 TEST_F(CameraStereoTest, TheDisplayTellsTheFieldOfView)
 {
     camera.m_FieldOfView = 50;
+    EXPECT_EQ(camera.GetGateFittedFieldOfView(), 100); // before the camera takes it over
     EXPECT_EQ(camera.GetEffectiveFieldOfView(), 100);
     camera.SetFov(40);
     camera.SetFov(30);

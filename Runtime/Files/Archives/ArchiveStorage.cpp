@@ -210,10 +210,14 @@ bool ArchiveStorage::Read(uint64_t position, uint64_t size, void* destination, u
         if (wanted == blockSize && !keepBlocks)
         {
             if (!ReadWholeBlock(index, reader, output + bytesRead))
+            {
+                ReportDamage();
                 return false;
+            }
         }
         else if (!ReadPartOfBlock(index, offset, wanted, reader, output + bytesRead, delivered))
         {
+            ReportDamage();
             bytesRead += delivered;
             break;
         }
@@ -222,6 +226,15 @@ bool ArchiveStorage::Read(uint64_t position, uint64_t size, void* destination, u
             break;
     }
     return bytesRead > 0;
+}
+
+void ArchiveStorage::ReportDamage()
+{
+    if (m_IsDamaged.exchange(true))
+        return;
+    LogError("Archive file is damaged, and some of it cannot be read: %s", m_Entry.Path());
+    if (source)
+        source->FoundDamaged();
 }
 
 bool ArchiveStorage::ReadWholeBlock(uint32_t index, CompressedReader& reader, uint8_t* destination)

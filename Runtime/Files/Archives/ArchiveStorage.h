@@ -7,6 +7,15 @@
 #include <atomic>
 #include <memory>
 
+/// What an archive's file lies in, when that must live as long as the archive.
+struct ArchiveSource
+{
+    virtual ~ArchiveSource() = default;
+
+    /// Some of the archive isn't what it should be. From any thread, also more than once.
+    virtual void FoundDamaged() {}
+};
+
 /// An open archive: serves any part of its stream to any number of threads.
 ///
 ///     if (storage->Open(FileSystemEntry("data.quarn3d")) == kArchiveOK)
@@ -44,7 +53,7 @@ public:
     bool IsStreamed() const; ///< some block is compressed, and decoded piece by piece
     core::string_ref GetPath() const { return m_Entry.Path(); }
 
-    std::shared_ptr<void> source; ///< what the archive's file lies in, when that must live as long
+    std::shared_ptr<ArchiveSource> source;
     core::string mountPoint;      ///< stands before the paths of the nodes
     core::string mountPrefix;     ///< a folder whose paths are looked up here, too
 
@@ -75,6 +84,7 @@ private:
     uint32_t FindBlock(uint64_t position) const; ///< kNoBlock outside the stream
     bool ReadCompressed(uint64_t position, uint64_t size, void* destination, uint64_t& bytesRead);
     const ArchiveDecompressor* GetDecompressor(uint32_t kind);
+    void ReportDamage();
 
     bool ReadWholeBlock(uint32_t index, CompressedReader& reader, uint8_t* destination);
     bool ReadPartOfBlock(uint32_t index, uint32_t offset, uint32_t size, CompressedReader& reader, uint8_t* destination,
@@ -95,6 +105,7 @@ private:
     uint32_t m_OpenCount = 0;
     DateTime m_LastModified;
     bool m_CloseWhenUnused = true;
+    std::atomic<bool> m_IsDamaged{false}; // as far as somebody has noticed
 
     Mutex m_CacheMutex; // guards the list, and who uses what
     dynamic_array<std::unique_ptr<CachedBlock>> m_Cache;

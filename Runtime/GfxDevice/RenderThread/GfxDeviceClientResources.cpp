@@ -313,6 +313,9 @@ void GfxDeviceClient::DropStagedWrite(GfxBuffer::StagedWrite& write)
 
 void GfxDeviceClient::DeleteBuffer(GfxBuffer* buffer)
 {
+    constexpr uint32_t kReadByShaders = kGfxBufferComputeMask | kGfxBufferConstant;
+    if (m_HasUnfinishedJobs && buffer->GetDesc().target & kReadByShaders) // jobs may still ask for it
+        SyncRenderJobs();
     DropStagedWrite(buffer->stagedWrite);
     RecordAndSubmit<kGfxCmd_DeleteBuffer>(buffer);
 }

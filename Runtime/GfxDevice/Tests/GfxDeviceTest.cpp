@@ -16,9 +16,11 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <limits>
 #include <sstream>
 #include <string>
+#include <unordered_set>
 
 namespace
 {
@@ -445,13 +447,28 @@ TEST(ResourceIDTableTest, KeepsAnEntryForEachNumber)
     EXPECT_EQ(table.GetResource(kMaxGfxResourceID), 6u);
     table.Clear();
     EXPECT_EQ(table.GetResource(kMaxGfxResourceID), 0u);
+}
 
-    const TextureID texture = CreateTextureID();
-    EXPECT_GE(texture, 11u);
+TEST(TextureIDTest, NumbersOfTexturesThatHaveGoneAreNotGivenAgain)
+{
     FreeTextureID(kNoTextureID);
-    FreeTextureID(texture);
-    EXPECT_EQ(CreateTextureID(), texture);
-    FreeTextureID(texture);
+    EXPECT_FALSE(IsFreedTextureID(kNoTextureID));
+    const TextureID neighbour = CreateTextureID();
+    std::unordered_set<uint32_t> seen = {neighbour};
+    uint32_t lastPlace = 0;
+    for (int i = 0; i < 1'000'000; ++i) // hours of a game that makes one in each frame
+    {
+        const TextureID texture = CreateTextureID();
+        ASSERT_TRUE(seen.insert(texture).second) << i;
+        ASSERT_FALSE(IsFreedTextureID(texture));
+        lastPlace = std::max(lastPlace, GetResourcePlace(texture));
+        FreeTextureID(texture);
+        ASSERT_TRUE(IsFreedTextureID(texture));
+    }
+    EXPECT_GE(*std::ranges::min_element(seen), 11U) << "the first ones are the devices'";
+    EXPECT_LT(lastPlace, 10'000U) << "the devices' tables stay small";
+    EXPECT_FALSE(IsFreedTextureID(neighbour));
+    FreeTextureID(neighbour);
 }
 
 TEST(NativeResourceVersionsTest, KeepsWhatFramesInFlightShow)

@@ -2,6 +2,7 @@
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Tests/Support/CapturedLog.h"
 
 #include <bit>
@@ -42,7 +43,7 @@ struct GpuProgramParametersTest : testing::Test
     Words PrepareFromSheet(dynamic_array<uint8_t>* perMaterial = nullptr, uint64_t textures = 0)
     {
         dynamic_array<uint8_t> image;
-        parameters.PrepareValuesFromSheet(sheet, image, perMaterial, textures);
+        parameters.PrepareValuesFromSheet(sheet, nullptr, image, perMaterial, textures);
         return ToWords(image);
     }
 
@@ -130,6 +131,38 @@ TEST_F(GpuProgramParametersTest, SamplesAreNotReadFromPlainTextures)
     sheet.CopyTextureBinding(FastPropertyName("_Texture"), {TextureID(70), kTexDim2D, kTexDimAny, 0, 1});
     EXPECT_EQ(Prepare(), (Words{kEnd, 1, 1, 2, 1, 70, kBuffersEnd, 0, 0}));
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(GpuProgramParametersTest, DestroyedBuffersCountAsNone)
+{
+    struct LateDevice final : NullGfxDevice
+    {
+        LateDevice() : NullGfxDevice(kMemGfxDevice) {}
+        bool HasBuffer(GfxBufferID) const override { return true; }
+    };
+    const FastPropertyName name("_Leaves"), constants("_Wind");
+    const GfxBufferID own = AllocateGfxResourceID(), everybodys = AllocateGfxResourceID();
+    ShaderPropertySheet second(kMemShader);
+    for (const auto& [target, buffer] : {std::pair(&sheet, own), std::pair(&second, everybodys)})
+    {
+        target->SetBuffer(name, buffer);
+        const ConstantBufferBinding binding = {buffer, 0, 16};
+        target->SetArray(constants, kShaderPropConstantBuffer, &binding, 1);
+    }
+    PropertyValueSources sources = {&sheet, &second, nullptr};
+    const auto expect = [&](GfxBufferID buffer)
+    {
+        EXPECT_EQ(*static_cast<const GfxBufferID*>(sources.Find(name, kShaderPropBuffer).data), buffer);
+        const PropertyValueRef found = sources.Find(constants, kShaderPropConstantBuffer);
+        EXPECT_EQ(static_cast<const ConstantBufferBinding*>(found.data)->buffer, buffer);
+    };
+    expect(own);
+    FreeGfxResourceID(own);
+    expect(everybodys);
+    const LateDevice late;
+    sources.device = &late; // it still draws what came before
+    expect(own);
+    FreeGfxResourceID(everybodys);
 }
 
 TEST(GpuProgramTypeTest, LeavesOutWhatTheDeviceCannotRun)

@@ -1,7 +1,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/TextureCreateRequest.h"
-#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -108,7 +108,7 @@ TEST_F(TextureTest, LimitsLeaveOutTheLargestLevels)
     EXPECT_EQ(device.TakeCalls(), kHalf);
 }
 
-TEST_F(TextureTest, WhatIsTooLargeIsPinkAndItsNumberComesBack)
+TEST_F(TextureTest, WhatIsTooLargeIsPink)
 {
     GetGraphicsCaps().m_MaxTextureSize = 32;
     Texture2D* texture = Texture2D::Create();
@@ -124,7 +124,5 @@ TEST_F(TextureTest, WhatIsTooLargeIsPinkAndItsNumberComesBack)
     EXPECT_EQ(Texture::FindTextureByID(id), texture);
     DeleteObjectInternal(texture);
     EXPECT_EQ(Texture::FindTextureByID(id), nullptr);
-    EXPECT_NE(Texture2D::Create()->GetTextureID(), id) << "materials may still have it";
-    ForgetDestroyedTextures();
-    EXPECT_EQ(Texture2D::Create()->GetTextureID(), id);
+    EXPECT_TRUE(IsFreedTextureID(id));
 }

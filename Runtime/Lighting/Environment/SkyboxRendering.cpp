@@ -58,12 +58,12 @@ Matrix4x4f GetBoxMatrix(const Vector3f& center, float scale)
     return matrix;
 }
 
-/// Whatever is drawn ends up just before the end of the depth range.
+/// Whatever is drawn ends up just before the end of the depth range. The near plane is a straight one, too: that of a
+/// mirror's camera lies in the water, and would cut most of the sky away.
 void MoveFarPlaneToInfinity(Matrix4x4f& projection, float zNear)
 {
     const float epsilon = GetGraphicsCaps().m_InfiniteProjectionEpsilonScale * 1e-6F;
-    projection.Get(2, 2) = epsilon - 1;
-    projection.Get(2, 3) = zNear * (epsilon - 2);
+    projection.SetRow(2, Vector4f(0, 0, epsilon - 1, zNear * (epsilon - 2)));
     projection.Get(3, 2) = -1;
 }
 

@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/Projectors/Projector.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
@@ -138,6 +139,29 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"disabled", 2, [](MeshRenderer& thing, int value) { thing.SetEnabled(value == 0); }},
 };
 
+constexpr StoryProperty<Projector> kProjectorProperties[] = {
+    {"place", 4,
+     [](Projector& projector, int value) {
+         GetTransform(projector).SetLocalPosition({float(value) - 1.5F, 3, 0.5F * float(value)});
+     }},
+    {"direction", 3,
+     [](Projector& projector, int value) {
+         GetTransform(projector).SetLocalRotation(EulerToQuaternion({1.5F - 0.4F * float(value), 0.3F, 0}));
+     }},
+    {"lens", 2, [](Projector& projector, int value) { projector.Set(&Projector::m_FieldOfView, value ? 80.0F : 40); }},
+    {"orthographic", 2, [](Projector& projector, int value) { projector.Set(&Projector::m_Orthographic, value != 0); }},
+    {"end", 3,
+     [](Projector& projector, int value) { projector.Set(&Projector::m_FarClipPlane, 8 - 3 * float(value)); }},
+    {"layers", 3, [](Projector& projector, int value) { projector.SetIgnoreLayers(uint32_t(value)); }},
+    {"colour", 3,
+     [](Projector& projector, int value)
+     {
+         constexpr ColorRGBAf kColors[] = {{0, 0.3F, 0.6F, 1}, {0.5F, 0.2F, 0, 1}, {0.3F, 0.3F, 0.3F, 1}};
+         projector.GetMaterial()->SetColor(FastPropertyName("_Color"), kColors[value]);
+     }},
+    {"disabled", 2, [](Projector& projector, int value) { projector.SetEnabled(value == 0); }},
+};
+
 /// The settings that hold for all.
 constexpr StoryProperty<Camera> kSceneProperties[] = {
     {"lights for each pixel", 4, [](Camera&, int value) { GetQualitySettings().SetPixelLightCount(4 - value); }},
@@ -202,6 +226,15 @@ struct LightStoriesTest : testing::Test, RenderingSystem
                 GetTransform(light).SetLocalPosition({0, 0, place -= 0.2F});
                 return light;
             });
+        DestroyAll(projectors);
+        projectors.MakeAll(
+            [&]() -> Projector&
+            {
+                auto& projector = Add<Projector>(MakeGameObject("Projector", {0, 0, 0}));
+                projector.Set(&Projector::m_OrthographicSize, 1.0F);
+                projector.SetMaterial(Material::CreateMaterial(slide, 0));
+                return projector;
+            });
         float depth = -1;
         things.MakeAll(
             [&]() -> MeshRenderer& {
@@ -225,9 +258,11 @@ struct LightStoriesTest : testing::Test, RenderingSystem
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
     const Material& material = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
+    Shader& slide = AddShaderFile("Runtime/Lighting/Tests/Slide.shader");
     Camera& camera = MakeCamera();
     StoryCast<Light, std::size(kLightProperties)> lights{"light", kLightProperties, 3};
     StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 2};
+    StoryCast<Projector, std::size(kProjectorProperties)> projectors{"projector", kProjectorProperties, 2};
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
     RenderingCommandBuffer& detour = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
 };
@@ -293,6 +328,8 @@ std::string LightStoriesTest::FindDifference()
             function(member.owner->GetGameObject());
         for (const auto& member : lights.members)
             function(member.owner->GetGameObject());
+        for (const auto& member : projectors.members)
+            function(member.owner->GetGameObject());
     };
     forEach(
         [](GameObject& object)
@@ -328,15 +365,18 @@ TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
                 {
                     lights.ForgetValues();
                     things.ForgetValues();
+                    projectors.ForgetValues();
                     scene.ForgetValues();
                     MakeAll();
                     while (story.NextStep())
-                        if (const int who = story.Pick(10); who < 5)
+                        if (const int who = story.Pick(12); who < 5)
                             lights.Change(story);
                         else if (who < 7)
                             things.Change(story);
                         else if (who < 9)
                             scene.Change(story);
+                        else if (who < 11)
+                            projectors.Change(story);
                         else
                         {
                             story.Tell("a frame is seen");

@@ -3,10 +3,13 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/Shadows/ShadowMap.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
@@ -20,6 +23,8 @@
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/StoryCast.h"
 
+#include <numbers>
+
 // Lamps and the things in their light change. A render pipeline of the game's own, which is told the lamps of each
 // thing, shows what the engine does, which draws a thing once for each of its lamps.
 
@@ -31,7 +36,14 @@ Transform& GetTransform(Component& component)
 }
 
 constexpr StoryProperty<Light> kLampProperties[] = {
-    {"type", 2, [](Light& lamp, int value) { lamp.SetType(value ? kLightDirectional : kLightPoint); }},
+    {"type", 4,
+     [](Light& lamp, int value)
+     {
+         constexpr LightType kTypes[] = {kLightSpot, kLightPoint, kLightDirectional, kLightSpot};
+         lamp.SetType(kTypes[value]);
+         lamp.SetShadows(value == 0 ? kShadowHard : kShadowNone);
+     }},
+    {"cone", 3, [](Light& lamp, int value) { lamp.SetLimited(&LightState::m_SpotAngle, 60 + 25 * float(value)); }},
     {"place", 6,
      [](Light& lamp, int value) {
          GetTransform(lamp).SetLocalPosition({float(value % 3) * 1.5F - 1.5F, float(value / 3) * 1.2F - 0.4F, -1.2F});
@@ -47,7 +59,7 @@ constexpr StoryProperty<Light> kLampProperties[] = {
          lamp.SetColor(kColors[value]);
      }},
     {"brightness", 3, [](Light& lamp, int value) { lamp.SetIntensity(0.4F + 0.3F * float(value)); }},
-    {"range", 3, [](Light& lamp, int value) { lamp.SetRange(1.3F + 0.8F * float(value)); }},
+    {"range", 3, [](Light& lamp, int value) { lamp.SetRange(6 - 2 * float(value)); }},
     {"layers", 3,
      [](Light& lamp, int value)
      { lamp.Modify(Light::kTrack, [=](SharedLightData& data) { data.m_CullingMask.m_Bits = ~uint32_t(value); }); }},
@@ -73,6 +85,7 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
 };
 
 constexpr size_t kLampCount = 4;
+constexpr int32_t kShadowMapSize = 128;
 
 struct LampStoriesTest : testing::Test, RenderingSystem
 {
@@ -81,6 +94,8 @@ struct LampStoriesTest : testing::Test, RenderingSystem
         GetQualitySettings().SetPixelLightCount(8);
         camera.SetClearFlags(kCameraClearSolidColor);
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
+        camera.SetFov(45);
+        AddMeshObject(cube, material, {0, 0.5F, 2.2F}, {6, 4, 0.5F}); // a wall
         LookAsTheEngine();
         log.TakeText(); // there are no scripts
     }
@@ -102,7 +117,12 @@ struct LampStoriesTest : testing::Test, RenderingSystem
             {
                 Light& lamp = Add<Light>(MakeGameObject("Lamp", {0, 0, 0}));
                 constexpr int32_t kImportant = 1; // by pixel, however many there are
-                lamp.Modify(Light::kRecompute, [](SharedLightData& data) { data.m_RenderMode = kImportant; });
+                lamp.Modify(Light::kRecompute,
+                            [](SharedLightData& data)
+                            {
+                                data.m_RenderMode = kImportant;
+                                data.m_Shadows.m_CustomResolution = kShadowMapSize;
+                            });
                 return lamp;
             });
         float depth = 0;
@@ -117,6 +137,7 @@ struct LampStoriesTest : testing::Test, RenderingSystem
         return window.GetPicture();
     }
     Picture LookAsAPipeline(bool inBatches);
+    static void DrawShadows(ScriptableRenderContext& context, const ScriptableCullResults& seen);
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -126,6 +147,59 @@ struct LampStoriesTest : testing::Test, RenderingSystem
     StoryCast<MeshRenderer, std::size(kThingProperties)> things{"thing", kThingProperties, 4};
 };
 
+static SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
+{
+    SharedObjectRef<RenderingCommandBuffer> buffer(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+    buffer->Release();
+    return buffer;
+}
+
+/// Those of all lamps side by side in one texture.
+void LampStoriesTest::DrawShadows(ScriptableRenderContext& context, const ScriptableCullResults& seen)
+{
+    static const FastPropertyName s_Map("_LampShadowMap");
+    const RenderTargetIdentifier map = {{kRenderTargetTemporary, int32_t(s_Map.index)}};
+    RenderTextureDesc desc;
+    desc.width = kShadowMapSize * int32_t(kLampCount);
+    desc.height = kShadowMapSize;
+    desc.colorFormat = kFormatNone;
+    desc.depthStencilFormat = GetShadowMapDepthFormat();
+    desc.shadowSamplingMode = kShadowSamplingCompareDepths;
+    const auto buffer = MakeBuffer();
+    buffer->AddGetTemporaryRT(s_Map, desc, kTexFilterBilinear, false);
+    buffer->AddSetRenderTarget(map, {}, {});
+    buffer->AddClearRenderTarget(kGfxClearDepth, ColorRGBAf::kBlack, 1, 0);
+    context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+
+    Vector4f tiles[8] = {};
+    Matrix4x4f toMap[8] = {};
+    Matrix4x4f toTexture = Matrix4x4f::identity;
+    toTexture.SetTRS({0.5F, 0.5F, 0.5F}, Quaternionf::kIdentity, {0.5F, 0.5F, 0.5F});
+    for (int32_t i = 0; i < std::min(seen.GetTables().visibleLightCount, int32_t(kLampCount)); ++i)
+    {
+        ScriptableCullResults::ShadowMatrices matrices;
+        AABB bounds;
+        if (seen.GetTables().visibleLights[i].type != kLightSpot || !seen.GetShadowCasterBounds(i, bounds) ||
+            !seen.GetSpotShadowMatrices(i, matrices))
+            continue;
+        const auto tile = MakeBuffer();
+        tile->AddSetViewport({i * kShadowMapSize, 0, kShadowMapSize, kShadowMapSize});
+        tile->AddSetViewProjectionMatrices(&matrices.view, &matrices.projection);
+        context.ExecuteCommandBuffer(*tile, kGraphicsQueue);
+        context.DrawShadows({.cullResults = &seen, .lightIndex = i, .split = matrices.split});
+        if (GetGraphicsCaps().m_UsesReversedZBuffer)
+            for (int column = 0; column < 4; ++column)
+                matrices.projection.Get(2, column) *= -1;
+        tiles[i] = Vector4f(float(i) / kLampCount, 1.0F / kLampCount, 0, 0);
+        toMap[i] = toTexture * matrices.projection * matrices.view;
+    }
+    buffer->Clear();
+    buffer->AddSetGlobalTexture(s_Map, map, kRenderTextureDefault);
+    buffer->AddSetGlobalVectorArray(FastPropertyName("_LampShadows"), tiles);
+    buffer->AddSetGlobalMatrixArray(FastPropertyName("_LampMatrices"), toMap);
+    context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+}
+
 Picture LampStoriesTest::LookAsAPipeline(bool inBatches)
 {
     GraphicsSettings::SetUseSRPBatching(inBatches);
@@ -133,15 +207,16 @@ Picture LampStoriesTest::LookAsAPipeline(bool inBatches)
     ScriptableRenderContext context(cameras);
     ScriptableCullingParameters parameters;
     EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    parameters.shadowDistance = 20;
     const ScriptableCullResults* const seen = context.Cull(parameters);
-    window.Activate();
+    DrawShadows(context, *seen);
     context.SetupCameraProperties(camera);
 
-    const SharedObjectRef<RenderingCommandBuffer> buffer(
-        NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
-    buffer->Release();
+    const auto buffer = MakeBuffer();
+    buffer->AddSetRenderTarget({{kBuiltinRTCameraTarget}}, {}, {});
     buffer->AddClearRenderTarget(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
-    Vector4f places[8] = {}, colors[8] = {};
+    constexpr float kHalfToRadians = std::numbers::pi_v<float> / 360;
+    Vector4f places[8] = {}, colors[8] = {}, cones[8] = {};
     const auto& tables = seen->GetTables();
     const int32_t count = tables.visibleLightCount + tables.offscreenLightCount;
     for (int32_t i = 0; i < count; ++i)
@@ -150,8 +225,12 @@ Picture LampStoriesTest::LookAsAPipeline(bool inBatches)
         const bool isSun = light.type == kLightDirectional;
         places[i] = isSun ? Vector4f(-light.localToWorld.GetAxis(2), 0) : Vector4f(light.localToWorld.GetPosition(), 1);
         colors[i] = PPtr<Light>(light.lightID)->GetData().shaderColor; // the table's is linear
+        colors[i].w = light.range;
+        const bool isSpot = light.type == kLightSpot;
+        cones[i] = Vector4f(light.localToWorld.GetAxis(2), isSpot ? std::cos(light.spotAngle * kHalfToRadians) : -2);
     }
     buffer->AddSetGlobalVectorArray(FastPropertyName("_Lamps"), places);
+    buffer->AddSetGlobalVectorArray(FastPropertyName("_LampCones"), cones);
     buffer->AddSetGlobalVectorArray(FastPropertyName("_LampColors"), colors);
     context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
 

@@ -15,7 +15,7 @@ vec3 getLight(vec4 lamp, vec3 color, vec3 place, vec3 normal)
 {
     vec3 way = lamp.xyz - place * lamp.w; // a sun has a direction
     float distance = max(length(way), 0.001); // there may be no lamp
-    return color * max(dot(way, normal) / distance, 0.0) / (1.0 + lamp.w * distance * distance);
+    return color * max(dot(way, normal) / distance, 0.0) / (1.0 + 0.2 * lamp.w * distance * distance);
 }
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
@@ -37,6 +37,8 @@ void main() { color = vec4(getLight(_WorldSpaceLightPos0, _LightColor0.rgb, plac
 #pragma pass
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 zWrite 0
+#pragma keywords _ SPOT
+#pragma keywords _ SHADOWS_DEPTH
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0, in_NORMAL0;
@@ -49,9 +51,25 @@ void main()
 }
 #pragma fragment
 uniform vec4 _WorldSpaceLightPos0, _LightColor0;
+uniform mat4 quarn_WorldToLight, quarn_WorldToShadow0;
+#ifdef SHADOWS_DEPTH
+uniform sampler2DShadow _ShadowMapTexture;
+#endif
 in vec3 place, normal;
 out vec4 color;
-void main() { color = vec4(getLight(_WorldSpaceLightPos0, _LightColor0.rgb, place, normal), 1); }
+void main()
+{
+    vec4 inLight = quarn_WorldToLight * vec4(place, 1);
+    float light = _WorldSpaceLightPos0.w * dot(inLight.xyz, inLight.xyz) < 1.0 ? 1.0 : 0.0; // within its range
+#ifdef SPOT
+    light *= inLight.z > 0.0 && length(inLight.xy / inLight.w) < 0.5 ? 1.0 : 0.0;
+#endif
+#ifdef SHADOWS_DEPTH
+    vec4 inMap = quarn_WorldToShadow0 * vec4(place, 1);
+    light *= step(0.5, texture(_ShadowMapTexture, inMap.xyz / inMap.w));
+#endif
+    color = vec4(getLight(_WorldSpaceLightPos0, _LightColor0.rgb, place, normal) * light, 1);
+}
 #pragma pass
 #pragma tag LIGHTMODE Lamps
 #pragma vertex
@@ -66,7 +84,11 @@ void main()
 }
 #pragma fragment
 uniform vec4 _Lamps[8];
-uniform vec4 _LampColors[8];
+uniform vec4 _LampColors[8]; // and the range
+uniform vec4 _LampCones[8]; // the direction, and the cosine of the angle
+uniform vec4 _LampShadows[8]; // where its tile begins, and its width; 0: there are none
+uniform mat4 _LampMatrices[8];
+uniform sampler2DShadow _LampShadowMap;
 in vec3 place, normal;
 out vec4 color;
 void main()
@@ -75,6 +97,34 @@ void main()
     for (int i = 0; i < int(quarn_LightData.y); ++i)
     {
         int lamp = int(quarn_LightIndices0[i / 4][i % 4]);
-        color.rgb += getLight(_Lamps[lamp], _LampColors[lamp].rgb, place, normal);
+        vec3 way = place - _Lamps[lamp].xyz;
+        float light = step(_LampCones[lamp].w, dot(normalize(way), _LampCones[lamp].xyz));
+        light *= step(_Lamps[lamp].w * length(way), _LampColors[lamp].w);
+        if (_LampShadows[lamp].y > 0.0)
+        {
+            vec4 inMap = _LampMatrices[lamp] * vec4(place, 1);
+            vec3 coord = inMap.xyz / inMap.w;
+            float halfTexel = 0.5 / 128.0; // the next tile begins beyond
+            coord.x = _LampShadows[lamp].x + clamp(coord.x, halfTexel, 1.0 - halfTexel) * _LampShadows[lamp].y;
+            light *= step(0.5, texture(_LampShadowMap, coord));
+        }
+        color.rgb += getLight(_Lamps[lamp], _LampColors[lamp].rgb, place, normal) * light;
     }
 }
+#pragma pass
+#pragma tag LIGHTMODE ShadowCaster
+#pragma vertex
+uniform mat4 quarn_MatrixVP;
+in vec3 in_POSITION0;
+void main()
+{
+    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+#ifdef METAL
+    gl_Position.z -= 0.02; // near things have the greater depth
+#else
+    gl_Position.z += 0.04;
+#endif
+}
+#pragma fragment
+out vec4 color;
+void main() { color = vec4(0); }

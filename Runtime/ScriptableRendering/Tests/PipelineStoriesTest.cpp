@@ -200,6 +200,14 @@ constexpr Way kWays[] = {{"one by one"},
                          {"in a render pass", true, RendererDrawingSettings::kInstancing, true},
                          {"as lists of a command buffer", true, 0, false, true}};
 
+/// What a pipeline says of all things, in the place of what they have themselves.
+struct Orders
+{
+    int32_t material = 0; ///< instance IDs
+    int32_t shader = 0;
+    const RenderStateBlock* states = nullptr; ///< for kShaderTagForwardBase
+};
+
 struct PipelineStoriesTest : testing::Test, RenderingSystem
 {
     PipelineStoriesTest() : RenderingSystem(96, 72)
@@ -210,7 +218,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
         view.members[0].owner = &camera;
         auto& line = Add<LineRenderer>(MakeGameObject("Line", {0, 0, 0}));
         line.SetMaterialCount(1);
-        line.SetMaterial(Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)->GetInstanceID(), 0);
+        line.SetMaterial(lineMaterial.GetInstanceID(), 0);
         lines.members[0].owner = &line;
         sun.SetType(kLightDirectional);
         GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.6F, 0}));
@@ -255,13 +263,18 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
-    Picture LookAsAPipeline(const Way& way);
+    Picture LookAsAPipeline(const Way& way, const Orders* orders = nullptr);
     Picture LookAtShadows(bool inBatches, uint32_t casters);
     void DrawThings(bool isInstanced, int32_t cameraID);
     std::string CompareWithoutRenderers();
+    template <class Make>
+    std::string CompareOrders(const char* what, Orders orders, const Make& makeMaterial);
+    std::string CompareOrders();
     std::string FindDifference();
 
     Shader& shader = AddShaderFile("Runtime/ScriptableRendering/Tests/Seen.shader");
+    Shader& plain = AddEngineShader("UnlitColor");
+    Material& lineMaterial = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
     Mesh& cube = MakeMesh(GameData::CubeMesh());
     Camera& camera = Add<Camera>(MakeGameObject("Eye", {0, 0, 0}));
     Light& sun = Add<Light>(MakeGameObject("Sun", {0, 0, 0}));
@@ -272,7 +285,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
 };
 
 /// First what is solid, then what lets light through, as most pipelines do.
-Picture PipelineStoriesTest::LookAsAPipeline(const Way& way)
+Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* orders)
 {
     constexpr uint32_t kOpaque =
         kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
@@ -313,6 +326,11 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way)
     drawing.sorting.cameraPosition = camera.GetPosition();
     drawing.sorting.distanceMetric =
         camera.m_Orthographic ? RendererSortSettings::kOrthographic : RendererSortSettings::kPerspective;
+    if (orders)
+    {
+        drawing.overrideMaterial = orders->material;
+        drawing.overrideShader = orders->shader;
+    }
     RendererFilterSettings opaque = {0, kLastOpaqueQueue, ~0U, ~0U, 0, -32768, 32767}, transparent = opaque;
     transparent.firstQueue = kLastOpaqueQueue + 1;
     transparent.lastQueue = kLastQueue;
@@ -320,8 +338,16 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way)
         context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
     for (const RendererFilterSettings* filter : {&opaque, &transparent})
     {
-        drawing.sorting.criteria = filter == &opaque ? kOpaque : kTransparent;
-        const RendererListDescription list = {seen, drawing, *filter};
+        drawing.sorting.criteria = filter == &opaque && !orders ? kOpaque : kTransparent; // what is ordered may blend
+        RendererListDescription list = {seen, drawing, *filter};
+        const int32_t orderedTagValue = kShaderTagForwardBase;
+        if (orders && orders->states)
+        {
+            list.stateTag = kShaderTagLightMode;
+            list.isPassTag = true;
+            list.stateTagValues = {&orderedTagValue, 1};
+            list.stateBlocks = orders->states;
+        }
         if (way.usesLists)
             buffer->AddDrawRendererList(context.CreateRendererList(list));
         else
@@ -417,6 +443,89 @@ std::string PipelineStoriesTest::CompareWithoutRenderers()
     return "";
 }
 
+/// Beside things whose own materials are as ordered.
+template <class Make>
+std::string PipelineStoriesTest::CompareOrders(const char* what, Orders orders, const Make& makeMaterial)
+{
+    std::vector<Picture> ordered;
+    for (const Way& way : kWays)
+        ordered.push_back(LookAsAPipeline(way, &orders));
+    dynamic_array<Material*> made;
+    const auto obey = [&](Renderer& renderer)
+    {
+        for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
+        {
+            Material& own = *PPtr<Material>(renderer.GetMaterial(i));
+            made.push_back(&makeMaterial(own));
+            renderer.SetMaterial(made.back()->GetInstanceID(), i);
+        }
+    };
+    for (const auto& member : things.members)
+        obey(*member.owner);
+    if (!orders.states)
+        obey(*lines.members[0].owner);
+    std::string difference;
+    orders = {};
+    for (size_t i = 0; i < std::size(kWays); ++i)
+        if (!LookAsAPipeline(kWays[i], &orders).LooksLike(ordered[i]))
+            difference = std::string(what) + ", drawn " + kWays[i].name + ", looks different than on the things";
+    lines.members[0].owner->SetMaterial(lineMaterial.GetInstanceID(), 0);
+    MakeAll();
+    for (Material* const material : made)
+        DestroyObjectHighLevel(material);
+    return difference;
+}
+
+std::string PipelineStoriesTest::CompareOrders()
+{
+    static const FastPropertyName s_DestBlend("_DestBlend"), s_ZWrite("_ZWrite"), s_ZTest("_ZTest"),
+        s_Culling("_Culling");
+    Material& paint = *s_Materials[1];
+    std::string difference = CompareOrders("a material for all", {.material = paint.GetInstanceID()},
+                                           [&](const Material& own) -> Material&
+                                           {
+                                               Material& copy = *Material::CreateMaterialCopy(paint, 0);
+                                               copy.SetCustomRenderQueue(own.GetActualRenderQueue());
+                                               return copy;
+                                           });
+    if (difference.empty())
+        difference = CompareOrders("a shader for all", {.shader = plain.GetInstanceID()},
+                                   [&](const Material& own) -> Material&
+                                   {
+                                       Material& copy = *Material::CreateMaterialCopy(own, 0);
+                                       copy.SetShader(&plain);
+                                       copy.SetCustomRenderQueue(own.GetCustomRenderQueue());
+                                       return copy;
+                                   });
+    RenderStateBlock states = {.stencilRef = 0, .mask = 0};
+    for (GfxBlendTarget& target : states.blend.targets)
+        target.destination = target.destinationAlpha = kBlendOne;
+    states.depth = {.depthWrite = false, .depthFunc = kFuncAlways};
+    states.raster.cullMode = kCullFront;
+    for (const uint32_t mask : {RenderStateOverride::kBlend, RenderStateOverride::kDepth, RenderStateOverride::kRaster})
+    {
+        if (!difference.empty())
+            break;
+        states.mask = mask;
+        difference = CompareOrders("a state for all", {.states = &states},
+                                   [&](const Material& own) -> Material&
+                                   {
+                                       Material& copy = *Material::CreateMaterialCopy(own, 0);
+                                       if (mask == RenderStateOverride::kBlend)
+                                           copy.SetFloat(s_DestBlend, kBlendOne);
+                                       else if (mask == RenderStateOverride::kRaster)
+                                           copy.SetFloat(s_Culling, kCullFront);
+                                       else
+                                       {
+                                           copy.SetFloat(s_ZWrite, 0);
+                                           copy.SetFloat(s_ZTest, kFuncAlways);
+                                       }
+                                       return copy;
+                                   });
+    }
+    return difference;
+}
+
 std::string PipelineStoriesTest::FindDifference()
 {
     const Picture seen = LookAsTheEngine();
@@ -436,7 +545,7 @@ std::string PipelineStoriesTest::FindDifference()
     MakeAll();
     if (!shadows[0].LooksLike(LookAtShadows(true, 0)))
         return "it throws other shadows when made anew";
-    return seen.LooksLike(LookAsAPipeline(kWays[0])) ? "" : "it looks different when made anew";
+    return seen.LooksLike(LookAsAPipeline(kWays[0])) ? CompareOrders() : "it looks different when made anew";
 }
 } // namespace
 

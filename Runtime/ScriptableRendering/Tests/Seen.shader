@@ -4,7 +4,10 @@
 #pragma property _MainTex texture white
 #pragma property _DestBlend float 0
 #pragma property _ZWrite float 1
-#pragma state srcBlend 1 destBlend [_DestBlend] srcBlendAlpha 1 destBlendAlpha [_DestBlend] zWrite [_ZWrite]
+#pragma property _ZTest float 4
+#pragma property _Culling float 2
+#pragma state srcBlend 1 destBlend [_DestBlend] srcBlendAlpha 1 destBlendAlpha [_DestBlend]
+#pragma state zWrite [_ZWrite] zTest [_ZTest] culling [_Culling]
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are

@@ -227,9 +227,12 @@ TEST_F(PersistentManagerTest, SaysWhyAFileIsRefused)
         for (size_t place; (place = expected.find("%s")) != std::string::npos;)
             expected.replace(place, 2, path.c_str());
         CapturedLog log;
-        EXPECT_FALSE(Load(test.name, 1));
-        EXPECT_EQ(log.GetText(), expected);
+        for (int64_t pathID = 1; pathID <= 3; ++pathID)
+            EXPECT_FALSE(Load(test.name, pathID));
+        EXPECT_EQ(log.GetText(), expected); // once
     }
+    folder.Write("empty", file.Bytes());
+    EXPECT_TRUE(Load("empty", 1));
     CapturedLog log;
     EXPECT_FALSE(Load("missing", 1));
     EXPECT_EQ(log.GetText(), "");

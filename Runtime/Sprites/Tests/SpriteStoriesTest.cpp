@@ -399,8 +399,10 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
         return moon.Apply();
     }
     case 1:
-        story.Tell("the atlas goes");
-        return DropAtlas();
+        story.Tell("the atlas goes, and another texture comes");
+        DropAtlas();
+        assets.push_back(&AddTexture(1, "r"));
+        return;
     case 2:
     {
         const int place = story.Pick(4);

@@ -96,6 +96,13 @@ struct AnimatorStateMachine
     uint32_t defaultState = 0;
 };
 
+/// Parts of a human, for AnimatorLayer::humanMask. Carrying something, for instance, takes the arms alone.
+struct HumanParts
+{
+    using Mask = std::array<uint32_t, 3>;
+    static constexpr Mask kAll = {~0U, ~0U, 0x7FFFF}, kArms = {0, 0x00FFFFC0, 0x7F800}; ///< without the fingers
+};
+
 struct AnimatorLayer
 {
     std::string name = "Base Layer";
@@ -104,9 +111,9 @@ struct AnimatorLayer
     float weight = 1;
     bool isAdditive = false;
     bool affectsTiming = false;
-    bool asksForGoals = false;                               ///< of humans: scripts hear "OnAnimatorIK"
-    std::array<uint32_t, 3> humanMask = {~0U, ~0U, 0x7FFFF}; ///< what it moves of a human
-    std::vector<std::string> transforms;                     ///< the paths that it moves; empty for all
+    bool asksForGoals = false;                     ///< of humans: scripts hear "OnAnimatorIK"
+    HumanParts::Mask humanMask = HumanParts::kAll; ///< what it moves of a human
+    std::vector<std::string> transforms;           ///< the paths that it moves; empty for all
 };
 
 /// Scripts on a state of the first layer.

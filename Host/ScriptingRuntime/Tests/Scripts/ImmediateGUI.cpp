@@ -94,6 +94,63 @@ struct Desk : MonoBehaviour
     }
 };
 
+/// Shows its children as signs: at their places, as large as they are scaled, and green with their number as red. Those
+/// that have children are groups, scrolled by their depth. Whoever is clicked tells its number.
+struct SignBoard : MonoBehaviour
+{
+    void Start()
+    {
+        auto* white = New<Texture2D>(1, 1);
+        white->SetPixel(0, 0, {1, 1, 1, 1});
+        white->Apply();
+        m_Style->SetBackground(GUILook::Normal, white);
+    }
+
+    void OnGUI()
+    {
+        if (GetTransform()->GetChildCount() == 0)
+            return;
+        GUI::SetMatrix(CallEngine<"QuarnEngine.Transform::get_localToWorldMatrix_Injected", Matrix4x4>(GetTransform()));
+        Show(GetTransform());
+        GUI::SetColor({1, 1, 1, 1});
+    }
+
+private:
+    void Show(Transform* parent)
+    {
+        for (int32_t i = 0; i < parent->GetChildCount(); ++i)
+        {
+            Transform* child = parent->GetChild(i);
+            const Vector3 place = child->GetLocalPosition(), size = child->GetLocalScale();
+            const Rect rect = {place.x, place.y, size.x, size.y};
+            if (child->GetChildCount() > 0)
+            {
+                GUI::BeginGroup(rect, {-place.z, -place.z});
+                Show(child);
+                GUI::EndGroup();
+                continue;
+            }
+            const int32_t id = GUIUtility::GetControlID('s', GUIUtility::kPassive, rect);
+            Event* event = Event::GetCurrent();
+            const Vector2 mouse = event->GetMousePosition();
+            const bool isOver = mouse.x >= rect.x && mouse.y >= rect.y && mouse.x < rect.x + rect.width &&
+                                mouse.y < rect.y + rect.height;
+            if (event->GetTypeForControl(id) == EventType::MouseDown && isOver)
+            {
+                Debug::Log(child->GetName());
+                event->Use();
+            }
+            if (event->GetRawType() == EventType::Repaint)
+            {
+                GUI::SetColor({float(atoi(child->GetName().c_str())) * 10 / 255, 1, 0, 1});
+                m_Style->Draw(rect, New<GUIContent>(), id);
+            }
+        }
+    }
+
+    GUIStyle* m_Style = New<GUIStyle>();
+};
+
 /// For measurements.
 struct ButtonWall : MonoBehaviour
 {
@@ -114,10 +171,14 @@ const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu").Method("OnGUI", &Men
 const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor").Method("OnGUI", &Trapdoor::OnGUI);
 const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive").Method("OnGUI", &Fugitive::OnGUI);
 const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk").Method("OnGUI", &Desk::OnGUI);
+const auto s_SignBoard = Class<SignBoard, MonoBehaviour>("Game.SignBoard")
+                             .Method("Start", &SignBoard::Start)
+                             .Method("OnGUI", &SignBoard::OnGUI);
 const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall").Method("OnGUI", &ButtonWall::OnGUI);
 const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowButtonWall", &Show<ButtonWall>)
                             .StaticMethod("ShowDesk", &Show<Desk>)
+                            .StaticMethod("ShowSignBoard", &Show<SignBoard>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
                             .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)
                             .StaticMethod("ShowFugitive", &Show<Fugitive>);

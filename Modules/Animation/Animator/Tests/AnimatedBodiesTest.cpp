@@ -2,10 +2,15 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CharacterController.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
 #include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/Physics2DSystem.h"
@@ -95,25 +100,30 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
     }
 
     /// In the player's order.
+    template <class Script>
+    static void RunFrame(Script script)
+    {
+        using System = PlayerLoopSystem;
+        const auto run = [](std::initializer_list<System> systems)
+        {
+            for (const System system : systems)
+                g_PlayerLoopStepTable[size_t(system)]();
+        };
+        GetTimeManager().Update(0);
+        run({System::Initialization_DirectorSampleTime, System::EarlyUpdate_PhysicsResetInterpolatedTransformPosition});
+        while (GetTimeManager().StepFixedTime())
+            run({System::FixedUpdate_DirectorFixedSampleTime, System::FixedUpdate_DirectorFixedUpdate,
+                 System::FixedUpdate_PhysicsFixedUpdate, System::FixedUpdate_Physics2DFixedUpdate,
+                 System::FixedUpdate_DirectorFixedUpdatePostPhysics});
+        run({System::PreUpdate_PhysicsUpdate, System::PreUpdate_Physics2DUpdate});
+        script();
+        run({System::Update_DirectorUpdate, System::PreLateUpdate_DirectorUpdateAnimationBegin,
+             System::PreLateUpdate_DirectorUpdateAnimationEnd, System::PreLateUpdate_DirectorDeferredEvaluate,
+             System::PreLateUpdate_Physics2DLateUpdate, System::PreLateUpdate_PhysicsLateUpdate});
+    }
     static void RunFrame()
     {
-        const uint32_t scene = GetDefaultPhysicsScene();
-        DirectorManager& director = GetDirectorManager();
-        GetTimeManager().Update(0);
-        ResetInterpolationPoses(scene);
-        while (GetTimeManager().StepFixedTime())
-        {
-            director.FixedSampleTime();
-            director.RunPhase(kDirectorFixedUpdate);
-            PhysicsSystem::Step();
-            Physics2DSystem::Step();
-            director.RunPhase(kDirectorFixedUpdatePostPhysics);
-        }
-        InterpolateBodies(scene);
-        director.SampleTime();
-        for (const DirectorPhase phase : {kDirectorUpdate, kDirectorAnimationBegin, kDirectorAnimationEnd})
-            director.RunPhase(phase);
-        director.DeferredEvaluate();
+        RunFrame([] {});
     }
 
     /// Goes a metre a second, on and on.
@@ -199,6 +209,34 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
     }
 }
 
+/// Kinematic ones, on a ship that a script moves. Those that don't follow the physics move in each frame.
+TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)
+{
+    constexpr float kFrame = 0.007F;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
+    {
+        GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
+        Transform &sailor = MakeChild(ship, "sailor"), &sailor2D = MakeChild(ship, "sailor");
+        Add<Rigidbody>(sailor.GetGameObject()).SetIsKinematic(true);
+        Add<Rigidbody2D>(sailor2D.GetGameObject()).SetBodyType(kKinematicRigidbody);
+        for (const Transform* moved : {&sailor, &sailor2D})
+            LetGo(moved->GetGameObject(), mode).SetApplyRootMotion(true);
+        for (int i = 1; i <= 100; ++i)
+        {
+            ship.GetTransform()->SetPosition({0, 0.01F * float(i), 0});
+            RunFrame();
+            for (const Transform* moved : {&sailor, &sailor2D})
+            {
+                const Vector3f position = moved->GetLocalPosition();
+                EXPECT_NEAR(position.x, kFrame * float(i), mode == kAnimatorFollowsFrames ? 0.001F : 0.041F) << i;
+                EXPECT_NEAR(position.y, 0, 0.001F) << i;
+            }
+        }
+        DestroyObjectImmediate(&ship);
+    }
+}
+
 /// They look like those of a puppet that nobody can touch, also after they have hung as the physics had them.
 TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
 {
@@ -260,6 +298,166 @@ TEST_F(AnimatedBodiesTest, LimbsAreFeltWhereTheyAreSeen)
                                        felt = limb->GetComponent<BoxCollider>()->GetBounds().m_Center;
                         if (limb->IsActive() && Magnitude(seen - felt) > 1e-3F)
                             return std::string(limb->GetName()) + " isn't where it is seen";
+                    }
+                    return "";
+                });
+}
+
+namespace
+{
+/// Whatever moves, each in a way of its own: at a metre a second, or less.
+struct Traffic
+{
+    Traffic()
+    {
+        const auto add = [&](const char* name, const Vector3f& position) -> GameObject&
+        { return *things.emplace_back(&AnimatorSystem::MakeGameObject(name, position)); };
+        AnimatorSystem::Add<BoxCollider>(add("ground", {0, -0.5F, 0})).SetSize({90, 1, 90});
+        AnimatorSystem::Add<BoxCollider2D>(add("ground", {0, -0.5F, 0})).SetSize({90, 1});
+        ship = add("ship", Vector3f::kZero).GetTransform();
+        lift = add("lift", {0, 9, 5}).GetTransform();
+        AnimatorSystem::Add<BoxCollider>(lift->GetGameObject()).SetSize({30, 1, 2});
+        AnimatorSystem::Add<Rigidbody>(lift->GetGameObject()).SetIsKinematic(true);
+        hero = &AnimatorSystem::Add<CharacterController>(add("hero", {0, 10.58F, 5}));
+
+        const auto addBody = [&](const char* name, const Vector3f& position, bool is2D, bool isKinematic)
+        {
+            GameObject& walker = add(name, position);
+            if (is2D)
+            {
+                AnimatorSystem::Add<BoxCollider2D>(walker);
+                auto& body = AnimatorSystem::Add<Rigidbody2D>(walker);
+                body.SetBodyType(isKinematic ? kKinematicRigidbody : kDynamicRigidbody);
+                body.SetConstraints(kFreezeRotation2D);
+            }
+            else
+            {
+                AnimatorSystem::Add<BoxCollider>(walker);
+                auto& body = AnimatorSystem::Add<Rigidbody>(walker);
+                body.SetIsKinematic(isKinematic);
+                body.SetConstraints(kFreezeRotation);
+            }
+            if (isKinematic)
+                walker.GetTransform()->SetParent(ship);
+            walkers.push_back(&AnimatedBodiesTest::LetGo(walker, kAnimatorFollowsFrames));
+            walkers.back()->SetApplyRootMotion(true);
+        };
+        for (const bool is2D : {false, true})
+        {
+            addBody("walker", {0, 0.5F, -5}, is2D, false);
+            addBody("sailor", {0, 5, -10}, is2D, true);
+        }
+    }
+    ~Traffic()
+    {
+        for (size_t i = things.size(); i-- > 0;) // the ship after its sailors
+            DestroyObjectImmediate(things[i]);
+        GetTimeManager().SetTimeScale(1);
+        GetTimeManager().SetFixedDeltaTime(0.02F);
+        GetPhysicsManager().SetSimulationMode(kSimulateInFixedUpdate);
+        GetPhysics2DSettings()->SetSimulationMode(kSimulate2DInFixedUpdate);
+    }
+
+    /// What scripts do in each frame.
+    void Update() const
+    {
+        const float time = GetTimeManager().GetDeltaTime();
+        ship->SetPosition(ship->GetPosition() + Vector3f(0, 0, shipSpeed * time));
+        lift->SetPosition(lift->GetPosition() + Vector3f(0, liftSpeed * time, 0));
+        hero->SimpleMove({heroSpeed, 0, 0});
+    }
+
+    std::vector<GameObject*> things;
+    std::vector<Animator*> walkers;
+    Transform *ship, *lift;
+    CharacterController* hero;
+    float shipSpeed = 0, liftSpeed = 0, heroSpeed = 0;
+};
+
+const struct TrafficChange
+{
+    const char* name;
+    void (*apply)(Traffic& traffic, int choice);
+} kTrafficChanges[] = {
+    {"the ship sails", [](Traffic& t, int choice) { t.shipSpeed = 0.5F * float(choice % 3 - 1); }},
+    {"the lift moves", [](Traffic& t, int choice) { t.liftSpeed = 0.5F * float(choice % 3 - 1); }},
+    {"the hero walks", [](Traffic& t, int choice) { t.heroSpeed = 0.5F * float(choice % 3 - 1); }},
+    {"a walker stops, or goes on",
+     [](Traffic& t, int choice) { t.walkers[size_t(choice) % t.walkers.size()]->SetSpeed(float(choice / 4 % 2)); }},
+    {"a walker follows the physics, or frames",
+     [](Traffic& t, int choice)
+     {
+         t.walkers[size_t(choice) % t.walkers.size()]->SetUpdateMode(choice / 4 % 2 ? kAnimatorAnimatesPhysics
+                                                                                    : kAnimatorFollowsFrames);
+     }},
+    {"the walkers are shown between steps, or not",
+     [](Traffic& t, int choice)
+     {
+         t.walkers[0]->GetGameObject().GetComponent<Rigidbody>()->SetInterpolation(choice % 3);
+         t.walkers[2]->GetGameObject().GetComponent<Rigidbody2D>()->SetInterpolation(
+             RigidbodyInterpolation2D(choice % 3));
+     }},
+    {"time passes faster, or slower",
+     [](Traffic&, int choice) { GetTimeManager().SetTimeScale(0.5F * float(choice % 3)); }},
+    {"steps take longer, or shorter",
+     [](Traffic&, int choice) { GetTimeManager().SetFixedDeltaTime(choice % 2 ? 0.01F : 0.02F); }},
+    {"the physics follows frames, or its own steps",
+     [](Traffic&, int choice)
+     {
+         GetPhysicsManager().SetSimulationMode(choice % 2 ? kSimulateInUpdate : kSimulateInFixedUpdate);
+         GetPhysics2DSettings()->SetSimulationMode(choice % 2 ? kSimulate2DInUpdate : kSimulate2DInFixedUpdate);
+     }},
+};
+} // namespace
+
+/// However long frames are.
+TEST_F(AnimatedBodiesTest, AllMoveByTheClock)
+{
+    struct Event
+    {
+        const TrafficChange* change;
+        int choice;
+    };
+    const auto play = [](const std::vector<Event>& events, float frame)
+    {
+        constexpr float kPause = 0.3F;
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        Traffic traffic;
+        std::vector<Vector3f> places;
+        for (const Event& event : events)
+        {
+            event.change->apply(traffic, event.choice);
+            for (int i = 0; i < int(kPause / frame + 0.5F); ++i)
+                RunFrame([&] { traffic.Update(); });
+            for (const GameObject* thing : traffic.things)
+                places.push_back(thing->GetTransform()->GetPosition());
+        }
+        return places;
+    };
+    RunFrame(); // both clocks begin
+    TellStories({.count = 40, .length = 10},
+                [&](ToldStory& story) -> std::string
+                {
+                    if (!story.NextStep())
+                        return "";
+                    const float frame = story.Pick({0.005F, 0.0075F, 0.0125F, 0.03F});
+                    story.Tell("frames of %g s", frame);
+                    std::vector<Event> events;
+                    while (story.NextStep())
+                    {
+                        events.push_back({&story.Pick(kTrafficChanges), story.Pick(12)});
+                        story.Tell("%s (%d)", events.back().change->name, events.back().choice);
+                    }
+                    const std::vector<Vector3f> expected = play(events, 0.02F), places = play(events, frame);
+                    const size_t count = events.empty() ? 1 : places.size() / events.size();
+                    for (size_t i = 0; i < places.size(); ++i)
+                    {
+                        const Vector3f &a = places[i], &b = expected[i];
+                        const size_t event = i / count + 1;
+                        if (!(Magnitude(a - b) < 0.05F * float(event + 1))) // each begins a frame sooner or later
+                            return core::Format("thing %zu is at %.2f %.2f %.2f after event %zu, not %.2f %.2f %.2f",
+                                                i % count, a.x, a.y, a.z, event, b.x, b.y, b.z)
+                                .c_str();
                     }
                     return "";
                 });

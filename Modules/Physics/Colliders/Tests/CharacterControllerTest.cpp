@@ -82,6 +82,56 @@ TEST_F(CharacterControllerTest, FallsWithTheSpeedItHad)
     EXPECT_NEAR(GetPosition().z, 0, 0.01f);
 }
 
+TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
+{
+    for (const float frame : {1 / 60.0f, 1 / 144.0f, 1 / 1000.0f})
+    {
+        GetTimeManager().SetCaptureDeltaTime(frame);
+        GameObject& floor = MakeBox({0, 0.5f, 0}, {2, 1, 2}).GetGameObject();
+        controller.GetGameObject().GetTransform()->SetPosition({0, 2.08f, 0});
+        SyncTransforms();
+        controller.Move({0, -1, 0});
+        for (int i = 0; i < 20; ++i)
+        {
+            GetTimeManager().Update(0);
+            EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << frame;
+        }
+        DestroyObjectImmediate(&floor);
+        GetTimeManager().Update(0);
+        EXPECT_FALSE(controller.SimpleMove(Vector3f::kZero)) << frame;
+    }
+}
+
+/// Which add the platform's way to its own, or make it a part of the platform.
+TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
+{
+    Transform& transform = *controller.GetGameObject().GetTransform();
+    for (const bool isPart : {false, true})
+        for (const float speed : {0.02f, -0.02f})
+        {
+            GameObject& platform = MakeBox({0, 4.5f, 0}, {2, 1, 2}).GetGameObject();
+            Add<Rigidbody>(platform).SetIsKinematic(true);
+            transform.SetPosition({0, 6.08f, 0});
+            transform.SetParent(isPart ? platform.GetTransform() : nullptr);
+            SyncTransforms();
+            controller.Move({0, -1, 0});
+            for (int i = 0; i < 50; ++i)
+            {
+                const Vector3f way(0.01f, speed, 0);
+                platform.GetTransform()->SetPosition(platform.GetTransform()->GetPosition() + way);
+                Step();
+                GetTimeManager().Update(0);
+                if (!isPart)
+                    controller.Move(way);
+                EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << isPart << speed;
+                EXPECT_NEAR(GetPosition().y - platform.GetTransform()->GetPosition().y, 1.58f, 0.01f);
+            }
+            EXPECT_NEAR(GetPosition().x, 0.5f, 0.01f);
+            transform.SetParent(nullptr);
+            DestroyObjectImmediate(&platform);
+        }
+}
+
 TEST_F(CharacterControllerTest, IsInTheWayOfBodies)
 {
     auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {-3, 1, 0}));
@@ -145,15 +195,19 @@ const StoryProperty<C> kHeroProperties[] = {
     {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
 };
 
-/// To and fro. Where it comes by, and whether it stands on something there.
+/// To and fro. Where it comes by, and whether it stood on something on its way there: when it leaves an edge is luck.
 std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
 {
     SyncTransforms(); // or it goes on from where it was
     std::vector<std::pair<Vector3f, bool>> places;
     for (const Vector3f& way : {Vector3f(0.6f, -0.5f, 0), Vector3f(0, -0.5f, 0.6f), Vector3f(-0.6f, -0.5f, -0.2f)})
-        for (int i = 0; i < 50; ++i)
-            if (const uint32_t flags = hero.Move(way / 10); i % 10 == 9)
-                places.emplace_back(GetTransform(hero).GetPosition(), flags & C::kBelow);
+        for (int i = 0; i < 5; ++i)
+        {
+            uint32_t flags = 0;
+            for (int step = 0; step < 10; ++step)
+                flags |= hero.Move(way / 10);
+            places.emplace_back(GetTransform(hero).GetPosition(), flags & C::kBelow);
+        }
     return places;
 }
 } // namespace

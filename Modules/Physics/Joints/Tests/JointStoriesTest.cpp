@@ -59,8 +59,9 @@ void HangOnAnother(PhysicsStage& stage, GameObject& gameObject, const Vector3f& 
 }
 
 using V = const Vector3f&;
+/// The fixed joint holds what it finds whenever it is made, or moved.
 const PhysicsChange kChanges[] = {
-    {"is off for a moment", &SwitchOffForAMoment, kChangedByMotion}, // the fixed joint holds what it finds
+    {"is off for a moment", &SwitchOffForAMoment, kChangedByMotion},
     {"hangs on another", &HangOnAnother, kChangedByMotion},
     {"moves",
      [](PhysicsStage&, GameObject& o, V v) { o.GetTransform()->SetPosition(o.GetTransform()->GetPosition() + v); }},
@@ -77,14 +78,18 @@ const PhysicsChange kChanges[] = {
                                          })},
     {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); }),
      kChangedByWaking}, // who sleeps on a spring doesn't feel it
-    {"hangs elsewhere", Change<Joint>(
-                            [](Joint& j, V v) {
-                                j.SetAnchor({0, 0.5f + v.y * 0.2f, 0});
-                            })},
-    {"hangs lower", Change<Joint>(
-                        [](Joint& j, V v) {
-                            j.SetConnectedAnchor({0, -0.5f + v.y * 0.2f, 0});
-                        })},
+    {"hangs elsewhere",
+     Change<Joint>(
+         [](Joint& j, V v) {
+             j.SetAnchor({0, 0.5f + v.y * 0.2f, 0});
+         }),
+     kChangedByMotion},
+    {"hangs lower",
+     Change<Joint>(
+         [](Joint& j, V v) {
+             j.SetConnectedAnchor({0, -0.5f + v.y * 0.2f, 0});
+         }),
+     kChangedByMotion},
     {"may collide, or not", Change<Joint>([](Joint& j, V) { j.SetEnableCollision(!j.GetEnableCollision()); })},
     {"gives way more", Change<Joint>([](Joint& j, V v) { j.SetMassScale(1.5f + v.x); })},
 };

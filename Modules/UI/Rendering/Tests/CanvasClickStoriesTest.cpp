@@ -76,7 +76,7 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
                 continue;
             const Rank rank(isOverlay, canvas->GetSortingOrder(),
                             isOverlay ? int(canvas->GetSortingRoot().GetRenderOrder())
-                                      : -int(canvas->GetRootCanvas().GetPlaneDistance()),
+                                      : -int(canvas->GetRootCanvas().GetTransform().GetPosition().z),
                             renderer->GetAbsoluteDepth());
             best = std::max(best, {rank, int(i)});
         }
@@ -178,11 +178,18 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
         const int order = story.Toss() ? index + 1 : -index - 1; // else the camera decides
         if (change == 0 && isRoot)
         {
-            const int mode = story.Pick(2);
+            const int mode = story.Pick(3);
             story.Tell("the mode of %d: %d", index, mode);
             canvas->SetWorldCamera(camera);
             canvas->SetPlaneDistance(100 + float(index)); // else two may lie in each other
-            return canvas->SetRenderMode(Canvas::RenderMode(mode));
+            canvas->SetRenderMode(Canvas::RenderMode(mode));
+            if (mode == Canvas::kWorldSpace)
+            {
+                transform.SetPosition({100, 50, float(index) * 30});
+                transform.SetRotation(Quaternionf::kIdentity);
+                transform.SetLocalScale({1, 1, 1});
+            }
+            return;
         }
         if (change == 1 && isRoot)
         {

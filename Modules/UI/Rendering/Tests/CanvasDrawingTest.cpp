@@ -237,6 +237,28 @@ TEST_F(CanvasDrawingTest, StandsAmongOtherThings)
     EXPECT_TRUE(window.Shows("CamerasSorted"));
 }
 
+/// Before a camera, batches that follow each other share a pass.
+TEST_F(CanvasDrawingTest, ImagesWithoutTextureStayWhiteBehindOthers)
+{
+    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.SetOrthographic(true);
+    camera.SetOrthographicSize(50);
+    camera.SetClearFlags(kCameraClearSolidColor);
+    for (const float x : {-50.0F, 50.0F})
+    {
+        Canvas& bubble = MakeCanvas("bubble");
+        bubble.GetTransform().SetPosition(Vector3f(x, 0, 10));
+        MakeImage(bubble, {0, 0}, {80, 80}, kWhite);
+        MakeImage(bubble, {0, 0}, {60, 60}, kWhite, &MakeTexture({255, 0, 0, 255}, {255, 0, 0, 255}));
+        MakeImage(bubble, {0, 0}, {20, 20}, kWhite);
+    }
+    RenderAll();
+    const OffscreenDevice::Pixel white = {255, 255, 255, 255}, red = {255, 0, 0, 255};
+    for (const int x : {50, 150})
+        EXPECT_EQ((std::array{window.GetPixel(x, 15), window.GetPixel(x, 30), window.GetPixel(x, 50)}),
+                  (std::array{white, red, white}));
+}
+
 TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
 {
     std::mt19937 random(7);

@@ -263,6 +263,7 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
 void CanvasStoriesTest::Change(ToldStory& story)
 {
     constexpr size_t kMostThings = 14;
+    constexpr int kCrowd = 200; // so many that batching keeps those that don't change
     const int index = story.Pick(int(things.size())), kind = story.Pick(8);
     GameObject* const thing = things[size_t(index)];
     if (kind == 0)
@@ -272,7 +273,13 @@ void CanvasStoriesTest::Change(ToldStory& story)
     }
     else if (!thing)
         return;
-    else if (kind < 3 && things.size() < kMostThings)
+    else if (kind < 3 && things.size() < kCrowd && story.Pick(40) == 0)
+    {
+        story.Tell("%d to %d come, to %d", int(things.size()), int(things.size()) + kCrowd - 1, index);
+        for (int i = 0; i < kCrowd; ++i)
+            AddThing({"RectTransform", "CanvasRenderer"}, *thing);
+    }
+    else if (kind < 3 && things.size() % kCrowd < kMostThings)
     {
         story.Tell("%d comes, to %d", int(things.size()), index);
         AddThing({"RectTransform", "CanvasRenderer"}, *thing);

@@ -133,6 +133,26 @@ TEST_P(MetalTextureTest, TexturesMoveToOtherNumbers)
     m_Metal.device.FreeTextureID(to);
 }
 
+TEST_P(MetalTextureTest, NumbersOfDeletedTexturesFindNothing)
+{
+    const TextureID old = CreateTextureID();
+    Upload(old, kFormatR8_UNorm, 1, 1, {1});
+    FinishStep(); // so that the GPU may still need it
+    m_Metal.device.DeleteTexture(old);
+    FreeTextureID(old);
+    const TextureID texture = CreateTextureID();
+    ASSERT_EQ(GetResourcePlace(texture), GetResourcePlace(old));
+    EXPECT_EQ(GetTextureRecord(texture), nullptr);
+    Upload(texture, kFormatR8_UNorm, 1, 1, {2});
+    EXPECT_EQ(GetTextureRecord(old), nullptr);
+    Upload(old, kFormatR8_UNorm, 1, 1, {1});
+    m_Metal.device.DeleteTexture(old);
+    FinishStep();
+    EXPECT_EQ(Read(texture, kFormatR8_UNorm, 1, 1), Bytes({2}));
+    m_Metal.device.DeleteTexture(texture);
+    FreeTextureID(texture);
+}
+
 // --- Uploads ---
 
 TEST_P(MetalTextureTest, UploadsArriveInEachKindOfMemory)

@@ -3,6 +3,7 @@
 #include "Platform/OpenGL/Targets/GLContextRecords.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/TextureSamplerDesc.h"
 #include "Runtime/Graphics/Image.h"
 #include "Tests/Support/CapturedLog.h"
@@ -146,6 +147,29 @@ TEST_F(DeviceTextureTest, ShadersSeeTheColorsOfEachFormat)
     }
     m_Device->DeleteTexture(texture);
     FreeTextureID(texture);
+}
+
+TEST_F(DeviceTextureTest, NumbersOfDeletedTexturesFindNothing)
+{
+    const auto upload = [&](TextureID texture, const Pixel& pixel)
+    { m_Device->UploadTexture2D(texture, kTexDim2D, pixel.data(), 4, 1, 1, kFormatRGBA8_UNorm, 1, 0); };
+    const TextureID old = CreateTextureID();
+    upload(old, {1, 2, 3, 4});
+    m_Device->DeleteTexture(old);
+    FreeTextureID(old);
+    const TextureID texture = CreateTextureID();
+    ASSERT_EQ(GetResourcePlace(texture), GetResourcePlace(old));
+    upload(texture, {5, 6, 7, 8});
+    EXPECT_EQ(Sample(old), Pixel({0, 0, 0, 255}));
+    upload(old, {1, 2, 3, 4});
+    m_Device->DeleteTexture(old);
+    EXPECT_EQ(Sample(texture), Pixel({5, 6, 7, 8}));
+
+    const TextureID moved = CreateTextureID();
+    m_Device->CopyTextureResource(0, moved, texture);
+    EXPECT_EQ(Sample(moved), Pixel({5, 6, 7, 8}));
+    m_Device->DeleteTexture(moved);
+    FreeTextureID(moved);
 }
 
 TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)

@@ -710,7 +710,7 @@ TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
 {
     Material& material =
         *Material::CreateMaterial(*MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER))), 0);
-    AddCube({0, 0, 0}, 1, material);
+    MeshRenderer& cube = AddCube({0, 0, 0}, 1, material);
     AddLight(kLightPoint, {0, 1.5F, -2}, {1, 1, 1, 1}).SetRange(4);
     const auto getPixel = [&]
     {
@@ -726,12 +726,30 @@ TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
         return &texture;
     };
     const OffscreenDevice::Pixel white = getPixel();
-    Texture2D* const red = makeTexture("\xFF\0\0\xFF");
-    material.SetTexture(FastPropertyName("_MainTex"), red);
-    EXPECT_NE(getPixel(), white);
-    DestroyObjectHighLevel(red);
-    makeTexture("\0\xFF\0\xFF"); // would get its number
-    EXPECT_EQ(getPixel(), white);
+    const FastPropertyName name("_MainTex");
+    ShaderPropertySheet block(kMemTempAlloc);
+    const struct
+    {
+        const char* owner;
+        std::function<void(const Texture2D*)> show;
+    } cases[] = {
+        {"the material", [&](const Texture2D* texture) { material.SetTexture(name, texture); }},
+        {"the renderer", [&](const Texture2D*) { cube.SetPropertyBlock(&block); }},
+        {"the renderer, for one material", [&](const Texture2D*) { cube.SetPropertyBlockForMaterial(0, &block); }}};
+    for (const auto& [owner, show] : cases)
+    {
+        SCOPED_TRACE(owner);
+        Texture2D* const red = makeTexture("\xFF\0\0\xFF");
+        block.SetTexture(name, red);
+        block.ComputeHashes();
+        show(red);
+        EXPECT_NE(getPixel(), white);
+        DestroyObjectHighLevel(red);
+        makeTexture("\0\xFF\0\xFF"); // takes its place
+        EXPECT_EQ(getPixel(), white);
+        show(nullptr); // a script may still have the block, and give it again
+        EXPECT_EQ(getPixel(), white);
+    }
 }
 
 TEST_F(ForwardRenderLoopTest, DeferredCamerasKnowNormalsOfAllThings)

@@ -1,9 +1,7 @@
-#include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/Camera/Rendering/CameraCallbacks.h"
+#include "Runtime/Camera/Rendering/Tests/Onlooker.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -17,46 +15,12 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 
-#include <functional>
 #include <gtest/gtest.h>
 
 namespace
 {
 using Pixel = OffscreenDevice::Pixel;
 constexpr Pixel kRed = {255, 0, 0, 255}, kGreen = {0, 255, 0, 255}, kBlue = {0, 0, 255, 255}, kBlack = {0, 0, 0, 255};
-
-/// Hears what scripts hear of the camera on its game object, and may interfere.
-class Onlooker : public Component
-{
-    DECLARE_NATIVE_CLASS(Onlooker, Component, 5520)
-
-public:
-    using Component::Component;
-    static void InitializeClass()
-    {
-        MessageHandler& handler = GetMessageHandler();
-        handler.Register<Onlooker, &Onlooker::OnPreCull>(kOnPreCull);
-        handler.Register<Onlooker, &Onlooker::OnPreRender>(kOnPreRender);
-        handler.Register<Onlooker, &Onlooker::OnPostRender>(kOnPostRender);
-    }
-
-    std::string TakeTrace() { return std::exchange(m_Trace, ""); }
-    std::function<void()> beforeCull, beforeRender, afterRender;
-
-private:
-    void Note(const char* event, const std::function<void()>& interfere)
-    {
-        m_Trace += event;
-        if (interfere)
-            interfere();
-    }
-    void OnPreCull() { Note("cull ", beforeCull); }
-    void OnPreRender() { Note("render ", beforeRender); }
-    void OnPostRender() { Note("done ", afterRender); }
-
-    std::string m_Trace;
-};
-REGISTER_NATIVE_CLASS(Onlooker, "Test", {.initialize = &Onlooker::InitializeClass})
 
 struct CameraRenderingTest : testing::Test, RenderingSystem
 {

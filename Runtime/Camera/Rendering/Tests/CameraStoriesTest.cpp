@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/Rendering/Tests/Onlooker.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -39,8 +40,11 @@ Transform& GetTransform(const Component& component)
 }
 
 const ImageFilter::Queue kQueues[] = {ImageFilter::kNormal, ImageFilter::kAfterOpaqueGeometry};
+std::function<void()> s_WithinEffect;
 void Tint(Object&, RenderTexture* source, RenderTexture* destination)
 {
+    if (s_WithinEffect)
+        s_WithinEffect();
     Graphics::Blit(source, destination, *s_Tint);
 }
 void SetEffect(Camera& camera, int value)
@@ -149,7 +153,8 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
 
     static Camera& MakeCamera()
     {
-        return *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera"})->GetComponent<Camera>();
+        return *CreateActiveGameObjectWithComponents("Eye", {"Transform", "Camera", "Onlooker"})
+                    ->GetComponent<Camera>();
     }
     void MakeAll()
     {
@@ -189,6 +194,8 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         }
         return all;
     }
+    /// Scripts have another camera draw into a texture in the middle of the picture.
+    std::string CompareWithMirror(const std::function<bool()>& isSame);
     std::string FindDifference();
 
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 3};
@@ -197,6 +204,49 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
     /// Draws the crate, too.
     RenderingCommandBuffer& crateBuffer = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
 };
+
+std::string CameraStoriesTest::CompareWithMirror(const std::function<bool()>& isSame)
+{
+    RenderTexture& texture = *static_cast<RenderTexture*>(CloneObject(*s_Textures[0]));
+    Camera& mirror = MakeCamera();
+    mirror.SetEnabled(false);
+    mirror.SetTargetTexture(&texture);
+    GetTransform(mirror).SetLocalPosition({0, 3, 4});
+    GetTransform(mirror).SetLocalRotation(EulerToQuaternion({0.6F, 3, 0}));
+    SetEffect(mirror, 1);
+    const auto render = [&]
+    {
+        const auto effect = std::exchange(s_WithinEffect, nullptr); // its own has no mirror
+        mirror.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+        s_WithinEffect = effect;
+    };
+    std::string difference;
+    for (const int32_t path : kPaths)
+    {
+        mirror.SetRenderingPath(path);
+        for (const auto& [moment, name] : {std::pair(&Onlooker::beforeCull, "before culling"),
+                                           std::pair(&Onlooker::beforeRender, "before rendering"),
+                                           std::pair(&Onlooker::afterRender, "after rendering")})
+        {
+            const auto interfere = [&](const std::function<void()>& what)
+            {
+                for (const auto& member : cameras.members)
+                    member.owner->GetGameObject().GetComponent<Onlooker>()->*moment = what;
+            };
+            interfere(render);
+            if (!isSame())
+                difference = std::string("it looks different when another camera renders ") + name;
+            interfere(nullptr);
+        }
+        s_WithinEffect = render;
+        if (!isSame())
+            difference = "it looks different when another camera renders in the middle of an effect";
+        s_WithinEffect = nullptr;
+    }
+    DestroyObjectHighLevel(&mirror.GetGameObject());
+    DestroyObjectHighLevel(&texture);
+    return difference;
+}
 
 std::string CameraStoriesTest::FindDifference()
 {
@@ -259,6 +309,9 @@ std::string CameraStoriesTest::FindDifference()
         member.owner->SetEnabled(member.values[kDisabled] == 0);
     if (!isSameAlone && !isAnyLayered)
         return "it looks different when the cameras render one by one";
+
+    if (const std::string difference = CompareWithMirror(isSame); !difference.empty())
+        return difference;
 
     for (const bool isCloned : {true, false})
     {

@@ -53,12 +53,15 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
             for (int i = 0; i < kJobs; ++i)
                 jobs[i] = NewWithLabel<NumberedJob>(kMemTempJobAlloc, i);
             auto* shared = NewWithLabel<NumberedJob>(kMemTempJobAlloc, frame);
+            GfxBuffer* const buffer = device.CreateBuffer({.size = 4, .target = kGfxBufferStructured});
             device.SetSRGBWrite(frame % 2 == 0);
             device.SetScissorRect({0, 0, frame, 1});
             device.SetSinglePassStereo(SinglePassStereo(frame % 3));
             device.ExecuteDeviceJobs(kJobs, &DrawJob, jobs, shared, nullptr);
             device.Clear(1, ColorRGBAf::kBlack, 1, 0);
-            device.DeleteTexture(TextureID(3)); // waits for them
+            if (frame % 2 == 0)
+                device.DeleteTexture(TextureID(3)); // waits for them
+            device.DeleteBuffer(buffer);            // and so does this
             EXPECT_EQ(shared->GetRefCount(), 1);
             shared->Release();
             for (SharedObject* job : jobs)

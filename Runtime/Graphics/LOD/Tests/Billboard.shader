@@ -4,8 +4,9 @@
 #pragma state culling 0
 #pragma pass
 #pragma keywords _ LOD_FADE_CROSSFADE
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include ../../../../Resources/Shaders/StereoVertex.glsl
 uniform vec4 quarn_BillboardTangent;
 uniform vec4 quarn_BillboardSize;
 uniform vec4 quarn_BillboardInfo;
@@ -15,6 +16,7 @@ in vec4 in_TEXCOORD1;
 out float shade;
 void main()
 {
+    SELECT_EYE
     vec2 place = (in_TEXCOORD0 - vec2(0.5, 0)) * quarn_BillboardSize.xy + vec2(0, quarn_BillboardSize.z);
     place *= in_TEXCOORD1.xy;
     gl_Position = quarn_MatrixVP * vec4(in_POSITION0 + quarn_BillboardTangent.xyz * place.x + vec3(0, place.y, 0), 1);

@@ -386,8 +386,10 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
     [](TextureWorld& world, ToldStory& story)
     {
         Texture& texture = *world.PickAny(story).texture;
-        texture.SetFilterMode(TextureFilterMode(story.Pick(3)));
-        texture.SetAnisoLevel(story.Pick(5));
+        const int filter = story.Pick(3), anisotropy = story.Pick(2); // with more, Mesa blurs what it draws
+        story.Tell("filter %d, anisotropy %d", filter, anisotropy);
+        texture.SetFilterMode(TextureFilterMode(filter));
+        texture.SetAnisoLevel(anisotropy);
     },
     [](TextureWorld& world, ToldStory& story)
     {

@@ -137,6 +137,10 @@ TEST_F(SkyboxTest, LiesBehindEverythingThatACameraSees)
     };
     draw();
     EXPECT_TRUE(offscreen.Shows("Sky"));
+    camera.SetProjectionMatrix(camera.CalculateObliqueMatrix({0, 0.95F, -0.3F, -1})); // as mirrors have it
+    draw();
+    EXPECT_TRUE(offscreen.Shows("Sky"));
+    camera.ResetProjectionMatrix();
 
     object.GetComponent<Skybox>()->SetEnabled(false);
     GetRenderSettings().SetSkyboxMaterial(MakeMaterial(MakeBox()));

@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
@@ -11,8 +12,10 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbes.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Lighting.h"
@@ -161,6 +164,7 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
             s_LightProbes[i] = &probes;
         }
         material.SetFloat(FastPropertyName("_Mirror"), 0.7F);
+        material.SetEnableInstancingVariants(true);
         camera.SetClearFlags(kCameraClearSolidColor);
         camera.SetBackgroundColor(ColorRGBAf::kBlack);
         camera.SetFov(40);
@@ -203,6 +207,8 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
+    /// With a render pipeline of the game's own.
+    Picture LookAsAPipeline(bool inBatches, uint32_t flags);
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -213,12 +219,41 @@ struct ProbeStoriesTest : testing::Test, RenderingSystem
     StoryCast<Camera, std::size(kSceneProperties)> scene{"the scene", kSceneProperties, 1};
 };
 
+Picture ProbeStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
+{
+    GraphicsSettings::SetUseSRPBatching(inBatches);
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+    const ScriptableCullResults* const seen = context.Cull(parameters);
+    window.Activate();
+    window.device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+    context.SetupCameraProperties(camera);
+    RendererDrawingSettings drawing = {
+        .perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes, .flags = flags, .mainLightIndex = -1};
+    std::ranges::fill(drawing.passNames, -1);
+    drawing.passNames[0] = kShaderTagForwardBase;
+    drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
+    drawing.sorting.cameraPosition = camera.GetPosition();
+    context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+    context.Submit();
+    GraphicsSettings::SetUseSRPBatching(false);
+    return window.GetPicture();
+}
+
 std::string ProbeStoriesTest::FindDifference()
 {
     const Picture seen = Look();
     const auto isSame = [&] { return seen.LooksLike(Look()); };
     if (!isSame())
         return "it looks different a frame later";
+    if (!seen.LooksLike(LookAsAPipeline(false, 0)))
+        return "a pipeline shows something else";
+    if (!seen.LooksLike(LookAsAPipeline(false, RendererDrawingSettings::kInstancing)))
+        return "a pipeline shows something else as instances";
+    if (!seen.LooksLike(LookAsAPipeline(true, 0)))
+        return "a pipeline shows something else in batches";
     std::vector<GameObject*> originals, clones;
     for (const auto& member : mirrors.members)
         originals.push_back(&member.owner->GetGameObject());
