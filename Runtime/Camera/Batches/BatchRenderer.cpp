@@ -85,13 +85,13 @@ void BatchRenderer::Add(const RenderItem& item)
 /// Whether a pass draws both with the same state, in which nothing is just for one of them.
 static bool LookAlike(const RenderNode& a, const RenderNode& b)
 {
-    const bool isMirrored = ((a.transformType ^ b.transformType) & kTransformTypeNegativeScale) != 0;
+    const bool isOneMirrored = ((a.transformType ^ b.transformType) & kTransformTypeNegativeScale) != 0;
     return a.draw == b.draw && a.drawBatch == b.drawBatch && a.capabilities == b.capabilities &&
            a.geometryFlags == b.geometryFlags && a.propertiesKey == b.propertiesKey &&
            a.propertiesLayoutHash == b.propertiesLayoutHash && !a.HasPropertiesPerMaterial() &&
            a.lodFadeMode == kLODFadeNone && b.lodFadeMode == kLODFadeNone && a.proxyVolume == b.proxyVolume &&
            std::ranges::equal(a.lightmapIndex, b.lightmapIndex) && !a.HasLightmap(kStaticLightmap) &&
-           !a.HasLightmap(kDynamicLightmap) && !isMirrored;
+           !a.HasLightmap(kDynamicLightmap) && !isOneMirrored;
 }
 
 bool BatchRenderer::AddAlike(const RenderItem& item)
