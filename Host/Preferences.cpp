@@ -187,6 +187,7 @@ bool Host::Preferences::Synchronize()
             return false;
         }
         fsync(turn); // so that its new name outlasts a power cut
+        SetProblem({});
     }
     m_Changes.clear();
     m_Values = std::move(values);

@@ -6,7 +6,6 @@ namespace RuntimeInitializeOnLoadManagerInitializer
 /// Once, when the engine starts: before scripts are there. A missing or damaged file is told on the console.
 void ReadDataFiles();
 
-/// False when the list of assemblies was missing, damaged or empty: without its scripts, a game would stand still for
-/// ever.
+/// False when the list of assemblies was there but damaged: without its scripts, a game would stand still for ever.
 bool AreScriptingAssembliesKnown();
 } // namespace RuntimeInitializeOnLoadManagerInitializer

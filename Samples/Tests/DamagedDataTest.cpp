@@ -62,15 +62,14 @@ TEST(DamagedData, IsToldAndSurvived)
     struct Case
     {
         const char* file;
-        const char* whenMissing;
+        const char* whenMissing; ///< null: not tried, since the game would play on without scripts
         const char* whenDamaged;
     };
     const Case cases[] = {
         {"boot.config", "no boot config - using default values", ""},
         {"app.info", "", ""},
         {"RuntimeInitializeOnLoads.json", "Failed reading 'RuntimeInitializeOnLoads.json'", ""},
-        {"ScriptingAssemblies.json", "Failed reading 'ScriptingAssemblies.json'",
-         "'ScriptingAssemblies.json' is damaged"},
+        {"ScriptingAssemblies.json", nullptr, "'ScriptingAssemblies.json' is damaged"},
         {"globalgamemanagers", "No GlobalGameManagers file was found at", "/globalgamemanagers'"},
         {"globalgamemanagers.assets", "PreloadData is missing.", "/globalgamemanagers.assets'"},
         {"level0", "/level0'. File does not exist.", "/level0'"},
@@ -80,10 +79,13 @@ TEST(DamagedData, IsToldAndSurvived)
     std::vector<std::future<std::string>> outputs;
     for (const Case& c : cases)
         for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
-            outputs.push_back(std::async(std::launch::async, &Play, c.file, damage, "0.7"));
+            if (damage != kMissing || c.whenMissing)
+                outputs.push_back(std::async(std::launch::async, &Play, c.file, damage, "0.7"));
     for (auto output = outputs.begin(); const Case& c : cases)
         for (const Damage damage : {kMissing, kEmpty, kHalf, kNoise})
         {
+            if (damage == kMissing && !c.whenMissing)
+                continue;
             const std::string expected = damage == kMissing ? c.whenMissing : c.whenDamaged;
             std::string actual = (output++)->get();
             if (actual.find(expected) == std::string::npos) // on a busy machine the game may not have come that far
