@@ -61,8 +61,24 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
 
     void Build(Floor& floor)
     {
-        manager.GetBuildQueue().UpdateNavMeshData(*floor.data, buildSettings, floor.sources.data(),
-                                                  floor.sources.size(), floor.bounds);
+        NavMeshBuildQueue& queue = manager.GetBuildQueue();
+        if (buildsLater)
+            builds.push_back(queue.UpdateNavMeshDataAsync(*floor.data, buildSettings, floor.sources.data(),
+                                                          floor.sources.size(), floor.bounds));
+        else
+            queue.UpdateNavMeshData(*floor.data, buildSettings, floor.sources.data(), floor.sources.size(),
+                                    floor.bounds);
+    }
+    void FinishBuilds()
+    {
+        for (NavMeshBuildOperation* build : builds)
+        {
+            while (!build->IsDone())
+                RunFrames();
+            build->Release();
+        }
+        builds.clear();
+        buildsLater = false;
     }
     void Lay(Floor& floor)
     {
@@ -84,6 +100,8 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     void Wait(const std::vector<NavMeshAgent*>& walkers);
 
     NavMeshBuildSettings buildSettings;
+    bool buildsLater = false;
+    std::vector<NavMeshBuildOperation*> builds;
     CapturedLog log;
 };
 
@@ -130,7 +148,7 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
     Floor& floor = world.floors[which];
     const auto pickPlace = [&] { return float(story.Pick(97)) / 4 - 12; };
     const auto pickStorey = [&] { return kStorey * float(story.Pick(2)); };
-    switch (story.Pick(14))
+    switch (story.Pick(15))
     {
     case 0:
     {
@@ -242,6 +260,9 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
         if (!world.ladders.empty())
             ChangeLadder(story, *world.ladders[size_t(story.Pick(int(world.ladders.size())))]);
         return;
+    case 12:
+        buildsLater = !buildsLater;
+        return story.Tell("ground is built %s", buildsLater ? "while the game goes on" : "at once");
     default:
         story.Tell("frames pass");
         return RunFrames(story.Pick(15) + 1);
@@ -327,6 +348,7 @@ TEST_F(NavigationStoriesTest, GroundIsAsIfItHadAlwaysBeenThere)
                     World world = MakeWorld();
                     while (story.NextStep())
                         Change(story, world);
+                    FinishBuilds();
                     RunFrames(40);
                     const std::vector<float> before = Explore();
 
@@ -469,6 +491,7 @@ TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
                         story.Tell("%d frames", frames);
                         RunFrames(frames);
                     }
+                    FinishBuilds();
                     NavMeshAgent& walker = *journey.walker;
                     if (walker.IsOnNavMesh())
                         walker.Stop(false);
