@@ -188,7 +188,7 @@ bool AssetBundleLoadFromDownloadOperation::ReceiveData(const void* bytes, size_t
         next += room;
         size -= room;
     }
-    return GetResult() == kBundleLoaded;
+    return GetResult() == kBundleLoaded || FinishReceiving(); // a failed load gives everything back
 }
 
 /// Takes everything, also what a failed load does not want any more: somebody may wait for room.

@@ -338,6 +338,10 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     EXPECT_FALSE(IsFileCreated(data));
     damaged->ReceiveData(bytes.data(), bytes.size() / 2);
     damaged->Cancel();
+    EXPECT_FALSE(damaged->ReceiveData(bytes.data(), 1));
+#ifndef ENGINE_SANITIZER
+    EXPECT_LT(getMemory(), memoryBefore + 1000000);
+#endif
     damaged->Release();
 }
 
