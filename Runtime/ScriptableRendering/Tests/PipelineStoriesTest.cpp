@@ -290,7 +290,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     constexpr uint32_t kOpaque =
         kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
     constexpr uint32_t kTransparent = kSortBySortingLayer | kSortByRenderQueue | kSortBackToFront | kSortByStateChanges;
-    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 5000;
+    constexpr int32_t kLastOpaqueQueue = 2500;
 
     GraphicsSettings::SetUseSRPBatching(way.inBatches);
     dynamic_array<Camera*> cameras;
@@ -318,8 +318,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     else
         buffer->AddClearRenderTarget(kGfxClearAll, kBackground, 1, 0);
 
-    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags, .mainLightIndex = -1};
-    std::ranges::fill(drawing.passNames, -1);
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags};
     drawing.passNames[0] = kShaderTagForwardBase;
     drawing.passNames[1] = kShaderTagSRPDefaultUnlit; // the lines'
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
@@ -331,9 +330,8 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
         drawing.overrideMaterial = orders->material;
         drawing.overrideShader = orders->shader;
     }
-    RendererFilterSettings opaque = {0, kLastOpaqueQueue, ~0U, ~0U, 0, -32768, 32767}, transparent = opaque;
-    transparent.firstQueue = kLastOpaqueQueue + 1;
-    transparent.lastQueue = kLastQueue;
+    const RendererFilterSettings opaque = {.lastQueue = kLastOpaqueQueue};
+    const RendererFilterSettings transparent = {.firstQueue = kLastOpaqueQueue + 1};
     if (!way.usesLists)
         context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
     for (const RendererFilterSettings* filter : {&opaque, &transparent})
