@@ -226,6 +226,7 @@ private:
         int32_t instanceID = 0;
         Matrix4x4f view;
         Rectf viewport;
+        bool isInHalf = false; ///< it is drawn alone, into a texture for both eyes
     };
 
     void RegisterFrameCallbacks(bool isRegistered);

@@ -1,4 +1,5 @@
 // Grass, and small things on the ground. The wind moves them as far as the alpha of their colour says.
+#pragma include ColorSpace.glsl
 uniform vec4 _CameraPosition, _WaveAndDistance, _WavingTint;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec4 in_COLOR0;
@@ -19,7 +20,7 @@ vec3 getPosition()
     float wave = sin(phase) * 0.7 + sin(phase * 2.3 + in_POSITION0.z) * 0.3;
     float bend = in_COLOR0.a * _WaveAndDistance.z;
     place.xz += vec2(0.05, 0.02) * (bend * wave);
-    tint.rgb = in_COLOR0.rgb * mix(vec3(1), _WavingTint.rgb, clamp(wave * bend * 0.2, 0.0, 1.0));
+    tint.rgb = fromScreen(in_COLOR0.rgb) * mix(vec3(1), _WavingTint.rgb, clamp(wave * bend * 0.2, 0.0, 1.0));
     vec3 way = (quarn_ObjectToWorld * vec4(place, 1)).xyz - _CameraPosition.xyz;
     tint.a = clamp(2.0 - 2.0 * dot(way, way) * _CameraPosition.w, 0.0, 1.0); // the last of them fade
     return place;

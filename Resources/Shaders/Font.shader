@@ -2,12 +2,14 @@
 #pragma shader Text/Font
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
+#pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag QUEUE Transparent
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma state zTest 4 zWrite 0 culling 0 srcBlend 5 destBlend 10 srcBlendAlpha 5 destBlendAlpha 10
 #pragma vertex
 #pragma include StereoVertex.glsl
+#pragma include ColorSpace.glsl
 uniform mat4 quarn_ObjectToWorld;
 uniform vec4 _Color;
 in vec3 in_POSITION0;
@@ -19,7 +21,7 @@ void main()
 {
     SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
-    vertexColor = in_COLOR0 * _Color;
+    vertexColor = vec4(fromScreen(in_COLOR0.rgb), in_COLOR0.a) * _Color;
     uv = in_TEXCOORD0;
 }
 #pragma fragment

@@ -223,6 +223,7 @@ void main()
 #pragma fragment
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
+uniform vec4 _EmissionColor;
 in vec3 normal;
 in vec2 texCoord;
 layout(location = 0) out vec4 surface;
@@ -246,7 +247,7 @@ void main()
     surface = texture(_MainTex, texCoord) * COLOR;
     reflection = vec4(0);
     direction = vec4(n * 0.5 + 0.5, 1);
-    light = vec4(surface.rgb * getSurroundings(vec4(n, 1)), 1);
+    light = vec4(surface.rgb * getSurroundings(vec4(n, 1)) + _EmissionColor.rgb, 1);
 #ifndef QUARN_HDR_ON
     light = exp2(-light);
 #endif

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 
 #include <cmath>
@@ -74,6 +75,26 @@ TEST_F(DetailRenderingTest, GrassOfBothKinds)
     RenderFrame();
     EXPECT_TRUE(window.Shows("NoGrass"));
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(DetailRenderingTest, GrassIsAsGreenInLinearColors)
+{
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
+    details.m_DefaultShaders[kDetailGrass] = &AddEngineShader("TerrainGrass"); // which has linear colours now
+    DetailPrototype grass = MakeGrass(kDetailGrass);
+    grass.healthyColor = grass.dryColor = {0.5F, 0.5F, 0.5F, 1};
+    const dynamic_array<DetailPrototype> kinds(1, grass);
+    details.SetDetailPrototypes(kinds);
+    Plant(0, 16, false);
+    Plant(0, 16, true);
+    sun.SetIntensity(0);
+    GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
+    AddTerrain(data);
+    RenderFrame();
+    int brightest = 0;
+    for (int x = 0; x < 320; ++x)
+        brightest = std::max(brightest, int(window.GetPixel(x, 40)[0]));
+    EXPECT_NEAR(brightest, 55, 2);
 }
 
 /// Cones, once as one mesh, and once as instances with a material of their own.

@@ -17,6 +17,8 @@
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Modules/TerrainPhysicsModuleInterface.h"
+#include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
+#include "Runtime/Shaders/ShaderTags.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -85,6 +87,7 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
     std::vector<ColorRGBA32> ReadPixels() const;
     std::string Compare(const Impression& before, const char* way);
     std::string CompareCameras(const Impression& before);
+    std::string ComparePipelines();
     Terrain& BuildAnew(const Terrain& old);
 
     dynamic_array<PPtr<TerrainLayer>> layers;
@@ -521,6 +524,45 @@ std::string TerrainStoriesTest::CompareCameras(const Impression& before)
     return fault;
 }
 
+/// Render pipelines of the game's own see the same.
+std::string TerrainStoriesTest::ComparePipelines()
+{
+    RenderFrame();
+    const Picture picture = window.GetPicture();
+    for (const uint32_t flags : {0U, uint32_t(RendererDrawingSettings::kInstancing)})
+    {
+        dynamic_array<Camera*> cameras;
+        ScriptableRenderContext context(cameras);
+        ScriptableCullingParameters parameters;
+        EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
+        const ScriptableCullResults* const seen = context.Cull(parameters);
+        context.SetupCameraProperties(camera);
+        const SharedObjectRef<RenderingCommandBuffer> buffer(
+            NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
+        buffer->Release();
+        buffer->AddClearRenderTarget(kGfxClearAll, camera.GetClearColor(), 1, 0);
+        const Vector3f toSun = -sun.GetData().localToWorld.GetAxis(2);
+        buffer->AddSetGlobalVector(FastPropertyName("_WorldSpaceLightPos0"), Vector4f(toSun, 0));
+        buffer->AddSetGlobalVector(FastPropertyName("_LightColor0"), sun.GetData().shaderColor);
+        context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
+        RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = flags, .mainLightIndex = -1};
+        std::ranges::fill(drawing.passNames, -1);
+        drawing.passNames[0] = kShaderTagForwardBase;
+        drawing.passNames[1] = kShaderTagVertex;
+        drawing.passNames[2] = kShaderTagSRPDefaultUnlit;
+        drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
+        drawing.sorting.cameraPosition = camera.GetPosition();
+        drawing.sorting.criteria = kSortByRenderQueue | kSortQuantizedFrontToBack;
+        context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+        context.Submit();
+        const Picture drawn = window.GetPicture();
+        if (!picture.LooksLike(drawn))
+            return "a pipeline shows " + std::to_string(picture.CountDifferences(drawn)) +
+                   " other pixels, with flags " + std::to_string(flags);
+    }
+    return "";
+}
+
 /// The same, made of what can be asked for.
 TerrainData& BuildDataAnew(const TerrainData& old)
 {
@@ -605,6 +647,8 @@ TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
                     std::string fault = Compare(impression, "off and on");
                     if (fault.empty())
                         fault = CompareCameras(impression);
+                    if (fault.empty())
+                        fault = ComparePipelines();
 
                     activate(false);
                     const Terrains old = terrains;

@@ -11,7 +11,6 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -69,7 +68,7 @@ ColorRGBAf TreeImposter::GetTreeColor(const TreeInstance& tree)
 {
     const ColorRGBAf own(tree.color), light(tree.lightmapColor);
     const ColorRGBAf color(own.r * light.r, own.g * light.g, own.b * light.b, own.a * light.a);
-    return GetActiveColorSpace() == kLinearColorSpace ? GammaToLinearSpace(color) : color;
+    return GammaToActiveColorSpace(color);
 }
 
 RenderTexture* TreeImposter::GetTexture() const
@@ -193,7 +192,7 @@ void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, co
     RenderTexture::SetActive(&texture, 0, -1, 0, 0);
     device.SetSRGBWrite(false);
     device.SetViewport({0, 0, m_Width, kHeight});
-    device.Clear(kGfxClearAll, ColorRGBAf(0.2F, 0.2F, 0.2F, 0), 1, 0);
+    device.Clear(kGfxClearAll, GammaToActiveColorSpace({0.2F, 0.2F, 0.2F, 0}), 1, 0); // their edges have some of it
     for (size_t i = 0; i < m_Pictures.size(); ++i)
         DrawTree(data.GetTreeDatabase().m_PreparedPrototypes[i], m_Pictures[i], replacement);
 }

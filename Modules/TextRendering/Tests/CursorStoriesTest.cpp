@@ -1,5 +1,6 @@
 #include "Modules/TextRendering/CachedText.h"
 #include "Modules/TextRendering/Tests/TextSystem.h"
+#include "Modules/TextRendering/TextGenerator.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <cmath>
@@ -24,6 +25,7 @@ struct CursorStoriesTest : testing::Test, TextSystem
     };
     static void Change(Field& field, ToldStory& story);
     std::string FindFault(const Field& field);
+    std::string FindFaultOnCanvas(const Field& field);
 
     Font& font = MakeFont();
 };
@@ -90,6 +92,35 @@ std::string CursorStoriesTest::FindFault(const Field& field)
     return "";
 }
 
+/// Canvases look for the letter line by line.
+std::string CursorStoriesTest::FindFaultOnCanvas(const Field& field)
+{
+    const UTF16String units(field.text);
+    TextGenerator generator;
+    generator.Populate(field.text, &font.GetImpl(),
+                       {.fontSize = field.size,
+                        .fontStyle = field.style,
+                        .overflowsVertically = true,
+                        .overflowsHorizontally = field.width == 0,
+                        .anchor = field.anchor,
+                        .extents = {field.width, 70},
+                        .scale = field.density,
+                        .lineSpacing = 1});
+    const auto& characters = generator.GetCharacters();
+    const auto& lines = generator.GetLines();
+    if (characters.size() != units.GetLength() + 1)
+        return "the text has " + std::to_string(characters.size()) + " places on a canvas";
+    for (size_t line = 0; line < lines.size(); ++line)
+    {
+        const size_t end = line + 1 < lines.size() ? size_t(lines[line + 1].firstCharacter) : characters.size();
+        for (size_t i = size_t(lines[line].firstCharacter); i < end; ++i)
+            if (characters[i].cursorPosition.y != lines[line].top ||
+                (i + 1 < end && characters[i + 1].cursorPosition.x < characters[i].cursorPosition.x))
+                return "on a canvas, " + std::to_string(i) + " doesn't stand in its line";
+    }
+    return "";
+}
+
 TEST_F(CursorStoriesTest, ClicksFindTheLetter)
 {
     TellStories({.count = 500, .length = 25},
@@ -98,7 +129,8 @@ TEST_F(CursorStoriesTest, ClicksFindTheLetter)
                     Field field;
                     while (story.NextStep())
                         Change(field, story);
-                    return FindFault(field);
+                    const std::string fault = FindFault(field);
+                    return fault.empty() ? FindFaultOnCanvas(field) : fault;
                 });
 }
 } // namespace

@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Text.h"
@@ -70,6 +71,19 @@ TEST_F(TextMeshTest, StandsInTheScene)
     }
     RenderFrame();
     EXPECT_TRUE(window.Shows("TextMesh"));
+}
+
+TEST_F(TextMeshTest, ColorsAreThoseOfTheScreenInLinearGames)
+{
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
+    Font& linearFont = MakeFont(); // its material has linear colours
+    TextMesh& block = MakeText("\u2588", {0, 0, 0});
+    block.SetFont(&linearFont);
+    block.GetGameObject().GetComponent<MeshRenderer>()->SetMaterial(linearFont.GetDefaultMaterial().GetInstanceID(), 0);
+    block.SetAnchor(4);
+    block.SetColor(ColorRGBA32(128, 128, 128, 255));
+    RenderFrame();
+    EXPECT_NEAR(window.GetPixel(128, 64)[0], 55, 1);
 }
 
 TEST_F(TextMeshTest, TextsAreKeptWhileSomebodyAsks)

@@ -4,6 +4,7 @@
 #include "Modules/UI/CanvasRenderer.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Shaders/Material.h"
@@ -113,10 +114,11 @@ void CanvasRenderer::SyncMaterials(CanvasRenderInstruction& instruction, const d
     instruction.drawCount =
         uint32_t(std::min({materials.size(), subMeshCount, size_t(CanvasRenderInstruction::kMaxDraws)}));
     std::copy_n(materials.data(), instruction.drawCount, instruction.materials);
-    instruction.mainTexture = m_MainTexture;
-    instruction.alphaTexture = m_AlphaTexture;
+    // A draw whose texture is destroyed would keep that of the draw before.
+    instruction.mainTexture = IsFreedTextureID(m_MainTexture) ? kNoTextureID : m_MainTexture;
+    instruction.alphaTexture = IsFreedTextureID(m_AlphaTexture) ? kNoTextureID : m_AlphaTexture;
     SetFlag(instruction, CanvasRenderInstruction::kTextureSampleAdd, m_TextureSampleAdd);
-    if (m_MainTexture != kNoTextureID)
+    if (instruction.mainTexture != kNoTextureID)
     {
         instruction.mainTextureInfo = m_MainTextureInfo;
         return;

@@ -279,6 +279,16 @@ const Case kCases[] = {{"automatic margins put it in the middle",
                         {
                             YGNodeStyleSetMaxWidth(element, 105);
                             YGNodeStyleSetMargin(element, YGEdgeAll, 20);
+                        }},
+                       {"moved down, beside others that stand on a line",
+                        {0, 10, 140, 10},
+                        {0, 0, 140, 10},
+                        [](YGNodeRef panel, YGNodeRef element, YGNodeRef)
+                        {
+                            YGNodeStyleSetFlexDirection(panel, YGFlexDirectionRow);
+                            YGNodeStyleSetAlignItems(panel, YGAlignBaseline);
+                            YGNodeStyleSetAlignSelf(element, YGAlignFlexStart);
+                            YGNodeStyleSetPosition(element, YGEdgeTop, 10);
                         }}};
 
 TEST(LayoutTest, ElementsLieWhereTheirStylesSay)

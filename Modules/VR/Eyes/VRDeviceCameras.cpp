@@ -54,10 +54,14 @@ Rectf VRDevice::GetTextureViewport(bool startsAtOrigin)
 }
 
 /// Its size is whatever the device wants at the moment, so only its place counts. XRDisplayDevice looks at both.
+static bool IsAtOrigin(const VREyeViewport& viewport)
+{
+    return IsSameVRScale(viewport.offset[0], 0) && IsSameVRScale(viewport.offset[1], 0);
+}
+
 bool VRDevice::EyeViewportCoversTarget()
 {
-    const VREyeViewport viewport = GetDeviceEyeViewport();
-    return IsSameVRScale(viewport.offset[0], 0) && IsSameVRScale(viewport.offset[1], 0);
+    return !m_EyeCamera.isInHalf && IsAtOrigin(GetDeviceEyeViewport());
 }
 
 bool VRDevice::GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& viewport)
@@ -118,6 +122,7 @@ void VRDevice::BeginEye(Camera& camera, StereoEye eye, SinglePassStereo mode)
 
     const Rectf scaled = GetPlaceOfPart(m_EyeCamera.viewport, GetTextureViewport(false));
     const bool isHalf = AreEyesSideBySide() && mode != kSinglePassStereoSideBySide;
+    m_EyeCamera.isInHalf = isHalf && m_EyeTextures;
     camera.SetNormalizedViewportRect(isHalf ? GetHalf(scaled, eye) : scaled);
 }
 
@@ -127,6 +132,7 @@ void VRDevice::EndEye(Camera&, StereoEye)
         return;
     m_CurrentEye = -1;
     m_EyeCamera.instanceID = 0;
+    m_EyeCamera.isInHalf = false;
     GfxDevice& device = *GetGfxDevice();
     device.SetSinglePassStereo(kSinglePassStereoNone);
     device.SetStereoActiveEye(kStereoActiveEyeBoth);
@@ -262,7 +268,7 @@ void VRDevice::DrawOcclusionMesh(const Rectf&)
     constexpr int32_t kPluginsHideOcclusionMesh = 16;
     GfxDevice& device = *GetGfxDevice();
     if (!m_Running || m_CurrentEye < 0 || !m_UseOcclusionMesh || device.GetRenderer() == kGfxDeviceDirect3D12 ||
-        QueryRenderingExtensions(kPluginsHideOcclusionMesh, kQueryAnyoneAgrees) || !EyeViewportCoversTarget())
+        QueryRenderingExtensions(kPluginsHideOcclusionMesh, kQueryAnyoneAgrees) || !IsAtOrigin(GetDeviceEyeViewport()))
         return;
     if (m_SDK.WillDrawOcclusionMesh)
         m_SDK.WillDrawOcclusionMesh(m_CurrentEye);

@@ -91,6 +91,20 @@ constexpr StoryProperty<Camera> kProperties[] = {
          if (value)
              camera.GetRenderEvents().AddCommandBuffer(kEvents[value - 1], *s_Buffer);
      }},
+    {"eyes of its own", 3,
+     [](Camera& camera, int value)
+     {
+         camera.ResetStereoViewMatrices();
+         if (value == 0)
+             return;
+         for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+         {
+             Matrix4x4f view;
+             view.SetTranslate({(eye == kStereoEyeLeft ? 0.1F : -0.1F) * float(value), -1, 3});
+             view.SetRow(2, -view.GetRow(2)); // cameras look along the negative z axis
+             camera.SetStereoViewMatrix(eye, view);
+         }
+     }},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
@@ -136,7 +150,7 @@ constexpr StoryProperty<Light> kLampProperties[] = {
      }},
 };
 
-constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kHalo = 0;
+constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kOwnEyes = 11, kHalo = 0;
 
 constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
     {kStereoMultiPass, "once the headset was off and on"},
@@ -162,7 +176,7 @@ constexpr HeadsetProperty kHeadsetProperties[] = {
          device.SetGameViewRenderMode(int32_t(kModes[value]));
      }},
 };
-constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties);
+constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties), kDrawnPart = 1;
 
 struct EyeStoriesTest : testing::Test, VRSystem
 {
@@ -325,7 +339,9 @@ struct EyeStoriesTest : testing::Test, VRSystem
         };
         switchOff(cameras, kEffect, 0);
         switchOff(cameras, kCommandBuffer, 0);
+        switchOff(cameras, kOwnEyes, 0);
         switchOff(lamps, kHalo, 1);
+        switchOff(cameras, kClearing, 0); // else the depth counts that others have left, on the way or in the end
         const Picture seen = Look();
         const auto isPart = [](const auto& member) { return member.values[kRectangle] != 0; };
         for (const auto& [path, name] : kPaths)
@@ -345,7 +361,15 @@ struct EyeStoriesTest : testing::Test, VRSystem
     std::string FindDifference()
     {
         const Picture seen = Look();
-        const auto isSame = [&] { return seen.LooksLike(Look()); };
+        // Eyes that are drawn alone lie between other pixels in a texture for both, which may be large.
+        const auto hasOwnEyes = [](const auto& member) { return member.values[kOwnEyes] != 0; };
+        const size_t edges =
+            std::ranges::any_of(cameras.members, hasOwnEyes) ? size_t(150 * (1 + headset[kDrawnPart])) : 0;
+        const auto isSame = [&]
+        {
+            const Picture now = Look();
+            return seen.LooksLike(now) || seen.CountDifferences(now) < edges;
+        };
         if (!isSame())
             return "they see something else a frame later";
         const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };

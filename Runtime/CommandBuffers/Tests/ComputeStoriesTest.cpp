@@ -14,6 +14,7 @@
 #include <functional>
 #include <gtest/gtest.h>
 #include <list>
+#include <map>
 
 // Kernels count with buffers and a texture is cleared, some of it at once and some when a command buffer runs, beside a
 // naive model. Read-backs bring what was there when it was their turn.
@@ -26,7 +27,15 @@ using Numbers = std::array<uint32_t, kLength>;
 /// What all commands have done so far.
 struct Model
 {
-    Numbers buffers[kBufferCount] = {}, picture = {};
+    /// Null once it is destroyed.
+    Numbers* Find(int buffer)
+    {
+        const auto found = buffers.find(buffer);
+        return found == buffers.end() ? nullptr : &found->second;
+    }
+
+    std::map<int, Numbers> buffers; ///< by a number that each has for itself
+    Numbers picture = {};
     int factor = 1, sum = 0;
     int numbers[2] = {0, 0}; ///< the buffer that each kernel reads
     int results[2] = {1, 1}; ///< that it writes
@@ -56,18 +65,26 @@ struct Workshop
         desc.depthStencilFormat = kFormatNone;
         picture.SetRenderTextureDesc(desc);
         picture.Create();
-        for (int i = 0; i < kBufferCount; ++i)
-        {
-            auto* const created = NewWithLabel<GraphicsBuffer>(
-                kMemUtility, kLength, sizeof(uint32_t), kGfxBufferStructured | kGfxBufferSurface | kGfxBufferCopyTarget,
-                kGfxBufferModeImmutable);
-            buffers[i] = SharedObjectRef<GraphicsBuffer>(created);
-            created->Release();
-        }
     }
     ~Workshop() { commands.Release(); }
 
     GfxBufferID GetID(int index) const { return buffers[index]->GetBufferID(); }
+    /// The one before is destroyed, whoever still has its number.
+    void MakeBuffer(int index)
+    {
+        if (buffers[index])
+            buffers[index]->ReleaseDeviceBuffer();
+        auto* const created = NewWithLabel<GraphicsBuffer>(
+            kMemUtility, kLength, sizeof(uint32_t), kGfxBufferStructured | kGfxBufferSurface | kGfxBufferCopyTarget,
+            kGfxBufferModeImmutable);
+        buffers[index] = SharedObjectRef<GraphicsBuffer>(created);
+        created->Release();
+        model.buffers.erase(present[index]);
+        Numbers& numbers = model.buffers[present[index] = nextBuffer++];
+        for (int i = 0; i < kLength; ++i)
+            numbers[size_t(i)] = uint32_t(index * 100 + i);
+        created->SetData(numbers.data(), sizeof(numbers), 0);
+    }
 
     /// As nobody has touched it.
     void Begin()
@@ -76,12 +93,10 @@ struct Workshop
         awaited.clear();
         commands.Clear();
         later.clear();
+        std::ranges::fill(present, -1);
+        nextBuffer = 0;
         for (int i = 0; i < kBufferCount; ++i)
-        {
-            for (int j = 0; j < kLength; ++j)
-                model.buffers[i][size_t(j)] = uint32_t(i * 100 + j);
-            buffers[i]->SetData(model.buffers[i].data(), sizeof(Numbers), 0);
-        }
+            MakeBuffer(i);
         shader.SetInt(factorName, 1);
         shader.SetInt(sumName, 0);
         for (const int32_t kernel : {kCount, kMix})
@@ -95,8 +110,12 @@ struct Workshop
 
     static void Run(Model& model, Kernel kernel, int groups)
     {
-        const Numbers numbers = model.buffers[model.numbers[kernel]];
-        Numbers& results = model.buffers[model.results[kernel]];
+        const Numbers* const source = model.Find(model.numbers[kernel]);
+        Numbers* const destination = model.Find(model.results[kernel]);
+        if (!source || !destination)
+            return;
+        const Numbers numbers = *source;
+        Numbers& results = *destination;
         const auto factor = uint32_t(model.factor);
         for (size_t i = 0; i < size_t(groups) * 4; ++i)
             results[i] = kernel == kMix ? results[i] ^ numbers[i] * factor
@@ -125,6 +144,8 @@ struct Workshop
     ComputeShader& shader = *MakeObject<ComputeShader>();
     RenderTexture& picture = *MakeObject<RenderTexture>();
     SharedObjectRef<GraphicsBuffer> buffers[kBufferCount];
+    int present[kBufferCount] = {}; ///< their numbers in the model
+    int nextBuffer = 0;
     Model model;
     std::list<Awaited> awaited;
     RenderingCommandBuffer& commands = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
@@ -155,7 +176,8 @@ void (*const kSteps[])(Workshop& workshop, ToldStory& story, bool isLater) = {
                                                        workshop.GetID(buffer));
         else
             workshop.shader.SetBuffer(kernel, workshop.numbersName, workshop.GetID(buffer));
-        workshop.Happen(isLater, [=](Model& model) { model.numbers[kernel] = buffer; });
+        workshop.Happen(isLater,
+                        [kernel, own = workshop.present[buffer]](Model& model) { model.numbers[kernel] = own; });
     },
     [](Workshop& workshop, ToldStory& story, bool isLater)
     {
@@ -166,7 +188,8 @@ void (*const kSteps[])(Workshop& workshop, ToldStory& story, bool isLater) = {
                                                        workshop.GetID(buffer));
         else
             workshop.shader.SetBuffer(kernel, workshop.resultsName, workshop.GetID(buffer));
-        workshop.Happen(isLater, [=](Model& model) { model.results[kernel] = buffer; });
+        workshop.Happen(isLater,
+                        [kernel, own = workshop.present[buffer]](Model& model) { model.results[kernel] = own; });
     },
     [](Workshop& workshop, ToldStory& story, bool isLater)
     {
@@ -202,7 +225,11 @@ void (*const kSteps[])(Workshop& workshop, ToldStory& story, bool isLater) = {
         else
             workshop.buffers[buffer]->SetData(numbers.data(), size, offset);
         workshop.Happen(isLater,
-                        [=](Model& model) { std::ranges::copy(numbers, model.buffers[buffer].begin() + first); });
+                        [=, own = workshop.present[buffer]](Model& model)
+                        {
+                            if (Numbers* const all = model.Find(own))
+                                std::ranges::copy(numbers, all->begin() + first);
+                        });
     },
     [](Workshop& workshop, ToldStory& story, bool isLater)
     {
@@ -214,7 +241,12 @@ void (*const kSteps[])(Workshop& workshop, ToldStory& story, bool isLater) = {
             workshop.commands.AddCopyBuffer(workshop.GetID(source), workshop.GetID(destination));
         else
             GetGfxDevice()->CopyBuffer(workshop.GetID(source), workshop.GetID(destination));
-        workshop.Happen(isLater, [=](Model& model) { model.buffers[destination] = model.buffers[source]; });
+        workshop.Happen(isLater,
+                        [from = workshop.present[source], to = workshop.present[destination]](Model& model)
+                        {
+                            if (model.Find(from) && model.Find(to))
+                                *model.Find(to) = *model.Find(from);
+                        });
     },
     [](Workshop& workshop, ToldStory& story, bool isLater)
     {
@@ -233,8 +265,19 @@ void (*const kSteps[])(Workshop& workshop, ToldStory& story, bool isLater) = {
                                                       {nullptr, &awaited.array});
         else
             manager.RequestBuffer(workshop.GetID(buffer), sizeof(Numbers), sizeof(Numbers), 0, &awaited.array);
-        workshop.Happen(isLater, [=, &awaited](const Model& model)
-                        { awaited.expected = buffer == kBufferCount ? model.picture : model.buffers[buffer]; });
+        const int own = buffer == kBufferCount ? -1 : workshop.present[buffer];
+        workshop.Happen(isLater,
+                        [=, &awaited](Model& model)
+                        {
+                            if (const Numbers* const numbers = own < 0 ? &model.picture : model.Find(own))
+                                awaited.expected = *numbers;
+                        });
+    },
+    [](Workshop& workshop, ToldStory& story, bool)
+    {
+        const int buffer = story.Pick(kBufferCount);
+        story.Tell("  %d is destroyed, and another takes its place", buffer);
+        workshop.MakeBuffer(buffer);
     },
 };
 
@@ -263,7 +306,7 @@ std::string ComputeStoriesTest::FindFault()
     {
         Numbers seen;
         workshop.buffers[i]->GetData(seen.data(), sizeof(seen), 0);
-        fault += compare(seen, workshop.model.buffers[i], std::to_string(i));
+        fault += compare(seen, workshop.model.buffers[workshop.present[i]], std::to_string(i));
     }
     return fault;
 }
@@ -294,7 +337,8 @@ TEST_P(ComputeStoriesTest, KernelsRunInTheirTurn)
                             workshop.later.clear();
                         }
                     }
-                    return FindFault() + log.TakeText().c_str();
+                    const std::string fault = FindFault(), said = log.TakeText().c_str();
+                    return said.ends_with(" is not set\n") ? fault : fault + said; // by kernels without their buffers
                 });
 }
 INSTANTIATE_ON_ALL_DEVICES(ComputeStoriesTest);

@@ -61,6 +61,7 @@ Texture* GetCookie()
     return s_Cookie;
 }
 
+constexpr size_t kCookie = 1;
 constexpr StoryProperty<Light> kLightProperties[] = {
     {"type", 3,
      [](Light& light, int value)
@@ -377,6 +378,13 @@ TEST_F(LightStoriesTest, LookAsIfMadeLikeThat)
                             scene.Change(story);
                         else if (who < 11)
                             projectors.Change(story);
+                        else if (story.Toss())
+                        {
+                            story.Tell("the cookie is destroyed");
+                            DestroyObjectHighLevel(GetCookie());
+                            for (auto& member : lights.members)
+                                member.values[kCookie] = 0;
+                        }
                         else
                         {
                             story.Tell("a frame is seen");

@@ -136,8 +136,8 @@ struct LampStoriesTest : testing::Test, RenderingSystem
         RenderFrame();
         return window.GetPicture();
     }
-    Picture LookAsAPipeline(bool inBatches);
-    static void DrawShadows(ScriptableRenderContext& context, const ScriptableCullResults& seen);
+    Picture LookAsAPipeline(bool inBatches, int32_t cascadeCount = 1);
+    static void DrawShadows(ScriptableRenderContext& context, const ScriptableCullResults& seen, int32_t cascadeCount);
     std::string FindDifference();
 
     Mesh& cube = MakeMesh(GameData::CubeMesh());
@@ -155,13 +155,15 @@ static SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
 }
 
 /// Those of all lamps side by side in one texture.
-void LampStoriesTest::DrawShadows(ScriptableRenderContext& context, const ScriptableCullResults& seen)
+void LampStoriesTest::DrawShadows(ScriptableRenderContext& context, const ScriptableCullResults& seen,
+                                  int32_t cascadeCount)
 {
-    static const FastPropertyName s_Map("_LampShadowMap");
+    constexpr int32_t kTileSize = 512, kTileCount = int32_t(kLampCount) * kMaximumCascades;
+    static const FastPropertyName s_Map("_LampShadowMap"), s_Bias("_LampBias");
     const RenderTargetIdentifier map = {{kRenderTargetTemporary, int32_t(s_Map.index)}};
     RenderTextureDesc desc;
-    desc.width = kShadowMapSize * int32_t(kLampCount);
-    desc.height = kShadowMapSize;
+    desc.width = kTileSize * kTileCount;
+    desc.height = kTileSize;
     desc.colorFormat = kFormatNone;
     desc.depthStencilFormat = GetShadowMapDepthFormat();
     desc.shadowSamplingMode = kShadowSamplingCompareDepths;
@@ -171,45 +173,60 @@ void LampStoriesTest::DrawShadows(ScriptableRenderContext& context, const Script
     buffer->AddClearRenderTarget(kGfxClearDepth, ColorRGBAf::kBlack, 1, 0);
     context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
 
-    Vector4f tiles[8] = {};
-    Matrix4x4f toMap[8] = {};
-    Matrix4x4f toTexture = Matrix4x4f::identity;
-    toTexture.SetTRS({0.5F, 0.5F, 0.5F}, Quaternionf::kIdentity, {0.5F, 0.5F, 0.5F});
+    Vector4f shadows[8] = {}, spheres[32] = {};
+    Matrix4x4f toMap[32] = {};
+    Matrix4x4f toTile = Matrix4x4f::identity;
+    toTile.SetTRS({0.5F, 0.5F, 0.5F}, Quaternionf::kIdentity, {0.5F, 0.5F, 0.5F});
     for (int32_t i = 0; i < std::min(seen.GetTables().visibleLightCount, int32_t(kLampCount)); ++i)
     {
-        ScriptableCullResults::ShadowMatrices matrices;
         AABB bounds;
-        if (seen.GetTables().visibleLights[i].type != kLightSpot || !seen.GetShadowCasterBounds(i, bounds) ||
-            !seen.GetSpotShadowMatrices(i, matrices))
+        if (!seen.GetShadowCasterBounds(i, bounds))
             continue;
-        const auto tile = MakeBuffer();
-        tile->AddSetViewport({i * kShadowMapSize, 0, kShadowMapSize, kShadowMapSize});
-        tile->AddSetViewProjectionMatrices(&matrices.view, &matrices.projection);
-        context.ExecuteCommandBuffer(*tile, kGraphicsQueue);
-        context.DrawShadows({.cullResults = &seen, .lightIndex = i, .split = matrices.split});
-        if (GetGraphicsCaps().m_UsesReversedZBuffer)
-            for (int column = 0; column < 4; ++column)
-                matrices.projection.Get(2, column) *= -1;
-        tiles[i] = Vector4f(float(i) / kLampCount, 1.0F / kLampCount, 0, 0);
-        toMap[i] = toTexture * matrices.projection * matrices.view;
+        const bool isSun = seen.GetTables().visibleLights[i].type == kLightDirectional;
+        const int32_t size = isSun ? kTileSize : kShadowMapSize;
+        for (int32_t part = 0; part < (isSun ? cascadeCount : 1); ++part)
+        {
+            ScriptableCullResults::ShadowMatrices matrices;
+            const ScriptableCullResults::Cascade cascade = {
+                .index = part, .count = cascadeCount, .ends = {0.2F, 0.3F, 0.4F}, .resolution = size};
+            if (isSun ? !seen.GetDirectionalShadowMatrices(i, cascade, matrices)
+                      : !seen.GetSpotShadowMatrices(i, matrices))
+                continue;
+            const int32_t tile = i * kMaximumCascades + part;
+            const auto tileBuffer = MakeBuffer();
+            tileBuffer->AddSetViewport({tile * kTileSize, 0, size, size});
+            tileBuffer->AddSetViewProjectionMatrices(&matrices.view, &matrices.projection);
+            tileBuffer->AddSetGlobalFloat(s_Bias, isSun ? 0.05F * std::abs(matrices.projection.Get(2, 2)) : 0);
+            context.ExecuteCommandBuffer(*tileBuffer, kGraphicsQueue);
+            context.DrawShadows({.cullResults = &seen, .lightIndex = i, .split = matrices.split});
+            if (GetGraphicsCaps().m_UsesReversedZBuffer)
+                for (int column = 0; column < 4; ++column)
+                    matrices.projection.Get(2, column) *= -1;
+            toMap[tile] = toTile * matrices.projection * matrices.view;
+            spheres[tile] = matrices.split.cullingSphere;
+            spheres[tile].w *= spheres[tile].w;
+            shadows[i] = Vector4f(float(part) + 1, float(size) / kTileSize, 0, 0);
+        }
     }
     buffer->Clear();
+    buffer->AddSetGlobalFloat(s_Bias, 0);
     buffer->AddSetGlobalTexture(s_Map, map, kRenderTextureDefault);
-    buffer->AddSetGlobalVectorArray(FastPropertyName("_LampShadows"), tiles);
+    buffer->AddSetGlobalVectorArray(FastPropertyName("_LampShadows"), shadows);
+    buffer->AddSetGlobalVectorArray(FastPropertyName("_LampSpheres"), spheres);
     buffer->AddSetGlobalMatrixArray(FastPropertyName("_LampMatrices"), toMap);
     context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
 }
 
-Picture LampStoriesTest::LookAsAPipeline(bool inBatches)
+Picture LampStoriesTest::LookAsAPipeline(bool inBatches, int32_t cascadeCount)
 {
     GraphicsSettings::SetUseSRPBatching(inBatches);
     dynamic_array<Camera*> cameras;
     ScriptableRenderContext context(cameras);
     ScriptableCullingParameters parameters;
     EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
-    parameters.shadowDistance = 20;
+    parameters.shadowDistance = 9; // up to the wall
     const ScriptableCullResults* const seen = context.Cull(parameters);
-    DrawShadows(context, *seen);
+    DrawShadows(context, *seen, cascadeCount);
     context.SetupCameraProperties(camera);
 
     const auto buffer = MakeBuffer();
@@ -253,7 +270,18 @@ std::string LampStoriesTest::FindDifference()
     if (!seen.LooksLike(LookAsAPipeline(true)))
         return "a pipeline shows something else in batches";
     MakeAll();
-    return seen.LooksLike(LookAsTheEngine()) ? "" : "it looks different when made anew";
+    if (!seen.LooksLike(LookAsTheEngine()))
+        return "it looks different when made anew";
+
+    for (const auto& member : lamps.members)
+        if (Light& lamp = *member.owner; lamp.GetData().m_Type == kLightDirectional)
+            lamp.SetShadows(kShadowHard);
+    const Picture shaded = LookAsAPipeline(false);
+    constexpr size_t kEdges = 50; // each cascade has its own texels
+    for (const int32_t count : {2, 3, 4})
+        if (shaded.CountDifferences(LookAsAPipeline(count == 3, count)) > kEdges)
+            return "suns throw other shadows with " + std::to_string(count) + " cascades";
+    return "";
 }
 } // namespace
 

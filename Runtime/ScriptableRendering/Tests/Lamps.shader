@@ -86,9 +86,10 @@ void main()
 uniform vec4 _Lamps[8];
 uniform vec4 _LampColors[8]; // and the range
 uniform vec4 _LampCones[8]; // the direction, and the cosine of the angle
-uniform vec4 _LampShadows[8]; // where its tile begins, and its width; 0: there are none
-uniform mat4 _LampMatrices[8];
-uniform sampler2DShadow _LampShadowMap;
+uniform vec4 _LampShadows[8]; // how many parts, and how much of a part's tile they fill; 0: there are none
+uniform vec4 _LampSpheres[32]; // around what lies in each part, with the square of the radius
+uniform mat4 _LampMatrices[32];
+uniform sampler2DShadow _LampShadowMap; // all tiles, side by side
 in vec3 place, normal;
 out vec4 color;
 void main()
@@ -100,12 +101,20 @@ void main()
         vec3 way = place - _Lamps[lamp].xyz;
         float light = step(_LampCones[lamp].w, dot(normalize(way), _LampCones[lamp].xyz));
         light *= step(_Lamps[lamp].w * length(way), _LampColors[lamp].w);
-        if (_LampShadows[lamp].y > 0.0)
+        int parts = int(_LampShadows[lamp].x);
+        if (parts > 0)
         {
-            vec4 inMap = _LampMatrices[lamp] * vec4(place, 1);
+            int part = lamp * 4;
+            for (int j = 1; j < parts; ++j)
+            {
+                vec3 offset = place - _LampSpheres[part].xyz;
+                part += dot(offset, offset) > _LampSpheres[part].w ? 1 : 0;
+            }
+            vec4 inMap = _LampMatrices[part] * vec4(place, 1);
             vec3 coord = inMap.xyz / inMap.w;
-            float halfTexel = 0.5 / 128.0; // the next tile begins beyond
-            coord.x = _LampShadows[lamp].x + clamp(coord.x, halfTexel, 1.0 - halfTexel) * _LampShadows[lamp].y;
+            float halfTexel = 0.5 / 512.0 / _LampShadows[lamp].y;
+            coord.xy = clamp(coord.xy, vec2(halfTexel), vec2(1.0 - halfTexel)) * _LampShadows[lamp].y;
+            coord.x = (coord.x + float(part)) / 16.0;
             light *= step(0.5, texture(_LampShadowMap, coord));
         }
         color.rgb += getLight(_Lamps[lamp], _LampColors[lamp].rgb, place, normal) * light;
@@ -115,14 +124,16 @@ void main()
 #pragma tag LIGHTMODE ShadowCaster
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
+uniform float _LampBias;
 in vec3 in_POSITION0;
 void main()
 {
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
+    float bias = _LampBias > 0.0 ? _LampBias : 0.04; // the engine's own lamps have none
 #ifdef METAL
-    gl_Position.z -= 0.02; // near things have the greater depth
+    gl_Position.z -= bias / 2.0; // near things have the greater depth
 #else
-    gl_Position.z += 0.04;
+    gl_Position.z += bias;
 #endif
 }
 #pragma fragment

@@ -1,6 +1,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Shaders/Compute/ComputeProgram.h"
@@ -57,10 +58,11 @@ bool ComputeShader::GatherResources(uint32_t index, const Program& program, cons
                                     ResourceLists& lists) const
 {
     const Kernel& kernel = m_Kernels[index];
+    // What is destroyed counts as none.
     const auto findTexture = [&](FastPropertyName name)
     {
         if (const TextureBinding* const own = FindIn(kernel.textures, name))
-            return *own;
+            return IsFreedTextureID(own->id) ? TextureBinding() : *own;
         const ShaderProperty global = globals.sheet.FindProperty(name, kShaderPropTexture);
         if (!global)
             return TextureBinding();
@@ -69,10 +71,10 @@ bool ComputeShader::GatherResources(uint32_t index, const Program& program, cons
     };
     const auto findBuffer = [&](FastPropertyName name)
     {
-        if (const GfxBufferID* const own = FindIn(kernel.buffers, name))
-            return *own;
-        const ShaderProperty global = globals.sheet.FindProperty(name, kShaderPropBuffer);
-        return global ? *static_cast<const GfxBufferID*>(global.data) : kNoGfxBufferID;
+        const GfxBufferID* buffer = FindIn(kernel.buffers, name);
+        if (!buffer)
+            buffer = static_cast<const GfxBufferID*>(globals.sheet.FindProperty(name, kShaderPropBuffer).data);
+        return !buffer || IsFreedGfxResourceID(*buffer) ? kNoGfxBufferID : *buffer;
     };
     const auto refuse = [&](const ComputeShaderResource& resource, const char* reason)
     {
@@ -161,11 +163,13 @@ void ComputeShader::UpdateConstantBuffers(Program& program, const GlobalShaderPr
     {
         bindings.push_back(program.kernel.cbs[i].bindPoint);
         const FastPropertyName name = program.layouts[i].name;
+        const auto isThere = [](const ConstantBufferBinding* binding)
+        { return binding && binding->buffer != kNoGfxBufferID && !IsFreedGfxResourceID(binding->buffer); };
         const ConstantBufferBinding* other = FindIn(m_ConstantBuffers, name);
-        if (!other || other->buffer == kNoGfxBufferID)
+        if (!isThere(other))
             other = static_cast<const ConstantBufferBinding*>(
                 globals.sheet.FindProperty(name, kShaderPropConstantBuffer).data);
-        if (other && other->buffer != kNoGfxBufferID)
+        if (isThere(other))
         {
             buffers[i] = reinterpret_cast<ConstantBuffer*>(uintptr_t(other->buffer));
             offsets[i] = other->offset;

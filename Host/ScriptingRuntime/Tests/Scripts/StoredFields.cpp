@@ -1,4 +1,5 @@
 #include "Host/ScriptClasses/ImmediateGUI.h"
+#include "Host/ScriptClasses/Json.h"
 #include "Host/ScriptClasses/Script.h"
 
 #include <algorithm>
@@ -179,6 +180,18 @@ struct Node : System::Object
     int32_t value = 0;
     Node* next = nullptr;
 };
+
+/// As a game does it that is saved, and goes on.
+void SaveNode()
+{
+    auto* node = New<Node>();
+    node->value = 5;
+    const std::string text = JsonUtility::ToJson(node);
+    auto* other = New<Node>();
+    JsonUtility::FromJsonOverwrite(text, other);
+    if (JsonUtility::FromJson<Node>(text)->value != 5 || other->value != 5)
+        Throw<System::ArgumentException>("Another node came out of " + text);
+}
 
 struct Leaf : Node
 {
@@ -471,7 +484,8 @@ struct Declarations
             .Serializable()
             .Field("value", &Node::value)
             .Field("next", &Node::next)
-            .With<SerializeReference>();
+            .With<SerializeReference>()
+            .StaticMethod("Save", &SaveNode);
         Class<Leaf, Node>("Game.Leaf").Serializable().Field("leaves", &Leaf::leaves);
         Class<GraphOwner, MonoBehaviour>("Game.GraphOwner")
             .Field("graph", &GraphOwner::graph)

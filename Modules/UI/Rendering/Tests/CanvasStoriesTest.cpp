@@ -16,19 +16,30 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
 {
     CanvasStoriesTest()
     {
-        const ColorRGBA32 pixels[] = {{255, 255, 255, 255}, {90, 90, 90, 255}, {0, 0, 0, 0}, {255, 160, 40, 255}};
-        for (int i = 1; i < 3; ++i)
-        {
-            textures[i] = Texture2D::Create();
-            textures[i]->InitTexture(2, 1, kTextureFormatRGBA32);
-            textures[i]->SetFilterMode(kTexFilterPoint);
-            textures[i]->SetAllPixels32(0, pixels + 2 * (i - 1), 2);
-            textures[i]->Apply();
-        }
+        for (const int texture : {1, 2})
+            MakeTexture(texture);
         camera->GetGameObject().GetTransform()->SetPosition({100, 50, -150});
         camera->SetOrthographic(true);
         camera->SetOrthographicSize(50);
         camera->SetClearFlags(kCameraClearSolidColor);
+    }
+
+    void MakeTexture(int index)
+    {
+        const ColorRGBA32 pixels[] = {{255, 255, 255, 255}, {90, 90, 90, 255}, {0, 0, 0, 0}, {255, 160, 40, 255}};
+        Texture2D* const texture = textures[index] = Texture2D::Create();
+        texture->InitTexture(2, 1, kTextureFormatRGBA32);
+        texture->SetFilterMode(kTexFilterPoint);
+        texture->SetAllPixels32(0, pixels + 2 * (index - 1), 2);
+        texture->Apply();
+    }
+    /// Images that had it have none afterwards.
+    void ReplaceTexture(int index)
+    {
+        DestroyObjectHighLevel(textures[index]);
+        MakeTexture(index);
+        for (Image& image : images)
+            image.texture = image.texture == index ? 0 : image.texture;
     }
 
     /// What clones don't have: scripts give it to them.
@@ -264,12 +275,18 @@ void CanvasStoriesTest::Change(ToldStory& story)
 {
     constexpr size_t kMostThings = 14;
     constexpr int kCrowd = 200; // so many that batching keeps those that don't change
-    const int index = story.Pick(int(things.size())), kind = story.Pick(8);
+    const int index = story.Pick(int(things.size())), kind = story.Pick(9);
     GameObject* const thing = things[size_t(index)];
     if (kind == 0)
     {
         story.Tell("a frame is seen");
         RenderAll();
+    }
+    else if (kind == 8)
+    {
+        const int texture = 1 + story.Pick(2);
+        story.Tell("texture %d is destroyed, and another takes its place", texture);
+        ReplaceTexture(texture);
     }
     else if (!thing)
         return;

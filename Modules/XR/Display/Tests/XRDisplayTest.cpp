@@ -272,7 +272,7 @@ TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
     }
 }
 
-/// A tree stands on the ground, and throws a shadow; others are pictures. A lamp glows.
+/// A tree stands on the ground, and throws a shadow; others are pictures. Grass grows, and a lamp glows.
 TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
 {
     LoadPost();
@@ -306,6 +306,20 @@ TEST_F(XRDisplayTest, LandscapesLookTheSameInAllTextures)
                          .color = {255, 200, 100, 255},
                          .lightmapColor = {255, 255, 255, 255}});
     data.GetTreeDatabase().SetTreeInstances(trees, true);
+    DetailDatabase& details = data.GetDetailDatabase();
+    details.m_DefaultShaders[kDetailGrassBillboard] = &AddEngineShader("TerrainGrassBillboard");
+    details.m_DefaultShaders[kDetailGrass] = &AddEngineShader("TerrainGrass");
+    details.SetDetailScatterMode(kDetailScatterInstanceCount);
+    details.SetDetailResolution(2, 8);
+    dynamic_array<DetailPrototype> tufts;
+    for (const DetailRenderMode mode : {kDetailGrassBillboard, kDetailGrass})
+        tufts.push_back({.prototypeTexture = static_cast<TerrainLayer&>(*grass).m_DiffuseTexture,
+                         .maxWidth = 1,
+                         .maxHeight = 1,
+                         .renderMode = mode});
+    details.SetDetailPrototypes(tufts);
+    for (const int32_t kind : {0, 1})
+        details.SetLayers({6 + 3 * kind, 1, 2, 2}, kind, std::array{1, 1, 1, 1}.data());
     auto& terrain = TerrainScene::Add<Terrain>({-16, -1, -1}, Vector3f::kZero);
     terrain.SetMaterialTemplate(Material::CreateMaterial(AddEngineShader("TerrainStandard"), 0));
     terrain.SetTerrainData(&data);

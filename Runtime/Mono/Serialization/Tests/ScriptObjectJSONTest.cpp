@@ -138,3 +138,8 @@ TEST_F(ScriptObjectJSONTest, SaysWhyATextIsRefused)
         EXPECT_FALSE(object);
     }
 }
+
+TEST_F(ScriptObjectJSONTest, ScriptsSaveTheirGames)
+{
+    RunScript("Game.Node", "Save");
+}

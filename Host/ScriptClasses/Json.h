@@ -1,0 +1,44 @@
+#pragma once
+
+#include "Host/ScriptClasses/QuarnEngine.h"
+
+namespace QuarnEngine
+{
+
+/// Objects as text, for saved games and servers. Their fields are written as they would be stored with a scene:
+///
+///     struct Score : System::Object
+///     {
+///         String* player = nullptr;
+///         int32_t points = 0;
+///     };
+///     static const auto s_Score = Class<Score, System::Object>("Game.Score")
+///                                     .Serializable()
+///                                     .Field("player", &Score::player)
+///                                     .Field("points", &Score::points);
+///
+///     std::string text = JsonUtility::ToJson(score); // {"player":"Ada","points":3}
+///     Score* same = JsonUtility::FromJson<Score>(text);
+struct JsonUtility
+{
+    static std::string ToJson(System::Object* object, bool isPretty = false)
+    {
+        return CallEngine<"QuarnEngine.JsonUtility::ToJsonInternal", std::string>(object, isPretty);
+    }
+    /// Throws when the text is no JSON object. Fields that it doesn't name are as the constructor leaves them.
+    template <class T>
+    static T* FromJson(std::string_view text)
+    {
+        return static_cast<T*>(Read(text, nullptr, Type::Of<T>()));
+    }
+    /// Into an object that is there already. Fields that the text doesn't name stay.
+    static void FromJsonOverwrite(std::string_view text, System::Object* object) { Read(text, object, nullptr); }
+
+private:
+    static System::Object* Read(std::string_view text, System::Object* object, Type* type)
+    {
+        return CallEngine<"QuarnEngine.JsonUtility::FromJsonInternal", System::Object*>(text, object, type);
+    }
+};
+
+} // namespace QuarnEngine
