@@ -80,8 +80,7 @@ SharedObjectRef<ShaderPropertySheet> MakeBlock(int value)
     static const FastPropertyName s_Color("_Color");
     if (value == 0)
         return {};
-    SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
-    block->Release();
+    auto block = Adopt(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
     block->SetVector(s_Color, value == 1 ? Vector4f(0, 1, 0, 0.7F) : Vector4f(1, 1, 0, 0.4F));
     block->ComputeHashes();
     return block;
@@ -300,9 +299,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     const ScriptableCullResults* const seen = context.Cull(parameters);
     ClearWindow(ColorRGBAf::kBlack);
     context.SetupCameraProperties(camera);
-    const SharedObjectRef<RenderingCommandBuffer> buffer(
-        NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
-    buffer->Release();
+    const auto buffer = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
     if (way.usesPass)
     {
         ScriptableRenderPass::Attachment color = {
