@@ -306,8 +306,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
             drawing.sorting.worldToCamera = camera->GetWorldToCameraMatrix();
             drawing.sorting.cameraPosition = camera->GetPosition();
             drawing.sorting.criteria = kSortByRenderQueue | kSortBackToFront;
-            const RendererListDescription list = {
-                context.Cull(parameters), drawing, {}};
+            const RendererListDescription list = {context.Cull(parameters), drawing, {}};
             const auto clear = MakeBuffer();
             clear->AddClearRenderTarget(camera->GetGfxClearFlags(false), camera->GetClearColor(), 1, 0);
             const Rectf pixels = camera->GetPixelRect(false);

@@ -230,8 +230,8 @@ Picture ProbeStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
     window.Activate();
     window.device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
     context.SetupCameraProperties(camera);
-    RendererDrawingSettings drawing = {
-        .perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes, .flags = flags};
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes,
+                                       .flags = flags};
     drawing.passNames[0] = kShaderTagForwardBase;
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
     drawing.sorting.cameraPosition = camera.GetPosition();
