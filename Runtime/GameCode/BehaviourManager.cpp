@@ -3,6 +3,10 @@
 #include "Runtime/Allocator/ManagedTempMemory.h"
 #include "Runtime/Core/Prefetch.h"
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <bit>
 
 void BehaviourManager::AddBehaviour(BehaviourListNode& node, int32_t order)
 {
@@ -15,11 +19,35 @@ void BehaviourManager::IntegrateLists()
         lists.running.Append(lists.pending);
 }
 
-/// Most are scripts, which lie that far around their node.
-static void PrefetchBehaviour(const BehaviourListNode& node)
+/// Has memory bring what scripts begin with, while others run. One thing leads to the next: the behaviour to its game
+/// object, that to its transform, and that to its values. So the fourth in line gets the first of these, and the first
+/// in line the last.
+static void PrefetchNext(const IntrusiveList<Behaviour>& waiting)
 {
+    const auto end = waiting.end();
+    const auto getNext = [&](auto place) { return place == end ? end : ++place; };
+    const auto first = waiting.begin(), second = getNext(first), third = getNext(second), fourth = getNext(third);
+    const auto getTransform = [&](auto place) -> const Transform*
+    {
+        const GameObject* const gameObject = place != end ? (*place).GetGameObjectPtr() : nullptr;
+        return gameObject ? gameObject->GetTransform() : nullptr;
+    };
+    if (const Transform* const transform = getTransform(first); transform && transform->HasHierarchy())
+    {
+        constexpr size_t kSmallHierarchy = 256;
+        Prefetch<kSmallHierarchy>(transform->GetTransformAccessUnsynced().hierarchy);
+        Prefetch<1>(transform->GetScriptingHandle().GetKeptAlive());
+    }
+    if (const Transform* const transform = getTransform(second))
+        Prefetch<64>(transform);
+    if (third != end)
+    {
+        Prefetch<64>((*third).GetGameObjectPtr());
+        Prefetch<64>((*third).GetScriptingHandle().GetKeptAlive());
+    }
+    // Most are scripts, which lie that far around their node. An iterator is no more than the node's address.
     constexpr size_t kBefore = 160, kBehind = 152;
-    Prefetch<kBefore + kBehind>(reinterpret_cast<const char*>(&node) - kBefore);
+    Prefetch<kBefore + kBehind>(std::bit_cast<const char*>(fourth) - kBefore);
 }
 
 void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
@@ -33,8 +61,7 @@ void BehaviourManager::UpdateAll(void (Behaviour::*operation)())
         while (Behaviour* behaviour = waiting.GetFirst())
         {
             lists.running.PushBack(waiting.GetFirstNode());
-            if (!waiting.IsEmpty())
-                PrefetchBehaviour(waiting.GetFirstNode());
+            PrefetchNext(waiting);
             (behaviour->*operation)();
         }
     }
