@@ -19,27 +19,27 @@
 
 constexpr int kChannels = 4;
 
-/// As the fixture wants it, which sets g_GfxThreadingMode before. With a number of GfxThreadingMode in
-/// OFFSCREEN_THREADS all tests of a program draw so; those that speak to the device itself, or count its draws, can't.
-static bool HasRenderThread()
-{
-    return g_GfxThreadingMode >= kGfxThreadingModeThreaded;
-}
+/// With a number of GfxThreadingMode in OFFSCREEN_THREADS, all tests of a program draw through a render thread. Those
+/// that speak to the device itself, or count its draws, can't.
+static bool s_HasRenderThread;
 
 OffscreenDevice::Connection::Connection()
 {
     if (getenv("OFFSCREEN_METAL") && !OffscreenMetal::s_IsWanted)
         metal = std::make_shared<OffscreenMetal>();
     InitializeCleanupRecord::InitializeAll(); // names of shader properties
-    if (const char* const mode = getenv("OFFSCREEN_THREADS"))
-        g_GfxThreadingMode = GfxThreadingMode(atoi(mode));
     const GfxDeviceType type = OffscreenMetal::s_IsWanted ? kGfxDeviceMetal : kGfxDeviceOpenGLCore;
-    if (HasRenderThread())
+    const char* const mode = getenv("OFFSCREEN_THREADS");
+    s_HasRenderThread = mode != nullptr;
+    if (mode)
+    {
+        g_GfxThreadingMode = GfxThreadingMode(atoi(mode));
         InitializeAsyncUploadManager();
-    GfxDevice* const created = HasRenderThread() ? CreateClientGfxDevice(type) : CreateRealGfxDevice(type);
+    }
+    GfxDevice* const created = mode ? CreateClientGfxDevice(type) : CreateRealGfxDevice(type);
     if (!created)
         throw std::runtime_error("no graphics device");
-    if (!HasRenderThread())
+    if (!mode)
         SetRealGfxDevice(created);
     SetGfxDevice(created);
     GetGraphicsCaps().FinishInitialization();
@@ -50,11 +50,13 @@ OffscreenDevice::Connection::~Connection()
 {
     AsyncGPUReadbackManager::Get().Shutdown();
     ClearStaticVertexFormats();
-    GetGfxDevice()->FinishRendering();
+    if (s_HasRenderThread)
+        GetGfxDevice()->FinishRendering();
     DestroyGfxDevice();
     DestroyMasterGraphicsContext();
-    if (HasRenderThread())
-        CleanupAsyncUploadManager();
+    if (!s_HasRenderThread)
+        return;
+    CleanupAsyncUploadManager();
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 
