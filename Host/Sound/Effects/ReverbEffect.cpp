@@ -59,6 +59,30 @@ struct Diffuser
     size_t m_Length = 1;
 };
 
+/// Goes from one value to the next within a block.
+class SmoothGain
+{
+public:
+    SmoothGain& operator=(float gain)
+    {
+        m_Target = gain;
+        return *this;
+    }
+    void BeginBlock(uint32_t frames)
+    {
+        if (m_Gain < 0)
+            m_Gain = m_Target;
+        m_Step = (m_Target - m_Gain) / float(frames);
+    }
+    float GetNext() { return m_Gain += m_Step; }
+    void EndBlock() { m_Gain = m_Target; }
+
+private:
+    float m_Gain = -1; // none yet
+    float m_Target = 0;
+    float m_Step = 0;
+};
+
 /// A room: a few reflections first, then eight delay lines that feed each other until all has faded. Each line loses as
 /// much as its length takes, and more of the high frequencies.
 class ReverbEffect final : public Effect
@@ -115,8 +139,11 @@ private:
 
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
     {
+        for (SmoothGain* gain : {&m_Dry, &m_ReflectionGain, &m_LateGain})
+            gain->BeginBlock(frames);
         for (uint32_t frame = 0; frame < frames; ++frame, input += channels, output += channels)
         {
+            const float dry = m_Dry.GetNext(), reflectionGain = m_ReflectionGain.GetNext();
             float sum = 0;
             for (int32_t channel = 0; channel < channels; ++channel)
                 sum += input[channel];
@@ -125,11 +152,13 @@ private:
 
             float sides[2] = {};
             for (size_t i = 0; i < kReflections; ++i)
-                sides[i % 2] += m_Input.Read(m_ReflectionDelays[i]) * m_ReflectionGain;
+                sides[i % 2] += m_Input.Read(m_ReflectionDelays[i]) * reflectionGain;
             RunLines(sides);
             for (int32_t channel = 0; channel < channels; ++channel)
-                output[channel] = input[channel] * m_Dry + sides[channel % 2];
+                output[channel] = input[channel] * dry + sides[channel % 2];
         }
+        for (SmoothGain* gain : {&m_Dry, &m_ReflectionGain, &m_LateGain})
+            gain->EndBlock();
     }
 
     void RunLines(float (&sides)[2])
@@ -140,8 +169,9 @@ private:
         std::array<float, kLines> ends;
         for (size_t i = 0; i < kLines; ++i)
             ends[i] = m_Lines[i].Read(m_Lengths[i]);
+        const float lateGain = m_LateGain.GetNext() * 0.5f;
         for (size_t i = 0; i < kLines; ++i)
-            sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * m_LateGain * 0.5f;
+            sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * lateGain;
 
         // Every line gets something of every other one, and nothing is lost.
         for (size_t distance = 1; distance < kLines; distance *= 2)
@@ -157,7 +187,8 @@ private:
             m_Lines[i].Write(in + m_Dampers[i].Run(ends[i] * kScale * m_Feedback[i]));
     }
 
-    float m_Dry = 1, m_ReflectionGain = 0, m_LateGain = 0, m_LowCut = 0, m_Diffusion = 0;
+    SmoothGain m_Dry, m_ReflectionGain, m_LateGain;
+    float m_LowCut = 0, m_Diffusion = 0;
     Damper m_HighDamper, m_LowDamper;
     DelayLine m_Input;
     size_t m_ReflectionDelays[kReflections] = {};

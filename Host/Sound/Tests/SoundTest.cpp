@@ -156,6 +156,7 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
             EXPECT_NEAR(*std::ranges::find_if(mix, isHeard), ramp.samples[start] * std::sqrt(0.5f), 1e-6);
         }
         sound->Release();
+        Render(1); // it fades
     }
 }
 
@@ -250,6 +251,7 @@ TEST_F(SoundKitTest, AsksTheCallerForSamples)
         for (size_t i = 0; i < 30 * kBlock; ++i)
             ASSERT_NEAR(mix[2 * i], float(i) / 65536 * std::sqrt(0.5f), 1e-6) << mode;
         sound->Release();
+        Render(1); // it fades
     }
     Sound* sound = nullptr;
     EXPECT_EQ(system.CreateSound("tone", kOpenUser, {.length = 100}, &sound), kInvalidParameter);
