@@ -288,7 +288,7 @@ void Channel::Skip(const Mixer& mixer, uint32_t frames)
         m_Source->SetPosition(position);
     m_WindowFrames = 0;
     m_Place = 0;
-    m_IsFadingIn = true; // unless it is never heard
+    m_IsFadingIn = true; // once it is heard again
     m_Source->Skip(m_Frequency < 0 ? -step * frames : step * frames);
     if (m_Source->HasEnded())
         m_State = kEnded;
