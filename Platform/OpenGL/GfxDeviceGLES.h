@@ -243,6 +243,8 @@ public:
     /// when the program has none.
     void BindComputeBuffer(GfxBufferID buffer, int32_t binding, int32_t counterBinding, int32_t counterOffset,
                            bool recordsUse, bool isWritten);
+    /// For a program whose buffer is missing: it reads zeros there, not what the draw before had.
+    void BindEmptyBuffer(int32_t binding);
     void SetRandomWriteTargetTexture(int32_t index, TextureID texture) override;
     void SetRandomWriteTargetBuffer(int32_t index, GfxBufferID buffer) override;
     void ClearRandomWriteTargets() override;

@@ -451,6 +451,37 @@ struct ComputeCommandsTest : testing::Test, OffscreenCompute, RenderingSystem
 {
 };
 
+TEST_F(ComputeCommandsTest, DrawsReadZerosWhereTheirBufferIsMissing)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Glow
+#pragma pass
+#pragma state culling 0 zTest 8
+#pragma vertex
+void main() { gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); }
+#pragma fragment
+layout(std430, binding = 0) readonly buffer _Numbers { float numbers[]; };
+out vec4 color;
+void main() { color = vec4(numbers[1], 0, 1, 1); }
+)"));
+    const float values[] = {0, 1};
+    auto numbers = std::make_unique<GraphicsBuffer>(2, sizeof(float), kGfxBufferStructured, kGfxBufferModeImmutable);
+    numbers->SetData(values, sizeof(values), 0);
+    Material &lamp = *Material::CreateMaterial(shader, 0), &wire = *Material::CreateMaterial(shader, 0);
+    lamp.SetBuffer(FastPropertyName("_Numbers"), numbers->GetBufferID());
+    const auto draw = [&](Material& material)
+    {
+        window.Activate();
+        material.SetPass(0);
+        window.device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+        return int(window.GetPixel(32, 32)[0]);
+    };
+    EXPECT_EQ(draw(lamp), 255);
+    EXPECT_EQ(draw(wire), 0);
+    EXPECT_EQ(draw(lamp), 255);
+    numbers.reset();
+    EXPECT_EQ(draw(lamp), 0);
+}
+
 TEST_F(ComputeCommandsTest, KernelsRunInTheirTurn)
 {
     const FastPropertyName picture("_Picture");
