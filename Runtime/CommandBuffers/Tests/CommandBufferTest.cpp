@@ -1,3 +1,4 @@
+#include "Platform/OpenGL/GLApi.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
@@ -435,6 +436,52 @@ TEST_F(CommandBufferTest, TellsWhatCannotBe)
     *stream.Append<uint32_t>() = 90;
     RenderingCommandReader reader(stream);
     EXPECT_FALSE(reader.Read([](const auto&) {}));
+}
+
+/// They have their own ideas of OpenGL.
+TEST_F(CommandBufferTest, PlugInsMayLeaveTheStateAsTheyLike)
+{
+    if (GetGfxDeviceRendererType() != kGfxDeviceOpenGLCore)
+        GTEST_SKIP();
+    Camera& camera = AddCamera();
+    AddCube({-0.5F, 0, 0}, MakeMaterial({1, 0, 0, 1}));
+    AddCube({0, 0.5F, 1}, MakeMaterial({0, 1, 0, 1}));
+    Material& blue = MakeMaterial({0, 0, 1, 1});
+    const auto takePicture = [&](PluginCallback callback)
+    {
+        m_Buffer.Clear();
+        m_Buffer.AddIssuePluginEvent(callback, 1);
+        m_Buffer.AddDrawMesh(At(0.5F, -0.5F), &m_Cube, &blue, 0, 0, nullptr);
+        m_Buffer.AddIssuePluginEvent(callback, 2);
+        for (const CameraEvent event : {kBeforeForwardOpaque, kAfterForwardOpaque, kAfterEverything})
+            camera.GetRenderEvents().AddCommandBuffer(event, m_Buffer);
+        RenderFrame();
+        RenderFrame();
+        camera.GetRenderEvents().RemoveAllCommandBuffers();
+        return window.GetPicture();
+    };
+    const Picture expected = takePicture([](int32_t) {});
+    const Picture found = takePicture(
+        [](int32_t)
+        {
+            GLApi& gl = GetGLApi();
+            gl.glUseProgram(0);
+            gl.glBindVertexArray(0);
+            gl.glBindBuffer(GL_ARRAY_BUFFER, 0);
+            gl.glBindBufferBase(GL_UNIFORM_BUFFER, 0, 0);
+            gl.glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            gl.glViewport(0, 0, 5, 5);
+            gl.glScissor(0, 0, 5, 5);
+            for (const GLenum cap : {GL_SCISSOR_TEST, GL_BLEND, GL_STENCIL_TEST, GL_CULL_FACE})
+                gl.glEnable(cap);
+            gl.glDisable(GL_DEPTH_TEST);
+            gl.glDepthMask(GL_FALSE);
+            gl.glDepthFunc(GL_NEVER);
+            gl.glColorMask(GL_FALSE, GL_TRUE, GL_FALSE, GL_TRUE);
+            gl.glCullFace(GL_FRONT_AND_BACK);
+            gl.glActiveTexture(GL_TEXTURE3);
+        });
+    EXPECT_TRUE(expected.LooksLike(found));
 }
 
 // --- Compute shaders ---

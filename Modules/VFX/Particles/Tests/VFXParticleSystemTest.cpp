@@ -340,7 +340,6 @@ TEST_F(VFXEyesTest, SeeEffectsHoweverTheyAreDrawn)
         if (path == kStereoMultiPass)
             seen = window.GetPicture();
         EXPECT_TRUE(seen.LooksLike(window.GetPicture())) << path;
-        window.GetPicture().Save("/tmp/effects-eyes" + std::to_string(path) + ".png");
     }
 }
 
