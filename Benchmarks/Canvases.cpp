@@ -63,7 +63,8 @@ enum Change
     kShown,      // an image comes and goes
     kMadeAnew,   // it is destroyed, and another one made
     kMovedBelow, // it changes places with its neighbour
-    kFaded       // all of them, by their group
+    kFaded,      // all of them, by their group
+    kMoved       // the canvas itself, with all that is on it
 };
 
 /// 10,000 images, of which one changes, or all fade.
@@ -71,6 +72,8 @@ static void ChangeCanvas(benchmark::State& state)
 {
     CanvasWithImages scene(10'000);
     Transform& canvas = scene.canvas.GetTransform();
+    if (state.range(0) == kMoved)
+        scene.canvas.SetRenderMode(Canvas::kWorldSpace);
     auto& group = static_cast<CanvasGroup&>(*AddComponentByName(canvas.GetGameObject(), "CanvasGroup"));
     for (auto _ : state)
     {
@@ -87,18 +90,21 @@ static void ChangeCanvas(benchmark::State& state)
         case kMovedBelow:
             image.SetSiblingIndex(5'001);
             break;
-        default:
+        case kFaded:
             group.SetAlpha(group.GetAlpha() == 1 ? 0.5F : 1);
+            break;
+        default:
+            canvas.SetLocalPosition(canvas.GetLocalPosition() + Vector3f(1, 0, 0));
         }
         Canvas::ProcessChanges();
         scene.canvas.UpdateBatches();
         scene.canvas.GetBatchData().output.Sync();
     }
-    constexpr const char* kLabels[] = {"shown or hidden", "made anew", "another order", "all fade"};
+    constexpr const char* kLabels[] = {"shown or hidden", "made anew", "another order", "all fade", "the canvas moves"};
     state.SetLabel(kLabels[state.range(0)]);
 }
 BENCHMARK(ChangeCanvas)
-    ->DenseRange(kShown, kFaded)
+    ->DenseRange(kShown, kMoved)
     ->MeasureProcessCPUTime()
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();

@@ -33,7 +33,10 @@ static void ScheduleAndWait_TBB(benchmark::State& state)
 {
     tbb::task_group group;
     for (auto _ : state)
-        group.run_and_wait([] { s_Ran.fetch_add(1, std::memory_order_relaxed); });
+    {
+        group.run([] { s_Ran.fetch_add(1, std::memory_order_relaxed); }); // run_and_wait would offer it to nobody
+        group.wait();
+    }
 }
 BENCHMARK(ScheduleAndWait_TBB);
 

@@ -352,10 +352,9 @@ int32_t SpriteMask::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeA
 
 void SpriteMask::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<SpriteMask>(
+        [&](SpriteMask& mask, const SceneNode& sceneNode)
         {
-            auto& mask = static_cast<SpriteMask&>(*sceneNode.renderer);
             if (!mask.m_CachedSprite || !mask.m_CachedSprite->RefreshRenderData(true))
                 return;
             for (const End end : {kBack, kFront})

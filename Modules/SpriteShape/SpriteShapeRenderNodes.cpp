@@ -172,10 +172,9 @@ int32_t SpriteShapeRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
 template <bool kOnJob>
 void SpriteShapeRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<SpriteShapeRenderer>(
+        [&](SpriteShapeRenderer& renderer, const SceneNode& sceneNode)
         {
-            auto& renderer = static_cast<SpriteShapeRenderer&>(*sceneNode.renderer);
             if (kOnJob && (renderer.m_NewGeometry != kNothingNew || !CheckAllMaterials(renderer)))
                 return context.Defer();
             if constexpr (!kOnJob)

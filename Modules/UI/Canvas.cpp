@@ -411,9 +411,15 @@ bool Canvas::HasPlaceInParents() const
     return true;
 }
 
-void Canvas::RefreshWorldToCanvas()
+void Canvas::UpdateWorldToCanvas()
 {
     m_BatchData.worldToCanvas = GetRootCanvas().GetTransform().GetWorldToLocalMatrix();
+}
+
+/// When it has another root, or may have.
+void Canvas::RefreshWorldToCanvas()
+{
+    UpdateWorldToCanvas();
     m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
 }
 

@@ -185,6 +185,7 @@ private:
     void ChangeListForSorting();
     void LeaveParentOrManager();
     void MarkBoundsDirtyUpwards();
+    void UpdateWorldToCanvas();
     void RefreshWorldToCanvas();
     void RefreshSortingLayerValue();
     void ApplyChangedValues();

@@ -1,5 +1,6 @@
 #include "Runtime/Allocator/ThreadsafeLinearAllocator.h"
 
+#include "Host/LargePages.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Logging/Console.h"
@@ -150,6 +151,8 @@ bool ThreadsafeLinearAllocator::ReplaceBlock(Slot& slot, uint32_t shift)
         m_BlockAllocator.ReleaseMemoryBlock(slot.block, VirtualBlockAllocator::RoundToRegionSize(GetBlockSize(slot)));
         Add(m_ReservedBytes, -GetBlockSize(slot));
     }
+    if (shift > 0) // somebody fills it
+        Host::PreferLargePages(block, size);
     slot.block = block;
     slot.shift = shift;
     Add(m_ReservedBytes, size);

@@ -218,7 +218,7 @@ void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObjec
         const RenderNode& node = nodes.GetNode(object.nodeIndex);
         MaterialPass pass = {};
         const bool isBuiltin = draw.pass.pass == moving.m_BuiltinPass.pass;
-        pass.material = isBuiltin ? moving.m_BuiltinMaterial.Get() : node.materials[object.GetMaterialIndex()].data;
+        pass.material = isBuiltin ? moving.m_BuiltinMaterial.Get() : object.material;
         pass.shader = draw.pass.shader;
         pass.pass = draw.pass.pass;
         pass.subShader = draw.pass.shader->GetRuntimeShader()->GetActiveSubShaderIndex();

@@ -150,14 +150,15 @@ static RenderTexture* RenderOpaqueGeometry(RenderLoopContext& context, const Cul
     DeferredRenderResult deferred = RenderDeferred(context, cull);
     if (deferred.rest.empty())
         return deferred.depthNormals;
+    context.m_NotDeferredObjects = deferred.rest;
     // The whole image gets its fog later.
     RenderSettings& settings = GetRenderSettings();
     const bool hasFog = settings.GetUseFog();
     settings.SetUseFog(false);
     RunForwardRenderLoop(
-        context, deferred.rest,
+        context, context.m_NotDeferredObjects,
         {.isOpaque = true, .cull = &cull, .batchesDynamically = false, .setupFlags = kRenderFlagAfterDeferred});
-    RenderForwardObjectsIntoDepth(context, deferred.rest, deferred.depthNormals, true);
+    RenderForwardObjectsIntoDepth(context, context.m_NotDeferredObjects, deferred.depthNormals, true);
     settings.SetUseFog(hasFog);
     return deferred.depthNormals;
 }

@@ -61,12 +61,39 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
 
 // The objects
 
+/// Sets what follows from the material alone. False when there is nothing to draw it with.
+static bool DescribeMaterial(const RenderNodeMaterial& material, const ReplacementShader& replacement,
+                             RenderObjectData& object)
+{
+    const Shader* const shader = material.data ? material.data->shader : nullptr;
+    if (!shader || !shader->GetRuntimeShader())
+        return false;
+    const int32_t subShader =
+        replacement.shader ? GetReplacementSubShaderIndex(*shader, replacement, *material.data) : -1;
+    if (replacement.shader && subShader < 0)
+        return false;
+    object.material = material.data;
+    object.shader = replacement.shader ? replacement.shader : shader;
+    object.subShaderIndex = subShader < 0 ? RenderObjectData::kNoSubShader : uint16_t(subShader);
+    const RuntimeShader& runtimeShader = *object.shader->GetRuntimeShader();
+    const int32_t queue = material.renderQueue >= 0 ? material.renderQueue
+                          : subShader >= 0          ? runtimeShader.GetSubShaderRenderQueue(subShader)
+                                                    : runtimeShader.GetRenderQueue();
+    object.renderQueue = int16_t(std::clamp(queue, INT16_MIN, INT16_MAX));
+    return true;
+}
+
 void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
 {
     constexpr int32_t kLastOpaqueQueue = 2500;
+    constexpr uint32_t kAhead = 8; // jobs have just written the nodes, on other processors
     const Vector4f depthRow = m_WorldToCamera.GetRow(2);
+    const RenderNodeMaterial* lastMaterial = nullptr;
+    RenderObjectData object = {};
     for (uint32_t nodeIndex = 0; nodeIndex < m_RenderNodes.GetRendererNodeCount(); ++nodeIndex)
     {
+        if (nodeIndex + kAhead < m_RenderNodes.GetRendererNodeCount())
+            m_RenderNodes.GetNode(nodeIndex + kAhead).PrefetchForLoops();
         const RenderNode& node = m_RenderNodes.GetNode(nodeIndex);
         if (node.flags.shadowCastingMode == kShadowCastingShadowsOnly)
             continue;
@@ -81,22 +108,13 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
         for (uint32_t slot = 0; slot < node.materialCount; ++slot)
         {
             const RenderNodeMaterial& material = node.materials[slot];
-            const Shader* const shader = material.data ? material.data->shader : nullptr;
-            if (!shader || !shader->GetRuntimeShader())
-                continue;
-
-            int32_t subShader = -1;
-            if (replacement.shader &&
-                (subShader = GetReplacementSubShaderIndex(*shader, replacement, *material.data)) < 0)
-                continue;
-            RenderObjectData object = {};
-            object.shader = replacement.shader ? replacement.shader : shader;
-            object.subShaderIndex = subShader < 0 ? RenderObjectData::kNoSubShader : uint16_t(subShader);
-            const RuntimeShader& runtimeShader = *object.shader->GetRuntimeShader();
-            const int32_t queue = material.renderQueue >= 0 ? material.renderQueue
-                                  : subShader >= 0          ? runtimeShader.GetSubShaderRenderQueue(subShader)
-                                                            : runtimeShader.GetRenderQueue();
-            object.renderQueue = int16_t(std::clamp(queue, INT16_MIN, INT16_MAX));
+            if (&material != lastMaterial) // most neighbours share theirs
+            {
+                lastMaterial = nullptr;
+                if (!DescribeMaterial(material, replacement, object))
+                    continue;
+                lastMaterial = &material;
+            }
             object.subMeshIndex = uint16_t(node.GetSubMesh(slot));
             object.materialIndex = uint16_t(slot << 1);
             object.nodeIndex = nodeIndex;
@@ -105,16 +123,15 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.viewDepth = viewDepth;
             object.sortingKey = groupRecord ? groupRecord->sortingKey : node.sortingKey;
             object.sortingGroupWord = node.sortingGroup;
+            object.isLightmapped = node.HasLightmap(kStaticLightmap);
 
             constexpr uint32_t kPropertiesMask = 0xFFFFF;
             const auto materialKey = uint32_t(reinterpret_cast<uintptr_t>(material.data) / alignof(std::max_align_t));
-            object.batchKey = materialKey << 20;
-            if (material.data->usesInstancing)
-                object.instancingKey = node.meshID << 16 | object.subMeshIndex;
-            else
-                object.batchKey |= node.propertiesKey >> 1 & kPropertiesMask;
+            const bool usesInstancing = material.data->usesInstancing;
+            object.batchKey = materialKey << 20 | (usesInstancing ? 0 : node.propertiesKey >> 1 & kPropertiesMask);
+            object.instancingKey = usesInstancing ? node.meshID << 16 | object.subMeshIndex : 0;
             dynamic_array<RenderObjectData>& objects =
-                queue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects;
+                object.renderQueue > kLastOpaqueQueue ? m_TransparentObjects : m_OpaqueObjects;
             if (objects.empty()) // mostly all that follow are of the same kind
                 objects.reserve(m_RenderNodes.GetRendererNodeCount() - nodeIndex);
             objects.push_back(object);

@@ -13,6 +13,7 @@
 class Camera;
 class RenderNodeQueue;
 class Shader;
+class SharedMaterialData;
 class SharedRendererScene;
 class TemporaryTargetMap;
 struct ReplacementShader;
@@ -27,6 +28,7 @@ struct RenderObjectData
     uint32_t GetSortingGroup() const { return sortingGroupWord >> 12; }
 
     const Shader* shader;
+    const SharedMaterialData* material;
     uint32_t batchKey;  ///< equal for what may be drawn together: material, and properties of the renderer's own
     uint32_t nodeIndex; ///< in the context's render nodes
     int16_t renderQueue;
@@ -39,6 +41,7 @@ struct RenderObjectData
     uint32_t instancingKey; ///< mesh and sub-mesh, of materials with instancing; else 0
     uint32_t sortingKey;    ///< of the sorting layer
     uint32_t sortingGroupWord;
+    bool isLightmapped; ///< by the static one
 };
 
 /// All that the built-in loops know while a camera renders: the camera as it was, the visible renderers, the lists of
@@ -79,6 +82,7 @@ public:
     SharedObjectRef<SharedRendererScene> m_Scene;
     RenderNodeQueue& m_RenderNodes; ///< the scene's
     dynamic_array<RenderObjectData> m_OpaqueObjects{kMemRenderer};
+    dynamic_array<RenderObjectData> m_NotDeferredObjects{kMemRenderer}; ///< opaque ones that a deferred loop left out
     dynamic_array<RenderObjectData> m_TransparentObjects{kMemRenderer};
     JobFence m_DepthPassFence;
 

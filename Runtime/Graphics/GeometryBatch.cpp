@@ -36,40 +36,37 @@ void* GeometryBatchBase::Allocate(uint64_t memorySize, uint64_t itemSize, uint32
     return block + items;
 }
 
-bool GeometryBatchBase::IsPartFull() const
+void GeometryBatchBase::BeginPart(bool hasIndices)
 {
-    constexpr uint32_t kVerticesPerJob = 4000; // with fewer the scheduling costs more than it saves
-    return m_JobCount == 0 || m_Memory->shares[m_JobCount - 1].vertexCount >= kVerticesPerJob ||
-           m_ItemCount - m_Memory->parts[m_JobCount - 1].firstItem == m_ItemsPerJob;
-}
-
-void GeometryBatchBase::CountItem(uint32_t vertexCount, uint32_t indexCount)
-{
-    const bool isApart = m_Topology == kPrimitiveTriangleStrip && indexCount > 0;
-    const bool isFull = IsPartFull();
-    if (isFull)
-    {
-        m_Memory->shares[m_JobCount] = {nullptr, nullptr, 0, 0, m_VertexStride, sizeof(uint16_t)};
-        m_Memory->parts[m_JobCount++] = {nullptr, nullptr, m_ItemCount, m_ItemCount, isApart ? 0 : m_VertexCount};
-    }
-    if (m_Ranges.empty() || (isFull && isApart))
+    EndPart();
+    const bool isApart = m_Topology == kPrimitiveTriangleStrip && hasIndices;
+    m_Share = {nullptr, nullptr, 0, 0, m_VertexStride, sizeof(uint16_t)};
+    m_Memory->parts[m_JobCount++] = {nullptr, nullptr, m_ItemCount, m_ItemCount, isApart ? 0 : m_VertexCount};
+    m_EndOfPart = m_ItemCount + m_ItemsPerJob;
+    if (m_Ranges.empty() || isApart)
     {
         DrawBuffersRange& range = m_Ranges.emplace_back();
         range.topology = m_Topology;
         range.firstIndexByte = m_IndexCount * uint32_t(sizeof(uint16_t));
         range.baseVertex = m_VertexCount;
     }
-    m_Memory->parts[m_JobCount - 1].endItem = ++m_ItemCount;
-    m_Memory->shares[m_JobCount - 1].vertexCount += vertexCount;
-    m_Memory->shares[m_JobCount - 1].indexCount += indexCount;
-    m_Ranges.back().vertexCount += vertexCount;
-    m_Ranges.back().indexCount += indexCount;
-    m_VertexCount += vertexCount;
-    m_IndexCount += indexCount;
+}
+
+void GeometryBatchBase::EndPart()
+{
+    if (m_JobCount == 0)
+        return;
+    m_Memory->shares[m_JobCount - 1] = m_Share;
+    m_Memory->parts[m_JobCount - 1].endItem = m_ItemCount;
+    m_Ranges.back().vertexCount += m_Share.vertexCount;
+    m_Ranges.back().indexCount += m_Share.indexCount;
+    m_VertexCount += m_Share.vertexCount;
+    m_IndexCount += m_Share.indexCount;
 }
 
 void GeometryBatchBase::Schedule(GfxDevice& device, JobForEachFunction write, JobFunction finish)
 {
+    EndPart();
     device.AllocateTransientGeometry(kGfxBufferVertex, m_VertexCount, m_VertexStride);
     if (m_IndexCount > 0)
         device.AllocateTransientGeometry(kGfxBufferIndex, m_IndexCount, sizeof(uint16_t));

@@ -30,7 +30,11 @@ public:
 
     uint32_t GetItemCount() const { return m_ItemCount; }
     /// Whether the next item is the first one of a job.
-    bool IsPartFull() const;
+    bool IsPartFull() const
+    {
+        constexpr uint32_t kVerticesPerJob = 4000; // with fewer the scheduling costs more than it saves
+        return m_ItemCount == m_EndOfPart || m_Share.vertexCount >= kVerticesPerJob;
+    }
 
 protected:
     /// What the jobs read. They free it.
@@ -46,17 +50,30 @@ protected:
 
     /// One block: the memory's own struct, the items, then what it says. Returns where the items begin.
     void* Allocate(uint64_t memorySize, uint64_t itemSize, uint32_t capacity, uint64_t dataSize);
-    void CountItem(uint32_t vertexCount, uint32_t indexCount);
+    void CountItem(uint32_t vertexCount, uint32_t indexCount)
+    {
+        if (IsPartFull())
+            BeginPart(indexCount > 0);
+        ++m_ItemCount;
+        m_Share.vertexCount += vertexCount;
+        m_Share.indexCount += indexCount;
+    }
     void Schedule(GfxDevice& device, JobForEachFunction write, JobFunction finish);
 
     Memory* m_Memory = nullptr; // null once the jobs have it
 
 private:
+    void BeginPart(bool hasIndices);
+    void EndPart();
+
     const GfxPrimitiveType m_Topology;
     const uint32_t m_VertexStride;
     const uint32_t m_ItemsPerJob;
     uint32_t m_ItemCount = 0;
     uint32_t m_JobCount = 0;
+    uint32_t m_EndOfPart = 0;      // its last item at most
+    GeometryJobShare m_Share = {}; // of the part that grows
+    // Of the parts before it
     uint32_t m_VertexCount = 0;
     uint32_t m_IndexCount = 0;
     GeometryJobFence m_Fence;

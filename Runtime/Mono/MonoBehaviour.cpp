@@ -6,7 +6,6 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/LazyStaticObject.h"
-#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -345,7 +344,6 @@ int32_t MonoBehaviour::DelayedStartCall(Object* object, void*)
 
 void MonoBehaviour::CallUpdateMethod(ScriptMessage message)
 {
-    Prefetch<sizeof(GameObject)>(GetGameObjectPtr()); // most scripts begin with their transform
     if (!CanRun() || !m_Host.HasInstance() || !StartOnce())
         return;
     const ScriptingMethodPtr method = m_Host.GetMethod(message);

@@ -65,6 +65,7 @@ void SpriteRenderer::MainThreadCleanup()
 {
     LeaveSprite();
     m_CachedSprite = nullptr;
+    SetTilingDirty(false);
     ClearFenceWithoutSync(m_TilingFence); // the job keeps what it writes to
     m_DeformableBuffer = nullptr;
     DeleteWithLabel(std::exchange(m_TiledData, nullptr), kMemSprites);
@@ -335,18 +336,24 @@ void SpriteRenderer::SetDrawMode(SpriteDrawMode mode)
     RefreshTiling();
 }
 
+void SpriteRenderer::SetTilingDirty(bool isDirty)
+{
+    s_DirtyTilingCount += int32_t(isDirty) - int32_t(m_IsTilingDirty);
+    m_IsTilingDirty = isDirty;
+}
+
 void SpriteRenderer::RefreshTiling()
 {
     m_WasSpriteAssigned = m_CachedSprite != nullptr;
     if (m_CachedSprite && static_cast<Texture2D*>(m_CachedSprite->GetRenderData().texture) &&
         !m_CachedSprite->GetRenderData().IsTextureless())
     {
-        m_IsTilingDirty = m_DrawMode != kSpriteDrawSimple;
+        SetTilingDirty(m_DrawMode != kSpriteDrawSimple);
         UpdateLocalBounds();
         SendTilingPropertyChange();
         return;
     }
-    m_IsTilingDirty = false; // the sprite's own triangles are drawn
+    SetTilingDirty(false); // the sprite's own triangles are drawn
     if (m_TiledData)
     {
         ClearFenceWithoutSync(m_TilingFence); // the job keeps what it writes to
@@ -394,7 +401,7 @@ void SpriteRenderer::BuildTiledGeometry()
         {m_DrawMode == kSpriteDrawTiled, m_SpriteTileMode == kSpriteTileAdaptive, m_AdaptiveModeThreshold},
         *m_TiledData);
     m_TiledData->SetUVsRefreshed(); // the job does it
-    m_IsTilingDirty = false;
+    SetTilingDirty(false);
 }
 
 SpriteRenderData* SpriteRenderer::GetTiledRenderData() const

@@ -109,6 +109,7 @@ private:
     void UpdateShaderProperties();
     static void WriteShaderProperties(const Renderer& renderer, ShaderPropertySheet& properties);
     static void WriteMaskProperty(const Renderer& renderer, ShaderPropertySheet& properties);
+    void SetTilingDirty(bool isDirty);
     void RefreshTiling();
     void SendTilingPropertyChange();
 
@@ -145,6 +146,7 @@ private:
     SpriteTileMode m_SpriteTileMode = kSpriteTileContinuous;
     bool m_WasSpriteAssigned = false;
     bool m_IsTilingDirty = false;
+    static inline int32_t s_DirtyTilingCount = 0; // of all sprite renderers
     SpriteRenderData* m_TiledData = nullptr; // made when first needed
     JobFence m_TilingFence;                  // of the job that writes its triangles
 };

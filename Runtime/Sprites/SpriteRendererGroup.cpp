@@ -66,10 +66,9 @@ template <bool kOnJob>
 void SpriteRendererGroupRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
     const SpriteDraw* last = nullptr;
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<SpriteRendererGroupRenderer>(
+        [&](SpriteRendererGroupRenderer& renderer, const SceneNode& sceneNode)
         {
-            const auto& renderer = static_cast<const SpriteRendererGroupRenderer&>(*sceneNode.renderer);
             auto* const sprite = dynamic_object_cast<Sprite>(Object::FindLoaded(renderer.m_Sprite.GetInstanceID()));
             if (!sprite)
                 return;

@@ -1,6 +1,7 @@
 // How systems collect the transforms that have changed for them: jobs look through the changed hierarchies, each
 // through slots of its own.
 
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
@@ -56,8 +57,13 @@ struct TransformChangeDispatch::Collection
     template <class Visit>
     void ForEachChangedBlock(uint32_t job, bool forget, Visit visit)
     {
-        for (const WorkItem& item : GetShare(job))
+        constexpr size_t kAhead = 8, kSmallHierarchy = 256; // as most are, which lie all over the memory
+        const std::span<const WorkItem> share = GetShare(job);
+        for (size_t i = 0; i < share.size(); ++i)
         {
+            if (i + kAhead < share.size())
+                Prefetch<kSmallHierarchy>(share[i + kAhead].hierarchy);
+            const WorkItem& item = share[i];
             TransformHierarchy& hierarchy = *item.hierarchy;
             if (!(hierarchy.combinedChangedMask & systems))
                 continue;
@@ -124,7 +130,7 @@ void TransformChangeDispatch::ForgetPendingSystems(uint64_t systems, const JobFe
     {
         constexpr size_t kAhead = 16; // the hierarchies lie all over the memory
         if (i >= kAhead)
-            __builtin_prefetch(m_ChangedHierarchies[i - kAhead].hierarchy, 1);
+            Prefetch<sizeof(TransformHierarchy)>(m_ChangedHierarchies[i - kAhead].hierarchy);
         ChangedHierarchyEntry& entry = m_ChangedHierarchies[i];
         if (!(entry.pendingSystems & systems))
             continue;

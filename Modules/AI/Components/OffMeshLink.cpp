@@ -109,7 +109,7 @@ void OffMeshLink::SetEnd(PPtr<Transform>& end, const Transform* transform)
     if (static_cast<Transform*>(end) == transform)
         return;
     end = transform;
-    m_PendingUpdate = m_AutoUpdatePositions;
+    m_PendingUpdate = m_AutoUpdatePositions || m_LinkHandle == 0; // a new link still needs its connection
     ReportObjectChanged(this);
 }
 

@@ -225,8 +225,9 @@ void CrowdManager::UpdateAgentFilter(CrowdHandle handle, uint32_t areaMask, int3
 /// Its path was found by other rules.
 void CrowdManager::MarkPathStale(CrowdAgent& agent)
 {
+    agent.m_KnownWays = 0; // also for one that has come as near as the old rules let it
     if (agent.m_Corners.count > 0 || agent.m_Corridor.m_Path.size() >= 2 || agent.m_Corridor.m_Flags & kCorridorPartial)
-        agent.m_Corridor.m_NavMeshVersion = agent.m_KnownWays = 0;
+        agent.m_Corridor.m_NavMeshVersion = 0;
     if (agent.m_PathRequestState == kPathRequestSearching)
         m_PathQueue.ClearVersion();
 }

@@ -131,7 +131,8 @@ bool NavMeshQuery::PlaceNode(NavMeshNode& node, const NavMeshPolyLink& link, con
     if (length > 0.0001F)
         node.m_Pos += edge * std::clamp(Dot(best.m_Pos - left, edge) / length, 0.05F, 0.95F);
     node.m_Heuristic = Magnitude(m_EndPos - closest) * kHeuristicScale;
-    if (m_BestHeuristic > node.m_Heuristic)
+    // Nobody can stay on a connection that leads nowhere: a path that falls short ends before it.
+    if (m_BestHeuristic > node.m_Heuristic && !IsOffMeshRef(link.m_Ref))
     {
         m_BestHeuristic = node.m_Heuristic;
         m_BestNode = &node;

@@ -12,6 +12,8 @@
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
+#include <algorithm>
+
 REGISTER_NATIVE_CLASS(NavMeshSettings, "AI",
                       {.initialize = &NavMeshSettings::InitializeClass, .cleanup = &NavMeshSettings::CleanupClass})
 
@@ -100,7 +102,7 @@ void NavMeshManager::OnSceneLoaded(int32_t sceneHandle, AwakeFromLoadQueue& obje
         return;
     int32_t surfaceId = 0;
     for (const SceneNavMeshDataEntry& entry : m_SceneData)
-        if (entry.m_Data == data)
+        if (entry.m_Data == data && IsValidInstance(entry.m_SurfaceId)) // scripts may have removed all data
         {
             surfaceId = entry.m_SurfaceId;
             break;
@@ -110,19 +112,19 @@ void NavMeshManager::OnSceneLoaded(int32_t sceneHandle, AwakeFromLoadQueue& obje
     m_SceneData.push_back({data, sceneHandle, surfaceId});
 }
 
+/// One that others were merged into has the data of all of them.
 void NavMeshManager::OnSceneUnloaded(int32_t sceneHandle)
 {
-    for (SceneNavMeshDataEntry& entry : m_SceneData)
-        if (entry.m_SceneHandle == sceneHandle)
-        {
-            const int32_t surfaceId = entry.m_SurfaceId;
-            m_SceneData.erase_swap_back(&entry);
-            for (const SceneNavMeshDataEntry& other : m_SceneData)
-                if (other.m_SurfaceId == surfaceId)
-                    return;
+    for (size_t i = m_SceneData.size(); i-- > 0;)
+    {
+        if (m_SceneData[i].m_SceneHandle != sceneHandle)
+            continue;
+        const int32_t surfaceId = m_SceneData[i].m_SurfaceId;
+        m_SceneData.erase_swap_back(&m_SceneData[i]);
+        if (std::ranges::none_of(m_SceneData, [surfaceId](const SceneNavMeshDataEntry& other)
+                                 { return other.m_SurfaceId == surfaceId; }))
             RemoveNavMeshData(surfaceId);
-            return;
-        }
+    }
 }
 
 void NavMeshManager::OnScenesMerged(int32_t source, int32_t destination)

@@ -597,9 +597,9 @@ TerrainData& BuildDataAnew(const TerrainData& old)
     details.SetDetailResolution(grass.m_PatchCount, grass.m_PatchSamples);
     details.SetDetailPrototypes(grass.m_DetailPrototypes);
     const RectInt all(0, 0, grass.GetResolution(), grass.GetResolution());
-    std::vector<int32_t> amounts(size_t(all.width) * size_t(all.height));
     for (const int32_t kind : {0, 1})
     {
+        std::vector<int32_t> amounts(size_t(all.width) * size_t(all.height)); // patches without this kind leave theirs
         grass.GetLayer(all, kind, amounts.data());
         details.SetLayers(all, kind, amounts.data());
     }

@@ -262,10 +262,9 @@ int32_t TilemapRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRender
 template <bool kOnJob>
 void TilemapRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
 {
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<TilemapRenderer>(
+        [&](TilemapRenderer& renderer, const SceneNode& sceneNode)
         {
-            auto& renderer = static_cast<TilemapRenderer&>(*sceneNode.renderer);
             if (renderer.GetMaterialCount() > 1)
                 return;
             const bool drawsTiles = renderer.m_Settings.mode != kTilemapDrawsChunks;

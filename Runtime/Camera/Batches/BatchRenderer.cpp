@@ -7,6 +7,9 @@
 #include "Runtime/Shaders/Programs/ShaderSubProgram.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Transform/TransformHierarchy.h"
+
+#include <algorithm>
 
 bool IsDynamicBatchingEnabled()
 {
@@ -77,6 +80,28 @@ void BatchRenderer::Add(const RenderItem& item)
     m_Pending.push_back(item);
     if (!canBeBatched)
         Flush();
+}
+
+/// Whether a pass draws both with the same state, in which nothing is just for one of them.
+static bool LookAlike(const RenderNode& a, const RenderNode& b)
+{
+    const bool isOneMirrored = ((a.transformType ^ b.transformType) & kTransformTypeNegativeScale) != 0;
+    return a.draw == b.draw && a.drawBatch == b.drawBatch && a.capabilities == b.capabilities &&
+           a.geometryFlags == b.geometryFlags && a.propertiesKey == b.propertiesKey &&
+           a.propertiesLayoutHash == b.propertiesLayoutHash && !a.HasPropertiesPerMaterial() &&
+           a.lodFadeMode == kLODFadeNone && b.lodFadeMode == kLODFadeNone && a.proxyVolume == b.proxyVolume &&
+           std::ranges::equal(a.lightmapIndex, b.lightmapIndex) && !a.HasLightmap(kStaticLightmap) &&
+           !a.HasLightmap(kDynamicLightmap) && !isOneMirrored;
+}
+
+bool BatchRenderer::AddAlike(const RenderItem& item)
+{
+    if (m_Pending.empty() || !LookAlike(m_Nodes.GetNode(item.node), m_Nodes.GetNode(m_Pending.back().node)))
+        return false;
+    if (m_Instancing.IsInstanced())
+        AddInstance(item);
+    m_Pending.push_back(item);
+    return true;
 }
 
 void BatchRenderer::Flush()

@@ -53,6 +53,9 @@ public:
     /// What was added before is drawn first. False when there is nothing to draw with: then Add does nothing.
     bool ApplyPass(const MaterialPass& pass, GlobalShaderProperties& shaderContext);
     void Add(const RenderItem& item);
+    /// Adds an item for which no constants have changed since the last one, if their nodes look alike, as those of most
+    /// neighbours do. That spares all further questions. False when there are some.
+    bool AddAlike(const RenderItem& item);
     /// Whether the item's renderer has nothing of its own for which the pass must be applied anew.
     bool CanFollow(const RenderItem& item);
     void Flush();

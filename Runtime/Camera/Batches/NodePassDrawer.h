@@ -46,6 +46,8 @@ public:
     template <class SetState>
     void Draw(const MaterialPass& pass, const NodePassState& state, const SetState& setState)
     {
+        if (m_Last.IsFor(pass, state) && m_Batches.AddAlike(pass.item)) // as most neighbours
+            return;
         const RenderNode& node = m_Nodes.GetNode(pass.item.node);
         m_Constants.SetLODFade(node);
         const PassKey key(pass, node, state);
@@ -97,6 +99,12 @@ private:
         {
         }
         bool operator==(const PassKey&) const = default;
+        /// Leaves out what the node adds.
+        bool IsFor(const MaterialPass& other, const NodePassState& loopState) const
+        {
+            return pass == other.pass && material == other.material && subShader == other.subShader &&
+                   state == loopState;
+        }
 
         const SharedMaterialData* material = nullptr;
         const ShaderPass* pass = nullptr;

@@ -81,7 +81,7 @@ void GBufferPass::AddDraws(uint32_t index, const DeferredLayers& layers)
     const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
     const RuntimeShader& shader = *object.shader->GetRuntimeShader();
     const SubShader& subShader = shader.GetSubShader(shader.GetSubShaderForPath(kPathGroupDeferred));
-    const dynamic_array<int32_t>& disabled = node.materials[object.GetMaterialIndex()].data->disabledPassTags;
+    const dynamic_array<int32_t>& disabled = object.material->disabledPassTags;
     if (std::find(disabled.begin(), disabled.end(), kLightModeTags[kLightModeDeferred]) != disabled.end())
         return;
     uint32_t stencil = kStencilSurface | layers.GetBit(node.layer);
@@ -147,7 +147,7 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
             constants.SetReflectionProbes(scene, object.nodeIndex);
 
         MaterialPass pass = {};
-        pass.material = node.materials[object.GetMaterialIndex()].data;
+        pass.material = object.material;
         pass.shader = const_cast<Shader*>(object.shader);
         pass.pass = draw.pass;
         pass.subShader = object.shader->GetRuntimeShader()->GetSubShaderForPath(kPathGroupDeferred);

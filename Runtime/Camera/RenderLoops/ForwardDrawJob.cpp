@@ -59,6 +59,18 @@ public:
     void Flush() { m_Drawer.Flush(); }
 
 private:
+    /// What passes must share, beside what their nodes do, to be drawn without a further look.
+    struct PassLook
+    {
+        bool operator==(const PassLook&) const = default;
+
+        const ShaderPass* pass = nullptr;
+        const SharedMaterialData* material = nullptr;
+        uint32_t lighting = 0;
+        bool receivesShadows = false;
+        bool hasReflectionProbes = false; ///< of its own
+    };
+
     void SetConstants(const ForwardPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting);
     void SetLights(const ForwardPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting);
     void AddLights(const MaterialPass& pass, const RenderNode& node, const ForwardObjectLighting& lighting,
@@ -72,6 +84,7 @@ private:
     NodePassDrawer m_Drawer;
     ObjectConstants& m_Constants;
     const ForwardObjectLighting* m_LastLighting = nullptr;
+    PassLook m_LastLook;
 };
 
 ForwardDrawJob::Drawer::Drawer(ForwardRenderLoop& loop, GlobalShaderProperties& properties)
@@ -104,18 +117,25 @@ void ForwardDrawJob::Drawer::Draw(const ForwardPass& pass)
 {
     const RenderObjectData& object = m_Loop.m_Objects[pass.object];
     const RenderNode& node = m_Context.m_RenderNodes.GetNode(pass.node);
+    const RenderItem item = {pass.node, object.subMeshIndex};
+    const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
+    const PassLook look = {pass.pass, object.material, pass.lighting, receivesShadows,
+                           !m_Scene.reflectionProbesOfNodes.Get(pass.node).empty()};
+    if (look == m_LastLook && !look.hasReflectionProbes && m_Drawer.GetBatches().AddAlike(item))
+        return;
+    m_LastLook = look;
+
     const ForwardObjectLighting& lighting = m_Loop.m_Lighting[pass.lighting];
     const ShaderLightMode mode = pass.pass->GetLightMode();
-    const bool receivesShadows = m_Loop.m_ReceivesShadows[pass.object];
     SetConstants(pass, node, lighting);
 
     MaterialPass materialPass = {};
-    materialPass.material = node.materials[object.GetMaterialIndex()].data;
+    materialPass.material = object.material;
     materialPass.shader = const_cast<Shader*>(object.shader);
     materialPass.pass = pass.pass;
     materialPass.subShader = object.subShaderIndex;
     materialPass.passIndex = pass.index;
-    materialPass.item = {pass.node, object.subMeshIndex};
+    materialPass.item = item;
     materialPass.isOneOfSeveral = pass.isOneOfSeveral;
     materialPass.grabRecords = &m_Loop.m_GrabTextures;
     if (mode == kLightModeForwardAdd)

@@ -76,24 +76,20 @@ void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObject
                           const ForwardRenderOptions& options)
 {
     auto* loop = NewWithLabel<ForwardRenderLoop>(kMemTempJobAlloc, context, objects, options);
-    loop->Prepare(objects);
+    loop->Prepare();
     loop->Render();
     GetGfxDevice()->ReleaseSharedObject(loop);
 }
 
-ForwardRenderLoop::ForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+ForwardRenderLoop::ForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
                                      const ForwardRenderOptions& options)
-    : SharedObject(kMemTempJobAlloc)
-    , m_Context(&context)
-    , m_Options(options)
-    , m_Objects(objects, kMemTempJobAlloc)
-    , m_Shadows(context)
+    : SharedObject(kMemTempJobAlloc), m_Context(&context), m_Options(options), m_Objects(objects), m_Shadows(context)
 {
 }
 
 // Lights and passes
 
-void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
+void ForwardRenderLoop::Prepare()
 {
     SharedRendererScene& scene = *m_Context->m_Scene;
     SyncFence(scene.lightsOfNodes.fence);
@@ -107,26 +103,25 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
     constexpr uint32_t kAhead = 2;
     m_Lighting.emplace_back();
     m_ReceivesShadows.resize(m_Objects.size(), false);
+    m_Passes.reserve(m_Objects.size());
     LightingSource lastSource;
     for (uint32_t i = 0; i < m_Objects.size(); ++i)
     {
         RenderObjectData& object = m_Objects[i];
-        if (i + kAhead < m_Objects.size())
-            scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex).PrefetchForLoops();
-        const RenderNode& node = scene.renderNodes.GetNode(object.nodeIndex);
-        const bool isLightmapped = node.HasLightmap(kStaticLightmap);
         bool isVertexLit;
-        if (!ChooseSubShader(object, isLightmapped, isVertexLit))
+        if (!ChooseSubShader(object, isVertexLit))
             continue;
-        objects[i].subShaderIndex = object.subShaderIndex;
 
         const SubShader& subShader = object.shader->GetRuntimeShader()->GetSubShader(object.subShaderIndex);
         const bool isLit = subShader.IsVertexLitOrForward();
+        const RenderNode& node = scene.renderNodes.GetNode(object.nodeIndex); // only to be read if lights matter
         if (isLit)
         {
+            if (i + kAhead < m_Objects.size())
+                scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex).PrefetchForLoops();
             ForwardLightSettings settings;
             settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
-            settings.isLightmapped = isLightmapped;
+            settings.isLightmapped = object.isLightmapped;
             settings.isLitByVolume =
                 node.proxyVolume != RenderNode::kNoProbe && !scene.probeVolumes.samples[node.proxyVolume].needsOwnProbe;
             settings.isVertexLit = isVertexLit;
@@ -145,7 +140,7 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         if (m_Options.cull && isLit && !isVertexLit)
             m_ReceivesShadows[i] =
                 m_Shadows.AddReceivers(m_Lighting.back(), m_Lights, node, subShader.HasForwardAddShadows());
-        AddPasses(i, isLit ? uint32_t(m_Lighting.size() - 1) : 0, subShader, isVertexLit, isLightmapped);
+        AddPasses(i, isLit ? uint32_t(m_Lighting.size() - 1) : 0, subShader, isVertexLit);
     }
     if (m_Options.cull)
         m_Shadows.Prepare(*m_Options.cull);
@@ -159,7 +154,7 @@ void ForwardRenderLoop::Prepare(dynamic_array<RenderObjectData>& objects)
         [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); });
 }
 
-bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const
+bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool& outIsVertexLit) const
 {
     outIsVertexLit = false;
     const RuntimeShader* const shader = object.shader->GetRuntimeShader();
@@ -169,19 +164,18 @@ bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool isLightma
     if (index == -1)
     {
         outIsVertexLit = true;
-        index = shader->GetSubShaderForPath(isLightmapped ? kPathGroupVertexLM : kPathGroupVertexLit);
+        index = shader->GetSubShaderForPath(object.isLightmapped ? kPathGroupVertexLM : kPathGroupVertexLit);
     }
     if (index != -1)
         object.subShaderIndex = uint16_t(index);
     return index != -1;
 }
 
-void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const SubShader& subShader, bool isVertexLit,
-                                  bool isLightmapped)
+void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const SubShader& subShader, bool isVertexLit)
 {
     const RenderObjectData& object = m_Objects[objectIndex];
-    const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
-    const SharedMaterialData* const material = node.materials[object.GetMaterialIndex()].data;
+    const SharedMaterialData* const material = object.material;
+    const bool isLightmapped = object.isLightmapped;
     const size_t first = m_Passes.size();
     const PassSource source = {material, &subShader, isVertexLit, isLightmapped,
                                m_Lighting[lighting].pixelLightCount > 0};

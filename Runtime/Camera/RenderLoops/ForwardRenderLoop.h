@@ -27,7 +27,7 @@ struct ForwardRenderOptions
 ///
 ///     RunForwardRenderLoop(context, context.m_OpaqueObjects, {.isOpaque = true, .clearsTarget = true});
 ///
-/// The subshaders that are chosen are written back to the list. Main thread; render jobs do the drawing.
+/// The list is one of the context's, and gets the subshaders that are chosen. Main thread; render jobs do the drawing.
 void RunForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
                           const ForwardRenderOptions& options);
 
@@ -48,10 +48,10 @@ struct ForwardPass
 class ForwardRenderLoop final : public SharedObject
 {
 public:
-    ForwardRenderLoop(RenderLoopContext& context, const dynamic_array<RenderObjectData>& objects,
+    ForwardRenderLoop(RenderLoopContext& context, dynamic_array<RenderObjectData>& objects,
                       const ForwardRenderOptions& options);
 
-    void Prepare(dynamic_array<RenderObjectData>& objects);
+    void Prepare();
     void Render();
 
 private:
@@ -70,16 +70,15 @@ private:
     };
 
     /// False when the object has nothing that can be drawn.
-    bool ChooseSubShader(RenderObjectData& object, bool isLightmapped, bool& outIsVertexLit) const;
-    void AddPasses(uint32_t object, uint32_t lighting, const SubShader& subShader, bool isVertexLit,
-                   bool isLightmapped);
+    bool ChooseSubShader(RenderObjectData& object, bool& outIsVertexLit) const;
+    void AddPasses(uint32_t object, uint32_t lighting, const SubShader& subShader, bool isVertexLit);
     void FindOrder(uint32_t block);
     void SortPasses();
     void ScheduleDrawJobs();
 
     const SharedObjectRef<RenderLoopContext> m_Context;
     const ForwardRenderOptions m_Options;
-    dynamic_array<RenderObjectData> m_Objects;
+    dynamic_array<RenderObjectData>& m_Objects;                        ///< the context's
     dynamic_array<ForwardObjectLighting> m_Lighting{kMemTempJobAlloc}; ///< the first one is that of all unlit objects
     dynamic_array<ForwardLight> m_Lights{kMemTempJobAlloc};
     ForwardShadows m_Shadows;

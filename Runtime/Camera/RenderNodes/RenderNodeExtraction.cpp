@@ -17,17 +17,17 @@ static ProfilerMarker s_AddProjectorNodes("RenderLoop.PrepareRenderNodes.AddProj
 
 static void DeferToMainThread(RenderNodeQueuePrepareContext& context)
 {
-    context.ForEachInRun([&](const SceneNode&) { context.Defer(); });
+    context.ForEachInRun<BaseRenderer>([&](const BaseRenderer&, const SceneNode&) { context.Defer(); });
 }
 
 static void AskEachRenderer(RenderNodeQueuePrepareContext& context)
 {
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<BaseRenderer>(
+        [&](BaseRenderer& renderer, const SceneNode& sceneNode)
         {
-            const int32_t node = sceneNode.renderer->AddAsRenderNode(
-                context.owner->queue,
-                {context.GetLODFade(sceneNode), context.outputIndex, context.memory, context.GetLightProbes()});
+            const int32_t node =
+                renderer.AddAsRenderNode(context.owner->queue, {context.GetLODFade(sceneNode), context.outputIndex,
+                                                                context.memory, context.GetLightProbes()});
             if (node != BaseRenderer::kNoNode)
                 context.outputIndex = uint32_t(node) + 1;
         });

@@ -5,6 +5,9 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/Prefetch.h"
 
+#include <type_traits>
+
+class Renderer;
 struct RenderQueueExtractionContext;
 
 /// Where one job, or the main thread, is with its share of the visible renderers, and where it writes their nodes.
@@ -20,19 +23,17 @@ struct RenderNodeQueuePrepareContext
 
     const SceneNode& GetSceneNode() const { return nodeList.nodes[visibleIndices[position]]; }
 
-    /// Calls `build(sceneNode)` for the renderers of one type that come next, but for those that have left the scene.
-    /// It makes a node with AddNode, or calls Defer, or does nothing.
-    template <class Build>
+    /// Calls `build(renderer, sceneNode)` for the renderers of one type that come next, but for those that have left
+    /// the scene. It makes a node with AddNode, or calls Defer, or does nothing.
+    template <class T, class Build>
     void ForEachInRun(Build build)
     {
         const uint32_t type = GetSceneNode().type;
         for (; position < endPosition && GetSceneNode().type == type; ++position)
         {
-            constexpr uint32_t kAhead = 4; // renderers lie all over the memory
-            if (position + kAhead < endPosition)
-                Prefetch<sizeof(BaseRenderer)>(nodeList.nodes[visibleIndices[position + kAhead]].renderer);
+            PrefetchRenderers<T>();
             if (!GetSceneNode().isRemovalPending)
-                build(GetSceneNode());
+                build(static_cast<T&>(*GetSceneNode().renderer), GetSceneNode());
         }
     }
 
@@ -61,4 +62,20 @@ struct RenderNodeQueuePrepareContext
     RenderNodeMemory memory;
     dynamic_array<Deferred> deferred{kMemTempJobAlloc};
     const RenderQueueExtractionContext* owner;
+
+private:
+    /// Those that come next lie all over the memory, and so do the lists of their materials.
+    template <class T>
+    void PrefetchRenderers() const
+    {
+        constexpr uint32_t kAhead = 4;
+        const auto getNode = [this](uint32_t at) -> const SceneNode& { return nodeList.nodes[visibleIndices[at]]; };
+        if (position + kAhead < endPosition)
+            Prefetch<sizeof(T)>(static_cast<const T*>(getNode(position + kAhead).renderer));
+        if constexpr (std::is_base_of_v<Renderer, T>)
+            if (position + kAhead / 2 < endPosition)
+                if (const SceneNode& soon = getNode(position + kAhead / 2);
+                    soon.type == GetSceneNode().type && !soon.isRemovalPending)
+                    Prefetch<1>(static_cast<const T*>(soon.renderer)->GetMaterialArray().data());
+    }
 };

@@ -271,10 +271,9 @@ void MeshRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
     // Neighbours often look the same: then their nodes share data.
     const MeshRenderer* last = nullptr;
     const RenderNode* lastNode = nullptr;
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<MeshRenderer>(
+        [&](MeshRenderer& renderer, const SceneNode& sceneNode)
         {
-            auto& renderer = static_cast<MeshRenderer&>(*sceneNode.renderer);
             if (!renderer.m_Mesh.mesh)
                 return;
             const bool hasLastMesh = last && renderer.ShowsSameMeshAs(*last);

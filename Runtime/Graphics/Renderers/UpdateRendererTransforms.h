@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -12,14 +13,31 @@
 template <class T, uint8_t kIgnoredTypeBits = 0>
 void UpdateRendererTransforms(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
 {
-    for (uint32_t i = 0; i < count; ++i)
+    constexpr uint32_t kAhead = 4; // all lie all over the memory, and each is found through the one before
+    const auto getTransform = [&](uint32_t i) -> const Transform&
+    { return *changes[i].hierarchy->transformPointers[changes[i].index]; };
+    T* renderers[kAhead];
+    for (uint32_t i = 0; i < count + kAhead; ++i)
     {
-        const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
-        const GameObject& gameObject = transform.hierarchy->transformPointers[transform.index]->GetGameObject();
-        if (auto* renderer = gameObject.GetComponent<T>())
+        T*& renderer = renderers[i % kAhead];
+        if (i >= kAhead && renderer)
+        {
+            const TransformAccess transform = {changes[i - kAhead].hierarchy, changes[i - kAhead].index};
             UpdateRendererTransform(
                 *renderer, transform.GetLocalToWorldMatrix(),
                 uint8_t(transform.hierarchy->GetCombinedTransformType(transform.index) & ~kIgnoredTypeBits),
                 *static_cast<RendererUpdateRecord*>(userData));
+        }
+        if (i + 3 * kAhead < count)
+            Prefetch<64>(&getTransform(i + 3 * kAhead));
+        if (i + 2 * kAhead < count)
+            Prefetch<sizeof(GameObject)>(getTransform(i + 2 * kAhead).GetGameObjectPtr());
+        if (i + kAhead < count)
+            Prefetch<1>(&getTransform(i + kAhead).GetGameObject().GetComponentPtrAtIndex(0)); // the list
+        if (i < count)
+        {
+            renderer = getTransform(i).GetGameObject().template GetComponent<T>();
+            Prefetch<sizeof(T)>(renderer);
+        }
     }
 }

@@ -148,28 +148,39 @@ bool HaveSameLayout(const SpriteDraw& first, const SpriteDraw& next, uint32_t ch
     return true;
 }
 
-/// Those that fit into one draw with the first. Each is read only once: caches don't hold all that a camera sees.
-void GatherRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels,
-               dynamic_array<DrawnSprite>& run)
+/// Sprites that follow each other and fit into one draw.
+struct SpriteRun
 {
-    constexpr size_t kAhead = 8;
-    const SpriteDraw& first = GetDraw(queue, items[0]);
+    dynamic_array<const SpriteDraw*> draws{kMemTempAlloc};
+    size_t deformedSize = 0; ///< of their own vertices, together
+};
+
+size_t GetDeformedSize(const SpriteDraw& draw)
+{
+    const VertexData& vertices = draw.mesh->geometry->vertices;
+    return draw.deformedVertices ? size_t(vertices.GetVertexCount()) * vertices.GetStream(0).stride : 0;
+}
+
+/// Begins with the first item.
+void FindRun(const RenderNodeQueue& queue, std::span<const RenderItem> items, uint32_t channels, SpriteRun& run)
+{
+    constexpr size_t kAhead = 12; // caches don't hold all that a camera sees
     size_t vertexCount = 0, indexCount = 0;
     for (size_t i = 0; i < items.size(); ++i)
     {
         if (i + 2 * kAhead < items.size())
         {
-            const RenderNode& soon = queue.GetNode(items[i + 2 * kAhead].node);
-            Prefetch<sizeof(Matrix4x4f)>(&soon.worldMatrix);
-            Prefetch<sizeof(void*)>(&soon.drawData);
+            Prefetch<sizeof(void*)>(&queue.GetNode(items[i + 2 * kAhead].node).drawData);
             Prefetch<sizeof(SpriteDraw)>(&GetDraw(queue, items[i + kAhead]));
         }
         const SpriteDraw& draw = GetDraw(queue, items[i]);
         vertexCount += draw.mesh->geometry->vertices.GetVertexCount();
         indexCount += draw.mesh->geometry->GetIndexCount();
-        if (vertexCount > kMostVertices || indexCount > kMostIndices || !HaveSameLayout(first, draw, channels))
+        if (vertexCount > kMostVertices || indexCount > kMostIndices ||
+            !HaveSameLayout(i == 0 ? draw : *run.draws[0], draw, channels))
             return;
-        run.emplace_back(draw, queue.GetNode(items[i].node).worldMatrix);
+        run.draws.push_back(&draw);
+        run.deformedSize += GetDeformedSize(draw);
     }
 }
 
@@ -190,31 +201,34 @@ void WriteSprites(const SpriteVertexLayout& layout, const DrawnSprite* sprites, 
     }
 }
 
-/// All have the same layout, and fit into one draw.
-void DrawSpriteBatch(GfxDevice& device, dynamic_array<DrawnSprite>& sprites, uint32_t channels)
+/// The items are those of the run.
+void DrawSpriteRun(GfxDevice& device, const RenderNodeQueue& queue, const RenderItem* items, const SpriteRun& run,
+                   uint32_t channels)
 {
-    const auto getDeformedSize = [](const DrawnSprite& sprite)
-    {
-        const VertexData& vertices = sprite.geometry->vertices;
-        return sprite.deformedVertices ? size_t(vertices.GetVertexCount()) * vertices.GetStream(0).stride : 0;
-    };
-    const auto isFirstWithGeometry = [&](size_t i) { return i == 0 || sprites[i].geometry != sprites[i - 1].geometry; };
-    size_t deformedSize = 0;
-    for (const DrawnSprite& sprite : sprites)
-        deformedSize += getDeformedSize(sprite);
-
-    const SpriteVertexLayout layout(device, sprites[0].geometry->vertices, channels);
-    GeometryBatch<DrawnSprite, SpriteVertexLayout> batch(kPrimitiveTriangles, layout.stride, uint32_t(sprites.size()),
-                                                         layout, 64, deformedSize);
+    const size_t count = run.draws.size();
+    const SpriteVertexLayout layout(device, run.draws[0]->mesh->geometry->vertices, channels);
+    GeometryBatch<DrawnSprite, SpriteVertexLayout> batch(kPrimitiveTriangles, layout.stride, uint32_t(count), layout,
+                                                         64, run.deformedSize);
     uint8_t* deformed = batch.GetData();
-    for (size_t i = 0; i < sprites.size(); ++i)
+    dynamic_array<SharedMeshData*> held(kMemTempAlloc); // once for neighbours that share it
+    for (size_t i = 0; i < count; ++i)
     {
-        DrawnSprite& sprite = sprites[i];
-        if (isFirstWithGeometry(i))
-            sprite.geometry->AddRef();
-        if (const size_t size = getDeformedSize(sprite))
+        constexpr size_t kAhead = 12;
+        if (i + kAhead < count)
         {
-            sprite.deformedVertices = memcpy(deformed, sprite.deformedVertices, size);
+            Prefetch<sizeof(Matrix4x4f)>(&queue.GetNode(items[i + kAhead].node).worldMatrix);
+            Prefetch<sizeof(SpriteDraw)>(run.draws[i + kAhead]);
+        }
+        const SpriteDraw& draw = *run.draws[i];
+        DrawnSprite sprite(draw, queue.GetNode(items[i].node).worldMatrix);
+        if (held.empty() || held.back() != sprite.geometry)
+        {
+            sprite.geometry->AddRef();
+            held.push_back(sprite.geometry);
+        }
+        if (const size_t size = GetDeformedSize(draw))
+        {
+            sprite.deformedVertices = memcpy(deformed, draw.deformedVertices, size);
             deformed += size;
         }
         batch.Add(sprite, sprite.geometry->vertices.GetVertexCount(), uint32_t(sprite.geometry->GetIndexCount()));
@@ -222,9 +236,8 @@ void DrawSpriteBatch(GfxDevice& device, dynamic_array<DrawnSprite>& sprites, uin
     batch.Schedule(device, &WriteSprites);
     device.SetWorldMatrixAndType(Matrix4x4f::identity, 0, nullptr);
     batch.Draw(device, layout.declaration, layout.usesDefaultStream);
-    for (size_t i = 0; i < sprites.size(); ++i)
-        if (isFirstWithGeometry(i))
-            device.ReleaseSharedMeshData(sprites[i].geometry);
+    for (SharedMeshData* const geometry : held)
+        device.ReleaseSharedMeshData(geometry);
 }
 
 // --- For RenderNode::draw and the functions beside it ---
@@ -265,19 +278,20 @@ void DrawSpriteNodes(const RenderNodeQueue& queue, const RenderBatch& batch, uin
         std::clamp(settings ? settings->m_SpriteBatchVertexThreshold : kLeastLimit, kLeastLimit, kGreatestLimit));
     const uint32_t copied = GetCopiedChannels(channels);
     const uint32_t channelCount = uint32_t(std::popcount(copied));
-    dynamic_array<DrawnSprite> run(kMemTempAlloc);
-    run.reserve(batch.count);
+    SpriteRun run;
+    run.draws.reserve(batch.count);
     for (uint32_t i = 0; i < batch.count;)
     {
         const SpriteDraw& first = GetDraw(queue, batch.items[i]);
-        run.clear();
+        run.draws.clear();
+        run.deformedSize = 0;
         if (batch.allowsDynamicBatching && CanBeBatched(first, mostVertices, channelCount))
-            GatherRun(queue, {batch.items + i, batch.count - i}, copied, run);
-        if (run.size() > 1)
+            FindRun(queue, {batch.items + i, batch.count - i}, copied, run);
+        if (run.draws.size() > 1)
         {
             SetMaskInteractionStencilState(device, first.maskInteraction);
-            DrawSpriteBatch(device, run, channels);
-            i += uint32_t(run.size());
+            DrawSpriteRun(device, queue, batch.items + i, run, channels);
+            i += uint32_t(run.draws.size());
         }
         else
         {

@@ -33,7 +33,7 @@ void SpriteRenderer::InitializeClass()
 void SpriteRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo&)
 {
     constexpr size_t kAhead = 8; // most are neither tiled nor in the cache
-    for (size_t i = 0; i < count; ++i)
+    for (size_t i = 0; i < count && s_DirtyTilingCount > 0; ++i)
     {
         if (i + kAhead < count)
             Prefetch<sizeof(m_DrawMode)>(&static_cast<SpriteRenderer*>(renderers[i + kAhead])->m_DrawMode);
@@ -122,10 +122,9 @@ void SpriteRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
     const ProfilerMarker::AutoSample sample(s_PrepareNode);
     const SpriteRenderer* last = nullptr; // neighbours often look the same: then their nodes share data
     const RenderNode* lastNode = nullptr;
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<SpriteRenderer>(
+        [&](SpriteRenderer& renderer, const SceneNode& sceneNode)
         {
-            auto& renderer = static_cast<SpriteRenderer&>(*sceneNode.renderer);
             if (!renderer.m_CachedSprite)
                 return;
             const bool hasLastMaterials = last && renderer.GetMaterialArray() == last->GetMaterialArray();

@@ -1,9 +1,11 @@
 #include "Modules/AI/Builder/NavMeshBuildQueue.h"
 #include "Modules/AI/Components/NavMeshAgent.h"
 #include "Modules/AI/Components/NavMeshObstacle.h"
+#include "Modules/AI/Components/OffMeshLink.h"
 #include "Modules/AI/World/NavMeshPath.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -19,6 +21,7 @@
 namespace
 {
 constexpr float kStorey = 8;
+constexpr int32_t kMud = 3; // an area
 
 struct NavigationStoriesTest : testing::Test, NavigationSystem
 {
@@ -41,6 +44,13 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
         Floor floors[2];
         std::vector<Plank> planks;
         std::vector<NavMeshObstacle*> obstacles;
+        std::vector<OffMeshLink*> ladders;
+    };
+    struct Journey
+    {
+        NavMeshAgent* walker;
+        Vector3f target;
+        bool isOnItsWay; // not when there is no ground near the target
     };
 
     NavigationStoriesTest()
@@ -51,8 +61,24 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
 
     void Build(Floor& floor)
     {
-        manager.GetBuildQueue().UpdateNavMeshData(*floor.data, buildSettings, floor.sources.data(),
-                                                  floor.sources.size(), floor.bounds);
+        NavMeshBuildQueue& queue = manager.GetBuildQueue();
+        if (buildsLater)
+            builds.push_back(queue.UpdateNavMeshDataAsync(*floor.data, buildSettings, floor.sources.data(),
+                                                          floor.sources.size(), floor.bounds));
+        else
+            queue.UpdateNavMeshData(*floor.data, buildSettings, floor.sources.data(), floor.sources.size(),
+                                    floor.bounds);
+    }
+    void FinishBuilds()
+    {
+        for (NavMeshBuildOperation* build : builds)
+        {
+            while (!build->IsDone())
+                RunFrames();
+            build->Release();
+        }
+        builds.clear();
+        buildsLater = false;
     }
     void Lay(Floor& floor)
     {
@@ -67,10 +93,15 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     std::string Compare(const std::vector<float>& before, const char* way);
 
     static NavMeshAgent& AddWalker(const Vector3f& place);
+    void ChangeLadder(ToldStory& story, OffMeshLink& ladder);
+    /// What scripts have walkers do. Who loses the way is sent again.
+    void Command(ToldStory& story, Journey& journey);
     /// Until nobody walks any more.
     void Wait(const std::vector<NavMeshAgent*>& walkers);
 
     NavMeshBuildSettings buildSettings;
+    bool buildsLater = false;
+    std::vector<NavMeshBuildOperation*> builds;
     CapturedLog log;
 };
 
@@ -103,6 +134,8 @@ void NavigationStoriesTest::Destroy(const World& world)
 {
     for (NavMeshObstacle* obstacle : world.obstacles)
         DestroyObjectImmediate(&obstacle->GetGameObject());
+    for (OffMeshLink* ladder : world.ladders)
+        DestroyObjectImmediate(&ladder->GetGameObject());
     manager.RemoveAllNavMeshData();
     for (const Floor& floor : world.floors)
         DestroyObjectHighLevel(floor.data);
@@ -115,7 +148,7 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
     Floor& floor = world.floors[which];
     const auto pickPlace = [&] { return float(story.Pick(97)) / 4 - 12; };
     const auto pickStorey = [&] { return kStorey * float(story.Pick(2)); };
-    switch (story.Pick(10))
+    switch (story.Pick(15))
     {
     case 0:
     {
@@ -200,9 +233,68 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
             crate.GetGameObject().GetTransform()->SetPosition(place);
         }
         return;
+    case 8:
+    {
+        const Vector3f place(pickPlace(), 0, pickPlace());
+        story.Tell("floor %d: mud at %g %g", which, place.x, place.z);
+        floor.sources.push_back(MakeBox(place, {float(story.Pick(12) + 1), 2, float(story.Pick(12) + 1)}, kMud, 0));
+        floor.sources.back().shape = kSourceShapeModifierBox;
+        return Build(floor);
+    }
+    case 9:
+    {
+        const Vector3f foot(pickPlace(), pickStorey(), pickPlace()), top(pickPlace(), pickStorey(), pickPlace());
+        story.Tell("a ladder from %g %g %g to %g %g %g", foot.x, foot.y, foot.z, top.x, top.y, top.z);
+        auto& ladder = Add<OffMeshLink>(MakeGameObject("Ladder", {}));
+        Transform* const ends[] = {MakeGameObject("Foot", foot).GetTransform(),
+                                   MakeGameObject("Top", top).GetTransform()};
+        for (Transform* end : ends)
+            end->SetParent(ladder.GetGameObject().GetTransform());
+        ladder.SetStartTransform(ends[0]);
+        ladder.SetEndTransform(ends[1]);
+        world.ladders.push_back(&ladder);
+        return;
+    }
+    case 10:
+    case 11:
+        if (!world.ladders.empty())
+            ChangeLadder(story, *world.ladders[size_t(story.Pick(int(world.ladders.size())))]);
+        return;
+    case 12:
+        buildsLater = !buildsLater;
+        return story.Tell("ground is built %s", buildsLater ? "while the game goes on" : "at once");
     default:
         story.Tell("frames pass");
         return RunFrames(story.Pick(15) + 1);
+    }
+}
+
+void NavigationStoriesTest::ChangeLadder(ToldStory& story, OffMeshLink& ladder)
+{
+    switch (story.Pick(5))
+    {
+    case 0:
+        story.Tell("a ladder is %s", ladder.GetActivated() ? "closed" : "open");
+        return ladder.SetActivated(!ladder.GetActivated());
+    case 1:
+        story.Tell("a ladder is %s", ladder.GetEnabled() ? "off" : "on");
+        return ladder.SetEnabled(!ladder.GetEnabled());
+    case 2:
+        ladder.SetArea(uint32_t(story.Pick(4)));
+        return story.Tell("a ladder has area %u", ladder.GetArea());
+    case 3:
+        ladder.SetBiDirectional(!ladder.GetBiDirectional());
+        story.Tell("a ladder leads %s", ladder.GetBiDirectional() ? "up and down" : "up");
+        return ladder.UpdatePositions();
+    default:
+    {
+        Transform& foot = *ladder.GetStartTransform();
+        foot.SetPosition({float(story.Pick(25)) - 12, foot.GetPosition().y, float(story.Pick(25)) - 12});
+        story.Tell("a ladder's foot moves to %g %g", foot.GetPosition().x, foot.GetPosition().z);
+        if (!ladder.GetAutoUpdatePositions())
+            ladder.UpdatePositions();
+        return ladder.SetAutoUpdatePositions(true);
+    }
     }
 }
 
@@ -240,8 +332,9 @@ std::string NavigationStoriesTest::Compare(const std::vector<float>& before, con
         others += now[i] != before[i];
     if (others > 0)
         return core::Format("%s: ground differs at %d of %d places", way, others, int(ground)).c_str();
+    // Ways cross the edges between tiles where the search guesses, and it guesses by the order of the tiles.
     for (size_t i = ground; i < now.size(); ++i)
-        if (std::fabs(now[i] - before[i]) > 0.05F + 0.02F * before[i])
+        if (std::fabs(now[i] - before[i]) > 0.05F + 0.1F * before[i])
             return core::Format("%s: way %d was %g m long, now it is %g m", way, int(i - ground), before[i], now[i])
                 .c_str();
     return "";
@@ -255,6 +348,7 @@ TEST_F(NavigationStoriesTest, GroundIsAsIfItHadAlwaysBeenThere)
                     World world = MakeWorld();
                     while (story.NextStep())
                         Change(story, world);
+                    FinishBuilds();
                     RunFrames(40);
                     const std::vector<float> before = Explore();
 
@@ -315,50 +409,113 @@ TEST_F(NavigationStoriesTest, WaysDoNotGoInCircles)
     Destroy(world);
 }
 
+void NavigationStoriesTest::Command(ToldStory& story, Journey& journey)
+{
+    NavMeshAgent*& walker = journey.walker;
+    const auto pickPlace = [&]
+    { return Vector3f(float(story.Pick(23)) - 11, story.Toss() ? kStorey : 0, float(story.Pick(23)) - 11); };
+    const auto send = [&] { journey.isOnItsWay = walker->IsOnNavMesh() && walker->SetDestination(journey.target); };
+    switch (story.Pick(12))
+    {
+    default:
+        journey.target = pickPlace();
+        story.Tell("the walker goes to %g %g %g", journey.target.x, journey.target.y, journey.target.z);
+        return send();
+    case 0:
+    {
+        const Vector3f place = pickPlace();
+        story.Tell("it is warped to %g %g %g", place.x, place.y, place.z);
+        walker->Warp(place);
+        return send();
+    }
+    case 1:
+        story.Tell("it is off and on");
+        walker->SetEnabled(false);
+        RunFrames(story.Pick(3));
+        walker->SetEnabled(true);
+        return send();
+    case 2:
+        if (!walker->IsOnNavMesh())
+            return;
+        story.Tell(walker->IsStopped() ? "it goes on" : "it stops");
+        return walker->Stop(!walker->IsStopped());
+    case 3:
+        if (!walker->IsOnNavMesh())
+            return;
+        story.Tell("it forgets its path");
+        walker->ResetPath();
+        RunFrames(story.Pick(3));
+        return send();
+    case 4:
+    {
+        story.Tell("its clone goes on");
+        GameObject& old = walker->GetGameObject();
+        walker = static_cast<GameObject*>(CloneObject(old))->GetComponent<NavMeshAgent>();
+        DestroyObjectImmediate(&old);
+        return send();
+    }
+    case 5:
+    {
+        const uint32_t areas = walker->GetSettings().walkableMask ^ 1U << kMud;
+        story.Tell(areas >> kMud & 1 ? "it walks through mud" : "it avoids mud");
+        return walker->Set(&NavMeshAgent::Settings::walkableMask, areas);
+    }
+    case 6:
+        settings.SetAreaCost(kMud, float(1 + 10 * story.Pick(2)));
+        return story.Tell("mud costs %g", settings.GetAreaCost(kMud));
+    case 7:
+    {
+        const Vector3f place = pickPlace();
+        story.Tell("it is moved towards %g %g %g", place.x, place.y, place.z);
+        return walker->GetGameObject().GetTransform()->SetPosition(place);
+    }
+    }
+}
+
 TEST_F(NavigationStoriesTest, WalkersArriveWhereNewOnesDo)
 {
-    TellStories(
-        {.count = 40, .length = 14},
-        [&](ToldStory& story) -> std::string
-        {
-            World world = MakeWorld();
-            const auto pickPlace = [&]
-            { return Vector3f(float(story.Pick(23)) - 11, story.Toss() ? kStorey : 0, float(story.Pick(23)) - 11); };
-            NavMeshAgent& walker = AddWalker({-11, 0, -11});
-            Vector3f target(11, 0, 11);
-            bool isOnItsWay = walker.SetDestination(target); // not when there is no ground near the target
-            while (story.NextStep())
-            {
-                if (story.Pick(5) == 0)
+    TellStories({.count = 40, .length = 14},
+                [&](ToldStory& story) -> std::string
                 {
-                    target = pickPlace();
-                    story.Tell("the walker goes to %g %g %g", target.x, target.y, target.z);
-                    isOnItsWay = walker.SetDestination(target);
-                }
-                else
-                    Change(story, world);
-                const int frames = story.Pick(30);
-                story.Tell("%d frames", frames);
-                RunFrames(frames);
-            }
-            RunFrames(40);
+                    World world = MakeWorld();
+                    settings.SetAreaCost(kMud, 1);
+                    Journey journey = {&AddWalker({-11, 0, -11}), {11, 0, 11}, false};
+                    journey.isOnItsWay = journey.walker->SetDestination(journey.target);
+                    while (story.NextStep())
+                    {
+                        if (story.Pick(3) == 0)
+                            Command(story, journey);
+                        else
+                            Change(story, world);
+                        const int frames = story.Pick(30);
+                        story.Tell("%d frames", frames);
+                        RunFrames(frames);
+                    }
+                    FinishBuilds();
+                    NavMeshAgent& walker = *journey.walker;
+                    if (walker.IsOnNavMesh())
+                        walker.Stop(false);
+                    RunFrames(40);
+                    Wait({&walker}); // it may have gone up a plank that leads nowhere back
 
-            const Vector3f place = walker.GetGameObject().GetTransform()->GetPosition();
-            NavMeshAgent& other = AddWalker(place);
-            const bool isThereGround = other.IsOnNavMesh() && other.SetDestination(target);
-            Wait({&walker, &other});
-            const Vector3f a = walker.GetGameObject().GetTransform()->GetPosition(),
-                           b = other.GetGameObject().GetTransform()->GetPosition();
-            std::string fault;
-            if (isOnItsWay && isThereGround && Magnitude(a - b) > 0.3F)
-                fault =
-                    core::Format("from %g %g %g to %g %g %g: it arrives at %g %g %g, a new one at %g %g %g", place.x,
-                                 place.y, place.z, target.x, target.y, target.z, a.x, a.y, a.z, b.x, b.y, b.z)
-                        .c_str();
-            DestroyObjectImmediate(&walker.GetGameObject());
-            DestroyObjectImmediate(&other.GetGameObject());
-            Destroy(world);
-            return fault;
-        });
+                    const auto getPlace = [](const NavMeshAgent& agent)
+                    { return agent.GetGameObject().GetTransform()->GetPosition(); };
+                    const Vector3f place = getPlace(walker), target = journey.target;
+                    NavMeshAgent& other = AddWalker(place);
+                    other.Set(&NavMeshAgent::Settings::walkableMask, walker.GetSettings().walkableMask);
+                    const bool isThereGround = other.IsOnNavMesh() && other.SetDestination(target);
+                    Wait({&walker, &other});
+                    const Vector3f a = getPlace(walker), b = getPlace(other);
+                    std::string fault;
+                    if (journey.isOnItsWay && isThereGround && Magnitude(a - b) > 0.3F)
+                        fault = core::Format("from %g %g %g to %g %g %g: it arrives at %g %g %g, a new one at %g %g %g",
+                                             place.x, place.y, place.z, target.x, target.y, target.z, a.x, a.y, a.z,
+                                             b.x, b.y, b.z)
+                                    .c_str();
+                    DestroyObjectImmediate(&walker.GetGameObject());
+                    DestroyObjectImmediate(&other.GetGameObject());
+                    Destroy(world);
+                    return fault;
+                });
 }
 } // namespace

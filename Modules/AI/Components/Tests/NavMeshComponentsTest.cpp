@@ -200,6 +200,24 @@ TEST_F(NavMeshComponentsTest, AgentsCrossLinksAlsoWhenTheseMove)
     EXPECT_NE(link.GetConnection(), 0u);
 }
 
+TEST_F(NavMeshComponentsTest, AgentsStandBeforeLinksThatLeadNowhere)
+{
+    manager.AddNavMeshData(MakeData({FloorTile(0, 0, 4), FloorTile(2, 0, 4, {"33..", "33..", "33..", "33.."})}));
+    OffMeshLink& link = Add<OffMeshLink>(MakeGameObject("Link", {}));
+    link.SetStartTransform(MakeGameObject("Start", {3.5F, 0, 2}).GetTransform());
+    link.SetEndTransform(MakeGameObject("End", {8.5F, 0, 2}).GetTransform());
+    NavMeshAgent& agent = AddAgent({1, 0, 2});
+    agent.Set(&NavMeshAgent::Settings::walkableMask, ~(1U << 3));
+    RunFrames();
+    agent.SetDestination({11, 0, 2});
+    RunFrames(100);
+    EXPECT_NEAR(GetPosition(agent).x, 4, 0.1F);
+    EXPECT_EQ(agent.GetPathStatus(), kPathPartial) << "or it looks for a way again and again, and sways";
+    agent.Set(&NavMeshAgent::Settings::walkableMask, ~0U);
+    RunFrames(100);
+    EXPECT_NEAR(GetPosition(agent).x, 11, 0.1F);
+}
+
 TEST_F(NavMeshComponentsTest, ScriptsReachAllOfIt)
 {
     manager.AddNavMeshData(MakeData({FloorTile(0, 0, 8), FloorTile(2, 0, 8)}));

@@ -220,6 +220,17 @@ TEST_F(NavMeshManagerTest, ScenesShareTheirData)
     EXPECT_EQ(manager.GetInstanceCount(), 1u);
     manager.OnSceneUnloaded(3);
     EXPECT_EQ(manager.GetInstanceCount(), 0u);
+
+    manager.OnSceneLoaded(1, queue, kLoadSceneAdditive);
+    manager.RemoveAllNavMeshData();
+    manager.OnSceneLoaded(2, queue, kLoadSceneAdditive);
+    EXPECT_EQ(manager.GetInstanceCount(), 1u);
+    stored["m_NavMeshData"] = GameData::ObjectRef{MakeData({FloorTile(2, 0, 4)}).GetInstanceID(), 0};
+    ReadStored(scene, stored);
+    manager.OnSceneLoaded(3, queue, kLoadSceneAdditive);
+    manager.OnScenesMerged(2, 3);
+    manager.OnSceneUnloaded(3);
+    EXPECT_EQ(manager.GetInstanceCount(), 0u) << "both grounds went with the merged scene";
 }
 
 TEST_F(NavMeshManagerTest, ExactGroundIsTheHighestThatOneCanStepOn)

@@ -182,7 +182,7 @@ void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thi
     {
         const Vector2f place(float(story.Pick(10)) * 12 - 50, float(story.Pick(10)) * 6 - 25);
         story.Tell("%d goes to %g, %g", index, place.x, place.y);
-        if (!isRoot)
+        if (!isRoot || canvas->GetRenderMode() == Canvas::kWorldSpace)
             transform.SetLocalPosition({place.x, place.y, story.Pick(8) == 0 ? 1.0F : 0.0F});
         return;
     }

@@ -562,6 +562,38 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
 
+TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)
+{
+    constexpr uint32_t kDarkLayer = 8;
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1})
+        .Modify(Light::kTrack, [](SharedLightData& light) { light.m_CullingMask.m_Bits = ~(1U << kDarkLayer); });
+    ShaderPropertySheet red(kMemRenderer);
+    red.SetVector(FastPropertyName("_Color"), {1, 0, 0, 1});
+    red.ComputeHashes();
+    const std::function<void(MeshRenderer&)> kChanges[] = {
+        [&](MeshRenderer& cube) { cube.SetPropertyBlock(&red); },
+        [&](MeshRenderer& cube) { cube.SetPropertyBlockForMaterial(0, &red); },
+        [](MeshRenderer& cube) { cube.GetGameObject().SetLayer(kDarkLayer); },
+        [](MeshRenderer& cube) {
+            cube.GetGameObject().GetTransform()->SetLocalScale({-0.2F, 0.2F, 0.2F});
+        }};
+    Material& material = AddCube({0, 1.2F, 2}, {1, 1, 1, 1}, -1, 0.3F);
+    std::vector<MeshRenderer*> row;
+    for (int i = 0; i < 18; ++i) // from near to far, as they are drawn: two alike, and one that differs
+    {
+        row.push_back(&AddCube({float(i) * 0.2F - 1.7F, 0, float(i) * 0.1F}, 0.2F, material));
+        if (i % 3 == 2)
+            kChanges[i / 3 % std::size(kChanges)](*row.back());
+    }
+    const int64_t draws = CountDraws();
+    const Picture together = window.GetPicture();
+    for (MeshRenderer* cube : row)
+        cube->SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+    EXPECT_LT(draws, CountDraws());
+    EXPECT_TRUE(together.LooksLike(window.GetPicture()));
+}
+
 TEST_F(ForwardRenderLoopTest, LampsOutOfViewTakeNobodysPlace)
 {
     AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground

@@ -47,10 +47,9 @@ private:
 template <bool kOnJob>
 void BuildNodes(RenderNodeQueuePrepareContext& context)
 {
-    context.ForEachInRun(
-        [&](const SceneNode& sceneNode)
+    context.ForEachInRun<NumberedRenderer>(
+        [&](const NumberedRenderer& renderer, const SceneNode& sceneNode)
         {
-            const auto& renderer = static_cast<const NumberedRenderer&>(*sceneNode.renderer);
             if (kOnJob && renderer.behaviour == NumberedRenderer::kNeedsMainThread)
                 context.Defer();
             else if (renderer.behaviour != NumberedRenderer::kDrawsNothing)
