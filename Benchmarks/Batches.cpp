@@ -104,7 +104,7 @@ struct BatchScene : RenderingSystem
     const SharedMaterialData* materials[kMaterialCount];
     SharedRendererScene* const scene = NewWithLabel<SharedRendererScene>(kMemRenderer, kMemRenderer);
     MaterialPass pass = {};
-    RendererDrawingSettings settings = {.perObjectData = kPerObjectLightProbe, .mainLightIndex = -1};
+    RendererDrawingSettings settings = {.perObjectData = kPerObjectLightProbe};
 };
 
 void DrawBatches(benchmark::State& state)

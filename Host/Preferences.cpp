@@ -3,6 +3,7 @@
 #include "Host/Bundle.h"
 #include "Host/Paths.h"
 
+#include <cerrno>
 #include <cstring>
 #include <fcntl.h>
 #include <filesystem>
@@ -50,6 +51,39 @@ bool WriteDurably(const std::string& path, std::string_view bytes)
     }
     return file >= 0 && fsync(file) == 0;
 }
+
+/// Nothing when that fails: errno tells why.
+std::optional<std::string> ReadAll(const Descriptor& file)
+{
+    std::string bytes;
+    char buffer[4096];
+    while (file >= 0)
+    {
+        const ssize_t count = read(file, buffer, sizeof(buffer));
+        if (count == 0)
+            return bytes;
+        if (count > 0)
+            bytes.append(buffer, size_t(count));
+        else if (errno != EINTR)
+            break;
+    }
+    return std::nullopt;
+}
+
+/// The new file takes the place of the old one when it is complete. False when that fails: errno tells why.
+bool ReplaceFile(const std::string& path, std::string_view bytes, bool isDamaged)
+{
+    const std::string unfinished = path + ".new";
+    const bool isWritten = WriteDurably(unfinished, bytes);
+    if (isWritten && isDamaged) // what is left of it may still be of use
+        rename(path.c_str(), (path + ".damaged").c_str());
+    if (isWritten && rename(unfinished.c_str(), path.c_str()) == 0)
+        return true;
+    const int reason = errno;
+    unlink(unfinished.c_str());
+    errno = reason;
+    return false;
+}
 } // namespace
 
 Host::Preferences& Host::Preferences::GetStandard()
@@ -71,17 +105,13 @@ Host::Preferences::FileState Host::Preferences::Read(PropertyMap& values)
     const Descriptor file(open(m_File.c_str(), O_RDONLY | O_CLOEXEC));
     if (file < 0 && errno == ENOENT)
         return kFileGood;
-    std::string bytes;
-    char buffer[4096];
-    ssize_t count = file < 0 ? -1 : 0;
-    while (file >= 0 && ((count = read(file, buffer, sizeof(buffer))) > 0 || (count < 0 && errno == EINTR)))
-        bytes.append(buffer, std::max<ssize_t>(count, 0));
-    if (count < 0)
+    const std::optional<std::string> bytes = ReadAll(file);
+    if (!bytes)
     {
         SetProblem("The preferences in '" + m_File + "' cannot be read, and nothing is saved: " + strerror(errno));
         return kFileUnreadable;
     }
-    std::optional<PropertyMap> decoded = DecodePropertyList(bytes);
+    std::optional<PropertyMap> decoded = DecodePropertyList(*bytes);
     if (!decoded)
         return kFileDamaged;
     values = std::move(*decoded);
@@ -149,18 +179,17 @@ bool Host::Preferences::Synchronize()
     const std::filesystem::path folder = std::filesystem::path(m_File).parent_path();
     std::error_code error;
     std::filesystem::create_directories(folder, error);
-    const auto fail = [&]
-    {
-        const std::string reason = error ? error.message() : strerror(errno);
-        if (!m_Changes.empty())
-            SetProblem("The preferences could not be saved in '" + m_File + "': " + reason);
-        return m_Changes.empty();
-    };
+    const auto tellUnsaved = [this](int reason)
+    { SetProblem("The preferences could not be saved in '" + m_File + "': " + strerror(reason)); };
 
     // The file itself is replaced, so processes take turns by locking its folder.
     const Descriptor turn(open(folder.c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));
     if (turn < 0 || flock(turn, LOCK_EX) != 0)
-        return fail();
+    {
+        if (!m_Changes.empty())
+            tellUnsaved(error ? error.value() : errno);
+        return m_Changes.empty();
+    }
 
     PropertyMap values;
     const FileState state = Read(values);
@@ -176,14 +205,9 @@ bool Host::Preferences::Synchronize()
 
     if (!m_Changes.empty())
     {
-        const std::string unfinished = m_File + ".new";
-        const bool isWritten = WriteDurably(unfinished, EncodePropertyList(values));
-        if (isWritten && state == kFileDamaged) // what is left of it may still be of use
-            rename(m_File.c_str(), (m_File + ".damaged").c_str());
-        if (!isWritten || rename(unfinished.c_str(), m_File.c_str()) != 0)
+        if (!ReplaceFile(m_File, EncodePropertyList(values), state == kFileDamaged))
         {
-            fail();
-            unlink(unfinished.c_str());
+            tellUnsaved(errno);
             return false;
         }
         fsync(turn); // so that its new name outlasts a power cut

@@ -21,6 +21,7 @@ struct Joint2D : Behaviour
 
     Rigidbody2D* GetConnectedBody() { return CallEngine<"QuarnEngine.Joint2D::get_connectedBody", Rigidbody2D*>(this); }
     void SetConnectedBody(Rigidbody2D* body) { CallEngine<"QuarnEngine.Joint2D::set_connectedBody">(this, body); }
+    /// Between the two bodies. What is tied to the world goes through all colliders without a body, unless this is on.
     void SetEnableCollision(bool enable) { CallEngine<"QuarnEngine.Joint2D::set_enableCollision">(this, enable); }
     void SetBreakForce(float force) { CallEngine<"QuarnEngine.Joint2D::set_breakForce">(this, force); }
     void SetBreakTorque(float torque) { CallEngine<"QuarnEngine.Joint2D::set_breakTorque">(this, torque); }
@@ -123,7 +124,12 @@ struct DistanceJoint2D : AnchoredJoint2D
     DistanceJoint2D() {}
 
     float GetDistance() { return CallEngine<"QuarnEngine.DistanceJoint2D::get_distance", float>(this); }
-    void SetDistance(float distance) { CallEngine<"QuarnEngine.DistanceJoint2D::set_distance">(this, distance); }
+    /// Until then it is how far the anchors are apart whenever the joint is made anew.
+    void SetDistance(float distance)
+    {
+        CallEngine<"QuarnEngine.DistanceJoint2D::set_autoConfigureDistance">(this, false);
+        CallEngine<"QuarnEngine.DistanceJoint2D::set_distance">(this, distance);
+    }
     /// A rope, not a rod.
     void SetMaxDistanceOnly(bool only) { CallEngine<"QuarnEngine.DistanceJoint2D::set_maxDistanceOnly">(this, only); }
 };
@@ -132,7 +138,11 @@ struct SpringJoint2D : AnchoredJoint2D
 {
     SpringJoint2D() {}
 
-    void SetDistance(float distance) { CallEngine<"QuarnEngine.SpringJoint2D::set_distance">(this, distance); }
+    void SetDistance(float distance)
+    {
+        CallEngine<"QuarnEngine.SpringJoint2D::set_autoConfigureDistance">(this, false);
+        CallEngine<"QuarnEngine.SpringJoint2D::set_distance">(this, distance);
+    }
     void SetDampingRatio(float ratio) { CallEngine<"QuarnEngine.SpringJoint2D::set_dampingRatio">(this, ratio); }
     void SetFrequency(float frequency) { CallEngine<"QuarnEngine.SpringJoint2D::set_frequency">(this, frequency); }
 };
@@ -155,12 +165,15 @@ struct RelativeJoint2D : Joint2D
 {
     RelativeJoint2D() {}
 
+    // Until one of them is set, it is the place where the joint finds its body.
     void SetLinearOffset(const Vector2& offset)
     {
+        CallEngine<"QuarnEngine.RelativeJoint2D::set_autoConfigureOffset">(this, false);
         CallEngine<"QuarnEngine.RelativeJoint2D::set_linearOffset_Injected">(this, offset);
     }
     void SetAngularOffset(float degrees)
     {
+        CallEngine<"QuarnEngine.RelativeJoint2D::set_autoConfigureOffset">(this, false);
         CallEngine<"QuarnEngine.RelativeJoint2D::set_angularOffset">(this, degrees);
     }
 };
@@ -172,6 +185,7 @@ struct TargetJoint2D : Joint2D
 
     void SetTarget(const Vector2& target)
     {
+        CallEngine<"QuarnEngine.TargetJoint2D::set_autoConfigureTarget">(this, false);
         CallEngine<"QuarnEngine.TargetJoint2D::set_target_Injected">(this, target);
     }
 };

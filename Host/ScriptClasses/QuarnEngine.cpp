@@ -5,17 +5,7 @@
 namespace QuarnEngine
 {
 
-namespace
-{
-
-void WriteLog(LogType type, std::string_view message, Object* context)
-{
-    static InternalCall<void(LogType, int32_t options, String*, Object*)> s_Log(
-        "QuarnEngine.DebugLogHandler::Internal_Log");
-    s_Log(type, 0, String::New(message), context);
-}
-
-} // namespace
+// ---- Objects
 
 std::string Object::GetName()
 {
@@ -453,12 +443,41 @@ void RectTransform::SetPivot(const Vector2& pivot)
     s_Call(this, &pivot);
 }
 
+// ---- What takes several frames
+
+AsyncOperation::~AsyncOperation() noexcept(false)
+{
+    static InternalCall<void(void*)> s_Call("QuarnEngine.AsyncOperation::InternalDestroy");
+    if (m_Ptr)
+        s_Call(m_Ptr);
+}
+
+bool AsyncOperation::IsDone()
+{
+    static InternalCall<bool(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_isDone");
+    return s_Call(this);
+}
+
+float AsyncOperation::GetProgress()
+{
+    static InternalCall<float(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_progress");
+    return s_Call(this);
+}
+
+void AsyncOperation::SetAllowSceneActivation(bool allow)
+{
+    static InternalCall<void(AsyncOperation*, bool)> s_Call("QuarnEngine.AsyncOperation::set_allowSceneActivation");
+    s_Call(this, allow);
+}
+
 Coroutine::~Coroutine() noexcept(false)
 {
     static InternalCall<void(void*)> s_Call("QuarnEngine.Coroutine::ReleaseCoroutine");
     if (record)
         s_Call(record);
 }
+
+// ---- Scripts and texts
 
 Coroutine* MonoBehaviour::StartCoroutine(IEnumerator* routine)
 {
@@ -516,6 +535,20 @@ std::string TextAsset::GetText()
     Array<uint8_t>* bytes = s_Call(this);
     return std::string(bytes->begin(), bytes->end());
 }
+
+// ---- The game
+
+namespace
+{
+
+void WriteLog(LogType type, std::string_view message, Object* context)
+{
+    static InternalCall<void(LogType, int32_t options, String*, Object*)> s_Log(
+        "QuarnEngine.DebugLogHandler::Internal_Log");
+    s_Log(type, 0, String::New(message), context);
+}
+
+} // namespace
 
 void Debug::Log(std::string_view message, Object* context)
 {
@@ -658,125 +691,7 @@ std::string Application::GetCommandLineValue(std::string_view option)
     return s_Call(String::New(option))->Utf8();
 }
 
-AsyncOperation::~AsyncOperation() noexcept(false)
-{
-    static InternalCall<void(void*)> s_Call("QuarnEngine.AsyncOperation::InternalDestroy");
-    if (m_Ptr)
-        s_Call(m_Ptr);
-}
-
-bool AsyncOperation::IsDone()
-{
-    static InternalCall<bool(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_isDone");
-    return s_Call(this);
-}
-
-float AsyncOperation::GetProgress()
-{
-    static InternalCall<float(AsyncOperation*)> s_Call("QuarnEngine.AsyncOperation::get_progress");
-    return s_Call(this);
-}
-
-void AsyncOperation::SetAllowSceneActivation(bool allow)
-{
-    static InternalCall<void(AsyncOperation*, bool)> s_Call("QuarnEngine.AsyncOperation::set_allowSceneActivation");
-    s_Call(this, allow);
-}
-
-std::string SystemInfo::GetOperatingSystem()
-{
-    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetOperatingSystem");
-    return s_Call()->Utf8();
-}
-
-std::string SystemInfo::GetDeviceModel()
-{
-    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetDeviceModel");
-    return s_Call()->Utf8();
-}
-
-std::string SystemInfo::GetProcessorType()
-{
-    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetProcessorType");
-    return s_Call()->Utf8();
-}
-
-std::string SystemInfo::GetGraphicsDeviceName()
-{
-    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
-    return s_Call()->Utf8();
-}
-
-int32_t SystemInfo::GetProcessorCount()
-{
-    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetProcessorCount");
-    return s_Call();
-}
-
-int32_t SystemInfo::GetSystemMemorySize()
-{
-    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetPhysicalMemoryMB");
-    return s_Call();
-}
-
-int32_t SystemInfo::GetGraphicsMemorySize()
-{
-    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetGraphicsMemorySize");
-    return s_Call();
-}
-
-bool Scene::IsValid() const
-{
-    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::IsValidInternal");
-    return s_Call(*this);
-}
-
-bool Scene::IsLoaded() const
-{
-    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetIsLoadedInternal");
-    return s_Call(*this);
-}
-
-std::string Scene::GetName() const
-{
-    static InternalCall<String*(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetNameInternal");
-    String* name = s_Call(*this);
-    return name ? name->Utf8() : std::string();
-}
-
-Array<GameObject*>* Scene::GetRootGameObjects() const
-{
-    static InternalCall<void(Scene, List<GameObject*>*)> s_Call(
-        "QuarnEngine.SceneManagement.Scene::GetRootGameObjectsInternal");
-    auto* roots = New<List<GameObject*>>();
-    s_Call(*this, roots);
-    auto* result = Array<GameObject*>::New(roots->Count());
-    std::copy(roots->begin(), roots->end(), result->begin());
-    return result;
-}
-
-namespace
-{
-
-AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustCompleteNextFrame)
-{
-    struct Parameters
-    {
-        int32_t mode;
-        int32_t localPhysics;
-    };
-    static InternalCall<AsyncOperation*(String*, int32_t buildIndex, const Parameters*, bool)> s_Call(
-        "QuarnEngine.SceneManagement.SceneManagerAPIInternal::LoadSceneAsyncNameIndexInternal_Injected");
-    const Parameters parameters = {additive, 0};
-    return s_Call(String::New(name), -1, &parameters, mustCompleteNextFrame);
-}
-
-} // namespace
-
-void SceneManager::LoadScene(std::string_view name, bool additive)
-{
-    QuarnEngine::LoadScene(name, additive, true);
-}
+// ---- The player, and the machine
 
 bool Input::GetKey(std::string_view name)
 {
@@ -917,70 +832,46 @@ AsyncOperation* Screen::MoveMainWindowTo(const DisplayInfo& display, Vector2Int 
     return s_Call(&display, &position);
 }
 
-AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)
+std::string SystemInfo::GetOperatingSystem()
 {
-    return QuarnEngine::LoadScene(name, additive, false);
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetOperatingSystem");
+    return s_Call()->Utf8();
 }
 
-AsyncOperation* SceneManager::UnloadSceneAsync(Scene scene)
+std::string SystemInfo::GetDeviceModel()
 {
-    static InternalCall<AsyncOperation*(const Scene*, int32_t options)> s_Call(
-        "QuarnEngine.SceneManagement.SceneManager::UnloadSceneAsyncInternal_Injected");
-    return s_Call(&scene, 0);
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetDeviceModel");
+    return s_Call()->Utf8();
 }
 
-int32_t SceneManager::GetSceneCount()
+std::string SystemInfo::GetProcessorType()
 {
-    static InternalCall<int32_t()> s_Call("QuarnEngine.SceneManagement.SceneManager::get_sceneCount");
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetProcessorType");
+    return s_Call()->Utf8();
+}
+
+std::string SystemInfo::GetGraphicsDeviceName()
+{
+    static InternalCall<String*()> s_Call("QuarnEngine.SystemInfo::GetGraphicsDeviceName");
+    return s_Call()->Utf8();
+}
+
+int32_t SystemInfo::GetProcessorCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetProcessorCount");
     return s_Call();
 }
 
-Scene SceneManager::GetSceneAt(int32_t index)
+int32_t SystemInfo::GetSystemMemorySize()
 {
-    static InternalCall<void(int32_t, Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetSceneAt_Injected");
-    Scene scene;
-    s_Call(index, &scene);
-    return scene;
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetPhysicalMemoryMB");
+    return s_Call();
 }
 
-Scene SceneManager::GetSceneByName(std::string_view name)
+int32_t SystemInfo::GetGraphicsMemorySize()
 {
-    static InternalCall<void(String*, Scene*)> s_Call(
-        "QuarnEngine.SceneManagement.SceneManager::GetSceneByName_Injected");
-    Scene scene;
-    s_Call(String::New(name), &scene);
-    return scene;
-}
-
-Scene SceneManager::GetActiveScene()
-{
-    static InternalCall<void(Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetActiveScene_Injected");
-    Scene scene;
-    s_Call(&scene);
-    return scene;
-}
-
-bool SceneManager::SetActiveScene(Scene scene)
-{
-    static InternalCall<bool(const Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::SetActiveScene_Injected");
-    return s_Call(&scene);
-}
-
-Scene SceneManager::CreateScene(std::string_view name)
-{
-    static InternalCall<void(String*, const int32_t* localPhysics, Scene*)> s_Call(
-        "QuarnEngine.SceneManagement.SceneManager::CreateScene_Injected");
-    Scene scene;
-    const int32_t localPhysics = 0;
-    s_Call(String::New(name), &localPhysics, &scene);
-    return scene;
-}
-
-void SceneManager::MoveGameObjectToScene(GameObject* root, Scene scene)
-{
-    static InternalCall<void(GameObject*, const Scene*)> s_Call(
-        "QuarnEngine.SceneManagement.SceneManager::MoveGameObjectToScene_Injected");
-    s_Call(root, &scene);
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SystemInfo::GetGraphicsMemorySize");
+    return s_Call();
 }
 
 int32_t PlayerPrefs::GetInt(std::string_view key, int32_t otherwise)
@@ -1061,6 +952,127 @@ void QualitySettings::SetQualityLevel(int32_t level, bool applyExpensiveChanges)
     s_Call(level, applyExpensiveChanges);
 }
 
+// ---- Scenes and assets
+
+bool Scene::IsValid() const
+{
+    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::IsValidInternal");
+    return s_Call(*this);
+}
+
+bool Scene::IsLoaded() const
+{
+    static InternalCall<bool(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetIsLoadedInternal");
+    return s_Call(*this);
+}
+
+std::string Scene::GetName() const
+{
+    static InternalCall<String*(Scene)> s_Call("QuarnEngine.SceneManagement.Scene::GetNameInternal");
+    String* name = s_Call(*this);
+    return name ? name->Utf8() : std::string();
+}
+
+Array<GameObject*>* Scene::GetRootGameObjects() const
+{
+    static InternalCall<void(Scene, List<GameObject*>*)> s_Call(
+        "QuarnEngine.SceneManagement.Scene::GetRootGameObjectsInternal");
+    auto* roots = New<List<GameObject*>>();
+    s_Call(*this, roots);
+    auto* result = Array<GameObject*>::New(roots->Count());
+    std::copy(roots->begin(), roots->end(), result->begin());
+    return result;
+}
+
+namespace
+{
+
+AsyncOperation* LoadScene(std::string_view name, bool additive, bool mustCompleteNextFrame)
+{
+    struct Parameters
+    {
+        int32_t mode;
+        int32_t localPhysics;
+    };
+    static InternalCall<AsyncOperation*(String*, int32_t buildIndex, const Parameters*, bool)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManagerAPIInternal::LoadSceneAsyncNameIndexInternal_Injected");
+    const Parameters parameters = {additive, 0};
+    return s_Call(String::New(name), -1, &parameters, mustCompleteNextFrame);
+}
+
+} // namespace
+
+void SceneManager::LoadScene(std::string_view name, bool additive)
+{
+    QuarnEngine::LoadScene(name, additive, true);
+}
+
+AsyncOperation* SceneManager::LoadSceneAsync(std::string_view name, bool additive)
+{
+    return QuarnEngine::LoadScene(name, additive, false);
+}
+
+AsyncOperation* SceneManager::UnloadSceneAsync(Scene scene)
+{
+    static InternalCall<AsyncOperation*(const Scene*, int32_t options)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::UnloadSceneAsyncInternal_Injected");
+    return s_Call(&scene, 0);
+}
+
+int32_t SceneManager::GetSceneCount()
+{
+    static InternalCall<int32_t()> s_Call("QuarnEngine.SceneManagement.SceneManager::get_sceneCount");
+    return s_Call();
+}
+
+Scene SceneManager::GetSceneAt(int32_t index)
+{
+    static InternalCall<void(int32_t, Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetSceneAt_Injected");
+    Scene scene;
+    s_Call(index, &scene);
+    return scene;
+}
+
+Scene SceneManager::GetSceneByName(std::string_view name)
+{
+    static InternalCall<void(String*, Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::GetSceneByName_Injected");
+    Scene scene;
+    s_Call(String::New(name), &scene);
+    return scene;
+}
+
+Scene SceneManager::GetActiveScene()
+{
+    static InternalCall<void(Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::GetActiveScene_Injected");
+    Scene scene;
+    s_Call(&scene);
+    return scene;
+}
+
+bool SceneManager::SetActiveScene(Scene scene)
+{
+    static InternalCall<bool(const Scene*)> s_Call("QuarnEngine.SceneManagement.SceneManager::SetActiveScene_Injected");
+    return s_Call(&scene);
+}
+
+Scene SceneManager::CreateScene(std::string_view name)
+{
+    static InternalCall<void(String*, const int32_t* localPhysics, Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::CreateScene_Injected");
+    Scene scene;
+    const int32_t localPhysics = 0;
+    s_Call(String::New(name), &localPhysics, &scene);
+    return scene;
+}
+
+void SceneManager::MoveGameObjectToScene(GameObject* root, Scene scene)
+{
+    static InternalCall<void(GameObject*, const Scene*)> s_Call(
+        "QuarnEngine.SceneManagement.SceneManager::MoveGameObjectToScene_Injected");
+    s_Call(root, &scene);
+}
+
 Object* Resources::Load(std::string_view path, Type* type)
 {
     static InternalCall<Object*(String*, Type*)> s_Call("QuarnEngine.ResourcesAPIInternal::Load");
@@ -1084,6 +1096,8 @@ AsyncOperation* Resources::UnloadUnusedAssets()
     static InternalCall<AsyncOperation*()> s_Call("QuarnEngine.Resources::UnloadUnusedAssets");
     return s_Call();
 }
+
+// ---- Attributes
 
 RequireComponent::RequireComponent(TypeGetter first, TypeGetter second, TypeGetter third)
     : type0(Type::Get(first()))

@@ -13,11 +13,7 @@ static constexpr size_t kRoomForReceived = 2 * 1024 * 1024;
 AssetBundleLoadFromDownloadOperation::AssetBundleLoadFromDownloadOperation(MemLabelId label, core::string_ref url,
                                                                            core::string_ref name,
                                                                            const Hash128& version, uint32_t crc)
-    : AssetBundleConvertingLoadOperation(label, url, crc)
-    , m_URL(url)
-    , m_CacheName(name)
-    , m_Version(version)
-    , m_Received(kRoomForReceived, kRoomForReceived, kMemFile)
+    : AssetBundleConvertingLoadOperation(label, url, crc), m_URL(url), m_CacheName(name), m_Version(version)
 {
 }
 
@@ -165,6 +161,7 @@ bool AssetBundleLoadFromDownloadOperation::ReceiveData(const void* bytes, size_t
 {
     if (!m_Thread.IsRunning())
     {
+        m_Received.emplace(kRoomForReceived, kRoomForReceived, kMemFile);
         m_Thread.SetName("AssetBundleConverter");
         m_Thread.SetPriority(GetPriority());
         m_Thread.Run(
@@ -179,19 +176,19 @@ bool AssetBundleLoadFromDownloadOperation::ReceiveData(const void* bytes, size_t
     while (size > 0 && GetResult() == kBundleLoaded)
     {
         size_t room = size;
-        uint8_t* space = m_Received.GetWritePtr(room);
+        uint8_t* space = m_Received->GetWritePtr(room);
         if (room == 0)
         {
             m_HasRoom.Acquire();
             continue;
         }
         __builtin_memcpy(space, next, room);
-        m_Received.CommitWrite(room);
+        m_Received->CommitWrite(room);
         m_HasReceived.Release();
         next += room;
         size -= room;
     }
-    return GetResult() == kBundleLoaded;
+    return GetResult() == kBundleLoaded || FinishReceiving(); // a failed load gives everything back
 }
 
 /// Takes everything, also what a failed load does not want any more: somebody may wait for room.
@@ -201,11 +198,11 @@ void AssetBundleLoadFromDownloadOperation::ConvertReceived()
     {
         const bool isComplete = m_IsComplete.load(std::memory_order_acquire); // before the last look
         size_t size = kRoomForReceived;
-        const uint8_t* bytes = m_Received.GetReadPtr(size);
+        const uint8_t* bytes = m_Received->GetReadPtr(size);
         if (size > 0)
         {
             FeedData(bytes, size);
-            m_Received.CommitRead(size);
+            m_Received->CommitRead(size);
             m_HasRoom.Release();
         }
         else if (isComplete)
@@ -224,6 +221,7 @@ void AssetBundleLoadFromDownloadOperation::EndThread()
     m_IsComplete.store(true, std::memory_order_release);
     m_HasReceived.Release();
     m_Thread.WaitForExit(false);
+    m_Received.reset();
 }
 
 void AssetBundleLoadFromDownloadOperation::SetPriority(int32_t priority)

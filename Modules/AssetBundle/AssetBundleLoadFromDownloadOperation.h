@@ -7,6 +7,8 @@
 #include "Runtime/Threads/Thread.h"
 #include "Stavlex/Semaphore.h"
 
+#include <optional>
+
 class Cache;
 
 /// Loads an asset bundle that arrives from elsewhere, and keeps it in the cache on the disk when it has a version:
@@ -64,7 +66,7 @@ private:
     CacheReference m_Cache; // null: the bundle is not kept
     core::string m_VersionFolder;
 
-    ChainedRingBuffer m_Received;
+    std::optional<ChainedRingBuffer> m_Received; // while the thread runs: scripts keep the operation for longer
     std::atomic<bool> m_IsComplete{false};
     Stavlex_CappedSemaphore m_HasReceived{1};
     Stavlex_CappedSemaphore m_HasRoom{1};

@@ -127,7 +127,7 @@ void ClothManager::BeginUpdate()
     WaitForJobs();
     m_Seen.clear();
     m_SimulatedTime = std::exchange(m_Time, 0);
-    const float end = GetEndOfSteps();
+    const float endOfSteps = GetEndOfSteps();
     for (size_t slot = 0; slot < m_Cloths.size(); ++slot)
     {
         if (!m_Cloths[slot])
@@ -138,7 +138,7 @@ void ClothManager::BeginUpdate()
         const ClothResult result = cloth.ApplyChanges(m_Gravity);
         if (result == ClothResult::kLeaves)
             cloth.GetCloth().LeaveSimulation();
-        else if (result == ClothResult::kWorks && cloth.PrepareFrame(m_Random, end))
+        else if (result == ClothResult::kWorks && cloth.PrepareFrame(m_Random, endOfSteps))
             m_Seen.push_back(&cloth);
     }
     if (!m_Seen.empty())

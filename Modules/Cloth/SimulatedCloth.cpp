@@ -349,7 +349,8 @@ void SimulatedCloth::UpdateAcceleration(XorshiftRandom& random)
 
 // --- Vertices ---
 
-/// Where the root has gone with the steps, it is when the simulation ends. The rest of its way takes the whole frame.
+/// A root that moves with the steps stands now where it is when the last of them ends. So PrepareFrame has to look only
+/// at what moves it afterwards, in the course of the frame.
 void SimulatedCloth::EndStep()
 {
     const SkinnedMeshRenderer* renderer = FindRenderer();
@@ -364,7 +365,7 @@ void SimulatedCloth::EndStep()
     m_RootRotation = root.GetRotation();
 }
 
-bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float end)
+bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float endOfSteps)
 {
     SkinnedMeshRenderer& renderer = *FindRenderer();
     const bool isSeen = renderer.IsVisibleInScene() || renderer.GetUpdateWhenOffscreen();
@@ -376,12 +377,13 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float end)
     }
     UpdateAcceleration(random);
     const Transform& root = renderer.GetActualRootBone();
-    // Frames take longer or shorter than what is simulated in them: the root would seem to speed up and slow down.
+    // The simulation ends with the last step, somewhere in the frame, and takes the root to where it was then. If it
+    // went all the way each time, it would seem to speed up and slow down.
     const Vector3f positionBefore = std::exchange(m_RootPosition, root.GetPosition());
     const Quaternionf rotationBefore = std::exchange(m_RootRotation, root.GetRotation());
     const bool hasMoved = positionBefore != m_RootPosition || rotationBefore != m_RootRotation;
-    m_EndPosition = hasMoved ? Lerp(positionBefore, m_RootPosition, end) : m_RootPosition;
-    m_EndRotation = hasMoved ? Slerp(rotationBefore, m_RootRotation, end) : m_RootRotation;
+    m_EndPosition = hasMoved ? Lerp(positionBefore, m_RootPosition, endOfSteps) : m_RootPosition;
+    m_EndRotation = hasMoved ? Slerp(rotationBefore, m_RootRotation, endOfSteps) : m_RootRotation;
     m_RootScale = root.GetWorldScaleLossy();
     m_MeshSize = Magnitude(GetMesh()->GetLocalBounds().m_Extent);
     return true;

@@ -59,8 +59,9 @@ public:
     /// It starts, stops and fades by the time of the simulation.
     void AdvanceTime(float time);
     ClothResult ApplyChanges(const Vector3f& gravity);
-    /// False when nobody sees it, or when the bones are gone. The simulation ends at a part of the frame, from 0 to 1.
-    bool PrepareFrame(XorshiftRandom& random, float end);
+    /// False when nobody sees it, or when the bones are gone. `endOfSteps`: how much of the frame had passed when its
+    /// last fixed step ended, from 0 to 1.
+    bool PrepareFrame(XorshiftRandom& random, float endOfSteps);
     void Skin();
     void ReadBack();
     void FinishFrame();
@@ -123,7 +124,7 @@ private:
     Vector3f m_RootPosition;
     Quaternionf m_RootRotation;
     Vector3f m_RootScale;
-    Vector3f m_EndPosition; // where the root was when the simulation ends
+    Vector3f m_EndPosition; // of the root when the last fixed step ended
     Quaternionf m_EndRotation;
     float m_MeshSize; // half of its diagonal
     StrideIterator<Vector3f> m_VertexPositions;

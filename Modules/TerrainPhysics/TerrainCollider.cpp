@@ -188,6 +188,8 @@ bool TerrainCollider::Raycast(const Ray& ray, bool includesHoles, float distance
 /// What a collider of a prefab is on a tree.
 struct TerrainCollider::TreeShape
 {
+    TreeShape PutOn(const TreeInstance& tree, const Vector3f& terrainSize) const;
+
     const Collider* collider;
     int32_t prototype;
     bool turns;       ///< with the tree
@@ -195,6 +197,17 @@ struct TerrainCollider::TreeShape
     uint32_t layer;
     Vector3f scale; ///< of the collider, then of the tree, too
 };
+
+TerrainCollider::TreeShape TerrainCollider::TreeShape::PutOn(const TreeInstance& tree,
+                                                             const Vector3f& terrainSize) const
+{
+    const Vector3f treeScale(tree.widthScale, tree.heightScale, tree.widthScale);
+    TreeShape result = *this;
+    result.pose = PxTransform(PxQuat(turns ? tree.rotation : 0, PxVec3(0, 1, 0))) * pose;
+    result.pose.p = ToPx(Scale(FromPx(result.pose.p), treeScale) + Scale(tree.position, terrainSize));
+    result.scale = Scale(scale, treeScale);
+    return result;
+}
 
 namespace
 {
@@ -210,18 +223,34 @@ auto WithGeometry(const Collider& collider, const Vector3f& scale, Function func
     return function(PxCapsuleGeometry(extents.radius, extents.height * 0.5F));
 }
 
-/// Parts along each side, for some 64 trees in each.
-int32_t GetPartCount(size_t treeCount)
+/// A square of parts over the terrain, with some 64 trees in each.
+class TreeGrid
 {
-    return int32_t(std::sqrt(float(treeCount) * 0.015625F) + 0.99999994F);
-}
+public:
+    explicit TreeGrid(size_t treeCount) : m_Side(int32_t(std::sqrt(float(treeCount) * 0.015625F) + 0.99999994F)) {}
+
+    size_t GetPartCount() const { return size_t(m_Side) * size_t(m_Side); }
+    size_t GetPart(const TreeInstance& tree) const
+    {
+        const auto getPlace = [this](float place) { return int32_t(std::clamp(place, 0.0F, 1.0F) * float(m_Side)); };
+        return size_t(std::min(getPlace(tree.position.z) * m_Side + getPlace(tree.position.x), m_Side * m_Side - 1));
+    }
+
+private:
+    const int32_t m_Side;
+};
 } // namespace
+
+bool TerrainCollider::KeepsTreeLayers() const
+{
+    const TerrainModuleInterface* const terrain = GetTerrainModuleInterface();
+    return terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
+}
 
 dynamic_array<TerrainCollider::TreeShape> TerrainCollider::CollectTreeShapes(const TreeDatabase& trees,
                                                                              bool reportsOthers) const
 {
-    const TerrainModuleInterface* terrain = GetTerrainModuleInterface();
-    const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
+    const bool keepsLayers = KeepsTreeLayers();
     dynamic_array<TreeShape> shapes(kMemTempAlloc);
     for (size_t i = 0; i < trees.m_TreePrototypes.size(); ++i)
     {
@@ -270,33 +299,9 @@ uint64_t TerrainCollider::ComputeHash(const dynamic_array<TreeShape>& shapes, co
     return hash;
 }
 
-/// Scripts may let trees grow in every frame: only parts whose trees have changed are made anew.
-void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
+/// Tells which parts are to be made anew.
+dynamic_array<bool> TerrainCollider::ReleaseChangedParts(const dynamic_array<uint64_t>& hashes)
 {
-    const TreeDatabase& trees = data.GetTreeDatabase();
-    const dynamic_array<TreeShape> shapes = CollectTreeShapes(trees, reportsOthers);
-    const Vector3f terrainSize = data.GetHeightmap().GetSize();
-
-    const int32_t side = GetPartCount(trees.m_TreeInstances.size());
-    const auto getPart = [side](const TreeInstance& tree)
-    {
-        const auto getPlace = [side](float place) { return int32_t(std::clamp(place, 0.0F, 1.0F) * float(side)); };
-        return size_t(std::min(getPlace(tree.position.z) * side + getPlace(tree.position.x), side * side - 1));
-    };
-    const auto isThere = [&](const TreeInstance& tree)
-    { return uint32_t(tree.index) < trees.m_TreePrototypes.size() && IsFinite(tree.position); };
-
-    dynamic_array<uint64_t> hashes(size_t(side) * size_t(side), ComputeHash(shapes, terrainSize), kMemTempAlloc);
-    for (const TreeInstance& tree : trees.m_TreeInstances)
-        if (isThere(tree))
-        {
-            uint64_t& hash = hashes[getPart(tree)];
-            hash = XXH64(&tree, offsetof(TreeInstance, color), hash + uint32_t(tree.index));
-        }
-    if (std::ranges::equal(m_TreeParts, hashes, {}, &TreePart::hash))
-        return;
-    SyncBatchQueries();
-    TellVehicles(); // while the old shapes are there
     if (m_TreeParts.size() != hashes.size())
     {
         ReleaseTrees();
@@ -310,6 +315,31 @@ void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
         if (isNew[i] && part.actor)
             std::exchange(part.actor, nullptr)->release();
     }
+    return isNew;
+}
+
+/// Scripts may let trees grow in every frame: only parts whose trees have changed are made anew.
+void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
+{
+    const TreeDatabase& trees = data.GetTreeDatabase();
+    const dynamic_array<TreeShape> shapes = CollectTreeShapes(trees, reportsOthers);
+    const Vector3f terrainSize = data.GetHeightmap().GetSize();
+    const TreeGrid grid(trees.m_TreeInstances.size());
+    const auto isThere = [&](const TreeInstance& tree)
+    { return uint32_t(tree.index) < trees.m_TreePrototypes.size() && IsFinite(tree.position); };
+
+    dynamic_array<uint64_t> hashes(grid.GetPartCount(), ComputeHash(shapes, terrainSize), kMemTempAlloc);
+    for (const TreeInstance& tree : trees.m_TreeInstances)
+        if (isThere(tree))
+        {
+            uint64_t& hash = hashes[grid.GetPart(tree)];
+            hash = XXH64(&tree, offsetof(TreeInstance, color), hash + uint32_t(tree.index));
+        }
+    if (std::ranges::equal(m_TreeParts, hashes, {}, &TreePart::hash))
+        return;
+    SyncBatchQueries();
+    TellVehicles(); // while the old shapes are there
+    const dynamic_array<bool> isNew = ReleaseChangedParts(hashes);
 
     const PxTransform origin = GetActor()->getGlobalPose();
     PxMaterial* material;
@@ -317,9 +347,9 @@ void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
     dynamic_array<PxActor*> actors(kMemTempAlloc);
     for (const TreeInstance& tree : trees.m_TreeInstances)
     {
-        if (!isThere(tree) || !isNew[getPart(tree)])
+        if (!isThere(tree) || !isNew[grid.GetPart(tree)])
             continue;
-        PxRigidStatic*& actor = m_TreeParts[getPart(tree)].actor;
+        PxRigidStatic*& actor = m_TreeParts[grid.GetPart(tree)].actor;
         if (!actor)
         {
             actor = GetPhysicsSDK()->createRigidStatic(origin);
@@ -331,20 +361,13 @@ void TerrainCollider::UpdateTrees(const TerrainData& data, bool reportsOthers)
             }
             actors.push_back(actor);
         }
-        const Vector3f scale(tree.widthScale, tree.heightScale, tree.widthScale);
-        for (TreeShape shape : shapes)
-        {
-            if (shape.prototype != tree.index)
-                continue;
-            shape.pose = PxTransform(PxQuat(shape.turns ? tree.rotation : 0, PxVec3(0, 1, 0))) * shape.pose;
-            shape.pose.p = ToPx(Scale(FromPx(shape.pose.p), scale) + Scale(tree.position, terrainSize));
-            shape.scale = Scale(shape.scale, scale);
-            if (AddTreeShape(shape, *actor, *material))
-                continue;
-            LogErrorObject(GetInstanceID(),
-                           "Could not create Tree Colliders. Maybe there are more Trees than PhysX can handle?");
-            return ReleaseTrees();
-        }
+        for (const TreeShape& shape : shapes)
+            if (shape.prototype == tree.index && !AddTreeShape(shape.PutOn(tree, terrainSize), *actor, *material))
+            {
+                LogErrorObject(GetInstanceID(),
+                               "Could not create Tree Colliders. Maybe there are more Trees than PhysX can handle?");
+                return ReleaseTrees();
+            }
     }
     if (!actors.empty())
         m_PhysicsScene->GetPxScene()->addActors(actors.data(), PxU32(actors.size()));
@@ -383,8 +406,7 @@ void TerrainCollider::CopySettings(PxShape& tree, uint32_t layer) const
 
 void TerrainCollider::ShapeSettingsChanged()
 {
-    const TerrainModuleInterface* terrain = GetTerrainModuleInterface();
-    const bool keepsLayers = terrain && terrain->PreservesTreePrototypeLayers(GetGameObject());
+    const bool keepsLayers = KeepsTreeLayers();
     PxMaterial* material;
     m_Shape->getMaterials(&material, 1);
     for (const TreePart& part : m_TreeParts)

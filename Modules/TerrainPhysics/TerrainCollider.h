@@ -52,6 +52,8 @@ private:
     void OnTerrainChanged(int32_t flags);
 
     void UpdateTrees(const TerrainData& data, bool reportsOthers);
+    dynamic_array<bool> ReleaseChangedParts(const dynamic_array<uint64_t>& hashes);
+    bool KeepsTreeLayers() const;
     dynamic_array<TreeShape> CollectTreeShapes(const TreeDatabase& trees, bool reportsOthers) const;
     static uint64_t ComputeHash(const dynamic_array<TreeShape>& shapes, const Vector3f& terrainSize);
     bool AddTreeShape(const TreeShape& tree, physx::PxRigidActor& actor, physx::PxMaterial& material);

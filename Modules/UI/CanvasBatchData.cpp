@@ -4,15 +4,17 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 
+#include <utility>
+
 // --- Instructions ---
 
-void CanvasBatchData::SetHandles(dynamic_array<CanvasRendererHandle*>& newHandles)
+void CanvasBatchData::SetHandles(dynamic_array<CanvasRendererHandle*> newHandles)
 {
     SyncFence(output.batchingFence);
     if (!cache)
         cache = NewWithLabel<CanvasBatchCache>(kMemRenderer);
     cache->SetRuns(handles, newHandles);
-    handles.swap(newHandles);
+    const dynamic_array<CanvasRendererHandle*> oldHandles = std::exchange(handles, std::move(newHandles));
     for (size_t run = 0; run < cache->runs.size(); ++run)
         for (uint32_t slot = cache->runs[run].begin; slot < cache->runs[run].end; ++slot)
         {
@@ -22,8 +24,10 @@ void CanvasBatchData::SetHandles(dynamic_array<CanvasRendererHandle*>& newHandle
             handle.run = int32_t(run);
             handle.isHidden = false;
         }
-    for (CanvasRendererHandle* old : newHandles)
-        if (old && (size_t(old->slot) >= handles.size() || handles[size_t(old->slot)] != old))
+    const auto isThere = [&](const CanvasRendererHandle& handle)
+    { return size_t(handle.slot) < handles.size() && handles[size_t(handle.slot)] == &handle; };
+    for (CanvasRendererHandle* old : oldHandles)
+        if (old && !isThere(*old))
             *old = {};
 }
 

@@ -126,9 +126,9 @@ public:
         kRebatch = 2,  ///< something looks different
         kRebuild = 4,  ///< there are other instructions, or in another order
         kRenumber = 8, ///< others of them are hidden, or gone
-        kRetell = 16,  ///< with a rebuild: what the renderers have told is out of date
+        kRetell = 16,  ///< with a rebuild, each renderer tells everything again, not only what has changed
         kRetellAndRebuild = kRetell | kRebuild,
-        kRebatchAndRebuild = kRebatch | kRetellAndRebuild
+        kRebatchAndRebuild = kRebatch | kRetellAndRebuild ///< as if nothing had been told yet
     };
 
     CanvasBatchData() = default;
@@ -138,7 +138,7 @@ public:
     void Mark(Flags changes) { flags |= changes; }
 
     /// All that there is to draw. Those that were there keep their instructions; the others let go of theirs.
-    void SetHandles(dynamic_array<CanvasRendererHandle*>& newHandles);
+    void SetHandles(dynamic_array<CanvasRendererHandle*> newHandles);
     /// Of the handle's batch data, if it has any. Its place stays empty until the next rebuild.
     static void RemoveInstruction(CanvasRendererHandle& handle);
     /// The same, but the handle keeps its place, and can show the instruction again.

@@ -104,8 +104,8 @@ public:
         kDirtyPlace = kDirtyCanvasBox | kDirtyTransform | kDirtyClipping | kDirtyBatches
     };
 
-    /// To what the canvas collects for a rebuild. `isPop`: behind everything below.
-    void AddInstruction(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles);
+    /// Its place among all that the canvas collects for a rebuild. `isPop`: the one behind everything below it.
+    void AddHandle(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles);
     /// Writes what has changed into its instructions.
     void SyncDirtyState();
 
@@ -151,7 +151,7 @@ private:
     bool m_HasRectClipping = false;
     bool m_HasPopInstruction = false;
     bool m_IsWatchingTransform = false;
-    bool m_MustRetell = false; // its canvas everything, with the next rebuild
+    bool m_MustRetell = false; // as CanvasBatchData::kRetell, for this one alone
     uint16_t m_DirtyFlags = 0;
     int32_t m_DirtyIndex = -1; // among the canvas's changed renderers
     Rectf m_ClipRect = Rectf(0, 0, 0, 0);

@@ -228,35 +228,32 @@ void QuarnWebRequest::FinishStep()
 {
     if (Transport* const transport = m_Transport)
         transport->Cleanup();
-    if (DownloadHandler* const handler = m_DownloadHandler.Get())
+    DownloadHandler* const handler = m_DownloadHandler.Get();
+    if (!handler)
+        return PostCompleteStep();
+    while (handler->HasPendingData())
+        Thread::Sleep(0.01);
+    if (IsFailure(m_Error))
     {
-        while (handler->HasPendingData())
-            Thread::Sleep(0.01);
-        if (IsFailure(m_Error))
-        {
-            handler->OnAbort();
-        }
-        else
-        {
-            handler->OnContentReceived();
-            if (handler->CompletesOnMainThread())
-            {
-                m_Steps.push_back(&QuarnWebRequest::PostCompleteStep);
-                m_Steps.push_back(nullptr);
-                GetBackgroundJobQueue()->ScheduleTask(
-                    [](void* self)
-                    {
-                        auto& request = *static_cast<QuarnWebRequest*>(self);
-                        request.m_DownloadHandler->CompleteContent();
-                        request.ScheduleSteps();
-                    },
-                    this);
-                return;
-            }
-            handler->CompleteContent();
-        }
+        handler->OnAbort();
+        return PostCompleteStep();
     }
-    PostCompleteStep();
+    handler->OnContentReceived();
+    if (!handler->CompletesOnMainThread())
+    {
+        handler->CompleteContent();
+        return PostCompleteStep();
+    }
+    m_Steps.push_back(&QuarnWebRequest::PostCompleteStep);
+    m_Steps.push_back(nullptr);
+    GetBackgroundJobQueue()->ScheduleTask(
+        [](void* self)
+        {
+            auto& request = *static_cast<QuarnWebRequest*>(self);
+            request.m_DownloadHandler->CompleteContent();
+            request.ScheduleSteps();
+        },
+        this);
 }
 
 void QuarnWebRequest::PostCompleteStep()

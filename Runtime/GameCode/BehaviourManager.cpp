@@ -19,41 +19,35 @@ void BehaviourManager::IntegrateLists()
         lists.running.Append(lists.pending);
 }
 
-/// Has memory bring what scripts begin with while others run: themselves and their script object, then their game
-/// object, its transform, and the values of that. Each step finds its way through what the one before has brought.
+/// Has memory bring what scripts begin with, while others run. One thing leads to the next: the behaviour to its game
+/// object, that to its transform, and that to its values. So the fourth in line gets the first of these, and the first
+/// in line the last.
 static void PrefetchNext(const IntrusiveList<Behaviour>& waiting)
 {
     const auto end = waiting.end();
-    auto next = waiting.begin();
-    const auto getTransform = [&]() -> const Transform*
+    const auto getNext = [&](auto place) { return place == end ? end : ++place; };
+    const auto first = waiting.begin(), second = getNext(first), third = getNext(second), fourth = getNext(third);
+    const auto getTransform = [&](auto place) -> const Transform*
     {
-        const GameObject* const gameObject = next != end ? (*next).GetGameObjectPtr() : nullptr;
+        const GameObject* const gameObject = place != end ? (*place).GetGameObjectPtr() : nullptr;
         return gameObject ? gameObject->GetTransform() : nullptr;
     };
-    const auto advance = [&]
-    {
-        if (next != end)
-            ++next;
-    };
-    if (const Transform* const transform = getTransform(); transform && transform->HasHierarchy())
+    if (const Transform* const transform = getTransform(first); transform && transform->HasHierarchy())
     {
         constexpr size_t kSmallHierarchy = 256;
         Prefetch<kSmallHierarchy>(transform->GetTransformAccessUnsynced().hierarchy);
         Prefetch<1>(transform->GetScriptingHandle().GetKeptAlive());
     }
-    advance();
-    if (const Transform* const transform = getTransform())
+    if (const Transform* const transform = getTransform(second))
         Prefetch<64>(transform);
-    advance();
-    if (next != end)
+    if (third != end)
     {
-        Prefetch<64>((*next).GetGameObjectPtr());
-        Prefetch<64>((*next).GetScriptingHandle().GetKeptAlive());
+        Prefetch<64>((*third).GetGameObjectPtr());
+        Prefetch<64>((*third).GetScriptingHandle().GetKeptAlive());
     }
-    advance();
     // Most are scripts, which lie that far around their node. An iterator is no more than the node's address.
     constexpr size_t kBefore = 160, kBehind = 152;
-    Prefetch<kBefore + kBehind>(std::bit_cast<const char*>(next) - kBefore);
+    Prefetch<kBefore + kBehind>(std::bit_cast<const char*>(fourth) - kBefore);
 }
 
 void BehaviourManager::UpdateAll(void (Behaviour::*operation)())

@@ -110,6 +110,13 @@ bool LightManager::IsTransformUpToDate(const Light& light) const
     return (transform.hierarchy->changedMask[transform.index] >> m_TransformSystem & 1) == 0;
 }
 
+void LightManager::ForgetDestroyedCookies()
+{
+    for (Light* light : m_Lights)
+        if (light->GetData().hasCookie && !light->GetCookie())
+            light->UpdateCookie();
+}
+
 void LightManager::AddListener(LightListener& listener)
 {
     if (std::find(m_Listeners.begin(), m_Listeners.end(), &listener) != m_Listeners.end())

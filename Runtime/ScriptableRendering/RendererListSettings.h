@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/GfxStates.h"
 #include "Runtime/Math/Matrix4x4f.h"
 
+#include <cstdint>
 #include <span>
 
 class ScriptableCullResults;
@@ -63,26 +64,28 @@ struct RendererDrawingSettings
     static constexpr int kMaximumPassNames = 16;
 
     RendererSortSettings sorting;
-    int32_t passNames[kMaximumPassNames]; ///< tags of passes, each of which is drawn; below 0: none
-    uint32_t perObjectData;               ///< PerObjectData
+    /// Tags of passes, each of which is drawn; below 0: none.
+    int32_t passNames[kMaximumPassNames] = {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1};
+    uint32_t perObjectData; ///< PerObjectData
     uint32_t flags;
     // Instance IDs, and passes of them; 0: none
     int32_t overrideShader;
     int32_t overrideShaderPass;
     int32_t overrideMaterial;
     int32_t overrideMaterialPass;
-    int32_t fallbackMaterial; ///< for objects that move, whose material doesn't have the pass
-    int32_t mainLightIndex;   ///< -1: none
+    int32_t fallbackMaterial;    ///< for objects that move, whose material doesn't have the pass
+    int32_t mainLightIndex = -1; ///< -1: none
     bool usesBatcher;
 };
 
+/// Lets all pass, unless something else is set.
 struct RendererFilterSettings
 {
-    int32_t firstQueue, lastQueue;
-    uint32_t layerMask;
-    uint32_t renderingLayerMask;
-    uint32_t excludesMovingObjects;
-    int16_t firstSortingLayer, lastSortingLayer;
+    int32_t firstQueue = 0, lastQueue = 5000;
+    uint32_t layerMask = ~0U;
+    uint32_t renderingLayerMask = ~0U;
+    uint32_t excludesMovingObjects = 0;
+    int16_t firstSortingLayer = INT16_MIN, lastSortingLayer = INT16_MAX;
 };
 static_assert(sizeof(RendererFilterSettings) == 24);
 

@@ -109,6 +109,23 @@ void ScriptableRenderPass::ReleaseTextures()
     m_Screen = nullptr;
 }
 
+/// Nothing was in such an attachment before, and nobody looks at it afterwards.
+void ScriptableRenderPass::PrepareTransient(int32_t index, RenderPassAttachment& out)
+{
+    const Attachment& source = m_Attachments[size_t(index)];
+    if (source.loadAction == kGfxLoad)
+    {
+        LogWarning("RenderPass: RenderBufferLoadAction.Load is not supported for transient attachment %d.", index);
+        out.loadAction = kGfxLoadDontCare;
+    }
+    if (source.storeAction == kGfxStore)
+        LogWarning("RenderPass: RenderBufferStoreAction.Store is not supported for transient attachment %d.", index);
+    out.storeAction = kGfxStoreDontCare;
+    out.depthSlice = kAllDepthSlices;
+    if (const RenderTexture* texture = GetTempTexture(source.format))
+        out.surface = index == m_DepthAttachment ? texture->GetDepthSurface() : texture->GetColorSurface();
+}
+
 bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<TemporaryRenderTexture>& borrowed,
                                              RenderPassAttachment& out)
 {
@@ -139,28 +156,10 @@ bool ScriptableRenderPass::PrepareAttachment(int32_t index, const dynamic_array<
     else
         out.clearColor = source.clearColor;
 
-    Surface found;
-    if (source.target.type != kRenderTargetNone)
-    {
-        found = FindSurface(source.target, isDepth, borrowed);
-    }
+    if (source.target.type == kRenderTargetNone)
+        PrepareTransient(index, out);
     else
-    {
-        // Nothing was there before, and nobody looks at it afterwards.
-        out.depthSlice = kAllDepthSlices;
-        if (source.loadAction == kGfxLoad)
-        {
-            LogWarning("RenderPass: RenderBufferLoadAction.Load is not supported for transient attachment %d.", index);
-            out.loadAction = kGfxLoadDontCare;
-        }
-        if (source.storeAction == kGfxStore)
-            LogWarning("RenderPass: RenderBufferStoreAction.Store is not supported for transient attachment %d.",
-                       index);
-        out.storeAction = kGfxStoreDontCare;
-        if (const RenderTexture* texture = GetTempTexture(source.format))
-            found.surface = isDepth ? texture->GetDepthSurface() : texture->GetColorSurface();
-    }
-    out.surface = found.surface;
+        out.surface = FindSurface(source.target, isDepth, borrowed).surface;
     if (!out.surface)
     {
         LogError("RenderPass: Unable to find surface for attachment %d", index);

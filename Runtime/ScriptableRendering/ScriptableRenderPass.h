@@ -60,6 +60,7 @@ private:
     bool BeginWithoutCleanup(const dynamic_array<TemporaryRenderTexture>& borrowed);
     bool PrepareAttachment(int32_t index, const dynamic_array<TemporaryRenderTexture>& borrowed,
                            RenderPassAttachment& out);
+    void PrepareTransient(int32_t index, RenderPassAttachment& out);
     static Surface FindSurface(const RenderTargetIdentifier& target, bool isDepth,
                                const dynamic_array<TemporaryRenderTexture>& borrowed);
     RenderTexture* GetTempTexture(GraphicsFormat format);

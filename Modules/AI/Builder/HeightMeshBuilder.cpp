@@ -58,10 +58,10 @@ namespace
 {
 struct Triangle
 {
-    explicit Triangle(const Vector3f (&corners)[3], float tolerance)
+    Triangle(const Vector3f& a, const Vector3f& b, const Vector3f& c, float tolerance) : corners{a, b, c}
     {
-        for (int i = 0; i < 3; ++i)
-            bounds.Encapsulate(this->corners[i] = corners[i]);
+        for (const Vector3f& corner : corners)
+            bounds.Encapsulate(corner);
         reach = bounds;
         reach.m_Min.y -= tolerance;
         reach.m_Max.y += tolerance;
@@ -84,12 +84,33 @@ struct Triangle
         }
         return false;
     }
+    /// Both reach up and down.
+    bool Covers(const Triangle& other) const
+    {
+        return IntersectMinMaxAABB(other.bounds, reach) && (other.HasCornerIn(reach) || HasCornerIn(other.reach) ||
+                                                            other.HasEdgeThrough(reach) || HasEdgeThrough(other.reach));
+    }
 
     Vector3f corners[3];
     MinMaxAABB bounds;
     MinMaxAABB reach; // up and down
 };
 } // namespace
+
+template <class Ground>
+void HeightMeshBuilder::HeightMeshSource::Cover(const Ground& ground, float tolerance)
+{
+    QueryTriangles(ground.reach,
+                   [&](int32_t first, int32_t count)
+                   {
+                       for (int32_t i = first; i < first + count; ++i)
+                       {
+                           const int32_t* const corner = &indices[3 * i];
+                           covered[i] = covered[i] || ground.Covers({vertices[corner[0]], vertices[corner[1]],
+                                                                     vertices[corner[2]], tolerance});
+                       }
+                   });
+}
 
 void HeightMeshBuilder::MarkTileTriangles(const NavMeshTileLayout& tile)
 {
@@ -106,29 +127,10 @@ void HeightMeshBuilder::MarkTileTriangles(const NavMeshTileLayout& tile)
         {
             Vector3f corners[3];
             tile.GetDetailTriangle(tile.m_Polys[poly], i, corners);
-            const Triangle ground(corners, m_VerticalTolerance);
+            const Triangle ground(corners[0], corners[1], corners[2], m_VerticalTolerance);
             for (HeightMeshSource* source : sources)
-            {
-                if (!IntersectMinMaxAABB(source->bounds, ground.reach))
-                    continue;
-                source->QueryTriangles(ground.reach,
-                                       [&](int32_t first, int32_t count)
-                                       {
-                                           for (int32_t j = first; j < first + count; ++j)
-                                           {
-                                               if (source->covered[j])
-                                                   continue;
-                                               for (int corner = 0; corner < 3; ++corner)
-                                                   corners[corner] = source->vertices[source->indices[3 * j + corner]];
-                                               const Triangle exact(corners, m_VerticalTolerance);
-                                               source->covered[j] = IntersectMinMaxAABB(exact.bounds, ground.reach) &&
-                                                                    (exact.HasCornerIn(ground.reach) ||
-                                                                     ground.HasCornerIn(exact.reach) ||
-                                                                     exact.HasEdgeThrough(ground.reach) ||
-                                                                     ground.HasEdgeThrough(exact.reach));
-                                           }
-                                       });
-            }
+                if (IntersectMinMaxAABB(source->bounds, ground.reach))
+                    source->Cover(ground, m_VerticalTolerance);
         }
 }
 

@@ -30,6 +30,8 @@ private:
 
         template <class Visit>
         void QueryTriangles(const MinMaxAABB& box, const Visit& visit) const;
+        template <class Ground>
+        void Cover(const Ground& ground, float tolerance);
 
         dynamic_array<Vector3f> vertices{kMemAI};
         dynamic_array<int32_t> indices{kMemAI};

@@ -143,6 +143,8 @@ bool ValidateAndRepairCorridor(CrowdAgent& agent, const QueryFilter& filter, Nav
     return false;
 }
 
+// --- The way ahead ---
+
 /// Its path doesn't lead to where it was sent, but as near as there was ground, or a way.
 static bool EndsElsewhere(const CrowdAgent& agent)
 {
@@ -213,6 +215,8 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         straight < getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
         WalkStraight(agent, second, filter, query);
 }
+
+// --- Where the manager sends its agents ---
 
 void CrowdManager::StandStill(CrowdAgent& agent, NavMeshPolyRef poly, const Vector3f& point)
 {
@@ -390,15 +394,13 @@ void CrowdManager::SetAgentPath(CrowdHandle handle, const Vector3f& start, const
     const NavMeshPolyRef* const first = current ? std::find(polys, last, current) : polys;
     const auto isBlocked = [&](NavMeshPolyRef poly) { return IsBlocked(poly, *GetNavMesh(), filter); };
     bool isAccepted = false;
-    if (count <= 0)
-        ;
-    else if (first != last)
+    if (count > 0 && first != last)
     {
         isAccepted = std::none_of(first, last, isBlocked);
         if (isAccepted)
             corridor.SetPath(first, last - first, end, isPartial, m_NavMeshQuery);
     }
-    else
+    else if (count > 0)
     {
         // It stands beside the path: perhaps it can step over.
         corridor.Reset(polys[0], start, *GetNavMesh());
@@ -431,6 +433,8 @@ void CrowdManager::ResetAgentPath(CrowdHandle handle)
     agent->m_TargetRef = 0;
     agent->m_RequestedTarget = agent->m_Position;
 }
+
+// --- What scripts ask ---
 
 bool CrowdManager::AgentHasPath(CrowdHandle handle) const
 {

@@ -122,6 +122,7 @@ private:
     float GetPolyCost(NavMeshPolyRef ref) const;
     bool PlaceNode(NavMeshNode& node, const NavMeshPolyLink& link, const NavMeshNode& best);
     void ExpandNeighbour(const NavMeshPolyLink& link, NavMeshPolyRef parentRef, NavMeshNode& best, float bestPolyCost);
+    bool ReachNode(NavMeshPolyRef ref, const Vector3f& entry, const NavMeshNode& from);
     NavMeshStatus FinishPath(NavMeshNode* last, int32_t& pathSize);
     bool GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyLink& link, Vector3f& left, Vector3f& right) const;
     bool AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,

@@ -1,13 +1,15 @@
 #include "Modules/AI/NavMesh/NavMeshNodePool.h"
 #include "Modules/AI/NavMesh/NavMeshQuery.h"
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
+#include "Modules/AI/Queries/PolyGeometry.h"
 
 #include <cmath>
 
 /// Points on an edge are inside.
-static bool IsInside(const Vector3f& point, const Vector3f* vertices, int count)
+static bool IsInside(const Vector3f& point, const PolyGeometry& poly)
 {
-    for (int i = 0, j = count - 1; i < count; j = i++)
+    const Vector3f* const vertices = poly.vertices;
+    for (int i = 0, j = poly.count - 1; i < poly.count; j = i++)
         if (!((point.z - vertices[j].z) * (vertices[i].x - vertices[j].x) <=
               (point.x - vertices[j].x) * (vertices[i].z - vertices[j].z)))
             return false;
@@ -39,62 +41,62 @@ NavMeshStatus NavMeshQuery::MoveLocation(NavMeshPolyRef startRef, const Vector3f
     // Only what lies around the straight way is looked at.
     const Vector3f center = (start + end) * 0.5F;
     const float radius = Magnitude(end - start) * 0.5F + 0.001F;
+    const auto isFarOff = [&](NavMeshPolyRef from, NavMeshPolyRef to, Vector3f left, Vector3f right)
+    {
+        if (!AreInSameTile(to, from))
+        {
+            if (!NavMeshSucceeded(GetPortalPoints(from, to, left, right)))
+                return true;
+            left = toLocal(left);
+            right = toLocal(right);
+        }
+        float t;
+        return DistancePointSegmentSqr2D(center, left, right, t) > radius * radius;
+    };
+
     Vector3f bestPosition = start;
     float bestDistance = __FLT_MAX__;
     NavMeshNode* bestNode = nullptr;
     for (uint32_t head = 0, tail = 1; head < tail;)
     {
         NavMeshNode& current = *queue[head++ % kMaxWaiting];
-        constexpr int kNeighborsPerEdge = 4;
-        Vector3f vertices[kNavMeshVertsPerPoly];
-        NavMeshPolyRef neighbors[kNavMeshVertsPerPoly * kNeighborsPerEdge];
-        const int count = m_NavMesh->GetPolyGeometry(current.m_Ref, vertices, neighbors, kNeighborsPerEdge);
-        if (count == 0)
+        const PolyGeometry poly(*m_NavMesh, current.m_Ref);
+        if (poly.count == 0)
             continue;
-        if (IsInside(end, vertices, count))
+        if (IsInside(end, poly))
         {
             bestNode = &current;
             bestPosition = end;
             break;
         }
-        for (int i = 0, j = count - 1; i < count; j = i++)
-        {
-            bool leadsOn = false;
-            float t;
-            const NavMeshPolyRef* const edgeNeighbors = neighbors + j * kNeighborsPerEdge;
-            for (int k = 0; k < kNeighborsPerEdge && edgeNeighbors[k]; ++k)
+        poly.ForEachEdge(
+            [&](const Vector3f& a, const Vector3f& b, std::span<const NavMeshPolyRef> neighbors)
             {
-                const NavMeshPolyRef ref = edgeNeighbors[k];
-                NavMeshNode* node = pool->GetNode(ref);
-                if (!node || (node->m_ParentAndState & kNodeClosed) || !filter.Passes(m_NavMesh->GetPolyFlags(ref)))
-                    continue;
-                Vector3f left = vertices[j], right = vertices[i];
-                if (!AreInSameTile(ref, current.m_Ref))
+                bool leadsOn = false;
+                for (const NavMeshPolyRef ref : neighbors)
                 {
-                    if (!NavMeshSucceeded(GetPortalPoints(current.m_Ref, ref, left, right)))
+                    NavMeshNode* const node = pool->GetNode(ref);
+                    if (!node || (node->m_ParentAndState & kNodeClosed) ||
+                        !filter.Passes(m_NavMesh->GetPolyFlags(ref)) || isFarOff(current.m_Ref, ref, a, b))
                         continue;
-                    left = toLocal(left);
-                    right = toLocal(right);
+                    leadsOn = true;
+                    if (tail - head >= kMaxWaiting)
+                        continue;
+                    node->m_ParentAndState = kNodeClosed;
+                    pool->SetParent(*node, &current);
+                    queue[tail++ % kMaxWaiting] = node;
                 }
-                if (DistancePointSegmentSqr2D(center, left, right, t) > radius * radius)
-                    continue;
-                leadsOn = true;
-                if (tail - head >= kMaxWaiting)
-                    continue;
-                node->m_ParentAndState = kNodeClosed;
-                pool->SetParent(*node, &current);
-                queue[tail++ % kMaxWaiting] = node;
-            }
-            if (leadsOn)
-                continue;
-            const float distance = DistancePointSegmentSqr2D(end, vertices[j], vertices[i], t);
-            if (distance < bestDistance)
-            {
-                bestDistance = distance;
-                bestPosition = Lerp(vertices[j], vertices[i], t);
-                bestNode = &current;
-            }
-        }
+                if (leadsOn)
+                    return;
+                float t;
+                const float distance = DistancePointSegmentSqr2D(end, a, b, t);
+                if (distance < bestDistance)
+                {
+                    bestDistance = distance;
+                    bestPosition = Lerp(a, b, t);
+                    bestNode = &current;
+                }
+            });
     }
 
     NavMeshStatus status = kNavMeshSuccess;

@@ -1,40 +1,13 @@
 #include "Modules/AI/NavMesh/NavMeshNodePool.h"
 #include "Modules/AI/NavMesh/NavMeshQuery.h"
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
+#include "Modules/AI/Queries/PolyGeometry.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace
 {
-constexpr int kNeighborsPerEdge = 4;
-
-/// What lies around a polygon, in its tile's space.
-struct PolyGeometry
-{
-    PolyGeometry(const NavMesh& navMesh, NavMeshPolyRef ref)
-        : count(navMesh.GetPolyGeometry(ref, vertices, neighbors, kNeighborsPerEdge))
-    {
-    }
-
-    /// The edge before vertex 0 comes first: function(start, end, its neighbours up to the first 0).
-    template <class Function>
-    void ForEachEdge(const Function& function) const
-    {
-        for (int i = 0, j = count - 1; i < count; j = i++)
-        {
-            const NavMeshPolyRef* first = neighbors + j * kNeighborsPerEdge;
-            int neighborCount = 0;
-            while (neighborCount < kNeighborsPerEdge && first[neighborCount])
-                ++neighborCount;
-            function(vertices[j], vertices[i], first, neighborCount);
-        }
-    }
-
-    Vector3f vertices[kNavMeshVertsPerPoly];
-    NavMeshPolyRef neighbors[kNavMeshVertsPerPoly * kNeighborsPerEdge];
-    int count;
-};
-
 void Project(const PolyGeometry& poly, const Vector3f& axis, float& min, float& max)
 {
     min = __FLT_MAX__;
@@ -93,6 +66,30 @@ struct EdgeIntervals
 };
 } // namespace
 
+/// By way of another node, unless it is known already how to get there faster. False when there is no room for it.
+bool NavMeshQuery::ReachNode(NavMeshPolyRef ref, const Vector3f& entry, const NavMeshNode& from)
+{
+    NavMeshNode* const node = m_NodePool->GetNode(ref);
+    if (!node)
+        return false;
+    const uint32_t state = node->m_ParentAndState & (kNodeOpen | kNodeClosed);
+    if (state & kNodeClosed)
+        return true;
+    if (!state)
+        node->m_Pos = entry;
+    const float total = from.m_Total + Magnitude(node->m_Pos - from.m_Pos);
+    if (state && !(total < node->m_Total))
+        return true;
+    node->m_Total = total;
+    node->m_ParentAndState = kNodeOpen;
+    m_NodePool->SetParent(*node, &from);
+    if (state)
+        m_OpenList->Modify(node);
+    else
+        m_OpenList->Push(node);
+    return true;
+}
+
 NavMeshStatus NavMeshQuery::FindClosestEdge(NavMeshPolyRef startRef, const Vector3f& center, const QueryFilter& filter,
                                             float& distance, Vector3f& position, Vector3f& normal, uint32_t* flags)
 {
@@ -109,6 +106,7 @@ NavMeshStatus NavMeshQuery::FindClosestEdge(NavMeshPolyRef startRef, const Vecto
     m_OpenList->Push(start);
 
     // Polygons are left out when they lie farther than the best wall.
+    const auto isOpen = [&](NavMeshPolyRef ref) { return filter.Passes(m_NavMesh->GetPolyFlags(ref)); };
     NavMeshStatus status = kNavMeshSuccess;
     float best = __FLT_MAX__;
     Vector3f wall = Vector3f::kZero; // across it
@@ -119,10 +117,9 @@ NavMeshStatus NavMeshQuery::FindClosestEdge(NavMeshPolyRef startRef, const Vecto
         const NavMeshNode* parent = m_NodePool->GetParent(node);
         const PolyGeometry poly(*m_NavMesh, node.m_Ref);
         poly.ForEachEdge(
-            [&](const Vector3f& a, const Vector3f& b, const NavMeshPolyRef* neighbors, int count)
+            [&](const Vector3f& a, const Vector3f& b, std::span<const NavMeshPolyRef> neighbors)
             {
-                const auto isOpen = [&](NavMeshPolyRef ref) { return filter.Passes(m_NavMesh->GetPolyFlags(ref)); };
-                if (std::any_of(neighbors, neighbors + count, isOpen))
+                if (std::ranges::any_of(neighbors, isOpen))
                     return;
                 float t;
                 const float toWall = DistancePointSegmentSqr2D(from, a, b, t);
@@ -135,38 +132,14 @@ NavMeshStatus NavMeshQuery::FindClosestEdge(NavMeshPolyRef startRef, const Vecto
                     *flags = m_NavMesh->GetPolyFlags(node.m_Ref);
             });
         poly.ForEachEdge(
-            [&](const Vector3f& a, const Vector3f& b, const NavMeshPolyRef* neighbors, int count)
+            [&](const Vector3f& a, const Vector3f& b, std::span<const NavMeshPolyRef> neighbors)
             {
                 float t;
-                if (count == 0 || DistancePointSegmentSqr2D(from, a, b, t) > best)
+                if (neighbors.empty() || DistancePointSegmentSqr2D(from, a, b, t) > best)
                     return;
-                for (int i = 0; i < count; ++i)
-                {
-                    if ((parent && neighbors[i] == parent->m_Ref) ||
-                        !filter.Passes(m_NavMesh->GetPolyFlags(neighbors[i])))
-                        continue;
-                    NavMeshNode* next = m_NodePool->GetNode(neighbors[i]);
-                    if (!next)
-                    {
+                for (const NavMeshPolyRef ref : neighbors)
+                    if (!(parent && ref == parent->m_Ref) && isOpen(ref) && !ReachNode(ref, (a + b) * 0.5F, node))
                         status |= kNavMeshOutOfNodes;
-                        continue;
-                    }
-                    const uint32_t state = next->m_ParentAndState & (kNodeOpen | kNodeClosed);
-                    if (state & kNodeClosed)
-                        continue;
-                    if (!state)
-                        next->m_Pos = (a + b) * 0.5F;
-                    const float total = node.m_Total + Magnitude(next->m_Pos - node.m_Pos);
-                    if (state && !(total < next->m_Total))
-                        continue;
-                    next->m_Total = total;
-                    next->m_ParentAndState = kNodeOpen;
-                    m_NodePool->SetParent(*next, &node);
-                    if (state)
-                        m_OpenList->Modify(next);
-                    else
-                        m_OpenList->Push(next);
-                }
             });
     }
 

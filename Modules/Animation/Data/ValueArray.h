@@ -177,7 +177,7 @@ void ValueArrayScatter(const ValueArrayConstant& sourceConstant, const ValueArra
 //         ValueArrayAccumulate(source.values, source.mask, output, outputMask, weights, source.weight);
 //     ValueArrayNormalizeAccumulated(defaults, outputMask, weights, output);
 //
-// Of ints, that of the heaviest source wins.
+// Of ints, that of the heaviest source wins. This and all below is in ValueArrayMixing.cpp.
 
 void ValueArrayWeightsFill(ValueArrayWeights& weights, float value);
 void ValueArrayAccumulate(const ValueArray& source, const ValueArrayMask& sourceMask, ValueArray& output,

@@ -6,6 +6,7 @@
 #include "Modules/AssetBundle/Tests/AssetBundleSystem.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Allocator/Allocate.h"
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/CRC32.h"
 #include "Runtime/Files/BundleCache/CacheLayout.h"
 #include "Runtime/Files/BundleCache/CachingManager.h"
@@ -285,9 +286,14 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
             EXPECT_TRUE(operation->ReceiveData(&bytes[position], std::min<size_t>(bytes.size() - position, 500000)));
         EXPECT_TRUE(operation->FinishReceiving());
     };
+    const auto getMemory = [] { return GetMemoryManager().GetAllocator(kMemFile).GetAllocatedMemorySize(); };
+    const uint64_t memoryBefore = getMemory();
     auto* first = start();
     EXPECT_FALSE(first->OpenFromCache());
     download(first);
+#ifndef ENGINE_SANITIZER
+    EXPECT_LT(getMemory(), memoryBefore + 1000000); // scripts may keep it until their garbage is collected
+#endif
     EXPECT_TRUE(finish(first));
 
     auto* again = start();
@@ -332,6 +338,10 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     EXPECT_FALSE(IsFileCreated(data));
     damaged->ReceiveData(bytes.data(), bytes.size() / 2);
     damaged->Cancel();
+    EXPECT_FALSE(damaged->ReceiveData(bytes.data(), 1));
+#ifndef ENGINE_SANITIZER
+    EXPECT_LT(getMemory(), memoryBefore + 1000000);
+#endif
     damaged->Release();
 }
 

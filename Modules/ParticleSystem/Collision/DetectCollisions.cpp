@@ -46,6 +46,53 @@ void TakeToSimulation(const ParticleSystemUpdateContext& context, ParticleCollis
     hit.position = context.state.worldToLocal.MultiplyPoint3(hit.position);
     hit.normal = NormalizeSafe(context.state.worldToLocal.MultiplyVector3(hit.normal), Vector3f(0, 0, 1));
 }
+
+/// Those that ask the physics in this step. The others ask their memory.
+struct Askers
+{
+    size_t GetCount() const { return end - first; }
+    bool Contain(size_t particle) const { return particle >= first && particle < end; }
+
+    size_t first, end;
+};
+Askers ChooseAskers(ParticleSystemRuntimeState& state, size_t first, size_t end, bool haveMemory)
+{
+    Askers askers = {first, end};
+    if (haveMemory)
+    {
+        const uint64_t cursor = state.collisionQueryCursor;
+        askers.first = cursor >= first && cursor < end ? size_t(cursor) : first;
+        askers.end = std::min(end, askers.first + size_t(state.collisionQueryBudget));
+    }
+    if (first == 0) // new particles don't take the turns of others
+        state.collisionQueryCursor = askers.first + state.collisionQueryBudget;
+    const uint64_t asked = std::min<uint64_t>(state.collisionQueryBudget, askers.GetCount());
+    state.collisionQueryBudget = (state.collisionQueryBudget - asked + 3) & ~uint64_t(3);
+    return askers;
+}
+
+/// In groups of four, of which the last may have lanes that nobody looks at.
+dynamic_array<ParticleSweeps> MakeSweeps(const ParticleSystemUpdateContext& context, const CollisionSettings& settings,
+                                         const Askers& askers, Float4 steps, bool haveMemory)
+{
+    constexpr float kVoxelsAhead = 4;
+    const float ahead = settings.voxelSize * kVoxelsAhead;
+    dynamic_array<ParticleSweeps> sweeps((askers.GetCount() + 3) / 4, kMemTempAlloc);
+    for (size_t i = 0; i < sweeps.size() * 4; ++i)
+    {
+        const size_t particle = std::min(askers.first + i, askers.end - 1);
+        Way way = GetWay(context, particle, steps);
+        if (haveMemory) // the same for all that come this way
+            way.end = way.start + NormalizeSafe(way.end - way.start, Vector3f::kZero) * ahead;
+        ParticleSweeps& sweep = sweeps[i / 4];
+        const size_t lane = i % 4;
+        sweep.particles[lane] = int32_t(askers.first + i);
+        sweep.startX[lane] = way.start.x, sweep.startY[lane] = way.start.y, sweep.startZ[lane] = way.start.z;
+        sweep.endX[lane] = way.end.x, sweep.endY[lane] = way.end.y, sweep.endZ[lane] = way.end.z;
+        sweep.radius[lane] = GetSize(context.particles, particle) * settings.radiusScale * 0.5f;
+    }
+    return sweeps;
+}
 } // namespace
 
 void CollisionModule::Prepare(ParticleSystemUpdateContext& context)
@@ -112,43 +159,13 @@ void CollisionModule::CollideWithPlanes(const ParticleSystemUpdateContext& conte
 void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps,
                                        dynamic_array<ParticleCollision>& hits)
 {
-    constexpr float kVoxelsAhead = 4;
     PhysicsQueryInterface* const physics = collisionMode == Mode::k3D ? GetPhysicsQueryInterface() : nullptr;
     Physics2DModuleInterface* const physics2D = collisionMode == Mode::k2D ? GetPhysics2DModuleInterface() : nullptr;
     if (!physics && !physics2D)
         return;
-
-    // These ask the physics, the others their memory.
     ParticleSystemRuntimeState& state = context.state;
-    size_t askFirst = first, askEnd = end;
-    if (HasMemory())
-    {
-        askFirst = state.collisionQueryCursor >= first && state.collisionQueryCursor < end
-                       ? size_t(state.collisionQueryCursor)
-                       : first;
-        askEnd = std::min(end, askFirst + size_t(state.collisionQueryBudget));
-    }
-    if (first == 0) // new particles don't take the turns of others
-        state.collisionQueryCursor = askFirst + state.collisionQueryBudget;
-    const uint64_t asked = askEnd - askFirst;
-    state.collisionQueryBudget =
-        (state.collisionQueryBudget - std::min(state.collisionQueryBudget, asked) + 3) & ~uint64_t(3);
-
-    dynamic_array<ParticleSweeps> sweeps((askEnd - askFirst + 3) / 4, kMemTempAlloc);
-    const float ahead = voxelSize * kVoxelsAhead;
-    for (size_t i = 0; i < sweeps.size() * 4; ++i)
-    {
-        const size_t particle = std::min(askFirst + i, askEnd - 1);
-        Way way = GetWay(context, particle, steps);
-        if (HasMemory()) // the same for all that come this way
-            way.end = way.start + NormalizeSafe(way.end - way.start, Vector3f::kZero) * ahead;
-        ParticleSweeps& sweep = sweeps[i / 4];
-        const size_t lane = i % 4;
-        sweep.particles[lane] = int32_t(askFirst + i); // those behind the end are not looked at
-        sweep.startX[lane] = way.start.x, sweep.startY[lane] = way.start.y, sweep.startZ[lane] = way.start.z;
-        sweep.endX[lane] = way.end.x, sweep.endY[lane] = way.end.y, sweep.endZ[lane] = way.end.z;
-        sweep.radius[lane] = GetSize(context.particles, particle) * radiusScale * 0.5f;
-    }
+    const Askers askers = ChooseAskers(state, first, end, HasMemory());
+    const dynamic_array<ParticleSweeps> sweeps = MakeSweeps(context, *this, askers, steps, HasMemory());
     const ParticleCollisionSettings settings = {.layerMask = collidesWith.m_Bits,
                                                 .maxColliders = maxCollisionShapes,
                                                 .colliderForce = colliderForce,
@@ -159,10 +176,10 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
     const float timeSteps[4] = {steps[0], steps[1], steps[2], steps[3]};
     const std::span<const ParticleSweeps> questions(sweeps.data(), sweeps.size());
     if (physics && !sweeps.empty())
-        physics->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askEnd), settings, hits,
-                                           state.colliderForces);
+        physics->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askers.end), settings,
+                                           hits, state.colliderForces);
     else if (!sweeps.empty())
-        physics2D->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askEnd), settings,
+        physics2D->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askers.end), settings,
                                              hits, state.colliderForces2D);
     for (ParticleCollision& hit : hits)
     {
@@ -172,7 +189,7 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
     }
     for (size_t i = first; i < end && HasMemory(); ++i)
     {
-        if (i >= askFirst && i < askEnd)
+        if (askers.Contain(i))
             continue;
         const Way way = GetWay(context, i, steps);
         const ParticleCollision* const known = memory.Find(way.start, way.end - way.start, voxelSize);

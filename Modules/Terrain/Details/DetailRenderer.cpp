@@ -109,7 +109,8 @@ void DetailRenderer::RemoveDirtyPatches()
     std::erase_if(m_Patches,
                   [&](const auto& entry)
                   {
-                      const size_t index = (entry.first >> 16) * size_t(details.m_PatchCount) + (entry.first & 0xFFFF);
+                      const auto [row, column] = entry.first;
+                      const size_t index = size_t(row) * size_t(details.m_PatchCount) + size_t(column);
                       return index >= details.m_Patches.size() || details.m_Patches[index].isDirty;
                   });
 }
@@ -158,9 +159,8 @@ void DetailRenderer::Render(const DetailView& view)
     MakePatches(*data, view.collectsPatches ? columns : all, view.collectsPatches ? rows : all);
     UpdateProperties(view, details);
     UpdateMaterialCopies();
-    for (const auto& [key, patch] : m_Patches)
-        if (const auto column = int32_t(key & 0xFFFF), row = int32_t(key >> 16);
-            column >= columns.first && column <= columns.last && row >= rows.first && row <= rows.last)
+    for (const auto& [place, patch] : m_Patches)
+        if (columns.Contains(place.column) && rows.Contains(place.row))
             DrawPatch(view, patch);
     if (view.collectsPatches)
         std::erase_if(m_Patches, [this](const auto& entry) { return entry.second.lastUsed < m_RenderCount; });
@@ -177,6 +177,41 @@ struct DetailRenderer::Generation
     JobFence fence;
 };
 
+/// One for each render mode that the patch has details of, and one for its instances.
+void DetailRenderer::ScheduleGeneration(Patch& patch, const DetailPatchSource& source,
+                                        dynamic_array<Generation>& generations) const
+{
+    bool hasMode[kModeCount] = {}, hasInstances = false;
+    for (const uint8_t layer : source.patch->layerIndices)
+    {
+        if (layer >= source.prototypes->size() || (*source.prototypes)[layer].bounds.IsEmpty())
+            continue;
+        const DetailPrototype& prototype = (*source.prototypes)[layer];
+        if (prototype.useInstancing)
+            hasInstances = true;
+        else if (uint32_t(prototype.renderMode) < kModeCount)
+            hasMode[prototype.renderMode] = true;
+    }
+    for (int i = 0; i < kModeCount; ++i)
+    {
+        if (!hasMode[i] || !m_Materials[i])
+            continue;
+        const auto mode = DetailRenderMode(i);
+        auto* const mesh = NewWithLabel<SharedMeshData>(kMemTerrain, kMemTerrain);
+        mesh->AddRef(); // the job's
+        auto* const job = NewWithLabel<DetailMeshJobData>(kMemTempJobAlloc, source, mode, mesh);
+        generations.push_back({&patch, mode, mesh, ScheduleJob(&DetailMesh::MeshGenerationJob, job)});
+    }
+    if (hasInstances && !m_InstancedPrototypes.empty())
+    {
+        patch.instances = Adopt(NewWithLabel<DetailInstanceData>(kMemTerrain));
+        auto* const job = NewWithLabel<DetailInstanceJobData>(
+            kMemTempJobAlloc, source, m_Position, DetailInstanceJobData::kAllInstanced, &patch.instances->instances);
+        generations.push_back(
+            {&patch, kDetailVertexLit, nullptr, ScheduleJob(&DetailMesh::InstanceGenerationJob, job)});
+    }
+}
+
 void DetailRenderer::MakePatches(const TerrainData& data, const Window& columns, const Window& rows)
 {
     const DetailDatabase& details = data.GetDetailDatabase();
@@ -184,69 +219,36 @@ void DetailRenderer::MakePatches(const TerrainData& data, const Window& columns,
     for (int32_t row = rows.first; row <= rows.last; ++row)
         for (int32_t column = columns.first; column <= columns.last; ++column)
         {
-            const DetailPatch& source = details.m_Patches[size_t(row) * size_t(details.m_PatchCount) + size_t(column)];
-            const uint32_t key = uint32_t(row) << 16 | uint32_t(column);
-            if (source.layerIndices.empty())
+            const size_t index = size_t(row) * size_t(details.m_PatchCount) + size_t(column);
+            if (details.m_Patches[index].layerIndices.empty())
             {
-                m_Patches.erase(key);
+                m_Patches.erase({row, column});
                 continue;
             }
-            const auto [place, isNew] = m_Patches.try_emplace(key);
-            Patch& patch = place->second;
+            const auto [entry, isNew] = m_Patches.try_emplace({row, column});
+            Patch& patch = entry->second;
             patch.lastUsed = m_RenderCount;
-            if (!isNew)
-                continue;
-            bool hasMode[kModeCount] = {}, hasInstances = false;
-            for (const uint8_t layer : source.layerIndices)
-                if (layer < details.m_DetailPrototypes.size() && !details.m_DetailPrototypes[layer].bounds.IsEmpty())
-                {
-                    const DetailPrototype& prototype = details.m_DetailPrototypes[layer];
-                    if (prototype.useInstancing)
-                        hasInstances = true;
-                    else if (uint32_t(prototype.renderMode) < kModeCount)
-                        hasMode[prototype.renderMode] = true;
-                }
-            const DetailPatchSource work(data, column, row, m_Density);
-            for (int mode = 0; mode < kModeCount; ++mode)
-            {
-                if (!hasMode[mode] || !m_Materials[mode])
-                    continue;
-                auto* const mesh = NewWithLabel<SharedMeshData>(kMemTerrain, kMemTerrain);
-                mesh->AddRef(); // the job's
-                generations.push_back({&patch, DetailRenderMode(mode), mesh,
-                                       ScheduleJob(&DetailMesh::MeshGenerationJob,
-                                                   NewWithLabel<DetailMeshJobData>(kMemTempJobAlloc, work,
-                                                                                   DetailRenderMode(mode), mesh))});
-            }
-            if (hasInstances && !m_InstancedPrototypes.empty())
-            {
-                patch.instances = Adopt(NewWithLabel<DetailInstanceData>(kMemTerrain));
-                generations.push_back(
-                    {&patch, kDetailVertexLit, nullptr,
-                     ScheduleJob(&DetailMesh::InstanceGenerationJob,
-                                 NewWithLabel<DetailInstanceJobData>(kMemTempJobAlloc, work, m_Position,
-                                                                     DetailInstanceJobData::kAllInstanced,
-                                                                     &patch.instances->instances))});
-            }
+            if (isNew)
+                ScheduleGeneration(patch, DetailPatchSource(data, column, row, m_Density), generations);
         }
+
     for (Generation& generation : generations)
         SyncFence(generation.fence);
     for (const Generation& generation : generations)
     {
-        if (!generation.mesh)
+        Patch& patch = *generation.patch;
+        if (SharedMeshData* const mesh = generation.mesh)
         {
-            Patch& patch = *generation.patch;
-            if (patch.instances->instances.groups.empty())
-                patch.instances = {};
-            else if (DetailInstanceCBCache::IsSupported())
-                for (size_t i = 0; i < patch.instances->instances.groups.size(); ++i)
-                    patch.caches.push_back(Adopt(NewWithLabel<DetailInstanceCBCache>(kMemTerrain)));
+            if (!mesh->subMeshes.empty())
+                patch.meshes[generation.mode] = Adopt(NewWithLabel<DetailMeshRecord>(kMemTerrain, *mesh));
+            mesh->Release();
             continue;
         }
-        if (!generation.mesh->subMeshes.empty())
-            generation.patch->meshes[generation.mode] =
-                Adopt(NewWithLabel<DetailMeshRecord>(kMemTerrain, *generation.mesh));
-        generation.mesh->Release();
+        const size_t groupCount = patch.instances->instances.groups.size();
+        if (groupCount == 0)
+            patch.instances = {};
+        for (size_t i = 0; i < groupCount && DetailInstanceCBCache::IsSupported(); ++i)
+            patch.caches.push_back(Adopt(NewWithLabel<DetailInstanceCBCache>(kMemTerrain)));
     }
 }
 

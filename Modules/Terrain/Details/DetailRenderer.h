@@ -3,6 +3,7 @@
 #include "Modules/Terrain/Details/DetailIntermediateRenderers.h"
 #include "Runtime/Math/Vector4f.h"
 
+#include <compare>
 #include <map>
 
 class IntermediateRenderers;
@@ -47,6 +48,13 @@ public:
 private:
     static constexpr int kModeCount = kDetailGrass + 1;
 
+    /// Of a patch.
+    struct Place
+    {
+        auto operator<=>(const Place&) const = default;
+
+        int32_t row, column;
+    };
     struct Patch
     {
         SharedObjectRef<DetailMeshRecord> meshes[kModeCount];
@@ -68,6 +76,8 @@ private:
     /// Patches along one axis, up to the last one.
     struct Window
     {
+        bool Contains(int32_t patch) const { return patch >= first && patch <= last; }
+
         int32_t first, last;
     };
     struct Generation;
@@ -78,6 +88,8 @@ private:
     void AddInstancedPrototypes(const DetailDatabase& details);
     void UpdateWavingTime(const DetailDatabase& details);
     void MakePatches(const TerrainData& data, const Window& columns, const Window& rows);
+    void ScheduleGeneration(Patch& patch, const DetailPatchSource& source,
+                            dynamic_array<Generation>& generations) const;
     void UpdateProperties(const DetailView& view, const DetailDatabase& details);
     void UpdateMaterialCopies();
     void DrawPatch(const DetailView& view, const Patch& patch);
@@ -89,8 +101,8 @@ private:
     Vector3f m_Position;
     OwnedObject<Material> m_Materials[kModeCount];
     dynamic_array<InstancedPrototype> m_InstancedPrototypes{kMemTerrain}; // one for each prototype, or none at all
-    std::map<uint32_t, Patch> m_Patches;                                  // by row and column
-    float m_Density = 1;                                                  // of these patches, as the next one
+    std::map<Place, Patch> m_Patches;
+    float m_Density = 1; // of these patches, as the next one
     bool m_UsesLegacyDistribution = false;
     uint32_t m_RenderCount = 0;
     double m_WavingTime = 0;

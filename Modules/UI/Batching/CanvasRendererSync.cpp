@@ -17,18 +17,18 @@ static ProfilerMarker s_SyncTransform("CanvasRenderer.SyncTransform", kProfilerR
 static ProfilerMarker s_SyncWorldRect("CanvasRenderer.SyncWorldRect", kProfilerRender);
 static ProfilerMarker s_SyncClipRect("CanvasRenderer.SyncClipRect", kProfilerRender);
 
-void CanvasRenderer::AddInstruction(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles)
+void CanvasRenderer::AddHandle(Canvas& canvas, bool isPop, dynamic_array<CanvasRendererHandle*>& handles)
 {
     CanvasBatchData& data = canvas.GetBatchData();
     CanvasRendererHandle& handle = isPop ? m_Pop : m_Push;
     if (handle.batchData != &data)
         CanvasBatchData::RemoveInstruction(handle);
-    const bool isKnown = handle.IsAttached() && !handle.isHidden && m_Canvas == &canvas && !m_MustRetell &&
-                         !(data.flags & CanvasBatchData::kRetell);
     handles.push_back(&handle);
+    const bool isUpToDate = handle.IsAttached() && !handle.isHidden && m_Canvas == &canvas && !m_MustRetell &&
+                            !(data.flags & CanvasBatchData::kRetell);
     ChangeCanvas(&canvas);
     m_MustRetell = false;
-    if (!isKnown)
+    if (!isUpToDate)
         MarkDirty(~uint32_t(kDirtyWhileInactive));
     if (isPop)
         return;

@@ -88,7 +88,7 @@ void Canvas::RebuildInstructions()
     dynamic_array<CanvasRendererHandle*> handles(kMemRenderer);
     handles.reserve(m_BatchData.handles.size());
     CollectHandles(GetTransform(), handles);
-    m_BatchData.SetHandles(handles);
+    m_BatchData.SetHandles(std::move(handles));
     std::ranges::stable_sort(m_NestedCanvases, {}, // those without a place come last
                              [](const Canvas* canvas) { return uint32_t(canvas->m_PlaceInParent.slot); });
     m_BatchData.Mark(CanvasBatchData::kRebatch);
@@ -128,11 +128,11 @@ void Canvas::CollectHandles(const Transform& transform, dynamic_array<CanvasRend
     }
     auto* const renderer = gameObject.GetComponent<CanvasRenderer>();
     if (renderer)
-        renderer->AddInstruction(*this, false, handles);
+        renderer->AddHandle(*this, false, handles);
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         CollectHandles(transform.GetChild(i), handles);
     if (renderer && renderer->GetHasPopInstruction())
-        renderer->AddInstruction(*this, true, handles);
+        renderer->AddHandle(*this, true, handles);
 }
 
 /// In the order of drawing, from `depth` on.

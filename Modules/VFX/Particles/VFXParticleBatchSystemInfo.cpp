@@ -66,10 +66,9 @@ bool IsValidSort(const VFXTaskDesc& task)
 {
     static const FastPropertyName s_Buffers[] = {FastPropertyName("srcBuffer"), FastPropertyName("scratchBuffer"),
                                                  FastPropertyName("dstBuffer")};
-    const auto isInPlace = [](const VFXMapping& buffer, FastPropertyName name) { return buffer.name == name; };
     return !GetTaskProcessor<Object>(task) && task.buffers.size() >= std::size(s_Buffers) &&
            std::equal(std::begin(s_Buffers), std::end(s_Buffers), task.buffers.begin(),
-                      [&](FastPropertyName name, const VFXMapping& buffer) { return isInPlace(buffer, name); }) &&
+                      [](FastPropertyName name, const VFXMapping& buffer) { return name == buffer.name; }) &&
            task.buffers[0].index != kVFXNoIndex && task.buffers[2].index != kVFXNoIndex && !task.params.empty() &&
            task.params[0].name == s_GlobalSort && (task.params.size() != 2 || task.params[1].name == s_IsPerCameraSort);
 }
@@ -175,27 +174,7 @@ VFXParticleBatchSystemInfo::VFXParticleBatchSystemInfo(const VisualEffectAsset& 
     , isValid(!FindFault(asset, desc))
     , layerCount(asset.GetLayerCount())
 {
-    const auto findBuffer = [&](const char* name) { return FindMappedIndex(desc.buffers, FastPropertyName(name)); };
-    attributeBuffer = findBuffer("attributeBuffer");
-    sourceAttributeBuffer = findBuffer("sourceAttributeBuffer");
-    stripDataBuffer = HasStrips() ? findBuffer("stripDataBuffer") : kVFXNoIndex;
-    boundsBuffer = ComputesBounds() ? findBuffer("boundsBuffer") : kVFXNoIndex;
-    graphValuesBuffer = findBuffer("graphValuesBuffer");
-    instancingContextData = findBuffer("instancingContextData");
-    batchedInitParams = findBuffer("batchedInitParams");
-    sortBufferA = findBuffer("sortBufferA");
-    sortBufferB = findBuffer("sortBufferB");
-    const bool hasDeadList = CanDie() && !HasStrips();
-    deadList = hasDeadList ? findBuffer("deadList") : kVFXNoIndex;
-    deadListCount = hasDeadList ? findBuffer("deadListCount") : kVFXNoIndex;
-    deadListCountCopy = hasDeadList ? findBuffer("deadListCountCopy") : kVFXNoIndex;
-    eventList = ReceivesEvents() ? findBuffer("eventList") : kVFXNoIndex;
-    eventCountPrefixSum = findBuffer("eventCountPrefixSum");
-    spawnCountPrefixSum = findBuffer("spawnCountPrefixSum");
-    instancingPrefixSum = findBuffer("instancingPrefixSum");
-    instancingIndirect = findBuffer("instancingIndirect");
-    instancingActiveIndirect = findBuffer("instancingActiveIndirect");
-
+    FindBuffers();
     const auto findVector = [&](const char* name)
     { return FindTypedValue(asset, FindMappedIndex(desc.values, FastPropertyName(name)), kVFXValueFloat3); };
     boundsCenter = findVector("bounds_center");
@@ -203,7 +182,45 @@ VFXParticleBatchSystemInfo::VFXParticleBatchSystemInfo(const VisualEffectAsset& 
     boundsPadding = findVector("boundsPadding");
     if (!isValid)
         return;
+    ReadNumbers(asset);
+    FindAttributeSources(asset);
+    for (const VFXTaskDesc& task : desc.tasks)
+        AddTask(asset, task);
+}
 
+void VFXParticleBatchSystemInfo::FindBuffers()
+{
+    const auto find = [&](const char* name) { return FindMappedIndex(desc.buffers, FastPropertyName(name)); };
+    attributeBuffer = find("attributeBuffer");
+    sourceAttributeBuffer = find("sourceAttributeBuffer");
+    stripDataBuffer = HasStrips() ? find("stripDataBuffer") : kVFXNoIndex;
+    boundsBuffer = ComputesBounds() ? find("boundsBuffer") : kVFXNoIndex;
+    graphValuesBuffer = find("graphValuesBuffer");
+    instancingContextData = find("instancingContextData");
+    batchedInitParams = find("batchedInitParams");
+    sortBufferA = find("sortBufferA");
+    sortBufferB = find("sortBufferB");
+    const bool hasDeadList = CanDie() && !HasStrips();
+    deadList = hasDeadList ? find("deadList") : kVFXNoIndex;
+    deadListCount = hasDeadList ? find("deadListCount") : kVFXNoIndex;
+    deadListCountCopy = hasDeadList ? find("deadListCountCopy") : kVFXNoIndex;
+    eventList = ReceivesEvents() ? find("eventList") : kVFXNoIndex;
+    eventCountPrefixSum = find("eventCountPrefixSum");
+    spawnCountPrefixSum = find("spawnCountPrefixSum");
+    instancingPrefixSum = find("instancingPrefixSum");
+    instancingIndirect = find("instancingIndirect");
+    instancingActiveIndirect = find("instancingActiveIndirect");
+
+    if (!isValid || !(desc.flags & kVFXIndirectDraws))
+        return;
+    for (const VFXMapping& buffer : desc.buffers)
+        if (IsIndirectBuffer(buffer))
+            (std::strstr(buffer.name.GetName(), "PerCamera") ? indirectBuffersPerCamera : indirectBuffers)
+                .push_back(buffer.index);
+}
+
+void VFXParticleBatchSystemInfo::ReadNumbers(const VisualEffectAsset& asset)
+{
     if (graphValuesBuffer != kVFXNoIndex)
     {
         const VFXGPUBufferDesc& buffer = asset.GetBuffers()[graphValuesBuffer];
@@ -217,59 +234,61 @@ VFXParticleBatchSystemInfo::VFXParticleBatchSystemInfo(const VisualEffectAsset& 
         stripCount = FindMappedIndex(desc.values, s_StripCount);
         particlesPerStrip = FindMappedIndex(desc.values, s_ParticlePerStripCount);
     }
-    if (desc.flags & kVFXIndirectDraws)
-        for (const VFXMapping& buffer : desc.buffers)
-            if (IsIndirectBuffer(buffer))
-                (std::strstr(buffer.name.GetName(), "PerCamera") ? indirectBuffersPerCamera : indirectBuffers)
-                    .push_back(buffer.index);
+}
 
-    const bool takesAttributes = !ReceivesEvents() && sourceAttributeBuffer != kVFXNoIndex;
+/// New particles take them over from spawners and events.
+void VFXParticleBatchSystemInfo::FindAttributeSources(const VisualEffectAsset& asset)
+{
+    const dynamic_array<VFXLayoutElementDesc>* const attributes =
+        !ReceivesEvents() && sourceAttributeBuffer != kVFXNoIndex ? &asset.GetBuffers()[sourceAttributeBuffer].layout
+                                                                  : nullptr;
     for (const VFXMapping& buffer : desc.buffers)
     {
         if (buffer.name != s_SpawnerInput)
             continue;
         SpawnerInput& input = spawnerInputs.emplace_back();
         input.cpuBuffer = buffer.index;
-        if (takesAttributes)
-            BuildGPULayoutRemapper(input.remapper, asset.GetCPUBuffers()[buffer.index].layout,
-                                   asset.GetBuffers()[sourceAttributeBuffer].layout);
+        if (attributes)
+            BuildGPULayoutRemapper(input.remapper, asset.GetCPUBuffers()[buffer.index].layout, *attributes);
     }
-    if (takesAttributes)
-    {
-        const dynamic_array<VFXLayoutElementDesc>& layout = asset.GetBuffers()[sourceAttributeBuffer].layout;
-        if (desc.flags & kVFXReadsEventAttributes)
-            BuildGPULayoutRemapper(eventRemapper, asset.GetEventAttributeDesc().layout, layout);
-        for (const VFXLayoutElementDesc& element : layout)
-            sourceRecordWords = std::max(sourceRecordWords, element.offset.structure);
-    }
+    if (!attributes)
+        return;
+    if (desc.flags & kVFXReadsEventAttributes)
+        BuildGPULayoutRemapper(eventRemapper, asset.GetEventAttributeDesc().layout, *attributes);
+    for (const VFXLayoutElementDesc& element : *attributes)
+        sourceRecordWords = std::max(sourceRecordWords, element.offset.structure);
+}
 
-    for (const VFXTaskDesc& task : desc.tasks)
+void VFXParticleBatchSystemInfo::AddTask(const VisualEffectAsset& asset, const VFXTaskDesc& task)
+{
+    dynamic_array<VFXMapping>& split = splitValues.emplace_back();
+    if (task.instanceSplitIndex < desc.instanceSplitDescs.size())
     {
-        dynamic_array<VFXMapping>& split = splitValues.emplace_back();
-        if (task.instanceSplitIndex < desc.instanceSplitDescs.size())
-        {
-            const dynamic_array<uint32_t>& indices = desc.instanceSplitDescs[task.instanceSplitIndex].values;
-            for (const VFXMapping& value : task.values)
-                if (std::binary_search(indices.begin(), indices.end(), value.index))
-                    split.push_back(value);
-        }
-        initializeTaskCount += task.GetCategory() == kVFXInitializeTaskCategory;
-        updateTaskCount += task.GetCategory() == kVFXUpdateTaskCategory;
-        for (const VFXMapping& buffer : task.buffers)
-            if (buffer.name == s_EventListOut && buffer.index != kVFXNoIndex)
-                eventOutputs.push_back(buffer.index);
-        if (task.GetCategory() != kVFXOutputTaskCategory)
-            continue;
-        VFXOutputSettings& output = outputs.emplace_back();
-        output.drawsStrips = FindMapping(task.params, s_Strips);
-        if (!FindMapping(task.params, s_IndirectDraw))
-            continue;
-        output.isPerCamera = FindMapping(task.params, s_IndirectPerCamera);
-        if (const VFXMapping* index = FindMapping(task.params, s_IndirectIndex))
-            output.indirectBuffer = index->index < asset.GetBuffers().size() ? index->index : kVFXNoIndex;
-        else if (!indirectBuffers.empty())
-            output.indirectBuffer = indirectBuffers[0];
+        const dynamic_array<uint32_t>& indices = desc.instanceSplitDescs[task.instanceSplitIndex].values;
+        for (const VFXMapping& value : task.values)
+            if (std::binary_search(indices.begin(), indices.end(), value.index))
+                split.push_back(value);
     }
+    for (const VFXMapping& buffer : task.buffers)
+        if (buffer.name == s_EventListOut && buffer.index != kVFXNoIndex)
+            eventOutputs.push_back(buffer.index);
+    initializeTaskCount += task.GetCategory() == kVFXInitializeTaskCategory;
+    updateTaskCount += task.GetCategory() == kVFXUpdateTaskCategory;
+    if (task.GetCategory() == kVFXOutputTaskCategory)
+        AddOutput(asset, task);
+}
+
+void VFXParticleBatchSystemInfo::AddOutput(const VisualEffectAsset& asset, const VFXTaskDesc& task)
+{
+    VFXOutputSettings& output = outputs.emplace_back();
+    output.drawsStrips = FindMapping(task.params, s_Strips);
+    if (!FindMapping(task.params, s_IndirectDraw))
+        return;
+    output.isPerCamera = FindMapping(task.params, s_IndirectPerCamera);
+    if (const VFXMapping* index = FindMapping(task.params, s_IndirectIndex))
+        output.indirectBuffer = index->index < asset.GetBuffers().size() ? index->index : kVFXNoIndex;
+    else if (!indirectBuffers.empty())
+        output.indirectBuffer = indirectBuffers[0];
 }
 
 VFXBatchSystemInfo* CreateParticleBatchSystemInfo(const VisualEffectAsset& asset, uint32_t systemIndex)

@@ -66,4 +66,11 @@ struct VFXParticleBatchSystemInfo final : VFXBatchSystemInfo
     dynamic_array<VFXOutputSettings> outputs;
     /// For each task the values that differ between the effects of a batch.
     dynamic_array<dynamic_array<VFXMapping>> splitValues;
+
+private:
+    void FindBuffers();
+    void ReadNumbers(const VisualEffectAsset& asset);
+    void FindAttributeSources(const VisualEffectAsset& asset);
+    void AddTask(const VisualEffectAsset& asset, const VFXTaskDesc& task);
+    void AddOutput(const VisualEffectAsset& asset, const VFXTaskDesc& task);
 };

@@ -49,9 +49,7 @@ void Tint(Object&, RenderTexture* source, RenderTexture* destination)
 
 SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
 {
-    SharedObjectRef<RenderingCommandBuffer> buffer(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
-    buffer->Release();
-    return buffer;
+    return Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
 }
 
 /// The camera itself follows the head.
@@ -371,14 +369,12 @@ struct EyeStoriesTest : testing::Test, VRSystem
             ScriptableCullingParameters parameters;
             if (!GetScriptableCullingParameters(*camera, parameters, true))
                 continue;
-            RendererDrawingSettings drawing = {.mainLightIndex = -1};
-            std::ranges::fill(drawing.passNames, -1);
+            RendererDrawingSettings drawing = {};
             drawing.passNames[0] = kShaderTagSRPDefaultUnlit;
             drawing.sorting.worldToCamera = camera->GetWorldToCameraMatrix();
             drawing.sorting.cameraPosition = camera->GetPosition();
             drawing.sorting.criteria = kSortByRenderQueue | kSortBackToFront;
-            const RendererListDescription list = {
-                context.Cull(parameters), drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}};
+            const RendererListDescription list = {context.Cull(parameters), drawing, {}};
             const auto clear = MakeBuffer();
             clear->AddClearRenderTarget(camera->GetGfxClearFlags(false), camera->GetClearColor(), 1, 0);
             const Rectf pixels = camera->GetPixelRect(false);

@@ -42,6 +42,29 @@ DataBufferGLES* MakeConstantBuffer(size_t size, size_t writtenSize, const Write&
     return nullptr;
 }
 
+/// A row for each batch, with room for shaders that read on behind the last. Null when the program reads none.
+DataBufferGLES* MakeRows(const BatchedDraws& draws, uint32_t stride, uint32_t rowSize)
+{
+    if (draws.rowStride == 0 || GetPlace(draws, kBatchRows) < 0)
+        return nullptr;
+    const size_t size = size_t(draws.batchCount) * stride;
+    return MakeConstantBuffer(size + rowSize, size, [&](uint8_t* data) { CopyBatchRows(draws, stride, data); });
+}
+
+/// The same for each instance: see ChunkedRowTable.h.
+DataBufferGLES* MakeInstanceRows(const BatchedDraws& draws, uint32_t alignment, uint32_t& outRowsPerDraw)
+{
+    if (!draws.instances)
+        return nullptr;
+    const std::span instances(draws.instances, draws.batchCount);
+    const uint32_t size = ComputeChunkedRowTableSize(instances, kInstanceChunkSize, alignment, outRowsPerDraw);
+    if (size == 0)
+        return nullptr;
+    return MakeConstantBuffer(size + kInstanceChunkSize, size,
+                              [&](uint8_t* data)
+                              { FillChunkedRowTable(instances, kInstanceChunkSize, alignment, data); });
+}
+
 const BufferGLES* GetGLES(const GfxBuffer* buffer)
 {
     return static_cast<const BufferGLES*>(buffer);
@@ -64,23 +87,11 @@ void GfxDeviceGLES::DrawBuffers(const BatchedDraws& draws)
 void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
 {
     const uint32_t alignment = GetAlignment();
-    const auto align = [=](uint32_t size) { return (size + alignment - 1) / alignment * alignment; };
-    const uint32_t rowStride = align(draws.rowStride), rowSize = std::max(draws.rowSize, draws.rowStride);
-    DataBufferGLES* rows = nullptr;
-    if (draws.rowStride > 0 && GetPlace(draws, kBatchRows) >= 0)
-        rows = MakeConstantBuffer(size_t(draws.batchCount) * rowStride + rowSize, size_t(draws.batchCount) * rowStride,
-                                  [&](uint8_t* data) { CopyBatchRows(draws, rowStride, data); });
-    DataBufferGLES* instanceRows = nullptr;
+    const uint32_t rowStride = (draws.rowStride + alignment - 1) / alignment * alignment;
+    const uint32_t rowSize = std::max(draws.rowSize, draws.rowStride);
+    DataBufferGLES* const rows = MakeRows(draws, rowStride, rowSize);
     uint32_t instancesPerDraw = 0;
-    if (draws.instances)
-    {
-        const std::span instances(draws.instances, draws.batchCount);
-        const uint32_t size = ComputeChunkedRowTableSize(instances, kInstanceChunkSize, alignment, instancesPerDraw);
-        if (size > 0)
-            instanceRows = MakeConstantBuffer(size + kInstanceChunkSize, size,
-                                              [&](uint8_t* data)
-                                              { FillChunkedRowTable(instances, kInstanceChunkSize, alignment, data); });
-    }
+    DataBufferGLES* const instanceRows = MakeInstanceRows(draws, alignment, instancesPerDraw);
 
     // What the engine itself would bind there stays away.
     for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)

@@ -93,6 +93,61 @@ static void ForEachFace(GLenum target, const Function& function)
         function(GL_TEXTURE_CUBE_MAP_POSITIVE_X + face);
 }
 
+namespace
+{
+/// The memory that a texture is to have. Each kind of target has functions of its own for it.
+struct TextureMemory
+{
+    /// All levels at once, and for good.
+    void MakeStorage(GLenum internalFormat, int levelCount) const
+    {
+        if (isMultisampled && hasSlices)
+            gl.glTexStorage3DMultisample(target, samples, internalFormat, width, height, depth, GL_FALSE);
+        else if (isMultisampled)
+            gl.glTexStorage2DMultisample(target, samples, internalFormat, width, height, GL_TRUE);
+        else if (hasSlices)
+            gl.glTexStorage3D(target, levelCount, internalFormat, width, height, depth);
+        else
+            gl.glTexStorage2D(target, levelCount, internalFormat, width, height);
+    }
+
+    void MakeFirstLevel(GLenum internalFormat, GLenum format, GLenum type) const
+    {
+        if (isMultisampled && hasSlices)
+            gl.glTexImage3DMultisample(target, samples, internalFormat, width, height, depth, GL_FALSE);
+        else if (isMultisampled)
+            gl.glTexImage2DMultisample(target, samples, internalFormat, width, height, GL_TRUE);
+        else if (hasSlices)
+            gl.glTexImage3D(target, 0, GLint(internalFormat), width, height, depth, 0, format, type, nullptr);
+        else
+            ForEachFace(target, [&](GLenum face)
+                        { gl.glTexImage2D(face, 0, GLint(internalFormat), width, height, 0, format, type, nullptr); });
+    }
+
+    void MakeCompressedLevel(int level, GLenum internalFormat, GraphicsFormat format) const
+    {
+        const int w = std::max(width >> level, 1);
+        const int h = std::max(height >> level, 1);
+        const int d = target == GL_TEXTURE_3D ? std::max(depth >> level, 1) : depth;
+        const GLsizei size = GLsizei(ComputeTextureSize3D(w, h, hasSlices ? d : 1, format));
+        if (hasSlices)
+            gl.glCompressedTexImage3D(target, level, internalFormat, w, h, d, 0, size, nullptr);
+        else
+            ForEachFace(target, [&](GLenum face)
+                        { gl.glCompressedTexImage2D(face, level, internalFormat, w, h, 0, size, nullptr); });
+    }
+
+    GLFunctions& gl;
+    GLenum target;
+    bool isMultisampled;
+    bool hasSlices; ///< in the depth
+    int samples;
+    int width;
+    int height;
+    int depth;
+};
+} // namespace
+
 int GLApi::AllocateTextureStorage(GLuint texture, GLenum target, GraphicsFormat format, int mipCount, int samples,
                                   int width, int height, int depth, bool& hasStorage, GLenum astcDecodePrecision)
 {
@@ -120,54 +175,19 @@ int GLApi::AllocateTextureStorage(GLuint texture, GLenum target, GraphicsFormat 
     if (astcDecodePrecision != 0)
         glTexParameteri(target, GL_TEXTURE_ASTC_DECODE_PRECISION_EXT, GLint(astcDecodePrecision));
 
-    const GLenum internalFormat = desc.internalFormat;
+    const TextureMemory memory = {*this, target, isMultisampled, hasSlices, samples, width, height, depth};
     if (desc.isImmutable && (isMultisampled ? caps.hasMultisampledTextureStorage : caps.hasTextureStorage))
     {
         hasStorage = true;
-        if (isMultisampled && hasSlices)
-            glTexStorage3DMultisample(target, samples, internalFormat, width, height, depth, GL_FALSE);
-        else if (isMultisampled)
-            glTexStorage2DMultisample(target, samples, internalFormat, width, height, GL_TRUE);
-        else if (hasSlices)
-            glTexStorage3D(target, levelCount, internalFormat, width, height, depth);
-        else
-            glTexStorage2D(target, levelCount, internalFormat, width, height);
+        memory.MakeStorage(desc.internalFormat, levelCount);
         return levelCount;
     }
-
     const bool isCompressed = IsCompressedFormat(format);
     if (isCompressed)
-    {
         for (int level = 0; level < (caps.isES ? levelCount : 1); ++level)
-        {
-            const int w = std::max(width >> level, 1);
-            const int h = std::max(height >> level, 1);
-            const int d = dimension == kTexDim3D ? std::max(depth >> level, 1) : depth;
-            const GLsizei size = GLsizei(ComputeTextureSize3D(w, h, hasSlices ? d : 1, format));
-            if (hasSlices)
-                glCompressedTexImage3D(target, level, internalFormat, w, h, d, 0, size, nullptr);
-            else
-            {
-                ForEachFace(target, [&](GLenum face)
-                            { glCompressedTexImage2D(face, level, internalFormat, w, h, 0, size, nullptr); });
-            }
-        }
-    }
+            memory.MakeCompressedLevel(level, desc.internalFormat, format);
     else
-    {
-        const GLint unsizedFormat = GLint(caps.level == kGfxLevelES2 ? desc.format : internalFormat);
-        if (isMultisampled && hasSlices)
-            glTexImage3DMultisample(target, samples, internalFormat, width, height, depth, GL_FALSE);
-        else if (isMultisampled)
-            glTexImage2DMultisample(target, samples, internalFormat, width, height, GL_TRUE);
-        else if (hasSlices)
-            glTexImage3D(target, 0, unsizedFormat, width, height, depth, 0, desc.format, desc.type, nullptr);
-        else
-        {
-            ForEachFace(target, [&](GLenum face)
-                        { glTexImage2D(face, 0, unsizedFormat, width, height, 0, desc.format, desc.type, nullptr); });
-        }
-    }
+        memory.MakeFirstLevel(caps.level == kGfxLevelES2 ? desc.format : desc.internalFormat, desc.format, desc.type);
     if (levelCount > 1 && target != GL_TEXTURE_EXTERNAL_OES && !(isCompressed && caps.isES))
         glGenerateMipmap(target);
     return levelCount;

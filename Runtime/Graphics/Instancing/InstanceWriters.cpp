@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/InstanceProbeRecord.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/HalfFloat.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 
@@ -355,7 +356,10 @@ private:
             out[1] = sprite.flipY ? -1 : 1;
         };
         const auto writeColor = [](const SpriteDraw& sprite, float* out)
-        { memcpy(out, &sprite.color, sizeof(sprite.color)); };
+        {
+            const ColorRGBAf color = GammaToActiveColorSpace(sprite.color);
+            memcpy(out, &color, sizeof(color));
+        };
         if (target.isGroup)
             WriteComputed<6>(target, m_Count,
                              [&](uint32_t i, float* out)

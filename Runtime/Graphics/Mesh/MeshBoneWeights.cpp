@@ -78,18 +78,9 @@ bool Mesh::SetBoneWeights4(const BoneWeights4* weights, size_t vertexCount)
     return true;
 }
 
-bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, const BoneWeight1* weights,
-                          size_t weightCount)
+/// Complains of vertices without bones, and when there are others than `weightCount` weights for all.
+static bool AreComplete(const uint8_t* bonesPerVertex, size_t vertexCount, size_t weightCount)
 {
-    if (vertexCount == 0)
-        return SetBoneWeights4(nullptr, 0);
-    if (vertexCount != GetVertexCount())
-    {
-        LogError("Mesh.SetBoneWeights() failed: The size of the bonesPerVertex argument must match the size of "
-                 "Mesh.vertices (%d) or zero but was %d.",
-                 int(GetVertexCount()), int(vertexCount));
-        return false;
-    }
     const uint8_t* const end = bonesPerVertex + vertexCount;
     if (const uint8_t* none = std::find(bonesPerVertex, end, 0); none != end)
     {
@@ -104,6 +95,23 @@ bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, con
                  expected, weightCount);
         return false;
     }
+    return true;
+}
+
+bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, const BoneWeight1* weights,
+                          size_t weightCount)
+{
+    if (vertexCount == 0)
+        return SetBoneWeights4(nullptr, 0);
+    if (vertexCount != GetVertexCount())
+    {
+        LogError("Mesh.SetBoneWeights() failed: The size of the bonesPerVertex argument must match the size of "
+                 "Mesh.vertices (%d) or zero but was %d.",
+                 int(GetVertexCount()), int(vertexCount));
+        return false;
+    }
+    if (!AreComplete(bonesPerVertex, vertexCount, weightCount))
+        return false;
 
     SharedMeshData& data = UnshareMeshData();
     VertexAttributeFormats formats = kDefaultVertexChannelFormats;
@@ -125,7 +133,7 @@ bool Mesh::SetBoneWeights(const uint8_t* bonesPerVertex, size_t vertexCount, con
             }
         WriteBoneStream(records.data(), vertexCount * sizeof(Weights));
     };
-    const uint8_t most = *std::max_element(bonesPerVertex, end);
+    const uint8_t most = *std::max_element(bonesPerVertex, bonesPerVertex + vertexCount);
     if (most == 1)
     {
         data.variableBoneWeights.Clear();

@@ -446,6 +446,7 @@ void CullAllVisibleLights(CullResults& cull)
     else if (GetLightManager().GetRealtimeLights().empty())
         return;
     GetLightManager().UpdateChangedTransforms();
+    GetLightManager().ForgetDestroyedCookies();
 
     auto* local = NewWithLabel<LocalLightCulling>(kMemTempJobAlloc, cull);
     dynamic_array<const SharedLightData*> directional(kMemTempAlloc);

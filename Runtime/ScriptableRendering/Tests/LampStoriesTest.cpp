@@ -149,9 +149,7 @@ struct LampStoriesTest : testing::Test, RenderingSystem
 
 static SharedObjectRef<RenderingCommandBuffer> MakeBuffer()
 {
-    SharedObjectRef<RenderingCommandBuffer> buffer(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
-    buffer->Release();
-    return buffer;
+    return Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
 }
 
 /// Those of all lamps side by side in one texture.
@@ -251,13 +249,11 @@ Picture LampStoriesTest::LookAsAPipeline(bool inBatches, int32_t cascadeCount)
     buffer->AddSetGlobalVectorArray(FastPropertyName("_LampColors"), colors);
     context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
 
-    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightData | kPerObjectLightIndices,
-                                       .mainLightIndex = -1};
-    std::ranges::fill(drawing.passNames, -1);
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightData | kPerObjectLightIndices};
     drawing.passNames[0] = GetShaderTagID("Lamps");
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
     drawing.sorting.cameraPosition = camera.GetPosition();
-    context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+    context.DrawRenderers({seen, drawing, {}});
     context.Submit();
     return window.GetPicture();
 }

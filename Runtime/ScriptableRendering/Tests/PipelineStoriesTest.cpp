@@ -80,8 +80,7 @@ SharedObjectRef<ShaderPropertySheet> MakeBlock(int value)
     static const FastPropertyName s_Color("_Color");
     if (value == 0)
         return {};
-    SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
-    block->Release();
+    auto block = Adopt(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
     block->SetVector(s_Color, value == 1 ? Vector4f(0, 1, 0, 0.7F) : Vector4f(1, 1, 0, 0.4F));
     block->ComputeHashes();
     return block;
@@ -290,7 +289,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     constexpr uint32_t kOpaque =
         kSortBySortingLayer | kSortByRenderQueue | kSortQuantizedFrontToBack | kSortByStateChanges | kSortByCanvasOrder;
     constexpr uint32_t kTransparent = kSortBySortingLayer | kSortByRenderQueue | kSortBackToFront | kSortByStateChanges;
-    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 5000;
+    constexpr int32_t kLastOpaqueQueue = 2500;
 
     GraphicsSettings::SetUseSRPBatching(way.inBatches);
     dynamic_array<Camera*> cameras;
@@ -300,9 +299,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     const ScriptableCullResults* const seen = context.Cull(parameters);
     ClearWindow(ColorRGBAf::kBlack);
     context.SetupCameraProperties(camera);
-    const SharedObjectRef<RenderingCommandBuffer> buffer(
-        NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
-    buffer->Release();
+    const auto buffer = Adopt(NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer));
     if (way.usesPass)
     {
         ScriptableRenderPass::Attachment color = {
@@ -318,8 +315,7 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
     else
         buffer->AddClearRenderTarget(kGfxClearAll, kBackground, 1, 0);
 
-    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags, .mainLightIndex = -1};
-    std::ranges::fill(drawing.passNames, -1);
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe, .flags = way.flags};
     drawing.passNames[0] = kShaderTagForwardBase;
     drawing.passNames[1] = kShaderTagSRPDefaultUnlit; // the lines'
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
@@ -331,9 +327,8 @@ Picture PipelineStoriesTest::LookAsAPipeline(const Way& way, const Orders* order
         drawing.overrideMaterial = orders->material;
         drawing.overrideShader = orders->shader;
     }
-    RendererFilterSettings opaque = {0, kLastOpaqueQueue, ~0U, ~0U, 0, -32768, 32767}, transparent = opaque;
-    transparent.firstQueue = kLastOpaqueQueue + 1;
-    transparent.lastQueue = kLastQueue;
+    const RendererFilterSettings opaque = {.lastQueue = kLastOpaqueQueue};
+    const RendererFilterSettings transparent = {.firstQueue = kLastOpaqueQueue + 1};
     if (!way.usesLists)
         context.ExecuteCommandBuffer(*buffer, kGraphicsQueue);
     for (const RendererFilterSettings* filter : {&opaque, &transparent})

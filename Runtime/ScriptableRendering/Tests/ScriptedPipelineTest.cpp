@@ -159,9 +159,9 @@ TEST_F(ScriptedPipelineTest, ScriptsRecordWhileTheContextSubmits)
     ScriptableRenderContext context(cameras);
     ScriptableCullingParameters parameters;
     ASSERT_TRUE(GetScriptableCullingParameters(*PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]), parameters));
-    const RendererDrawingSettings drawing = {
-        .passNames = {GetShaderTagID("TestPipeline"), -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1}};
-    const RendererFilterSettings filter = {0, 5000, ~0U, ~0U, 0, -32768, 32767};
+    RendererDrawingSettings drawing = {};
+    drawing.passNames[0] = GetShaderTagID("TestPipeline");
+    const RendererFilterSettings filter;
     RendererListDescription list = {context.Cull(parameters), drawing, filter};
     s_Context = &context;
     s_List = &list;
@@ -220,13 +220,12 @@ void main() { color = vec4(1); }
     ScriptableCullingParameters parameters;
     ASSERT_TRUE(GetScriptableCullingParameters(*PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]), parameters));
     RendererDrawingSettings drawing = {};
-    std::ranges::fill(drawing.passNames, -1);
     drawing.passNames[0] = GetShaderTagID("Crowd");
     const auto countDraws = [&](uint32_t flags)
     {
         drawing.flags = flags;
         const int64_t before = g_GfxDeviceStats.m_Counters.drawCalls;
-        context.DrawRenderers({context.Cull(parameters), drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+        context.DrawRenderers({context.Cull(parameters), drawing, {}});
         context.Submit();
         return g_GfxDeviceStats.m_Counters.drawCalls - before;
     };

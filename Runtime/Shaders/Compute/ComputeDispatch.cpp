@@ -129,9 +129,11 @@ bool ComputeShader::GatherResources(uint32_t index, const Program& program, cons
         if (texture.isNotForWriting)
             return refuse(resource, ": Attempting to bind texture as UAV but the texture wasn't created with the UAV "
                                     "usage flag set!");
-        if (isTexture ? !checkTexture(resource, texture, "output ")
-                      : buffer == kNoGfxBufferID && !strstr(resource.name.GetName(), "_counterBuf"))
-            return isTexture ? false : refuse(resource, " is not set");
+        if (isTexture && !checkTexture(resource, texture, "output "))
+            return false;
+        const bool isMissing = !isTexture && buffer == kNoGfxBufferID;
+        if (isMissing && !strstr(resource.name.GetName(), "_counterBuf")) // counters may be left out
+            return refuse(resource, " is not set");
         ResourceLists::Outputs& outputs = lists.outputs;
         outputs.buffers.push_back(buffer);
         outputs.textures.push_back(texture.id);

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Sprites/SpriteRendererGroup.h"
 
 namespace
@@ -121,6 +122,20 @@ TEST_F(SpritePicturesTest, WhatScriptsSetForOneIsNotSetForOthers)
     EXPECT_TRUE(shows(plain, red, 0) && !plain.GetCustomProperties()->FindProperty(glow, kShaderPropFloat));
     plain.SetMaskInteraction(kSpriteVisibleInsideMask);
     EXPECT_TRUE(shows(plain, red, 1) && shows(Show(red, {0, 1}), red, 0));
+}
+
+TEST_F(SpritePicturesTest, ColorsAreThoseOfTheScreenInLinearGames)
+{
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
+    Sprite& block = AddSprite({.texture = &AddTexture(1, "w"), .rect = Rectf(0, 0, 1, 1), .pixelsToUnits = 1});
+    for (const float x : {-0.5F, 0.5F})
+        Show(block, {x, 0}).SetColor({0.5F, 0.5F, 0.5F, 1});
+    for (const bool isInstanced : {true, false})
+    {
+        GetGraphicsSettings().m_SpritesDefaultMaterial->SetEnableInstancingVariants(isInstanced);
+        RenderFrame();
+        EXPECT_NEAR(window.GetPixel(90, 75)[0], 55, 1) << isInstanced;
+    }
 }
 
 TEST_F(SpritePicturesTest, ManyTakeOneDraw)

@@ -7,7 +7,6 @@
 
 #include <algorithm>
 #include <gtest/gtest.h>
-#include <map>
 #include <mutex>
 #include <random>
 #include <vector>
@@ -65,148 +64,167 @@ struct JobSystemScope
         DestroyJobSystem();
     }
 };
-} // namespace
-
-TEST_F(TransformChangeTest, LosesAndDoublesNothingWhileJobsWrite)
+/// Jobs write into three hierarchies, while systems ask in any way what has changed.
+struct TransformChangeJobsTest : TransformChangeTest
 {
-    const JobSystemScope jobs;
-    const TransformChangeSystemHandle positions = dispatch.RegisterSystem("positions", kInterestGlobalPosition);
-    const TransformChangeSystemHandle rotations = dispatch.RegisterSystem("rotations", kInterestLocalRotation);
-    const uint64_t positionBit = 1ull << positions, rotationBit = 1ull << rotations;
-
-    std::mt19937 random(1);
-    std::map<TransformHierarchy*, FlatHierarchy*> byHierarchy;
-    FlatHierarchy big(20000), small(7), tiny(1);
-    for (FlatHierarchy* flat : {&big, &small, &tiny})
-    {
-        byHierarchy[flat->hierarchy] = flat;
-        for (uint32_t slot = 0; slot < flat->hierarchy->capacity; ++slot)
-            for (const TransformChangeSystemHandle system : {positions, rotations})
-                dispatch.SetSystemInterested({flat->hierarchy, slot}, system, random() % 4 != 0);
-    }
-
+    /// Moves and turns some transforms, and notes who should hear of it.
     struct Writer
     {
+        void Write() const;
+
         FlatHierarchy* flat;
         uint32_t firstSlot;
         float value;
         uint64_t positionBit, rotationBit;
-
-        void Write() const
-        {
-            TransformHierarchy* hierarchy = flat->hierarchy;
-            for (uint32_t slot = firstSlot; slot < hierarchy->capacity; slot += 97)
-            {
-                const TransformAccess access = {hierarchy, slot};
-                access.SetLocalPosition(Vector3f(value, 0, 0));
-                access.SetLocalPosition(Vector3f(value, 1, 0));
-                if (slot % 2 == 0)
-                    access.SetLocalRotation(Quaternionf(value, 0, 0, 1));
-                const uint64_t changed = slot % 2 == 0 ? positionBit | rotationBit : positionBit;
-                flat->expected[slot] |= changed & hierarchy->interestedMask[slot];
-                for (uint32_t child = 1; slot == 0 && child < hierarchy->capacity; ++child)
-                    flat->expected[child] |= positionBit & hierarchy->interestedMask[child];
-            }
-        }
     };
-    struct Seen
+    /// What a system hears, from several jobs at once.
+    struct Listener
     {
+        static void Add(void* listener, uint32_t, const TransformChangeRecord* changes, uint32_t count)
+        {
+            auto& self = *static_cast<Listener*>(listener);
+            const std::lock_guard lock(self.mutex);
+            self.changes.insert(self.changes.end(), changes, changes + count);
+        }
+        static void Complete(void* listener) { ++static_cast<Listener*>(listener)->completions; }
+
         std::mutex mutex;
         std::vector<TransformChangeRecord> changes;
         int completions = 0;
-        static void Add(void* seen, uint32_t, const TransformChangeRecord* changes, uint32_t count)
-        {
-            const std::lock_guard lock(static_cast<Seen*>(seen)->mutex);
-            static_cast<Seen*>(seen)->changes.insert(static_cast<Seen*>(seen)->changes.end(), changes, changes + count);
-        }
-        static void Complete(void* seen) { ++static_cast<Seen*>(seen)->completions; }
     };
 
+    TransformChangeJobsTest()
+    {
+        for (const FlatHierarchy* flat : flats)
+            for (uint32_t slot = 0; slot < flat->hierarchy->capacity; ++slot)
+                for (const TransformChangeSystemHandle system : {positions, rotations})
+                    dispatch.SetSystemInterested({flat->hierarchy, slot}, system, random() % 4 != 0);
+    }
+
+    void Write(float value);
+    /// In one of all ways. Tells which systems have asked.
+    uint64_t AskForChanges(std::vector<TransformChangeRecord>& changes);
+
+    const JobSystemScope jobs;
+    const TransformChangeSystemHandle positions = dispatch.RegisterSystem("positions", kInterestGlobalPosition);
+    const TransformChangeSystemHandle rotations = dispatch.RegisterSystem("rotations", kInterestLocalRotation);
+    const uint64_t positionBit = 1ull << positions, rotationBit = 1ull << rotations;
+    FlatHierarchy big{20000}, small{7}, tiny{1};
+    FlatHierarchy* const flats[3] = {&big, &small, &tiny};
+    Writer writers[3]; // jobs may have them
+    std::mt19937 random{1};
+};
+
+void TransformChangeJobsTest::Writer::Write() const
+{
+    TransformHierarchy* const hierarchy = flat->hierarchy;
+    for (uint32_t slot = firstSlot; slot < hierarchy->capacity; slot += 97)
+    {
+        const TransformAccess access = {hierarchy, slot};
+        access.SetLocalPosition(Vector3f(value, 0, 0));
+        access.SetLocalPosition(Vector3f(value, 1, 0));
+        if (slot % 2 == 0)
+            access.SetLocalRotation(Quaternionf(value, 0, 0, 1));
+        const uint64_t changed = slot % 2 == 0 ? positionBit | rotationBit : positionBit;
+        flat->expected[slot] |= changed & hierarchy->interestedMask[slot];
+        for (uint32_t child = 1; slot == 0 && child < hierarchy->capacity; ++child)
+            flat->expected[child] |= positionBit & hierarchy->interestedMask[child];
+    }
+}
+
+void TransformChangeJobsTest::Write(float value)
+{
+    for (size_t i = 0; i < std::size(flats); ++i)
+    {
+        TransformHierarchy* hierarchy = flats[i]->hierarchy;
+        writers[i] = {flats[i], uint32_t(random() % 97), value, positionBit, rotationBit};
+        if (random() % 2)
+        {
+            hierarchy->CompleteJobs();
+            writers[i].Write();
+            dispatch.QueueHierarchy(*hierarchy);
+            continue;
+        }
+        JobFence fence;
+        ScheduleJobDepends(
+            fence, [](void* writer) { static_cast<Writer*>(writer)->Write(); }, &writers[i], hierarchy->fence);
+        dispatch.QueueHierarchiesWithFence(&hierarchy, 1, fence);
+    }
+}
+
+uint64_t TransformChangeJobsTest::AskForChanges(std::vector<TransformChangeRecord>& changes)
+{
+    const uint64_t systems = random() % 2 ? positionBit : positionBit | rotationBit;
+    Listener first, second;
+    switch (random() % 5)
+    {
+    case 0:
+    {
+        dynamic_array<TransformAccess> changed;
+        dispatch.GetChangedTransforms(rotations, changed);
+        for (const TransformAccess& access : changed)
+            changes.push_back({access.hierarchy, access.index, rotationBit});
+        return rotationBit;
+    }
+    case 1:
+    {
+        dynamic_array<TransformChangeRecord> changed;
+        dispatch.GetChangedTransformsWithMasks(systems, changed);
+        changes.assign(changed.begin(), changed.end());
+        return systems;
+    }
+    case 2:
+    {
+        JobFence fence = dispatch.ProcessChanges(systems, &Listener::Add, &Listener::Complete, &first, 2);
+        SyncFence(fence);
+        EXPECT_EQ(first.completions, 1);
+        changes = first.changes;
+        return systems;
+    }
+    case 3:
+    {
+        TransformChangeRequestList list;
+        dispatch.AddChangeRequest(list, positionBit, &Listener::Add, &Listener::Complete, &first);
+        dispatch.AddChangeRequest(list, rotationBit, &Listener::Add, &Listener::Complete, &second);
+        dispatch.ProcessChangesMultiple(list);
+        SyncFence(list.fence);
+        EXPECT_EQ(first.completions + second.completions, 2);
+        changes = first.changes;
+        changes.insert(changes.end(), second.changes.begin(), second.changes.end());
+        return positionBit | rotationBit;
+    }
+    default:
+        dispatch.ClearChanges(systems);
+        for (FlatHierarchy* flat : flats)
+        {
+            flat->hierarchy->CompleteJobs();
+            for (uint64_t& expected : flat->expected)
+                expected &= ~systems;
+        }
+        return systems;
+    }
+}
+} // namespace
+
+TEST_F(TransformChangeJobsTest, LoseAndDoubleNothing)
+{
     for (int step = 1; step < 300; ++step)
     {
-        Writer writers[3];
-        int writerCount = 0;
-        for (FlatHierarchy* flat : {&big, &small, &tiny})
-        {
-            Writer& writer = writers[writerCount++];
-            writer = {flat, uint32_t(random() % 97), float(step), positionBit, rotationBit};
-            if (random() % 2)
-            {
-                flat->hierarchy->CompleteJobs();
-                writer.Write();
-                dispatch.QueueHierarchy(*flat->hierarchy);
-                continue;
-            }
-            const JobFence fence = [&]
-            {
-                JobFence scheduled;
-                ScheduleJobDepends(
-                    scheduled, [](void* data) { static_cast<Writer*>(data)->Write(); }, &writer,
-                    flat->hierarchy->fence);
-                return scheduled;
-            }();
-            dispatch.QueueHierarchiesWithFence(&flat->hierarchy, 1, fence);
-        }
-
-        uint64_t systems = random() % 2 ? positionBit : positionBit | rotationBit;
-        Seen seen, seenByOther;
-        switch (random() % 5)
-        {
-        case 0:
-        {
-            dynamic_array<TransformAccess> changed;
-            systems = rotationBit;
-            dispatch.GetChangedTransforms(rotations, changed);
-            for (const TransformAccess& access : changed)
-                seen.changes.push_back({access.hierarchy, access.index, rotationBit});
-            break;
-        }
-        case 1:
-        {
-            dynamic_array<TransformChangeRecord> changed;
-            dispatch.GetChangedTransformsWithMasks(systems, changed);
-            seen.changes.assign(changed.begin(), changed.end());
-            break;
-        }
-        case 2:
-        {
-            JobFence fence = dispatch.ProcessChanges(systems, &Seen::Add, &Seen::Complete, &seen, 2);
-            SyncFence(fence);
-            EXPECT_EQ(seen.completions, 1);
-            break;
-        }
-        case 3:
-        {
-            TransformChangeRequestList list;
-            systems = positionBit | rotationBit;
-            dispatch.AddChangeRequest(list, positionBit, &Seen::Add, &Seen::Complete, &seen);
-            dispatch.AddChangeRequest(list, rotationBit, &Seen::Add, &Seen::Complete, &seenByOther);
-            dispatch.ProcessChangesMultiple(list);
-            SyncFence(list.fence);
-            EXPECT_EQ(seen.completions + seenByOther.completions, 2);
-            seen.changes.insert(seen.changes.end(), seenByOther.changes.begin(), seenByOther.changes.end());
-            break;
-        }
-        default:
-            dispatch.ClearChanges(systems);
-            for (const auto& [hierarchy, flat] : byHierarchy)
-            {
-                hierarchy->CompleteJobs();
-                for (uint64_t& expected : flat->expected)
-                    expected &= ~systems;
-            }
-        }
+        Write(float(step));
+        std::vector<TransformChangeRecord> changes;
+        const uint64_t systems = AskForChanges(changes);
 
         int doubled = 0, lost = 0;
-        for (const TransformChangeRecord& change : seen.changes)
+        for (const TransformChangeRecord& change : changes)
         {
-            uint64_t& expected = byHierarchy[change.hierarchy]->expected[change.index];
+            FlatHierarchy* const flat = *std::ranges::find(flats, change.hierarchy, &FlatHierarchy::hierarchy);
+            uint64_t& expected = flat->expected[change.index];
             doubled += (expected & change.changedSystems) != change.changedSystems;
             expected &= ~change.changedSystems;
         }
-        for (const auto& [hierarchy, flat] : byHierarchy)
+        for (const FlatHierarchy* flat : flats)
         {
-            hierarchy->CompleteJobs();
+            flat->hierarchy->CompleteJobs();
             for (const uint64_t expected : flat->expected)
                 lost += (expected & systems) != 0;
         }

@@ -301,8 +301,8 @@ void CheckJoints()
     auto* hanging = Make<Rigidbody2D>("hanging", {10, 0});
     auto* rope = hanging->GetGameObject()->AddComponent<DistanceJoint2D>();
     rope->SetConnectedAnchor({10, 3});
-    rope->SetMaxDistanceOnly(true);
     rope->SetDistance(4);
+    rope->SetMaxDistanceOnly(true); // makes the joint anew
     auto* follower = Make<Rigidbody2D>("follower", {0, 5});
     dragged->SetConstraints(kFreezeRotation2D);
     auto* leash = follower->GetGameObject()->AddComponent<RelativeJoint2D>();

@@ -264,12 +264,11 @@ Picture LODStoriesTest::LookAsAPipeline(uint32_t flags)
     window.Activate();
     window.device.Clear(kGfxClearAll, kBackground, 1, 0);
     context.SetupCameraProperties(camera);
-    RendererDrawingSettings drawing = {.flags = flags, .mainLightIndex = -1};
-    std::ranges::fill(drawing.passNames, -1);
+    RendererDrawingSettings drawing = {.flags = flags};
     drawing.passNames[0] = kShaderTagSRPDefaultUnlit;
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
     drawing.sorting.cameraPosition = camera.GetPosition();
-    context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+    context.DrawRenderers({seen, drawing, {}});
     context.Submit();
     return window.GetPicture();
 }

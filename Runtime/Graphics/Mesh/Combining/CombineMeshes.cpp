@@ -5,6 +5,37 @@
 
 #include <algorithm>
 
+/// Complains of what can't be. Meshes without vertices are left out in silence.
+static bool CanBeCombined(const Mesh& mesh, int32_t subMesh)
+{
+    if (uint32_t(subMesh) >= mesh.GetSubMeshCount())
+        LogWarning("Submesh index %d is invalid for mesh %s.", subMesh, mesh.GetName());
+    else if (!mesh.CanAccess())
+        LogWarning("Cannot combine mesh that does not allow access: %s", mesh.GetName());
+    else if (mesh.GetVertexCount() > 0 && !IsMeshCombinable(mesh.GetSharedMeshData()))
+        LogWarning("Cannot combine mesh: %s", mesh.GetName());
+    else
+        return mesh.GetVertexCount() > 0;
+    return false;
+}
+
+/// Null when the indices reach so many vertices.
+static ScriptingExceptionPtr CheckVertexCount(uint64_t vertexCount, MeshIndexFormat format)
+{
+    constexpr uint64_t kMost16 = UINT16_MAX, kMost32 = UINT32_MAX;
+    if (format == kMeshIndices16 && vertexCount > kMost16)
+        return CreateArgumentException(
+            "The number of vertices in the combined mesh (%zu) exceeds the maximum supported vertex count (%zu) of the "
+            "UInt16 index format. Consider using the UInt32 IndexFormat for the combined mesh to increase the max "
+            "vertex count.",
+            size_t(vertexCount), size_t(kMost16));
+    if (vertexCount > kMost32)
+        return CreateArgumentException("The number of vertices in the combined mesh (%zu) exceeds the maximum "
+                                       "supported vertex count (%zu) of the UInt32 index format.",
+                                       size_t(vertexCount), size_t(kMost32));
+    return nullptr;
+}
+
 void CombineMeshes(Mesh& destination, std::span<const MeshCombineInstance> instances, bool mergesSubMeshes,
                    bool usesTransforms, bool hasLightmapData, ScriptingExceptionPtr* exception)
 {
@@ -37,45 +68,26 @@ void CombineMeshes(Mesh& destination, std::span<const MeshCombineInstance> insta
                            destination.GetName());
             return;
         }
-        if (uint32_t(instance.subMesh) >= mesh->GetSubMeshCount())
-            LogWarning("Submesh index %d is invalid for mesh %s.", instance.subMesh, mesh->GetName());
-        else if (!mesh->CanAccess())
-            LogWarning("Cannot combine mesh that does not allow access: %s", mesh->GetName());
-        else if (mesh->GetVertexCount() > 0 && !IsMeshCombinable(mesh->GetSharedMeshData()))
-            LogWarning("Cannot combine mesh: %s", mesh->GetName());
-        else if (mesh->GetVertexCount() > 0)
+        if (!CanBeCombined(*mesh, instance.subMesh))
+            continue;
+        CombineInstance& entry = accepted.emplace_back();
+        entry.mesh = &mesh->GetSharedMeshData();
+        entry.subMesh = uint32_t(instance.subMesh);
+        entry.transform = instance.transform;
+        if (hasLightmapData)
         {
-            CombineInstance& entry = accepted.emplace_back();
-            entry.mesh = &mesh->GetSharedMeshData();
-            entry.subMesh = uint32_t(instance.subMesh);
-            entry.transform = instance.transform;
-            if (hasLightmapData)
-            {
-                entry.lightmapScaleOffset = instance.lightmapScaleOffset;
-                entry.realtimeLightmapScaleOffset = instance.realtimeLightmapScaleOffset;
-            }
-            meshes.push_back(mesh);
-            vertexCount += mesh->GetVertexCount();
-            if (mesh->GetIndexFormat() == kMeshIndices32)
-                options.indexFormat = kMeshIndices32;
+            entry.lightmapScaleOffset = instance.lightmapScaleOffset;
+            entry.realtimeLightmapScaleOffset = instance.realtimeLightmapScaleOffset;
         }
+        meshes.push_back(mesh);
+        vertexCount += mesh->GetVertexCount();
+        if (mesh->GetIndexFormat() == kMeshIndices32)
+            options.indexFormat = kMeshIndices32;
     }
 
-    constexpr uint64_t kMost16 = UINT16_MAX, kMost32 = UINT32_MAX;
-    if (options.indexFormat == kMeshIndices16 && vertexCount > kMost16)
+    if (const ScriptingExceptionPtr tooMany = CheckVertexCount(vertexCount, options.indexFormat))
     {
-        *exception = CreateArgumentException(
-            "The number of vertices in the combined mesh (%zu) exceeds the maximum supported vertex count (%zu) of the "
-            "UInt16 index format. Consider using the UInt32 IndexFormat for the combined mesh to increase the max "
-            "vertex count.",
-            size_t(vertexCount), size_t(kMost16));
-        return;
-    }
-    if (vertexCount > kMost32)
-    {
-        *exception = CreateArgumentException("The number of vertices in the combined mesh (%zu) exceeds the maximum "
-                                             "supported vertex count (%zu) of the UInt32 index format.",
-                                             size_t(vertexCount), size_t(kMost32));
+        *exception = tooMany;
         return;
     }
     destination.TakeCombinedGeometry(

@@ -230,13 +230,12 @@ Picture ProbeStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
     window.Activate();
     window.device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
     context.SetupCameraProperties(camera);
-    RendererDrawingSettings drawing = {
-        .perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes, .flags = flags, .mainLightIndex = -1};
-    std::ranges::fill(drawing.passNames, -1);
+    RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes,
+                                       .flags = flags};
     drawing.passNames[0] = kShaderTagForwardBase;
     drawing.sorting.worldToCamera = camera.GetWorldToCameraMatrix();
     drawing.sorting.cameraPosition = camera.GetPosition();
-    context.DrawRenderers({seen, drawing, {0, 5000, ~0U, ~0U, 0, -32768, 32767}});
+    context.DrawRenderers({seen, drawing, {}});
     context.Submit();
     GraphicsSettings::SetUseSRPBatching(false);
     return window.GetPicture();

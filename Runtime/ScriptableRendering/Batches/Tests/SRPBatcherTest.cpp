@@ -67,11 +67,10 @@ struct SRPBatcherTest : testing::Test, RenderingSystem
         ScriptableRenderContext context(cameras);
         ScriptableCullingParameters parameters;
         EXPECT_TRUE(GetScriptableCullingParameters(*m_Camera, parameters));
-        RendererDrawingSettings drawing = {.perObjectData = perObjectData, .mainLightIndex = -1};
-        std::ranges::fill(drawing.passNames, -1);
+        RendererDrawingSettings drawing = {.perObjectData = perObjectData};
         drawing.passNames[0] = GetShaderTagID("ForwardBase");
         drawing.sorting.criteria = kSortByStateChanges;
-        const RendererFilterSettings filter = {0, 5000, ~0U, ~0U, 0, -32768, 32767};
+        const RendererFilterSettings filter;
         window.Activate();
         window.device.Clear(kGfxClearAll, {0.2F, 0.2F, 0.2F, 1}, 1, 0);
         const RendererListDescription list = {context.Cull(parameters), drawing, filter};
