@@ -54,13 +54,16 @@ void Channel::Begin(std::unique_ptr<VoiceSource> source, Sound* sound, DSP* unit
     m_Position = m_Velocity = {};
     m_Place = 0;
     m_WindowFrames = 0;
-    m_HasGains = false;
+    m_HasGains = m_IsFadingIn = false;
+    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
     m_State = kPlaying;
     SetChannelGroup(m_System.GetMasterChannelGroup());
 }
 
 void Channel::End()
 {
+    if (m_State == kPlaying)
+        BreakOff();
     m_State = kEnded;
     if (m_Group)
         std::erase(m_Group->m_Channels, this);
@@ -92,7 +95,13 @@ bool Channel::IsPlaying() const
 void Channel::SetPaused(bool isPaused)
 {
     MixerLock lock(m_System.m_Mixer.get());
+    if (isPaused == m_IsPaused)
+        return;
     m_IsPaused = isPaused;
+    if (isPaused)
+        BreakOff();
+    else
+        m_IsFadingIn = m_HasGains;
 }
 
 void Channel::SetMode(uint32_t mode)
@@ -150,6 +159,8 @@ Result Channel::SetPosition(uint32_t frame)
         return kInvalidHandle;
     if (const Result result = m_Source->SetPosition(frame))
         return result;
+    if (!m_IsPaused)
+        BreakOff();
     m_WindowFrames = 0;
     m_Place = 0;
     return kOk;
@@ -247,8 +258,17 @@ void Channel::Mix(Mixer& mixer)
     if (isToPause)
     {
         m_IsPaused = true;
+        m_HasGains = false; // it goes on as exactly as it stops
+        std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
         m_Delays[kDSPClockPause] = 0;
     }
+}
+
+/// What it was heard at last fades away in its group.
+void Channel::BreakOff()
+{
+    m_Group->m_Mixer->FadeOut(*m_System.m_Mixer, m_LastFrame);
+    std::fill(std::begin(m_LastFrame), std::end(m_LastFrame), 0.0f);
 }
 
 /// Of the sound's frames to those of the mix, in places.
@@ -268,6 +288,7 @@ void Channel::Skip(const Mixer& mixer, uint32_t frames)
         m_Source->SetPosition(position);
     m_WindowFrames = 0;
     m_Place = 0;
+    m_IsFadingIn = true; // once it is heard again
     m_Source->Skip(m_Frequency < 0 ? -step * frames : step * frames);
     if (m_Source->HasEnded())
         m_State = kEnded;
@@ -304,6 +325,14 @@ void Channel::MixPart(Mixer& mixer, uint32_t begin, uint32_t frames)
     const int32_t speakers = mixer.GetChannels();
     MixWithGains(samples, channels, m_Group->m_Mixer->GetSum(mixer) + size_t(begin) * size_t(speakers), speakers,
                  frames, m_Gains, gains);
+
+    const float* last = samples + size_t(frames - 1) * size_t(channels);
+    for (int32_t speaker = 0; speaker < speakers; ++speaker)
+    {
+        m_LastFrame[speaker] = 0;
+        for (int32_t channel = 0; channel < channels; ++channel)
+            m_LastFrame[speaker] += last[channel] * gains[channel][speaker];
+    }
 
     if (float* reverb = mixer.GetReverbInput())
     {

@@ -90,6 +90,7 @@ private:
     void Mix(Mixer& mixer);
     void MixPart(Mixer& mixer, uint32_t begin, uint32_t frames);
     void Skip(const Mixer& mixer, uint32_t frames);
+    void BreakOff();
     uint32_t ReadSamples(Mixer& mixer, float* samples, uint32_t frames);
     uint64_t GetStep(const Mixer& mixer) const;
     void ComputeGains(const Mixer& mixer, GainMatrix& gains) const;
@@ -134,5 +135,6 @@ private:
     float m_ReverbGain = 0;
     bool m_HasGains = false; // it was heard
     bool m_IsFadingIn = false;
+    float m_LastFrame[kMaxChannels]; // as each loudspeaker had it
 };
 } // namespace SoundKit

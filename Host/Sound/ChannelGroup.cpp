@@ -29,6 +29,9 @@ void ChannelGroup::Release()
     MixerLock lock(m_System.m_Mixer.get());
     if (ChannelGroup* master = m_System.GetMasterChannelGroup())
     {
+        const float* last = m_Groups.empty() && m_Channels.empty() ? m_Head->GetLastFrame() : nullptr;
+        if (last && m_Parent)
+            m_Parent->m_Mixer->FadeOut(*m_System.m_Mixer, last);
         while (!m_Groups.empty())
             m_Groups.back()->SetParent(master);
         while (!m_Channels.empty())

@@ -31,6 +31,13 @@ static void AddWithGain(float* sum, const float* samples, uint32_t frames, int32
             *sum++ += *samples++ * from;
 }
 
+void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t channels)
+{
+    for (uint32_t left = frames; left-- > 0;)
+        for (int32_t channel = 0; channel < channels; ++channel)
+            *sum++ += lastFrame[channel] * float(left) / float(frames);
+}
+
 DSP::DSP(System& system, const char* name) : m_System(system), m_Name(name) {}
 
 DSP::~DSP() = default;
@@ -49,8 +56,15 @@ void DSP::Release()
 
 void DSP::SetActive(bool isActive)
 {
+    const Mixer* mixer = GetMixer();
     MixerLock lock(GetMixer());
-    m_IsActive = isActive;
+    if (!std::exchange(m_IsActive, isActive) || isActive)
+        return;
+    if (const float* last = GetLastFrame())
+    {
+        std::copy_n(last, mixer->GetChannels(), m_Fading);
+        m_FadeBlock = m_MixedBlock + 1;
+    }
 }
 
 void DSP::SetBypass(bool isBypassed)
@@ -115,10 +129,26 @@ void DSP::Disconnect(DSPConnection* connection)
 /// What lets its input pass has the input's samples as its own, and so on.
 void DSP::ForgetLastBlock()
 {
-    if (!std::exchange(m_Mixed, nullptr))
+    if (!m_Mixed)
         return;
+    if (const float* last = GetLastFrame())
+    {
+        std::copy_n(last, GetMixer()->GetChannels(), m_LastFrame);
+        m_IsForgotten = true;
+    }
+    m_Mixed = nullptr;
     for (const DSPConnection* output : m_Outputs)
         output->m_To.ForgetLastBlock();
+}
+
+const float* DSP::GetLastFrame() const
+{
+    const Mixer* mixer = GetMixer();
+    if (!mixer || m_MixedBlock != mixer->GetBlock())
+        return nullptr;
+    if (m_Mixed)
+        return m_Mixed + size_t(mixer->GetBlockFrames() - 1) * size_t(mixer->GetChannels());
+    return m_IsForgotten ? m_LastFrame : nullptr;
 }
 
 void DSP::DisconnectFrom(DSP& other)
@@ -167,13 +197,21 @@ const float* DSP::Mix(uint64_t block, uint32_t frames, int32_t channels)
         return m_Mixed;
     m_MixedBlock = block;
     m_Mixed = nullptr;
-    if (!m_IsActive)
+    m_IsForgotten = false;
+    const size_t size = size_t(frames) * size_t(channels);
+    if (!m_IsActive && m_FadeBlock != block)
         return nullptr;
+    if (!m_IsActive)
+    {
+        m_Output.Reserve(size);
+        std::memset(m_Output.Data(), 0, size * sizeof(float));
+        AddFading(m_Output.Data(), m_Fading, frames, channels);
+        return m_Mixed = m_Output.Data();
+    }
 
     const float* input = SumInputs(block, frames, channels);
-    if (m_IsBypassed || PassesThrough())
+    if (PassesThrough())
         return m_Mixed = input;
-    const size_t size = size_t(frames) * size_t(channels);
     m_Output.Reserve(size);
     std::memset(m_Output.Data(), 0, size * sizeof(float));
     Process(const_cast<float*>(input ? input : m_System.m_Mixer->GetSilence()), m_Output.Data(), frames, channels,

@@ -128,7 +128,8 @@ protected:
 
     /// Computes one block; for mixer units, nothing. The output has zeros in it.
     virtual void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) {}
-    virtual bool PassesThrough() const { return false; } ///< its sum of inputs is all there is to it
+    /// Whether the sum of its inputs is all there is to it. Asked once for each block.
+    virtual bool PassesThrough() { return m_IsBypassed; }
     virtual void SetPosition(uint32_t frame) {}
     /// The channels that it has on its own, without inputs; 0: any.
     virtual int32_t GetChannels() const { return 0; }
@@ -142,6 +143,8 @@ protected:
     /// The last block that came out of it; null where nothing did, or where units that made it are gone. The lock is
     /// held.
     const float* GetLastBlock() const { return m_Mixed; }
+    /// The end of that, also where the units are gone. Null is silence.
+    const float* GetLastFrame() const;
 
     /// For sums that come from elsewhere than units.
     virtual const float* GetDirectInput(uint64_t block) { return nullptr; }
@@ -150,6 +153,10 @@ protected:
 
     System& m_System;
     bool m_IsActive = false;
+
+    // What broke off before this block, and fades away in it: the unit itself, or channels that lead into it
+    uint64_t m_FadeBlock = 0;
+    float m_Fading[kMaxChannels] = {};
 
 private:
     const float* SumInputs(uint64_t block, uint32_t frames, int32_t channels);
@@ -168,11 +175,16 @@ private:
     // Of the present block
     uint64_t m_MixedBlock = 0;
     const float* m_Mixed = nullptr;
+    float m_LastFrame[kMaxChannels]; // once the block is forgotten
+    bool m_IsForgotten = false;
     mutable uint64_t m_Search = 0; // the last one that came by
     float m_Audibility = 0;        // that it has found
     Buffer<float> m_Sum{kMixMemory};
     Buffer<float> m_Output{kMixMemory};
 };
+
+/// Adds a frame that becomes silence within the block: a wave that is cut off clicks.
+void AddFading(float* sum, const float* lastFrame, uint32_t frames, int32_t channels);
 
 /// What System::CreateDSPByType makes.
 enum DSPType : int32_t

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 namespace SoundKit
 {
@@ -19,6 +20,25 @@ float* GroupMixer::GetSum(const Mixer& mixer)
         std::memset(m_Channels.Data(), 0, size * sizeof(float));
     }
     return m_Channels.Data();
+}
+
+const float* GroupMixer::GetDirectInput(uint64_t block)
+{
+    if (m_FadeBlock == block)
+    {
+        const Mixer& mixer = *GetMixer();
+        AddFading(GetSum(mixer), m_Fading, mixer.GetBlockFrames(), mixer.GetChannels());
+    }
+    return m_SumBlock == block ? m_Channels.Data() : nullptr;
+}
+
+void GroupMixer::FadeOut(const Mixer& mixer, const float* lastFrame)
+{
+    const uint64_t next = mixer.GetBlock() + 1;
+    if (std::exchange(m_FadeBlock, next) != next)
+        std::memset(m_Fading, 0, sizeof m_Fading);
+    for (int32_t channel = 0; channel < mixer.GetChannels(); ++channel)
+        m_Fading[channel] += lastFrame[channel];
 }
 
 void GroupHead::Process(float* input, float* output, uint32_t frames, int32_t, int32_t channels)

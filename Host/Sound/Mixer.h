@@ -18,10 +18,12 @@ public:
 
     /// For channels: adds to it. Zeros at first.
     float* GetSum(const Mixer& mixer);
+    /// Lets what a channel or a group broke off at, in each loudspeaker, fade away in the next block.
+    void FadeOut(const Mixer& mixer, const float* lastFrame);
 
 private:
-    const float* GetDirectInput(uint64_t block) override { return m_SumBlock == block ? m_Channels.Data() : nullptr; }
-    bool PassesThrough() const override { return true; }
+    const float* GetDirectInput(uint64_t block) override;
+    bool PassesThrough() override { return true; }
 
     uint64_t m_SumBlock = 0;
     Buffer<float> m_Channels{kMixMemory};
@@ -43,7 +45,10 @@ public:
 private:
     float GetGain() const { return m_IsMuted ? 0 : m_Volume; }
     float GetAudibleGain() const override { return GetGain(); }
-    bool PassesThrough() const override { return m_LastGain == 1 && GetGain() == 1 && m_History.Size() == 0; }
+    bool PassesThrough() override
+    {
+        return GetBypass() || (m_LastGain == 1 && GetGain() == 1 && m_History.Size() == 0);
+    }
     void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t outputChannels) override;
     void KeepHistory(const float* samples, uint32_t frames, int32_t channels);
 

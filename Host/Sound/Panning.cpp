@@ -117,7 +117,7 @@ void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, 
         float(&out)[kMaxChannels] = gains[std::min(part, soundChannels - 1)];
         if (offset == kNowhere)
             continue;
-        const float gain = soundChannels == 1 && parts == 2 ? kHalf : partGain;
+        const float gain = soundChannels == 1 ? 1 : partGain;
         float focused[kMaxChannels] = {};
         AddFromAngle(focused, speakers, angle + offset * spread / 180, gain);
         const float everywhere = gain * gain / float(speakers);
@@ -125,5 +125,13 @@ void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, 
             out[speaker] += std::sqrt(focused[speaker] * focused[speaker] * directed * directed +
                                       everywhere * (1 - directed * directed));
     }
+    if (soundChannels > 1)
+        return;
+    // Its halves are the same sound: the nearer they are, the more they add up.
+    float power = 0;
+    for (int32_t speaker = 0; speaker < speakers; ++speaker)
+        power += gains[0][speaker] * gains[0][speaker];
+    for (int32_t speaker = 0; speaker < speakers; ++speaker)
+        gains[0][speaker] /= std::sqrt(power);
 }
 } // namespace SoundKit

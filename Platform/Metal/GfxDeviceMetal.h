@@ -4,6 +4,7 @@
 #include "Platform/Metal/Draws/TextureBindingTable.h"
 #include "Platform/Metal/MetalContext.h"
 #include "Platform/Metal/Resources/MetalTextureUpload.h"
+#include "Runtime/GfxDevice/EyeDraw.h"
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/VertexDeclarationTable.h"
 
@@ -302,7 +303,7 @@ protected:
     template <class Function>
     void DrawForEyes(const Function& draw)
     {
-        const StereoWriterMetal::EyeDraw arguments(draw);
+        const EyeDraw arguments(draw);
         m_StereoState.Draw(&arguments);
     }
     void IssueDrawRanges(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);

@@ -94,6 +94,9 @@ GfxDeviceGLES::~GfxDeviceGLES()
     PluginsSetGraphicsDevice(nullptr, m_Renderer, kPluginDeviceShutdown);
     m_ConstantBuffers.reset();
     m_TimerQueries->Destroy();
+    for (DataBufferGLES* const buffer : {m_RandomWrites->counters, m_RandomWrites->emptyBuffer})
+        if (buffer)
+            buffer->Release();
     DestroyDataBufferPool();
     m_State->DeleteSamplerObjects();
     m_Contexts.reset();

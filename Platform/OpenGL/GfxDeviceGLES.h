@@ -3,6 +3,7 @@
 #include "Platform/OpenGL/Device/RandomWritesGLES.h"
 #include "Platform/OpenGL/Device/StereoWriterGLES.h"
 #include "Platform/OpenGL/GLApi.h"
+#include "Runtime/GfxDevice/EyeDraw.h"
 #include "Runtime/GfxDevice/GfxThreadableDevice.h"
 #include "Runtime/GfxDevice/VertexDeclarationTable.h"
 
@@ -214,8 +215,6 @@ public:
     // Device/GfxDeviceGLESDraws.cpp: draws
 
     void BeforeDrawCall() override;
-    /// For one eye: see StereoWriterGLES.
-    void DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier);
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override;
     void DrawBuffers(const BatchedDraws& draws) override;
     void DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
@@ -243,6 +242,8 @@ public:
     /// when the program has none.
     void BindComputeBuffer(GfxBufferID buffer, int32_t binding, int32_t counterBinding, int32_t counterOffset,
                            bool recordsUse, bool isWritten);
+    /// For a program whose buffer is missing: it reads zeros there, not what the draw before had.
+    void BindEmptyBuffer(int32_t binding);
     void SetRandomWriteTargetTexture(int32_t index, TextureID texture) override;
     void SetRandomWriteTargetBuffer(int32_t index, GfxBufferID buffer) override;
     void ClearRandomWriteTargets() override;
@@ -293,14 +294,21 @@ private:
     void LogCreation(uint32_t level) const;
     void ApplyFrontFace();
     void ApplyMatrices();
+    /// Calls `draw(instance multiplier)` until all eyes have seen it.
+    template <class Function>
+    void DrawForEyes(const Function& draw)
+    {
+        const EyeDraw arguments(draw);
+        m_StereoState.Draw(&arguments);
+    }
     void SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVertex);
+    void DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier);
     void DrawBatches(const BatchedDraws& draws);
     void BindInstanceBuffer(int32_t place, const DrawBatchInstances& instances);
     void DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize, BufferGLES& arguments,
                       uint32_t offset);
     void DrawProceduralIndirect(GfxPrimitiveType topology, BufferGLES* indexBuffer, GfxBufferID arguments,
                                 uint32_t offset);
-    uint32_t GetDrawnInstances(uint32_t instanceCount) const;
     void FlushRandomWriteTargets();
     void SetRandomWriteTarget(int32_t index, const RandomWritesGLES::Target& target);
     void BindImageTexture(TextureID texture, uint32_t binding, uint32_t mip);

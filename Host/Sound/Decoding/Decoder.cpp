@@ -8,6 +8,7 @@
 #include <libopenmpt/libopenmpt.h>
 #include <sndfile.h>
 #include <vector>
+#include <vorbis/vorbisfile.h>
 
 namespace SoundKit
 {
@@ -53,7 +54,8 @@ void ConvertToFloat(const void* samples, SampleFormat format, size_t count, floa
 
 namespace
 {
-/// WAV, AIFF, FLAC, Ogg and MPEG.
+/// WAV, AIFF, FLAC, Ogg and MPEG. The library finds no place exactly in Vorbis and MPEG data: Vorbis has a library of
+/// its own, and MPEG decoders need what comes before.
 class SndFileDecoder final : public Decoder
 {
 public:
@@ -62,6 +64,7 @@ public:
     {
         if (m_Handle)
             sf_close(m_Handle);
+        ov_clear(&m_Vorbis);
     }
 
     bool Open()
@@ -78,6 +81,8 @@ public:
         m_Channels = info.channels;
         m_Frequency = info.samplerate;
         m_Frames = info.frames > 0 && info.frames < UINT32_MAX ? uint32_t(info.frames) : 0;
+        if (m_Type == kOgg && (info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_VORBIS)
+            OpenVorbis();
         return m_Type != kUnknownType;
     }
 
@@ -97,14 +102,65 @@ public:
             return ReadNarrowed(static_cast<uint8_t*>(samples), frames, GetBytesPerSample(as));
         }
     }
-    bool Seek(uint32_t frame) override { return sf_seek(m_Handle, frame, SEEK_SET) == frame; }
+    bool Seek(uint32_t frame) override
+    {
+        if (!m_Handle)
+            return ov_pcm_seek(&m_Vorbis, frame) == 0;
+        constexpr uint32_t kMPEGLead = 8192;
+        const uint32_t lead = m_Type == kMPEG ? std::min(frame, kMPEGLead) : 0;
+        if (sf_seek(m_Handle, frame - lead, SEEK_SET) != frame - lead)
+            return false;
+        std::vector<float> skipped(size_t(lead) * size_t(m_Channels));
+        return lead == 0 || sf_readf_float(m_Handle, skipped.data(), lead) == lead;
+    }
     bool IsReady() override { return m_File->HasNextPart(); }
     void Abort() override { m_File->Abort(); }
 
 private:
+    /// Takes the place of the other library, unless the file still arrives: then its end can't be looked at.
+    void OpenVorbis()
+    {
+        const ov_callbacks functions = {
+            [](void* buffer, size_t size, size_t count, void* file) -> size_t
+            { return size == 0 ? 0 : size_t(ReadFile(buffer, sf_count_t(size * count), file)) / size; },
+            [](void* file, ogg_int64_t offset, int whence) { return SeekFile(offset, whence, file) < 0 ? -1 : 0; },
+            nullptr, [](void* file) { return long(Tell(file)); }};
+        const int64_t position = m_File->GetPosition();
+        if (m_File->Seek(m_File->GetSize()) && m_File->Seek(0) &&
+            ov_open_callbacks(m_File.get(), &m_Vorbis, nullptr, 0, functions) == 0)
+        {
+            sf_close(m_Handle);
+            m_Handle = nullptr;
+        }
+        else
+        {
+            m_File->Seek(position);
+        }
+    }
+
+    uint32_t ReadVorbis(float* out, uint32_t frames)
+    {
+        uint32_t read = 0;
+        while (read < frames)
+        {
+            float** samples = nullptr;
+            int section = 0;
+            const long got = ov_read_float(&m_Vorbis, &samples, int(frames - read), &section);
+            if (got == OV_HOLE)
+                continue;
+            if (got <= 0 || ov_info(&m_Vorbis, section)->channels != m_Channels)
+                break;
+            for (long frame = 0; frame < got; ++frame)
+                for (int32_t channel = 0; channel < m_Channels; ++channel)
+                    *out++ = samples[channel][frame];
+            read += uint32_t(got);
+        }
+        return read;
+    }
+
     uint32_t ReadFloats(float* out, uint32_t frames)
     {
-        const auto read = uint32_t(sf_readf_float(m_Handle, out, frames));
+        const uint32_t read = m_Handle ? uint32_t(sf_readf_float(m_Handle, out, frames)) : ReadVorbis(out, frames);
         if (m_Type == kOgg && m_Channels > 2)
             SortOggChannels(out, read);
         return read;
@@ -222,7 +278,8 @@ private:
     }
 
     std::unique_ptr<SoundFile> m_File;
-    SNDFILE* m_Handle = nullptr;
+    SNDFILE* m_Handle = nullptr; // null: m_Vorbis has the file
+    OggVorbis_File m_Vorbis = {};
 };
 
 /// Music that its file describes by notes and instruments.

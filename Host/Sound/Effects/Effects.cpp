@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <utility>
 
 namespace SoundKit
 {
@@ -33,11 +34,31 @@ float Effect::GetSampleRate() const
     return float(m_System.GetSoftwareFormat().sampleRate);
 }
 
+/// One that is bypassed while it is heard runs for a block more.
+bool Effect::PassesThrough()
+{
+    const uint64_t block = GetMixer()->GetBlock();
+    if (std::exchange(m_Block, block) + 1 != block)
+        m_WasBypassed = GetBypass();
+    return GetBypass() && m_WasBypassed;
+}
+
+/// Coming and going take a block.
 void Effect::Process(float* input, float* output, uint32_t frames, int32_t, int32_t channels)
 {
     if (m_IsChanged.exchange(false))
         Prepare(channels);
     Run(input, output, frames, channels);
+    const bool isBypassed = GetBypass();
+    if (std::exchange(m_WasBypassed, isBypassed) == isBypassed)
+        return;
+    for (uint32_t frame = 0; frame < frames; ++frame)
+    {
+        const float part = float(frame + 1) / float(frames);
+        const float dry = isBypassed ? part : 1 - part;
+        for (int32_t channel = 0; channel < channels; ++channel, ++input, ++output)
+            *output += (*input - *output) * dry;
+    }
 }
 
 namespace
@@ -49,7 +70,7 @@ public:
     explicit MixerEffect(System& system) : DSP(system, "Mixer") {}
 
 private:
-    bool PassesThrough() const override { return true; }
+    bool PassesThrough() override { return true; }
 };
 
 /// Lets low or high frequencies pass, and may stress those at the border.
@@ -67,43 +88,52 @@ private:
     void Prepare(int32_t channels) override
     {
         m_State.resize(size_t(channels));
-        const float cutoff = Get(0);
-        const float rate = GetSampleRate();
-        m_PassesAll = !m_IsHighPass && cutoff >= rate * 0.49f;
-        const float angle = 2 * kPi * std::min(cutoff / rate, 0.49f);
-        const float cosine = std::cos(angle);
-        const float alpha = std::sin(angle) / (2 * Get(1) * 0.70710678f);
-        const float scale = 1 / (1 + alpha);
-        m_Outer = (m_IsHighPass ? 1 + cosine : 1 - cosine) / 2 * scale;
-        m_Inner = m_IsHighPass ? -2 * m_Outer : 2 * m_Outer;
-        m_Feedback1 = -2 * cosine * scale;
-        m_Feedback2 = (1 - alpha) * scale;
-    }
-    void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
-    {
-        if (m_PassesAll)
-        {
-            std::copy_n(input, size_t(frames) * size_t(channels), output);
-            return;
-        }
-        for (int32_t channel = 0; channel < channels; ++channel)
-        {
-            auto [first, second] = m_State[size_t(channel)];
-            for (size_t i = size_t(channel), end = size_t(frames) * size_t(channels); i < end; i += size_t(channels))
-            {
-                const float in = input[i];
-                const float out = m_Outer * in + first;
-                first = m_Inner * in - m_Feedback1 * out + second;
-                second = m_Outer * in - m_Feedback2 * out;
-                output[i] = out;
-            }
-            m_State[size_t(channel)] = {first, second};
-        }
+        m_TargetSlope = std::tan(kPi * std::min(Get(0) / GetSampleRate(), kHighestCutoff));
+        m_Damping = 1 / (Get(1) * 0.70710678f);
+        if (m_Slope == 0)
+            m_Slope = m_TargetSlope;
     }
 
+    /// Two integrators in a ring. What they hold stays right when the cutoff changes, which it does within a block.
+    void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
+    {
+        static const float kOpen = std::tan(kPi * kHighestCutoff);
+        if (!m_IsHighPass && m_Slope >= kOpen && m_TargetSlope >= kOpen)
+        {
+            std::copy_n(input, size_t(frames) * size_t(channels), output);
+            for (int32_t channel = 0; channel < channels; ++channel)
+                m_State[size_t(channel)] = {0, input[size_t(frames - 1) * size_t(channels) + size_t(channel)]};
+            return;
+        }
+        const bool isChanging = m_Slope != m_TargetSlope;
+        const float growth = isChanging ? std::pow(m_TargetSlope / m_Slope, 1 / float(frames)) : 1;
+        float gain = 1 / (1 + m_Slope * (m_Slope + m_Damping));
+        for (uint32_t frame = 0; frame < frames; ++frame)
+        {
+            if (isChanging)
+            {
+                m_Slope *= growth;
+                gain = 1 / (1 + m_Slope * (m_Slope + m_Damping));
+            }
+            for (auto& [band, low] : m_State)
+            {
+                const float in = *input++;
+                const float middle = gain * (band + m_Slope * (in - low));
+                const float bottom = low + m_Slope * middle;
+                band = 2 * middle - band;
+                low = 2 * bottom - low;
+                *output++ = m_IsHighPass ? in - m_Damping * middle - bottom : bottom;
+            }
+        }
+        m_Slope = m_TargetSlope;
+    }
+
+    static constexpr float kHighestCutoff = 0.49f; // of the sample rate
+
     const bool m_IsHighPass;
-    bool m_PassesAll = false;
-    float m_Outer = 0, m_Inner = 0, m_Feedback1 = 0, m_Feedback2 = 0;
+    float m_Slope = 0; // of the integrators: grows with the cutoff
+    float m_TargetSlope = 0;
+    float m_Damping = 1;
     std::vector<std::array<float, 2>> m_State;
 };
 

@@ -35,12 +35,15 @@ protected:
     virtual void Run(const float* input, float* output, uint32_t frames, int32_t channels) = 0;
 
 private:
+    bool PassesThrough() override;
     void Process(float* input, float* output, uint32_t frames, int32_t inputChannels, int32_t channels) final;
 
     const DSPParameter* m_Parameters;
     const int32_t m_Count;
     std::vector<std::atomic<float>> m_Values;
     std::atomic<bool> m_IsChanged{true};
+    uint64_t m_Block = 0;       // the last one that it had a part in
+    bool m_WasBypassed = false; // in that
 };
 
 /// Holds the last samples of one channel.

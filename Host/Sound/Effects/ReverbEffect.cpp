@@ -59,6 +59,26 @@ struct Diffuser
     size_t m_Length = 1;
 };
 
+/// A gain or a delay that goes from one value to the next within a block.
+class Smooth
+{
+public:
+    void Set(float value) { m_Target = value; }
+    void BeginBlock(uint32_t frames)
+    {
+        if (m_Value < 0)
+            m_Value = m_Target;
+        m_Step = (m_Target - m_Value) / float(frames);
+    }
+    float GetNext() { return m_Value += m_Step; }
+    void EndBlock() { m_Value = m_Target; }
+
+private:
+    float m_Value = -1; // none yet
+    float m_Target = 0;
+    float m_Step = 0;
+};
+
 /// A room: a few reflections first, then eight delay lines that feed each other until all has faded. Each line loses as
 /// much as its length takes, and more of the high frequencies.
 class ReverbEffect final : public Effect
@@ -79,18 +99,18 @@ private:
     void Prepare(int32_t) override
     {
         const float rate = GetSampleRate();
-        m_Dry = ToGain(Get(kReverbDryLevel));
+        m_Dry.Set(ToGain(Get(kReverbDryLevel)));
         const float room = ToGain(Get(kReverbRoom));
-        m_ReflectionGain = room * ToGain(Get(kReverbReflectionsLevel)) / std::sqrt(float(kReflections));
+        m_ReflectionGain.Set(room * ToGain(Get(kReverbReflectionsLevel)) / std::sqrt(float(kReflections)));
         m_HighDamper.Set(ToGain(Get(kReverbRoomHF)), Get(kReverbHFReference) / rate);
         m_LowDamper.Set(0.70710678f, Get(kReverbLFReference) / rate);
         m_LowCut = 1 - ToGain(Get(kReverbRoomLF));
 
-        m_Input.SetLength(size_t(kLongestDelay * rate) + 2);
+        m_Input.SetLength(size_t(kLongestDelay * rate) + 3);
         const float reflectionsDelay = Get(kReverbReflectionsDelay);
         for (size_t i = 0; i < kReflections; ++i)
-            m_ReflectionDelays[i] = 1 + size_t((reflectionsDelay + kReflectionSeconds[i]) * rate);
-        m_LateDelay = 1 + size_t((reflectionsDelay + Get(kReverbDelay)) * rate);
+            m_ReflectionDelays[i].Set(1 + std::floor((reflectionsDelay + kReflectionSeconds[i]) * rate));
+        m_LateDelay.Set(1 + std::floor((reflectionsDelay + Get(kReverbDelay)) * rate));
 
         m_Diffusion = 0.7f * Get(kReverbDiffusion) / 100;
         m_Diffusers[0].SetLength(size_t(0.0047f * rate));
@@ -110,13 +130,15 @@ private:
                              Get(kReverbHFReference) / rate);
             energy += 1 / (1 - m_Feedback[i] * m_Feedback[i]);
         }
-        m_LateGain = room * ToGain(Get(kReverbLevel)) / std::sqrt(energy / kLines);
+        m_LateGain.Set(room * ToGain(Get(kReverbLevel)) / std::sqrt(energy / kLines));
     }
 
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
     {
+        ForEachSmooth([=](Smooth& value) { value.BeginBlock(frames); });
         for (uint32_t frame = 0; frame < frames; ++frame, input += channels, output += channels)
         {
+            const float dry = m_Dry.GetNext(), reflectionGain = m_ReflectionGain.GetNext();
             float sum = 0;
             for (int32_t channel = 0; channel < channels; ++channel)
                 sum += input[channel];
@@ -125,23 +147,25 @@ private:
 
             float sides[2] = {};
             for (size_t i = 0; i < kReflections; ++i)
-                sides[i % 2] += m_Input.Read(m_ReflectionDelays[i]) * m_ReflectionGain;
+                sides[i % 2] += m_Input.ReadBetween(m_ReflectionDelays[i].GetNext()) * reflectionGain;
             RunLines(sides);
             for (int32_t channel = 0; channel < channels; ++channel)
-                output[channel] = input[channel] * m_Dry + sides[channel % 2];
+                output[channel] = input[channel] * dry + sides[channel % 2];
         }
+        ForEachSmooth([](Smooth& value) { value.EndBlock(); });
     }
 
     void RunLines(float (&sides)[2])
     {
-        float in = m_Input.Read(m_LateDelay);
+        float in = m_Input.ReadBetween(m_LateDelay.GetNext());
         for (Diffuser& diffuser : m_Diffusers)
             in = diffuser.Run(in, m_Diffusion);
         std::array<float, kLines> ends;
         for (size_t i = 0; i < kLines; ++i)
             ends[i] = m_Lines[i].Read(m_Lengths[i]);
+        const float lateGain = m_LateGain.GetNext() * 0.5f;
         for (size_t i = 0; i < kLines; ++i)
-            sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * m_LateGain * 0.5f;
+            sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * lateGain;
 
         // Every line gets something of every other one, and nothing is lost.
         for (size_t distance = 1; distance < kLines; distance *= 2)
@@ -157,11 +181,20 @@ private:
             m_Lines[i].Write(in + m_Dampers[i].Run(ends[i] * kScale * m_Feedback[i]));
     }
 
-    float m_Dry = 1, m_ReflectionGain = 0, m_LateGain = 0, m_LowCut = 0, m_Diffusion = 0;
+    template <class Function>
+    void ForEachSmooth(Function function)
+    {
+        for (Smooth* value : {&m_Dry, &m_ReflectionGain, &m_LateGain, &m_LateDelay})
+            function(*value);
+        std::for_each_n(m_ReflectionDelays, kReflections, function);
+    }
+
+    Smooth m_Dry, m_ReflectionGain, m_LateGain;
+    float m_LowCut = 0, m_Diffusion = 0;
     Damper m_HighDamper, m_LowDamper;
     DelayLine m_Input;
-    size_t m_ReflectionDelays[kReflections] = {};
-    size_t m_LateDelay = 1;
+    Smooth m_ReflectionDelays[kReflections];
+    Smooth m_LateDelay;
     Diffuser m_Diffusers[2];
     DelayLine m_Lines[kLines];
     size_t m_Lengths[kLines] = {};

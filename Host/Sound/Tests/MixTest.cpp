@@ -222,6 +222,85 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     EXPECT_EQ(system.PlaySound(*sound, false, &none), kNoFreeChannel);
 }
 
+/// One that fell silent for others leaves no trace in the next sound on its channel.
+TEST_F(MixTest, SoundsBeginAtOnceWhereOthersWereUnheard)
+{
+    system.SetSoftwareChannels(1);
+    Channel* unheard = PlayLevel();
+    Render(1);
+    Channel* louder = PlayLevel();
+    unheard->SetVolume(0.5f);
+    Render(3);
+    EXPECT_TRUE(unheard->IsVirtual());
+    louder->Stop();
+    unheard->Stop();
+    Render(1);
+    EXPECT_EQ(PlayLevel(), unheard);
+    EXPECT_EQ(Render(1)[0], 0.5f);
+}
+
+/// A wave that is cut off, or jumps, is heard as a click.
+TEST_F(MixTest, ChangesDoNotClick)
+{
+    constexpr float kHertz = 200;
+    const std::string tone = WriteWAV(MakeTone(kHertz, kRate, 2), 32);
+    Sound* played = Open(tone, kCreateSample | k2D | kLoopNormal);
+    ChannelGroup* group = nullptr;
+    DSP* filter = nullptr;
+    Reverb* zone = nullptr;
+    system.CreateChannelGroup("group", &group);
+    system.CreateDSPByType(kLowPassUnit, &filter);
+    system.CreateReverb(&zone);
+    zone->Set3DAttributes({}, 10, 20);
+    zone->SetProperties({.room = 0, .roomHF = 0, .decayTime = 1, .diffusion = 100, .density = 100});
+    const auto moveTo = [&](float x)
+    {
+        system.Set3DListenerAttributes({x, 0, 0}, {}, {0, 0, 1}, {0, 1, 0});
+        system.Update();
+    };
+    moveTo(30);
+    group->AddDSP(*filter);
+    filter->SetParameter(0, 300);
+    Channel* channel = Play(*played, true);
+    channel->SetChannelGroup(group);
+    channel->SetPaused(false);
+    Render(21);
+
+    const auto expectNoClick = [&](const char* name, auto change)
+    {
+        std::vector<float> mix = Render(2);
+        change();
+        const std::vector<float> after = Render(7);
+        mix.insert(mix.end(), after.begin(), after.end());
+        // Each sample of a steady tone follows from the two before it.
+        const float factor = 2 * std::cos(2 * 3.14159265f * kHertz / kRate);
+        float jump = 0;
+        for (size_t i = 4; i < mix.size(); ++i)
+            jump = std::max(jump, std::abs(mix[i] - factor * mix[i - 2] + mix[i - 4]));
+        EXPECT_LT(jump, 0.05f) << name;
+    };
+    expectNoClick("pause", [&] { channel->SetPaused(true); });
+    expectNoClick("go on", [&] { channel->SetPaused(false); });
+    expectNoClick("bypass the filter", [&] { filter->SetBypass(true); });
+    expectNoClick("filter again", [&] { filter->SetBypass(false); });
+    expectNoClick("open the filter", [&] { filter->SetParameter(0, 22000); });
+    expectNoClick("nearly close it", [&] { filter->SetParameter(0, 100); });
+    expectNoClick("enter a hall", [&] { moveTo(0); });
+    expectNoClick("leave it", [&] { moveTo(30); });
+    expectNoClick("switch the filter off", [&] { filter->SetActive(false); });
+    filter->SetParameter(0, 22000);
+    filter->SetActive(true);
+    expectNoClick("stop, and the group goes",
+                  [&]
+                  {
+                      channel->Stop();
+                      group->Release();
+                  });
+    filter->Release();
+    zone->Release();
+    played->Release();
+}
+
 TEST_F(MixTest, PlaysWhatAUnitMakes)
 {
     static int s_Released;
@@ -255,7 +334,7 @@ TEST_F(MixTest, PlaysWhatAUnitMakes)
         ASSERT_NEAR(mix[2 * i], float(i) / 2 / 4096 * std::sqrt(0.5f), 1e-5) << i;
     unit->Release();
     EXPECT_EQ(s_Released, 1);
-    EXPECT_EQ(Render(1)[0], 0);
+    EXPECT_EQ(GetLevel(), 0);
 
     EXPECT_EQ(system.CreateDSP({.name = "no", .create = [](DSPState&) { return kUnsupported; }}, &unit), kUnsupported);
     EXPECT_EQ(system.CreateDSP({.name = "wide", .channels = 9}, &unit), kTooManyChannels);
@@ -304,9 +383,11 @@ TEST_F(MixTest, PlacesSoundsAroundTheListener)
         float spread;
         float level;
         float left, right;
-    } const cases[] = {{{15, 0, 0}, 0, 1, half, half}, {{10, 0, -3}, 0, 1, 0, 1},       {{10, 0, 3}, 0, 1, 1, 0},
-                       {{5, 0, 0}, 0, 1, half, half},  {{10, 4, 0}, 0, 1, half, half},  {{10, 0, -3}, 0, 0, half, half},
-                       {{10, 0, 0}, 0, 1, half, half}, {{15, 0, 0}, 180, 1, half, half}};
+    } const cases[] = {{{15, 0, 0}, 0, 1, half, half}, {{10, 0, -3}, 0, 1, 0, 1},
+                       {{10, 0, 3}, 0, 1, 1, 0},       {{5, 0, 0}, 0, 1, half, half},
+                       {{10, 4, 0}, 0, 1, half, half}, {{10, 0, -3}, 0, 0, half, half},
+                       {{10, 0, 0}, 0, 1, half, half}, {{15, 0, 0}, 180, 1, half, half},
+                       {{15, 0, 0}, 1, 1, half, half}, {{10, 0, -3}, 360, 1, 1, 0}};
     for (const auto& c : cases)
     {
         channel->Set3DAttributes(c.place, {});
@@ -404,6 +485,7 @@ TEST_F(MixTest, HasEffects)
         const float level = MeasureTone(Render(75), 2, 0, hertz, kRate) / 0.5f; // whole waves
         played->Release();
         effect->Release();
+        Render(1); // it fades
         return level;
     };
     EXPECT_NEAR(measure(kLowPassUnit, {{0, 1000}}, 200), 1, 0.02);

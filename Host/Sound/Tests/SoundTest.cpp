@@ -156,6 +156,37 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
             EXPECT_NEAR(*std::ranges::find_if(mix, isHeard), ramp.samples[start] * std::sqrt(0.5f), 1e-6);
         }
         sound->Release();
+        Render(1); // it fades
+    }
+}
+
+/// Music goes on where it is put, to the sample, however it is compressed.
+TEST_F(SoundKitTest, SeeksInCompressedSounds)
+{
+    TestSamples sweep = MakeTone(440, 10 * kRate);
+    for (size_t i = 0; i < sweep.samples.size(); ++i) // no two places sound alike
+        sweep.samples[i] = 0.5f * float(std::sin((0.02 + double(i) * 2e-8) * double(i)));
+    std::mt19937 random(1);
+    for (const char* type : {"ogg", "mp3", "flac"})
+    {
+        const std::string file = WriteSoundFile(sweep, type);
+        Sound* sound = Open(file, kCreateCompressedSample | k2D);
+        for (int i = 0; i < 30; ++i)
+        {
+            const auto start = uint32_t(random() % (9 * kRate));
+            Channel* channel = Play(*sound, true);
+            EXPECT_EQ(channel->SetPosition(start), kOk);
+            channel->SetPaused(false);
+            const std::vector<float> mix = Render(4);
+            float difference = 0;
+            for (size_t frame = 0; frame < 4 * kBlock; ++frame)
+                difference =
+                    std::max(difference, std::abs(mix[2 * frame] - sweep.samples[start + frame] * std::sqrt(0.5f)));
+            EXPECT_LT(difference, 0.05f) << type << " " << start;
+            channel->Stop();
+            Render(1); // it fades
+        }
+        sound->Release();
     }
 }
 
@@ -250,6 +281,7 @@ TEST_F(SoundKitTest, AsksTheCallerForSamples)
         for (size_t i = 0; i < 30 * kBlock; ++i)
             ASSERT_NEAR(mix[2 * i], float(i) / 65536 * std::sqrt(0.5f), 1e-6) << mode;
         sound->Release();
+        Render(1); // it fades
     }
     Sound* sound = nullptr;
     EXPECT_EQ(system.CreateSound("tone", kOpenUser, {.length = 100}, &sound), kInvalidParameter);

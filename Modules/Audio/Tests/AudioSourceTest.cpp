@@ -245,6 +245,7 @@ TEST_F(AudioSourceTest, OneShotsPlayBesideTheClip)
     EXPECT_TRUE(source.IsPlaying());
     source.Stop();
     EXPECT_FALSE(source.IsPlaying());
+    PlayFrames(1); // it fades
     EXPECT_EQ(FindStart(PlayFrames(3)), -1);
 }
 

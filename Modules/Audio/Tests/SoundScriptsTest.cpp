@@ -64,6 +64,7 @@ TEST_F(SoundScriptsTest, SourcesPlaySampleProviders)
     EXPECT_NEAR(MeasureStereo(PlayFrames(50), 1000).first, 0.3535f, 0.002f);
     RunScript("Game.SoundCalls", "StopSampleProvider");
     EXPECT_FALSE(source.IsPlaying());
+    PlayFrames(1); // it fades
     EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
     EXPECT_EQ(log.GetText(), "");
 }

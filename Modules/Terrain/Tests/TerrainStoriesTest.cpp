@@ -72,7 +72,7 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
     }
 
     /// A cone that is as solid as a box.
-    GameObject& MakeCone(const Vector3f& size);
+    GameObject& MakeCone(const Vector3f& size, Shader& shader);
     TerrainData& MakeData(float firstX);
     Terrain& Place(TerrainData& data, const Vector3f& position);
 
@@ -96,9 +96,10 @@ struct TerrainStoriesTest : testing::Test, TerrainScene
                                      &AddEngineShader("TerrainGrass")};
     GameObject* tree = nullptr;
     GameObject* bush = nullptr;
+    GameObject* stone = nullptr; // which is instanced
 };
 
-GameObject& TerrainStoriesTest::MakeCone(const Vector3f& size)
+GameObject& TerrainStoriesTest::MakeCone(const Vector3f& size, Shader& shader)
 {
     const Vector3f corners[] = {{0, size.y, 0}, {size.x, 0, 0}, {0, 0, -size.z}, {-size.x, 0, 0}, {0, 0, size.z}};
     const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 4, 0, 4, 1};
@@ -112,7 +113,7 @@ GameObject& TerrainStoriesTest::MakeCone(const Vector3f& size)
         *CreateGameObjectWithComponents("cone", true, 0, {"Transform", "MeshFilter", "MeshRenderer", "BoxCollider"});
     cone.GetTransform()->SetPosition({0, -1000, 0});
     cone.GetComponent<MeshFilter>()->SetSharedMesh(mesh);
-    cone.GetComponent<MeshRenderer>()->SetMaterial(Material::CreateMaterial(*soft, 0)->GetInstanceID(), 0);
+    cone.GetComponent<MeshRenderer>()->SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(), 0);
     return cone;
 }
 
@@ -240,7 +241,7 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     TreeDatabase& trees = data.GetTreeDatabase();
     DetailDatabase& grass = data.GetDetailDatabase();
     const auto pickPlace = [&] { return float(story.Pick(17)) / 16; };
-    switch (story.Pick(12))
+    switch (story.Pick(13))
     {
     case 0:
     {
@@ -293,7 +294,7 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     case 6:
     {
         const RectInt rect = PickRect(story, grass.GetResolution());
-        const int32_t amount = story.Pick(3);
+        const int32_t amount = story.Pick(3) * (grass.m_DetailScatterMode == kDetailScatterCoverage ? 100 : 1);
         const int32_t kind = story.Pick(2);
         story.Tell("%d %d %d %d have %d %s", rect.x, rect.y, rect.width, rect.height, amount,
                    kind ? "grass" : "bushes");
@@ -333,9 +334,19 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
     {
         dynamic_array<DetailPrototype> kinds = grass.m_DetailPrototypes;
         kinds[0].maxHeight = float(story.Pick(3) + 1);
+        kinds[0].useInstancing = story.Toss();
+        kinds[0].prototype = kinds[0].useInstancing ? stone : bush;
+        kinds[0].alignToGround = float(story.Pick(2));
         kinds[1].renderMode = story.Toss() ? kDetailGrassBillboard : kDetailGrass;
-        story.Tell("bushes grow up to %g, grass is of kind %d", kinds[0].maxHeight, kinds[1].renderMode);
+        story.Tell("%s grow up to %g and lean by %g, grass is of kind %d", kinds[0].useInstancing ? "stones" : "bushes",
+                   kinds[0].maxHeight, kinds[0].alignToGround, kinds[1].renderMode);
         return grass.SetDetailPrototypes(kinds);
+    }
+    case 11:
+    {
+        const DetailScatterMode mode = story.Pick({kDetailScatterCoverage, kDetailScatterInstanceCount});
+        story.Tell("bushes are scattered by %s", mode == kDetailScatterCoverage ? "coverage" : "count");
+        return grass.SetDetailScatterMode(mode);
     }
     default:
     {
@@ -616,8 +627,9 @@ Terrain& TerrainStoriesTest::BuildAnew(const Terrain& old)
 
 TEST_F(TerrainStoriesTest, ChangesMakeNoDifferenceInTheEnd)
 {
-    tree = &MakeCone({2, 6, 2});
-    bush = &MakeCone({0.7F, 1, 0.7F});
+    tree = &MakeCone({2, 6, 2}, *soft);
+    bush = &MakeCone({0.7F, 1, 0.7F}, *soft);
+    stone = &MakeCone({1, 0.7F, 1}, AddShaderFile("Modules/Terrain/Tests/Cone.shader"));
     TellStories({.count = 20, .length = 12},
                 [&](ToldStory& story) -> std::string
                 {

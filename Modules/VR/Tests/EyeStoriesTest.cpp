@@ -9,19 +9,28 @@
 #include "Runtime/Graphics/Billboards/BillboardRenderer.h"
 #include "Runtime/Graphics/LOD/LODGroup.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
+#include "Runtime/Graphics/Lines/TrailRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Flares/Flare.h"
+#include "Runtime/Lighting/Flares/FlareLayer.h"
+#include "Runtime/Lighting/Flares/LensFlare.h"
+#include "Runtime/Lighting/Flares/Tests/StoredFlare.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/StoryCast.h"
 
 #include <gtest/gtest.h>
@@ -103,6 +112,8 @@ constexpr StoryProperty<Camera> kProperties[] = {
              camera.SetStereoViewMatrix(eye, view);
          }
      }},
+    {"flares", 2,
+     [](Camera& camera, int value) { camera.GetGameObject().GetComponent<FlareLayer>()->SetEnabled(value != 0); }},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
@@ -130,6 +141,27 @@ constexpr StoryProperty<LineRenderer> kLineProperties[] = {
     {"disabled", 2, [](LineRenderer& line, int value) { line.SetEnabled(value == 0); }},
 };
 
+constexpr StoryProperty<TrailRenderer> kTrailProperties[] = {
+    {"way", 2,
+     [](TrailRenderer& trail, int value)
+     {
+         const float height = 0.6F * float(value);
+         trail.Clear();
+         trail.AddPositions(std::to_array<Vector3f>({{-1, height, 0}, {0, 1, 0.5F}, {1, height, -0.5F}}));
+     }},
+    {"width", 2,
+     [](TrailRenderer& trail, int value)
+     { trail.SetParameter(&LineParameters::widthMultiplier, 0.1F + 0.2F * float(value)); }},
+};
+
+constexpr StoryProperty<LensFlare> kFlareProperties[] = {
+    {"place", 3,
+     [](LensFlare& flare, int value) {
+         GetTransform(flare).SetLocalPosition({0.5F * float(value - 1), 0.8F, 1});
+     }},
+    {"disabled", 2, [](LensFlare& flare, int value) { flare.SetEnabled(value == 0); }},
+};
+
 /// Near, it is a cube; far away, a picture.
 constexpr StoryProperty<LODGroup> kTreeProperties[] = {
     {"distance", 3,
@@ -148,7 +180,8 @@ constexpr StoryProperty<Light> kLampProperties[] = {
      }},
 };
 
-constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kOwnEyes = 11, kHalo = 0;
+constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kOwnEyes = 11, kFlares = 12,
+                 kHalo = 0;
 
 constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
     {kStereoMultiPass, "once the headset was off and on"},
@@ -182,6 +215,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
     {
         AddEngineShader("BlitTexArraySlice");
         GetGraphicsSettings().SetCustomShader(kLightHalo, &AddEngineShader("Halo"));
+        GetGraphicsSettings().SetCustomShader(kLensFlare, &AddEngineShader("Flare"));
         Mesh& cube = MakeMesh(GameData::CubeMesh());
         Shader& plain = AddEngineShader("UnlitColor");
         const auto addCube = [&](const ColorRGBAf& color, const Vector3f& position, const Vector3f& size) -> GameObject&
@@ -199,11 +233,21 @@ struct EyeStoriesTest : testing::Test, VRSystem
         place.SetTRS({0, 1.2F, 0}, Quaternionf::kIdentity, {0.5F, 0.5F, 0.5F});
         s_Buffer = buffer.Get();
         buffer->AddDrawMesh(place, &cube, &paint, 0, 0, nullptr);
+        const Material& magenta = *Material::CreateMaterial(AddShaderFile("Modules/VR/Tests/Triangle.shader"), 0);
+        buffer->AddDrawProcedural(place, &magenta, 0, kPrimitiveTriangles, 3, 1, nullptr);
 
+        const Material& chalk = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
         LineRenderer& line = Add<LineRenderer>(MakeGameObject("Line", {0, 0, 0}));
-        line.SetMaterialCount(1);
-        line.SetMaterial(Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0)->GetInstanceID(), 0);
+        TrailRenderer& trail = Add<TrailRenderer>(MakeGameObject("Trail", {0, 0, 0}));
+        for (Renderer* const strip : {static_cast<Renderer*>(&line), static_cast<Renderer*>(&trail)})
+        {
+            strip->SetMaterialCount(1);
+            strip->SetMaterial(chalk.GetInstanceID(), 0);
+        }
+        trail.SetTime(1e6F);
         lines.members[0].owner = &line;
+        trails.members[0].owner = &trail;
+        flares.members[0].owner = &MakeFlare();
         lamps.members[0].owner = &Add<Light>(MakeGameObject("Lamp", {0, 0, 0}));
         lamps.members[0].owner->SetRange(3);
 
@@ -244,6 +288,23 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return asset;
     }
 
+    static LensFlare& MakeFlare()
+    {
+        GameData::StoredObject stored = StoredFlare(2);
+        stored["m_Elements"][1]["m_Position"] = 0.5F;
+        for (int i = 0; i < 2; ++i)
+            stored["m_Elements"][size_t(i)]["m_Size"] = 8.0F;
+        stored["m_FlareTexture"]["m_FileID"] =
+            MakeTexture({.name = "Light", .width = 1, .height = 1, .pixels = "\x80\x40\x80\xFF"}).GetInstanceID();
+        Flare& images = *MakeObject<Flare>();
+        ReadStored(images, stored);
+        auto& flare = Add<LensFlare>(MakeGameObject("Flare", {0, 0, 0}));
+        flare.SetFlare(&images);
+        flare.SetColor({1, 1, 1, 1});
+        flare.SetFadeSpeed(100);
+        return flare;
+    }
+
     void MakeAll()
     {
         for (const auto& member : cameras.members)
@@ -254,8 +315,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
             [&]() -> Camera&
             {
                 GameObject& rig = *CreateActiveGameObjectWithComponents("Rig", {"Transform"});
-                Camera& camera =
-                    *CreateActiveGameObjectWithComponents("Eyes", {"Transform", "Camera"})->GetComponent<Camera>();
+                Camera& camera = *CreateActiveGameObjectWithComponents("Eyes", {"Transform", "Camera", "FlareLayer"})
+                                      ->GetComponent<Camera>();
                 camera.GetGameObject().GetTransform()->SetParent(rig.GetTransform());
                 camera.SetDepth(++depth);
                 return camera;
@@ -281,15 +342,22 @@ struct EyeStoriesTest : testing::Test, VRSystem
         return first != cameras.members.end() && first->values[kClearing] == 0 && first->values[kRectangle] == 0;
     }
 
+    /// A second passes.
+    static void PlayNextFrame()
+    {
+        GetTimeManager().SetCaptureDeltaTime(1);
+        GetTimeManager().Update(0);
+        PlayFrame();
+    }
     Picture Look()
     {
         backdrop.SetEnabled(!IsWholePictureCleared());
-        PlayFrame(); // a changed headset makes its textures anew
-        PlayFrame();
+        PlayNextFrame(); // a changed headset makes its textures anew
+        PlayNextFrame();
         return window.GetPicture();
     }
 
-    /// By a render pipeline of the game's own, which knows neither effects nor halos.
+    /// By a render pipeline of the game's own, which knows neither effects nor halos nor flares.
     void RenderAsAPipeline()
     {
         dynamic_array<Camera*> seen;
@@ -336,6 +404,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
         switchOff(cameras, kEffect, 0);
         switchOff(cameras, kCommandBuffer, 0);
         switchOff(cameras, kOwnEyes, 0);
+        switchOff(cameras, kFlares, 0);
         switchOff(lamps, kHalo, 1);
         switchOff(cameras, kClearing, 0); // else the depth counts that others have left, on the way or in the end
         const Picture seen = Look();
@@ -388,6 +457,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
     SharedObjectRef<RenderingCommandBuffer> buffer = MakeBuffer();
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 2};
     StoryCast<LineRenderer, std::size(kLineProperties)> lines{"line", kLineProperties, 1};
+    StoryCast<TrailRenderer, std::size(kTrailProperties)> trails{"trail", kTrailProperties, 1};
+    StoryCast<LensFlare, std::size(kFlareProperties)> flares{"flare", kFlareProperties, 1};
     StoryCast<LODGroup, std::size(kTreeProperties)> trees{"tree", kTreeProperties, 1};
     StoryCast<Light, std::size(kLampProperties)> lamps{"lamp", kLampProperties, 1};
     int headset[kHeadsetPropertyCount] = {};
@@ -402,17 +473,21 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
         lines.ForgetValues();
         trees.ForgetValues();
         lamps.ForgetValues();
+        trails.ForgetValues();
+        flares.ForgetValues();
         lines.SetAll();
+        trails.SetAll();
+        flares.SetAll();
         trees.SetAll();
         lamps.SetAll();
         MakeAll();
         std::fill(std::begin(headset), std::end(headset), 0);
         Restart(kStereoMultiPass);
         while (story.NextStep())
-            if (const int what = story.Pick(12); what == 0)
+            if (const int what = story.Pick(14); what == 0)
             {
                 story.Tell("a frame is seen");
-                PlayFrame();
+                PlayNextFrame();
             }
             else if (what <= 2)
             {
@@ -428,6 +503,10 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
                 trees.Change(story);
             else if (what == 5)
                 lamps.Change(story);
+            else if (what == 6)
+                trails.Change(story);
+            else if (what == 7)
+                flares.Change(story);
             else
                 cameras.Change(story);
         const std::string difference = FindDifference();

@@ -11,15 +11,14 @@
 #include "TestFolders.h"
 #include "Tests/Support/RenderingSystem.h"
 
-/// A player that was built for some head-mounted displays:
+/// A player that was built for some head-mounted displays, beside a RenderingSystem:
 ///
 ///     GetVRDeviceRegistration().RegisterVRDevice(record);
 ///     StartPlayer();
 ///     PlayFrame();
-struct VRSystem : RenderingSystem
+struct VRPlayer
 {
-    explicit VRSystem(std::initializer_list<core::string> enabledDevices, int width = 64, int height = 64)
-        : RenderingSystem(width, height)
+    explicit VRPlayer(std::initializer_list<core::string> enabledDevices)
     {
         GetBuildSettings().enabledVRDevices = enabledDevices;
         GetPersistentManager()->SetPathRemap("library/quarn default resources",
@@ -27,7 +26,7 @@ struct VRSystem : RenderingSystem
         GetBuiltinResourceManager().RegisterResources();
         VRDeviceManager::Initialize();
     }
-    ~VRSystem()
+    ~VRPlayer()
     {
         VRDeviceManager::Cleanup();
         GetBuiltinResourceManager().DestroyLoadedResources();
@@ -41,7 +40,7 @@ struct VRSystem : RenderingSystem
     }
 
     template <class Render = void (*)()>
-    static void PlayFrame(const Render& render = &RenderFrame)
+    static void PlayFrame(const Render& render = &RenderingSystem::RenderFrame)
     {
         XRModuleEvents& events = XRModuleEvents::Get();
         events.earlyUpdate.Invoke();
@@ -53,4 +52,12 @@ struct VRSystem : RenderingSystem
     }
 
     static VRDeviceInterface& GetDevice() { return *GetVRDeviceInterface(); }
+};
+
+struct VRSystem : RenderingSystem, VRPlayer
+{
+    explicit VRSystem(std::initializer_list<core::string> enabledDevices, int width = 64, int height = 64)
+        : RenderingSystem(width, height), VRPlayer(enabledDevices)
+    {
+    }
 };

@@ -354,8 +354,11 @@ void GfxDeviceMetalBase::DrawIndirect(const DrawArgumentsMetal& draw, GfxPrimiti
     if (!setup.isReady)
         return;
     const MetalBufferSlice& arguments = argumentBuffer->GetSlice();
-    const auto issue = [&]
+    // For both eyes at once, the arguments have their instances doubled: nobody else can do that.
+    const auto issue = [&](uint32_t)
     {
+        if (!arguments.buffer || LacksBuffers())
+            return;
         MetalConstantBufferBinder& binder = m_Context.binder;
         WriteDrawCallInfo(0, 1);
         for (uint32_t i = 0; i < draw.streamCount; ++i)
@@ -376,19 +379,7 @@ void GfxDeviceMetalBase::DrawIndirect(const DrawArgumentsMetal& draw, GfxPrimiti
             encoder.DrawIndexedPrimitivesIndirect(type, GetIndexType(draw.indexSize), indices.buffer, indices.offset,
                                                   arguments.buffer, offset);
     };
-    DrawForEyes(
-        [&](uint32_t)
-        {
-            if (!arguments.buffer || LacksBuffers())
-                return;
-            issue();
-            if (m_SinglePassStereo != kSinglePassStereoInstancing)
-                return;
-            // Nobody can double the instances, which the GPU has counted.
-            m_StereoState.ToggleEye();
-            issue();
-            m_StereoState.ToggleEye();
-        });
+    DrawForEyes(issue);
     AfterDrawCallState();
 }
 

@@ -52,6 +52,5 @@ void StereoWriterMetal::WriteVector(StereoGlobalsBuffer buffer, uint32_t offset,
 
 void StereoWriterMetal::Draw(const void* arguments, uint32_t instanceMultiplier)
 {
-    const auto& draw = *static_cast<const EyeDraw*>(arguments);
-    draw.run(draw.function, instanceMultiplier);
+    (*static_cast<const EyeDraw*>(arguments))(instanceMultiplier);
 }

@@ -8,21 +8,6 @@ class GfxDeviceMetalBase;
 class StereoWriterMetal final : public StereoGlobalsWriter
 {
 public:
-    /// A draw that may have to be made for each eye. StereoGlobalsState takes it as the device's arguments.
-    struct EyeDraw
-    {
-        template <class Function>
-        explicit EyeDraw(const Function& draw)
-            : run([](const void* function, uint32_t instanceMultiplier)
-                  { (*static_cast<const Function*>(function))(instanceMultiplier); })
-            , function(&draw)
-        {
-        }
-
-        void (*run)(const void* function, uint32_t instanceMultiplier);
-        const void* function;
-    };
-
     explicit StereoWriterMetal(GfxDeviceMetalBase& device) : m_Device(device) {}
 
     void SetViewport(const RectInt& viewport) override;

@@ -1,6 +1,6 @@
 #include "Platform/OpenGL/Device/BufferGLES.h"
 #include "Platform/OpenGL/Device/ConstantBuffersGLES.h"
-#include "Platform/OpenGL/Device/StereoWriterGLES.h"
+#include "Platform/OpenGL/Device/DrawArgumentsGLES.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
 #include "Runtime/Allocator/Allocate.h"
@@ -117,6 +117,7 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
     const DrawBuffersRange* ranges = draws.ranges;
     const VertexStreamSetup* streams = draws.streamSetups - 1;
     DrawArgumentsGLES arguments = {};
+    const auto drawRanges = [&](uint32_t instanceMultiplier) { DrawRanges(arguments, instanceMultiplier); };
     uint32_t instanceOffset = 0;
     for (uint32_t i = 0; i < draws.batchCount; ++i)
     {
@@ -153,7 +154,7 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
         ranges += batch.rangeCount;
         if (!draws.instances)
         {
-            m_StereoState.Draw(&arguments);
+            DrawForEyes(drawRanges);
             continue;
         }
 
@@ -172,7 +173,7 @@ void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
                 m_Api.BindUniformBufferRange(uint32_t(place), instanceRows->GetName(), instanceOffset,
                                              kInstanceChunkSize);
             instanceOffset += GetChunkStride(range.instanceCount, alignment);
-            m_StereoState.Draw(&arguments);
+            DrawForEyes(drawRanges);
         }
     }
     SetOddNegativeScale(false);

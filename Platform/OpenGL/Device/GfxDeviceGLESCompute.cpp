@@ -97,7 +97,7 @@ void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, int32_t cou
 {
     BufferGLES* const buffer = FindBuffer(id);
     if (!buffer || !buffer->IsCompute() || !buffer->GetData())
-        return;
+        return isWritten ? void() : BindEmptyBuffer(place);
     const uint32_t binding = uint32_t(place);
     if (binding & (GLBindingWord::kImageBuffer | GLBindingWord::kTextureBuffer) && binding != GLBindingWord::kNone &&
         place != -1)
@@ -126,6 +126,20 @@ void GfxDeviceGLES::BindComputeBuffer(GfxBufferID id, int32_t place, int32_t cou
     }
     if (counterBinding >= 0 && counterOffset >= 0)
         BindCounter(*buffer, counterBinding, counterOffset);
+}
+
+void GfxDeviceGLES::BindEmptyBuffer(int32_t place)
+{
+    const auto binding = uint32_t(place);
+    if (binding == GLBindingWord::kNone || place == -1 || binding & GLBindingWord::kImageBuffer)
+        return;
+    if (binding & GLBindingWord::kTextureBuffer)
+        return m_State->SetTextureUnit(0, GL_TEXTURE_BUFFER, binding & GLBindingWord::kTextureUnitMask);
+    constexpr size_t kSize = 1 << 16;
+    DataBufferGLES*& empty = m_RandomWrites->emptyBuffer;
+    if (!empty)
+        empty = GetDataBufferPool().AcquireDataBuffer(kSize, kDataBufferStructured, true);
+    m_Api.BindShaderStorageBuffer(binding, empty->GetName());
 }
 
 /// Programs count in a buffer that all of them share. Whoever needs a slot there brings its count along, and takes it

@@ -1,6 +1,6 @@
 #include "Platform/OpenGL/Device/BufferGLES.h"
 #include "Platform/OpenGL/Device/ConstantBuffersGLES.h"
-#include "Platform/OpenGL/Device/StereoWriterGLES.h"
+#include "Platform/OpenGL/Device/DrawArgumentsGLES.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/OpenGL/Programs/GlslGpuProgramGLES.h"
 #include "Platform/OpenGL/State/RenderStateCacheGLES.h"
@@ -103,7 +103,7 @@ void GfxDeviceGLES::DrawBuffersWithArgs(GfxBuffer* indexBuffer, uint8_t indexFor
                                          ranges,      rangeCount};
     if (GetGLCaps().hasDrawBaseVertex)
         SetupStreams(arguments, 0);
-    m_StereoState.Draw(&arguments);
+    DrawForEyes([&](uint32_t instanceMultiplier) { DrawRanges(arguments, instanceMultiplier); });
     RecordUse(indexBuffer);
     m_ConstantBuffers->RecordUse();
     std::for_each(streams, streams + streamCount, &RecordUse);
@@ -203,10 +203,14 @@ void GfxDeviceGLES::DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuff
 {
     if (!arguments.GetName() || (indexBuffer && !BindIndexBuffer(m_Api, indexBuffer)))
         return;
-    if (indexBuffer)
-        m_Api.DrawElementsIndirect(topology, arguments.GetName(), offset, indexSize);
-    else
-        m_Api.DrawArraysIndirect(topology, arguments.GetName(), offset);
+    DrawForEyes(
+        [&](uint32_t)
+        {
+            if (indexBuffer)
+                m_Api.DrawElementsIndirect(topology, arguments.GetName(), offset, indexSize);
+            else
+                m_Api.DrawArraysIndirect(topology, arguments.GetName(), offset);
+        });
     RecordUse(indexBuffer);
     RecordUse(&arguments);
     m_ConstantBuffers->RecordUse();
@@ -214,16 +218,11 @@ void GfxDeviceGLES::DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuff
 
 // --- Without vertices ---
 
-uint32_t GfxDeviceGLES::GetDrawnInstances(uint32_t instanceCount) const
-{
-    const uint32_t eyes = m_SinglePassStereo == kSinglePassStereoInstancing ? 2 : 1;
-    return instanceCount * (m_InstanceMultiplier != 0 ? m_InstanceMultiplier : eyes);
-}
-
 void GfxDeviceGLES::DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCount, uint32_t instanceCount)
 {
     BeforeDrawCall();
-    m_Api.DrawArrays(topology, 0, vertexCount, GetDrawnInstances(instanceCount));
+    DrawForEyes([&](uint32_t instanceMultiplier)
+                { m_Api.DrawArrays(topology, 0, vertexCount, instanceCount * instanceMultiplier); });
     m_ConstantBuffers->RecordUse();
     g_GfxDeviceStats.CountDraw(topology, vertexCount, vertexCount, instanceCount, true);
     m_StereoState.EndDraw();
@@ -238,8 +237,12 @@ void GfxDeviceGLES::DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID
     BeforeDrawCall();
     const uint32_t indexSize = indexBuffer->GetDesc().stride == 4 ? 4 : 2;
     if (BindIndexBuffer(m_Api, indexBuffer))
-        m_Api.DrawElements(topology, size_t(firstIndex) * indexSize, indexCount, 0, GetDrawnInstances(instanceCount),
-                           indexSize);
+        DrawForEyes(
+            [&](uint32_t instanceMultiplier)
+            {
+                m_Api.DrawElements(topology, size_t(firstIndex) * indexSize, indexCount, 0,
+                                   instanceCount * instanceMultiplier, indexSize);
+            });
     RecordUse(indexBuffer);
     m_ConstantBuffers->RecordUse();
     g_GfxDeviceStats.CountDraw(topology, indexCount, indexCount, instanceCount, true);

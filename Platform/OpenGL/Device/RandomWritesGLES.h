@@ -40,4 +40,6 @@ struct RandomWritesGLES
     /// The counters of growing buffers, while programs use them: four bytes for each slot, and who has it.
     DataBufferGLES* counters = nullptr;
     BufferGLES* counterOwners[kTargetCount] = {};
+
+    DataBufferGLES* emptyBuffer = nullptr; ///< see GfxDeviceGLES::BindEmptyBuffer
 };

@@ -3,6 +3,7 @@
 #include "Platform/OpenGL/Device/ConstantBuffersGLES.h"
 #include "Platform/OpenGL/GfxDeviceGLES.h"
 #include "Platform/OpenGL/Targets/FramebufferGLES.h"
+#include "Runtime/GfxDevice/EyeDraw.h"
 
 void StereoWriterGLES::SetViewport(const RectInt& viewport)
 {
@@ -42,5 +43,5 @@ void StereoWriterGLES::WriteVector(StereoGlobalsBuffer buffer, uint32_t offset, 
 
 void StereoWriterGLES::Draw(const void* arguments, uint32_t instanceMultiplier)
 {
-    m_Device.DrawRanges(*static_cast<const DrawArgumentsGLES*>(arguments), instanceMultiplier);
+    (*static_cast<const EyeDraw*>(arguments))(instanceMultiplier);
 }

@@ -1,26 +1,10 @@
 #pragma once
 
-#include "Runtime/GfxDevice/GfxDrawTypes.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 
 class GfxDeviceGLES;
-class VertexDeclaration;
 
-/// A draw that may have to be made for each eye.
-struct DrawArgumentsGLES
-{
-    GfxBuffer* const* streams;
-    const uint32_t* strides;
-    uint16_t streamCount;
-    const VertexDeclaration* declaration;
-    GfxBuffer* indexBuffer; ///< null: the vertices as they follow each other
-    uint32_t indexSize;
-    const DrawBuffersRange* ranges;
-    uint32_t rangeCount;
-};
-
-/// What the device does for rendering in stereo, and for all draws out of vertex buffers: without stereo there is one
-/// eye that sees them.
+/// What the device does for rendering in stereo, and for all draws: without stereo there is one eye that sees them.
 class StereoWriterGLES final : public StereoGlobalsWriter
 {
 public:

@@ -381,10 +381,16 @@ void GlslGpuProgramGLES::ApplyGpuProgram(const uint8_t* data, bool bindsBuffers)
     for (uint32_t index; (index = image.Read<uint32_t>()) != Parameters::kBufferListEnd;)
     {
         const Parameters::BufferParameter& parameter = m_Parameters->m_BufferParams[index];
+        bool isMissing = bindsBuffers;
         for (uint32_t count = image.Read<uint32_t>(); count > 0; --count)
             if (const GfxBufferID buffer = image.Read<GfxBufferID>(); buffer != GfxBufferID())
+            {
                 m_Device.BindComputeBuffer(buffer, parameter.index, parameter.deviceWords[0], parameter.deviceWords[1],
                                            false, false);
+                isMissing = false;
+            }
+        if (isMissing)
+            m_Device.BindEmptyBuffer(parameter.index);
     }
     const uint32_t samplerCount = image.Read<uint32_t>(); // textures are read as they say themselves
     image.place += samplerCount * sizeof(uint64_t);

@@ -112,6 +112,10 @@ public:
         const Vector4f scaleOffset(part.width, part.height, part.x, part.y);
         if (m_Stereo.GetMode() == kSinglePassStereoSideBySide)
             device.SetStereoActiveEye(1 << eye);
+        // A camera may have drawn one eye alone, without telling where both are.
+        if (m_Stereo.GetMode() == kSinglePassStereoInstancing)
+            for (const StereoEye each : {kStereoEyeLeft, kStereoEyeRight})
+                device.SetStereoViewport(each, device.GetViewport());
 
         const Vector2f eyeScale(scaleOffset.x, scaleOffset.y);
         const Vector2f eyeOffset(scaleOffset.z, scaleOffset.w);

@@ -1,3 +1,4 @@
+#include "Platform/OpenGL/GLApi.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
@@ -437,6 +438,52 @@ TEST_F(CommandBufferTest, TellsWhatCannotBe)
     EXPECT_FALSE(reader.Read([](const auto&) {}));
 }
 
+/// They have their own ideas of OpenGL.
+TEST_F(CommandBufferTest, PlugInsMayLeaveTheStateAsTheyLike)
+{
+    if (GetGfxDeviceRendererType() != kGfxDeviceOpenGLCore)
+        GTEST_SKIP();
+    Camera& camera = AddCamera();
+    AddCube({-0.5F, 0, 0}, MakeMaterial({1, 0, 0, 1}));
+    AddCube({0, 0.5F, 1}, MakeMaterial({0, 1, 0, 1}));
+    Material& blue = MakeMaterial({0, 0, 1, 1});
+    const auto takePicture = [&](PluginCallback callback)
+    {
+        m_Buffer.Clear();
+        m_Buffer.AddIssuePluginEvent(callback, 1);
+        m_Buffer.AddDrawMesh(At(0.5F, -0.5F), &m_Cube, &blue, 0, 0, nullptr);
+        m_Buffer.AddIssuePluginEvent(callback, 2);
+        for (const CameraEvent event : {kBeforeForwardOpaque, kAfterForwardOpaque, kAfterEverything})
+            camera.GetRenderEvents().AddCommandBuffer(event, m_Buffer);
+        RenderFrame();
+        RenderFrame();
+        camera.GetRenderEvents().RemoveAllCommandBuffers();
+        return window.GetPicture();
+    };
+    const Picture expected = takePicture([](int32_t) {});
+    const Picture found = takePicture(
+        [](int32_t)
+        {
+            GLApi& gl = GetGLApi();
+            gl.glUseProgram(0);
+            gl.glBindVertexArray(0);
+            gl.glBindBuffer(GL_ARRAY_BUFFER, 0);
+            gl.glBindBufferBase(GL_UNIFORM_BUFFER, 0, 0);
+            gl.glBindFramebuffer(GL_FRAMEBUFFER, 0);
+            gl.glViewport(0, 0, 5, 5);
+            gl.glScissor(0, 0, 5, 5);
+            for (const GLenum cap : {GL_SCISSOR_TEST, GL_BLEND, GL_STENCIL_TEST, GL_CULL_FACE})
+                gl.glEnable(cap);
+            gl.glDisable(GL_DEPTH_TEST);
+            gl.glDepthMask(GL_FALSE);
+            gl.glDepthFunc(GL_NEVER);
+            gl.glColorMask(GL_FALSE, GL_TRUE, GL_FALSE, GL_TRUE);
+            gl.glCullFace(GL_FRONT_AND_BACK);
+            gl.glActiveTexture(GL_TEXTURE3);
+        });
+    EXPECT_TRUE(expected.LooksLike(found));
+}
+
 // --- Compute shaders ---
 
 constexpr char kPaint[] = R"(#version 430
@@ -450,6 +497,37 @@ void main() { imageStore(_Picture, ivec2(gl_GlobalInvocationID.xy), vec4(_Tint.r
 struct ComputeCommandsTest : testing::Test, OffscreenCompute, RenderingSystem
 {
 };
+
+TEST_F(ComputeCommandsTest, DrawsReadZerosWhereTheirBufferIsMissing)
+{
+    Shader& shader = AddShader(GameData::ReadShaderSource(R"(#pragma shader Glow
+#pragma pass
+#pragma state culling 0 zTest 8
+#pragma vertex
+void main() { gl_Position = vec4(gl_VertexID == 1 ? 3 : -1, gl_VertexID == 2 ? 3 : -1, 0, 1); }
+#pragma fragment
+layout(std430, binding = 0) readonly buffer _Numbers { float numbers[]; };
+out vec4 color;
+void main() { color = vec4(numbers[1], 0, 1, 1); }
+)"));
+    const float values[] = {0, 1};
+    auto numbers = std::make_unique<GraphicsBuffer>(2, sizeof(float), kGfxBufferStructured, kGfxBufferModeImmutable);
+    numbers->SetData(values, sizeof(values), 0);
+    Material &lamp = *Material::CreateMaterial(shader, 0), &wire = *Material::CreateMaterial(shader, 0);
+    lamp.SetBuffer(FastPropertyName("_Numbers"), numbers->GetBufferID());
+    const auto draw = [&](Material& material)
+    {
+        window.Activate();
+        material.SetPass(0);
+        window.device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+        return int(window.GetPixel(32, 32)[0]);
+    };
+    EXPECT_EQ(draw(lamp), 255);
+    EXPECT_EQ(draw(wire), 0);
+    EXPECT_EQ(draw(lamp), 255);
+    numbers.reset();
+    EXPECT_EQ(draw(lamp), 0);
+}
 
 TEST_F(ComputeCommandsTest, KernelsRunInTheirTurn)
 {

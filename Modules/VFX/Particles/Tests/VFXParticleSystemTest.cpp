@@ -2,11 +2,14 @@
 #include "Modules/VFX/Particles/VFXParticleBatchSystemInfo.h"
 #include "Modules/VFX/Particles/VFXTaskValues.h"
 #include "Modules/VFX/Renderer/VFXRenderer.h"
+#include "Modules/VR/Tests/VRSystem.h"
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -238,7 +241,58 @@ TEST_F(VFXParticleSystemTest, KnowsWhereParticlesAreWhileOthersBeginAnew)
     EXPECT_EQ(bounds, MinMaxAABB(Vector3f::kZero, Vector3f::kZero));
 }
 
-TEST_F(VFXParticleSystemTest, DrawsMeshes)
+struct VFXMeshesTest : ParticleFixture
+{
+    /// Four sparks, each of them a square, below halves of squares and one that is a part of the effect.
+    void ShowMeshes()
+    {
+        ParticleEffect stored = MakeSparks();
+        stored.infos["m_InstancingMode"] = int(kVFXInstancingDisabled); // as the shader of the meshes wants it
+        const int mesh = stored.Add(kVFXValueMesh, "m_NamedObject", GameData::ObjectRef{square.GetInstanceID(), 0});
+        const int secondPart = stored.Add(kVFXValueUint32, "m_Uint", 2);
+        const Material& meshes =
+            *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/SparkMeshes.shader"), 0);
+
+        // Those that are drawn whole are counted by the graphics device. Above them there are halves, as many as there
+        // is room for.
+        GameData::Field& counted = stored.AddDeviceTask(kVFXTaskMeshOutput, meshes);
+        StoredEffect::Map(counted["params"], "mesh", mesh);
+        StoredEffect::Map(counted["params"], "subMeshMask", 0);
+        StoredEffect::Map(counted["params"], "indirectDraw", 0);
+        StoredEffect::Map(counted["values"], "isDirect", stored.AddFloat(0));
+        GameData::Field& direct = stored.AddDeviceTask(kVFXTaskMeshOutput, meshes);
+        StoredEffect::Map(direct["params"], "mesh", mesh);
+        StoredEffect::Map(direct["params"], "subMeshMask", secondPart);
+        StoredEffect::Map(direct["values"], "isDirect", stored.AddFloat(1));
+
+        Material& green = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+        green.SetColor(FastPropertyName("_Color"), {0, 1, 0, 1});
+        GameData::Field& system = stored.AddSystem(kVFXSystemMesh, "Square");
+        StoredEffect::AddTask(system, kVFXTaskMeshOutput)["processor"] = GameData::ObjectRef{green.GetInstanceID(), 0};
+        StoredEffect::Map(system["values"], "mesh", mesh);
+        const int transform = stored.AddExpression(kVFXValueMatrix4x4);
+        StoredEffect::Map(system["values"], "transform", transform);
+        StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Place", transform);
+
+        VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+        ASSERT_EQ(effect.GetSystems().size(), 3u) << log.GetText();
+        Matrix4x4f place;
+        place.SetTRS(Vector3f(1, 3.5F, 0), Quaternionf::kIdentity, Vector3f(3, 1, 1));
+        effect.GetValueStore().Set(effect.GetExposedValues().rows[0].valueIndex, place);
+        Frame(0);
+        AskForMore(effect, 4);
+        Frame(0);
+    }
+
+    Mesh& square = MakeMesh({.name = "Square",
+                             .vertices = {{.position = {0, 0, 0}},
+                                          {.position = {0, 1, 0}},
+                                          {.position = {1, 0, 0}},
+                                          {.position = {1, 1, 0}}},
+                             .subMeshes = {{0, 1, 2}, {2, 1, 3}}});
+};
+
+TEST_F(VFXMeshesTest, AreDrawn)
 {
     GameData::SerializedFile scene;
     GameData::StoredObject camera = GameData::Camera();
@@ -246,48 +300,7 @@ TEST_F(VFXParticleSystemTest, DrawsMeshes)
     camera["orthographic size"] = 2.5F;
     AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {2.5F, 2.5F, -5}}), camera);
     LoadScene(scene);
-    Mesh& square = MakeMesh({.name = "Square",
-                             .vertices = {{.position = {0, 0, 0}},
-                                          {.position = {0, 1, 0}},
-                                          {.position = {1, 0, 0}},
-                                          {.position = {1, 1, 0}}},
-                             .subMeshes = {{0, 1, 2}, {2, 1, 3}}});
-    ParticleEffect stored = MakeSparks();
-    stored.infos["m_InstancingMode"] = int(kVFXInstancingDisabled); // as the shader of the meshes wants it
-    const int mesh = stored.Add(kVFXValueMesh, "m_NamedObject", GameData::ObjectRef{square.GetInstanceID(), 0});
-    const int secondPart = stored.Add(kVFXValueUint32, "m_Uint", 2);
-    const Material& meshes =
-        *Material::CreateMaterial(AddShaderFile("Modules/VFX/Particles/Tests/SparkMeshes.shader"), 0);
-
-    // Those that are drawn whole are counted by the graphics device. Above them there are halves, as many as there is
-    // room for.
-    GameData::Field& counted = stored.AddDeviceTask(kVFXTaskMeshOutput, meshes);
-    StoredEffect::Map(counted["params"], "mesh", mesh);
-    StoredEffect::Map(counted["params"], "subMeshMask", 0);
-    StoredEffect::Map(counted["params"], "indirectDraw", 0);
-    StoredEffect::Map(counted["values"], "isDirect", stored.AddFloat(0));
-    GameData::Field& direct = stored.AddDeviceTask(kVFXTaskMeshOutput, meshes);
-    StoredEffect::Map(direct["params"], "mesh", mesh);
-    StoredEffect::Map(direct["params"], "subMeshMask", secondPart);
-    StoredEffect::Map(direct["values"], "isDirect", stored.AddFloat(1));
-
-    Material& green = *Material::CreateMaterial(AddEngineShader("Colored"), 0);
-    green.SetColor(FastPropertyName("_Color"), {0, 1, 0, 1});
-    GameData::Field& system = stored.AddSystem(kVFXSystemMesh, "Square");
-    StoredEffect::AddTask(system, kVFXTaskMeshOutput)["processor"] = GameData::ObjectRef{green.GetInstanceID(), 0};
-    StoredEffect::Map(system["values"], "mesh", mesh);
-    const int transform = stored.AddExpression(kVFXValueMatrix4x4);
-    StoredEffect::Map(system["values"], "transform", transform);
-    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Place", transform);
-
-    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
-    ASSERT_EQ(effect.GetSystems().size(), 3u) << log.GetText();
-    Matrix4x4f place;
-    place.SetTRS(Vector3f(1, 3.5F, 0), Quaternionf::kIdentity, Vector3f(3, 1, 1));
-    effect.GetValueStore().Set(effect.GetExposedValues().rows[0].valueIndex, place);
-    Frame(0);
-    AskForMore(effect, 4);
-    Frame(0);
+    ShowMeshes();
     RenderFrame();
     EXPECT_TRUE(window.Shows("Meshes"));
 
@@ -302,6 +315,32 @@ TEST_F(VFXParticleSystemTest, DrawsMeshes)
     RenderFrame();
     EXPECT_EQ(window.GetPixel(0, 0), window.GetPixel(63, 63));
     EXPECT_EQ(log.GetText(), "");
+}
+
+struct VFXEyesTest : VFXMeshesTest, VRPlayer
+{
+    VFXEyesTest() : VRPlayer({"MockHMD"}) { AddEngineShader("BlitTexArraySlice"); }
+};
+
+TEST_F(VFXEyesTest, SeeEffectsHoweverTheyAreDrawn)
+{
+    Camera& camera = Add<Camera>(MakeGameObject("Eyes", {2, 2, -3}));
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetBackgroundColor(ColorRGBAf::kBlack);
+    ShowMeshes();
+    Picture seen;
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        GetPlayerSettings().m_StereoRenderingPath = path;
+        VRDeviceManager::Cleanup();
+        VRDeviceManager::Initialize();
+        StartPlayer();
+        PlayFrame();
+        PlayFrame();
+        if (path == kStereoMultiPass)
+            seen = window.GetPicture();
+        EXPECT_TRUE(seen.LooksLike(window.GetPicture())) << path;
+    }
 }
 
 TEST_F(VFXParticleSystemTest, SpawnsFromEventsOfOthers)

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxDrawTypes.h"
+
+class VertexDeclaration;
+
+/// A draw out of vertex buffers.
+struct DrawArgumentsGLES
+{
+    GfxBuffer* const* streams;
+    const uint32_t* strides;
+    uint16_t streamCount;
+    const VertexDeclaration* declaration;
+    GfxBuffer* indexBuffer; ///< null: the vertices as they follow each other
+    uint32_t indexSize;
+    const DrawBuffersRange* ranges;
+    uint32_t rangeCount;
+};
