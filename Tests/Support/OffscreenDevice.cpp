@@ -19,7 +19,7 @@
 
 constexpr int kChannels = 4;
 
-/// With a number of GfxThreadingMode in OFFSCREEN_THREADS, all tests of a program draw through a render thread. Those
+/// With the number of a threaded GfxThreadingMode in OFFSCREEN_THREADS, all tests of a program draw so. Those
 /// that speak to the device itself, or count its draws, can't.
 static bool s_HasRenderThread;
 
