@@ -208,6 +208,8 @@ struct NavMesh
         CallEngine<"QuarnEngine.AI.NavMesh::set_pathfindingIterationsPerFrame">(iterations);
     }
 
+    /// Returns what RemoveNavMeshData wants. The data stay until then, or until they are destroyed: also when the scene
+    /// is gone whose script has added them.
     static int32_t AddNavMeshData(NavMeshData* data)
     {
         return CallEngine<"QuarnEngine.AI.NavMesh::AddNavMeshDataInternal", int32_t>(data);
