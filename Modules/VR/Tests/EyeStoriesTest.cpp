@@ -207,7 +207,7 @@ constexpr HeadsetProperty kHeadsetProperties[] = {
          device.SetGameViewRenderMode(int32_t(kModes[value]));
      }},
 };
-constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties), kEyeSize = 0, kDrawnPart = 1;
+constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties), kDrawnPart = 1;
 
 struct EyeStoriesTest : testing::Test, VRSystem
 {
@@ -428,9 +428,8 @@ struct EyeStoriesTest : testing::Test, VRSystem
         const Picture seen = Look();
         // Eyes that are drawn alone lie between other pixels in a texture for both, which may be large.
         const auto hasOwnEyes = [](const auto& member) { return member.values[kOwnEyes] != 0; };
-        const size_t edges = std::ranges::any_of(cameras.members, hasOwnEyes)
-                                 ? size_t(150 * (1 + headset[kEyeSize] + headset[kDrawnPart]))
-                                 : 0;
+        const size_t edges =
+            std::ranges::any_of(cameras.members, hasOwnEyes) ? size_t(150 * (1 + headset[kDrawnPart])) : 0;
         const auto isSame = [&]
         {
             const Picture now = Look();

@@ -261,10 +261,9 @@ Picture LampStoriesTest::LookAsAPipeline(bool inBatches, int32_t cascadeCount)
 std::string LampStoriesTest::FindDifference()
 {
     const Picture seen = LookAsTheEngine();
-    constexpr size_t kEdges = 50; // rows that a lamp only grazes are shaded or not, as their texels happen to lie
-    if (seen.CountDifferences(LookAsAPipeline(false)) > kEdges)
+    if (!seen.LooksLike(LookAsAPipeline(false)))
         return "a pipeline shows something else";
-    if (seen.CountDifferences(LookAsAPipeline(true)) > kEdges)
+    if (!seen.LooksLike(LookAsAPipeline(true)))
         return "a pipeline shows something else in batches";
     MakeAll();
     if (!seen.LooksLike(LookAsTheEngine()))
@@ -274,7 +273,8 @@ std::string LampStoriesTest::FindDifference()
         if (Light& lamp = *member.owner; lamp.GetData().m_Type == kLightDirectional)
             lamp.SetShadows(kShadowHard);
     const Picture shaded = LookAsAPipeline(false);
-    for (const int32_t count : {2, 3, 4}) // each cascade has its own texels
+    constexpr size_t kEdges = 50; // each cascade has its own texels
+    for (const int32_t count : {2, 3, 4})
         if (shaded.CountDifferences(LookAsAPipeline(count == 3, count)) > kEdges)
             return "suns throw other shadows with " + std::to_string(count) + " cascades";
     return "";
