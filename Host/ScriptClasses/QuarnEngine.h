@@ -157,6 +157,18 @@ struct GameObject : Object
         return static_cast<T*>(AddComponent(Type::Of<T>()));
     }
 
+    /// The first on this object or below it, or above it.
+    template <class T>
+    T* GetComponentInChildren(bool includeInactive = false)
+    {
+        return static_cast<T*>(GetComponentInChildren(Type::Of<T>(), includeInactive));
+    }
+    template <class T>
+    T* GetComponentInParent(bool includeInactive = false)
+    {
+        return static_cast<T*>(GetComponentInParent(Type::Of<T>(), includeInactive));
+    }
+
     /// Fills the list with all of the type, and with those of children or parents.
     enum Reach
     {
@@ -171,7 +183,6 @@ struct GameObject : Object
     }
 
 private:
-    friend struct Component;
     void GetComponents(Type* type, System::Object* results, Reach reach, bool includeInactive);
     Component* GetComponentInChildren(Type* type, bool includeInactive);
     Component* GetComponentInParent(Type* type, bool includeInactive);
@@ -248,12 +259,12 @@ T* Component::GetComponent()
 template <class T>
 T* Component::GetComponentInChildren(bool includeInactive)
 {
-    return static_cast<T*>(GetGameObject()->GetComponentInChildren(Type::Of<T>(), includeInactive));
+    return GetGameObject()->GetComponentInChildren<T>(includeInactive);
 }
 template <class T>
 T* Component::GetComponentInParent(bool includeInactive)
 {
-    return static_cast<T*>(GetGameObject()->GetComponentInParent(Type::Of<T>(), includeInactive));
+    return GetGameObject()->GetComponentInParent<T>(includeInactive);
 }
 
 /// What a coroutine may yield to wait for. `co_yield nullptr` waits for the next frame.
