@@ -161,6 +161,36 @@ TEST_F(AssetBundleLoadOperationsTest, FilesMayBeLoadedAgainWhileTheirBundleEnds)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
+{
+    const auto load = [](const char* name, const char* scene)
+    {
+        GameData::SceneBundle bundle(name);
+        AddGameObject(bundle.AddScene(scene, std::string("file of ") + name).objects, "Pier");
+        return LoadMemory(bundle.ToArchive().Bytes());
+    };
+    AssetBundle* west = load("west", "Assets/West/Harbour.quarn");
+    AssetBundle* east = load("east", "Assets/East/Harbour.quarn");
+    AssetBundle* newEast = load("east again", "Assets/East/Harbour.quarn");
+    EXPECT_NE(log.TakeText().find("is already registered with another AssetBundle"), std::string::npos);
+
+    const auto find = [](const char* nameOrPath)
+    {
+        SceneFilePaths paths;
+        return GetAssetBundleManager().GetSceneFilePaths(nameOrPath, paths) ? paths.levelFile : core::string();
+    };
+    const core::string first = find("East/Harbour");
+    EXPECT_NE(find("Harbour"), first);
+    UnloadAssetBundle(*west, true);
+    EXPECT_EQ(find("Harbour"), first);
+    EXPECT_EQ(GetAssetBundleManager().GetAllLoadedAssetBundles().size(), 2);
+    UnloadAssetBundle(*east, true);
+    EXPECT_NE(find("Harbour"), "");
+    EXPECT_EQ(find("Harbour"), find("East/Harbour"));
+    UnloadAssetBundle(*newEast, true);
+    EXPECT_EQ(find("Harbour"), "");
+}
+
 TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
 {
     constexpr const char* kFiles[] = {"lamps", "street", "harbour"};
