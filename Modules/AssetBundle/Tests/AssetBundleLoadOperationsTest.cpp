@@ -375,6 +375,28 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     damaged->Release();
 }
 
+TEST_F(AssetBundleLoadOperationsTest, CachedBundlesStayInUseWhenScriptsAskForThemAgain)
+{
+    const std::string bytes = MakeStreet().Bytes();
+    const auto load = [&]
+    {
+        auto* operation = NewWithLabel<AssetBundleLoadFromDownloadOperation>(
+            kMemFile, kMemFile, "http://server/Street.bundle", "", Hash128{{1, 2}}, 0);
+        EXPECT_TRUE(operation->OpenFromCache() ||
+                    (operation->ReceiveData(bytes.data(), bytes.size()) && operation->FinishReceiving()));
+        operation->LoadInBackground();
+        AssetBundle* bundle = operation->GetAssetBundle();
+        operation->Release();
+        return bundle;
+    };
+    AssetBundle* street = load();
+    ASSERT_TRUE(street);
+    EXPECT_FALSE(load());
+    EXPECT_FALSE(GetCachingManager().ClearCache());
+    UnloadAssetBundle(*street, true);
+    EXPECT_TRUE(GetCachingManager().ClearCache());
+}
+
 TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)
 {
     const auto recompress = [&](const char* input, const char* output, ArchiveCompression compression, uint32_t crc = 0,
