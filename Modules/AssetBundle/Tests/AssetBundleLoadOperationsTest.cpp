@@ -194,11 +194,19 @@ TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
 TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
 {
     constexpr const char* kFiles[] = {"lamps", "street", "harbour"};
-    folder.Write("lamps", MakeLamps().Bytes());
-    folder.Write("street", MakeStreet().Bytes());
-    folder.Write("harbour", MakeHarbour().Bytes());
-    const auto makeLoad = [&](const char* file)
-    { return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, file, uint64_t(0), 0u); };
+    const std::string bytes[] = {MakeLamps().Bytes(), MakeStreet().Bytes(), MakeHarbour().Bytes()};
+    for (int i = 0; i < 3; ++i)
+        folder.Write(kFiles[i], bytes[i]);
+    const auto makeLoad = [&](uint32_t file, bool isDownload = false) -> AssetBundleLoadFromAsyncOperation*
+    {
+        if (!isDownload)
+            return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, kFiles[file], uint64_t(0), 0u);
+        auto* load = NewWithLabel<AssetBundleLoadFromDownloadOperation>(
+            kMemFile, kMemFile, std::string("http://server/") + kFiles[file], "", Hash128{{1, 2}}, 0u);
+        if (!load->OpenFromCache() && load->ReceiveData(bytes[file].data(), bytes[file].size()))
+            load->FinishReceiving();
+        return load;
+    };
     const auto ask = [](const char* question)
     { return GetScriptingObjectData<bool>(RunScript("Game.AssetBundles", question)); };
 
@@ -214,14 +222,14 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         erase_if(bundles, [](const AssetBundle* bundle) { return bundle->IsUnloaded(); });
         AssetBundle* bundle = bundles.empty() ? nullptr : bundles[random() % bundles.size()];
         const bool flag = random() % 2;
-        const uint32_t action = random() % 24;
+        const uint32_t action = random() % 25;
         if (action < 4)
         {
-            Load(makeLoad(kFiles[random() % 3]));
+            Load(makeLoad(random() % 3, flag));
         }
         else if (action < 8)
         {
-            AssetBundleLoadFromAsyncOperation* load = makeLoad(kFiles[random() % 3]);
+            AssetBundleLoadFromAsyncOperation* load = makeLoad(random() % 3, flag);
             load->LoadInBackground();
             operations.push_back(load);
         }
@@ -252,6 +260,10 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         {
             RunScript("Game.AssetBundles", "ShowLamp");
         }
+        else if (action == 24)
+        {
+            GetCachingManager().ClearCache();
+        }
         else
         {
             GetPreloadManager().UpdatePreloading();
@@ -275,9 +287,9 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         }
         operations.clear();
         UnloadAllAssetBundles(true);
-        for (const char* file : kFiles)
-            if (fault.empty() && !Load(makeLoad(file)))
-                fault = std::string(file) + " does not load again";
+        for (uint32_t file = 0; file < 3; ++file)
+            if (fault.empty() && !Load(makeLoad(file, file % 2)))
+                fault = std::string(kFiles[file]) + " does not load again";
         if (fault.empty() && !ask("IsNewLampWhole"))
             fault = "the lamp is damaged in the end";
         UnloadAllAssetBundles(true);
