@@ -303,8 +303,8 @@ TEST_F(MixTest, ChangesDoNotClick)
 
 TEST_F(MixTest, PlaysWhatAUnitMakes)
 {
-    static int s_Released;
-    s_Released = 0;
+    static int s_Released, s_Made;
+    s_Released = s_Made = 0;
     DSP* unit = nullptr;
     system.CreateDSP({.name = "ramp",
                       .channels = 1,
@@ -315,13 +315,12 @@ TEST_F(MixTest, PlaysWhatAUnitMakes)
                           return kOk;
                       },
                       .read =
-                          [](DSPState& state, float*, float* out, uint32_t frames, int32_t in, int32_t)
+                          [](DSPState&, float*, float* out, uint32_t frames, int32_t in, int32_t)
                       {
                           EXPECT_EQ(frames, kBlock);
                           EXPECT_EQ(in, 1);
-                          auto& next = reinterpret_cast<intptr_t&>(state.data);
                           for (uint32_t i = 0; i < frames; ++i)
-                              out[i] = float(next++) / 4096;
+                              out[i] = float(s_Made++) / 4096;
                           return kOk;
                       }},
                      &unit);
