@@ -6,6 +6,7 @@
 #include "Modules/Animation/Clip/ClipTransform.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
+#include "Modules/Animation/Retargeting/HumanRetargeting.h"
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
 
 #include <cmath>
@@ -22,6 +23,8 @@ struct AnimationClipPlayable::Evaluation
     {
         EvaluateClip(*constant.m_Clip, memory, time, values.data());
     }
+    void ReadHumanPose(const Human& human, const ClipMuscleInput& input, const dynamic_array<float>& values,
+                       const RootMotionResult& root, HumanPose& pose);
 
     const ClipCurveMap& map;
     const ClipMuscleConstant& constant;
@@ -46,6 +49,8 @@ struct AnimationClipPlayable::Evaluation
     };
     const Ends& GetEnds(const AnimatorEvaluationContext& context);
     Ends ends = {};
+
+    SkeletonPose* humanPoses[2] = {}; ///< for clips without goals
 };
 
 AnimationClipPlayable::Evaluation::Evaluation(const AnimatorEvaluationContext& context, const ClipCurveMap& map,
@@ -71,6 +76,22 @@ AnimationClipPlayable::Evaluation::~Evaluation()
     DestroyClipMemory(targetMemory, allocator);
     for (ValueArray* end : {ends.start, ends.stop, ends.reference})
         DestroyValueArray(end, allocator);
+    for (SkeletonPose* pose : humanPoses)
+        DestroySkeletonPose(pose, allocator);
+}
+
+/// Some clips don't say where hands and feet are. They are where the muscles bring them.
+void AnimationClipPlayable::Evaluation::ReadHumanPose(const Human& human, const ClipMuscleInput& input,
+                                                      const dynamic_array<float>& values, const RootMotionResult& root,
+                                                      HumanPose& pose)
+{
+    HumanPoseFromClip(constant, input, values.data(), root, pose, loops);
+    if (ClipHasGoalCurves(constant))
+        return;
+    for (SkeletonPose*& each : humanPoses)
+        if (!each)
+            each = CreateSkeletonPose(human.m_Skeleton->GetNodeCount(), allocator);
+    HumanPoseSetGoalsFromMuscles(human, pose, *humanPoses[0], *humanPoses[1]);
 }
 
 const AnimationClipPlayable::Evaluation::Ends&
@@ -358,7 +379,7 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
     if (isHuman && input.targetBodyPart >= kBody && input.targetBodyPart <= kLastGoal)
     {
         HumanPose pose;
-        HumanPoseFromClip(evaluation.constant, clipInput, values, root, pose, evaluation.loops);
+        evaluation.ReadHumanPose(*context.avatar->m_Human, clipInput, evaluation.otherValues, root, pose);
         target = target * (input.targetBodyPart == kBody ? pose.m_RootX
                                                          : pose.m_GoalArray[input.targetBodyPart - kFirstGoal].m_X);
     }
@@ -402,7 +423,7 @@ void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& co
     output.footIK |= playback.footIK;
     output.playableIK |= playback.playableIK;
     if (m_Evaluation)
-        WriteHumanPose(input, output);
+        WriteHumanPose(context, input, output);
 }
 
 void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
@@ -432,13 +453,14 @@ void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& conte
                                         evaluation.time.normalizedTime);
 }
 
-void AnimationClipPlayable::WriteHumanPose(const AnimationPassInput& input, AnimationNodeOutput& output)
+void AnimationClipPlayable::WriteHumanPose(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                           AnimationNodeOutput& output)
 {
-    const Evaluation& evaluation = *m_Evaluation;
+    Evaluation& evaluation = *m_Evaluation;
     const ClipMuscleConstant& constant = evaluation.constant;
     HumanPose& pose = *output.humanPose;
     output.hasMuscles = ClipHasHumanCurves(constant);
-    HumanPoseFromClip(constant, GetInput(input), evaluation.values.data(), evaluation.root, pose, evaluation.loops);
+    evaluation.ReadHumanPose(*context.avatar->m_Human, GetInput(input), evaluation.values, evaluation.root, pose);
     if (input.isAdditive)
     {
         HumanPose reference;

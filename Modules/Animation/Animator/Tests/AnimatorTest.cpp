@@ -596,6 +596,43 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
 }
 
+/// Some clips move muscles, and don't say where that brings hands and feet.
+TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
+{
+    HumanDescription description;
+    GameObject& person = People::MakePerson(description);
+    auto* avatar = CreateEngineObject<Avatar>();
+    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    auto& animator = Add<Animator>(person);
+    animator.SetAvatar(avatar);
+    animator.SetApplyRootMotion(true);
+    auto* sit = CreateEngineObject<AnimationClip>();
+    ReadStored(*sit, GameData::AnimationClip({.name = "sit",
+                                              .sampleRate = 1,
+                                              .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                        {GameData::kHumanBody + 6, {1, 1}},
+                                                        {GameData::kHumanMuscles, {0.2F, 0.2F}}}}));
+    AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *sit);
+    MakeOutput(playable).SetTarget(&animator);
+    const Transform &foot = *animator.GetBoneTransform(kLeftFoot), &hand = *animator.GetBoneTransform(kLeftHand);
+    playable.playback.footIK = false;
+    RunFrame();
+    const Vector3f before = foot.GetPosition();
+    playable.playback.footIK = true; // keeps the feet where the clip has them
+    RunFrame();
+    EXPECT_LT(Magnitude(foot.GetPosition() - before), 1e-3F);
+
+    playable.GetGraph()->Destroy();
+    animator.SetRuntimeAnimatorController(&MakeController(*sit, *sit));
+    RunFrame();
+    const Vector3f ledge = hand.GetPosition() + Vector3f(0.7F, 0.5F, 1.1F);
+    animator.MatchTarget({ledge, Quaternionf::kIdentity, 4, {Vector3f(1, 1, 1), 0}, 0.2F, 0.8F}, false);
+    for (int i = 0; i < 7; ++i)
+        RunFrame();
+    EXPECT_FALSE(animator.GetTargetMatch().IsRunning());
+    EXPECT_LT(Magnitude(hand.GetPosition() - ledge), 1e-3F);
+}
+
 /// Whatever a script does in the middle of a frame, the frame ends quietly.
 TEST_F(AnimatorTest, SurvivesItsScripts)
 {
