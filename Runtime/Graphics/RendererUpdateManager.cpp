@@ -2,23 +2,14 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Camera/RendererScene.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 
-static RendererUpdateManager* s_Manager;
-
 // Between the transform dispatch, which it uses, and all that renders.
-static const InitializeCleanupRecord s_Record([](void*)
-                                              { s_Manager = NewWithLabel<RendererUpdateManager>(kMemRenderer); },
-                                              [](void*)
-                                              {
-                                                  DeleteWithLabel(s_Manager, kMemRenderer);
-                                                  s_Manager = nullptr;
-                                              },
-                                              -1);
+static StaticObject<RendererUpdateManager> s_Manager(kMemRenderer, -1);
 
 RendererUpdateManager& GetRendererUpdateManager()
 {

@@ -176,32 +176,31 @@ template <bool kForget, class Record, class Collection, class HandOn>
 static void CollectShare(Collection& collection, uint32_t job, Record* batch, HandOn handOn)
 {
     uint32_t count = 0;
-    collection.ForEachChangedBlock(job, kForget,
-                                   [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
-                                   {
-                                       const uint64_t systems = collection.systems;
-                                       uint64_t* changedMask = hierarchy.changedMask;
-                                       while (slot != endSlot)
-                                       {
-                                           slot = SkipUnchanged(changedMask, slot, endSlot, systems);
-                                           // As many as surely fit, without a branch for each.
-                                           const uint32_t most = std::min(kStride, kBatchSize - count);
-                                           for (const uint32_t end = slot + std::min(most, endSlot - slot); slot != end;
-                                                ++slot)
-                                           {
-                                               const uint64_t changed = changedMask[slot] & systems;
-                                               SetRecord(batch[count], hierarchy, slot, changed);
-                                               count += changed != 0;
-                                               if (kForget)
-                                                   changedMask[slot] &= ~systems;
-                                           }
-                                           if (count == kBatchSize)
-                                           {
-                                               handOn(batch, count);
-                                               count = 0;
-                                           }
-                                       }
-                                   });
+    const auto collectBlock = [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
+    {
+        const uint64_t systems = collection.systems;
+        uint64_t* changedMask = hierarchy.changedMask;
+        while (slot != endSlot)
+        {
+            slot = SkipUnchanged(changedMask, slot, endSlot, systems);
+            // As many as surely fit, without a branch for each.
+            const uint32_t most = std::min(kStride, kBatchSize - count);
+            for (const uint32_t end = slot + std::min(most, endSlot - slot); slot != end; ++slot)
+            {
+                const uint64_t changed = changedMask[slot] & systems;
+                SetRecord(batch[count], hierarchy, slot, changed);
+                count += changed != 0;
+                if (kForget)
+                    changedMask[slot] &= ~systems;
+            }
+            if (count == kBatchSize)
+            {
+                handOn(batch, count);
+                count = 0;
+            }
+        }
+    };
+    collection.ForEachChangedBlock(job, kForget, collectBlock);
     if (count != 0)
         handOn(batch, count);
 }
@@ -271,18 +270,17 @@ template <class Collection>
 static void ClearShare(void* userData, uint32_t job)
 {
     Collection& collection = *static_cast<Collection*>(userData);
-    collection.ForEachChangedBlock(job, true,
-                                   [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
-                                   {
-                                       uint64_t* const changedMask = hierarchy.changedMask;
-                                       while (slot != endSlot)
-                                       {
-                                           slot = SkipUnchanged(changedMask, slot, endSlot, collection.systems);
-                                           for (const uint32_t end = slot + std::min(kStride, endSlot - slot);
-                                                slot != end; ++slot)
-                                               changedMask[slot] &= ~collection.systems;
-                                       }
-                                   });
+    const auto clearBlock = [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
+    {
+        uint64_t* const changedMask = hierarchy.changedMask;
+        while (slot != endSlot)
+        {
+            slot = SkipUnchanged(changedMask, slot, endSlot, collection.systems);
+            for (const uint32_t end = slot + std::min(kStride, endSlot - slot); slot != end; ++slot)
+                changedMask[slot] &= ~collection.systems;
+        }
+    };
+    collection.ForEachChangedBlock(job, true, clearBlock);
 }
 
 void TransformChangeDispatch::ClearChanges(uint64_t systems)

@@ -54,7 +54,9 @@ void AudioSource::Play(double playTime)
         SetupAmbisonicDecoder(*m_MainChannel.Get());
     Connect(m_MainChannel);
     m_IsPaused = false;
-    if (m_TimeSamples != 0)
+    const uint32_t length = clip ? clip->GetSampleCount() : 0;
+    const bool isPastEnd = length > 0 && m_TimeSamples >= length && m_Pitch >= 0; // set for a longer clip
+    if (m_TimeSamples != 0 && !isPastEnd)
         m_MainChannel->SetPositionPCM(m_TimeSamples);
     m_PlayTime = playTime;
     GetAudioManager().ScheduleSource(m_ScheduledNode);
