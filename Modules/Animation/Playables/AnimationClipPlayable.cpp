@@ -23,8 +23,7 @@ struct AnimationClipPlayable::Evaluation
     {
         EvaluateClip(*constant.m_Clip, memory, time, values.data());
     }
-    void ReadHumanPose(const Human& human, const ClipMuscleInput& input, const dynamic_array<float>& values,
-                       const RootMotionResult& root, HumanPose& pose);
+    void CompleteGoals(const Human& human, HumanPose& pose);
 
     const ClipCurveMap& map;
     const ClipMuscleConstant& constant;
@@ -81,11 +80,8 @@ AnimationClipPlayable::Evaluation::~Evaluation()
 }
 
 /// Some clips don't say where hands and feet are. They are where the muscles bring them.
-void AnimationClipPlayable::Evaluation::ReadHumanPose(const Human& human, const ClipMuscleInput& input,
-                                                      const dynamic_array<float>& values, const RootMotionResult& root,
-                                                      HumanPose& pose)
+void AnimationClipPlayable::Evaluation::CompleteGoals(const Human& human, HumanPose& pose)
 {
-    HumanPoseFromClip(constant, input, values.data(), root, pose, loops);
     if (ClipHasGoalCurves(constant))
         return;
     for (SkeletonPose*& each : humanPoses)
@@ -379,7 +375,9 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
     if (isHuman && input.targetBodyPart >= kBody && input.targetBodyPart <= kLastGoal)
     {
         HumanPose pose;
-        evaluation.ReadHumanPose(*context.avatar->m_Human, clipInput, evaluation.otherValues, root, pose);
+        HumanPoseFromClip(evaluation.constant, clipInput, values, root, pose, evaluation.loops);
+        if (input.targetBodyPart >= kFirstGoal)
+            evaluation.CompleteGoals(*context.avatar->m_Human, pose);
         target = target * (input.targetBodyPart == kBody ? pose.m_RootX
                                                          : pose.m_GoalArray[input.targetBodyPart - kFirstGoal].m_X);
     }
@@ -460,7 +458,9 @@ void AnimationClipPlayable::WriteHumanPose(const AnimatorEvaluationContext& cont
     const ClipMuscleConstant& constant = evaluation.constant;
     HumanPose& pose = *output.humanPose;
     output.hasMuscles = ClipHasHumanCurves(constant);
-    evaluation.ReadHumanPose(*context.avatar->m_Human, GetInput(input), evaluation.values, evaluation.root, pose);
+    HumanPoseFromClip(constant, GetInput(input), evaluation.values.data(), evaluation.root, pose, evaluation.loops);
+    if (!input.isAdditive && (input.needsGoals || playback.footIK || playback.playableIK))
+        evaluation.CompleteGoals(*context.avatar->m_Human, pose);
     if (input.isAdditive)
     {
         HumanPose reference;
