@@ -16,10 +16,12 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/Loading/UnloadOperations.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/Stories.h"
 
 #include <gtest/gtest.h>
 #include <random>
+#include <thread>
 
 using GameData::BlockKind;
 
@@ -159,6 +161,24 @@ TEST_F(AssetBundleLoadOperationsTest, FilesMayBeLoadedAgainWhileTheirBundleEnds)
     SceneFilePaths paths;
     EXPECT_TRUE(GetAssetBundleManager().GetSceneFilePaths("Harbour", paths));
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(AssetBundleLoadOperationsTest, FilesStayClosedWhenOthersReadThemUntilTheEnd)
+{
+    const std::string street = MakeStreet().Bytes();
+    const core::string path = GameData::AssetBundle("street").SerializedPath().c_str();
+    const std::jthread reader(
+        [&](const std::stop_token& stop)
+        {
+            while (!stop.stop_requested())
+                GetPersistentManager()->GetTypeOfStoredObject(path, 1);
+        });
+    for (int i = 0; i < 5000; ++i)
+    {
+        AssetBundle* bundle = LoadMemory(street);
+        ASSERT_TRUE(bundle) << i << log.GetText();
+        UnloadAssetBundle(*bundle, true);
+    }
 }
 
 TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
