@@ -86,11 +86,10 @@ RendererUpdateRecord* RendererUpdateManager::CreateRecord(RendererType type, Ren
     return record;
 }
 
-static void Apply(RendererType type, RendererUpdateRecord* record, JobFence& fence)
+static void Apply(RendererType type, RendererUpdateRecord* record)
 {
     if (const auto apply = GetRendererTypeRecord(type).applyUpdate)
-        return apply(record, fence);
-    SyncFence(fence);
+        return apply(record);
     DeleteWithLabel(record, kMemTempJobAlloc);
 }
 
@@ -121,8 +120,7 @@ void RendererUpdateManager::UpdateAll(RendererScene& scene)
         return;
     dispatch.ProcessChangesMultiple(batch);
     for (size_t i = 0; i < batch.requests.size(); ++i)
-        Apply(types[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData), batch.requests[i].fence);
-    SyncFence(batch.fence);
+        Apply(types[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData));
 }
 
 void RendererUpdateManager::UpdateType(RendererType type, RendererScene& scene)
@@ -132,8 +130,8 @@ void RendererUpdateManager::UpdateType(RendererType type, RendererScene& scene)
     if (!entry.IsWatching() || !dispatch.HasChanges(entry.systemMask))
         return;
     RendererUpdateRecord* record = CreateRecord(type, nullptr, scene);
-    JobFence fence = dispatch.ProcessChanges(entry.systemMask, GetRendererTypeRecord(type).update, nullptr, record);
-    Apply(type, record, fence);
+    dispatch.ProcessChangesNow(entry.systemMask, GetRendererTypeRecord(type).update, nullptr, record);
+    Apply(type, record);
 }
 
 void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& scene)
@@ -154,8 +152,7 @@ void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& sc
     const TransformChangeRecord change = {hierarchy, index, changed | system};
     RendererUpdateRecord* record = CreateRecord(type, &renderer, scene);
     GetRendererTypeRecord(type).update(record, 0, &change, 1);
-    JobFence fence;
-    Apply(type, record, fence);
+    Apply(type, record);
 }
 
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,

@@ -9,6 +9,8 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 
+#include <algorithm>
+
 // How a source plays: what it has begun waits for the audio manager's next update, which lets it sound.
 
 // --- Start ---
@@ -331,6 +333,7 @@ void AudioSource::AddPlayableChannel(const SoundChannel& channel)
         ValidateAndApply();
         GetAudioManager().AddPlayingSource(m_PlayingNode);
     }
-    if (channel)
+    // Sources on rigid bodies take them only in fixed steps, of which a halted game has none.
+    if (channel && std::ranges::find(m_PlayableChannels, channel) == m_PlayableChannels.end())
         m_PlayableChannels.push_back(channel);
 }

@@ -139,6 +139,9 @@ bool VP8VideoMedia::ReadFile(const core::string& path, uint64_t offset, uint64_t
     // Where nobody tells the duration, the last picture is seen as long as the others.
     const double duration = m_Cursor->GetDuration();
     m_FrameCount = duration > 0 ? TimeToFrame(duration) : TimeToFrame(m_Cursor->GetLastFrameTime()) + 1;
+    for (const auto& sound : m_Cursor->m_SoundTracks)
+        if (sound)
+            sound->SetFilmEnd(GetDuration());
     return true;
 }
 
