@@ -539,6 +539,12 @@ struct Input
     static bool GetMouseButtonDown(int32_t button);
     static bool GetMouseButtonUp(int32_t button);
     static std::string GetInputString(); ///< the text typed in the frame
+
+    /// Of the game pads, in the order of their numbers: the first is joystick 1.
+    static Array<String*>* GetJoystickNames()
+    {
+        return CallEngine<"QuarnEngine.Input::GetJoystickNames", Array<String*>*>();
+    }
 };
 
 enum class CursorLockMode : int32_t
