@@ -81,7 +81,7 @@ void PrepareGame(DataFolder& data)
     data.Manager("QualitySettings")["m_QualitySettings"][0]["vSyncCount"] = 0;
 }
 
-/// Into one colour, straight into the window
+/// A camera that draws straight into the window, over black.
 void AddEye(SerializedFile& objects)
 {
     StoredObject camera = Camera();
@@ -134,7 +134,7 @@ void AddStage(DataFolder& data)
                         Reference("box", "GameObject", box), Reference("figure", "GameObject", figure)});
 }
 
-/// Reads what a process says that a frame takes.
+/// Takes the time of a frame out of what a process has printed.
 void ReadTime(const std::string& output, benchmark::State& state)
 {
     constexpr char kResult[] = "seconds a frame: ";

@@ -2,8 +2,10 @@
 
 #include <string>
 
-/// Catches the end of a process that crashes. Standard error hears of it, which is the player's log, and a report can be
-/// kept for the next run.
+namespace Host
+{
+/// Catches the end of a process that crashes. Standard error hears of it, which is the player's log, and a report can
+/// be kept for the next run.
 ///
 ///     Host::CrashReporter::CatchCrashes();
 ///     ...
@@ -12,8 +14,6 @@
 ///     reporter.Enable(&AddWhatTheGameKnows);
 ///
 /// Scripts and others may handle signals themselves, before and after: only what they leave is a crash.
-namespace Host
-{
 class CrashReporter
 {
 public:

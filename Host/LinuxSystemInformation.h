@@ -4,6 +4,7 @@
 
 namespace Host
 {
+/// What Linux tells of the machine, in files below /proc and /sys. The version is that of a target system.
 class LinuxSystemInformation final : public SystemInformation
 {
 public:

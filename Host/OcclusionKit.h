@@ -69,6 +69,7 @@ public:
                                                            std::span<const OcclusionBox> boxes) const = 0;
 };
 
+/// Reads what a project has baked of its scenes, to tell what hides behind what.
 class OcclusionKit
 {
 public:

@@ -42,8 +42,8 @@ public:
     /// From any thread: runs the callback once, in the order of the calls.
     void Post(Callback callback);
 
-    /// Repeats every so many seconds, or with 0 in every pass of the loop. Times missed are made up for
-    /// by a single call.
+    /// Repeats every so many seconds, or with 0 in every pass of the loop. Times missed are made up for by a single
+    /// call.
     [[nodiscard]] Registration AddTimer(double seconds, Callback callback);
 
     /// Calls back as long as the descriptor has something to read. It must stay open until the registration is let go.

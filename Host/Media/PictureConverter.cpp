@@ -70,12 +70,12 @@ std::shared_ptr<Host::MediaPicture> Host::PictureConverter::MakePicture()
         return nullptr;
 
     const auto picture = std::make_shared<MediaPicture>();
-    picture->memory = std::shared_ptr<const void>(buffer->data,
-                                                  [buffer](const void*)
-                                                  {
-                                                      AVBufferRef* reference = buffer;
-                                                      LibAV::Get()->av_buffer_unref(&reference);
-                                                  });
+    const auto release = [buffer](const void*)
+    {
+        AVBufferRef* reference = buffer;
+        LibAV::Get()->av_buffer_unref(&reference);
+    };
+    picture->memory = std::shared_ptr<const void>(buffer->data, release);
     const uint8_t* pixels = buffer->data;
     for (int plane = 0; plane < 4 && rowBytes[plane] > 0; ++plane)
     {

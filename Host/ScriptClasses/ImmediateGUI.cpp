@@ -225,13 +225,10 @@ static const auto s_ExitGUIException =
 static const auto s_WindowDelegate = Class<WindowDelegate, System::Object>("QuarnEngine.GUI/WindowFunction", kAssembly);
 static const auto s_GUI =
     Class<void>("QuarnEngine.GUI", kAssembly).StaticMethod("CallWindowDelegate", &CallWindowDelegate);
-static const auto s_GUITargetAttribute = Class<void>("QuarnEngine.GUITargetAttribute", kAssembly)
-                                             .StaticMethod("GetGUITargetAttrValue",
-                                                           [](Type*, String*)
-                                                           {
-                                                               constexpr int32_t kNoAttribute = -1;
-                                                               return kNoAttribute;
-                                                           });
+static constexpr int32_t kNoAttribute = -1;
+static const auto s_GUITargetAttribute =
+    Class<void>("QuarnEngine.GUITargetAttribute", kAssembly)
+        .StaticMethod("GetGUITargetAttrValue", [](Type*, String*) { return kNoAttribute; });
 static const auto s_GUIUtility =
     Class<void>("QuarnEngine.GUIUtility", kAssembly)
         .StaticMethod("BeginGUI", [](int32_t skinMode, int32_t instanceID, int32_t layoutType) { s_Skin = nullptr; })

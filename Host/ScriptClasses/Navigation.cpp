@@ -5,13 +5,13 @@ namespace QuarnEngine::AI
 
 constexpr const char* kAssembly = "QuarnEngine.AIModule.dll";
 
-static const auto s_NavMesh = Class<void>("QuarnEngine.AI.NavMesh", kAssembly)
-                                  .StaticMethod("Internal_CallOnNavMeshPreUpdate",
-                                                []
-                                                {
-                                                    if (NavMesh::onPreUpdate)
-                                                        NavMesh::onPreUpdate();
-                                                });
+static void CallOnPreUpdate()
+{
+    if (NavMesh::onPreUpdate)
+        NavMesh::onPreUpdate();
+}
+static const auto s_NavMesh =
+    Class<void>("QuarnEngine.AI.NavMesh", kAssembly).StaticMethod("Internal_CallOnNavMeshPreUpdate", &CallOnPreUpdate);
 static const auto s_NavMeshData =
     Class<NavMeshData, Object>("QuarnEngine.AI.NavMeshData", kAssembly).ConstructedAtBirth();
 static const auto s_NavMeshBuildSource = Class<NavMeshBuildSource>("QuarnEngine.AI.NavMeshBuildSource", kAssembly);

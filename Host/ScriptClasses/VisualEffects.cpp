@@ -18,14 +18,15 @@ static const auto s_VFXSpawnerState =
                           return state;
                       })
         .Method("SetWrapValue", [](VFXSpawnerState* self, void* state, void*) { self->m_Ptr = state; });
-static const auto s_VFXExpressionValues = Class<VFXExpressionValues>("QuarnEngine.VFX.VFXExpressionValues", kAssembly)
-                                              .StaticMethod("CreateExpressionValuesWrapper",
-                                                            [](void* values)
-                                                            {
-                                                                auto* const wrapper = New<VFXExpressionValues>();
-                                                                wrapper->m_Ptr = values;
-                                                                return wrapper;
-                                                            });
+static VFXExpressionValues* CreateExpressionValuesWrapper(void* values)
+{
+    auto* const wrapper = New<VFXExpressionValues>();
+    wrapper->m_Ptr = values;
+    return wrapper;
+}
+static const auto s_VFXExpressionValues =
+    Class<VFXExpressionValues>("QuarnEngine.VFX.VFXExpressionValues", kAssembly)
+        .StaticMethod("CreateExpressionValuesWrapper", &CreateExpressionValuesWrapper);
 static const auto s_VFXSpawnerCallbacks =
     Class<VFXSpawnerCallbacks, ScriptableObject>("QuarnEngine.VFX.VFXSpawnerCallbacks", kAssembly);
 static const auto s_VisualEffect =

@@ -30,24 +30,23 @@ const auto s_InputFeatureUsage =
     Class<InputFeatureUsage>("QuarnEngine.XR.InputFeatureUsage", kAssembly).Field("m_Name", &InputFeatureUsage::name);
 const auto s_XRNodeState = Class<XRNodeState>("QuarnEngine.XR.XRNodeState", kAssembly);
 
+void InvokeConnectionEvent(uint64_t deviceId, int32_t change)
+{
+    const InputDevices::Listener* const listeners[] = {
+        &InputDevices::deviceConnected, &InputDevices::deviceDisconnected, &InputDevices::deviceConfigChanged};
+    Tell(*listeners[change], InputDevice{deviceId, true});
+}
 const auto s_InputDevices = Class<void, System::Object>("QuarnEngine.XR.InputDevices", kAssembly)
-                                .StaticMethod("InvokeConnectionEvent",
-                                              [](uint64_t deviceId, int32_t change)
-                                              {
-                                                  const InputDevices::Listener* const listeners[] = {
-                                                      &InputDevices::deviceConnected, &InputDevices::deviceDisconnected,
-                                                      &InputDevices::deviceConfigChanged};
-                                                  Tell(*listeners[change], InputDevice{deviceId, true});
-                                              });
+                                .StaticMethod("InvokeConnectionEvent", &InvokeConnectionEvent);
+
+void InvokeTrackingEvent(int32_t event, XRNode node, uint64_t deviceId, bool isTracked)
+{
+    const InputTracking::Listener* const listeners[] = {&InputTracking::nodeAdded, &InputTracking::nodeRemoved,
+                                                        &InputTracking::trackingAcquired, &InputTracking::trackingLost};
+    Tell(*listeners[event], node, deviceId, isTracked);
+}
 const auto s_InputTracking = Class<void, System::Object>("QuarnEngine.XR.InputTracking", kAssembly)
-                                 .StaticMethod("InvokeTrackingEvent",
-                                               [](int32_t event, XRNode node, uint64_t deviceId, bool isTracked)
-                                               {
-                                                   const InputTracking::Listener* const listeners[] = {
-                                                       &InputTracking::nodeAdded, &InputTracking::nodeRemoved,
-                                                       &InputTracking::trackingAcquired, &InputTracking::trackingLost};
-                                                   Tell(*listeners[event], node, deviceId, isTracked);
-                                               });
+                                 .StaticMethod("InvokeTrackingEvent", &InvokeTrackingEvent);
 const auto s_XRNode = Class<XRNode>("QuarnEngine.XR.XRNode", kAssembly);
 
 const auto s_XRInputSubsystem =

@@ -3,12 +3,12 @@
 namespace QuarnEngine::XR
 {
 
+static void InvokeDeviceLoaded(String* name)
+{
+    if (XRDevice::deviceLoaded)
+        XRDevice::deviceLoaded(name->Utf8());
+}
 static const auto s_XRDevice = Class<void, System::Object>("QuarnEngine.XR.XRDevice", "QuarnEngine.VRModule.dll")
-                                   .StaticMethod("InvokeDeviceLoaded",
-                                                 [](String* name)
-                                                 {
-                                                     if (XRDevice::deviceLoaded)
-                                                         XRDevice::deviceLoaded(name->Utf8());
-                                                 });
+                                   .StaticMethod("InvokeDeviceLoaded", &InvokeDeviceLoaded);
 
 } // namespace QuarnEngine::XR

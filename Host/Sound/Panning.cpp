@@ -11,7 +11,6 @@ namespace
 constexpr float kPi = 3.14159265f;
 constexpr float kNowhere = 1000; // bass has no direction
 constexpr float kHalf = 0.70710678f;
-constexpr int32_t kBass = 3; // its place, in layouts of 6 and more
 
 /// Degrees to the right of straight ahead. Left and right, the centre, bass, behind, at the sides.
 struct Layout
@@ -90,8 +89,8 @@ void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, floa
             gains[channel][channel] = 1;
         else if (angles[channel] != kNowhere) // those near it share
             AddFromAngle(gains[channel], speakers, angles[channel], speakers > 2 || angles[channel] == 0 ? 1 : kHalf);
-        else if (speakers >= 6)
-            gains[channel][kBass] = 1;
+        else if (HasBassSpeaker(speakers))
+            gains[channel][kBassSpeaker] = 1;
         gains[channel][0] *= std::min(1 - pan, 1.0f);
         gains[channel][1] *= std::min(1 + pan, 1.0f);
     }

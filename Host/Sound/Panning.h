@@ -7,6 +7,13 @@ namespace SoundKit
 /// How loud each channel of a sound arrives at each loudspeaker.
 using GainMatrix = float[kMaxChannels][kMaxChannels];
 
+/// In layouts of 6 loudspeakers and more. It has no direction.
+constexpr int32_t kBassSpeaker = 3;
+constexpr bool HasBassSpeaker(int32_t speakers)
+{
+    return speakers >= 6;
+}
+
 /// As the sound is, moved between left and right. A single channel keeps its power: in the middle, each side has 0.71.
 void PanInPlane(GainMatrix& gains, int32_t soundChannels, int32_t speakers, float pan);
 

@@ -192,6 +192,7 @@ bool AssetBundleLoadFromAsyncOperation::OpenFiles()
     }
     for (const core::string& path : paths)
         persistentManager.UnloadStream(path, true);
+    m_Archive = nullptr; // before another thread opens the files again
     return false;
 }
 

@@ -36,16 +36,16 @@ void AssetBundleManager::RegisterAssetBundle(AssetBundle& bundle, core::string_r
         ReadWriteLock::AutoWriteLock lock(m_Lock);
         if (!bundle.IsStreamedSceneAssetBundle())
         {
-            m_Bundles[bundle.GetAssetBundleName()] = &bundle;
-            m_Bundles[core::ToLower(GetFileNameWithoutExtension(filePath))] = &bundle;
+            m_Bundles[bundle.GetAssetBundleName()].push_back(&bundle);
+            m_Bundles[core::ToLower(GetFileNameWithoutExtension(filePath))].push_back(&bundle);
         }
         for (const core::string& path : bundle.GetAllScenePaths())
         {
-            const auto [scene, isNew] = m_ScenePaths.insert(path, &bundle);
-            if (isNew)
-                m_SceneNames.insert(core::string(GetFileNameWithoutExtension(path)), &bundle);
-            else
-                alreadyRegistered.emplace_back(path, scene->second->GetAssetBundleName());
+            Namesakes& providers = m_ScenePaths[path];
+            if (!providers.empty())
+                alreadyRegistered.emplace_back(path, providers.front()->GetAssetBundleName());
+            providers.push_back(&bundle);
+            m_SceneNames[core::string(GetFileNameWithoutExtension(path))].push_back(&bundle);
         }
     }
     for (const auto& [path, other] : alreadyRegistered)
@@ -63,11 +63,18 @@ bool AssetBundleManager::UnregisterAssetBundle(AssetBundle& bundle, UnregisterMo
         if (mode == kUnlessLoading && std::any_of(m_Requests.begin(), m_Requests.end(), isLoading))
             return false;
     }
-    // Another bundle of the same name keeps it.
-    std::erase_if(m_Bundles, [&](const auto& entry) { return entry.second == &bundle; });
-    for (auto* scenes : {&m_ScenePaths, &m_SceneNames})
-        for (auto scene = scenes->begin(); scene != scenes->end();)
-            scene = scene->second == &bundle ? scenes->erase(scene) : std::next(scene);
+    const auto leave = [&](auto& table)
+    {
+        for (auto entry = table.begin(); entry != table.end();)
+        {
+            Namesakes& namesakes = entry->second;
+            namesakes.erase(std::remove(namesakes.begin(), namesakes.end(), &bundle), namesakes.end());
+            entry = namesakes.empty() ? table.erase(entry) : std::next(entry);
+        }
+    };
+    leave(m_Bundles);
+    leave(m_ScenePaths);
+    leave(m_SceneNames);
     return true;
 }
 
@@ -76,21 +83,30 @@ dynamic_array<AssetBundle*> AssetBundleManager::GetAllLoadedAssetBundles() const
     ReadWriteLock::AutoReadLock lock(m_Lock);
     dynamic_array<AssetBundle*> bundles;
     core::hash_set<AssetBundle*> known(kMemTempAlloc);
-    const auto add = [&](AssetBundle* bundle)
+    const auto add = [&](const Namesakes& namesakes)
     {
-        if (known.insert(bundle).second)
-            bundles.push_back(bundle);
+        for (AssetBundle* bundle : namesakes)
+            if (known.insert(bundle).second)
+                bundles.push_back(bundle);
     };
-    for (const auto& [name, bundle] : m_Bundles)
-        add(bundle);
-    for (const auto& [path, bundle] : m_ScenePaths)
-        add(bundle);
+    for (const auto& [name, namesakes] : m_Bundles)
+        add(namesakes);
+    for (const auto& [path, providers] : m_ScenePaths)
+        add(providers);
     return bundles;
 }
 
 // --- Scenes ---
 
 static constexpr char kSceneExtension[] = ".quarn";
+
+/// The first one that isn't about to go, or null.
+static AssetBundle* FindProvider(const dynamic_array<AssetBundle*>& providers)
+{
+    const auto provider = std::find_if(providers.begin(), providers.end(),
+                                       [](const AssetBundle* bundle) { return !bundle->isUnloadedInBackground; });
+    return provider == providers.end() ? nullptr : *provider;
+}
 
 AssetBundle* AssetBundleManager::FindSceneAssetBundle(core::string_ref nameOrPath, core::string& scenePath) const
 {
@@ -103,27 +119,27 @@ AssetBundle* AssetBundleManager::FindSceneAssetBundle(core::string_ref nameOrPat
         if (found == m_ScenePaths.end())
             return nullptr;
         scenePath = found->first;
-        return found->second;
+        return FindProvider(found->second);
     }
 
     const auto found = m_SceneNames.find(core::string(nameOrPath));
-    if (found == m_SceneNames.end())
+    AssetBundle* bundle = found == m_SceneNames.end() ? nullptr : FindProvider(found->second);
+    if (!bundle)
         return nullptr;
-    for (const auto& [path, scene] : found->second->GetAllRange())
+    for (const auto& [path, scene] : bundle->GetAllRange())
         if (core::ToLower(GetFileNameWithoutExtension(path)) == core::ToLower(nameOrPath))
         {
             scenePath = path;
             break;
         }
-    return found->second;
+    return bundle;
 }
 
 bool AssetBundleManager::GetSceneFilePaths(core::string_ref nameOrPath, SceneFilePaths& paths) const
 {
     ReadWriteLock::AutoReadLock lock(m_Lock);
     const AssetBundle* bundle = FindSceneAssetBundle(nameOrPath, paths.scenePath);
-    if (!bundle || bundle->isUnloadedInBackground || !bundle->archive ||
-        bundle->archive->GetStorage().GetNodes().empty())
+    if (!bundle || !bundle->archive || bundle->archive->GetStorage().GetNodes().empty())
         return false;
 
     core::string fileName;
@@ -153,8 +169,8 @@ const AssetBundle* AssetBundleManager::AppendPreloadData(const Needed& needed,
     for (const core::string& name : *needed.dependencies)
     {
         const auto found = m_Bundles.find(name);
-        if (found != m_Bundles.end() && found->second->AppendPreloadData(needed.instanceID, instanceIDs))
-            return found->second;
+        if (found != m_Bundles.end() && found->second.back()->AppendPreloadData(needed.instanceID, instanceIDs))
+            return found->second.back();
     }
     return nullptr;
 }
@@ -209,7 +225,7 @@ void AssetBundleManager::CollectLoadSetForBundleName(const core::string& name,
         const auto found = m_Bundles.find(name);
         isLoaded = found != m_Bundles.end();
         if (isLoaded)
-            CollectNeeded(found->second, found->second->GetDependencies(), instanceIDs);
+            CollectNeeded(found->second.back(), found->second.back()->GetDependencies(), instanceIDs);
     }
     if (isLoaded)
         SortInstanceIDsForLoading(instanceIDs, false);

@@ -63,10 +63,13 @@ private:
                        dynamic_array<int32_t>& instanceIDs) const;
     const AssetBundle* AppendPreloadData(const Needed& needed, dynamic_array<int32_t>& instanceIDs) const;
 
-    mutable ReadWriteLock m_Lock;                   // guards the bundles and their scenes
-    std::map<core::string, AssetBundle*> m_Bundles; // by name, and by the name of their file
-    core::hash_map<core::string, AssetBundle*> m_ScenePaths;
-    core::hash_map<core::string, AssetBundle*> m_SceneNames;
+    /// All that go by one name, in the order in which they came: when one goes, another takes its place.
+    using Namesakes = dynamic_array<AssetBundle*>;
+
+    mutable ReadWriteLock m_Lock;                         // guards the bundles and their scenes
+    std::map<core::string, Namesakes> m_Bundles;          // by name, and by the name of their file; the last one counts
+    core::hash_map<core::string, Namesakes> m_ScenePaths; // the first one counts
+    core::hash_map<core::string, Namesakes> m_SceneNames; // and here
 
     Mutex m_RequestMutex; // guards the requests; taken after m_Lock
     core::hash_set<AssetBundleRequest*> m_Requests;

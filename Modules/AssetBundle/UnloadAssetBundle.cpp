@@ -40,7 +40,7 @@ void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
         return;
     }
     PersistentManager& persistentManager = *GetPersistentManager();
-    const std::unique_ptr<BundleArchive> archive = std::move(bundle.archive);
+    std::unique_ptr<BundleArchive> archive = std::move(bundle.archive);
     const dynamic_array<core::string> paths = archive->GetFilePaths(BundleArchive::kSerializedFiles);
     if (destroyLoadedObjects)
     {
@@ -50,12 +50,16 @@ void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
         DestroyObjectsFromBundle(instanceIDs, bundle.GetInstanceID());
     }
     DeleteObjectLocked(&bundle);
+
+    // One step for the loading thread, which opens the files again for as long as it finds them.
+    Mutex::AutoLock lock(persistentManager.GetMutex());
     for (const core::string& path : paths)
     {
         if (!keepIdentities)
             persistentManager.RemoveObjectsOfPath(path);
         persistentManager.UnloadStream(path, true);
     }
+    archive = nullptr;
 }
 } // namespace
 

@@ -46,11 +46,12 @@ void AudioManager::ResetSoundSystem()
 {
     if (!m_FMODSystem)
         return;
-    ShutdownSoundSystem();
-    StartSoundSystem(SoundKit::kAutomaticOutput);
-
     dynamic_array<Object*> objects(kMemTempAlloc);
     Object::FindObjectsOfType(AudioClip::GetClassType(), objects, false);
+    for (Object* clip : objects)
+        static_cast<AudioClip*>(clip)->KeepSamples();
+    ShutdownSoundSystem();
+    StartSoundSystem(SoundKit::kAutomaticOutput);
     for (Object* clip : objects)
         static_cast<AudioClip*>(clip)->ReloadSound();
     objects.clear();

@@ -35,16 +35,20 @@ static void Start()
     SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeInputs, &UpdateClusterInputs);
 }
 
+static void Initialize()
+{
+    GlobalCallbacks::Get().engineGraphicsInitialized.Register(&Start);
+}
+
+static void Cleanup()
+{
+    GlobalCallbacks::Get().engineGraphicsInitialized.Unregister(&Start);
+    SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeInputs, nullptr);
+    s_Remotes.reset();
+}
+
 void RegisterModule_ClusterInput()
 {
-    static Module module{.registerInternalCalls = &BindClusterInput,
-                         .initialize = [] { GlobalCallbacks::Get().engineGraphicsInitialized.Register(&Start); },
-                         .cleanup =
-                             []
-                         {
-                             GlobalCallbacks::Get().engineGraphicsInitialized.Unregister(&Start);
-                             SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeInputs, nullptr);
-                             s_Remotes.reset();
-                         }};
+    static Module module{.registerInternalCalls = &BindClusterInput, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -25,23 +25,23 @@ static void LeaveCluster()
         s_Renderer->Shutdown();
 }
 
+static void Initialize()
+{
+    GlobalCallbacks::Get().engineGraphicsInitialized.Register(&Start);
+    GlobalCallbacks::Get().quitConfirmed.Register(&LeaveCluster);
+}
+
+static void Cleanup()
+{
+    GlobalCallbacks::Get().engineGraphicsInitialized.Unregister(&Start);
+    GlobalCallbacks::Get().quitConfirmed.Unregister(&LeaveCluster);
+    SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeState, nullptr);
+    SetClusterRendererInterface(nullptr);
+    s_Renderer.reset();
+}
+
 void RegisterModule_ClusterNetwork()
 {
-    static Module module{.registerInternalCalls = &BindClusterNetwork,
-                         .initialize =
-                             []
-                         {
-                             GlobalCallbacks::Get().engineGraphicsInitialized.Register(&Start);
-                             GlobalCallbacks::Get().quitConfirmed.Register(&LeaveCluster);
-                         },
-                         .cleanup =
-                             []
-                         {
-                             GlobalCallbacks::Get().engineGraphicsInitialized.Unregister(&Start);
-                             GlobalCallbacks::Get().quitConfirmed.Unregister(&LeaveCluster);
-                             SetPlayerLoopStep(PlayerLoopSystem::Initialization_SynchronizeState, nullptr);
-                             SetClusterRendererInterface(nullptr);
-                             s_Renderer.reset();
-                         }};
+    static Module module{.registerInternalCalls = &BindClusterNetwork, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -23,6 +23,7 @@ public:
     const bool isMaster;
 };
 
+/// Tells all slaves the state of each frame, and goes on when they have it.
 class ClusterMasterNode final : public ClusterNode
 {
 public:
@@ -57,6 +58,7 @@ private:
     Statistics m_Statistics;
 };
 
+/// Takes over the master's state in each frame.
 class ClusterSlaveNode final : public ClusterNode
 {
 public:

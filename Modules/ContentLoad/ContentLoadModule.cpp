@@ -109,26 +109,26 @@ void FinishLoading()
 }
 } // namespace
 
+static void BindCalls()
+{
+    BindContentFileCalls();
+    BindContentSceneCalls();
+}
+
+static void Initialize()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_UpdateContentLoading, [] { GetContentLoadFrontend().Update(); });
+    GlobalCallbacks::Get().quitConfirmed.Register(&FinishLoading);
+}
+
+static void Cleanup()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_UpdateContentLoading, nullptr);
+    GlobalCallbacks::Get().quitConfirmed.Unregister(&FinishLoading);
+}
+
 void RegisterModule_ContentLoad()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             BindContentFileCalls();
-                             BindContentSceneCalls();
-                         },
-                         .initialize =
-                             []
-                         {
-                             SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_UpdateContentLoading,
-                                               [] { GetContentLoadFrontend().Update(); });
-                             GlobalCallbacks::Get().quitConfirmed.Register(&FinishLoading);
-                         },
-                         .cleanup =
-                             []
-                         {
-                             SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_UpdateContentLoading, nullptr);
-                             GlobalCallbacks::Get().quitConfirmed.Unregister(&FinishLoading);
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

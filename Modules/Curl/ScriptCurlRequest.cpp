@@ -98,7 +98,7 @@ void ScriptCurlRequest::SetUp(uint32_t methodOption, curl_slist* headers, uint64
         }
         set(CURLOPT_UPLOAD, 1L);
     }
-    if (m_SendsBody || isPost)
+    if (m_SendsBody || isPost || methodOption == CURLOPT_UPLOAD) // or it would send what the player is typed
     {
         set(CURLOPT_READDATA, this);
         set(
@@ -106,8 +106,10 @@ void ScriptCurlRequest::SetUp(uint32_t methodOption, curl_slist* headers, uint64
             +[](char* buffer, size_t size, size_t count, void* self) {
                 return static_cast<ScriptCurlRequest*>(self)->OnRead(reinterpret_cast<uint8_t*>(buffer), size * count);
             });
-        if (bodyLength != 0)
-            set(isPost ? CURLOPT_POSTFIELDSIZE_LARGE : CURLOPT_INFILESIZE_LARGE, curl_off_t(bodyLength));
+        const bool isUnknown = m_SendsBody && bodyLength == 0;
+        if (!isUnknown)
+            set(isPost ? CURLOPT_POSTFIELDSIZE_LARGE : CURLOPT_INFILESIZE_LARGE,
+                curl_off_t(m_SendsBody ? bodyLength : 0));
     }
     if (m_SendsBody)
         m_BodyLength = bodyLength;
@@ -249,12 +251,10 @@ size_t ScriptCurlRequest::OnHeader(const char* line, size_t length)
     if (m_IsAborted)
         return 0;
     m_Status = kReceivingHeaders;
-    const auto isSpace = [](char c) { return isspace(static_cast<unsigned char>(c)) != 0; };
-    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    if (length == 0 || isSpace(line[0]))
+    if (length == 0 || isspace(static_cast<unsigned char>(line[0])))
         return length;
     Mutex::AutoLock lock(m_Mutex);
-    if (length > 3 && std::all_of(line, line + 3, isDigit) && isSpace(line[3]))
+    if (core::string_ref(line, length).starts_with("HTTP/")) // those before it led here
         m_FirstHeader = m_Headers.size();
     m_Headers.emplace_back(kMemNetwork).assign(line, length);
     return length;

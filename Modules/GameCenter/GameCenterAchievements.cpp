@@ -56,20 +56,19 @@ void TellDescriptions(const std::vector<AchievementDescription>& descriptions, c
     for (size_t i = 0; i < descriptions.size(); ++i)
     {
         TellDescription(descriptions[i], int32_t(i));
-        GameKit::Get()->LoadAchievementImage(descriptions[i].identifier,
-                                             [=](const Host::GameImage& image, const std::string& error)
-                                             {
-                                                 if (error.empty())
-                                                     CallGameCenterPlatform("SetAchievementDescriptionImage",
-                                                                            [&](ScriptingArguments& arguments)
-                                                                            {
-                                                                                arguments.AddObject(
-                                                                                    CreateGameCenterTexture(image));
-                                                                                arguments.AddInt(int32_t(i));
-                                                                            });
-                                                 if (--*missingImages == 0)
-                                                     done();
-                                             });
+        const auto tellImage = [=](const Host::GameImage& image, const std::string& error)
+        {
+            const auto addArguments = [&](ScriptingArguments& arguments)
+            {
+                arguments.AddObject(CreateGameCenterTexture(image));
+                arguments.AddInt(int32_t(i));
+            };
+            if (error.empty())
+                CallGameCenterPlatform("SetAchievementDescriptionImage", addArguments);
+            if (--*missingImages == 0)
+                done();
+        };
+        GameKit::Get()->LoadAchievementImage(descriptions[i].identifier, tellImage);
     }
 }
 

@@ -56,16 +56,16 @@ void OnAuthenticated(const Host::GameDialog* dialog, const std::string& error)
         return QueueGameCenterCall("AuthenticateCallbackWrapper", [error](ScriptingArguments& arguments)
                                    { AnswerAuthentication(arguments, false, error); });
     GameKit& kit = *GameKit::Get();
-    kit.LoadPhoto(kit.GetLocalPlayer(),
-                  [](const Host::GameImage& photo, const std::string&)
-                  {
-                      QueueGameCenterCall("AuthenticateCallbackWrapper",
-                                          [photo](ScriptingArguments& arguments)
-                                          {
-                                              s_LocalPlayerImage = KeptScriptObject(CreateGameCenterTexture(photo));
-                                              AnswerAuthentication(arguments, true, "");
-                                          });
-                  });
+    const auto answerWithPhoto = [](const Host::GameImage& photo, const std::string&)
+    {
+        const auto addArguments = [photo](ScriptingArguments& arguments)
+        {
+            s_LocalPlayerImage = KeptScriptObject(CreateGameCenterTexture(photo));
+            AnswerAuthentication(arguments, true, "");
+        };
+        QueueGameCenterCall("AuthenticateCallbackWrapper", addArguments);
+    };
+    kit.LoadPhoto(kit.GetLocalPlayer(), answerWithPhoto);
 }
 
 void Authenticate()
@@ -129,18 +129,18 @@ void TellUsers(const UserMethods& methods, const std::vector<GamePlayer>& player
     for (size_t i = 0; i < players.size(); ++i)
     {
         TellUser(methods, players[i], isFriend(players[i]), int32_t(i));
-        GameKit::Get()->LoadPhoto(players[i],
-                                  [=](const Host::GameImage& photo, const std::string&)
-                                  {
-                                      CallGameCenterPlatform(methods.setImage,
-                                                             [&](ScriptingArguments& arguments)
-                                                             {
-                                                                 arguments.AddObject(CreateGameCenterTexture(photo));
-                                                                 arguments.AddInt(int32_t(i));
-                                                             });
-                                      if (--*missingPhotos == 0)
-                                          done();
-                                  });
+        const auto tellPhoto = [=](const Host::GameImage& photo, const std::string&)
+        {
+            const auto addArguments = [&](ScriptingArguments& arguments)
+            {
+                arguments.AddObject(CreateGameCenterTexture(photo));
+                arguments.AddInt(int32_t(i));
+            };
+            CallGameCenterPlatform(methods.setImage, addArguments);
+            if (--*missingPhotos == 0)
+                done();
+        };
+        GameKit::Get()->LoadPhoto(players[i], tellPhoto);
     }
 }
 

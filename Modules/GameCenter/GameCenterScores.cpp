@@ -52,16 +52,16 @@ void ReportScore(int64_t value, const core::string& leaderboard, ScriptingObject
     GameKit* kit = GameKit::Get();
     if (!kit)
         return;
-    kit->ReportScore(leaderboard.c_str(), value,
-                     [callback = KeptScriptObject(callback)](const std::string& error)
-                     {
-                         QueueGameCenterCall("ScoreCallbackWrapper",
-                                             [callback, isReported = error.empty()](ScriptingArguments& arguments)
-                                             {
-                                                 arguments.AddObject(callback.Get());
-                                                 arguments.AddInt(isReported);
-                                             });
-                     });
+    const auto done = [callback = KeptScriptObject(callback)](const std::string& error)
+    {
+        const auto addArguments = [callback, isReported = error.empty()](ScriptingArguments& arguments)
+        {
+            arguments.AddObject(callback.Get());
+            arguments.AddInt(isReported);
+        };
+        QueueGameCenterCall("ScoreCallbackWrapper", addArguments);
+    };
+    kit->ReportScore(leaderboard.c_str(), value, done);
 }
 
 std::vector<GameScore> TakeScores(const ScoreList& list, const std::string& error)
@@ -78,17 +78,17 @@ void LoadTopScore(const core::string& leaderboard, ScriptingObjectPtr callback)
     GameKit* kit = GameKit::Get();
     if (!kit)
         return;
-    kit->LoadScores({.leaderboard = leaderboard.c_str()},
-                    [callback = KeptScriptObject(callback)](const ScoreList& list, const std::string& error)
-                    {
-                        const std::vector<GameScore> scores = TakeScores(list, error);
-                        CallGameCenterPlatform("ScoreLoaderCallbackWrapper",
-                                               [&](ScriptingArguments& arguments)
-                                               {
-                                                   arguments.AddObject(callback.Get());
-                                                   arguments.AddArray(ToScriptingArray(scores));
-                                               });
-                    });
+    const auto answer = [callback = KeptScriptObject(callback)](const ScoreList& list, const std::string& error)
+    {
+        const std::vector<GameScore> scores = TakeScores(list, error);
+        const auto addArguments = [&](ScriptingArguments& arguments)
+        {
+            arguments.AddObject(callback.Get());
+            arguments.AddArray(ToScriptingArray(scores));
+        };
+        CallGameCenterPlatform("ScoreLoaderCallbackWrapper", addArguments);
+    };
+    kit->LoadScores({.leaderboard = leaderboard.c_str()}, answer);
 }
 
 // --- Leaderboards that scripts hold ---

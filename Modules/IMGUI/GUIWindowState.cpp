@@ -104,6 +104,46 @@ GUIWindowState::WindowPtr GUIWindowState::FindWindow(int32_t id) const
     return m_ModalWindow && m_ModalWindow->id == id ? m_ModalWindow : nullptr;
 }
 
+/// Null when there can't be another modal one.
+GUIWindowState::WindowPtr GUIWindowState::FindOrAddWindow(int32_t id, int32_t instanceID, bool isModal)
+{
+    WindowPtr window = FindWindow(id);
+    if (!window)
+    {
+        if (isModal && m_ModalWindow)
+        {
+            LogError("You cannot show two modal windows at once");
+            return nullptr;
+        }
+        window = std::make_shared<Window>(id, instanceID);
+        if (isModal)
+            m_ModalWindow = window;
+        else
+            m_Windows.push_back(window);
+        m_HasChanged = true;
+    }
+    else if (isModal && window != m_ModalWindow)
+    {
+        if (m_ModalWindow)
+        {
+            LogError("Attempting to show modal windows at once; the newer windows will not be modal");
+        }
+        else
+        {
+            m_ModalWindow = window;
+            std::erase(m_Windows, window);
+            m_HasChanged = true;
+        }
+    }
+    else if (!isModal && window == m_ModalWindow)
+    {
+        window->depth = -1; // it stays on top
+        m_Windows.push_back(std::exchange(m_ModalWindow, nullptr));
+        m_HasChanged = true;
+    }
+    return window;
+}
+
 Rectf GUIWindowState::DoWindow(GUIState& state, GUIWindowRequest request)
 {
     if (!state.windows)
@@ -116,41 +156,9 @@ Rectf GUIWindowState::DoWindow(GUIState& state, GUIWindowRequest request)
         return Rectf(0.0F, 0.0F, 0.0F, 0.0F);
     }
 
-    WindowPtr window = self.FindWindow(request.id);
+    const WindowPtr window = self.FindOrAddWindow(request.id, request.instanceID, request.isModal);
     if (!window)
-    {
-        if (request.isModal && self.m_ModalWindow)
-        {
-            LogError("You cannot show two modal windows at once");
-            return request.rect;
-        }
-        window = std::make_shared<Window>(request.id, request.instanceID);
-        if (request.isModal)
-            self.m_ModalWindow = window;
-        else
-            self.m_Windows.push_back(window);
-        self.m_HasChanged = true;
-    }
-    else if (request.isModal && window != self.m_ModalWindow)
-    {
-        if (self.m_ModalWindow)
-        {
-            LogError("Attempting to show modal windows at once; the newer windows will not be modal");
-        }
-        else
-        {
-            self.m_ModalWindow = window;
-            std::erase(self.m_Windows, window);
-            self.m_HasChanged = true;
-        }
-    }
-    else if (!request.isModal && window == self.m_ModalWindow)
-    {
-        window->depth = -1; // it stays on top
-        self.m_Windows.push_back(std::exchange(self.m_ModalWindow, nullptr));
-        self.m_HasChanged = true;
-    }
-
+        return request.rect;
     if (!std::exchange(window->hasMoved, false))
         window->rect = request.rect;
     window->title = std::move(request.title);

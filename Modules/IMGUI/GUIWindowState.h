@@ -63,6 +63,7 @@ private:
     using WindowPtr = std::shared_ptr<Window>; // its function may make it go
 
     WindowPtr FindWindow(int32_t id) const;
+    WindowPtr FindOrAddWindow(int32_t id, int32_t instanceID, bool isModal);
     WindowPtr FindWindowUnderMouse(GUIState& state) const;
     WindowPtr FindWindowForEvent(GUIState& state, bool ignoreModal);
     void DoWindowGUI(const WindowPtr& window, GUIState& state);

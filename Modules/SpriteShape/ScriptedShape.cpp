@@ -61,17 +61,20 @@ static void CopyVertices(const VertexData& source, size_t from, VertexData& targ
     }
 }
 
-dynamic_array<int32_t> ScriptedShape::Pack(SharedMeshData& target, const void* fillTexture,
-                                           const dynamic_array<const void*>& textures) const
+/// Where in the script's arrays a segment begins.
+struct ScriptedShape::Place
 {
-    struct Place
-    {
-        const ScriptShapeSegment* segment;
-        size_t firstIndex, firstVertex;
-    };
+    const ScriptShapeSegment* segment;
+    size_t firstIndex, firstVertex;
+};
+
+/// Those that have something to draw, by their sprites, and how much it is together.
+dynamic_array<ScriptedShape::Place> ScriptedShape::FindDrawnSegments(size_t& drawnIndexCount,
+                                                                     size_t& drawnVertexCount) const
+{
     dynamic_array<Place> places(kMemTempAlloc);
     size_t indexCount = 0, vertexCount = 0; // of all segments so far
-    size_t drawnIndexCount = 0, drawnVertexCount = 0;
+    drawnIndexCount = drawnVertexCount = 0;
     for (const ScriptShapeSegment& segment : m_Segments)
     {
         const Place place = {&segment, indexCount, vertexCount};
@@ -90,7 +93,14 @@ dynamic_array<int32_t> ScriptedShape::Pack(SharedMeshData& target, const void* f
     }
     std::stable_sort(places.begin(), places.end(),
                      [](const Place& a, const Place& b) { return a.segment->sprite < b.segment->sprite; });
+    return places;
+}
 
+dynamic_array<int32_t> ScriptedShape::Pack(SharedMeshData& target, const void* fillTexture,
+                                           const dynamic_array<const void*>& textures) const
+{
+    size_t drawnIndexCount, drawnVertexCount;
+    const dynamic_array<Place> places = FindDrawnSegments(drawnIndexCount, drawnVertexCount);
     target.subMeshes.clear();
     Resize(target, uint32_t(drawnVertexCount), uint32_t(drawnIndexCount), m_Mesh->vertices.GetChannelMask());
     const auto* const sourceIndices = reinterpret_cast<const uint16_t*>(m_Mesh->indices.data());

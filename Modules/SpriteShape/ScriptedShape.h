@@ -50,6 +50,9 @@ public:
                                 const dynamic_array<const void*>& textures) const;
 
 private:
+    struct Place;
+    dynamic_array<Place> FindDrawnSegments(size_t& drawnIndexCount, size_t& drawnVertexCount) const;
+
     SharedMeshData* m_Mesh;
     dynamic_array<ScriptShapeSegment> m_Segments{kMemSprites};
 };

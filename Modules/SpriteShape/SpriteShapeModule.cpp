@@ -84,12 +84,14 @@ static void BindUtility()
                      });
 }
 
+static void BindCalls()
+{
+    BindRenderer();
+    BindUtility();
+}
+
 void RegisterModule_SpriteShape()
 {
-    static Module module{.registerInternalCalls = []
-                         {
-                             BindRenderer();
-                             BindUtility();
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls};
     ModuleCallbacks::Get().AddModule(module);
 }

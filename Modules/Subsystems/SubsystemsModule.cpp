@@ -10,28 +10,28 @@ static void DiscoverSubsystems()
     SubsystemRegistry::Get().DiscoverSubsystems();
 }
 
+static void BindCalls()
+{
+    BindSubsystems();
+    BindExampleSubsystem();
+}
+
+static void Initialize()
+{
+    GlobalCallbacks::Get().gfxDeviceStarting.Register(&DiscoverSubsystems);
+    GlobalCallbacks::Get().playerCleanup.Register(&SubsystemRegistry::Destroy);
+    SubsystemRegistry::Get().RegisterSubsystemType(std::make_unique<ExampleSubsystemDescriptor>());
+}
+
+static void Cleanup()
+{
+    GlobalCallbacks::Get().gfxDeviceStarting.Unregister(&DiscoverSubsystems);
+    GlobalCallbacks::Get().playerCleanup.Unregister(&SubsystemRegistry::Destroy);
+    SubsystemRegistry::Destroy(); // the player may not have come so far
+}
+
 void RegisterModule_Subsystems()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             BindSubsystems();
-                             BindExampleSubsystem();
-                         },
-                         .initialize =
-                             []
-                         {
-                             GlobalCallbacks::Get().gfxDeviceStarting.Register(&DiscoverSubsystems);
-                             GlobalCallbacks::Get().playerCleanup.Register(&SubsystemRegistry::Destroy);
-                             SubsystemRegistry::Get().RegisterSubsystemType(
-                                 std::make_unique<ExampleSubsystemDescriptor>());
-                         },
-                         .cleanup =
-                             []
-                         {
-                             GlobalCallbacks::Get().gfxDeviceStarting.Unregister(&DiscoverSubsystems);
-                             GlobalCallbacks::Get().playerCleanup.Unregister(&SubsystemRegistry::Destroy);
-                             SubsystemRegistry::Destroy(); // the player may not have come so far
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

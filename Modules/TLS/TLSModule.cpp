@@ -10,17 +10,20 @@ static void GiveInterfaceToScripts()
     trenox_quarn_install_quarntls_interface(quarntls_get_scripting_interface(), 0, 0);
 }
 
+static void Initialize()
+{
+    GlobalCallbacks::Get().scriptingRuntimeLoaded.Register(&GiveInterfaceToScripts);
+    if (trenox_quarn_install_quarntls_interface) // loaded already
+        GiveInterfaceToScripts();
+}
+
+static void Cleanup()
+{
+    GlobalCallbacks::Get().scriptingRuntimeLoaded.Unregister(&GiveInterfaceToScripts);
+}
+
 void RegisterModule_TLS()
 {
-    static Module module{.registerInternalCalls = &BindTLSClients,
-                         .initialize =
-                             []
-                         {
-                             GlobalCallbacks::Get().scriptingRuntimeLoaded.Register(&GiveInterfaceToScripts);
-                             if (trenox_quarn_install_quarntls_interface) // loaded already
-                                 GiveInterfaceToScripts();
-                         },
-                         .cleanup = []
-                         { GlobalCallbacks::Get().scriptingRuntimeLoaded.Unregister(&GiveInterfaceToScripts); }};
+    static Module module{.registerInternalCalls = &BindTLSClients, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

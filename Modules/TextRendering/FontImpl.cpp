@@ -126,7 +126,7 @@ void FontImpl::AwakeFromLoad(AwakeFromLoadMode mode)
     if (m_PixelScale < 0.0F)
         ScaleGrid();
     RebuildCharacterSet();
-    const bool isLoaded = mode & 1;
+    const bool isLoaded = (mode & kAwakeFromFile) != 0;
     if (IsDynamic())
     {
         if (m_FontNames.empty())

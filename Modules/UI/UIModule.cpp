@@ -5,14 +5,14 @@
 static constexpr ComponentRequirement kRequirements[] = {{"Canvas", "RectTransform"},
                                                          {"CanvasRenderer", "RectTransform"}};
 
+static void BindCalls()
+{
+    RegisterCanvasCalls();
+    RegisterCanvasRendererCalls();
+}
+
 void RegisterModule_UI()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             RegisterCanvasCalls();
-                             RegisterCanvasRendererCalls();
-                         },
-                         .requirements = kRequirements};
+    static Module module{.registerInternalCalls = &BindCalls, .requirements = kRequirements};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -34,17 +34,19 @@ static void RegisterVRDevice(VRDeviceRecord record)
     s_Registry->push_back(record);
 }
 
-static VRDeviceRegistrationInterface s_Interface = {&RegisterVRDevice,
-                                                    []
-                                                    {
-                                                        if (VRDeviceInterface* const device = GetVRDeviceInterface())
-                                                            device->MarkEyeTexturesDirty();
-                                                    },
-                                                    [](uint32_t mask)
-                                                    {
-                                                        VRDeviceInterface* const device = GetVRDeviceInterface();
-                                                        return device && device->HasCapabilities(mask);
-                                                    }};
+static void MarkEyeTexturesDirty()
+{
+    if (VRDeviceInterface* const device = GetVRDeviceInterface())
+        device->MarkEyeTexturesDirty();
+}
+
+static bool HasCapabilities(uint32_t mask)
+{
+    VRDeviceInterface* const device = GetVRDeviceInterface();
+    return device && device->HasCapabilities(mask);
+}
+
+static VRDeviceRegistrationInterface s_Interface = {&RegisterVRDevice, &MarkEyeTexturesDirty, &HasCapabilities};
 static const PluginInterfaceRegistration s_Registration(kVRDeviceRegistrationGUID, &s_Interface);
 
 void RegisterBuiltinVRDevices()

@@ -98,6 +98,25 @@ bool VirtualTexturingManager::CreateTranslationTable(TileSetRecord& tileSet)
     return tileSet.table.texture != kNoTextureID;
 }
 
+/// What the GPU makes tiles in, a texture for each layer.
+bool VirtualTexturingManager::CreateCopyCaches(TileSetRecord& tileSet, TileStreamer::ProceduralTileSet& description)
+{
+    for (uint32_t layer = 0; layer < description.params.layerCount; ++layer)
+    {
+        const RenderTexture* const texture =
+            CreateTileRenderTexture(tileSet.info.GetCopyCache(layer), "VT-GpuCopyCache");
+        if (!texture)
+        {
+            LogError("Failed to create procedural copy cache for layer %d. (Error: %s)", int(layer),
+                     TileKit::GetResultText(TileKit::kGpuError));
+            return false;
+        }
+        description.copyCaches[layer] = DescribePreparedTexture(*texture);
+        tileSet.copyCaches[layer] = texture->GetInstanceID();
+    }
+    return true;
+}
+
 TextureStackHandle VirtualTexturingManager::CreateProceduralStack(const ProceduralStackParams& params)
 {
     // More than fits into the kit's tables is no stack.
@@ -146,19 +165,10 @@ TextureStackHandle VirtualTexturingManager::CreateProceduralStack(const Procedur
     tileSet = AddTileSet(tileSet);
     if (!tileSet)
         return 0;
-    for (uint32_t layer = 0; params.isMadeOnGpu && layer < description.params.layerCount; ++layer)
+    if (params.isMadeOnGpu && !CreateCopyCaches(*tileSet, description))
     {
-        const RenderTexture* const texture =
-            CreateTileRenderTexture(tileSet->info.GetCopyCache(layer), "VT-GpuCopyCache");
-        if (!texture)
-        {
-            LogError("Failed to create procedural copy cache for layer %d. (Error: %s)", int(layer),
-                     TileKit::GetResultText(TileKit::kGpuError));
-            DestroyTileSet(*tileSet);
-            return 0;
-        }
-        description.copyCaches[layer] = DescribePreparedTexture(*texture);
-        tileSet->copyCaches[layer] = texture->GetInstanceID();
+        DestroyTileSet(*tileSet);
+        return 0;
     }
     PostFor(*tileSet, [id = tileSet->id, name = core::string(tileSet->name, kMemVirtualTexturing), slot = tileSet->slot,
                        table = tileSet->table, description](TileStreamer& streamer)

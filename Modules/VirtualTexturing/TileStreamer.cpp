@@ -173,12 +173,12 @@ static void TellOfMissingCache(const char* kind, uint64_t size, Result result)
 
 bool TileStreamer::BindCpuCache(const RenderTileSet& tileSet)
 {
-    CpuCacheRecord* record = std::find_if(m_CpuCaches.begin(), m_CpuCaches.end(),
-                                          [&](const CpuCacheRecord& candidate)
-                                          {
-                                              return candidate.kind == tileSet.kind && tileSet.kind != kTileCacheOwn &&
-                                                     candidate.cache->IsCompatible(*tileSet.tileSet);
-                                          });
+    const auto fits = [&](const CpuCacheRecord& candidate)
+    {
+        return candidate.kind == tileSet.kind && tileSet.kind != kTileCacheOwn &&
+               candidate.cache->IsCompatible(*tileSet.tileSet);
+    };
+    CpuCacheRecord* record = std::find_if(m_CpuCaches.begin(), m_CpuCaches.end(), fits);
     if (record == m_CpuCaches.end())
     {
         CpuCache* cache = nullptr;

@@ -198,6 +198,7 @@ private:
     TileSetRecord* OpenTileSet(core::string_ref path);
     TileSetRecord* AddTileSet(TileSetRecord* tileSet);
     bool CreateTranslationTable(TileSetRecord& tileSet);
+    static bool CreateCopyCaches(TileSetRecord& tileSet, TileStreamer::ProceduralTileSet& description);
     void SetupCaches(TileSetRecord& tileSet);
     void ReleaseTileSet(TileSetRecord& tileSet);
     void DestroyTileSet(TileSetRecord& tileSet);

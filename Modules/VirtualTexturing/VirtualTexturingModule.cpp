@@ -51,14 +51,15 @@ static const ProfilerMarker s_Markers[] = {
     {"Profiler.CollectVTStats", kProfilerOverhead}};
 #undef MARKER
 
+static void BindCalls()
+{
+    BindVirtualTexturing();
+    BindProceduralStacks();
+}
+
 void RegisterModule_VirtualTexturing()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             BindVirtualTexturing();
-                             BindProceduralStacks();
-                         },
+    static Module module{.registerInternalCalls = &BindCalls,
                          .initialize = &CreateVirtualTexturingManager,
                          .cleanup = &DestroyVirtualTexturingManager};
     ModuleCallbacks::Get().AddModule(module);

@@ -23,30 +23,31 @@ static void AbortAll()
     WebRequestManager::Get().AbortAll();
 }
 
+static void BindCalls()
+{
+    BindWebRequests();
+    BindDownloadHandlers();
+    BindUploadHandlers();
+    BindCertificateHandlers();
+}
+
+static void Initialize()
+{
+    WebRequestManager::Get().Initialize();
+    SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate,
+                      [] { WebRequestManager::Get().UpdateHandlers(); });
+    GlobalCallbacks::Get().quitConfirmed.Register(&AbortAll);
+}
+
+static void Cleanup()
+{
+    SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate, nullptr);
+    GlobalCallbacks::Get().quitConfirmed.Unregister(&AbortAll);
+    WebRequestManager::Get().Shutdown();
+}
+
 void RegisterModule_WebRequest()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             BindWebRequests();
-                             BindDownloadHandlers();
-                             BindUploadHandlers();
-                             BindCertificateHandlers();
-                         },
-                         .initialize =
-                             []
-                         {
-                             WebRequestManager::Get().Initialize();
-                             SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate,
-                                               [] { WebRequestManager::Get().UpdateHandlers(); });
-                             GlobalCallbacks::Get().quitConfirmed.Register(&AbortAll);
-                         },
-                         .cleanup =
-                             []
-                         {
-                             SetPlayerLoopStep(PlayerLoopSystem::EarlyUpdate_QuarnWebRequestUpdate, nullptr);
-                             GlobalCallbacks::Get().quitConfirmed.Unregister(&AbortAll);
-                             WebRequestManager::Get().Shutdown();
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

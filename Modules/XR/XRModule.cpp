@@ -20,38 +20,39 @@
 
 static std::optional<XRPreInit> s_PreInit;
 
+static void BindCalls()
+{
+    BindXRInputSubsystem();
+    BindInputTracking();
+    BindInputDevices();
+    BindXRSettings();
+    BindXRMeshSubsystem();
+    BindXRDisplays();
+}
+
+static void Initialize()
+{
+    SubsystemRegistry& registry = SubsystemRegistry::Get();
+    registry.RegisterSubsystemType(std::make_unique<XRInputSubsystemDescriptor>());
+    registry.RegisterSubsystemType(std::make_unique<XRDisplaySubsystemDescriptor>());
+    registry.RegisterSubsystemType(std::make_unique<XRMeshSubsystemDescriptor>());
+    s_PreInit.emplace(); // behind the subsystems, which are discovered first
+    RegisterXRTrace();
+    XRModuleEvents::Get();
+    XRAudioDriverOverride::Get().Start();
+    StartXRProviderMatrixHook();
+}
+
+static void Cleanup()
+{
+    StopXRProviderMatrixHook();
+    XRAudioDriverOverride::Get().Stop();
+    s_PreInit.reset();
+}
+
 void RegisterModule_XR()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             BindXRInputSubsystem();
-                             BindInputTracking();
-                             BindInputDevices();
-                             BindXRSettings();
-                             BindXRMeshSubsystem();
-                             BindXRDisplays();
-                         },
-                         .initialize =
-                             []
-                         {
-                             SubsystemRegistry& registry = SubsystemRegistry::Get();
-                             registry.RegisterSubsystemType(std::make_unique<XRInputSubsystemDescriptor>());
-                             registry.RegisterSubsystemType(std::make_unique<XRDisplaySubsystemDescriptor>());
-                             registry.RegisterSubsystemType(std::make_unique<XRMeshSubsystemDescriptor>());
-                             s_PreInit.emplace(); // behind the subsystems, which are discovered first
-                             RegisterXRTrace();
-                             XRModuleEvents::Get();
-                             XRAudioDriverOverride::Get().Start();
-                             StartXRProviderMatrixHook();
-                         },
-                         .cleanup =
-                             []
-                         {
-                             StopXRProviderMatrixHook();
-                             XRAudioDriverOverride::Get().Stop();
-                             s_PreInit.reset();
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
     GlobalCallbacks::Get().playerCleanup.Register(&EndXRSplashScreenWithPlayer); // before the displays go
 }

@@ -31,13 +31,16 @@ struct Dispatcher
     dynamic_array<DispatchSystem*> pendingDestroys;
 };
 Dispatcher* s_Dispatcher;
-const InitializeCleanupRecord s_DispatcherRecord([](void*) { s_Dispatcher = new Dispatcher; },
-                                                 [](void*)
-                                                 {
-                                                     delete s_Dispatcher;
-                                                     s_Dispatcher = nullptr;
-                                                 },
-                                                 2);
+void CreateDispatcher(void*)
+{
+    s_Dispatcher = new Dispatcher;
+}
+void DestroyDispatcher(void*)
+{
+    delete s_Dispatcher;
+    s_Dispatcher = nullptr;
+}
+const InitializeCleanupRecord s_DispatcherRecord(&CreateDispatcher, &DestroyDispatcher, 2);
 
 DispatchSystem s_FailedSystem; // stands for all that could not be made
 

@@ -92,7 +92,7 @@ void TagManager::Transfer(TransferFunction& transfer)
 
     dynamic_array<core::string> tags;
     if constexpr (TransferFunction::kIsWriting)
-        tags = GetGameTags(transfer.GetFlags() & 1);
+        tags = GetGameTags(transfer.HasFlag(kTransferOfObject));
     transfer.Transfer(tags, "tags");
     if constexpr (TransferFunction::kIsReading)
         for (size_t i = 0; i < tags.size(); ++i)

@@ -3,7 +3,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/OcclusionCullingInterface.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Lighting/Occlusion/OcclusionCullingData.h"
 #include "Runtime/Lighting/Occlusion/OcclusionCullingSettings.h"
@@ -14,16 +14,8 @@
 #include <algorithm>
 #include <utility>
 
-static RendererScene* s_Scene;
-
 // It ends before the memory of what it owns.
-static const InitializeCleanupRecord s_Record([](void*) { s_Scene = NewWithLabel<RendererScene>(kMemRenderer); },
-                                              [](void*)
-                                              {
-                                                  DeleteWithLabel(s_Scene, kMemRenderer);
-                                                  s_Scene = nullptr;
-                                              },
-                                              2);
+static StaticObject<RendererScene> s_Scene(kMemRenderer, 2);
 
 RendererScene& GetRendererScene()
 {

@@ -69,7 +69,7 @@ bool PlayableOutput::SetSourcePlayable(Playable* playable, int32_t port)
             return false;
         source = playable->GetHandle();
     }
-    if (source == m_Source)
+    if (source == m_Source && (!playable || port == m_SourceOutputPort))
         return true;
     m_Source = source;
     m_SourceOutputPort = port;

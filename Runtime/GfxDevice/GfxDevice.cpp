@@ -24,6 +24,7 @@
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
+#include "Runtime/Transform/TransformHierarchy.h"
 #include "Stavlex/Timer.h"
 
 #include <algorithm>
@@ -116,7 +117,7 @@ bool GfxDevice::SetInvertProjectionMatrix(bool invert)
 void GfxDevice::SetWorldMatrixAndType(const Matrix4x4f& matrix, uint32_t transformType, const RendererData* renderer)
 {
     SetWorldMatrix(matrix);
-    SetOddNegativeScale((transformType & 4) != 0);
+    SetOddNegativeScale((transformType & kTransformTypeNegativeScale) != 0);
     const XRRenderInterface* xr = GetXRRenderInterface();
     if (!renderer || renderer->lateLatchIndex == RendererData::kNoLateLatchIndex || !xr || !xr->IsLateLatchingEnabled())
         return;
@@ -285,9 +286,9 @@ void GfxDevice::CopyBuiltinParamsFrom(GfxDevice& other)
 GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                         GpuProgramCreationRecord& output)
 {
-    const auto isOneOf = [programType](std::initializer_list<uint32_t> types)
-    { return std::find(types.begin(), types.end(), programType) != types.end(); };
-    if (!isOneOf({1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 25, 31}))
+    const auto isBetween = [programType](uint32_t first, uint32_t last)
+    { return programType >= first && programType <= last; };
+    if (!isBetween(1, 12) && !isBetween(15, 25) && programType != 31)
     {
         LogError(
             "GpuProgram creation error: shader program type is unrecognised. You might have a precompiled shader asset "
@@ -757,8 +758,9 @@ uint64_t GfxDevice::InsertCustomMarkerImpl(PluginDataCallback callback, uint32_t
 uint64_t GfxDevice::InsertCustomMarkerCallback(PluginDataCallback callback, uint32_t eventID, uint32_t flags,
                                                void* data, uint64_t size)
 {
+    constexpr uint32_t kChangesState = 4;
     const uint64_t result = InsertCustomMarkerImpl(callback, eventID, data, size);
-    if (flags & 4)
+    if (flags & kChangesState)
         InvalidateState();
     return result;
 }

@@ -13,6 +13,23 @@ constexpr uint32_t kSurfaceChannels = 1 << kChannelNormal | 1 << kChannelTangent
 constexpr uint32_t kTexCoords = 0xFF << kChannelTexCoord0;
 constexpr uint32_t kBlendChannels = 1 << kChannelBlendWeight | 1 << kChannelBlendIndices;
 
+// The number of a class: what its declaration has besides the mesh's own channels.
+constexpr uint32_t kClassSurface = 1;
+constexpr uint32_t kClassTexCoordsShift = 1; // two bits, for one of the masks
+constexpr uint32_t kClassBlend = 8;          // the mesh's own count only with it
+constexpr uint32_t kTexCoordsOfClass[] = {0, 3, 15, 255};
+
+/// The smallest class that has all that a pass reads.
+uint32_t FindClass(uint32_t requiredMask, uint32_t meshMask)
+{
+    const uint32_t missing = requiredMask & ~meshMask;
+    uint32_t texCoords = 0;
+    while (missing >> kChannelTexCoord0 & 0xFF & ~kTexCoordsOfClass[texCoords])
+        ++texCoords;
+    return (missing & kSurfaceChannels ? kClassSurface : 0) | texCoords << kClassTexCoordsShift |
+           (requiredMask & kBlendChannels ? kClassBlend : 0);
+}
+
 LazyStaticObject<MeshVertexFormatManager> s_Manager(kMemManager, "Managers", "MeshVertexFormatManager");
 
 /// Where the device's first default vertex buffer has it.
@@ -50,10 +67,9 @@ VertexFormat::VertexFormat(const VertexChannelLayout& layout)
 
 uint32_t VertexFormat::GetClassMask(uint32_t classIndex) const
 {
-    constexpr uint32_t kTexCoordsOfClass[] = {0, 3, 15, 255};
-    const uint32_t mask = m_ChannelMask | (classIndex & 1 ? kSurfaceChannels : 0) |
-                          kTexCoordsOfClass[classIndex >> 1 & 3] << kChannelTexCoord0;
-    return classIndex & 8 ? mask | kBlendChannels : mask & ~kBlendChannels;
+    const uint32_t mask = m_ChannelMask | (classIndex & kClassSurface ? kSurfaceChannels : 0) |
+                          kTexCoordsOfClass[classIndex >> kClassTexCoordsShift & 3] << kChannelTexCoord0;
+    return classIndex & kClassBlend ? mask | kBlendChannels : mask & ~kBlendChannels;
 }
 
 VertexDeclaration* VertexFormat::GetVertexDeclaration(GfxDevice& device, uint32_t requiredMask, bool& usesDefaultStream,
@@ -70,14 +86,7 @@ VertexDeclaration* VertexFormat::GetVertexDeclaration(GfxDevice& device, uint32_
         return device.GetVertexDeclaration(BuildChannelLayout(combined, requiredMask, streamCount, usesDefaultStream),
                                            0);
     }
-    const uint32_t missing = requiredMask & ~m_ChannelMask;
-    const uint32_t missingTexCoords = missing >> kChannelTexCoord0 & 0xFF;
-    const uint32_t classIndex = (missing & kSurfaceChannels ? 1 : 0) +
-                                (missingTexCoords & 0xF0  ? 6
-                                 : missingTexCoords & 0xC ? 4
-                                 : missingTexCoords       ? 2
-                                                          : 0) +
-                                (requiredMask & kBlendChannels ? 8 : 0);
+    const uint32_t classIndex = FindClass(requiredMask, m_ChannelMask);
     usesDefaultStream = m_ClassesWithDefaultStream >> classIndex & 1;
     VertexDeclaration* declaration = m_Declarations[classIndex].load(std::memory_order_acquire);
     if (!declaration)

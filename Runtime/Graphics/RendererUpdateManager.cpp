@@ -2,23 +2,14 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Camera/RendererScene.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 
-static RendererUpdateManager* s_Manager;
-
 // Between the transform dispatch, which it uses, and all that renders.
-static const InitializeCleanupRecord s_Record([](void*)
-                                              { s_Manager = NewWithLabel<RendererUpdateManager>(kMemRenderer); },
-                                              [](void*)
-                                              {
-                                                  DeleteWithLabel(s_Manager, kMemRenderer);
-                                                  s_Manager = nullptr;
-                                              },
-                                              -1);
+static StaticObject<RendererUpdateManager> s_Manager(kMemRenderer, -1);
 
 RendererUpdateManager& GetRendererUpdateManager()
 {
@@ -95,11 +86,10 @@ RendererUpdateRecord* RendererUpdateManager::CreateRecord(RendererType type, Ren
     return record;
 }
 
-static void Apply(RendererType type, RendererUpdateRecord* record, JobFence& fence)
+static void Apply(RendererType type, RendererUpdateRecord* record)
 {
     if (const auto apply = GetRendererTypeRecord(type).applyUpdate)
-        return apply(record, fence);
-    SyncFence(fence);
+        return apply(record);
     DeleteWithLabel(record, kMemTempJobAlloc);
 }
 
@@ -130,8 +120,7 @@ void RendererUpdateManager::UpdateAll(RendererScene& scene)
         return;
     dispatch.ProcessChangesMultiple(batch);
     for (size_t i = 0; i < batch.requests.size(); ++i)
-        Apply(types[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData), batch.requests[i].fence);
-    SyncFence(batch.fence);
+        Apply(types[i], static_cast<RendererUpdateRecord*>(batch.requests[i].userData));
 }
 
 void RendererUpdateManager::UpdateType(RendererType type, RendererScene& scene)
@@ -141,8 +130,8 @@ void RendererUpdateManager::UpdateType(RendererType type, RendererScene& scene)
     if (!entry.IsWatching() || !dispatch.HasChanges(entry.systemMask))
         return;
     RendererUpdateRecord* record = CreateRecord(type, nullptr, scene);
-    JobFence fence = dispatch.ProcessChanges(entry.systemMask, GetRendererTypeRecord(type).update, nullptr, record);
-    Apply(type, record, fence);
+    dispatch.ProcessChangesNow(entry.systemMask, GetRendererTypeRecord(type).update, nullptr, record);
+    Apply(type, record);
 }
 
 void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& scene)
@@ -163,8 +152,7 @@ void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& sc
     const TransformChangeRecord change = {hierarchy, index, changed | system};
     RendererUpdateRecord* record = CreateRecord(type, &renderer, scene);
     GetRendererTypeRecord(type).update(record, 0, &change, 1);
-    JobFence fence;
-    Apply(type, record, fence);
+    Apply(type, record);
 }
 
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,

@@ -133,7 +133,7 @@ private:
     // Its place (SkinnedMeshPlace.cpp)
     static RendererUpdateRecord* CreateUpdateRecord(Renderer* renderer);
     static void UpdateJob(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count);
-    static void FinalizeUpdate(RendererUpdateRecord* record, JobFence& fence);
+    static void FinalizeUpdate(RendererUpdateRecord* record);
     bool CanUpdateOnJob(const TransformHierarchy& hierarchy) const;
     void UpdatePlace(const RendererUpdateRecord& record);
     bool IsMovedByBones() const;

@@ -22,8 +22,11 @@ uint32_t s_Generation;                         // of the joysticks that they bel
 
 void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool isDown)
 {
+    s_Buttons[joystick].pressed[button] = isDown;
     input.SetKeyState(GetJoystickButtonKeyCode(joystick, button), isDown);
-    input.SetKeyState(GetJoystickButtonKeyCode(0, button), isDown);
+    const auto isHeld = [button](const ReportedButtons& each) { return each.pressed[button]; };
+    if (isDown || std::ranges::none_of(s_Buttons, isHeld)) // others may still hold theirs
+        input.SetKeyState(GetJoystickButtonKeyCode(0, button), isDown);
 }
 
 void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
@@ -38,15 +41,9 @@ void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
     {
         Host::Joystick::Button& button = joystick.buttons[i];
         if (reported.released[i])
-        {
             ReportButton(input, number, int32_t(i), false);
-            reported.pressed[i] = false;
-        }
         if (std::exchange(button.wasPressed, false) && !reported.pressed[i])
-        {
             ReportButton(input, number, int32_t(i), true);
-            reported.pressed[i] = true;
-        }
         reported.released[i] = reported.pressed[i] && !button.isDown;
     }
 }
@@ -64,6 +61,9 @@ void PollJoysticks()
     {
         ResetLegacyInputState();
         std::fill(std::begin(s_Buttons), std::end(s_Buttons), ReportedButtons());
+        for (Host::Joystick& joystick : Host::GetJoysticks())
+            for (Host::Joystick::Axis& axis : joystick.axes)
+                axis.hasMoved = true; // to where it is: nobody hears of a stick that is held still
     }
     std::vector<Host::Joystick>& joysticks = Host::GetJoysticks();
     const size_t count = std::min(joysticks.size(), size_t(kJoystickCount));

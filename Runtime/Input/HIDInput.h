@@ -9,7 +9,8 @@
 void StartHIDInput();
 
 /// Hands what happened since the last frame to the input manager. A button that was pressed is down for a frame at
-/// least. After one was plugged in or out, everything counts as let go.
+/// least. After one was plugged in or out, all buttons count as let go until they are pressed again; sticks are where
+/// they are.
 void PollJoysticks();
 /// Forgets what happened since the last frame.
 void FlushJoystickQueues();

@@ -1,6 +1,6 @@
 #include "Runtime/Lighting/LightManager.h"
 
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Threads/CurrentThread.h"
@@ -9,11 +9,7 @@
 
 #include <algorithm>
 
-static LightManager* s_Manager;
-static const InitializeCleanupRecord s_Record([](void*) { s_Manager = NewWithLabel<LightManager>(kMemManager); },
-                                              [](void*)
-                                              { DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemManager); },
-                                              1); // after the transforms
+static StaticObject<LightManager> s_Manager(kMemManager, 1); // after the transforms
 
 LightManager& GetLightManager()
 {

@@ -3,22 +3,17 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Camera/RenderNode.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
-#include <utility>
 
 static ProfilerMarker s_Update("LightProbeProxyVolumeManager.Update", kProfilerRender);
 
-static LightProbeProxyVolumeManager* s_Manager;
-static const InitializeCleanupRecord s_Record([](void*)
-                                              { s_Manager = NewWithLabel<LightProbeProxyVolumeManager>(kMemManager); },
-                                              [](void*)
-                                              { DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemManager); });
+static StaticObject<LightProbeProxyVolumeManager> s_Manager(kMemManager);
 
 LightProbeProxyVolumeManager& GetLightProbeProxyVolumeList()
 {

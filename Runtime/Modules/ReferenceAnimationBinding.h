@@ -5,8 +5,9 @@
 
 /// A custom binding for one reference of a class, such as the sprite that a renderer shows:
 ///
-///     static const ReferenceAnimationBinding<&SpriteRenderer::GetSprite, &SpriteRenderer::SetSprite>
-///     s_Binding("m_Sprite", 0); animation->RegisterCustomBinding(SpriteRenderer::GetClassType(), 23, s_Binding);
+///     using SpriteBinding = ReferenceAnimationBinding<&SpriteRenderer::GetSprite, &SpriteRenderer::SetSprite>;
+///     static const SpriteBinding s_Binding("m_Sprite", 0);
+///     animation->RegisterCustomBinding(SpriteRenderer::GetClassType(), 23, s_Binding);
 template <auto kGet, auto kSet>
 class ReferenceAnimationBinding;
 

@@ -24,12 +24,12 @@ namespace
 {
 dynamic_array<core::string> s_AssemblyNames;
 dynamic_array<int32_t> s_AssemblyTypes;
-InitializeCleanupRecord s_ForgetAssemblies(nullptr,
-                                           [](void*)
-                                           {
-                                               s_AssemblyNames.clear_dealloc();
-                                               s_AssemblyTypes.clear_dealloc();
-                                           });
+void ForgetAssemblies(void*)
+{
+    s_AssemblyNames.clear_dealloc();
+    s_AssemblyTypes.clear_dealloc();
+}
+InitializeCleanupRecord s_ForgetAssemblies(nullptr, &ForgetAssemblies);
 
 /// Assemblies of these types are searched for what the first one lacks.
 constexpr int32_t kSearchedAssemblyTypes = 6;

@@ -39,13 +39,14 @@ ScriptingMethodPtr ValidateOnAudioFilterRead(ScriptingMethodPtr method, Scriptin
                                                                                                         : nullptr;
 }
 
+/// By ScriptMessage.
 MessageSlot s_Messages[kScriptMessageCount] = {
     {"Update"},
     {"LateUpdate"},
     {"FixedUpdate"},
     {"Awake"},
     {"__internalAwake"},
-    {"Start"},
+    {"Start"}, // the plain one
     {"OnRenderObject"},
     {"OnEnable"},
     {"OnEnableINTERNAL"},

@@ -3,8 +3,8 @@
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/FormatIndexed.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Core/PathName.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/Core/StringCompare.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -19,14 +19,7 @@
 /// Marks the scene of CreateStartupScene.
 static constexpr GUID kStartupSceneGUID = {{1, 2, 3, 4}};
 
-static PlayerSceneManager* s_SceneManager;
-static const InitializeCleanupRecord s_Record([](void*)
-                                              { s_SceneManager = NewWithLabel<PlayerSceneManager>(kMemSceneManager); },
-                                              [](void*)
-                                              {
-                                                  DeleteWithLabel(s_SceneManager, kMemSceneManager);
-                                                  s_SceneManager = nullptr;
-                                              });
+static StaticObject<PlayerSceneManager> s_SceneManager(kMemSceneManager);
 
 PlayerSceneManager& GetSceneManager()
 {

@@ -296,10 +296,10 @@ void JSONRead::ReadInteger64(void* data, bool isSigned) const
         constexpr double kTwoTo32 = 4294967296.0;
         constexpr double kTwoTo64 = kTwoTo32 * kTwoTo32;
         const double number = value.GetDouble();
-        if (number < kTwoTo32)
-            bits = uint32_t(Truncate(number)); // negative ones included
-        else if (isSigned)
+        if (isSigned)
             bits = Truncate(number);
+        else if (number < kTwoTo32)
+            bits = uint32_t(Truncate(number)); // negative ones included
         else
             bits = number < kTwoTo64 ? uint64_t(number) : UINT64_MAX;
     }

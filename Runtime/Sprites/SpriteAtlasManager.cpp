@@ -1,7 +1,7 @@
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 
 #include "Runtime/Core/FormatIndexed.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -13,15 +13,7 @@
 #include <algorithm>
 #include <utility>
 
-static SpriteAtlasManager* s_Manager;
-
-static const InitializeCleanupRecord s_Record([](void*)
-                                              { s_Manager = NewWithLabel<SpriteAtlasManager>(kMemSpriteAtlas); },
-                                              [](void*)
-                                              {
-                                                  DeleteWithLabel(s_Manager, kMemSpriteAtlas);
-                                                  s_Manager = nullptr;
-                                              });
+static StaticObject<SpriteAtlasManager> s_Manager(kMemSpriteAtlas);
 
 SpriteAtlasManager& GetSpriteAtlasManager()
 {

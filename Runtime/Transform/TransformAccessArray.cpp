@@ -100,6 +100,13 @@ struct TransformAccessArray::Registry
         }
     }
 
+    static void Create(void*) { s_Registry = new Registry; }
+    static void Destroy(void*)
+    {
+        delete s_Registry;
+        s_Registry = nullptr;
+    }
+
     static inline Registry* s_Registry = nullptr;
     static const InitializeCleanupRecord s_Record;
 
@@ -107,12 +114,7 @@ struct TransformAccessArray::Registry
     TransformHierarchySystemHandle changeHandle, destroyHandle, clearHandle;
 };
 
-const InitializeCleanupRecord TransformAccessArray::Registry::s_Record([](void*) { s_Registry = new Registry; },
-                                                                       [](void*)
-                                                                       {
-                                                                           delete s_Registry;
-                                                                           s_Registry = nullptr;
-                                                                       });
+const InitializeCleanupRecord TransformAccessArray::Registry::s_Record(&Create, &Destroy);
 
 // --- Elements ---
 

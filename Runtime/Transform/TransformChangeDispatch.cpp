@@ -171,14 +171,22 @@ void TransformChangeDispatch::OnTransformInterestsChanged(Transform& transform)
 
 // --- Changed hierarchies ---
 
+/// Null when it is not listed: then the place that it remembers is another one's, or past the end. So entries can go
+/// without a word to their hierarchies, at which jobs are at work.
+TransformChangeDispatch::ChangedHierarchyEntry* TransformChangeDispatch::FindEntry(const TransformHierarchy& hierarchy)
+{
+    const auto place = uint32_t(hierarchy.dispatchListIndex);
+    const bool isListed = place < m_ChangedHierarchies.size() && m_ChangedHierarchies[place].hierarchy == &hierarchy;
+    return isListed ? &m_ChangedHierarchies[place] : nullptr;
+}
+
 TransformChangeDispatch::ChangedHierarchyEntry& TransformChangeDispatch::GetOrAddEntry(TransformHierarchy& hierarchy)
 {
-    if (hierarchy.dispatchListIndex == -1)
-    {
-        hierarchy.dispatchListIndex = int32_t(m_ChangedHierarchies.size());
-        m_ChangedHierarchies.push_back({&hierarchy, 0, hierarchy.capacity, hierarchy.GetCount(), JobFence()});
-    }
-    return m_ChangedHierarchies[hierarchy.dispatchListIndex];
+    if (ChangedHierarchyEntry* const entry = FindEntry(hierarchy))
+        return *entry;
+    hierarchy.dispatchListIndex = int32_t(m_ChangedHierarchies.size());
+    m_ChangedHierarchies.push_back({&hierarchy, 0, hierarchy.capacity, hierarchy.GetCount(), JobFence()});
+    return m_ChangedHierarchies.back();
 }
 
 void TransformChangeDispatch::QueueHierarchy(TransformHierarchy& hierarchy)
@@ -209,8 +217,6 @@ void TransformChangeDispatch::QueueHierarchiesWithFence(TransformHierarchy* cons
 
 void TransformChangeDispatch::RemoveEntry(size_t index)
 {
-    Assert(m_ChangedHierarchies[index].hierarchy->dispatchListIndex == int32_t(index), "what a manager keeps knows its own place there");
-    m_ChangedHierarchies[index].hierarchy->dispatchListIndex = -1;
     m_ChangedHierarchies.erase_swap_back(m_ChangedHierarchies.begin() + index);
     if (index < m_ChangedHierarchies.size())
         m_ChangedHierarchies[index].hierarchy->dispatchListIndex = int32_t(index);
@@ -219,12 +225,12 @@ void TransformChangeDispatch::RemoveEntry(size_t index)
 void TransformChangeDispatch::RemoveHierarchy(TransformHierarchy& hierarchy)
 {
     AssertMainThread();
-    if (hierarchy.dispatchListIndex != -1)
-        RemoveEntry(hierarchy.dispatchListIndex);
+    if (const ChangedHierarchyEntry* const entry = FindEntry(hierarchy))
+        RemoveEntry(entry - m_ChangedHierarchies.data());
 }
 
 void TransformChangeDispatch::RefreshHierarchyCount(TransformHierarchy& hierarchy)
 {
-    if (hierarchy.dispatchListIndex != -1)
-        m_ChangedHierarchies[hierarchy.dispatchListIndex].transformCount = hierarchy.GetCount();
+    if (ChangedHierarchyEntry* const entry = FindEntry(hierarchy))
+        entry->transformCount = hierarchy.GetCount();
 }

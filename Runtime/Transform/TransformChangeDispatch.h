@@ -53,12 +53,10 @@ struct TransformChangeRequestList
         TransformChangeCallback callback;
         JobFunction completion; ///< or null
         void* userData;
-        JobFence fence;
     };
 
     dynamic_array<Request> requests;
     uint64_t systems = 0; ///< of all requests
-    JobFence fence;       ///< done when all requests are
 };
 
 /// Tells the systems of the engine which transforms have changed, so that none has to look at all of them each frame.
@@ -152,10 +150,12 @@ public:
     /// 1024; then calls `completion`, if any, once. The fence stands for all that.
     JobFence ProcessChanges(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData,
                             uint32_t maximumJobCount = ~0u);
+    /// The same, and waits for it.
+    void ProcessChangesNow(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData);
 
     static void AddChangeRequest(TransformChangeRequestList& list, uint64_t systems, TransformChangeCallback callback,
                                  JobFunction completion, void* userData);
-    /// All requests see the changes, which are forgotten afterwards.
+    /// All requests see the changes, which are forgotten afterwards. Returns when all that is done.
     void ProcessChangesMultiple(TransformChangeRequestList& list);
 
 private:
@@ -175,16 +175,20 @@ private:
     TransformChangeDispatch();
 
     void CompleteListedHierarchies();
+    ChangedHierarchyEntry* FindEntry(const TransformHierarchy& hierarchy);
     void AddInterests(TransformAccess transform, uint64_t systems);
     ChangedHierarchyEntry& GetOrAddEntry(TransformHierarchy& hierarchy);
     void RemoveEntry(size_t index);
 
     std::shared_ptr<Work> PlanWork(uint64_t systems) const;
-    /// The job behind the fence, or a finished one, collects for these systems.
+    /// The job behind the fence collects for these systems. No fence: the caller waits for the job before anybody else
+    /// comes to the hierarchies, so that they are left to it.
     void ForgetPendingSystems(uint64_t systems, const JobFence& fence);
     template <class Record, class Function>
     size_t CollectNow(uint64_t systems, dynamic_array<Record>& changed, Function function);
     JobFence CollectLater(Collection* collection, JobForEachFunction function, const JobFence& dependsOn);
+    JobFence HandToCallback(uint64_t systems, TransformChangeCallback callback, JobFunction completion, void* userData,
+                            uint32_t maximumJobCount = ~0u);
 
     static TransformChangeDispatch* s_Instance;
 

@@ -125,17 +125,16 @@ std::shared_ptr<TransformChangeDispatch::Work> TransformChangeDispatch::PlanWork
 
 void TransformChangeDispatch::ForgetPendingSystems(uint64_t systems, const JobFence& fence)
 {
+    if (!HasChanges(systems))
+        return;
     const uint64_t others = ~(systems | m_UnlistedSystems);
     for (size_t i = m_ChangedHierarchies.size(); i-- != 0;)
     {
-        constexpr size_t kAhead = 16; // the hierarchies lie all over the memory
-        if (i >= kAhead)
-            Prefetch<sizeof(TransformHierarchy)>(m_ChangedHierarchies[i - kAhead].hierarchy);
         ChangedHierarchyEntry& entry = m_ChangedHierarchies[i];
         if (!(entry.pendingSystems & systems))
             continue;
-        entry.hierarchy->fence = fence;
-        entry.fence = fence;
+        if (!fence.IsEmpty() || !entry.fence.IsEmpty())
+            entry.hierarchy->fence = entry.fence = fence;
         entry.pendingSystems &= others;
         if (entry.pendingSystems == 0)
             RemoveEntry(i);
@@ -176,32 +175,31 @@ template <bool kForget, class Record, class Collection, class HandOn>
 static void CollectShare(Collection& collection, uint32_t job, Record* batch, HandOn handOn)
 {
     uint32_t count = 0;
-    collection.ForEachChangedBlock(job, kForget,
-                                   [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
-                                   {
-                                       const uint64_t systems = collection.systems;
-                                       uint64_t* changedMask = hierarchy.changedMask;
-                                       while (slot != endSlot)
-                                       {
-                                           slot = SkipUnchanged(changedMask, slot, endSlot, systems);
-                                           // As many as surely fit, without a branch for each.
-                                           const uint32_t most = std::min(kStride, kBatchSize - count);
-                                           for (const uint32_t end = slot + std::min(most, endSlot - slot); slot != end;
-                                                ++slot)
-                                           {
-                                               const uint64_t changed = changedMask[slot] & systems;
-                                               SetRecord(batch[count], hierarchy, slot, changed);
-                                               count += changed != 0;
-                                               if (kForget)
-                                                   changedMask[slot] &= ~systems;
-                                           }
-                                           if (count == kBatchSize)
-                                           {
-                                               handOn(batch, count);
-                                               count = 0;
-                                           }
-                                       }
-                                   });
+    const auto collectBlock = [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
+    {
+        const uint64_t systems = collection.systems;
+        uint64_t* changedMask = hierarchy.changedMask;
+        while (slot != endSlot)
+        {
+            slot = SkipUnchanged(changedMask, slot, endSlot, systems);
+            // As many as surely fit, without a branch for each.
+            const uint32_t most = std::min(kStride, kBatchSize - count);
+            for (const uint32_t end = slot + std::min(most, endSlot - slot); slot != end; ++slot)
+            {
+                const uint64_t changed = changedMask[slot] & systems;
+                SetRecord(batch[count], hierarchy, slot, changed);
+                count += changed != 0;
+                if (kForget)
+                    changedMask[slot] &= ~systems;
+            }
+            if (count == kBatchSize)
+            {
+                handOn(batch, count);
+                count = 0;
+            }
+        }
+    };
+    collection.ForEachChangedBlock(job, kForget, collectBlock);
     if (count != 0)
         handOn(batch, count);
 }
@@ -271,18 +269,17 @@ template <class Collection>
 static void ClearShare(void* userData, uint32_t job)
 {
     Collection& collection = *static_cast<Collection*>(userData);
-    collection.ForEachChangedBlock(job, true,
-                                   [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
-                                   {
-                                       uint64_t* const changedMask = hierarchy.changedMask;
-                                       while (slot != endSlot)
-                                       {
-                                           slot = SkipUnchanged(changedMask, slot, endSlot, collection.systems);
-                                           for (const uint32_t end = slot + std::min(kStride, endSlot - slot);
-                                                slot != end; ++slot)
-                                               changedMask[slot] &= ~collection.systems;
-                                       }
-                                   });
+    const auto clearBlock = [&](TransformHierarchy& hierarchy, uint32_t slot, uint32_t endSlot)
+    {
+        uint64_t* const changedMask = hierarchy.changedMask;
+        while (slot != endSlot)
+        {
+            slot = SkipUnchanged(changedMask, slot, endSlot, collection.systems);
+            for (const uint32_t end = slot + std::min(kStride, endSlot - slot); slot != end; ++slot)
+                changedMask[slot] &= ~collection.systems;
+        }
+    };
+    collection.ForEachChangedBlock(job, true, clearBlock);
 }
 
 void TransformChangeDispatch::ClearChanges(uint64_t systems)
@@ -302,7 +299,7 @@ static void HandShareToCallback(void* userData, uint32_t job)
                           { collection.callback(collection.userData, job, records, count); });
 }
 
-JobFence TransformChangeDispatch::ProcessChanges(uint64_t systems, TransformChangeCallback callback,
+JobFence TransformChangeDispatch::HandToCallback(uint64_t systems, TransformChangeCallback callback,
                                                  JobFunction completion, void* userData, uint32_t maximumJobCount)
 {
     const std::shared_ptr<Work> work = PlanWork(systems);
@@ -316,9 +313,23 @@ JobFence TransformChangeDispatch::ProcessChanges(uint64_t systems, TransformChan
     collection->callback = callback;
     collection->completion = completion;
     collection->userData = userData;
-    const JobFence fence = CollectLater(collection, &HandShareToCallback<true, Collection>, work->dependency);
+    return CollectLater(collection, &HandShareToCallback<true, Collection>, work->dependency);
+}
+
+JobFence TransformChangeDispatch::ProcessChanges(uint64_t systems, TransformChangeCallback callback,
+                                                 JobFunction completion, void* userData, uint32_t maximumJobCount)
+{
+    const JobFence fence = HandToCallback(systems, callback, completion, userData, maximumJobCount);
     ForgetPendingSystems(systems, fence);
     return fence;
+}
+
+void TransformChangeDispatch::ProcessChangesNow(uint64_t systems, TransformChangeCallback callback,
+                                                JobFunction completion, void* userData)
+{
+    JobFence fence = HandToCallback(systems, callback, completion, userData);
+    ForgetPendingSystems(systems, JobFence());
+    SyncFence(fence);
 }
 
 // --- Several systems over the same changes ---
@@ -326,7 +337,7 @@ JobFence TransformChangeDispatch::ProcessChanges(uint64_t systems, TransformChan
 void TransformChangeDispatch::AddChangeRequest(TransformChangeRequestList& list, uint64_t systems,
                                                TransformChangeCallback callback, JobFunction completion, void* userData)
 {
-    list.requests.push_back({systems, callback, completion, userData, JobFence()});
+    list.requests.push_back({systems, callback, completion, userData});
     list.systems |= systems;
 }
 
@@ -334,15 +345,13 @@ void TransformChangeDispatch::ProcessChangesMultiple(TransformChangeRequestList&
 {
     if (list.requests.size() == 1) // nobody else has yet to see the changes: one pass is enough
     {
-        TransformChangeRequestList::Request& only = list.requests[0];
-        list.fence = only.fence = ProcessChanges(only.systems, only.callback, only.completion, only.userData);
-        return;
+        const TransformChangeRequestList::Request& only = list.requests[0];
+        return ProcessChangesNow(only.systems, only.callback, only.completion, only.userData);
     }
     const std::shared_ptr<Work> work = PlanWork(list.systems);
     dynamic_array<JobFence> fences(kMemTempAlloc);
-    for (TransformChangeRequestList::Request& request : list.requests)
+    for (const TransformChangeRequestList::Request& request : list.requests)
     {
-        request.fence = JobFence();
         if (!work || !HasChanges(request.systems))
         {
             if (request.completion)
@@ -354,13 +363,13 @@ void TransformChangeDispatch::ProcessChangesMultiple(TransformChangeRequestList&
         collection->callback = request.callback;
         collection->completion = request.completion;
         collection->userData = request.userData;
-        request.fence = CollectLater(collection, &HandShareToCallback<false, Collection>, work->dependency);
-        fences.push_back(request.fence);
+        fences.push_back(CollectLater(collection, &HandShareToCallback<false, Collection>, work->dependency));
     }
-    list.fence = JobFence();
     if (!work)
         return;
-    CombineDependencies(list.fence, fences.data(), fences.size());
-    ForgetPendingSystems(list.systems,
-                         CollectLater(new Collection(work, list.systems), &ClearShare<Collection>, list.fence));
+    JobFence fence;
+    CombineDependencies(fence, fences.data(), fences.size());
+    fence = CollectLater(new Collection(work, list.systems), &ClearShare<Collection>, fence);
+    ForgetPendingSystems(list.systems, JobFence());
+    SyncFence(fence);
 }

@@ -4,6 +4,7 @@
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
+#include <string_view>
 #include <vector>
 
 /// One of the things that stories change. It takes the values from 0, that of a new owner, up to `count`.
@@ -15,6 +16,16 @@ struct StoryProperty
     void (*set)(Owner& owner, int value);
     bool resetsNext = false; ///< the property behind it is as in a new owner afterwards
 };
+
+/// The place of a property, for those who ask for its value. Nothing compiles when there is none of the name.
+template <class Owner, size_t kCount>
+consteval size_t FindProperty(const StoryProperty<Owner> (&properties)[kCount], std::string_view name)
+{
+    size_t place = 0;
+    while (properties[place].name != name)
+        ++place;
+    return place;
+}
 
 /// Those that change in a story, with the present values of their properties. So they can be made anew, as they are:
 ///

@@ -41,6 +41,7 @@ private:
     std::thread m_Thread;
 };
 
+/// Keeps what its encoders are told as Work, which the queue's thread does once the buffer is committed.
 class SoftwareCommandBuffer final : public CommandBuffer
 {
 public:

@@ -4,6 +4,7 @@
 
 namespace Host::Gpu
 {
+/// A buffer in the memory of the software GPU, or of a heap there.
 class SoftwareBuffer final : public Buffer
 {
 public:

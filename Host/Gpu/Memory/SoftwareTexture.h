@@ -53,6 +53,7 @@ struct TextureMemory : Object
     std::unique_ptr<SparseTiles> tiles;
 };
 
+/// A texture in the memory of the software GPU, or a view of one: both share a TextureMemory.
 class SoftwareTexture final : public Texture
 {
 public:

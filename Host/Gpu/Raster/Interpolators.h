@@ -68,6 +68,7 @@ private:
     const ShadedVertex& m_First;
 };
 
+/// Weighs each corner by the area that lies opposite to it.
 class TriangleInterpolator final : public VertexInterpolator
 {
 public:
@@ -112,6 +113,7 @@ private:
     const double m_Area; // twice, positive when the vertices go clockwise
 };
 
+/// Takes the place on the line that is nearest to the pixel.
 class LineInterpolator final : public VertexInterpolator
 {
 public:
@@ -142,6 +144,7 @@ private:
     const ScreenVertex* const m_Places;
 };
 
+/// One vertex for all pixels of a square, which learn where in it they are.
 class PointInterpolator final : public VertexInterpolator
 {
 public:

@@ -1,7 +1,9 @@
 #include "Host/Sound/Effects/Effects.h"
+#include "Host/Sound/Panning.h"
 
 #include <algorithm>
 #include <array>
+#include <cmath>
 
 namespace SoundKit
 {
@@ -136,13 +138,18 @@ private:
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
     {
         ForEachSmooth([=](Smooth& value) { value.BeginBlock(frames); });
+        // As loud from many loudspeakers as from two. The one for the bass is no part of the room.
+        const int32_t bass = HasBassSpeaker(channels) ? kBassSpeaker : -1;
+        const int32_t heard = bass < 0 ? channels : channels - 1;
+        const float share = 1 / float(std::min(heard, 2));
+        const float wet = std::sqrt(2 / float(std::max(heard, 2)));
         for (uint32_t frame = 0; frame < frames; ++frame, input += channels, output += channels)
         {
             const float dry = m_Dry.GetNext(), reflectionGain = m_ReflectionGain.GetNext();
             float sum = 0;
             for (int32_t channel = 0; channel < channels; ++channel)
-                sum += input[channel];
-            sum = m_HighDamper.Run(sum / float(channels));
+                sum += channel != bass ? input[channel] : 0;
+            sum = m_HighDamper.Run(sum * share);
             m_Input.Write(sum - m_LowDamper.Run(sum) * m_LowCut);
 
             float sides[2] = {};
@@ -150,7 +157,7 @@ private:
                 sides[i % 2] += m_Input.ReadBetween(m_ReflectionDelays[i].GetNext()) * reflectionGain;
             RunLines(sides);
             for (int32_t channel = 0; channel < channels; ++channel)
-                output[channel] = input[channel] * dry + sides[channel % 2];
+                output[channel] = input[channel] * dry + (channel != bass ? sides[channel % 2] * wet : 0);
         }
         ForEachSmooth([](Smooth& value) { value.EndBlock(); });
     }

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <iterator>
 #include <limits>
+#include <numeric>
 #include <random>
 #include <sys/stat.h>
 #include <thread>
@@ -303,8 +304,8 @@ TEST_F(MixTest, ChangesDoNotClick)
 
 TEST_F(MixTest, PlaysWhatAUnitMakes)
 {
-    static int s_Released;
-    s_Released = 0;
+    static int s_Released, s_Made;
+    s_Released = s_Made = 0;
     DSP* unit = nullptr;
     system.CreateDSP({.name = "ramp",
                       .channels = 1,
@@ -315,13 +316,12 @@ TEST_F(MixTest, PlaysWhatAUnitMakes)
                           return kOk;
                       },
                       .read =
-                          [](DSPState& state, float*, float* out, uint32_t frames, int32_t in, int32_t)
+                          [](DSPState&, float*, float* out, uint32_t frames, int32_t in, int32_t)
                       {
                           EXPECT_EQ(frames, kBlock);
                           EXPECT_EQ(in, 1);
-                          auto& next = reinterpret_cast<intptr_t&>(state.data);
                           for (uint32_t i = 0; i < frames; ++i)
-                              out[i] = float(next++) / 4096;
+                              out[i] = float(s_Made++) / 4096;
                           return kOk;
                       }},
                      &unit);
@@ -465,6 +465,57 @@ TEST_F(MixTest, ZonesReverberate)
     }
     played->Release();
     zone->Release();
+}
+
+/// How loud the room is in each loudspeaker, after a click straight ahead.
+static std::vector<double> MeasureRoom(int32_t speakerMode)
+{
+    System system;
+    system.SetOutput(kNoSound);
+    system.SetSampleRate(48000);
+    system.SetSpeakerMode(speakerMode);
+    system.SetDSPBufferSize(256, 4);
+    system.Init(8);
+    system.StartCapture();
+    const std::string click = WriteWAV({1, 48000, {1, 0, 0, 0}}, 32);
+    Sound* sound = nullptr;
+    system.CreateSound(click.data(), kCreateSample | k3D | kOpenMemoryPoint, {.length = uint32_t(click.size())},
+                       &sound);
+    DSP* reverb = nullptr;
+    system.CreateDSPByType(kReverbUnit, &reverb);
+    reverb->SetParameter(0, -10000); // nothing but the room
+    system.GetMasterChannelGroup()->AddDSP(*reverb);
+    Channel* channel = nullptr;
+    system.PlaySound(*sound, true, &channel);
+    channel->Set3DAttributes({0, 0, 1}, {});
+    channel->SetPaused(false);
+
+    const auto speakers = size_t(GetSpeakerCount(speakerMode));
+    std::vector<double> energies(speakers);
+    std::vector<float> mix(256 * speakers);
+    for (int block = 0; block < 200; ++block)
+    {
+        system.Render(mix.data());
+        for (size_t i = 0; i < mix.size(); ++i)
+            energies[i % speakers] += mix[i] * mix[i];
+    }
+    reverb->Release();
+    sound->Release();
+    return energies;
+}
+
+TEST(SurroundTest, RoomsAreAsLoudWithAnyNumberOfLoudspeakers)
+{
+    const auto sum = [](const std::vector<double>& energies)
+    { return std::accumulate(energies.begin(), energies.end(), 0.0); };
+    const double stereo = sum(MeasureRoom(kStereo));
+    EXPECT_GT(stereo, 0);
+    for (const int32_t mode : {kQuad, kSurround, k5Point1, k7Point1})
+    {
+        const std::vector<double> energies = MeasureRoom(mode);
+        EXPECT_NEAR(10 * std::log10(sum(energies) / stereo), 0, 3.1) << mode;
+        EXPECT_EQ(energies[3] == 0, mode >= k5Point1) << "the bass has no room";
+    }
 }
 
 // --- Effects ---

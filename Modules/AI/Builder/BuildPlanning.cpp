@@ -401,27 +401,27 @@ void NavMeshBuildState::HashTile(uint32_t index)
     m_Results[index].m_Hash = hash;
 }
 
-void NavMeshBuildState::CombineTiles()
+/// A tile without a hash was built by somebody else, and equals none.
+template <class Tile>
+static dynamic_array<Hash128> SortHashes(const dynamic_array<Tile>& tiles)
 {
-    if (m_IsCancelled)
-    {
-        ReleaseSources();
-        return;
-    }
+    dynamic_array<Hash128> hashes(kMemTempAlloc);
+    for (const Tile& tile : tiles)
+        if (tile.m_Hash != Hash128())
+            hashes.push_back(tile.m_Hash);
+    std::sort(hashes.begin(), hashes.end(), &IsHashBefore);
+    return hashes;
+}
+
+static bool Contains(const dynamic_array<Hash128>& sortedHashes, const Hash128& hash)
+{
+    return std::binary_search(sortedHashes.begin(), sortedHashes.end(), hash, &IsHashBefore);
+}
+
+void NavMeshBuildState::FindRemovedTiles()
+{
     const dynamic_array<NavMeshTileData>& old = m_Data.m_NavMeshTiles;
-    // A tile without a hash was built by somebody else, and equals none.
-    const auto sortHashes = [](const auto& tiles)
-    {
-        dynamic_array<Hash128> hashes(kMemTempAlloc);
-        for (const auto& tile : tiles)
-            if (tile.m_Hash != Hash128())
-                hashes.push_back(tile.m_Hash);
-        std::sort(hashes.begin(), hashes.end(), &IsHashBefore);
-        return hashes;
-    };
-    const auto contains = [](const dynamic_array<Hash128>& hashes, const Hash128& hash)
-    { return std::binary_search(hashes.begin(), hashes.end(), hash, &IsHashBefore); };
-    const dynamic_array<Hash128> newHashes = sortHashes(m_Results), oldHashes = sortHashes(old);
+    const dynamic_array<Hash128> newHashes = SortHashes(m_Results);
     for (size_t i = 0; i < old.size(); ++i)
     {
         NavMeshTileLayout layout;
@@ -430,20 +430,22 @@ void NavMeshBuildState::CombineTiles()
             (layout.m_Header->x < m_FirstTile.x || layout.m_Header->x > m_LastTile.x ||
              layout.m_Header->y < m_FirstTile.z || layout.m_Header->y > m_LastTile.z))
             continue;
-        if (!contains(newHashes, old[i].m_Hash))
+        if (!Contains(newHashes, old[i].m_Hash))
             m_RemovedTiles.push_back(i);
     }
+}
 
-    // Links are looked for everywhere: for them, tiles that stay are built once more.
-    const auto hasLinks = [](const BuildSourceRecord& record) { return record.m_GenerateLinks; };
-    const bool generatesLinks = !m_KeepsOthers && OffMeshLinkGenerator::IsWanted(m_Settings) &&
-                                std::any_of(m_Records.begin(), m_Records.end(), hasLinks);
+/// What the data have is not built again. Links are looked for everywhere: for them, all tiles are. False when nothing
+/// has changed.
+bool NavMeshBuildState::DropKnownTiles(bool generatesLinks)
+{
+    const dynamic_array<Hash128> oldHashes = SortHashes(m_Data.m_NavMeshTiles);
     bool hasChanged = !m_RemovedTiles.empty();
     size_t count = 0;
     for (size_t i = 0; i < m_Results.size(); ++i)
     {
         const Hash128 hash = m_Results[i].m_Hash;
-        const bool isKept = contains(oldHashes, hash);
+        const bool isKept = Contains(oldHashes, hash);
         if (hash == Hash128() || (isKept && !generatesLinks))
             continue;
         hasChanged |= !isKept;
@@ -455,16 +457,30 @@ void NavMeshBuildState::CombineTiles()
         count = 0;
     m_TileCoords.resize(count);
     m_Results.resize(count);
-    if (!hasChanged)
+    return hasChanged;
+}
+
+void NavMeshBuildState::CombineTiles()
+{
+    if (m_IsCancelled)
+    {
+        ReleaseSources();
+        return;
+    }
+    FindRemovedTiles();
+    const auto hasLinks = [](const BuildSourceRecord& record) { return record.m_GenerateLinks; };
+    const bool generatesLinks = !m_KeepsOthers && OffMeshLinkGenerator::IsWanted(m_Settings) &&
+                                std::any_of(m_Records.begin(), m_Records.end(), hasLinks);
+    if (!DropKnownTiles(generatesLinks))
     {
         ReleaseSources();
         return;
     }
     if (generatesLinks)
         m_LinkGenerator = std::make_unique<OffMeshLinkGenerator>(m_Settings, m_Voxels, m_FirstTile, m_LastTile);
-    if (count > 0)
+    if (!m_Results.empty())
         ScheduleBuildJobs<&NavMeshBuildState::BuildTileMesh, &NavMeshBuildState::ScheduleFinalJobs>(m_BuildFence,
-                                                                                                    count);
+                                                                                                    m_Results.size());
     else
         ScheduleFinalJobs();
 }

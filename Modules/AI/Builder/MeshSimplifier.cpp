@@ -161,6 +161,9 @@ private:
                 ForgetIfNoNeighbour(from, to);
     }
 
+    bool IsFlat() const;
+    bool FindBorder(dynamic_array<int32_t>& loop) const;
+    dynamic_array<int32_t> DropStraightVertices(const dynamic_array<int32_t>& loop) const;
     bool WouldFlip(const SimplifyVertex& vertex, int32_t index, int32_t target) const;
     float GetCollapseCost(int32_t index, int32_t target) const;
     void ChooseTarget(int32_t index);
@@ -171,21 +174,20 @@ private:
     bool m_IsWhole = true;
 };
 
-/// For a surface that is one flat piece without holes. Else false, and nothing changes.
-bool Simplifier::ReplaceByOutline(dynamic_array<Vector3f>& positions, dynamic_array<int32_t>& indices) const
+bool Simplifier::IsFlat() const
 {
     constexpr float kSameDirection = 0.9999F;
-    if (!m_IsWhole || m_Triangles.empty())
-        return false;
-    const Vector3f normal = m_Triangles[0].normal;
-    for (const SimplifyTriangle& triangle : m_Triangles)
-        if (!(Dot(triangle.normal, normal) >= kSameDirection))
-            return false;
+    return std::all_of(m_Triangles.begin(), m_Triangles.end(),
+                       [&](const SimplifyTriangle& triangle)
+                       { return Dot(triangle.normal, m_Triangles[0].normal) >= kSameDirection; });
+}
 
-    // From each vertex on the border to the two next to it.
+/// All the way round, from vertex to vertex. False when there is more than one way, or none.
+bool Simplifier::FindBorder(dynamic_array<int32_t>& loop) const
+{
     struct BorderVertex
     {
-        int32_t next[2];
+        int32_t next[2]; // on the border, one to each side
         int32_t count = 0;
     };
     dynamic_array<BorderVertex> border(kMemTempAlloc);
@@ -197,14 +199,13 @@ bool Simplifier::ReplaceByOutline(dynamic_array<Vector3f>& positions, dynamic_ar
             if (CountTriangles(m_Vertices[i], neighbour) != 1)
                 continue;
             if (border[i].count == 2)
-                return false; // the outline meets itself
+                return false; // the border meets itself
             borderCount += border[i].count == 0;
             border[i].next[border[i].count++] = neighbour;
             first = first == kNone ? i : first;
         }
     if (first == kNone)
         return false;
-    dynamic_array<int32_t> loop(kMemTempAlloc);
     for (int32_t previous = kNone, vertex = first; vertex != first || previous == kNone;)
     {
         if (border[vertex].count != 2)
@@ -214,10 +215,13 @@ bool Simplifier::ReplaceByOutline(dynamic_array<Vector3f>& positions, dynamic_ar
         previous = vertex;
         vertex = next;
     }
-    if (int32_t(loop.size()) != borderCount)
-        return false; // there are holes, or islands
+    return int32_t(loop.size()) == borderCount; // else there are holes, or islands
+}
 
-    dynamic_array<int32_t> outline(kMemTempAlloc);
+/// Leaves the corners of a border, and always its first vertex.
+dynamic_array<int32_t> Simplifier::DropStraightVertices(const dynamic_array<int32_t>& loop) const
+{
+    dynamic_array<int32_t> corners(kMemTempAlloc);
     for (size_t i = 0; i < loop.size(); ++i)
     {
         constexpr float kStraight = 1e-6F;
@@ -225,9 +229,19 @@ bool Simplifier::ReplaceByOutline(dynamic_array<Vector3f>& positions, dynamic_ar
         const Vector3f in = NormalizeSafe(getPosition(i) - getPosition(i + loop.size() - 1));
         const Vector3f out = NormalizeSafe(getPosition(i + 1) - getPosition(i));
         if (i == 0 || loop.size() <= 3 || std::abs(std::abs(Dot(in, out)) - 1) > kStraight)
-            outline.push_back(loop[i]);
+            corners.push_back(loop[i]);
     }
-    const Matrix3x3f toGround = FromToRotation(normal, Vector3f::kYAxis);
+    return corners;
+}
+
+/// For a surface that is one flat piece without holes. Else false, and nothing changes.
+bool Simplifier::ReplaceByOutline(dynamic_array<Vector3f>& positions, dynamic_array<int32_t>& indices) const
+{
+    dynamic_array<int32_t> border(kMemTempAlloc);
+    if (!m_IsWhole || m_Triangles.empty() || !IsFlat() || !FindBorder(border))
+        return false;
+    const dynamic_array<int32_t> outline = DropStraightVertices(border);
+    const Matrix3x3f toGround = FromToRotation(m_Triangles[0].normal, Vector3f::kYAxis);
     dynamic_array<Vector2f> points(kMemTempAlloc);
     for (const int32_t vertex : outline)
     {

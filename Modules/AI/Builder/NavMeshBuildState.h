@@ -138,6 +138,8 @@ private:
     }
     void HashTile(uint32_t index);
     void CombineTiles();
+    void FindRemovedTiles();
+    bool DropKnownTiles(bool generatesLinks);
     void BuildTileMesh(uint32_t index);
     void ScheduleFinalJobs();
     void GenerateHeightMesh();

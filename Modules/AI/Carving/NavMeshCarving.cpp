@@ -58,7 +58,16 @@ void NavMeshCarving::Prepare()
     ApplyCarveResults(); // there are none, but who forgot them would lose them
     if (m_Obstacles.empty() && m_DirtyBounds.empty())
         return;
+    const dynamic_array<MinMaxAABB> changedBounds = ReadChangedObstacles();
+    if (changedBounds.empty() && m_DirtyBounds.empty() && m_AddedSurfaces.empty())
+        return;
+    CollectTiles(changedBounds);
+    m_AddedSurfaces.clear();
+    m_DirtyBounds.clear();
+}
 
+dynamic_array<MinMaxAABB> NavMeshCarving::ReadChangedObstacles()
+{
     dynamic_array<MinMaxAABB> changedBounds(kMemTempAlloc);
     for (CarveObstacle& slot : m_Obstacles)
     {
@@ -72,9 +81,11 @@ void NavMeshCarving::Prepare()
             slot.m_Shape.m_Bounds = MinMaxAABB(); // it is nowhere
         changedBounds.push_back(slot.m_Shape.m_Bounds);
     }
-    if (changedBounds.empty() && m_DirtyBounds.empty() && m_AddedSurfaces.empty())
-        return;
+    return changedBounds;
+}
 
+void NavMeshCarving::CollectTiles(const dynamic_array<MinMaxAABB>& changedBounds)
+{
     const NavMeshManager& manager = GetNavMeshManager();
     dynamic_array<TileBoundsEntry> tiles(kMemTempAlloc);
     manager.CollectTileBounds(tiles);
@@ -108,8 +119,6 @@ void NavMeshCarving::Prepare()
         if (isDirty || !carved.m_Shapes.empty()) // without shapes it is restored
             m_Tiles.push_back(std::move(carved));
     }
-    m_AddedSurfaces.clear();
-    m_DirtyBounds.clear();
 }
 
 void NavMeshCarving::ScheduleCarving()

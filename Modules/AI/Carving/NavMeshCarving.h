@@ -55,6 +55,9 @@ private:
         uint32_t m_Status = 0;
     };
 
+    /// Returns where obstacles are that have come or changed.
+    dynamic_array<MinMaxAABB> ReadChangedObstacles();
+    void CollectTiles(const dynamic_array<MinMaxAABB>& changedBounds);
     static void CarveTileJob(void* userData, uint32_t index);
     void FreeResults();
 

@@ -39,6 +39,7 @@ enum CrowdAgentUpdateFlags : uint8_t
     kCrowdAutoRepath = 8   ///< asks for another path when its own breaks
 };
 
+/// What is set for an agent, in metres and seconds.
 struct CrowdAgentParams
 {
     float m_Radius = 0.5F;
@@ -82,6 +83,7 @@ struct CrowdNeighbour
     float time; ///< until the two could touch
 };
 
+/// Somebody who walks on the navigation mesh. Once in a frame the manager plans its velocity and moves it.
 struct CrowdAgent
 {
     static constexpr int32_t kMaxNeighbours = 8;
@@ -136,6 +138,7 @@ enum CrowdObstacleShape : int32_t
     kCrowdObstacleBox
 };
 
+/// Something that agents walk around, though the navigation mesh knows nothing of it.
 struct CrowdObstacle
 {
     Vector3f m_Position = Vector3f::kZero;

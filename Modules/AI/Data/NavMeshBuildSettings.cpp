@@ -23,18 +23,12 @@ struct Warnings
 
     dynamic_array<core::string>* messages;
 };
-} // namespace
 
-void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array<core::string>* messages,
-                                  const NavMeshBuildSettings& settings, const AABB& bounds)
+// Each looks at what was given, and puts right what is to be used.
+
+/// False when voxels that suit the agent's radius would be too small.
+bool ValidateRadius(const NavMeshBuildSettings& given, NavMeshBuildSettings& v, const Warnings& warnings)
 {
-    const Warnings warnings{messages};
-    constexpr float kPi = 3.1415927F;
-    const NavMeshBuildSettings given = settings; // may be the same
-    NavMeshBuildSettings& v = validated;
-    v = given;
-
-    bool isRadiusTooSmallForVoxels = false;
     if (given.manualCellSize)
     {
         if (given.agentRadius < 0)
@@ -45,13 +39,17 @@ void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array
     }
     else if (given.agentRadius < 0.05F)
     {
-        isRadiusTooSmallForVoxels = true;
         v.agentRadius = 0.05F;
         warnings.Add("The agent radius you've set is really small, this can slow down the build.\nIf you intended to "
                      "allow the agent to move close to the borders and walls, please adjust voxel size in to ensure "
                      "correct bake.");
+        return false;
     }
+    return true;
+}
 
+void ValidateHeights(const NavMeshBuildSettings& given, NavMeshBuildSettings& v, const Warnings& warnings)
+{
     if (given.agentHeight < 0.001F)
     {
         v.agentHeight = 0.001F;
@@ -73,7 +71,10 @@ void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array
                      v.agentHeight);
         v.agentClimb = v.agentHeight - __FLT_EPSILON__;
     }
+}
 
+void ValidateVoxelsAndTiles(const NavMeshBuildSettings& given, NavMeshBuildSettings& v, const Warnings& warnings)
+{
     if (given.manualCellSize)
     {
         if (given.cellSize < 0.01F)
@@ -108,10 +109,13 @@ void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array
         v.tileSize = given.tileSize < kMinTileSize ? kMinTileSize : kMaxTileSize;
         warnings.Add("Tile size must be in range %d - %d.", kMinTileSize, kMaxTileSize);
     }
+}
 
-    if (isRadiusTooSmallForVoxels || !messages)
-        return;
-
+/// What can be built, but not well.
+void WarnOfProportions(const NavMeshBuildSettings& given, const NavMeshBuildSettings& v, const AABB& bounds,
+                       const Warnings& warnings)
+{
+    constexpr float kPi = 3.1415927F;
     // Slopes are walked in steps, as high as two cells rise.
     const float cellSize = v.cellSize, cellHeight = cellSize / 2;
     const float slopeStep = std::ceil(2 * cellSize * std::tan(v.agentSlope / 180 * kPi) / cellHeight);
@@ -128,6 +132,20 @@ void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array
         warnings.Add("The NavMesh may not be generated properly as the vertical dimension of your Scene is too large. "
                      "Try limiting the vertical size to less than %.1f.",
                      std::floor(cellHeight * 65535));
+}
+} // namespace
+
+void ValidateNavMeshBuildSettings(NavMeshBuildSettings& validated, dynamic_array<core::string>* messages,
+                                  const NavMeshBuildSettings& settings, const AABB& bounds)
+{
+    const Warnings warnings{messages};
+    const NavMeshBuildSettings given = settings; // may be the same
+    validated = given;
+    const bool suitsVoxels = ValidateRadius(given, validated, warnings);
+    ValidateHeights(given, validated, warnings);
+    ValidateVoxelsAndTiles(given, validated, warnings);
+    if (suitsVoxels && messages)
+        WarnOfProportions(given, validated, bounds, warnings);
 }
 
 dynamic_array<core::string> InternalValidationReport(const NavMeshBuildSettings& settings, const AABB& bounds)

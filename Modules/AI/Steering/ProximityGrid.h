@@ -37,7 +37,7 @@ inline ProximityItem GetProximityItem(const CrowdAgent& agent, uint32_t index)
 class ProximityGrid
 {
 public:
-    /// Stands for nobody, where four are looked at and there are fewer. Nobody looks at it.
+    /// Nobody: fills up groups of four that are looked at together. Agents ignore it.
     static constexpr int32_t kNoItem = 0;
 
     /// For so many agents and obstacles.

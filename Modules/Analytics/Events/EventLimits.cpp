@@ -188,7 +188,8 @@ AnalyticsResult EventLimits::CheckEventLimit(const core::string& fullName, Limit
             return kAnalyticsSizeLimit;
         admission = Admit(m_Owner.GetTime(), effective.maxEventPerHour, m_Windows[fullName], fullName, false);
     }
-    return Report(admission.report.get(), admission.isAdmitted) ? kAnalyticsOk : kAnalyticsRateLimit;
+    QueueReport(admission.report.get());
+    return admission.isAdmitted ? kAnalyticsOk : kAnalyticsRateLimit;
 }
 
 void EventLimits::RegisterDefaultLimit(const core::string& fullName, bool isEnabled)
@@ -214,14 +215,14 @@ bool EventLimits::IsEnabledByConfig(core::string_ref fullName) const
 bool EventLimits::AdmitToWindow(uint32_t limit, EventWindow& window, const core::string& fullName, bool isCustom)
 {
     const Admission admission = Admit(m_Owner.GetTime(), limit, window, fullName, isCustom);
-    return Report(admission.report.get(), admission.isAdmitted);
+    QueueReport(admission.report.get());
+    return admission.isAdmitted;
 }
 
-bool EventLimits::Report(EventRecord* report, bool isAdmitted)
+void EventLimits::QueueReport(EventRecord* report)
 {
     if (report)
         m_Owner.QueueEvent(*report, kServiceName, 1, false, nullptr);
-    return isAdmitted;
 }
 
 core::string EventLimits::FormatFullName(core::string_ref name, uint32_t version, core::string_ref prefix)

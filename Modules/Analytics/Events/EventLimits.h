@@ -114,7 +114,7 @@ private:
 
     AnalyticsResult ChangeRegistration(const core::string& fullName,
                                        const std::function<void(LimitEventConfig&)>& change);
-    bool Report(EventRecord* report, bool isAdmitted);
+    void QueueReport(EventRecord* report); ///< if there is one
 
     EventLimitsOwner& m_Owner;
 

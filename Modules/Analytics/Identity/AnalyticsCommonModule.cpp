@@ -5,20 +5,22 @@
 
 // A package of the game may take the statistics over. It says so also in games where they don't run.
 
+static void BindCalls()
+{
+    BindProperty<[]
+                 {
+                     AnalyticsInterface* const analytics = GetAnalyticsInterface();
+                     return analytics && analytics->IsExternalAnalyticsEnabled();
+                 },
+                 [](bool isEnabled)
+                 {
+                     if (AnalyticsInterface* const analytics = GetAnalyticsInterface())
+                         analytics->SetExternalAnalyticsEnabled(isEnabled);
+                 }>("QuarnEngine.Analytics.AnalyticsCommon", "externalAnalyticsEnabled");
+}
+
 void RegisterModule_AnalyticsCommon()
 {
-    static Module module{.registerInternalCalls = []
-                         {
-                             BindProperty<[]
-                                          {
-                                              AnalyticsInterface* const analytics = GetAnalyticsInterface();
-                                              return analytics && analytics->IsExternalAnalyticsEnabled();
-                                          },
-                                          [](bool isEnabled)
-                                          {
-                                              if (AnalyticsInterface* const analytics = GetAnalyticsInterface())
-                                                  analytics->SetExternalAnalyticsEnabled(isEnabled);
-                                          }>("QuarnEngine.Analytics.AnalyticsCommon", "externalAnalyticsEnabled");
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls};
     ModuleCallbacks::Get().AddModule(module);
 }

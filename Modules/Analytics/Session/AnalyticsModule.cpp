@@ -4,28 +4,29 @@
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 
+static void BindCalls()
+{
+    BindRemoteSettings();
+    BindContinuousEvents();
+    BindAnalyticsSessionInfo();
+    BindCustomEventData();
+    BindAnalytics();
+}
+
+static void Initialize()
+{
+    CreatePlayerSessionInfo();
+    CreateAnalyticsService();
+}
+
+static void Cleanup()
+{
+    DestroyAnalyticsService();
+    DestroyPlayerSessionInfo();
+}
+
 void RegisterModule_Analytics()
 {
-    static Module module{.registerInternalCalls =
-                             []
-                         {
-                             BindRemoteSettings();
-                             BindContinuousEvents();
-                             BindAnalyticsSessionInfo();
-                             BindCustomEventData();
-                             BindAnalytics();
-                         },
-                         .initialize =
-                             []
-                         {
-                             CreatePlayerSessionInfo();
-                             CreateAnalyticsService();
-                         },
-                         .cleanup =
-                             []
-                         {
-                             DestroyAnalyticsService();
-                             DestroyPlayerSessionInfo();
-                         }};
+    static Module module{.registerInternalCalls = &BindCalls, .initialize = &Initialize, .cleanup = &Cleanup};
     ModuleCallbacks::Get().AddModule(module);
 }

@@ -435,6 +435,19 @@ static ScriptingArrayPtr GetBehaviours(Animator& animator, Required<ScriptingObj
                           });
 }
 
+static ScriptingArrayPtr GetBehavioursOfState(Animator& self, uint32_t state, int32_t layer,
+                                              Required<ScriptingObjectPtr, "type"> type)
+{
+    const auto findAll = [&](const Controller& playable, auto add)
+    {
+        const StateRange range = playable.FindBehaviours({state, layer});
+        for (uint32_t i = 0; i < range.m_Count; ++i)
+            if (const int32_t index = playable.GetBehaviourIndex(range.m_StartIndex + i); index != -1)
+                add(playable.GetBehaviours()[index]);
+    };
+    return FindBehaviours(self, type, findAll);
+}
+
 static void BindBehaviours()
 {
     BindInternalCall<&GetBehaviours>(ANIMATOR "InternalGetBehaviours");
@@ -446,20 +459,7 @@ static void BindBehaviours()
                                     ? nullptr
                                     : GetScriptingArrayElements<ScriptingObjectPtr>(behaviours)[0];
                      });
-    BindInternalCall(ANIMATOR "InternalGetBehavioursByKey",
-                     [](Animator& self, uint32_t state, int32_t layer, Required<ScriptingObjectPtr, "type"> type)
-                     {
-                         return FindBehaviours(self, type,
-                                               [&](const Controller& playable, auto add)
-                                               {
-                                                   const StateRange range = playable.FindBehaviours({state, layer});
-                                                   for (uint32_t i = 0; i < range.m_Count; ++i)
-                                                       if (const int32_t index =
-                                                               playable.GetBehaviourIndex(range.m_StartIndex + i);
-                                                           index != -1)
-                                                           add(playable.GetBehaviours()[index]);
-                                               });
-                     });
+    BindInternalCall<&GetBehavioursOfState>(ANIMATOR "InternalGetBehavioursByKey");
 }
 
 void BindControllerPlayableCalls()

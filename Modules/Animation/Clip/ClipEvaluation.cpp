@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 
+static constexpr uint32_t kWordsPerKey = 5; // see StreamedClip
 static constexpr float kBeforeAll = -std::numeric_limits<float>::infinity();
 
 ClipMemory* CreateClipMemoryForCount(const Clip& clip, uint32_t curveCount, RuntimeAllocator& allocator)
@@ -56,8 +57,8 @@ static void SeekStreamedClip(const StreamedClip& clip, ClipMemory& memory, float
         const float frameTime = std::bit_cast<float>(words[frame]);
         if (!(time >= frameTime))
             break;
-        const uint32_t end = frame + 2 + words[frame + 1] * 5;
-        for (frame += 2; frame < end; frame += 5)
+        const uint32_t end = frame + 2 + words[frame + 1] * kWordsPerKey;
+        for (frame += 2; frame < end; frame += kWordsPerKey)
         {
             memory.keys[words[frame]] = frame + 1;
             memory.starts[words[frame]] = frameTime;

@@ -45,8 +45,8 @@ struct ConstraintRank
 ///     follow->SetActive(true);
 ///
 /// It works while it is enabled, active, and has sources. When these are gone, or their weights add up to nothing, the
-/// transform takes its values at rest: those that it had when the
-/// constraint was added. Main thread only.
+/// transform takes its values at rest: those that it had when the constraint was added.
+/// Main thread only.
 class IConstraint : public Behaviour
 {
     DECLARE_NATIVE_CLASS(IConstraint, Behaviour, 285090594)

@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Controller/RuntimeAnimatorController.h"
 
+/// One clip of the other controller, and what plays in its place.
 struct AnimationClipOverride
 {
     static const char* GetTypeString() { return "AnimationClipOverride"; }

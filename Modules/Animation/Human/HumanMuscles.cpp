@@ -56,21 +56,23 @@ void HumanSkeletonPoseToMuscles(const Human& human, const SkeletonPose& local, H
 
 void HumanPoseAdjustForMissingBones(const Human& human, HumanPose& pose)
 {
-    const auto move = [&](int32_t bone, int32_t from, int32_t to, std::initializer_list<float> shares)
+    // Another bone turns instead, by a share about each axis: z, y and x.
+    const auto replace = [&](int32_t missing, int32_t other, std::initializer_list<float> shares)
     {
+        int32_t axis = 2;
         for (const float share : shares)
         {
-            if (!human.HasBone(bone))
-                pose.m_DoFArray[to] += std::exchange(pose.m_DoFArray[from], 0.0F) * share;
-            ++from;
-            ++to;
+            if (!human.HasBone(missing))
+                pose.m_DoFArray[BodyMuscleFromBone(other, axis)] +=
+                    std::exchange(pose.m_DoFArray[BodyMuscleFromBone(missing, axis)], 0.0F) * share;
+            --axis;
         }
     };
-    move(kNeck, 9, 12, {1, 1, 1});
-    move(kUpperChest, 6, 3, {0.5F, 0.5F, 0.5F}); // half of it is lost: clips were made with that
-    move(kChest, 3, 0, {1, 1, 1});
-    move(kLeftShoulder, 37, 39, {0.15F, 0.28125F});
-    move(kRightShoulder, 46, 48, {0.15F, 0.28125F});
+    replace(kNeck, kHead, {1, 1, 1});
+    replace(kUpperChest, kChest, {0.5F, 0.5F, 0.5F}); // half of it is lost: clips were made with that
+    replace(kChest, kSpine, {1, 1, 1});
+    replace(kLeftShoulder, kLeftUpperArm, {0.15F, 0.28125F});
+    replace(kRightShoulder, kRightUpperArm, {0.15F, 0.28125F});
 }
 
 // --- Goals ---

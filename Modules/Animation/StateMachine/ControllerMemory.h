@@ -40,6 +40,7 @@ enum TransitionFlags : uint32_t
     kTransitionLeft = 4     ///< a machine inside the machine
 };
 
+/// What one state machine of an animator is doing. StateMachineEvaluation.h brings it forward.
 struct StateMachineMemory
 {
     StateProgress& Current() { return states[kCurrentState]; }

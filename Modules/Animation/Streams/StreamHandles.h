@@ -23,6 +23,7 @@ inline int32_t TruncateToInt(float value)
 constexpr uint32_t kHandleIsNotBound = 0;    ///< as a version
 constexpr uint32_t kHandleIsNotResolved = 1; ///< or cannot be
 
+/// A transform of the pose.
 struct TransformStreamHandle
 {
     void Resolve(const AnimationStream& stream);
@@ -51,6 +52,7 @@ private:
 };
 static_assert(sizeof(TransformStreamHandle) == 12);
 
+/// A property that the animator animates.
 struct PropertyStreamHandle
 {
     void Resolve(const AnimationStream& stream);

@@ -16,10 +16,12 @@
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/Loading/UnloadOperations.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Tests/Support/Stories.h"
 
 #include <gtest/gtest.h>
 #include <random>
+#include <thread>
 
 using GameData::BlockKind;
 
@@ -161,14 +163,70 @@ TEST_F(AssetBundleLoadOperationsTest, FilesMayBeLoadedAgainWhileTheirBundleEnds)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(AssetBundleLoadOperationsTest, FilesStayClosedWhenOthersReadThemUntilTheEnd)
+{
+    const std::string street = MakeStreet().Bytes();
+    const core::string path = GameData::AssetBundle("street").SerializedPath().c_str();
+    const std::jthread reader(
+        [&](const std::stop_token& stop)
+        {
+            while (!stop.stop_requested())
+                GetPersistentManager()->GetTypeOfStoredObject(path, 1);
+        });
+    for (int i = 0; i < 5000; ++i)
+    {
+        AssetBundle* bundle = LoadMemory(street);
+        ASSERT_TRUE(bundle) << i << log.GetText();
+        UnloadAssetBundle(*bundle, true);
+    }
+}
+
+TEST_F(AssetBundleLoadOperationsTest, ScenesOfOneNameTakeEachOthersPlace)
+{
+    const auto load = [](const char* name, const char* scene)
+    {
+        GameData::SceneBundle bundle(name);
+        AddGameObject(bundle.AddScene(scene, std::string("file of ") + name).objects, "Pier");
+        return LoadMemory(bundle.ToArchive().Bytes());
+    };
+    AssetBundle* west = load("west", "Assets/West/Harbour.quarn");
+    AssetBundle* east = load("east", "Assets/East/Harbour.quarn");
+    AssetBundle* newEast = load("east again", "Assets/East/Harbour.quarn");
+    EXPECT_NE(log.TakeText().find("is already registered with another AssetBundle"), std::string::npos);
+
+    const auto find = [](const char* nameOrPath)
+    {
+        SceneFilePaths paths;
+        return GetAssetBundleManager().GetSceneFilePaths(nameOrPath, paths) ? paths.levelFile : core::string();
+    };
+    const core::string first = find("East/Harbour");
+    EXPECT_NE(find("Harbour"), first);
+    UnloadAssetBundle(*west, true);
+    EXPECT_EQ(find("Harbour"), first);
+    EXPECT_EQ(GetAssetBundleManager().GetAllLoadedAssetBundles().size(), 2);
+    UnloadAssetBundle(*east, true);
+    EXPECT_NE(find("Harbour"), "");
+    EXPECT_EQ(find("Harbour"), find("East/Harbour"));
+    UnloadAssetBundle(*newEast, true);
+    EXPECT_EQ(find("Harbour"), "");
+}
+
 TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
 {
     constexpr const char* kFiles[] = {"lamps", "street", "harbour"};
-    folder.Write("lamps", MakeLamps().Bytes());
-    folder.Write("street", MakeStreet().Bytes());
-    folder.Write("harbour", MakeHarbour().Bytes());
-    const auto makeLoad = [&](const char* file)
-    { return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, file, uint64_t(0), 0u); };
+    const std::string bytes[] = {MakeLamps().Bytes(), MakeStreet().Bytes(), MakeHarbour().Bytes()};
+    for (int i = 0; i < 3; ++i)
+        folder.Write(kFiles[i], bytes[i]);
+    const auto makeLoad = [&](uint32_t file, bool isDownload = false) -> AssetBundleLoadFromAsyncOperation*
+    {
+        if (!isDownload)
+            return NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, kFiles[file], uint64_t(0), 0u);
+        auto* load = NewWithLabel<AssetBundleLoadFromDownloadOperation>(
+            kMemFile, kMemFile, std::string("http://server/") + kFiles[file], "", Hash128{{1, 2}}, 0u);
+        if (!load->OpenFromCache() && load->ReceiveData(bytes[file].data(), bytes[file].size()))
+            load->FinishReceiving();
+        return load;
+    };
     const auto ask = [](const char* question)
     { return GetScriptingObjectData<bool>(RunScript("Game.AssetBundles", question)); };
 
@@ -184,14 +242,14 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         erase_if(bundles, [](const AssetBundle* bundle) { return bundle->IsUnloaded(); });
         AssetBundle* bundle = bundles.empty() ? nullptr : bundles[random() % bundles.size()];
         const bool flag = random() % 2;
-        const uint32_t action = random() % 24;
+        const uint32_t action = random() % 25;
         if (action < 4)
         {
-            Load(makeLoad(kFiles[random() % 3]));
+            Load(makeLoad(random() % 3, flag));
         }
         else if (action < 8)
         {
-            AssetBundleLoadFromAsyncOperation* load = makeLoad(kFiles[random() % 3]);
+            AssetBundleLoadFromAsyncOperation* load = makeLoad(random() % 3, flag);
             load->LoadInBackground();
             operations.push_back(load);
         }
@@ -222,6 +280,10 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         {
             RunScript("Game.AssetBundles", "ShowLamp");
         }
+        else if (action == 24)
+        {
+            GetCachingManager().ClearCache();
+        }
         else
         {
             GetPreloadManager().UpdatePreloading();
@@ -245,9 +307,9 @@ TEST_F(AssetBundleLoadOperationsTest, BundlesComeAndGoInAnyOrder)
         }
         operations.clear();
         UnloadAllAssetBundles(true);
-        for (const char* file : kFiles)
-            if (fault.empty() && !Load(makeLoad(file)))
-                fault = std::string(file) + " does not load again";
+        for (uint32_t file = 0; file < 3; ++file)
+            if (fault.empty() && !Load(makeLoad(file, file % 2)))
+                fault = std::string(kFiles[file]) + " does not load again";
         if (fault.empty() && !ask("IsNewLampWhole"))
             fault = "the lamp is damaged in the end";
         UnloadAllAssetBundles(true);
@@ -343,6 +405,28 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
     EXPECT_LT(getMemory(), memoryBefore + 1000000);
 #endif
     damaged->Release();
+}
+
+TEST_F(AssetBundleLoadOperationsTest, CachedBundlesStayInUseWhenScriptsAskForThemAgain)
+{
+    const std::string bytes = MakeStreet().Bytes();
+    const auto load = [&]
+    {
+        auto* operation = NewWithLabel<AssetBundleLoadFromDownloadOperation>(
+            kMemFile, kMemFile, "http://server/Street.bundle", "", Hash128{{1, 2}}, 0);
+        EXPECT_TRUE(operation->OpenFromCache() ||
+                    (operation->ReceiveData(bytes.data(), bytes.size()) && operation->FinishReceiving()));
+        operation->LoadInBackground();
+        AssetBundle* bundle = operation->GetAssetBundle();
+        operation->Release();
+        return bundle;
+    };
+    AssetBundle* street = load();
+    ASSERT_TRUE(street);
+    EXPECT_FALSE(load());
+    EXPECT_FALSE(GetCachingManager().ClearCache());
+    UnloadAssetBundle(*street, true);
+    EXPECT_TRUE(GetCachingManager().ClearCache());
 }
 
 TEST_F(AssetBundleLoadOperationsTest, FilesAreRecompressed)

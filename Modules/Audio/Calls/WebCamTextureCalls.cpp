@@ -34,17 +34,17 @@ ScriptingArrayPtr GetDevices()
 
 void Create(ScriptingObjectPtr wrapper, const core::string& deviceName, int32_t width, int32_t height, int32_t fps)
 {
-    CreateTextureForScript<WebCamTexture>(wrapper,
-                                          [&](WebCamTexture& texture)
-                                          {
-                                              texture.SetStoredColorSpaceNoApply(1);
-                                              texture.SetRequestedWidth(width);
-                                              texture.SetRequestedHeight(height);
-                                              texture.SetRequestedFPS(float(fps));
-                                              texture.SetDeviceName(deviceName);
-                                              texture.SetDeviceName(texture.GetDeviceName());
-                                              return true;
-                                          });
+    const auto initialize = [&](WebCamTexture& texture)
+    {
+        texture.SetStoredColorSpaceNoApply(1);
+        texture.SetRequestedWidth(width);
+        texture.SetRequestedHeight(height);
+        texture.SetRequestedFPS(float(fps));
+        texture.SetDeviceName(deviceName);
+        texture.SetDeviceName(texture.GetDeviceName());
+        return true;
+    };
+    CreateTextureForScript<WebCamTexture>(wrapper, initialize);
 }
 
 ScriptingArrayPtr GetPixels(const WebCamTexture& self, int32_t x, int32_t y, int32_t width, int32_t height,

@@ -153,7 +153,30 @@ bool AudioClip::ReloadSound()
         m_Sound = CreateLegacySound();
     else
         LoadSound();
+    if (m_Legacy && !m_Legacy->keptSamples.empty())
+    {
+        if (m_Sound)
+            m_Sound->SetData(m_Legacy->keptSamples.data(), m_Legacy->frames, 0);
+        m_Legacy->keptSamples.clear_dealloc();
+    }
     return bool(m_Sound);
+}
+
+void AudioClip::KeepSamples()
+{
+    if (!m_Legacy || m_Legacy->isWebClip || m_Legacy->isStream || !m_Sound)
+        return;
+    const uint32_t frames = GetSampleCount();
+    const int32_t channels = GetChannelCount(), frequency = GetFrequency();
+    dynamic_array<float>& samples = m_Legacy->keptSamples;
+    samples.resize(size_t(frames) * size_t(channels));
+    if (!m_Sound->GetData(samples.data(), frames, 0))
+        return samples.clear_dealloc();
+    m_Legacy->isUserSound = true; // also what a microphone has recorded
+    m_Legacy->frames = frames;
+    m_Channels = channels;
+    m_Frequency = frequency;
+    m_BitsPerSample = 32;
 }
 
 void AudioClip::UnloadSound()

@@ -99,6 +99,8 @@ public:
     const SharedObjectRef<ClipOwnerRef>& GetOwnerRef() const { return m_OwnerRef; }
     const SoundHandle& GetSound() const { return m_Sound; }
     bool ReloadSound();
+    /// Before the sound system begins anew: ReloadSound has the samples again that no file and no download can give.
+    void KeepSamples();
     void UnloadSound();
     void ReloadFromDisk();
     /// The sound has been played to its end, and is of no more use.

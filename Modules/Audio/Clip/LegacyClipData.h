@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Sound/System.h"
+#include "Runtime/Core/DynamicArray.h"
 
 #include <cstdint>
 
@@ -13,6 +14,7 @@ struct LegacyClipData
     bool isUserSound = false;
     bool isStream = false;
     uint32_t frames = 0;
+    dynamic_array<float> keptSamples; ///< while the sound system begins anew
 
     // Downloaded
     bool isWebClip = false;

@@ -2,6 +2,7 @@
 
 #include <iterator>
 
+// By ID. The columns are the fields of ReverbProperties, in their order.
 // clang-format off
 static constexpr SoundKit::ReverbProperties kReverbPresets[] = {
     {0, -1, 1, -10000, -10000, 0, 1, 1, 1, -2602, 0.007f, 200, 0.011f, 0.25f, 0, 5000, 250, 0, 0, 831},

@@ -58,16 +58,16 @@ bool SoundHandle::Instance::GetData(float* samples, uint32_t frameCount, uint32_
     if (frameCount > length)
         LogWarning("Data longer than the AudioClip: %s. %i sample(s) copied",
                    m_Owner && m_Owner->clip ? m_OwnerName.c_str() : "[UNLOADED]", int32_t(length));
-    return AccessSamples(std::min(frameCount, length), frameOffset,
-                         [&](const uint8_t* bytes, uint32_t count, SoundKit::SampleFormat format, uint32_t size)
-                         {
-                             WithSampleFormat(format,
-                                              [&](auto converter)
-                                              {
-                                                  for (uint32_t i = 0; i < count; ++i, bytes += size)
-                                                      *samples++ = converter.Get(bytes);
-                                              });
-                         });
+    const auto convert = [&](const uint8_t* bytes, uint32_t count, SoundKit::SampleFormat format, uint32_t size)
+    {
+        const auto convertWith = [&](auto converter)
+        {
+            for (uint32_t i = 0; i < count; ++i, bytes += size)
+                *samples++ = converter.Get(bytes);
+        };
+        WithSampleFormat(format, convertWith);
+    };
+    return AccessSamples(std::min(frameCount, length), frameOffset, convert);
 }
 
 bool SoundHandle::Instance::SetData(const float* samples, uint32_t frameCount, uint32_t frameOffset)
@@ -89,14 +89,14 @@ bool SoundHandle::Instance::SetData(const float* samples, uint32_t frameCount, u
     if (frameCount > length)
         LogWarning("Data too long to fit the audioclip: %s. %i sample(s) discarded",
                    m_Owner && m_Owner->clip ? m_OwnerName.c_str() : "[UNLOADED]", int32_t(frameCount - length));
-    return AccessSamples(std::min(frameCount, length), frameOffset,
-                         [&](uint8_t* bytes, uint32_t count, SoundKit::SampleFormat format, uint32_t size)
-                         {
-                             WithSampleFormat(format,
-                                              [&](auto converter)
-                                              {
-                                                  for (uint32_t i = 0; i < count; ++i, bytes += size)
-                                                      converter.Set(bytes, *samples++);
-                                              });
-                         });
+    const auto convert = [&](uint8_t* bytes, uint32_t count, SoundKit::SampleFormat format, uint32_t size)
+    {
+        const auto convertWith = [&](auto converter)
+        {
+            for (uint32_t i = 0; i < count; ++i, bytes += size)
+                converter.Set(bytes, *samples++);
+        };
+        WithSampleFormat(format, convertWith);
+    };
+    return AccessSamples(std::min(frameCount, length), frameOffset, convert);
 }

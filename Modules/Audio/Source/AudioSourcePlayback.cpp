@@ -9,6 +9,8 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 
+#include <algorithm>
+
 // How a source plays: what it has begun waits for the audio manager's next update, which lets it sound.
 
 // --- Start ---
@@ -54,7 +56,9 @@ void AudioSource::Play(double playTime)
         SetupAmbisonicDecoder(*m_MainChannel.Get());
     Connect(m_MainChannel);
     m_IsPaused = false;
-    if (m_TimeSamples != 0)
+    const uint32_t length = clip ? clip->GetSampleCount() : 0;
+    const bool isPastEnd = length > 0 && m_TimeSamples >= length && m_Pitch >= 0; // set for a longer clip
+    if (m_TimeSamples != 0 && !isPastEnd)
         m_MainChannel->SetPositionPCM(m_TimeSamples);
     m_PlayTime = playTime;
     GetAudioManager().ScheduleSource(m_ScheduledNode);
@@ -329,6 +333,7 @@ void AudioSource::AddPlayableChannel(const SoundChannel& channel)
         ValidateAndApply();
         GetAudioManager().AddPlayingSource(m_PlayingNode);
     }
-    if (channel)
+    // Sources on rigid bodies take them only in fixed steps, of which a halted game has none.
+    if (channel && std::ranges::find(m_PlayableChannels, channel) == m_PlayableChannels.end())
         m_PlayableChannels.push_back(channel);
 }

@@ -151,6 +151,34 @@ TEST_F(AudioClipTest, SamplesCanBeReadAndWritten)
     EXPECT_TRUE(log.TakeText().starts_with("Can't get data from streamed samples for audio clip \"Tone\"."));
 }
 
+TEST_F(AudioClipTest, SamplesOfScriptsAndMicrophonesOutliveTheSoundSystem)
+{
+    AudioClip& made = *AudioClip::Create();
+    made.CreateUserSound("made", 1000, 2, 44100, false);
+    AudioClip& recorded = *manager.GetMicrophone().StartRecord(0, false, 1, 22050);
+    manager.GetMicrophone().EndRecord(0);
+    std::vector<float> samples(2000);
+    for (size_t i = 0; i < samples.size(); ++i)
+        samples[i] = float(i) / 4096;
+    made.SetData(samples.data(), 1000, 0);
+    recorded.SetData(samples.data(), 2000, 0);
+
+    for (int i = 0; i < 2; ++i)
+    {
+        manager.GetRenderer().Stop();
+        manager.ResetSoundSystem();
+        manager.GetRenderer().Start();
+        std::vector<float> kept(2000);
+        EXPECT_TRUE(made.GetData(kept.data(), 1000, 0));
+        EXPECT_EQ(kept, samples);
+        EXPECT_TRUE(recorded.GetData(kept.data(), 2000, 0));
+        EXPECT_EQ(kept, samples);
+        EXPECT_EQ(recorded.GetSampleCount(), 22050);
+        EXPECT_EQ(recorded.GetFrequency(), 22050);
+    }
+    EXPECT_EQ(log.TakeText(), "");
+}
+
 TEST_F(AudioClipTest, DownloadsPlayWhileTheyArrive)
 {
     AudioModuleInterface& audio = *GetAudioModuleInterface();

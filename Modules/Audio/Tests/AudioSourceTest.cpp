@@ -270,6 +270,17 @@ TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
     EXPECT_NEAR(source.GetTime(), 0.49f, 0.002f);
 }
 
+TEST_F(AudioSourceTest, BeginsClipsThatAreTooShortForItsTime)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000, 3 * kRate));
+    source.SetTime(2);
+    source.SetClip(&MakeClip(3000, kRate));
+    source.Play();
+    PlayFrames(10);
+    EXPECT_NEAR(source.GetTime(), 0.1f, 0.001f);
+}
+
 /// Random calls on a few sources; the kit's objects return to what they were.
 TEST_F(AudioSourceTest, LeavesNothingBehind)
 {

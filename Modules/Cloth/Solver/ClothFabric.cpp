@@ -28,6 +28,12 @@ Vector3f GetPosition(Float4 particle)
     return Vector3f(particle[0], particle[1], particle[2]);
 }
 
+/// What has no inverse mass never moves by itself.
+bool IsFixed(Float4 particle)
+{
+    return particle[3] == 0;
+}
+
 float GetDistance(Particles particles, uint32_t a, uint32_t b)
 {
     return Magnitude(GetPosition(particles[b] - particles[a]));
@@ -72,6 +78,12 @@ bool IsDiagonal(Particles particles, const Edge& edge)
     return edge.triangleCount == 2 && isWide(edge.opposites[0]) && isWide(edge.opposites[1]);
 }
 
+/// All four places are left over.
+ClothLinks MakeEmptyLinks(uint32_t unused)
+{
+    return {{unused, unused, unused, unused}, {unused, unused, unused, unused}, Splat(0)};
+}
+
 /// Puts links together that have no particle in common.
 class LinkPacker
 {
@@ -86,10 +98,7 @@ public:
         while (i < m_Out.size() && !IsFreeFor(m_Out[i], a, b))
             ++i;
         if (i == m_Out.size())
-        {
-            const uint32_t unused = m_UnusedParticle;
-            m_Out.push_back({{unused, unused, unused, unused}, {unused, unused, unused, unused}, Splat(0)});
-        }
+            m_Out.push_back(MakeEmptyLinks(m_UnusedParticle));
         ClothLinks& links = m_Out[i];
         const auto place = int(std::find(links.first, links.first + 4, m_UnusedParticle) - links.first);
         links.first[place] = a;
@@ -157,7 +166,7 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
     std::vector<Way> nearest(particles.size(), {kFar, kNoParticle}); // fixed particles
     std::priority_queue<Way> queue;
     for (uint32_t i = 0; i < particles.size(); ++i)
-        if (particles[i][3] == 0)
+        if (IsFixed(particles[i]))
         {
             nearest[i] = {0, i};
             queue.push({0, i});
@@ -179,13 +188,12 @@ void AddTethers(Particles particles, const dynamic_array<Edge>& edges, dynamic_a
     }
     // Fixed particles never move, so that many tethers may share one.
     size_t count = 0;
-    const auto unused = uint32_t(particles.size());
     for (uint32_t i = 0; i < particles.size(); ++i)
     {
-        if (particles[i][3] == 0 || nearest[i].particle == kNoParticle)
+        if (IsFixed(particles[i]) || nearest[i].particle == kNoParticle)
             continue;
         if (count % 4 == 0)
-            out.push_back({{unused, unused, unused, unused}, {unused, unused, unused, unused}, Splat(0)});
+            out.push_back(MakeEmptyLinks(uint32_t(particles.size())));
         ClothLinks& links = out.back();
         links.first[count % 4] = i;
         links.second[count % 4] = nearest[i].particle;

@@ -296,7 +296,7 @@ TEST_F(ContentLoadTest, ScriptsLoadFiles)
     GameData::SerializedFile lamps;
     GameData::AddGameObject(lamps, "Lamp");
     folder.Write("lamps", lamps.Bytes());
-    RunScript("Game.EngineCalls", "CheckContentFiles");
+    RunScript("Game.FileCalls", "CheckContentFiles");
     frontend.FinishAll();
     EXPECT_TRUE(FindGameObject("Lamp").IsActive());
     EXPECT_EQ(log.GetText(), "");

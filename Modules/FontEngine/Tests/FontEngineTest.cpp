@@ -12,6 +12,8 @@
 #include <iterator>
 #include <thread>
 
+using enum FontEngine::Result;
+
 static const std::string kFolder = "/usr/share/fonts/truetype/liberation2/";
 static const std::string kSans = kFolder + "LiberationSans-Regular.ttf";
 
@@ -47,12 +49,12 @@ struct FontEngineTest : testing::Test, RenderingSystem
 
 TEST_F(FontEngineTest, FacesTellTheirMeasures)
 {
-    EXPECT_EQ(FontEngine::GetGlyphIndex('A'), 41);
-    EXPECT_EQ(FontEngine::GetFaceCount(), 41);
-    ASSERT_EQ(FontEngine::LoadFontFace(kSans.c_str(), 32), 0);
+    EXPECT_EQ(FontEngine::GetGlyphIndex('A'), kNoFace);
+    EXPECT_EQ(FontEngine::GetFaceCount(), kNoFace);
+    ASSERT_EQ(FontEngine::LoadFontFace(kSans.c_str(), 32), kSuccess);
     FaceInfo info;
     info.xHeight = 5;
-    EXPECT_EQ(FontEngine::GetFaceInfo(info), 0);
+    EXPECT_EQ(FontEngine::GetFaceInfo(info), kSuccess);
     EXPECT_EQ(info.familyName, "Liberation Sans");
     EXPECT_EQ(info.pointSize, 32);
     EXPECT_NEAR(info.lineHeight, 36.8F, 0.01F);
@@ -64,7 +66,7 @@ TEST_F(FontEngineTest, FacesTellTheirMeasures)
     EXPECT_EQ(FontEngine::GetFontFaces(), dynamic_array<core::string>({"Liberation Sans - Regular"}));
 
     // Its own design, then a glyph that it lacks.
-    EXPECT_EQ(FontEngine::LoadFontFace(kSans.c_str()), 0);
+    EXPECT_EQ(FontEngine::LoadFontFace(kSans.c_str()), kSuccess);
     FontEngine::GetFaceInfo(info);
     EXPECT_EQ(info.pointSize, 2048);
     Glyph glyph = {}, missing = {};
@@ -72,7 +74,7 @@ TEST_F(FontEngineTest, FacesTellTheirMeasures)
     EXPECT_FALSE(FontEngine::TryGetGlyphWithUnicodeValue(0x4E00, 0, glyph));
     EXPECT_EQ(glyph.metrics.width, missing.metrics.width);
     EXPECT_EQ(glyph.glyphRect, GlyphRect()) << "nothing was drawn";
-    EXPECT_EQ(FontEngine::LoadGlyph(0x4E00, 0), 16);
+    EXPECT_EQ(FontEngine::LoadGlyph(0x4E00, 0), kNoSuchGlyph);
 }
 
 TEST_F(FontEngineTest, FacesLiveAsLongAsTheyAreChosen)
@@ -80,9 +82,9 @@ TEST_F(FontEngineTest, FacesLiveAsLongAsTheyAreChosen)
     // The engine keeps the bytes that a face reads.
     Font* font = MakeObject<Font>();
     font->Reset();
-    EXPECT_EQ(FontEngine::LoadFontFaceFromFont(font), 4);
+    EXPECT_EQ(FontEngine::LoadFontFaceFromFont(font), kNoFontData);
     EXPECT_TRUE(font->GetImpl().LoadFontDataFromFile(core::string((kFolder + "LiberationMono-Regular.ttf").c_str())));
-    EXPECT_EQ(FontEngine::LoadFontFaceFromFont(font, 20), 0);
+    EXPECT_EQ(FontEngine::LoadFontFaceFromFont(font, 20), kSuccess);
     DestroyObjectHighLevel(font);
     Glyph glyph = {};
     EXPECT_TRUE(FontEngine::TryGetGlyphWithUnicodeValue('W', 0, glyph));
@@ -91,32 +93,32 @@ TEST_F(FontEngineTest, FacesLiveAsLongAsTheyAreChosen)
     // Fonts as bytes are told apart, whatever their first ones are.
     std::ifstream file(kSans, std::ios::binary);
     std::vector<uint8_t> bytes{std::istreambuf_iterator<char>(file), {}};
-    EXPECT_EQ(FontEngine::LoadFontFaceFromMemory(bytes, 20), 0);
+    EXPECT_EQ(FontEngine::LoadFontFaceFromMemory(bytes, 20), kSuccess);
     bytes.back() ^= 1;
-    EXPECT_EQ(FontEngine::LoadFontFaceFromMemory(bytes, 40), 0);
+    EXPECT_EQ(FontEngine::LoadFontFaceFromMemory(bytes, 40), kSuccess);
     bytes.back() ^= 1;
-    EXPECT_EQ(FontEngine::UnloadFontFace(), 0);
-    EXPECT_EQ(FontEngine::UnloadFontFace(), 41);
-    EXPECT_EQ(FontEngine::LoadFontFaceFromMemory(bytes, 20), 0);
+    EXPECT_EQ(FontEngine::UnloadFontFace(), kSuccess);
+    EXPECT_EQ(FontEngine::UnloadFontFace(), kNoFace);
+    EXPECT_EQ(FontEngine::LoadFontFaceFromMemory(bytes, 20), kSuccess);
     EXPECT_EQ(FontEngine::GetFontFaces().size(), 1);
 
     // What can't be read changes nothing.
     const std::vector<uint8_t> broken(100, 7);
-    EXPECT_NE(FontEngine::LoadFontFaceFromMemory(broken), 0);
-    EXPECT_NE(FontEngine::LoadFontFace("/no/such/font.ttf"), 0);
-    EXPECT_NE(FontEngine::GetGlyphIndex('A'), 41);
-    EXPECT_EQ(FontEngine::UnloadAllFontFaces(), 0);
+    EXPECT_NE(FontEngine::LoadFontFaceFromMemory(broken), kSuccess);
+    EXPECT_NE(FontEngine::LoadFontFace("/no/such/font.ttf"), kSuccess);
+    EXPECT_NE(FontEngine::GetGlyphIndex('A'), kNoFace);
+    EXPECT_EQ(FontEngine::UnloadAllFontFaces(), kSuccess);
 }
 
 TEST_F(FontEngineTest, FindsInstalledFonts)
 {
     const core::string sans = "Liberation Sans", shouted = "LIBERATION SANS", bold = "Bold", odd = "Odd", none;
-    EXPECT_EQ(FontEngine::LoadFontFaceByName(&shouted, nullptr, 16), 0);
+    EXPECT_EQ(FontEngine::LoadFontFaceByName(&shouted, nullptr, 16), kSuccess);
     FaceInfo info;
     FontEngine::GetFaceInfo(info);
     EXPECT_EQ(info.styleName, "Regular");
-    EXPECT_EQ(FontEngine::LoadFontFaceByName(&sans, &odd), 35);
-    EXPECT_EQ(FontEngine::LoadFontFaceByName(nullptr, &bold), 35);
+    EXPECT_EQ(FontEngine::LoadFontFaceByName(&sans, &odd), kNoSuchFace);
+    EXPECT_EQ(FontEngine::LoadFontFaceByName(nullptr, &bold), kNoSuchFace);
     FontReference reference;
     EXPECT_TRUE(FontEngine::TryGetSystemFontReference(&sans, &bold, reference));
     EXPECT_TRUE(reference.filePath.ends_with("LiberationSans-Bold.ttf"));
@@ -137,7 +139,7 @@ TEST_F(FontEngineTest, DrawsAtlasesInEachMode)
     Texture2D& all = MakeAtlas(3 * kSize, 2 * kSize);
     for (int32_t i = 0; i < 6; ++i)
     {
-        ASSERT_EQ(FontEngine::LoadFontFace(kSans.c_str(), 30), 0);
+        ASSERT_EQ(FontEngine::LoadFontFace(kSans.c_str(), 30), kSuccess);
         const GlyphRendering rendering = {i < 3 ? 1 : 4, kModes[i]};
         const int32_t gutter = i < 3 ? 1 : 0;
         Texture2D& atlas = MakeAtlas(kSize, kSize);
@@ -156,12 +158,12 @@ TEST_F(FontEngineTest, DrawsAtlasesInEachMode)
 
         // Drawn again, one by one, the glyphs are the same.
         Texture2D& again = MakeAtlas(kSize, kSize);
-        EXPECT_EQ(FontEngine::RenderGlyphsToTexture({glyphs.data(), glyphs.size()}, rendering, &again), 0);
+        EXPECT_EQ(FontEngine::RenderGlyphsToTexture({glyphs.data(), glyphs.size()}, rendering, &again), kSuccess);
         EXPECT_TRUE(std::equal(pixels, pixels + kSize * kSize, again.GetSharedTextureData()->GetImageData()));
         dynamic_array<uint8_t> buffer(kSize * kSize, 0);
         EXPECT_EQ(FontEngine::RenderGlyphsToTextureBuffer({glyphs.data(), glyphs.size()}, rendering,
                                                           {buffer.data(), buffer.size()}, kSize),
-                  0);
+                  kSuccess);
         EXPECT_TRUE(std::equal(pixels, pixels + kSize * kSize, buffer.data()));
         FaceInfo info;
         FontEngine::GetFaceInfo(info);
@@ -185,7 +187,7 @@ TEST_F(FontEngineTest, LeavesAllElseAlone)
              {kGlyphRenderAntiAliased, kGlyphRenderDistanceField8, kGlyphRenderDistanceFieldAA})
         {
             glyph.glyphRect = rect;
-            EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {2, mode}, &atlas), 0);
+            EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {2, mode}, &atlas), kSuccess);
         }
     FontEngine::ResetAtlasTexture(&atlas);
     glyph.glyphRect = {4, 4, 3, 5};
@@ -194,16 +196,16 @@ TEST_F(FontEngineTest, LeavesAllElseAlone)
     EXPECT_EQ(GetPixel(atlas, 7, 4), 0);
     EXPECT_EQ(GetPixel(atlas, 4, 9), 0);
 
-    EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {0, kGlyphRenderColor}, &atlas), 101);
-    EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {0, kGlyphRenderMono}, nullptr), 101);
+    EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {0, kGlyphRenderColor}, &atlas), kNoTexture);
+    EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {0, kGlyphRenderMono}, nullptr), kNoTexture);
     Texture2D& colored = MakeAtlas(32, 32, kTextureFormatRGBA32);
-    EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {0, kGlyphRenderColor}, &colored), 0);
+    EXPECT_EQ(FontEngine::RenderGlyphToTexture(glyph, {0, kGlyphRenderColor}, &colored), kSuccess);
     EXPECT_EQ(GetPixel(colored, 4 * 5 + 3, 4 * 4), 255);
 
     // A shared texture is good for one time.
     FontEngine::SetSharedTexture(&atlas);
-    EXPECT_EQ(FontEngine::RenderGlyphsToSharedTexture({&glyph, 1}, {0, kGlyphRenderMono}), 0);
-    EXPECT_EQ(FontEngine::RenderGlyphsToSharedTexture({&glyph, 1}, {0, kGlyphRenderMono}), 101);
+    EXPECT_EQ(FontEngine::RenderGlyphsToSharedTexture({&glyph, 1}, {0, kGlyphRenderMono}), kSuccess);
+    EXPECT_EQ(FontEngine::RenderGlyphsToSharedTexture({&glyph, 1}, {0, kGlyphRenderMono}), kNoTexture);
 }
 
 TEST_F(FontEngineTest, GlyphsThatDontFitAreKept)
@@ -245,10 +247,10 @@ TEST_F(FontEngineTest, EndsBesideAThreadThatPacks)
         });
     while (FontEngine::IsProcessingDone())
         std::this_thread::yield();
-    EXPECT_EQ(FontEngine::DestroyFontEngine(), 0);
+    EXPECT_EQ(FontEngine::DestroyFontEngine(), kSuccess);
     packer.join();
     EXPECT_TRUE(FontEngine::IsProcessingDone());
-    EXPECT_EQ(FontEngine::GetFaceCount(), 41);
+    EXPECT_EQ(FontEngine::GetFaceCount(), kNoFace);
     EXPECT_TRUE(toAdd.empty() && added.empty() && space.free.empty());
 }
 

@@ -54,6 +54,12 @@ static void FireSubEmitters(ParticleSystemUpdateContext& context, size_t particl
     EmitSubEmittersOfType(context, SubEmitterType::kTrigger, particle, age);
 }
 
+/// `number` counts from the first particle of the sweeps.
+static bool IsHit(std::span<const ParticleTriggerSweeps> sweeps, size_t number)
+{
+    return sweeps[number / 4].isHit[number % 4] & 1;
+}
+
 /// There is no collider any more.
 void TriggerModule::LeaveAll(ParticleSystemUpdateContext& context, size_t end) const
 {
@@ -82,11 +88,10 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     {
         for (size_t i = first; i < end && action == Action::kCallback; ++i)
         {
-            const ParticleTriggerSweeps& sweep = sweeps[(i - first) / 4];
-            const bool isInside = sweep.isHit[i % 4] & 1;
-            if (!isMet(isInside, particles.hasTriggerInside && particles.triggerInside[i]))
+            if (!isMet(IsHit(sweeps, i - first), particles.hasTriggerInside && particles.triggerInside[i]))
                 continue;
-            particles.triggerEvents[event].push_back({uint32_t(i), particles.randomSeed[i], sweep.colliders[i % 4]});
+            particles.triggerEvents[event].push_back(
+                {uint32_t(i), particles.randomSeed[i], sweeps[(i - first) / 4].colliders[i % 4]});
             FireSubEmitters(context, i);
         }
     };
@@ -96,7 +101,7 @@ void TriggerModule::TellOfEvents(ParticleSystemUpdateContext& context, size_t fi
     tell(exit, kParticleExit, [](bool is, bool was) { return !is && was; });
     for (size_t i = first; i < end && particles.hasTriggerInside; ++i)
     {
-        const bool isInside = sweeps[(i - first) / 4].isHit[i % 4] & 1;
+        const bool isInside = IsHit(sweeps, i - first);
         if (exit == Action::kKill && !isInside && particles.triggerInside[i])
         {
             Kill(context, i);
@@ -124,10 +129,11 @@ static void MeetColliders(Physics* physics, const Colliders& found, ParticleTrig
     {
         ParticleTriggerSweeps& sweep = sweeps[i / 4];
         const uint32_t met = answers[i / 4].colliders[i % 4];
-        if (!(answers[i / 4].isHit[i % 4] & 1))
+        if (!IsHit(answers, i))
             continue;
-        if (mode == kMeetFirstCollider && !(sweep.isHit[i % 4] & 1))
+        if (mode == kMeetFirstCollider && !IsHit(sweeps, i))
             sweep.colliders[i % 4] = found.numbers[met];
+        // A bit for each of the first 32 colliders
         for (size_t bit = 0; bit < std::min<size_t>(found.numbers.size(), 32) && mode == kMeetAllColliders; ++bit)
             if (met >> bit & 1 && found.numbers[bit] < 32)
                 sweep.colliders[i % 4] |= 1U << found.numbers[bit];
@@ -135,27 +141,12 @@ static void MeetColliders(Physics* physics, const Colliders& found, ParticleTrig
     }
 }
 
-void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep)
+/// What particles have passed in a step, four in each group. The last particle fills up the last group.
+static dynamic_array<ParticleTriggerSweeps> MakeSweeps(const ParticleSystemUpdateContext& context, size_t first,
+                                                       size_t end, Float4 steps, float radiusScale)
 {
-    ParticleBuffer& particles = context.particles;
-    if (isStep)
-    {
-        particles.triggerEvents[kParticleInside].clear();
-        particles.triggerEvents[kParticleOutside].clear();
-        particles.SetHasTriggerInside(NeedsHistory());
-    }
-    const Action actions[] = {inside, outside, enter, exit};
-    if (first >= end ||
-        std::all_of(std::begin(actions), std::end(actions), [](Action action) { return action == Action::kIgnore; }))
-        return;
-    if (context.triggerColliders.colliders.empty() && context.triggerColliders2D.colliders.empty())
-    {
-        if (isStep)
-            LeaveAll(context, end);
-        return;
-    }
-
     dynamic_array<ParticleTriggerSweeps> sweeps((end - first + 3) / 4, kMemTempAlloc);
+    const ParticleBuffer& particles = context.particles;
     const bool isInWorld = context.settings.IsInWorldSpace();
     const Matrix4x4f& toWorld = context.state.localToWorld;
     const ParticleVectors& sizes = particles.GetSizes();
@@ -179,6 +170,30 @@ void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, s
         sweep.radius[lane] = size * radiusScale * 0.5f;
         sweep.isHit[lane] = sweep.colliders[lane] = 0;
     }
+    return sweeps;
+}
+
+void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, size_t end, Float4 steps, bool isStep)
+{
+    ParticleBuffer& particles = context.particles;
+    if (isStep)
+    {
+        particles.triggerEvents[kParticleInside].clear();
+        particles.triggerEvents[kParticleOutside].clear();
+        particles.SetHasTriggerInside(NeedsHistory());
+    }
+    const Action actions[] = {inside, outside, enter, exit};
+    if (first >= end ||
+        std::all_of(std::begin(actions), std::end(actions), [](Action action) { return action == Action::kIgnore; }))
+        return;
+    if (context.triggerColliders.colliders.empty() && context.triggerColliders2D.colliders.empty())
+    {
+        if (isStep)
+            LeaveAll(context, end);
+        return;
+    }
+
+    dynamic_array<ParticleTriggerSweeps> sweeps = MakeSweeps(context, first, end, steps, radiusScale);
     const std::span<ParticleTriggerSweeps> questions(sweeps.data(), sweeps.size());
     MeetColliders(GetPhysicsQueryInterface(), context.triggerColliders, colliderQueryMode, questions);
     MeetColliders(GetPhysics2DModuleInterface(), context.triggerColliders2D, colliderQueryMode, questions);
@@ -188,8 +203,7 @@ void TriggerModule::Update(ParticleSystemUpdateContext& context, size_t first, s
     const bool killsInside = inside == Action::kKill || enter == Action::kKill;
     for (size_t i = first; i < end; ++i)
     {
-        const bool isInside = sweeps[(i - first) / 4].isHit[i % 4] & 1;
-        if (!(isInside ? killsInside : outside == Action::kKill))
+        if (!(IsHit(questions, i - first) ? killsInside : outside == Action::kKill))
             continue;
         Kill(context, i);
         FireSubEmitters(context, i);

@@ -181,6 +181,9 @@ void ParticleSystem::TriggerSubEmitter(int32_t subEmitter, std::span<const Parti
             own.push_back(ReadParticle(m_Data->particles, i));
         particles = {own.data(), own.size()};
     }
+    if (particles.empty())
+        return;
+    system->EnsurePlayingForEmission(); // also when nothing else drives it any more
 
     constexpr float kTimeStep = 0.0001f;
     const auto context = ParticleSystemUpdateContext::Create(*this, 0, 0);

@@ -1,3 +1,4 @@
+#include "Modules/ParticleSystem/ParticleRecord.h"
 #include "Modules/ParticleSystem/ParticleSystemRenderer.h"
 #include "Modules/ParticleSystem/Tests/ParticleFixture.h"
 #include "Runtime/Camera/RendererScene.h"
@@ -372,6 +373,25 @@ TEST_F(ParticleSimulationTest, ScriptsEmitWhileASubEmitterPlaysByItself)
     ParticleSystemManager::Get().EndUpdateAll();
     EXPECT_EQ(fountain.GetParticles().GetCount(), 3);
     EXPECT_EQ(drops.GetParticles().GetCount(), 10);
+}
+
+TEST_F(ParticleSimulationTest, WhatScriptsSetOffFliesOnWithoutItsOrigin)
+{
+    ParticleSystem &rocket = MakeSystem("rocket"), &stars = MakeSystem("stars");
+    SetBurst(stars, 5);
+    rocket.GetModules().sub.enabled = true;
+    rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&stars), SubEmitterType::kManual});
+    rocket.StopHierarchy(false, true);
+    stars.StopHierarchy(false, true);
+    RunFrames(1);
+    ParticleRecord spark = {};
+    spark.startLifetime = spark.remainingLifetime = 1;
+    rocket.TriggerSubEmitter(0, {&spark, 1});
+    RunFrames(10);
+    EXPECT_EQ(stars.GetParticles().GetCount(), 5);
+    EXPECT_NEAR(stars.GetParticles().position.z[0], 1, 0.001F);
+    RunFrames(250);
+    EXPECT_EQ(stars.GetParticles().GetCount(), 0);
 }
 
 TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)

@@ -3,6 +3,7 @@
 #include "Modules/Physics/Colliders/Collider.h"
 #include "Modules/Physics/DeferredPhysicsMessage.h"
 
+/// A box along the axes of its game object. Where a scale above it skews the object, it stays a box.
 class BoxCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(BoxCollider, Collider, 65)

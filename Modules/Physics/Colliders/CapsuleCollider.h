@@ -9,6 +9,7 @@ struct CapsuleExtents
     float height;
 };
 
+/// A capsule along one axis of its game object. Under an uneven scale, it stays round.
 class CapsuleCollider final : public Collider
 {
     DECLARE_NATIVE_CLASS(CapsuleCollider, Collider, 136)

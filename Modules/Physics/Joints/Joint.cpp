@@ -256,11 +256,17 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 // --- Frames ---
 
+/// Without an axis of its own, a joint has x.
+static Vector3f GetUsableAxis(const Joint& joint)
+{
+    return SqrMagnitude(joint.GetAxis()) < 1e-5f ? Vector3f::kXAxis : joint.GetAxis();
+}
+
 Joint::WorldFrame Joint::MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace) const
 {
     const Transform& transform = *GetGameObject().GetTransform();
     const Vector3f anchor = transform.TransformPoint(m_Anchor);
-    Vector3f axis = SqrMagnitude(m_Axis) < 1e-5f ? Vector3f::kXAxis : m_Axis;
+    Vector3f axis = GetUsableAxis(*this);
     OrthoNormalize(axis, normal);
     if (areAxesInWorldSpace)
         return {anchor, axis, normal};
@@ -269,7 +275,7 @@ Joint::WorldFrame Joint::MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpac
 
 Joint::WorldFrame Joint::CalculateWorldFrame() const
 {
-    return MakeWorldFrame(Cross(SqrMagnitude(m_Axis) < 1e-5f ? Vector3f::kXAxis : m_Axis, m_Anchor));
+    return MakeWorldFrame(Cross(GetUsableAxis(*this), m_Anchor));
 }
 
 const Transform* Joint::GetConnectedTransform() const

@@ -203,13 +203,12 @@ Texture2D* Heightmap::CreateHolesImage(int32_t size, GraphicsFormat format) cons
 {
     constexpr uint8_t kSolid = 255;
     const size_t texelSize = GetBlockSize(format);
-    auto* texture = CreateFilledTexture("TerrainHolesMap", size, format,
-                                        [&](uint8_t* texels, int32_t row)
-                                        {
-                                            for (int32_t x = 0; x < size; ++x, texels += texelSize)
-                                                *texels = m_Holes.empty() ? kSolid : m_Holes[GetCellIndex(x, row)];
-                                        });
-    return texture;
+    const auto fillRow = [&](uint8_t* texels, int32_t row)
+    {
+        for (int32_t x = 0; x < size; ++x, texels += texelSize)
+            *texels = m_Holes.empty() ? kSolid : m_Holes[GetCellIndex(x, row)];
+    };
+    return CreateFilledTexture("TerrainHolesMap", size, format, fillRow);
 }
 
 RenderTexture* Heightmap::GetHolesTexture()

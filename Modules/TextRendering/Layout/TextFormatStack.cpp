@@ -1,3 +1,4 @@
+#include "Modules/TextRendering/Font.h"
 #include "Modules/TextRendering/TextFormatter.h"
 
 void TextFormatStack::Apply(const MarkupTag& tag)
@@ -9,9 +10,9 @@ void TextFormatStack::Apply(const MarkupTag& tag)
     }
     TextFormat format = GetTop();
     if (tag.kind & MarkupTag::kBold)
-        format.style |= 1;
+        format.style |= kFontStyleBold;
     if (tag.kind & MarkupTag::kItalic)
-        format.style |= 2;
+        format.style |= kFontStyleItalic;
     if (tag.kind & MarkupTag::kColor)
         format.color = tag.format.color;
     if (tag.kind & MarkupTag::kSize)

@@ -2,13 +2,7 @@
 
 #include "Modules/VFX/Gpu/VFXGPUBuffer.h"
 
-/// Arguments for draws whose number of particles only the graphics device knows. Systems ask for entries while they
-/// update, on any thread:
-///
-///     const VFXIndirectArgsHandle first = context.indirectArgs.AddEntries(context.slotIndex, {kind, 0, 0, 0}, count);
-///
-/// Upload puts those of all threads together. Then kernels write how many particles there are, and one of the manager's
-/// makes arguments of both. An entry's are kArgsStride bytes long, from kArgsStride * ResolveHandle(first) on.
+/// The first of some new entries. Upload decides where they lie among all.
 using VFXIndirectArgsHandle = uint32_t;
 constexpr VFXIndirectArgsHandle kInvalidVFXIndirectArgs = 0xFFFFFFFF;
 
@@ -17,6 +11,13 @@ struct VFXIndirectArgsEntry
     uint32_t words[4];
 };
 
+/// Arguments for draws whose number of particles only the graphics device knows. Systems ask for entries while they
+/// update, on any thread:
+///
+///     const VFXIndirectArgsHandle first = context.indirectArgs.AddEntries(context.slotIndex, {kind, 0, 0, 0}, count);
+///
+/// Upload puts those of all threads together. Then kernels write how many particles there are, and one of the manager's
+/// makes arguments of both. An entry's are kArgsStride bytes long, from kArgsStride * ResolveHandle(first) on.
 class VFXIndirectArgsBuilder
 {
 public:

@@ -180,8 +180,13 @@ constexpr StoryProperty<Light> kLampProperties[] = {
      }},
 };
 
-constexpr size_t kClearing = 2, kRectangle = 4, kEffect = 9, kCommandBuffer = 10, kOwnEyes = 11, kFlares = 12,
-                 kHalo = 0;
+constexpr size_t kClearing = FindProperty(kProperties, "clearing");
+constexpr size_t kRectangle = FindProperty(kProperties, "rectangle");
+constexpr size_t kEffect = FindProperty(kProperties, "effect");
+constexpr size_t kCommandBuffer = FindProperty(kProperties, "command buffer");
+constexpr size_t kOwnEyes = FindProperty(kProperties, "eyes of its own");
+constexpr size_t kFlares = FindProperty(kProperties, "flares");
+constexpr size_t kHalo = FindProperty(kLampProperties, "halo");
 
 constexpr std::pair<StereoRenderingPath, const char*> kPaths[] = {
     {kStereoMultiPass, "once the headset was off and on"},
@@ -469,17 +474,9 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
 {
     const auto tell = [this](ToldStory& story)
     {
+        const auto beginAnew = [](auto&... casts) { ((casts.ForgetValues(), casts.SetAll()), ...); };
+        beginAnew(lines, trails, flares, trees, lamps);
         cameras.ForgetValues();
-        lines.ForgetValues();
-        trees.ForgetValues();
-        lamps.ForgetValues();
-        trails.ForgetValues();
-        flares.ForgetValues();
-        lines.SetAll();
-        trails.SetAll();
-        flares.SetAll();
-        trees.SetAll();
-        lamps.SetAll();
         MakeAll();
         std::fill(std::begin(headset), std::end(headset), 0);
         Restart(kStereoMultiPass);

@@ -255,13 +255,13 @@ void LegacyVRInputProvider::UpdateControllers(std::span<const VRJoystickState> j
     {
         if (!joystick.name[0])
             continue;
-        const auto found = std::ranges::find_if(m_Devices,
-                                                [&](const auto& record)
-                                                {
-                                                    return record->GetLocalId() == joystick.id &&
-                                                           std::strncmp(record->device.definition.deviceName.c_str(),
-                                                                        joystick.name, sizeof joystick.name) == 0;
-                                                });
+        const auto isSame = [&](const auto& record)
+        {
+            const core::string& name = record->device.definition.deviceName;
+            return record->GetLocalId() == joystick.id &&
+                   std::strncmp(name.c_str(), joystick.name, sizeof joystick.name) == 0;
+        };
+        const auto found = std::ranges::find_if(m_Devices, isSame);
         LegacyVRInputDevice* record = found != m_Devices.end() ? found->get() : nullptr;
         if (!record)
         {

@@ -68,16 +68,16 @@ void Free(SizeClass& sizeClass, const IsOld& isOld)
     s_IdleCount -= uint32_t(count);
 }
 
-const InitializeCleanupRecord s_Cleanup(nullptr,
-                                        [](void*)
-                                        {
-                                            for (SizeClass& sizeClass : s_Classes)
-                                            {
-                                                Free(sizeClass, [](uint32_t, uint32_t) { return true; });
-                                                sizeClass.idle.clear_dealloc();
-                                            }
-                                            s_SweepTimer.reset();
-                                        });
+void FreeAll(void*)
+{
+    for (SizeClass& sizeClass : s_Classes)
+    {
+        Free(sizeClass, [](uint32_t, uint32_t) { return true; });
+        sizeClass.idle.clear_dealloc();
+    }
+    s_SweepTimer.reset();
+}
+const InitializeCleanupRecord s_Cleanup(nullptr, &FreeAll);
 } // namespace
 
 std::shared_ptr<uint8_t> VideoReadBuffers::AcquireBlock(uint64_t size)

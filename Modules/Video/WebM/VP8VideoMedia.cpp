@@ -59,6 +59,50 @@ void VP8VideoMedia::Close()
     m_NextTime = 0;
 }
 
+/// The pictures, if they can be decoded. Null: the log tells why not.
+static const webm::TrackEntry* FindVP8Track(const WebMBlockCursor& cursor, const core::string& path)
+{
+    const webm::TrackEntry* const track = cursor.GetVideoTrack();
+    if (!track)
+    {
+        LogError("Error: No video tracks were found in %s", path.c_str());
+        return nullptr;
+    }
+    const std::string& codec = track->codec_id.value();
+    if (!codec.starts_with("V_VP8"))
+    {
+        const bool hasPrefix = codec.size() > 2 && codec.starts_with("V_");
+        LogError("Error: Unsupported video codec '%s' found in %s", codec.c_str() + (hasPrefix ? 2 : 0), path.c_str());
+        return nullptr;
+    }
+    const webm::Video& video = track->video.value();
+    const auto isFit = [](uint64_t size) { return size > 0 && size <= kMaxSize; };
+    if (!isFit(video.pixel_width.value()) || !isFit(video.pixel_height.value()))
+    {
+        LogError("Error: The pictures of %s cannot have the size that it tells", path.c_str());
+        return nullptr;
+    }
+    return track;
+}
+
+static void DescribePictures(const webm::Video& video, bool splitsAlpha, VideoMediaInfo& info)
+{
+    const uint64_t width = video.pixel_width.value();
+    const uint64_t height = video.pixel_height.value();
+    const bool hasAlpha = video.alpha_mode.value() != 0;
+    info.alphaLayout = hasAlpha ? kVideoOwnAlpha : splitsAlpha ? kVideoSplitAlpha : kVideoNoAlpha;
+    info.width = uint32_t(info.alphaLayout == kVideoSplitAlpha ? std::max<uint64_t>(width / 2, 1) : width);
+    info.height = uint32_t(height);
+    info.colorStandard = kVideoBT601; // the only one of VP8
+    const uint64_t shownWidth = std::min(video.display_width.value(), kMaxSize);
+    const uint64_t shownHeight = std::min(video.display_height.value(), kMaxSize);
+    if (shownWidth == 0 || shownHeight == 0)
+        return;
+    const uint64_t common = std::gcd(shownWidth * height, shownHeight * width);
+    info.pixelAspectNumerator = uint32_t(shownWidth * height / common);
+    info.pixelAspectDenominator = uint32_t(shownHeight * width / common);
+}
+
 bool VP8VideoMedia::ReadFile(const core::string& path, uint64_t offset, uint64_t size, const VideoMediaRequest& request)
 {
     std::unique_ptr<VideoDataProvider> data = OpenVideoData(path, offset, size, m_IsDownloadCancelled);
@@ -76,44 +120,14 @@ bool VP8VideoMedia::ReadFile(const core::string& path, uint64_t offset, uint64_t
         LogError("Error: Unable to read movie header for %s\n\nmkvparser::%s() failed", path.c_str(), step);
         return false;
     }
-    const webm::TrackEntry* const track = m_Cursor->GetVideoTrack();
+    const webm::TrackEntry* const track = FindVP8Track(*m_Cursor, path);
     if (!track)
-    {
-        LogError("Error: No video tracks were found in %s", path.c_str());
         return false;
-    }
-    const std::string& codec = track->codec_id.value();
-    if (!codec.starts_with("V_VP8"))
-    {
-        const bool hasPrefix = codec.size() > 2 && codec.starts_with("V_");
-        LogError("Error: Unsupported video codec '%s' found in %s", codec.c_str() + (hasPrefix ? 2 : 0), path.c_str());
-        return false;
-    }
     const webm::Video& video = track->video.value();
-    const uint64_t width = video.pixel_width.value();
-    const uint64_t height = video.pixel_height.value();
-    if (width == 0 || width > kMaxSize || height == 0 || height > kMaxSize)
-    {
-        LogError("Error: The pictures of %s cannot have the size that it tells", path.c_str());
+    const auto width = unsigned(video.pixel_width.value()), height = unsigned(video.pixel_height.value());
+    if (!m_Decoder.Open(width, height) || (video.alpha_mode.value() != 0 && !m_AlphaDecoder.Open(width, height)))
         return false;
-    }
-
-    const bool hasAlpha = video.alpha_mode.value() != 0;
-    if (!m_Decoder.Open(unsigned(width), unsigned(height)) ||
-        (hasAlpha && !m_AlphaDecoder.Open(unsigned(width), unsigned(height))))
-        return false;
-    m_Info.alphaLayout = hasAlpha ? kVideoOwnAlpha : request.splitAlpha ? kVideoSplitAlpha : kVideoNoAlpha;
-    m_Info.width = uint32_t(m_Info.alphaLayout == kVideoSplitAlpha ? std::max<uint64_t>(width / 2, 1) : width);
-    m_Info.height = uint32_t(height);
-    m_Info.colorStandard = kVideoBT601; // the only one of VP8
-    const uint64_t shownWidth = std::min(video.display_width.value(), kMaxSize);
-    const uint64_t shownHeight = std::min(video.display_height.value(), kMaxSize);
-    if (shownWidth != 0 && shownHeight != 0)
-    {
-        const uint64_t common = std::gcd(shownWidth * height, shownHeight * width);
-        m_Info.pixelAspectNumerator = uint32_t(shownWidth * height / common);
-        m_Info.pixelAspectDenominator = uint32_t(shownHeight * width / common);
-    }
+    DescribePictures(video, request.splitAlpha, m_Info);
     ReadSoundTracks(path);
 
     double frameRate = video.frame_rate.value();
@@ -125,6 +139,9 @@ bool VP8VideoMedia::ReadFile(const core::string& path, uint64_t offset, uint64_t
     // Where nobody tells the duration, the last picture is seen as long as the others.
     const double duration = m_Cursor->GetDuration();
     m_FrameCount = duration > 0 ? TimeToFrame(duration) : TimeToFrame(m_Cursor->GetLastFrameTime()) + 1;
+    for (const auto& sound : m_Cursor->m_SoundTracks)
+        if (sound)
+            sound->SetFilmEnd(GetDuration());
     return true;
 }
 

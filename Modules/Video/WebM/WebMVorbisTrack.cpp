@@ -104,7 +104,9 @@ bool WebMVorbisTrack::Decode(std::span<uint8_t> packet, double time)
     if (vorbis_synthesis(&m_Block, &oggPacket) != 0 || vorbis_synthesis_blockin(&m_State, &m_Block) != 0)
         return false;
     float** channels;
-    const int frameCount = vorbis_synthesis_pcmout(&m_State, &channels);
+    const int decodedCount = vorbis_synthesis_pcmout(&m_State, &channels);
+    const int frameCount =
+        int(std::clamp(std::round((m_FilmEnd - m_EndTime) * GetSampleRate()), 0.0, double(decodedCount)));
     if (frameCount > 0)
     {
         const size_t channelCount = GetChannelCount();
@@ -124,7 +126,7 @@ bool WebMVorbisTrack::Decode(std::span<uint8_t> packet, double time)
         }
         m_EndTime += double(frameCount) / GetSampleRate();
     }
-    return vorbis_synthesis_read(&m_State, frameCount) == 0;
+    return vorbis_synthesis_read(&m_State, decodedCount) == 0;
 }
 
 void WebMVorbisTrack::Restart()

@@ -3,6 +3,7 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/String.h"
 
+#include <limits>
 #include <memory>
 #include <span>
 #include <vorbis/codec.h>
@@ -33,6 +34,8 @@ public:
     bool Decode(std::span<uint8_t> packet, double time);
     /// Forgets all samples: what comes next belongs to another place of the film.
     void Restart();
+    /// The film ends at that time: what the sound has behind it is left out.
+    void SetFilmEnd(double time) { m_FilmEnd = time; }
     /// The film ends at that time, and begins anew. The sound ends there, too, so that it stays in step.
     void BeginLoop(double filmEnd);
     /// Moves up to so many samples.
@@ -50,6 +53,7 @@ private:
     std::span<const uint8_t> m_ChannelMap; ///< output channel i is the stream's channel m_ChannelMap[i]
     dynamic_array<float> m_Samples{kMemVideo};
     double m_EndTime = kUnknownTime; // of the samples, in the film
+    double m_FilmEnd = std::numeric_limits<double>::infinity();
 
     vorbis_info m_Info;
     vorbis_comment m_Comment;

@@ -5,7 +5,7 @@
 
 /// Loads head-mounted displays by their names, for scripts. Main thread only.
 ///
-/// The VR module has one. Once a plug-in offers XR displays, these have theirs, which comes first.
+/// The VR module has one. XR displays of plug-ins have another, which scripts get in its place.
 class XRDeviceLoaderInterface
 {
 public:
@@ -21,7 +21,7 @@ protected:
 inline XRDeviceLoaderInterface* s_VRDeviceLoader = nullptr;
 inline XRDeviceLoaderInterface* s_XRDisplayLoader = nullptr;
 
-// Null when it goes
+// Null when the loader goes.
 inline void SetVRDeviceLoader(XRDeviceLoaderInterface* loader)
 {
     s_VRDeviceLoader = loader;

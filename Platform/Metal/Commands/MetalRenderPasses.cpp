@@ -141,6 +141,50 @@ bool UsesFirstRateMap(const RenderSurfaceBase* color)
     return GetGraphicsCaps().m_UVStartsAtBottom ||
            (color && (color->isBackBuffer || (color->flags & kSurfaceCreateNeverFlip)));
 }
+
+/// Returns how many layers there are.
+uint32_t DescribeDepthStencil(Gpu::RenderPassDescriptor& pass, RenderSurfaceMetal& surface, RenderTargetSetup& targets,
+                              uint32_t clearFlags, const DepthStencilValue& cleared)
+{
+    uint32_t layerCount = 1;
+    const GfxStoreAction storeAction = targets.depthStoreAction;
+    const MetalCaps& caps = GetMetalCaps();
+    const bool wantsResolved =
+        storeAction == kGfxStoreResolve || storeAction == kGfxStoreAndResolve || surface.KeepsOnlyResolved();
+    if (wantsResolved && !surface.resolveTexture)
+        EnsureDepthResolveTexture(surface, surface.storedFormat);
+    const auto loadAction = [&](uint32_t flag)
+    { return clearFlags & flag ? Gpu::LoadAction::Clear : GetLoadAction(targets.depthLoadAction); };
+
+    Gpu::DepthAttachment& depth = pass.depthAttachment;
+    SetTextures(depth, surface, surface.texture, wantsResolved ? surface.resolveTexture.Get() : nullptr);
+    if (depth.texture && IsMetalStencilOnlyFormat(depth.texture->GetPixelFormat()))
+        static_cast<Gpu::RenderPassAttachment&>(depth) = {};
+    if (depth.texture)
+    {
+        layerCount = std::max(layerCount, SetPlace(depth, surface, targets));
+        // Near things have the greater depth.
+        depth.clearDepth = 1.0F - cleared.depth;
+        depth.loadAction = loadAction(kGfxClearDepth);
+        SetActions(depth, surface, surface.needsClear, surface.contentsState, storeAction);
+    }
+
+    Gpu::StencilAttachment& stencil = pass.stencilAttachment;
+    SetTextures(stencil, surface, surface.stencilTexture,
+                wantsResolved ? surface.stencilResolveTexture.Get() : nullptr);
+    if (stencil.texture)
+    {
+        layerCount = std::max(layerCount, SetPlace(stencil, surface, targets));
+        stencil.clearStencil = cleared.stencil;
+        stencil.loadAction = loadAction(kGfxClearStencil);
+        if (surface.stencilResolveTexture && caps.supportsDepthResolve && surface.KeepsOnlyResolved())
+            stencil.loadAction = Gpu::LoadAction::Clear;
+        SetActions(stencil, surface, surface.stencilNeedsClear, surface.stencilContentsState, storeAction);
+    }
+    if (IsStored(storeAction))
+        surface.loadAction = targets.depthLoadAction = kGfxLoad;
+    return layerCount;
+}
 } // namespace
 
 Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
@@ -174,44 +218,14 @@ Gpu::RenderPassDescriptor MetalContext::BuildRenderPassDescriptor()
             surface->loadAction = targets.colorLoadActions[i] = kGfxLoad;
     }
 
-    auto* const surface = static_cast<RenderSurfaceMetal*>(targets.depth);
-    if (surface)
+    if (auto* const surface = static_cast<RenderSurfaceMetal*>(targets.depth))
     {
-        const GfxStoreAction storeAction = targets.depthStoreAction;
-        const bool wantsResolved =
-            storeAction == kGfxStoreResolve || storeAction == kGfxStoreAndResolve || surface->KeepsOnlyResolved();
-        if (wantsResolved && !surface->resolveTexture)
-            EnsureDepthResolveTexture(*surface, surface->storedFormat);
-        const auto loadAction = [&](uint32_t flag)
-        { return clear.flags & flag ? Gpu::LoadAction::Clear : GetLoadAction(targets.depthLoadAction); };
-
-        Gpu::DepthAttachment& depth = pass.depthAttachment;
-        SetTextures(depth, *surface, surface->texture, wantsResolved ? surface->resolveTexture.Get() : nullptr);
-        if (depth.texture && IsMetalStencilOnlyFormat(depth.texture->GetPixelFormat()))
-            static_cast<Gpu::RenderPassAttachment&>(depth) = {};
-        if (depth.texture)
-        {
-            layerCount = std::max(layerCount, SetPlace(depth, *surface, targets));
-            // Near things have the greater depth.
-            depth.clearDepth = 1.0F - (clear.flags & kGfxClearDepth ? clear.depth : m_ClearDepthStencil.depth);
-            depth.loadAction = loadAction(kGfxClearDepth);
-            SetActions(depth, *surface, surface->needsClear, surface->contentsState, storeAction);
-        }
-
-        Gpu::StencilAttachment& stencil = pass.stencilAttachment;
-        SetTextures(stencil, *surface, surface->stencilTexture,
-                    wantsResolved ? surface->stencilResolveTexture.Get() : nullptr);
-        if (stencil.texture)
-        {
-            layerCount = std::max(layerCount, SetPlace(stencil, *surface, targets));
-            stencil.clearStencil = clear.flags & kGfxClearStencil ? clear.stencil : m_ClearDepthStencil.stencil;
-            stencil.loadAction = loadAction(kGfxClearStencil);
-            if (surface->stencilResolveTexture && caps.supportsDepthResolve && surface->KeepsOnlyResolved())
-                stencil.loadAction = Gpu::LoadAction::Clear;
-            SetActions(stencil, *surface, surface->stencilNeedsClear, surface->stencilContentsState, storeAction);
-        }
-        if (IsStored(storeAction))
-            surface->loadAction = targets.depthLoadAction = kGfxLoad;
+        DepthStencilValue cleared = m_ClearDepthStencil;
+        if (clear.flags & kGfxClearDepth)
+            cleared.depth = clear.depth;
+        if (clear.flags & kGfxClearStencil)
+            cleared.stencil = clear.stencil;
+        layerCount = std::max(layerCount, DescribeDepthStencil(pass, *surface, targets, clear.flags, cleared));
     }
 
     if (caps.supportsRenderTargetArrayLength && targets.depthSlice < 0)

@@ -126,81 +126,108 @@ uint32_t ReadNumber(string_ref digits)
         number = number < 100 ? number * 10 + uint32_t(digit - '0') : number;
     return number;
 }
-} // namespace
 
-bool UpgradeCounterBuffers(string_ref source, core::string& outText, MetalCounterTable& counters, core::string& error)
+constexpr uint32_t kNoBinding = ~0U;
+using BufferBindings = std::map<std::string, uint32_t>; // by the buffers' names
+
+/// Returns the text without the declarations of counters, and lists their buffers.
+std::string RemoveCounters(string_ref source, BufferBindings& buffers)
 {
-    constexpr uint32_t kNoBinding = ~0U;
-    source = source.substr(0, source.find('\0'));
-    Match match;
-    if (!FindDataPointer(source, 0, match))
-        return false;
-
-    // Out with the declarations
-    std::map<std::string, uint32_t> bindings; // of the buffers, by their names
     std::string text;
     size_t done = 0;
+    Match match;
     for (size_t from = 0; FindCounter(source, from, match); from = match.end)
     {
         if (match.name != match.second)
             continue;
-        bindings.emplace(std::string(match.name.data(), match.name.size()), kNoBinding);
+        buffers.emplace(std::string(match.name.data(), match.name.size()), kNoBinding);
         text.append(source.data() + done, match.begin - done);
         done = match.end;
     }
     text.append(source.data() + done, source.size() - done);
+    return text;
+}
 
-    // Behind the last buffer come the counters, in the places that are free.
-    std::string result;
-    done = 0;
-    if (!bindings.empty())
+/// Returns the end of the last buffer among the entry function's parameters. `freeSlots` has a bit for each place that
+/// none of them takes.
+size_t ReadBindings(string_ref text, BufferBindings& buffers, uint32_t& freeSlots, core::string& error)
+{
+    size_t end = 0;
+    for (Match match; FindBufferParameter(text, end, match); end = match.end)
+    {
+        const uint32_t binding = ReadNumber(match.second);
+        if (binding >= Gpu::kMaxBufferBindings)
+        {
+            error = core::Format("[Metal] Binary Shader Upgrade Error: Buffer binding %d is out of range (max is "
+                                 "%d).\n",
+                                 int(binding), int(Gpu::kMaxBufferBindings));
+            break;
+        }
+        if (const auto found = buffers.find(std::string(match.name.data(), match.name.size())); found != buffers.end())
+            found->second = binding;
+        freeSlots &= ~(1U << binding);
+    }
+    return end;
+}
+
+/// Returns further parameters: the counters, in places that are free.
+std::string BindCounters(const BufferBindings& buffers, uint32_t freeSlots, MetalCounterTable& counters,
+                         core::string& error)
+{
+    std::string parameters;
+    for (const auto& [name, binding] : buffers)
+    {
+        if (binding == kNoBinding)
+        {
+            error = core::Format("[Metal] Binary Shader Upgrade Error: '%s' has a counter, but is no parameter.\n",
+                                 name.c_str());
+            break;
+        }
+        if (freeSlots == 0)
+        {
+            error = core::Format("[Metal] Binary Shader Upgrade Error: Failed to add counter buffers due to too "
+                                 "many buffer bindings (max is %d).\nCounters in Metal are bound as separate "
+                                 "buffers and they do count towards this limit.\n",
+                                 int(Gpu::kMaxBufferBindings));
+            break;
+        }
+        const int slot = std::countr_zero(freeSlots);
+        parameters += ",\n\t\tdevice atomic_uint* " + name + "_counter [[ buffer(" + std::to_string(slot) + ") ]]";
+        counters[binding] = uint8_t(slot + 1);
+        freeSlots &= freeSlots - 1;
+    }
+    return parameters;
+}
+
+std::string RemoveDataPointers(const std::string& text, size_t from)
+{
+    std::string result(text, 0, from);
+    for (Match match; FindDataPointer(text, from, match); from = match.end)
+        result.append(text, from, match.begin - from);
+    result.append(text, from);
+    return result;
+}
+} // namespace
+
+bool UpgradeCounterBuffers(string_ref source, core::string& outText, MetalCounterTable& counters, core::string& error)
+{
+    source = source.substr(0, source.find('\0'));
+    Match match;
+    if (!FindDataPointer(source, 0, match))
+        return false;
+    BufferBindings buffers;
+    std::string text = RemoveCounters(source, buffers);
+    size_t parametersEnd = 0;
+    if (!buffers.empty())
     {
         uint32_t freeSlots = (1U << Gpu::kMaxBufferBindings) - 1;
-        while (FindBufferParameter(text, done, match))
-        {
-            const uint32_t binding = ReadNumber(match.second);
-            if (binding >= Gpu::kMaxBufferBindings)
-            {
-                error = core::Format("[Metal] Binary Shader Upgrade Error: Buffer binding %d is out of range (max is "
-                                     "%d).\n",
-                                     int(binding), int(Gpu::kMaxBufferBindings));
-                return false;
-            }
-            if (const auto found = bindings.find(std::string(match.name.data(), match.name.size()));
-                found != bindings.end())
-                found->second = binding;
-            freeSlots &= ~(1U << binding);
-            result.append(text, done, match.end - done);
-            done = match.end;
-        }
-        for (const auto& [name, binding] : bindings)
-        {
-            if (binding == kNoBinding)
-            {
-                error = core::Format("[Metal] Binary Shader Upgrade Error: '%s' has a counter, but is no parameter.\n",
-                                     name.c_str());
-                return false;
-            }
-            if (freeSlots == 0)
-            {
-                error = core::Format("[Metal] Binary Shader Upgrade Error: Failed to add counter buffers due to too "
-                                     "many buffer bindings (max is %d).\nCounters in Metal are bound as separate "
-                                     "buffers and they do count towards this limit.\n",
-                                     int(Gpu::kMaxBufferBindings));
-                return false;
-            }
-            const int slot = std::countr_zero(freeSlots);
-            result += ",\n\t\tdevice atomic_uint* " + name + "_counter [[ buffer(" + std::to_string(slot) + ") ]]";
-            counters[binding] = uint8_t(slot + 1);
-            freeSlots &= freeSlots - 1;
-        }
+        parametersEnd = ReadBindings(text, buffers, freeSlots, error);
+        const std::string parameters = error.empty() ? BindCounters(buffers, freeSlots, counters, error) : "";
+        if (!error.empty())
+            return false;
+        text.insert(parametersEnd, parameters);
+        parametersEnd += parameters.size();
     }
-    while (FindDataPointer(text, done, match))
-    {
-        result.append(text, done, match.begin - done);
-        done = match.end;
-    }
-    result.append(text, done);
-    outText = string_ref(result);
+    outText = string_ref(RemoveDataPointers(text, parametersEnd));
     return true;
 }

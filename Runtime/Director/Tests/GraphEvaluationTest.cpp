@@ -170,6 +170,9 @@ TEST_F(GraphEvaluationTest, OutputsTakeWhatSuitsThem)
     EXPECT_EQ(log.TakeText(), "Cannot set multiple PlayableOutputs to the same source playable and output port\n");
     EXPECT_FALSE(other.SetSourcePlayable(&Make<Playable>(kPlayableAudio), 0));
     EXPECT_TRUE(other.SetSourcePlayable(&source, 1));
+    EXPECT_TRUE(output.SetSourcePlayable(&source, 2));
+    EXPECT_TRUE(other.SetSourcePlayable(&source, 0)); // where the first one was
+    EXPECT_EQ(other.GetSourceOutputPort(), 0);
     EXPECT_FALSE(graph.IsDone());
     graph.DestroyPlayable(source);
     EXPECT_TRUE(graph.IsDone());

@@ -32,7 +32,7 @@ struct InternalCallsTest : testing::Test, ScriptingSystem
 {
     InternalCallsTest() { setenv("HOME", folder.GetPath().c_str(), 1); }
 
-    void Check(const char* method) { RunScript("Game.EngineCalls", method); }
+    void Check(const char* method, const char* scriptClass = "Game.EngineCalls") { RunScript(scriptClass, method); }
 };
 
 TEST_F(InternalCallsTest, TimeAnswersAndRefusesWhatIsOutOfRange)
@@ -231,17 +231,17 @@ TEST_F(InternalCallsTest, CachesAreListedAndCleared)
     SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
     folder.Write("home/Library/Caches/Quarn/_/level/00000000000000000000000000000001/__data", "");
     setenv("HOME", (folder / "home").c_str(), 1);
-    Check("CheckCaches");
+    Check("CheckCaches", "Game.FileCalls");
 }
 
 TEST_F(InternalCallsTest, FilesAreReadInTheBackground)
 {
     folder.Write("letters", "abcd");
-    Check("CheckFileReads");
+    Check("CheckFileReads", "Game.FileCalls");
     GameData::Archive archive;
     archive.nodes = {{"forest", "trees"}};
     folder.Write("levels", archive.Bytes());
-    Check("CheckArchives");
+    Check("CheckArchives", "Game.FileCalls");
 }
 
 TEST_F(InternalCallsTest, ScriptsChooseHowTheGameIsRendered)
@@ -250,15 +250,15 @@ TEST_F(InternalCallsTest, ScriptsChooseHowTheGameIsRendered)
     SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
     SetManagerPtrInContext(kQualitySettings, MakeObject<QualitySettings>());
     GetQualitySettings().Reset();
-    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.Note"));
-    Check("CheckGraphicsSettings");
-    Check("CheckGraphicsFormats");
+    GetMonoScriptManager().CreateMonoScriptForClass(FindGameClass("Game.PipelineAsset"));
+    Check("CheckGraphicsSettings", "Game.GraphicsCalls");
+    Check("CheckGraphicsFormats", "Game.GraphicsCalls");
 }
 
 TEST_F(InternalCallsTest, CullingGroupsStayWithinTheirSpheres)
 {
     CapturedLog log;
-    Check("CheckCullingGroups");
+    Check("CheckCullingGroups", "Game.GraphicsCalls");
     EXPECT_EQ(log.GetText(), "Bounding sphere count must be less or equal to the bounding sphere array.\n"
                              "CullingGroup index is out of bounds\n"
                              "CullingGroup bounding distances must be sorted in ascending order.\n");
@@ -286,7 +286,7 @@ TEST_F(InternalCallsTest, GraphicsBuffersTakeAndGiveData)
 {
     GetGraphicsCaps().m_ShaderCaps = 0;
     DeviceWithMemory device;
-    Check("CheckGraphicsBuffers");
+    Check("CheckGraphicsBuffers", "Game.GraphicsCalls");
     EXPECT_EQ(device.GetBufferCount(), 0U);
 }
 
@@ -298,7 +298,7 @@ TEST_F(InternalCallsTest, ScriptsAskWhatTheDeviceCanDo)
     SetGfxDevice(device);
     caps.m_HasMultiSampledRenderTextures = true;
     caps.m_FormatCaps[kFormatRGBA8_UNorm] |= 1 << kUsageMSAA2x | 1 << kUsageMSAA4x;
-    Check("CheckGraphicsDevice");
+    Check("CheckGraphicsDevice", "Game.GraphicsCalls");
     EXPECT_EQ(device->GetOpaqueDeviceValue(), 7ULL << 32 | 1);
     SetGfxDevice(nullptr);
     DeleteWithLabel(device, kMemGfxDevice);

@@ -76,7 +76,7 @@ void ArchiveFileSystem::AddStorage(ArchiveStorage& storage)
     Mutex::AutoLock lock(m_Mutex);
     m_Storages.push_back(&storage);
     for (const ArchiveNode& node : storage.GetNodes())
-        m_Nodes[storage.mountPoint + node.path] = {&storage, &node};
+        m_Nodes.emplace(storage.mountPoint + node.path, Node{&storage, &node});
 }
 
 void ArchiveFileSystem::RemoveStorage(ArchiveStorage& storage)
@@ -86,7 +86,11 @@ void ArchiveFileSystem::RemoveStorage(ArchiveStorage& storage)
         return;
     m_Storages.shrink_to_fit();
     for (const ArchiveNode& node : storage.GetNodes())
-        m_Nodes.erase(storage.mountPoint + node.path);
+    {
+        auto [entry, end] = m_Nodes.equal_range(storage.mountPoint + node.path);
+        while (entry != end)
+            entry = entry->second.storage == &storage ? m_Nodes.erase(entry) : std::next(entry);
+    }
 }
 
 bool ArchiveFileSystem::HasStorages() const
@@ -115,8 +119,8 @@ core::string_ref ArchiveFileSystem::StripPrefix(core::string_ref path) const
 
 ArchiveFileSystem::Node ArchiveFileSystem::Find(core::string_ref path) const
 {
-    const auto found = m_Nodes.find(core::string(StripPrefix(path)));
-    return found != m_Nodes.end() ? found->second : Node();
+    const auto [first, end] = m_Nodes.equal_range(StripPrefix(path));
+    return first != end ? std::prev(end)->second : Node();
 }
 
 bool ArchiveFileSystem::OwnsPath(core::string_ref path)
@@ -189,6 +193,8 @@ bool ArchiveFileSystem::Enumerate(const char* directory, dynamic_array<FileEntry
     {
         const core::string& path = entry->first;
         const Node& node = entry->second;
+        if (const auto next = std::next(entry); next != m_Nodes.end() && next->first == path)
+            continue; // that one hides it
         if (!recursive && path.find('/', prefix.size()) != core::string::npos)
             continue;
         if (IsFilteredFromEnumeration(GetLastPathNameComponent(path), node.node->IsDirectory(), false, filterFlags))

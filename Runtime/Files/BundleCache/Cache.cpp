@@ -279,7 +279,8 @@ bool Cache::LockVersion(string_ref folder)
     Mutex::AutoLock lock(m_Mutex);
     const auto [place, isNew] =
         m_InUse.try_emplace(string(folder), AppendPathName(ResolvePath(folder), kCacheLockFile));
-    FileSystemEntry& lockFile = place->second;
+    FileSystemEntry& lockFile = place->second.file;
+    ++place->second.count;
     // The lock is shared: every player that uses the version holds one. The last one deletes the file, which may happen
     // between opening and locking it.
     while (isNew && lockFile.Lock(kFileLockShared) && !lockFile.Exists())
@@ -293,7 +294,9 @@ bool Cache::UnlockVersion(string_ref folder)
     const auto found = m_InUse.find(string(folder));
     if (found == m_InUse.end())
         return false;
-    FileSystemEntry& lockFile = found->second;
+    if (--found->second.count != 0)
+        return true;
+    FileSystemEntry& lockFile = found->second.file;
     // Refused, and let go of, while other players use the version.
     if (lockFile.openHandle && lockFile.Lock(kFileLockExclusive))
     {

@@ -82,8 +82,8 @@ public:
     /// Counts the version among those that fill the cache.
     void AddEntry(core::string_ref folder);
 
-    /// Keeps the version from being deleted, by this or any other player, until it is unlocked or the cache ends. False
-    /// when it could not be locked; it is to be unlocked all the same.
+    /// Keeps the version from being deleted, by this or any other player, until it is unlocked as often or the cache
+    /// ends. False when it could not be locked; it is to be unlocked all the same.
     bool LockVersion(core::string_ref folder);
     bool UnlockVersion(core::string_ref folder); ///< false when it was not locked here
 
@@ -127,5 +127,11 @@ private:
 
     mutable Mutex m_Mutex; // guards what follows, and is held while versions are deleted
     CacheIndex m_Index;
-    std::map<core::string, FileSystemEntry> m_InUse; // version folders, each with its open lock file
+    struct Lock
+    {
+        explicit Lock(const core::string& path) : file(path) {}
+        FileSystemEntry file; // open
+        uint32_t count = 0;
+    };
+    std::map<core::string, Lock> m_InUse; // by the folders of versions
 };

@@ -6,20 +6,21 @@
 
 #define TEXTURE "QuarnEngine.CustomRenderTexture"
 
+static void Create(ScriptingObjectPtr wrapper)
+{
+    const auto initialize = [](CustomRenderTexture& texture)
+    {
+        texture.SetCreatedFromScript();
+        return true;
+    };
+    CreateTextureForScript<CustomRenderTexture>(wrapper, initialize);
+}
+
 static const CoreInternalCalls s_Calls(
     []
     {
         using T = CustomRenderTexture;
-        BindInternalCall(TEXTURE "::Internal_CreateCustomRenderTexture",
-                         [](ScriptingObjectPtr wrapper)
-                         {
-                             CreateTextureForScript<T>(wrapper,
-                                                       [](T& texture)
-                                                       {
-                                                           texture.SetCreatedFromScript();
-                                                           return true;
-                                                       });
-                         });
+        BindInternalCall<&Create>(TEXTURE "::Internal_CreateCustomRenderTexture");
         BindInternalCall<&T::TriggerUpdate>(TEXTURE "::TriggerUpdate");
         BindInternalCall<&T::TriggerInitialization>(TEXTURE "::TriggerInitialization");
         BindInternalCall<&T::EnsureDoubleBufferConsistency>(TEXTURE "::EnsureDoubleBufferConsistency");

@@ -69,9 +69,8 @@ void UpdateTransformsJob(void* userData, uint32_t, const TransformChangeRecord* 
     }
 }
 
-void FinalizeUpdate(RendererUpdateRecord* record, JobFence& fence)
+void FinalizeUpdate(RendererUpdateRecord* record)
 {
-    SyncFence(fence);
     auto* update = static_cast<MeshRendererUpdate*>(record);
     for (MeshRenderer* renderer : update->deferred)
         UpdateTransform(*renderer, renderer->GetTransformForRendering().GetTransformAccess(), *update);

@@ -3,14 +3,13 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/RenderTextures/RenderSurfaceBuilder.h"
 #include "Runtime/Graphics/RenderTextures/RenderSurfaceRegistry.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 
 #include <algorithm>
 #include <atomic>
-#include <bit>
 
 // From the description to surfaces, and back.
 
@@ -36,12 +35,6 @@ static void CountRenderTextures(int64_t count, int64_t bytes)
     };
     add(kRenderTexturesCount, count);
     add(kRenderTexturesBytes, bytes);
-}
-
-/// What the device could not make, though it was to. With a render thread that may turn out later.
-static bool HasFailed(const RenderSurfaceBase* surface, uint32_t wantedFlags)
-{
-    return !surface || ((surface->flags & ~wantedFlags) & kSurfaceCreateFailed);
 }
 
 bool RenderTexture::HasDepthTexture(const SurfaceFormats& formats, bool canBindSamples) const
@@ -106,77 +99,21 @@ bool RenderTexture::CreateSurfaces(const RenderSurfaceBase* sharedColor, const R
     const GraphicsCaps& caps = GetGraphicsCaps();
     const SurfaceFormats formats = ComputeSamplesAndFormats(m_Desc, this);
     const bool hasSamples = formats.samples >= 2;
-    const bool hasDepth = formats.depth != kFormatNone;
-    const bool isDepthOnly = formats.color == kFormatNone && IsDepthFormat(formats.depth);
-    const bool isSRGB =
-        m_Desc.HasFlag(kRTFlagSRGB) && GetActiveColorSpace() == kLinearColorSpace && !IsIEEE754Format(formats.color);
-    const bool isPowerOfTwo =
-        std::has_single_bit(uint32_t(m_Desc.width)) && std::has_single_bit(uint32_t(m_Desc.height));
-    const bool hasMipMaps =
-        !hasSamples && m_Desc.HasFlag(kRTFlagMipMap) && (isPowerOfTwo || caps.m_NPOTSupport == kNPOTFull);
-    const bool bindsMS = m_Desc.HasFlag(kRTFlagBindMS);
-    const SurfaceTextureIDs ids = ChooseTextureIDs(formats, isDepthOnly);
-    const auto flag = [](uint32_t bit, bool isSet) { return isSet ? bit : 0; };
-    const auto isMemoryless = [&](RenderTextureMemoryless surface)
-    { return (m_Desc.memorylessMode & (hasSamples ? kRTMemorylessMSAA : surface)) != 0; };
-
-    RenderSurfaceDesc desc;
-    desc.width = m_Desc.width;
-    desc.height = m_Desc.height;
-    desc.depth = m_Desc.dimension == kTexDim2D || m_Desc.dimension == kTexDimCube ? 1 : m_Desc.volumeDepth;
-    desc.samples = formats.samples;
-    desc.mipCount = m_Desc.mipCount;
-    desc.dimension = m_Desc.dimension;
-    const uint32_t commonFlags = flag(kSurfaceCreateDynamicallyScaled, GetUseDynamicScale()) |
-                                 flag(kSurfaceCreateMultiview, m_Desc.vrUsage != 0) |
-                                 flag(kSurfaceCreateNeverFlip, !m_Desc.HasFlag(kRTFlagAllowVerticalFlip));
-    const auto create = [&](TextureID id, const RenderSurfaceBase* shared, RenderSurfaceHandle source, bool isColor)
-    {
-        desc.textureID = id;
-        if (shared && !(shared->flags & kSurfaceCreateFailed))
-            return device->CloneRenderSurface(*shared, id);
-        return isColor ? device->CreateRenderColorSurface(desc, source)
-                       : device->CreateRenderDepthSurface(desc, source);
-    };
-    const auto createResolved = [&](TextureID id, RenderSurfaceHandle source)
-    {
-        desc.samples = 1;
-        source->resolveSurface = create(id, nullptr, source, source->isColor);
-        desc.samples = formats.samples;
-        return source->resolveSurface;
-    };
-
-    // A depth-only texture has a colour surface as well, with nothing behind it.
-    desc.format = isDepthOnly ? kFormatRGBA8_UNorm : formats.color;
-    const uint32_t colorFlags = desc.flags =
-        commonFlags | flag(kSurfaceCreateMipmap, hasMipMaps) | flag(kSurfaceCreateSRGB, isSRGB) |
-        flag(kSurfaceCreateRandomWrite, GetEnableRandomWrite()) | flag(kSurfaceCreateFailed, isDepthOnly) |
-        flag(kSurfaceCreateAutoGenerateMips, m_Desc.HasFlag(kRTFlagAutoGenerateMips)) |
-        flag(kSurfaceCreateStorageFromXR, m_AllocateColorWithVRDevice) |
-        flag(kSurfaceCreateMemoryless, isMemoryless(kRTMemorylessColor)) | flag(kSurfaceCreateNeverResolve, bindsMS);
-    m_ColorSurface = create(ids.color, sharedColor, nullptr, true);
+    RenderSurfaceBuilder builder(*device, *this, formats);
+    const SurfaceTextureIDs ids = ChooseTextureIDs(formats, builder.IsDepthOnly());
+    m_ColorSurface = builder.MakeColor(ids.color, sharedColor, m_AllocateColorWithVRDevice);
     if (ids.resolvedColor != kNoTextureID && !m_Desc.HasFlag(kRTFlagNoResolvedColorSurface))
-        m_ResolvedColorSurface = createResolved(ids.resolvedColor, m_ColorSurface);
+        m_ResolvedColorSurface = builder.MakeResolved(ids.resolvedColor, m_ColorSurface);
     if (hasSamples && !caps.m_UVStartsAtBottom)
         m_FlipState = true;
 
-    m_BindDepthMS = bindsMS || (hasSamples && m_Desc.HasFlag(kRTFlagExposeDepth));
-    desc.format = formats.depth;
-    desc.mipCount = -1;
-    const uint32_t depthFlags = desc.flags =
-        commonFlags | flag(kSurfaceCreateShadowMap, m_Desc.shadowSamplingMode != kShadowSamplingNone) |
-        flag(kSurfaceCreateFailed, !hasDepth) |
-        flag(kSurfaceCreateStorageFromXR, m_AllocateDepthWithVRDevice && m_Desc.vrUsage != 0) |
-        flag(kSurfaceCreateMemoryless, isMemoryless(kRTMemorylessDepth)) |
-        flag(kSurfaceCreateNeverResolve, m_BindDepthMS) |
-        flag(kSurfaceCreateFormatViews, m_Desc.stencilFormat != kFormatNone);
-    m_DepthSurface = create(ids.depth, sharedDepth, nullptr, false);
-    if (hasDepth && hasSamples && !ids.canBindSamples && !m_Desc.HasFlag(kRTFlagBindDepthMS) &&
+    m_BindDepthMS = m_Desc.HasFlag(kRTFlagBindMS) || (hasSamples && m_Desc.HasFlag(kRTFlagExposeDepth));
+    m_DepthSurface = builder.MakeDepth(ids.depth, sharedDepth, m_AllocateDepthWithVRDevice, m_BindDepthMS);
+    if (formats.depth != kFormatNone && hasSamples && !ids.canBindSamples && !m_Desc.HasFlag(kRTFlagBindDepthMS) &&
         caps.m_HasMultiSampleResolveDepth)
-        m_ResolvedDepthSurface = createResolved(ids.resolvedDepth, m_DepthSurface);
+        m_ResolvedDepthSurface = builder.MakeResolved(ids.resolvedDepth, m_DepthSurface);
 
-    if ((formats.color == kFormatNone && !isDepthOnly) || HasFailed(m_ColorSurface, colorFlags) ||
-        HasFailed(m_DepthSurface, depthFlags))
+    if (builder.HasFailed())
     {
         LogErrorObject(GetInstanceID(), "RenderTexture.Create failed");
         CountRenderTextures(1, int64_t(GetGPUMemorySize())); // DestroySurfaces takes them off again
@@ -185,8 +122,8 @@ bool RenderTexture::CreateSurfaces(const RenderSurfaceBase* sharedColor, const R
     }
     CreateStencilView(*device);
     RegisterSurfaces(*device);
-    m_ColorSpace = isSRGB;
-    UpdateTexelSizeAndMipCount(hasMipMaps);
+    m_ColorSpace = builder.IsSRGB();
+    UpdateTexelSizeAndMipCount(builder.HasMipMaps());
     ApplySettings();
     ReportObjectChanged(this);
     return true;

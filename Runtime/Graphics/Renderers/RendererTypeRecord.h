@@ -26,8 +26,8 @@ struct RendererTypeRecord
     /// Before an update: null makes a plain record. `renderer` is null when there may be any number of them. The
     /// manager fills in what all records have.
     RendererUpdateRecord* (*createUpdateRecord)(Renderer* renderer) = nullptr;
-    /// On the main thread, after `update` was scheduled. Waits for the fence, and frees the record.
-    void (*applyUpdate)(RendererUpdateRecord* record, JobFence& fence) = nullptr;
+    /// On the main thread, when `update` is done. Frees the record.
+    void (*applyUpdate)(RendererUpdateRecord* record) = nullptr;
     uint64_t interestMask = 0; ///< changes of other systems that count for the type as well
     /// Before one renderer alone is updated, because a script asks where it is. May run scripts.
     void (*beforeSingleUpdate)(Renderer& renderer) = nullptr;

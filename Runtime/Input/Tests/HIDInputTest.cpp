@@ -103,3 +103,29 @@ TEST_F(HIDInputTest, UnpluggingLetsGoOfEverything)
     GetJoystickNames(names);
     EXPECT_TRUE(names.empty());
 }
+
+/// Two players; the second one's joystick comes while the first one is playing.
+TEST_F(HIDInputTest, PlayersDontDisturbEachOther)
+{
+    SDL_JoystickSetVirtualAxis(joystick, 0, SDL_JOYSTICK_AXIS_MAX);
+    Poll();
+    const int otherDevice = SDL_JoystickAttachVirtual(SDL_JOYSTICK_TYPE_GAMECONTROLLER, 2, 25, 1);
+    Poll();
+    EXPECT_EQ(input.GetJoystickPosition(1, 0), 1);
+
+    SDL_Joystick* const other = SDL_JoystickOpen(otherDevice);
+    Press(0, true);
+    SDL_JoystickSetVirtualButton(other, 0, true);
+    Poll();
+    EXPECT_EQ(GetButton(0), "vv");
+    SDL_JoystickSetVirtualButton(other, 0, false);
+    Poll();
+    Poll();
+    EXPECT_EQ(GetButton(0), "__") << "the first player still holds it";
+    Press(0, false);
+    Poll();
+    Poll();
+    EXPECT_EQ(GetButton(0), "^^");
+    SDL_JoystickClose(other);
+    SDL_JoystickDetachVirtual(otherDevice);
+}

@@ -23,6 +23,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 #include <utility>
 
 static ProfilerMarker s_Render("Flare.Render", kProfilerRender);
@@ -200,6 +201,33 @@ private:
     const Matrix4x4f* const m_CameraToWorld;
     Vector2f m_Direction; ///< from the middle of the view
 };
+
+/// All with the same texture.
+void DrawFlares(GfxDevice& device, Material& material, std::span<const VisibleFlare> flares,
+                const Matrix4x4f* cameraToWorld)
+{
+    size_t elementCount = 0;
+    for (const VisibleFlare& visible : flares)
+        elementCount += visible.flare.GetElements().size();
+    GetGlobalShaderProperties().sheet.SetTexture(s_FlareTexture, &flares[0].texture);
+    const uint32_t channels = material.SetPass(0);
+    DynamicVBO& vbo = device.GetDynamicVBO();
+    DynamicVBO::Chunk chunk;
+    if (elementCount == 0 || channels == Material::kCannotBeSet ||
+        !vbo.GetChunk(sizeof(Vertex), uint32_t(4 * elementCount), 0, 0, kPrimitiveQuads, chunk))
+        return;
+    auto* vertices = static_cast<Vertex*>(chunk.vertices);
+    for (const VisibleFlare& visible : flares)
+        for (const FlareElement& element : visible.flare.GetElements())
+        {
+            FlareWriter(visible, cameraToWorld).Write(element, vertices);
+            vertices += 4;
+        }
+    vbo.ReleaseChunk(uint32_t(4 * elementCount), 0);
+    bool usesDefaultStream;
+    VertexDeclaration* const declaration = s_Format->GetVertexDeclaration(device, channels, usesDefaultStream);
+    vbo.DrawChunk(declaration, usesDefaultStream);
+}
 } // namespace
 
 void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const Matrix4x4f& worldToCamera)
@@ -246,27 +274,10 @@ void FlareManager::RenderFlares(const FlareLayer& owner, Camera& camera, const M
     // Neighbours with the same texture are drawn together.
     for (size_t first = 0, end; first < visible.size(); first = end)
     {
-        size_t elementCount = 0;
-        for (end = first; end < visible.size() && &visible[end].texture == &visible[first].texture; ++end)
-            elementCount += visible[end].flare.GetElements().size();
-        GetGlobalShaderProperties().sheet.SetTexture(s_FlareTexture, &visible[first].texture);
-        const uint32_t channels = material->SetPass(0);
-        DynamicVBO& vbo = device.GetDynamicVBO();
-        DynamicVBO::Chunk chunk;
-        if (elementCount == 0 || channels == Material::kCannotBeSet ||
-            !vbo.GetChunk(sizeof(Vertex), uint32_t(4 * elementCount), 0, 0, kPrimitiveQuads, chunk))
-            continue;
-        auto* vertices = static_cast<Vertex*>(chunk.vertices);
-        for (size_t i = first; i < end; ++i)
-            for (const FlareElement& element : visible[i].flare.GetElements())
-            {
-                FlareWriter(visible[i], isInWorld ? &cameraToWorld : nullptr).Write(element, vertices);
-                vertices += 4;
-            }
-        vbo.ReleaseChunk(uint32_t(4 * elementCount), 0);
-        bool usesDefaultStream;
-        VertexDeclaration* const declaration = s_Format->GetVertexDeclaration(device, channels, usesDefaultStream);
-        vbo.DrawChunk(declaration, usesDefaultStream);
+        end = first + 1;
+        while (end < visible.size() && &visible[end].texture == &visible[first].texture)
+            ++end;
+        DrawFlares(device, *material, {&visible[first], end - first}, isInWorld ? &cameraToWorld : nullptr);
     }
     if (!isInWorld)
         device.SetViewMatrix(view);

@@ -1,7 +1,7 @@
 #include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Jobs/BackgroundJobQueue.h"
@@ -14,11 +14,7 @@
 #include <algorithm>
 #include <utility>
 
-static LightProbesManager* s_Manager;
-
-static const InitializeCleanupRecord s_Record([](void*) { s_Manager = NewWithLabel<LightProbesManager>(kMemResource); },
-                                              [](void*)
-                                              { DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemResource); });
+static StaticObject<LightProbesManager> s_Manager(kMemResource);
 
 LightProbesManager& GetCurrentLightProbes()
 {

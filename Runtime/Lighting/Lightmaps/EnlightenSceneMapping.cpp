@@ -175,12 +175,12 @@ EnlightenSceneMapping::FindTerrainChunksOfSystem(const Hash128& inputHash) const
 
 const EnlightenTerrainChunksInformation* EnlightenSceneMapping::FindTerrainChunksOfRenderer(int32_t rendererID) const
 {
-    const auto found = std::ranges::find_if(m_TerrainChunks,
-                                            [&](const EnlightenTerrainChunksInformation& terrain)
-                                            {
-                                                const auto* first = GetRendererOfSystem(terrain.firstSystemId);
-                                                return first && first->renderer.GetInstanceID() == rendererID;
-                                            });
+    const auto isRenderers = [&](const EnlightenTerrainChunksInformation& terrain)
+    {
+        const auto* first = GetRendererOfSystem(terrain.firstSystemId);
+        return first && first->renderer.GetInstanceID() == rendererID;
+    };
+    const auto found = std::ranges::find_if(m_TerrainChunks, isRenderers);
     return found != m_TerrainChunks.end() ? found : nullptr;
 }
 

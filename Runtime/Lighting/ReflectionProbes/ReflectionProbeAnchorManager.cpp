@@ -4,7 +4,7 @@
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/HashSet.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
@@ -14,7 +14,6 @@
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
 #include <iterator>
-#include <utility>
 
 namespace
 {
@@ -72,10 +71,7 @@ struct Anchors
     TransformHierarchySystemHandle hierarchySystem;
 };
 
-Anchors* s_Anchors;
-const InitializeCleanupRecord s_Record([](void*) { s_Anchors = NewWithLabel<Anchors>(kMemManager); },
-                                       [](void*) { DeleteWithLabel(std::exchange(s_Anchors, nullptr), kMemManager); },
-                                       1); // after the transforms
+StaticObject<Anchors> s_Anchors(kMemManager, 1); // after the transforms
 
 int32_t GetInstanceID(const TransformAccess& transform)
 {
@@ -158,7 +154,7 @@ void ReflectionProbeAnchorManager::Update()
     const uint64_t system = 1ULL << s_Anchors->changeSystem;
     TransformChangeDispatch& dispatch = TransformChangeDispatch::Get();
     if (dispatch.HasChanges(system))
-        s_Anchors->fence = dispatch.ProcessChanges(system, &Anchors::UpdatePositionsJob, nullptr, s_Anchors);
+        s_Anchors->fence = dispatch.ProcessChanges(system, &Anchors::UpdatePositionsJob, nullptr, &*s_Anchors);
 }
 
 Vector3f ReflectionProbeAnchorManager::GetAnchorPosition(const Transform& anchor)

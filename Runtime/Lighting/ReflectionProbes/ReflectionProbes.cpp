@@ -4,7 +4,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Core/GlobalCallbacks.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -33,10 +33,7 @@
 
 static ProfilerMarker s_Update("ReflectionProbes.Update", kProfilerRender);
 
-static ReflectionProbes* s_Manager;
-static const InitializeCleanupRecord s_Record([](void*) { s_Manager = NewWithLabel<ReflectionProbes>(kMemManager); },
-                                              [](void*)
-                                              { DeleteWithLabel(std::exchange(s_Manager, nullptr), kMemManager); });
+static StaticObject<ReflectionProbes> s_Manager(kMemManager);
 
 ReflectionProbes& GetReflectionProbes()
 {

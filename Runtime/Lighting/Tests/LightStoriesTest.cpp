@@ -61,7 +61,6 @@ Texture* GetCookie()
     return s_Cookie;
 }
 
-constexpr size_t kCookie = 1;
 constexpr StoryProperty<Light> kLightProperties[] = {
     {"type", 3,
      [](Light& light, int value)
@@ -112,6 +111,7 @@ constexpr StoryProperty<Light> kLightProperties[] = {
     {"disabled", 2, [](Light& light, int value) { light.SetEnabled(value == 0); }},
     {"inactive", 2, [](Light& light, int value) { light.GetGameObject().SetActive(value == 0); }},
 };
+constexpr size_t kCookie = FindProperty(kLightProperties, "cookie");
 
 constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"place", 4,

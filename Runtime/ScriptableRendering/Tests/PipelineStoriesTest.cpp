@@ -131,8 +131,8 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
     {"inactive", 2, [](MeshRenderer& thing, int value) { thing.GetGameObject().SetActive(value == 0); }},
 };
 
-constexpr size_t kBlock = 5, kMaterialBlock = 6;
-static_assert(std::string_view(kThingProperties[kMaterialBlock].name) == "block of its material");
+constexpr size_t kBlock = FindProperty(kThingProperties, "block");
+constexpr size_t kMaterialBlock = FindProperty(kThingProperties, "block of its material");
 
 // --- Lines, which are made anew for each view ---
 
@@ -178,8 +178,7 @@ constexpr StoryProperty<Camera> kCameraProperties[] = {
      }},
 };
 
-constexpr size_t kRectangle = 5;
-static_assert(std::string_view(kCameraProperties[kRectangle].name) == "rectangle");
+constexpr size_t kRectangle = FindProperty(kCameraProperties, "rectangle");
 
 constexpr ColorRGBAf kBackground(0.2F, 0.2F, 0.4F, 1);
 

@@ -102,7 +102,7 @@ TEST(JSONRead, ConvertsValuesToTheFieldsType)
     EXPECT_EQ(Read<int32_t>("1e300"), -1); // the low bits of the largest number
 
     EXPECT_EQ(Read<int64_t>("1.5"), 1);
-    EXPECT_EQ(Read<int64_t>("-1.5"), 4294967295);
+    EXPECT_EQ(Read<int64_t>("-1.5"), -1);
     EXPECT_EQ(Read<uint64_t>("-1"), 4294967295u);
     EXPECT_EQ(Read<int64_t>("5000000000.0"), 5000000000);
     EXPECT_EQ(Read<int64_t>("18446744073709551615"), INT64_MAX);

@@ -273,24 +273,18 @@ struct SortingGroup::Member
     auto GetPlace() const { return std::tuple(container, key, innerGroup != 0, sequence); }
 };
 
-/// The whole outermost group, of which this may be a part.
-void SortingGroup::SortMembers()
+/// Of an outermost group, with all groups inside it. `groups` lists these; the first is the group itself.
+dynamic_array<SortingGroup::Member> SortingGroup::CollectMembers(dynamic_array<SortingGroup*>& groups)
 {
-    const ProfilerMarker::AutoSample sample(s_SortChildren);
-    SortingGroup* root = this;
-    while (SortingGroup* above = root->m_SortAtRoot ? nullptr : root->FindActiveAbove())
-        root = above;
-
     struct Visit
     {
         const Transform* transform;
         uint32_t container;
     };
     dynamic_array<Visit> waiting(kMemTempAlloc);
-    dynamic_array<SortingGroup*> groups(kMemTempAlloc);
     dynamic_array<Member> members(kMemTempAlloc);
-    groups.push_back(root);
-    waiting.push_back({root->GetGameObject().GetTransform(), 0});
+    groups.push_back(this);
+    waiting.push_back({GetGameObject().GetTransform(), 0});
     while (!waiting.empty())
     {
         const Transform* transform = waiting.back().transform;
@@ -300,7 +294,7 @@ void SortingGroup::SortMembers()
         if (!gameObject.IsActive())
             continue;
         auto* group = gameObject.GetComponent<SortingGroup>();
-        if (group && group != root && group->IsActive())
+        if (group && group != this && group->IsActive())
         {
             if (group->m_SortAtRoot)
                 continue;
@@ -318,6 +312,18 @@ void SortingGroup::SortMembers()
         for (uint32_t i = transform->GetChildCount(); i-- > 0;)
             waiting.push_back({&transform->GetChild(i), container});
     }
+    return members;
+}
+
+/// The whole outermost group, of which this may be a part.
+void SortingGroup::SortMembers()
+{
+    const ProfilerMarker::AutoSample sample(s_SortChildren);
+    SortingGroup* root = this;
+    while (SortingGroup* above = root->m_SortAtRoot ? nullptr : root->FindActiveAbove())
+        root = above;
+    dynamic_array<SortingGroup*> groups(kMemTempAlloc);
+    dynamic_array<Member> members = root->CollectMembers(groups);
     for (SortingGroup* group : groups)
         group->m_NeedsSorting = false;
 

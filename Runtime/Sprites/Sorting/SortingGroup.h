@@ -68,6 +68,7 @@ private:
     void UpdateSortingGroup();
     void AssignMembership(uint32_t index);
     void SortMembers();
+    dynamic_array<Member> CollectMembers(dynamic_array<SortingGroup*>& groups);
     static void NumberMembers(const dynamic_array<Member>& members, const dynamic_array<SortingGroup*>& groups);
 
     int32_t m_SortingLayerID = 0; // as stored; the value below counts

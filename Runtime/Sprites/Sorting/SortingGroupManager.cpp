@@ -2,7 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/Assert.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -10,15 +10,7 @@
 #include "Runtime/Transform/Transform.h"
 
 static ProfilerMarker s_Update("SortingGroupManager.Update", kProfilerRender);
-static SortingGroupManager* s_Manager;
-
-static const InitializeCleanupRecord s_Record([](void*)
-                                              { s_Manager = NewWithLabel<SortingGroupManager>(kMemRenderer); },
-                                              [](void*)
-                                              {
-                                                  DeleteWithLabel(s_Manager, kMemRenderer);
-                                                  s_Manager = nullptr;
-                                              });
+static StaticObject<SortingGroupManager> s_Manager(kMemRenderer);
 
 SortingGroupManager& GetSortingGroupManager()
 {

@@ -187,7 +187,6 @@ uint64_t TransformChangeJobsTest::AskForChanges(std::vector<TransformChangeRecor
         dispatch.AddChangeRequest(list, positionBit, &Listener::Add, &Listener::Complete, &first);
         dispatch.AddChangeRequest(list, rotationBit, &Listener::Add, &Listener::Complete, &second);
         dispatch.ProcessChangesMultiple(list);
-        SyncFence(list.fence);
         EXPECT_EQ(first.completions + second.completions, 2);
         changes = first.changes;
         changes.insert(changes.end(), second.changes.begin(), second.changes.end());

@@ -58,16 +58,19 @@ Archive AssetBundle::ToArchive() const
 
 SceneBundle::SceneBundle(std::string name) : contents(TableOfContents(std::move(name), true)) {}
 
-static std::string FileName(const std::string& scenePath)
+Scene& SceneBundle::AddScene(std::string path, std::string fileName)
 {
-    return "BuildPlayer-" + std::filesystem::path(scenePath).stem().string();
-}
-
-Scene& SceneBundle::AddScene(std::string path)
-{
+    if (fileName.empty())
+        fileName = "BuildPlayer-" + std::filesystem::path(path).stem().string();
+    else
+    {
+        Field& hash = contents["m_SceneHashes"].Append();
+        hash["first"] = path;
+        hash["second"] = fileName;
+    }
+    m_FileNames.push_back(fileName);
     // All files of a bundle lie in a folder named after the first.
-    const std::string folder = FileName(m_Scenes.empty() ? path : m_Scenes.front().path);
-    const std::string sharedAssets = "archive:/" + folder + "/" + FileName(path) + ".sharedAssets";
+    const std::string sharedAssets = "archive:/" + m_FileNames.front() + "/" + fileName + ".sharedAssets";
     Scene& scene = m_Scenes.emplace_back(path, sharedAssets);
     scene.objects.typeTrees = scene.sharedAssets.typeTrees = true;
     if (m_Scenes.size() == 1)
@@ -79,8 +82,9 @@ Scene& SceneBundle::AddScene(std::string path)
 Archive SceneBundle::ToArchive() const
 {
     Archive archive;
-    for (const Scene& scene : m_Scenes)
+    for (size_t i = 0; i < m_Scenes.size(); ++i)
     {
+        const Scene& scene = m_Scenes[i];
         SerializedFile sharedAssets = scene.sharedAssets;
         if (archive.nodes.empty())
         {
@@ -88,9 +92,8 @@ Archive SceneBundle::ToArchive() const
             table.pathID = 2;
             sharedAssets.Add(std::move(table));
         }
-        archive.nodes.push_back(
-            {FileName(scene.path) + ".sharedAssets", BytesWithPreloadData(std::move(sharedAssets)), 4});
-        archive.nodes.push_back({FileName(scene.path), scene.objects.Bytes(), 4});
+        archive.nodes.push_back({m_FileNames[i] + ".sharedAssets", BytesWithPreloadData(std::move(sharedAssets)), 4});
+        archive.nodes.push_back({m_FileNames[i], scene.objects.Bytes(), 4});
     }
     return archive;
 }

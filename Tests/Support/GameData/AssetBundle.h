@@ -44,13 +44,15 @@ struct SceneBundle
 
     StoredObject contents;
 
-    Scene& AddScene(std::string path);
+    /// Its file has the name that is given, or one made from the scene's.
+    Scene& AddScene(std::string path, std::string fileName = "");
 
     /// Needs a scene.
     Archive ToArchive() const;
 
 private:
     std::deque<Scene> m_Scenes;
+    std::vector<std::string> m_FileNames;
 };
 
 struct ManifestEntry

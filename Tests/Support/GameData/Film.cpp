@@ -178,9 +178,9 @@ std::string EncodeSound(const FilmSound& sound, int track, std::vector<Block>& b
     const size_t frameCount = sound.samples.size() / channels;
     constexpr size_t kPiece = 1024;
     int64_t done = 0; // frames that the packets so far give
-    for (size_t begin = 0; begin <= frameCount; begin += kPiece)
+    for (size_t begin = 0, count = kPiece; count > 0; begin += count)
     {
-        const size_t count = std::min(kPiece, frameCount - begin); // the last 0 ends the sound
+        count = std::min(kPiece, frameCount - begin); // the last 0 ends the sound
         float** const buffer = vorbis_analysis_buffer(&state, kPiece);
         for (size_t i = 0; i < count * channels; ++i)
             buffer[i % channels][i / channels] = sound.samples[begin * channels + i];
@@ -200,10 +200,6 @@ std::string EncodeSound(const FilmSound& sound, int track, std::vector<Block>& b
                 done = std::max<int64_t>(done, packet.granulepos);
             }
         }
-        if (count == 0)
-            break;
-        if (count < kPiece)
-            vorbis_analysis_wrote(&state, 0);
     }
     vorbis_block_clear(&block);
     vorbis_dsp_clear(&state);

@@ -139,8 +139,8 @@ void CheckOutputs()
     PlayableHandle source = graph.CreatePlayable();
     output.SetSourcePlayable(source, 0);
     output.SetSourcePlayable(source, 1);
-    Expect(output.GetSourcePlayable() == source && output.GetSourceOutputPort() == 0);
-    second.SetSourcePlayable(source, 0); // is logged
+    Expect(output.GetSourcePlayable() == source && output.GetSourceOutputPort() == 1);
+    second.SetSourcePlayable(source, 1); // is logged
     Expect(second.GetSourcePlayable().IsNull());
     output.SetSourcePlayable({});
     Expect(output.GetSourcePlayable().IsNull());

@@ -186,10 +186,18 @@ IEnumerator* TalkByCurl()
         co_yield nullptr;
     Expect(QuarnCurl::GetRequestStatus(hungry) == QuarnCurl::kFailed && QuarnCurl::GetRequestErrorCode(hungry) == 12);
 
+    uint32_t put = 0;
+    void* bare = QuarnCurl::CreateEasyHandle("PUT", (GetServer() + "/moved").c_str(), &put);
+    QuarnCurl::SetupEasyHandle(bare, put, nullptr, 0, kAll);
+    QuarnCurl::QueueRequest(multi, bare);
+    while (QuarnCurl::GetRequestStatus(bare) < QuarnCurl::kDone)
+        co_yield nullptr;
+    Expect(std::string_view(QuarnCurl::GetResponseHeader(bare, 0, &length)).starts_with("HTTP/1.1 404")); // not 302
+
     void* dropped = QuarnCurl::CreateEasyHandle("GET", (GetServer() + "/bytes").c_str(), &custom);
     QuarnCurl::SetupEasyHandle(dropped, custom, nullptr, 0, kAll);
     QuarnCurl::QueueRequest(multi, dropped);
-    for (void* request : {hungry, fed, dropped})
+    for (void* request : {hungry, fed, bare, dropped})
         QuarnCurl::DestroyEasyHandle(request);
     QuarnCurl::DestroyMultiHandle(multi); // whatever it still does
     QuarnCurl::FreeHeaderList(headers);

@@ -115,7 +115,7 @@ TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)
     cloth.SetGravity({0, -10, 0});
     const Float4 above[] = {{-0.2f, 3, 0, 0.2f}, {0.2f, 3, 0, 0.2f}};
     const Float4 below[] = {{-0.2f, -0.1f, 0, 0.2f}, {0.2f, -0.1f, 0, 0.2f}};
-    const ClothSimulation::SpherePair pairs[] = {{0, 1}, {1, 7}};
+    const ClothSimulation::SpherePair pairs[] = {{0, 1}, {1, 7}}; // there is no sphere 7
     cloth.SetCapsules(pairs);
     cloth.SetSpheres(above, false);
     Simulate(cloth, 50);

@@ -102,7 +102,9 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
 
-constexpr size_t kTarget = 0, kClearing = 3, kPath = 6, kLayers = 15, kDisabled = std::size(kProperties) - 1;
+constexpr size_t kTarget = FindProperty(kProperties, "target"), kClearing = FindProperty(kProperties, "clearing"),
+                 kPath = FindProperty(kProperties, "path"), kLayers = FindProperty(kProperties, "layers"),
+                 kDisabled = FindProperty(kProperties, "disabled");
 constexpr std::string_view kNotStored[] = {"aspect", "effect", "depth texture"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem

@@ -15,15 +15,20 @@ struct ArchiveMountManagerTest : testing::Test, LoadingSystem
     ArchiveMountManagerTest()
     {
         InitializeJobSystem();
-        GameData::Archive archive;
-        archive.nodes = {{"level", "forest", 4}};
-        archive.blockKinds = {GameData::BlockKind::Stored};
-        folder.Write("levels", archive.Bytes());
+        WriteArchive("levels", "forest");
     }
     ~ArchiveMountManagerTest()
     {
         ShutdownJobSystem();
         DestroyJobSystem();
+    }
+
+    void WriteArchive(const char* name, const char* level)
+    {
+        GameData::Archive archive;
+        archive.nodes = {{"level", level, 4}};
+        archive.blockKinds = {GameData::BlockKind::Stored};
+        folder.Write(name, archive.Bytes());
     }
 
     CapturedLog log;
@@ -53,6 +58,34 @@ TEST_F(ArchiveMountManagerTest, ArchivesAppearAndVanishInOrder)
     EXPECT_EQ(manager.Get(levels), nullptr);
     WaitForFence(manager.UnmountAsync(manager.MountAsync(space, "levels", "short")));
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(ArchiveMountManagerTest, TheLastOfOneNameHidesTheOthers)
+{
+    WriteArchive("patch", "desert");
+    ArchiveMountManager manager;
+    const uint64_t space = GetContentNamespaceRegistry().GetOrCreate("game");
+    const auto mount = [&](const char* archive)
+    {
+        const uint64_t handle = manager.MountAsync(space, archive, "");
+        WaitForFence(manager.Get(handle)->job);
+        return handle;
+    };
+    const auto readLevel = []
+    {
+        core::string text;
+        ReadTextFile(text, "ns:/game/level");
+        return text;
+    };
+    const uint64_t levels = mount("levels"), patch = mount("patch"), again = mount("levels");
+    dynamic_array<FileEntryInfo> files;
+    GetFileSystem()->Enumerate("ns:/", files, true, 0);
+    EXPECT_EQ(files.size(), 1);
+    for (const auto& [gone, level] : {std::pair(levels, "forest"), {again, "desert"}, {patch, ""}})
+    {
+        WaitForFence(manager.UnmountAsync(gone));
+        EXPECT_EQ(readLevel(), level);
+    }
 }
 
 TEST_F(ArchiveMountManagerTest, WhatIsNotThereFails)

@@ -34,6 +34,8 @@ TEST_F(CacheTest, KeepsAVersionWhileItIsInUse)
     EXPECT_EQ(cache.GetUsedBytes(), 100);
 
     EXPECT_TRUE(cache.UnlockVersion(version));
+    EXPECT_TRUE(IsFileCreated(version + "/__lock")) << "it was locked twice";
+    EXPECT_TRUE(cache.UnlockVersion(version));
     EXPECT_FALSE(cache.UnlockVersion(version));
     EXPECT_FALSE(IsFileCreated(version + "/__lock"));
     EXPECT_TRUE(cache.ClearCachedVersion("Bundles/level1", Hash(2)));

@@ -156,6 +156,8 @@ constexpr StoryProperty<LODGroup> kTreeProperties[] = {
              tree.ForceLOD(value - 1);
      }},
 };
+constexpr size_t kAbsence = FindProperty(kTreeProperties, "absence");
+constexpr size_t kForcedLevel = FindProperty(kTreeProperties, "forced level");
 
 // --- The camera ---
 
@@ -300,7 +302,7 @@ std::string LODStoriesTest::FindDifference()
         clones.push_back(CloneObject(member.owner->GetGameObject()));
         if (auto* const clone = static_cast<GameObject*>(clones.back())->GetComponent<LODGroup>();
             clone->GetManagerIndex())
-            clone->ForceLOD(member.values[std::size(kTreeProperties) - 1] - 1); // which isn't stored
+            clone->ForceLOD(member.values[kForcedLevel] - 1); // which isn't stored
     }
     for (const auto& member : trees.members)
         member.owner->GetGameObject().SetActive(false);
@@ -312,7 +314,7 @@ std::string LODStoriesTest::FindDifference()
 
     for (const auto& member : trees.members)
         for (size_t i = 0; i < std::size(kTreeProperties); ++i)
-            if (member.values[i] != 0 || i + 2 >= std::size(kTreeProperties))
+            if (member.values[i] != 0 || i == kAbsence || i == kForcedLevel)
                 kTreeProperties[i].set(*member.owner, member.values[i]);
     if (!isSame())
         return "it looks different after it was off and on";

@@ -46,9 +46,8 @@ void SkinnedMeshRenderer::UpdateJob(void* userData, uint32_t, const TransformCha
     }
 }
 
-void SkinnedMeshRenderer::FinalizeUpdate(RendererUpdateRecord* record, JobFence& fence)
+void SkinnedMeshRenderer::FinalizeUpdate(RendererUpdateRecord* record)
 {
-    SyncFence(fence);
     auto* update = static_cast<SkinnedMeshUpdate*>(record);
     for (SkinnedMeshRenderer* renderer : update->deferred)
     {
