@@ -170,7 +170,6 @@ TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
     EXPECT_EQ(TakeTrace(), "unloaded:Attic ");
 }
 
-// What happens when a scene goes also happens when its game objects are destroyed, by scripts of theirs.
 TEST_F(SceneLoadingTest, TheGameGoesOnWhileALoadingThreadIsBusyWithTheQueue)
 {
     PersistentManager& manager = *GetPersistentManager();
@@ -195,6 +194,7 @@ TEST_F(SceneLoadingTest, TheGameGoesOnWhileALoadingThreadIsBusyWithTheQueue)
     operation->Release();
 }
 
+// What happens when a scene goes also happens when its game objects are destroyed, by scripts of theirs.
 TEST_F(SceneLoadingTest, ListenersMayInterfere)
 {
     const auto runErrand = [](int32_t)
