@@ -157,12 +157,13 @@ struct GameObject : Object
         return static_cast<T*>(AddComponent(Type::Of<T>()));
     }
 
-    /// The first on this object or below it, or above it.
+    /// The first on this object or below it.
     template <class T>
     T* GetComponentInChildren(bool includeInactive = false)
     {
         return static_cast<T*>(GetComponentInChildren(Type::Of<T>(), includeInactive));
     }
+    /// The first on this object or above it.
     template <class T>
     T* GetComponentInParent(bool includeInactive = false)
     {

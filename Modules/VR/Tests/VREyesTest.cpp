@@ -67,9 +67,9 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
 std::pair<int, int> FindSquare(RenderTexture* texture)
 {
     Image image(texture->GetDataWidth(), texture->GetDataHeight(), kFormatRGBA8_UNorm);
-    RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    RenderTexture::SetActive(texture);
     EXPECT_TRUE(GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image));
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     const uint8_t* const row = image.GetRowPtr(image.GetHeight() / 2);
     std::pair<int, int> edges = {-1, -1};
     for (int x = 0; x < image.GetWidth(); ++x)

@@ -281,7 +281,7 @@ static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* de
                                                                                destination->GetColorFormat());
     if (copy)
     {
-        RenderTexture::SetActive(source, 0, -1, 0, 0);
+        RenderTexture::SetActive(source);
         copy->GrabPixels(rect.x, rect.y, std::min(copy->GetDataWidth(), rect.width), rect.height);
     }
     if (copy && !areAlike)
@@ -312,10 +312,10 @@ void CopyTargetIntoIntermediate(Camera& camera)
         CopyPicture(camera, source, destination);
     if (camera.m_ClearFlags == kCameraClearNothing)
     {
-        RenderTexture::SetActive(destination, 0, -1, slice, 0);
+        RenderTexture::SetActive(destination, 0, -1, slice);
         device.Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
     }
     KeepOnlyResolvedSamples(active);
-    RenderTexture::SetActive(active, 0, -1, slice, 0);
+    RenderTexture::SetActive(active, 0, -1, slice);
     device.SetViewport(viewport);
 }
