@@ -126,7 +126,8 @@ void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
             object.isLightmapped = node.HasLightmap(kStaticLightmap);
 
             constexpr uint32_t kPropertiesMask = 0xFFFFF;
-            const auto materialKey = uint32_t(reinterpret_cast<uintptr_t>(material.data) / alignof(std::max_align_t));
+            // The material's own: its data may lie elsewhere in each frame, and what covers what must not change.
+            const uint32_t materialKey = uint32_t(material.data->ownerInstanceID) >> 1; // all are even
             const bool usesInstancing = material.data->usesInstancing;
             object.batchKey = materialKey << 20 | (usesInstancing ? 0 : node.propertiesKey >> 1 & kPropertiesMask);
             object.instancingKey = usesInstancing ? node.meshID << 16 | object.subMeshIndex : 0;

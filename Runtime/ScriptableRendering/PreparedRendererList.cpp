@@ -342,8 +342,6 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     if (criteria & kSortByStateChanges)
     {
         const bool isStatic = node.staticBatchSubMeshCount != 0;
-        const auto getBits = [](const void* address, size_t alignment, uint32_t count)
-        { return uint32_t(reinterpret_cast<uintptr_t>(address) / alignment) & ((1U << count) - 1); };
         key.Append(GetMaterialLayer(node, item.slot), 16);
         key.Append(!item.isBatched, 1);
         key.Append(node.lodFadeMode, 2);
@@ -353,8 +351,8 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
             key.Append(node.lightmapIndex[kStaticLightmap], 16);
             key.Append(node.lightmapIndex[kDynamicLightmap], 16);
         }
-        key.Append(getBits(item.pass, alignof(ShaderPass), 10), 10);
-        key.Append(getBits(item.material, alignof(std::max_align_t), 22), 22);
+        key.Append(reinterpret_cast<uintptr_t>(item.pass) / alignof(ShaderPass), 10);
+        key.Append(uint32_t(item.material->ownerInstanceID) >> 1, 22); // its data may lie elsewhere in each frame
         key.Append(node.meshID, 32);
         key.Append(item.subMesh, 16);
     }

@@ -30,6 +30,7 @@
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Transform/Transform.h"
 #include "TestFolders.h"
 #include "Tests/Support/EngineShaders.h"
@@ -592,6 +593,28 @@ TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)
         cube->SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
     EXPECT_LT(draws, CountDraws());
     EXPECT_TRUE(together.LooksLike(window.GetPicture()));
+}
+
+/// Of two in one place, one hides the other, and goes on doing so.
+TEST_F(ForwardRenderLoopTest, MaterialsThatChangeKeepTheirPlace)
+{
+    GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
+    Material* const materials[] = {&AddCube(Vector3f::kZero, {1, 0, 0, 1}, 3000),
+                                   &AddCube(Vector3f::kZero, {0, 1, 0, 1}, 3000)};
+    RenderFrame();
+    const OffscreenDevice::Pixel seen = window.GetPixel(80, 50);
+    std::vector<const SharedMaterialData*> held; // as by frames that are still drawn
+    for (int i = 0; i < 8; ++i)
+    {
+        Material& material = *materials[i % 2];
+        held.push_back(material.AcquireSharedMaterialData());
+        material.SetFloat(FastPropertyName("_Unseen"), float(i));
+        material.SetColor(FastPropertyName("_Color"), i % 2 ? ColorRGBAf(0, 1, 0, 1) : ColorRGBAf(1, 0, 0, 1));
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(80, 50), seen) << i;
+    }
+    for (const SharedMaterialData* data : held)
+        data->Release();
 }
 
 TEST_F(ForwardRenderLoopTest, LampsOutOfViewTakeNobodysPlace)
