@@ -198,19 +198,13 @@ SCENE(Sprites, "sprites");
 SCENE(Boxes, "boxes");
 SCENE(Figures, "figures");
 
-/// From the start of the process until the first picture is there, with so many cubes in the first scene.
-void OpenGame(benchmark::State& state)
+/// With a mesh and a collider each, and what they share in the scene's assets
+void AddCubes(DataFolder& data, Scene& scene, int64_t count)
 {
-    if (!PrepareScreen(state))
-        return;
-    GameBundle game(TEST_BUILD_FOLDER "/BenchmarkScripts/GameAssembly.dylib");
-    PrepareGame(game.data);
-    const ObjectRef script = game.data.AddScript("Opening", "Scenes"),
-                    lit = game.data.AddShader(ReadShaderSource(kLit));
-    Scene& scene = game.data.AddScene("Assets/Opening.quarn");
-    const ObjectRef paint = FromScene(scene.sharedAssets.Add(Material({.name = "paint", .shader = lit}))),
+    const ObjectRef lit = data.AddShader(ReadShaderSource(kLit)),
+                    paint = FromScene(scene.sharedAssets.Add(Material({.name = "paint", .shader = lit}))),
                     mesh = FromScene(scene.sharedAssets.Add(Mesh(CubeMesh())));
-    for (int64_t i = 0; i < state.range(1); ++i)
+    for (int64_t i = 0; i < count; ++i)
     {
         const std::array place = {float(i % 100 - 50), float(i / 100 % 100 - 50), 0.0F};
         const GameObjectRef cube = AddGameObject(scene.objects, "cube", {.position = place});
@@ -218,6 +212,18 @@ void OpenGame(benchmark::State& state)
         AddComponent(scene.objects, cube, MeshRenderer({paint}));
         AddComponent(scene.objects, cube, BoxCollider());
     }
+}
+
+/// From the start of the process until the first picture is there, with so many cubes in the first scene.
+void OpenGame(benchmark::State& state)
+{
+    if (!PrepareScreen(state))
+        return;
+    GameBundle game(TEST_BUILD_FOLDER "/BenchmarkScripts/GameAssembly.dylib");
+    PrepareGame(game.data);
+    const ObjectRef script = game.data.AddScript("Opening", "Scenes");
+    Scene& scene = game.data.AddScene("Assets/Opening.quarn");
+    AddCubes(game.data, scene, state.range(1));
     AddEye(scene.objects);
     AddScriptComponent(scene.objects, AddGameObject(scene.objects, "opening"), script, {});
     for (auto _ : state)
@@ -235,6 +241,31 @@ void OpenGame(benchmark::State& state)
 BENCHMARK(OpenGame)
     ->ArgNames({"card", "objects"})
     ->Args({0, 0})
+    ->Args({0, 10'000})
+    ->Iterations(1)
+    ->UseManualTime()
+    ->Unit(benchmark::kMillisecond);
+
+/// The longest frame of a game that goes on while a scene with so many cubes comes, stays for a while, and goes.
+void LoadOnTheWay(benchmark::State& state)
+{
+    if (!PrepareScreen(state))
+        return;
+    GameBundle game(TEST_BUILD_FOLDER "/BenchmarkScripts/GameAssembly.dylib");
+    PrepareGame(game.data);
+    const ObjectRef script = game.data.AddScript("Traveller", "Scenes");
+    SerializedFile& road = game.data.AddScene("Assets/Road.quarn").objects;
+    AddEye(road);
+    AddScriptComponent(road, AddGameObject(road, "traveller"), script, {});
+    AddCubes(game.data, game.data.AddScene("Assets/Town.quarn"), state.range(1));
+    for (auto _ : state)
+    {
+        game.Play("-logfile - -screen-fullscreen 0 -screen-width 640 -screen-height 480");
+        ReadTime(game.output, state);
+    }
+}
+BENCHMARK(LoadOnTheWay)
+    ->ArgNames({"card", "objects"})
     ->Args({0, 10'000})
     ->Iterations(1)
     ->UseManualTime()

@@ -229,6 +229,38 @@ private:
     bool m_IsSeen = false;
 };
 
+/// Comes through the same town a few times, and tells the longest frame on the way.
+struct Traveller : MonoBehaviour
+{
+    void Update()
+    {
+        const float now = Time::GetRealtimeSinceStartup();
+        if (Time::GetFrameCount() > kStepLength)
+            m_Longest = std::max(m_Longest, now - m_Last);
+        m_Last = now;
+        if (m_Way && !m_Way->IsDone())
+            m_StepEnd = Time::GetFrameCount() + kStepLength;
+        if (Time::GetFrameCount() < m_StepEnd)
+            return;
+        if (m_Step++ == kTowns * 2)
+        {
+            Debug::Log("seconds a frame: " + std::to_string(m_Longest));
+            Application::Quit();
+        }
+        else
+        {
+            m_Way = m_Step % 2 ? SceneManager::LoadSceneAsync("Town", true)
+                               : SceneManager::UnloadSceneAsync(SceneManager::GetSceneByName("Town"));
+        }
+    }
+
+private:
+    static constexpr int32_t kTowns = 3, kStepLength = 30; // frames
+    float m_Last = 0, m_Longest = 0;
+    int32_t m_Step = 0, m_StepEnd = kStepLength;
+    AsyncOperation* m_Way = nullptr;
+};
+
 static const auto s_Turner = Class<Turner, MonoBehaviour>("Scenes.Turner").Method("Update", &Turner::Update);
 static const auto s_Floater =
     Class<Floater, MonoBehaviour>("Scenes.Floater").Method("Start", &Floater::Start).Method("Update", &Floater::Update);
@@ -240,4 +272,6 @@ static const auto s_Stage = Class<Stage, MonoBehaviour>("Scenes.Stage")
                                 .Method("Start", &Stage::Start)
                                 .Method("Update", &Stage::Update);
 static const auto s_Opening = Class<Opening, MonoBehaviour>("Scenes.Opening").Method("Update", &Opening::Update);
+static const auto s_Traveller =
+    Class<Traveller, MonoBehaviour>("Scenes.Traveller").Method("Update", &Traveller::Update);
 } // namespace Scenes

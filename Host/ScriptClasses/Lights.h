@@ -53,6 +53,8 @@ struct Light : Behaviour
 
     LightShadows GetShadows() { return CallEngine<"QuarnEngine.Light::get_shadows", LightShadows>(this); }
     void SetShadows(LightShadows shadows) { CallEngine<"QuarnEngine.Light::set_shadows">(this, shadows); }
+    /// Shines through the texture's alpha, as through a window. Lights of type kPoint want a cube.
+    void SetCookie(Texture* cookie) { CallEngine<"QuarnEngine.Light::set_cookie">(this, cookie); }
     /// From 0, none, to 1.
     float GetShadowStrength() { return CallEngine<"QuarnEngine.Light::get_shadowStrength", float>(this); }
     void SetShadowStrength(float strength) { CallEngine<"QuarnEngine.Light::set_shadowStrength">(this, strength); }

@@ -157,12 +157,13 @@ struct GameObject : Object
         return static_cast<T*>(AddComponent(Type::Of<T>()));
     }
 
-    /// The first on this object or below it, or above it.
+    /// The first on this object or below it.
     template <class T>
     T* GetComponentInChildren(bool includeInactive = false)
     {
         return static_cast<T*>(GetComponentInChildren(Type::Of<T>(), includeInactive));
     }
+    /// The first on this object or above it.
     template <class T>
     T* GetComponentInParent(bool includeInactive = false)
     {
@@ -538,6 +539,12 @@ struct Input
     static bool GetMouseButtonDown(int32_t button);
     static bool GetMouseButtonUp(int32_t button);
     static std::string GetInputString(); ///< the text typed in the frame
+
+    /// Of the game pads, in the order of their numbers: the first is joystick 1.
+    static Array<String*>* GetJoystickNames()
+    {
+        return CallEngine<"QuarnEngine.Input::GetJoystickNames", Array<String*>*>();
+    }
 };
 
 enum class CursorLockMode : int32_t

@@ -10,6 +10,15 @@ namespace QuarnEngine
 struct Vector2
 {
     float x = 0, y = 0;
+
+    Vector2 operator+(const Vector2& b) const { return {x + b.x, y + b.y}; }
+    Vector2 operator-(const Vector2& b) const { return {x - b.x, y - b.y}; }
+    Vector2 operator*(float scale) const { return {x * scale, y * scale}; }
+    Vector2 operator/(float divisor) const { return {x / divisor, y / divisor}; }
+    Vector2& operator+=(const Vector2& b) { return *this = *this + b; }
+    Vector2& operator-=(const Vector2& b) { return *this = *this - b; }
+
+    float Length() const { return std::sqrt(x * x + y * y); }
 };
 
 struct Vector3
@@ -20,6 +29,7 @@ struct Vector3
     Vector3 operator-(const Vector3& b) const { return {x - b.x, y - b.y, z - b.z}; }
     Vector3 operator-() const { return {-x, -y, -z}; }
     Vector3 operator*(float scale) const { return {x * scale, y * scale, z * scale}; }
+    Vector3 operator/(float divisor) const { return {x / divisor, y / divisor, z / divisor}; }
     Vector3& operator+=(const Vector3& b) { return *this = *this + b; }
     Vector3& operator-=(const Vector3& b) { return *this = *this - b; }
     bool operator==(const Vector3&) const = default;

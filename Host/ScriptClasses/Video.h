@@ -62,6 +62,14 @@ enum class VideoAudioOutputMode : int32_t
     APIOnly
 };
 
+/// The clock of a film.
+enum class VideoTimeUpdateMode : int32_t
+{
+    DSPTime,         ///< the sound's
+    GameTime,        ///< slow when the game is, and in step with Time::SetCaptureDeltaTime
+    UnscaledGameTime ///< the default
+};
+
 /// Plays films.
 ///
 ///     player->prepareCompleted = [=] { player->Play(); };
@@ -123,6 +131,7 @@ struct VideoPlayer : Behaviour
     VIDEO_GETTER(uint32_t, Width, width)
     VIDEO_GETTER(uint32_t, Height, height)
     VIDEO_PROPERTY(float, PlaybackSpeed, playbackSpeed)
+    VIDEO_PROPERTY(VideoTimeUpdateMode, TimeUpdateMode, timeUpdateMode)
     VIDEO_PROPERTY(bool, IsLooping, isLooping)
     VIDEO_PROPERTY(bool, SkipOnDrop, skipOnDrop)
     VIDEO_PROPERTY(bool, PlayOnAwake, playOnAwake)

@@ -19,8 +19,8 @@ TrenoxInternalCall GetInternalCall(const char* name);
 /// A function of the player, called by its name. The receiver of an instance method comes first; structs travel by
 /// pointer in the calls whose names end in "_Injected".
 ///
-///     static InternalCall<void(Transform*, const Vector3*)>
-///     s_SetPosition("QuarnEngine.Transform::set_position_Injected"); s_SetPosition(transform, &position);
+///     static InternalCall<void(Transform*, const Vector3*)> s_Move("QuarnEngine.Transform::set_position_Injected");
+///     s_Move(transform, &position);
 template <class F>
 class InternalCall;
 

@@ -14,7 +14,7 @@ public:
     static void Activate(RenderTexture* texture)
     {
         if (RenderTexture::GetActive() != texture)
-            RenderTexture::SetActive(texture, 0, -1, 0, 0);
+            RenderTexture::SetActive(texture);
     }
 
 private:

@@ -8,7 +8,7 @@
 
 static void DrawIntoBackBuffer()
 {
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
 }
 
 void OffscreenBackBuffer::Create(int32_t width, int32_t height)

@@ -287,7 +287,7 @@ void SetupCurrent(Camera* camera)
     if (camera)
         camera->SetupRender(GetGlobalShaderProperties(), kRenderFlagExplicit | kRenderFlagSetRenderTarget);
     else
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
 }
 
 void BindRendering()

@@ -12,7 +12,8 @@
 
 bool CameraTargetBuffers::IsSameTarget(const CameraTargetBuffers& other) const
 {
-    return targetDisplay == other.targetDisplay && isStereo == other.isStereo && viewport == other.viewport &&
+    return targetDisplay == other.targetDisplay && isStereo == other.isStereo &&
+           hasEyesSideBySide == other.hasEyesSideBySide && viewport == other.viewport &&
            targetTexture == other.targetTexture && depthSurface == other.depthSurface &&
            std::equal(std::begin(colorSurfaces), std::end(colorSurfaces), other.colorSurfaces);
 }
@@ -45,6 +46,7 @@ dynamic_array<CameraStack> FindCameraStacks(const dynamic_array<int32_t>& camera
         Camera* camera = PPtr<Camera>(cameraID);
         if (!camera || !camera->GetEnabled())
             continue;
+        JudgeStereoViews(*camera);
         CameraTargetBuffers buffers;
         camera->FillTargetBuffers(buffers);
         if (stacks.empty() || !stacks.back().targetBuffers.IsSameTarget(buffers))

@@ -120,6 +120,7 @@ void Camera::FillTargetBuffers(CameraTargetBuffers& buffers) const
     buffers.viewport = m_NormalizedViewPortRect;
     buffers.targetTexture = GetTargetTexture();
     buffers.isStereo = GetStereoEnabled();
+    buffers.hasEyesSideBySide = GetSinglePassStereoMode() == kSinglePassStereoSideBySide;
     VRDeviceInterface* vrDevice = IsSinglePassStereoCullable() ? GetVRDeviceInterface() : nullptr;
     const RenderTexture* eyeTexture = vrDevice ? vrDevice->GetEyeTexture(kStereoEyeLeft) : nullptr;
     buffers.eyeTextureFormat = eyeTexture ? eyeTexture->GetColorFormat() : kFormatNone;

@@ -296,7 +296,7 @@ void RenderMotionVectors(RenderLoopContext& context)
     moving->Collect();
     moving->Render();
     GetGfxDevice()->ReleaseSharedObject(moving);
-    RenderTexture::SetActive(target, 0, -1, 0, 0);
+    RenderTexture::SetActive(target);
     GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName("_CameraMotionVectorsTexture"), texture);
     StoreCameraMotion(camera, motion);
 }

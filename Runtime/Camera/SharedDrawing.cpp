@@ -211,7 +211,7 @@ SavedDeviceMatrices::SavedWorldMatrix::~SavedWorldMatrix()
 
 void SetActiveForAllEyes(RenderTexture& texture)
 {
-    RenderTexture::SetActive(&texture, 0, -1, texture.GetDimension() == kTexDim2DArray ? kAllDepthSlices : 0, 0);
+    RenderTexture::SetActive(&texture, 0, -1, texture.GetDimension() == kTexDim2DArray ? kAllDepthSlices : 0);
 }
 
 StereoStateScope::StereoStateScope(GfxDevice& device)

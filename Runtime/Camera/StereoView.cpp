@@ -3,7 +3,9 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <algorithm>
@@ -27,6 +29,20 @@ StereoView StereoView::Ask()
 bool StereoView::IsEyeTexture(const RenderTexture* texture) const
 {
     return texture && (texture == eyeTextures[0] || texture == eyeTextures[1]);
+}
+
+void JudgeStereoViews(Camera& camera)
+{
+    if (camera.m_StereoViewMatrixMode != 0)
+        camera.m_StereoViewMatrixMode = camera.AreStereoViewMatricesWithinSingleCullTolerance() ? 2 : 1;
+}
+
+int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target)
+{
+    if (camera.GetSinglePassStereoMode() >= kSinglePassStereoInstancing)
+        return kAllDepthSlices;
+    const bool hasSlices = target && target->GetVRUsage() != 0 && target->GetDimension() == kTexDim2DArray;
+    return hasSlices && camera.GetStereoActiveEye() == kStereoEyeRight ? 1 : 0;
 }
 
 void DrawOcclusionMesh(const Camera& camera)

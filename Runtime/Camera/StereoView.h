@@ -31,6 +31,13 @@ struct StereoView
     bool IsEyeTexture(const RenderTexture* texture) const;
 };
 
+/// Finds out whether the eyes that a script has placed are near enough to the display's to be drawn at once.
+void JudgeStereoViews(Camera& camera);
+
+/// What the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes that are
+/// drawn one after the other have a slice each, too, where those of others are drawn at once.
+int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target);
+
 /// Nothing is drawn where the lenses hide it: before anything else, into a target that has been cleared. Only for
 /// cameras that draw for the display.
 void DrawOcclusionMesh(const Camera& camera);

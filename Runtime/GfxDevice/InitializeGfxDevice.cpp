@@ -274,7 +274,7 @@ GfxDevice* InitializeGfxDevice()
     if (GetGraphicsCaps().m_HasGPUFence)
         GPUFencePool::Create();
     GetScalableBufferManager(); // tells the device at what scale it draws
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     return device;
 }
 

@@ -123,7 +123,7 @@ void SetTargets(const Buffers& colors, const ScriptingRenderBuffer& depth, const
 
 void BindTargets()
 {
-    BindInternalCall(GRAPHICS "Internal_SetNullRT", [] { RenderTexture::SetActive(nullptr, 0, -1, 0, 0); });
+    BindInternalCall(GRAPHICS "Internal_SetNullRT", [] { RenderTexture::SetActive(nullptr); });
     BindInternalCall(GRAPHICS "Internal_SetRTSimple_Injected",
                      [](const ScriptingRenderBuffer& color, const ScriptingRenderBuffer& depth, int32_t mipLevel,
                         int32_t cubeFace, int32_t depthSlice, ScriptingExceptionPtr* exception) {

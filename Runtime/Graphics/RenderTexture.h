@@ -41,9 +41,9 @@ enum RenderTextureSurfaceMask : uint32_t
 /// A texture that the graphics device draws into: colours, depth, or both.
 ///
 ///     texture->SetRenderTextureDesc(desc);
-///     RenderTexture::SetActive(texture, 0, -1, 0, 0);   // makes its surfaces, too
-///     ...                                               // draw
-///     material->SetTexture("_MainTex", texture);        // and look at it
+///     RenderTexture::SetActive(texture);         // makes its surfaces, too
+///     ...                                        // draw
+///     material->SetTexture("_MainTex", texture); // and look at it
 ///
 /// Until it has surfaces it is a mere description, which may change. From then on it may not, until Release. For a
 /// moment's use, borrow one: see RenderBufferManager. Main thread only.
@@ -171,8 +171,8 @@ public:
 
     /// Has the device draw into a part of the texture from now on; without one, into the back buffer. -1 is no face,
     /// and all slices. `flags` are SetRenderTargetFlags.
-    static void SetActive(RenderTexture* texture, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice,
-                          uint32_t flags);
+    static void SetActive(RenderTexture* texture, int32_t mipLevel = 0, int32_t cubeFace = -1, int32_t depthSlice = 0,
+                          uint32_t flags = 0);
     /// The same for surfaces, where null stands for the back buffer's. `owner` is the texture behind them, if any.
     static void SetRenderTargets(uint32_t colorCount, const RenderSurfaceHandle* colors, RenderSurfaceHandle depth,
                                  RenderTexture* owner, int32_t mipLevel, int32_t cubeFace, int32_t depthSlice,

@@ -110,8 +110,7 @@ void BindOperations()
     BindInternalCall<&RenderTexture::Release>(RENDER_TEXTURE "::Release");
     BindInternalCall<&RenderTexture::IsCreated>(RENDER_TEXTURE "::IsCreated");
     BindInternalCall(RENDER_TEXTURE "::GetActive", [] { return RenderTexture::GetActive(); });
-    BindInternalCall(RENDER_TEXTURE "::SetActive",
-                     [](RenderTexture* texture) { RenderTexture::SetActive(texture, 0, -1, 0, 0); });
+    BindInternalCall(RENDER_TEXTURE "::SetActive", [](RenderTexture* texture) { RenderTexture::SetActive(texture); });
     BindInternalCall(RENDER_TEXTURE "::GetColorBuffer_Injected",
                      [](RenderTexture& self)
                      {

@@ -96,8 +96,12 @@ public:
     void IntegrateAllThreadedObjects();
     void ExtractAwakeFromLoadQueue(AwakeFromLoadQueue& queue);
     void ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceIDs, size_t count, AwakeFromLoadQueue& queue);
-    /// Takes over one object if it has been read, without waiting for a loading thread.
+    /// Takes over one object if it has been read. The caller has the lock, which is free before the object awakes:
+    ///
+    ///     if (manager.TryLockIntegrationMutex()) // else a loading thread is busy: the next frame will do
+    ///         manager.LoadFromActivationQueue(instanceID);
     void LoadFromActivationQueue(int32_t instanceID);
+    bool TryLockIntegrationMutex() { return m_IntegrationMutex.TryLock(); }
     /// What waits to be taken over, in the order in which it should awake.
     void GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs);
 

@@ -434,7 +434,9 @@ Object* PersistentManager::TakeCompleted(int32_t instanceID)
 void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
 {
     Sample sample(s_TakeOne);
-    if (Object* object = TakeCompleted(instanceID); object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
+    Object* object = TakeCompleted(instanceID);
+    m_IntegrationMutex.Unlock();
+    if (object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
         DeleteObjectInternal(object); // who refers to it finds nothing
 }
 
@@ -464,6 +466,8 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
         DeleteObjectInternal(object);
         return nullptr;
     }
+    if (!m_Remapper.IsKnown(instanceID)) // it is gone: nobody waits for a loading thread to hear that
+        return nullptr;
 
     {
         std::optional<Sample> sampleOfLock(std::in_place, s_LockManager);

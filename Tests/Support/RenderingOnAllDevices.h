@@ -25,7 +25,7 @@ struct RenderingOnAllDevices : JobThreads, GameObjectSystem, OnAllDevices
     }
     ~RenderingOnAllDevices() override
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         GetGfxDevice()->EndFrame();
         DestroyAllObjects();
         CleanupRenderingManagers();

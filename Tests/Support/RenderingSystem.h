@@ -7,8 +7,8 @@
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/OffscreenDevice.h"
 
-/// What cameras need: the managers with the settings of a new project, and a window, which is an
-/// image that the test looks at.
+/// What cameras need: the managers with the settings of a new project, and a window, which is an image that the test
+/// looks at.
 ///
 ///     struct CameraTest : testing::Test, RenderingSystem {};
 ///     ...

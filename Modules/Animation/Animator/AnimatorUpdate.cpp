@@ -353,8 +353,14 @@ void AnimatorUpdate::RunSecondPass()
     {
         job.animator->PrepareJobs();
         job.animator->m_Rig->RefreshAccess();
-        job.animator->ForEachController([&](const AnimatorControllerPlayable& playable)
-                                        { job.layerCount = std::max(job.layerCount, playable.GetLayerCount()); });
+        const bool hasOtherSources = job.animator->m_ControllerPlayables.size() < job.animator->m_Outputs.size();
+        job.input.needsGoals = hasOtherSources || job.animator->m_TargetMatch.IsRunning();
+        job.animator->ForEachController(
+            [&](const AnimatorControllerPlayable& playable)
+            {
+                job.layerCount = std::max(job.layerCount, playable.GetLayerCount());
+                job.input.needsGoals |= playable.UsesIK();
+            });
     }
     ForEachInParallel(&EvaluatePose);
     WriteTransforms(nullptr);

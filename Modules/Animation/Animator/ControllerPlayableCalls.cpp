@@ -80,6 +80,7 @@ static void Report(const Controller& playable, uint32_t status, const core::stri
         const char* message;
     } kFaults[] = {{kParameterHasOtherType, "Parameter type '%s' does not match."},
                    {kParameterDoesNotExist, "Parameter '%s' does not exist."},
+                   {kParameterNotInitialized, "Animator has not been initialized."},
                    {kParameterIsControlledByCurve, "Parameter '%s' is controlled by a curve."}};
     const int32_t id = playable.GetController() ? playable.GetController()->GetInstanceID() : 0;
     for (const auto& fault : kFaults)

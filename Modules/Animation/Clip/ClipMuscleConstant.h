@@ -86,6 +86,10 @@ inline bool ClipHasRootCurves(const ClipMuscleConstant& constant)
 {
     return constant.HasCurves(kRootCurveStart, kGoalCurveStart);
 }
+inline bool ClipHasGoalCurves(const ClipMuscleConstant& constant)
+{
+    return constant.HasCurves(kGoalCurveStart, kMuscleCurveStart);
+}
 inline bool ClipHasHumanCurves(const ClipMuscleConstant& constant)
 {
     return constant.HasCurves(kGoalCurveStart, kHumanCurveCount);

@@ -6,6 +6,7 @@
 #include "Modules/Animation/Clip/ClipTransform.h"
 #include "Modules/Animation/Data/XformConversion.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
+#include "Modules/Animation/Retargeting/HumanRetargeting.h"
 #include "Modules/Animation/StateMachine/ControllerMemory.h"
 
 #include <cmath>
@@ -22,6 +23,7 @@ struct AnimationClipPlayable::Evaluation
     {
         EvaluateClip(*constant.m_Clip, memory, time, values.data());
     }
+    void CompleteGoals(const Human& human, HumanPose& pose);
 
     const ClipCurveMap& map;
     const ClipMuscleConstant& constant;
@@ -46,6 +48,8 @@ struct AnimationClipPlayable::Evaluation
     };
     const Ends& GetEnds(const AnimatorEvaluationContext& context);
     Ends ends = {};
+
+    SkeletonPose* humanPoses[2] = {}; ///< for clips without goals
 };
 
 AnimationClipPlayable::Evaluation::Evaluation(const AnimatorEvaluationContext& context, const ClipCurveMap& map,
@@ -71,6 +75,19 @@ AnimationClipPlayable::Evaluation::~Evaluation()
     DestroyClipMemory(targetMemory, allocator);
     for (ValueArray* end : {ends.start, ends.stop, ends.reference})
         DestroyValueArray(end, allocator);
+    for (SkeletonPose* pose : humanPoses)
+        DestroySkeletonPose(pose, allocator);
+}
+
+/// Some clips don't say where hands and feet are. They are where the muscles bring them.
+void AnimationClipPlayable::Evaluation::CompleteGoals(const Human& human, HumanPose& pose)
+{
+    if (ClipHasGoalCurves(constant))
+        return;
+    for (SkeletonPose*& each : humanPoses)
+        if (!each)
+            each = CreateSkeletonPose(human.m_Skeleton->GetNodeCount(), allocator);
+    HumanPoseSetGoalsFromMuscles(human, pose, *humanPoses[0], *humanPoses[1]);
 }
 
 const AnimationClipPlayable::Evaluation::Ends&
@@ -359,6 +376,8 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
     {
         HumanPose pose;
         HumanPoseFromClip(evaluation.constant, clipInput, values, root, pose, evaluation.loops);
+        if (input.targetBodyPart >= kFirstGoal)
+            evaluation.CompleteGoals(*context.avatar->m_Human, pose);
         target = target * (input.targetBodyPart == kBody ? pose.m_RootX
                                                          : pose.m_GoalArray[input.targetBodyPart - kFirstGoal].m_X);
     }
@@ -402,7 +421,7 @@ void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& co
     output.footIK |= playback.footIK;
     output.playableIK |= playback.playableIK;
     if (m_Evaluation)
-        WriteHumanPose(input, output);
+        WriteHumanPose(context, input, output);
 }
 
 void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
@@ -432,13 +451,16 @@ void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& conte
                                         evaluation.time.normalizedTime);
 }
 
-void AnimationClipPlayable::WriteHumanPose(const AnimationPassInput& input, AnimationNodeOutput& output)
+void AnimationClipPlayable::WriteHumanPose(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                                           AnimationNodeOutput& output)
 {
-    const Evaluation& evaluation = *m_Evaluation;
+    Evaluation& evaluation = *m_Evaluation;
     const ClipMuscleConstant& constant = evaluation.constant;
     HumanPose& pose = *output.humanPose;
     output.hasMuscles = ClipHasHumanCurves(constant);
     HumanPoseFromClip(constant, GetInput(input), evaluation.values.data(), evaluation.root, pose, evaluation.loops);
+    if (!input.isAdditive && (input.needsGoals || playback.footIK || playback.playableIK))
+        evaluation.CompleteGoals(*context.avatar->m_Human, pose);
     if (input.isAdditive)
     {
         HumanPose reference;

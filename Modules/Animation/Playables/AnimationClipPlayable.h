@@ -80,7 +80,8 @@ private:
                      AnimationNodeOutput& output);
     void CorrectValues(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                        AnimationNodeOutput& output);
-    void WriteHumanPose(const AnimationPassInput& input, AnimationNodeOutput& output);
+    void WriteHumanPose(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                        AnimationNodeOutput& output);
     const ValueArray& GetFallback(const AnimatorEvaluationContext& context, const AnimationPassInput& input) const;
     bool HasRootMotion(const AnimationPassInput& input) const;
 

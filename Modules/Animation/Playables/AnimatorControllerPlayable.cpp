@@ -17,8 +17,12 @@ AnimatorControllerPlayable::Instance::Instance(const ControllerConstant& constan
     : constant(constant), clips(std::move(clips)), memory(constant), machines(constant.m_StateMachineArray.size())
 {
     consumedTriggers.resize(memory.parameters.bools.size(), false);
+    for (const LayerConstant* layer : constant.m_LayerArray)
+        usesIK |= layer->m_IKPass;
     for (size_t i = 0; i < machines.size(); ++i)
         for (const StateConstant* state : constant.m_StateMachineArray[i]->m_StateConstantArray)
+        {
+            usesIK |= state->m_IKOnFeet;
             for (const BlendTreeConstant* tree : state->m_BlendTreeConstantArray)
             {
                 if (!tree)
@@ -27,6 +31,7 @@ AnimatorControllerPlayable::Instance::Instance(const ControllerConstant& constan
                                                      [](const BlendTreeNodeConstant* node) { return node->IsLeaf(); });
                 machines[i].clipCount = std::max(machines[i].clipCount, uint32_t(leafCount));
             }
+        }
 }
 
 // --- The controller ---

@@ -99,6 +99,7 @@ public:
     float GetLayerWeight(int32_t layer) const;
     void SetLayerWeight(int32_t layer, float weight);
     bool HasIKPass(int32_t layer) const; ///< without a warning
+    bool UsesIK() const;                 ///< in any layer or state
 
     bool IsInTransition(int32_t layer) const;
     bool GetStateInfo(int32_t layer, StateSlot slot, AnimatorStateInfo& info) const;

@@ -41,6 +41,7 @@ struct AnimationPassInput
     bool needsRootMotion = false;
     /// The motion goes into the values of the object's own transform. See AnimationMotionXToDeltaPlayable.
     bool needsRootTransform = false;
+    bool needsGoals = false;                     ///< where hands and feet are, also of clips that don't say it
     const ValueArrayMask* earlyFloats = nullptr; ///< that the root motion pass evaluates, too; null for none
 
     bool isAdditive = false;

@@ -25,4 +25,5 @@ struct AnimatorControllerPlayable::Instance
     dynamic_array<LayerStateMixer*> mixers{kMemAnimation}; ///< for each layer; null for one without a machine
     dynamic_array<bool> consumedTriggers{kMemAnimation};
     BlendTreeEvaluator blendTrees;
+    bool usesIK = false;
 };

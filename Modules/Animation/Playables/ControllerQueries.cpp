@@ -53,6 +53,11 @@ bool AnimatorControllerPlayable::HasIKPass(int32_t layer) const
     return layer < GetLayerCount() && m_Instance->constant.m_LayerArray[layer]->m_IKPass;
 }
 
+bool AnimatorControllerPlayable::UsesIK() const
+{
+    return m_Instance && m_Instance->usesIK;
+}
+
 // --- States. The layers are valid from here on, but may have no machine. ---
 
 uint32_t AnimatorControllerPlayable::GetMachineOfLayer(int32_t layer) const

@@ -72,6 +72,16 @@ void HumanFixTwist(const Human& human, SkeletonPose& local)
 
 // --- From the skeleton ---
 
+/// As goals have it: a foot ends on the ground, not at the ankle.
+static xform GetEndOfLimb(const Human& human, const SkeletonPose& global, int32_t goal)
+{
+    const HumanBoneIndex bone = kGoalBones[goal].end;
+    const xform& end = global[human.GetNode(bone)];
+    const Float4 rotation = QuatNormalizeFast(QuatMul(end.q, human.GetAxes(bone).m_PostQ));
+    const float height = goal < kLeftHandGoal ? HumanGetFootHeight(human, goal == kLeftFootGoal) : 0;
+    return {end.t + QuatRotate(rotation, Float4{height, 0, 0, 0}), rotation};
+}
+
 namespace
 {
 class HumanPoseReader
@@ -186,16 +196,11 @@ private:
     void ReadGoals()
     {
         const xform& root = m_Pose.m_RootX;
+        const Float4 back = QuatConjugate(root.q);
         for (int32_t i = 0; i < kHumanGoalCount; ++i)
         {
-            const HumanBoneIndex bone = kGoalBones[i].end;
-            const xform& end = m_Source[m_Human.GetNode(bone)];
-            const Float4 rotation = QuatNormalizeFast(QuatMul(end.q, m_Human.GetAxes(bone).m_PostQ));
-            Float4 place = end.t;
-            if (i < kLeftHandGoal)
-                place += QuatRotate(rotation, Float4{HumanGetFootHeight(m_Human, i == kLeftFootGoal), 0, 0, 0});
-            const Float4 back = QuatConjugate(root.q);
-            m_Pose.m_GoalArray[i].m_X = {QuatRotate(back, place - root.t) / m_Human.m_Scale, QuatMul(back, rotation)};
+            const xform end = GetEndOfLimb(m_Human, m_Source, i);
+            m_Pose.m_GoalArray[i].m_X = {QuatRotate(back, end.t - root.t) / m_Human.m_Scale, QuatMul(back, end.q)};
         }
     }
 
@@ -213,4 +218,16 @@ void HumanPoseFromSkeletonPose(const Human& human, const SkeletonPose& skeletonP
                                const RetargetingScratch& scratch, const Float4 (*offsets)[kHumanTDoFCount])
 {
     HumanPoseReader(human, skeletonPose, pose, scratch, offsets).Run();
+}
+
+void HumanPoseSetGoalsFromMuscles(const Human& human, HumanPose& pose, SkeletonPose& local, SkeletonPose& global)
+{
+    HumanPose placed;
+    HumanPoseToSkeletonPose(human, pose, nullptr, {}, placed, local, global, true);
+    SkeletonPoseComputeGlobal(*human.m_Skeleton, local, global);
+    for (int32_t i = 0; i < kHumanGoalCount; ++i)
+    {
+        pose.m_GoalArray[i].m_X = GetEndOfLimb(human, global, i);
+        pose.m_GoalArray[i].m_X.t /= human.m_Scale;
+    }
 }

@@ -31,3 +31,6 @@ void HumanFixTwist(const Human& human, SkeletonPose& local);
 /// goals' weights and hints, and where the human looks, stay as they are.
 void HumanPoseFromSkeletonPose(const Human& human, const SkeletonPose& skeletonPose, HumanPose& pose,
                                const RetargetingScratch& scratch, const Float4 (*offsets)[kHumanTDoFCount] = nullptr);
+
+/// Puts the goals where the muscles bring hands and feet. The skeleton's poses are written over.
+void HumanPoseSetGoalsFromMuscles(const Human& human, HumanPose& pose, SkeletonPose& local, SkeletonPose& global);

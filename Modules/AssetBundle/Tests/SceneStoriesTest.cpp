@@ -101,7 +101,11 @@ void OnCall(ScriptingObjectPtr receiver, ScriptingStringPtr text)
         s_Lives.erase(found);
     }
     else if (method == "Arrives" || method == "Returns")
-        Check(life.isEnabled, life.name, method, "is switched off");
+    {
+        // What begins in the midst of Awake may go on before OnEnable.
+        const bool isInAwake = !life.wasEnabled && static_cast<const Component*>(object)->GetGameObject().IsActive();
+        Check(life.isEnabled || isInAwake, life.name, method, "is switched off");
+    }
     else if (method == "HasNoNote")
         Check(s_HasBundleTakenItsAssets && life.name.starts_with("Harbour"), life.name, method, "it should");
 

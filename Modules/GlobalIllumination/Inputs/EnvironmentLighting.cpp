@@ -73,7 +73,7 @@ static bool DrawSky(Material& sky, RenderTexture& cube)
         return false;
     for (int face = 0; face < kCubeFaceCount; ++face)
     {
-        RenderTexture::SetActive(&cube, 0, face, 0, 0);
+        RenderTexture::SetActive(&cube, 0, face);
         capture.DrawFace(CubeFace(face));
     }
     return true;

@@ -185,7 +185,7 @@ public:
     {
         if (!m_Frame.IsDeviceReady() || !m_Texture || !m_Texture->Create())
             return false;
-        RenderTexture::SetActive(m_Texture, 0, -1, 0, 0);
+        RenderTexture::SetActive(m_Texture);
         m_Device.SetSRGBWrite(m_Texture->GetSRGB());
         m_Device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, m_Output == kMetaEmission), 1, 0);
         const bool wasInverted = m_Device.GetInvertProjectionMatrix();

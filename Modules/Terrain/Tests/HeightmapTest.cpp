@@ -99,7 +99,7 @@ void CheckTextures(RenderingSystem& system)
     // Another terrain's, at another place
     TerrainData& copy = TerrainScene::MakeGround(kResolution, {32, 1, 32}, [](float, float) { return 0; });
     Heightmap& copied = copy.GetHeightmap();
-    RenderTexture::SetActive(ground.GetHeightmapTexture(), 0, -1, 0, 0);
+    RenderTexture::SetActive(ground.GetHeightmapTexture());
     copied.CopyActiveRenderTextureToHeightmap({0, 0, 20, 10}, 5, 7, Heightmap::kSyncNothing);
     EXPECT_EQ(copied.GetHeight(10, 10), 0);
     const float high = 1;
@@ -116,7 +116,7 @@ void CheckTextures(RenderingSystem& system)
     ground.SetHoles({3, 1, 2, 2}, solid, false);
     ASSERT_TRUE(ground.GetHolesTexture());
     ground.DirtyHolesRegion({0, 0, 32, 32}, false);
-    RenderTexture::SetActive(ground.GetHolesTexture(), 0, -1, 0, 0);
+    RenderTexture::SetActive(ground.GetHolesTexture());
     copied.CopyActiveRenderTextureToHoles({0, 0, 8, 8}, 20, 10, true);
     copied.SyncHoles();
     system.window.Activate();

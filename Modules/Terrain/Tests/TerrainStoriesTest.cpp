@@ -194,7 +194,7 @@ void TerrainStoriesTest::ChangeGround(ToldStory& story, TerrainData& data, Terra
         const Heightmap::SyncControl sync = pickSync();
         story.Tell("%d %d %d %d of the other one's heights are painted at %d %d, sync %d", rect.x, rect.y, rect.width,
                    rect.height, x, y, sync);
-        RenderTexture::SetActive(other.GetHeightmap().GetHeightmapTexture(), 0, -1, 0, 0);
+        RenderTexture::SetActive(other.GetHeightmap().GetHeightmapTexture());
         ground.CopyActiveRenderTextureToHeightmap(rect, x, y, sync);
         return window.Activate();
     }
@@ -205,7 +205,7 @@ void TerrainStoriesTest::ChangeGround(ToldStory& story, TerrainData& data, Terra
         const bool delays = story.Toss();
         story.Tell("%d %d %d %d of the other one's holes are painted at %d %d%s", rect.x, rect.y, rect.width,
                    rect.height, x, y, delays ? ", later" : "");
-        RenderTexture::SetActive(other.GetHeightmap().GetHolesTexture(), 0, -1, 0, 0);
+        RenderTexture::SetActive(other.GetHeightmap().GetHolesTexture());
         ground.CopyActiveRenderTextureToHoles(rect, x, y, delays);
         return window.Activate();
     }
@@ -310,7 +310,7 @@ void TerrainStoriesTest::ChangeCover(ToldStory& story, TerrainData& data)
         brush.SetWidth(32);
         brush.SetHeight(32);
         brush.SetColorFormat(kFormatRGBA8_UNorm);
-        RenderTexture::SetActive(&brush, 0, -1, 0, 0);
+        RenderTexture::SetActive(&brush);
         GetGfxDevice()->Clear(kGfxClearColor, {1, 0, 0, 0}, 1, 0);
         Graphics::CopyTextureRegion({&brush}, {0, 0, rect.width, rect.height}, {map}, rect.x, rect.y);
         window.Activate();
@@ -512,7 +512,7 @@ std::string TerrainStoriesTest::CompareCameras(const Impression& before)
     other.SetTargetTexture(&picture);
     const auto readOther = [&]
     {
-        RenderTexture::SetActive(&picture, 0, -1, 0, 0);
+        RenderTexture::SetActive(&picture);
         std::vector<ColorRGBA32> pixels = ReadPixels();
         window.Activate();
         return pixels;

@@ -189,7 +189,7 @@ void TreeImposter::Update(const Vector3f& forward, const TreeLight& light, const
 void TreeImposter::DrawTrees(RenderTexture& texture, const TerrainData& data, const Replacement& replacement) const
 {
     GfxDevice& device = *GetGfxDevice();
-    RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+    RenderTexture::SetActive(&texture);
     device.SetSRGBWrite(false);
     device.SetViewport({0, 0, m_Width, kHeight});
     device.Clear(kGfxClearAll, GammaToActiveColorSpace({0.2F, 0.2F, 0.2F, 0}), 1, 0); // their edges have some of it

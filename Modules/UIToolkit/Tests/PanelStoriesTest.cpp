@@ -347,7 +347,7 @@ struct PanelStoriesTest : JobThreads, ScriptingSystem, OnAllDevices
     }
     ~PanelStoriesTest() override
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         GetGfxDevice()->EndFrame();
         DestroyAllObjects();
         CleanupRenderingManagers();
@@ -356,7 +356,7 @@ struct PanelStoriesTest : JobThreads, ScriptingSystem, OnAllDevices
 
     void Draw(PanelRenderer& renderer)
     {
-        RenderTexture::SetActive(target, 0, -1, 0, 0);
+        RenderTexture::SetActive(target);
         GraphicsHelper::Clear(kGfxClearAll, {0.2F, 0.2F, 0.2F, 1}, 1, 0);
         Matrix4x4f projection;
         projection.SetOrtho(0, kWidth, kHeight, 0, -1, 100);
@@ -367,7 +367,7 @@ struct PanelStoriesTest : JobThreads, ScriptingSystem, OnAllDevices
     }
     Picture Look()
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         GetGfxDevice()->FinishRendering();
         Picture picture{kWidth, kHeight, std::vector<uint8_t>(kWidth * kHeight * 4)};
         AsyncGPUReadbackData data;

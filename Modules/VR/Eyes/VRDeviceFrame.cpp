@@ -212,9 +212,9 @@ std::unique_ptr<Image> VRDevice::Capture()
 
     auto* const pixels = CreateEngineObject<Texture2D>();
     pixels->InitTexture(width, height, kTextureFormatRGBA32);
-    RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    RenderTexture::SetActive(texture);
     pixels->ReadPixels(0, 0, 0, width, height, 0, 0, GetGfxDevice()->GetInvertProjectionMatrix(), false);
-    RenderTexture::SetActive(active, 0, -1, 0, 0);
+    RenderTexture::SetActive(active);
     auto image = std::make_unique<Image>(width, height, kFormatRGBA8_UNorm, kMemVR);
     pixels->ExtractImage(*image);
     DeleteObjectInternal(pixels);

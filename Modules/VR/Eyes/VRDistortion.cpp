@@ -115,14 +115,14 @@ void VRDistortion::EnsureCombinedMesh(const VRDeviceSDKTable& table)
 
 void VRDistortion::DrawEyes(const RenderTexture* left, const RenderTexture* right, RenderTexture* target)
 {
-    RenderTexture::SetActive(target, 0, -1, 0, 0);
+    RenderTexture::SetActive(target);
     Draw(m_EyeMesh[0], left, target);
     Draw(m_EyeMesh[1], right, target);
 }
 
 void VRDistortion::DrawCombined(const RenderTexture* both)
 {
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     Draw(m_CombinedMesh, both, nullptr);
 }
 

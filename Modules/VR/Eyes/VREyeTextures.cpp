@@ -193,10 +193,10 @@ void VREyeTextures::ClearEyeTextures()
         {
             if (!texture->IsCreated())
                 return;
-            RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0, 0);
+            RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
             GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
         });
-    RenderTexture::SetActive(active, 0, -1, 0, 0);
+    RenderTexture::SetActive(active);
 }
 
 // --- Descriptions ---
@@ -409,7 +409,7 @@ void VREyeTextures::CopyToDeviceTextures(bool copiesDepth)
         if (copiesDepth && source.texture && destination.texture)
             BlitVRDepth(*source.texture, source.slice, *destination.texture, destination.slice);
     }
-    RenderTexture::SetActive(active, 0, -1, 0, 0);
+    RenderTexture::SetActive(active);
 }
 
 // --- The game's window ---
@@ -448,7 +448,7 @@ void VREyeTextures::DrawDistorted(const VRDeviceSDKTable& table)
                                                                     textures[0]->GetColorFormat());
             CopyPicture(GetEyePicture(*m_CurrentSet, eye), Rectf(0, 0, 1, 1), slices[eye], Rectf(0, 0, 1, 1), 0);
         }
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
     if (m_CurrentSet->layout == kVRLayoutDoubleWide)
     {

@@ -212,7 +212,7 @@ constexpr HeadsetProperty kHeadsetProperties[] = {
          device.SetGameViewRenderMode(int32_t(kModes[value]));
      }},
 };
-constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties), kDrawnPart = 1;
+constexpr size_t kHeadsetPropertyCount = std::size(kHeadsetProperties);
 
 struct EyeStoriesTest : testing::Test, VRSystem
 {
@@ -431,15 +431,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
     std::string FindDifference()
     {
         const Picture seen = Look();
-        // Eyes that are drawn alone lie between other pixels in a texture for both, which may be large.
-        const auto hasOwnEyes = [](const auto& member) { return member.values[kOwnEyes] != 0; };
-        const size_t edges =
-            std::ranges::any_of(cameras.members, hasOwnEyes) ? size_t(150 * (1 + headset[kDrawnPart])) : 0;
-        const auto isSame = [&]
-        {
-            const Picture now = Look();
-            return seen.LooksLike(now) || seen.CountDifferences(now) < edges;
-        };
+        const auto isSame = [&] { return seen.LooksLike(Look()); };
         if (!isSame())
             return "they see something else a frame later";
         const auto hasEffect = [](const auto& member) { return member.values[kEffect] != 0; };

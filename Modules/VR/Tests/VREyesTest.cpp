@@ -32,7 +32,7 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
         return camera;
     }
 
-    void AddSquare(const ColorRGBAf& color, const Vector3f& center, float halfSize)
+    GameObject& AddSquare(const ColorRGBAf& color, const Vector3f& center, float halfSize)
     {
         const Vector3f corners[] = {
             {-halfSize, -halfSize, 0}, {halfSize, -halfSize, 0}, {halfSize, halfSize, 0}, {-halfSize, halfSize, 0}};
@@ -47,6 +47,17 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
         Material& material = *Material::CreateMaterial(m_Shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         square.GetComponent<Renderer>()->SetMaterial(material.GetInstanceID(), 0);
+        return square;
+    }
+
+    /// The headset is taken off, and put on anew.
+    static void Restart(StereoRenderingPath path)
+    {
+        GetPlayerSettings().m_StereoRenderingPath = path;
+        VRDeviceManager::Cleanup();
+        VRDeviceManager::Initialize();
+        StartPlayer();
+        PlayFrame();
     }
 
     Shader& m_Shader = AddEngineShader("UnlitColor");
@@ -56,9 +67,9 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
 std::pair<int, int> FindSquare(RenderTexture* texture)
 {
     Image image(texture->GetDataWidth(), texture->GetDataHeight(), kFormatRGBA8_UNorm);
-    RenderTexture::SetActive(texture, 0, -1, 0, 0);
+    RenderTexture::SetActive(texture);
     EXPECT_TRUE(GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image));
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     const uint8_t* const row = image.GetRowPtr(image.GetHeight() / 2);
     std::pair<int, int> edges = {-1, -1};
     for (int x = 0; x < image.GetWidth(); ++x)
@@ -100,16 +111,53 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
     for (const StereoRenderingPath path : {kStereoSinglePass, kStereoSinglePassInstanced})
     {
         SCOPED_TRACE(path);
-        GetPlayerSettings().m_StereoRenderingPath = path;
-        VRDeviceManager::Cleanup();
-        VRDeviceManager::Initialize();
-        StartPlayer();
-        PlayFrame();
+        Restart(path);
         EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft), GetDevice().GetEyeTexture(kStereoEyeRight));
         EXPECT_TRUE(window.Shows("BothEyes"));
         GetDevice().SetGameViewRenderMode(kVRMirrorBothEyesWhole);
         PlayFrame();
         EXPECT_TRUE(window.Shows("BothEyesWhole"));
+    }
+}
+
+/// One camera's eyes are drawn at once, and those of the other, which a script has placed, one after the other.
+TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
+{
+    AddEngineShader("BlitTexArraySlice");
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
+    AddSquare({1, 1, 0, 1}, {0.3F, -0.2F, 1}, 0.1F).SetLayer(1);
+    Camera &world = AddCamera(), &above = AddCamera();
+    world.SetCullingMask(1);
+    world.SetForceIntoRT(true);
+    above.SetCullingMask(2);
+    above.SetDepth(1);
+    const struct
+    {
+        Camera& placed;
+        CameraClearFlags clearing;
+        float height; ///< of the upper one's part
+    } cases[] = {{world, kCameraClearDepth, 1}, {above, kCameraClearDepth, 1}, {above, kCameraClearNothing, 0.5F}};
+    for (const auto& [placed, clearing, height] : cases)
+    {
+        above.SetClearFlags(clearing);
+        above.SetNormalizedViewportRect({0, 0, 1, height});
+        world.ResetStereoViewMatrices();
+        above.ResetStereoViewMatrices();
+        for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+        {
+            Matrix4x4f view;
+            view.SetTranslate({eye == kStereoEyeLeft ? 0.1F : -0.1F, 0, 0});
+            view.SetRow(2, -view.GetRow(2)); // cameras look along the negative z axis
+            placed.SetStereoViewMatrix(eye, view);
+        }
+        Restart(kStereoMultiPass);
+        const Picture picture = window.GetPicture();
+        for (const StereoRenderingPath path : {kStereoSinglePass, kStereoSinglePassInstanced})
+        {
+            Restart(path);
+            EXPECT_TRUE(picture.LooksLike(window.GetPicture())) << (&placed == &above) << ' ' << height << ' ' << path;
+        }
     }
 }
 

@@ -35,7 +35,7 @@ struct TargetScope
     {
         LoadFullScreenOrthoMatrix(device);
     }
-    ~TargetScope() { RenderTexture::SetActive(active, 0, -1, 0, 0); }
+    ~TargetScope() { RenderTexture::SetActive(active); }
 
     const SavedDeviceMatrices matrices;
     RenderTexture* const active;
@@ -45,7 +45,7 @@ struct TargetScope
 static void CopyPicture(const RenderTexture& from, RenderTexture& to)
 {
     const TargetScope scope(*GetGfxDevice());
-    RenderTexture::SetActive(&to, 0, -1, 0, 0);
+    RenderTexture::SetActive(&to);
     video_YUV420_convert::Composite(&from, {0, 0, 1, 1, 0, 0, 0, 1, 1});
     to.IncrementUpdateCount();
 }
@@ -190,7 +190,7 @@ void VideoPlayer::BlitToTarget(RenderTexture& target)
         return;
     const Rectf fitted = FitVideoRect(Rectf(0, 0, width, height));
     const TargetScope scope(*GetGfxDevice());
-    RenderTexture::SetActive(&target, 0, -1, 0, 0);
+    RenderTexture::SetActive(&target);
     GraphicsHelper::Clear(kGfxClearColor | kGfxClearDepthStencil, ColorRGBAf(0, 0, 0, 0), 1, 0);
     const float x = fitted.x / width, y = fitted.y / height;
     video_YUV420_convert::Composite(m_Output,
@@ -235,7 +235,7 @@ void VideoPlayer::BlitToCube(RenderTexture& target)
     const float width = 1.0f / float(layout.columns), height = 1.0f / float(layout.rows);
     for (int face = 0; face < 6; ++face)
     {
-        RenderTexture::SetActive(&target, 0, face, 0, 0);
+        RenderTexture::SetActive(&target, 0, face);
         const float s = float(layout.cells[face].column) * width, t = float(layout.cells[face].row) * height;
         video_YUV420_convert::Quad quad{0, 1, 1, 0, 0, s, t, s + width, t + height}; // faces hang upside down
         if (face == 5 && layout.turnsLastFace)

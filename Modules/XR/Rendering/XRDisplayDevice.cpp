@@ -749,12 +749,12 @@ std::unique_ptr<Image> XRDisplayDevice::Capture()
     if (m_Display.mirrorView.GetBlitDesc(texture, m_CaptureMode, desc))
     {
         m_Display.mirrorView.DrawBlits(desc, texture);
-        RenderTexture::SetActive(texture, 0, -1, 0, 0);
+        RenderTexture::SetActive(texture);
         image = std::make_unique<Image>(m_CaptureWidth, m_CaptureHeight, kFormatRGBA8_UNorm);
         if (!GetGfxDevice()->ReadbackImage(0, 0, m_CaptureWidth, m_CaptureHeight, *image))
             image.reset();
     }
-    RenderTexture::SetActive(active, 0, -1, 0, 0);
+    RenderTexture::SetActive(active);
     RenderBufferManager::Get()->ReleaseTempBuffer(texture);
     return image;
 }

@@ -317,7 +317,7 @@ void Graphics::BlitRegion(const RegionBlit& blit, Material& material)
 {
     GfxDevice& device = *GetGfxDevice();
     GlobalShaderProperties& shaderContext = GetGlobalShaderProperties();
-    RenderTexture::SetActive(blit.destination, 0, -1, blit.destinationSlice, 0);
+    RenderTexture::SetActive(blit.destination, 0, -1, blit.destinationSlice);
     const bool hasSource = blit.source && material.HasProperty(s_MainTex);
     if (hasSource && blit.readsDepth && blit.source->IsRenderTexture())
         material.SetRenderTexture(s_MainTex, AsRenderTexture(blit.source), kRenderTextureDepth);

@@ -39,7 +39,7 @@ public:
         LoadFullScreenOrthoMatrix(m_Device);
         m_Device.SetSRGBWrite(target.GetSRGB());
     }
-    ~CubeDrawing() { RenderTexture::SetActive(nullptr, 0, -1, 0, 0); }
+    ~CubeDrawing() { RenderTexture::SetActive(nullptr); }
 
     void DrawFace(RenderTexture& target, int32_t mip, uint32_t face, Material& material,
                   const ShaderPropertySheet& properties)

@@ -250,26 +250,24 @@ static RenderTexture* GetRealTarget(const Camera& camera)
     return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
-/// Both eyes' pictures share a texture, side by side or in slices.
-static void CopyForBothEyes(const Camera& camera, SinglePassStereo mode, const RenderTexture& source,
-                            RenderTexture& destination)
+/// From and into its half or its slice of a texture that both eyes share.
+static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& source, RenderTexture& destination)
 {
-    const bool hasSlices = mode != kSinglePassStereoSideBySide;
-    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
-    {
-        Rectf from = camera.m_NormalizedViewPortRect, to = camera.GetNormalizedViewportRect(&destination, true);
-        GetVRDeviceInterface()->GetEyeViewport(eye, mode, from);
-        GetVRDeviceInterface()->GetEyeViewport(eye, mode, to);
-        Graphics::BlitRegion({.source = &source,
-                              .sourceRect = from,
-                              .destination = &destination,
-                              .destinationRect = to,
-                              .destinationSlice = hasSlices * int32_t(eye)},
-                             hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
-    }
+    const SinglePassStereo mode = camera.GetSinglePassStereoMode();
+    const bool hasSlices = source.GetDimension() == kTexDim2DArray;
+    Rectf from = camera.m_NormalizedViewPortRect, to = camera.GetNormalizedViewportRect(&destination, true);
+    GetVRDeviceInterface()->GetEyeViewport(eye, mode, from);
+    GetVRDeviceInterface()->GetEyeViewport(eye, mode, to);
+    Graphics::BlitRegion({.source = &source,
+                          .sourceRect = from,
+                          .destination = &destination,
+                          .destinationRect = to,
+                          .destinationSlice = hasSlices * int32_t(eye)},
+                         hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
 }
 
-static void CopyForOneEye(Camera& camera, RenderTexture* source, RenderTexture* destination)
+/// From where the camera draws on the screen or in a texture without slices.
+static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
     RectInt rect = camera.GetPixelRectInt(false);
     if (source && !GetGraphicsCaps().m_UVStartsAtBottom)
@@ -283,7 +281,7 @@ static void CopyForOneEye(Camera& camera, RenderTexture* source, RenderTexture* 
                                                                                destination->GetColorFormat());
     if (copy)
     {
-        RenderTexture::SetActive(source, 0, -1, 0, 0);
+        RenderTexture::SetActive(source);
         copy->GrabPixels(rect.x, rect.y, std::min(copy->GetDataWidth(), rect.width), rect.height);
     }
     if (copy && !areAlike)
@@ -304,18 +302,20 @@ void CopyTargetIntoIntermediate(Camera& camera)
     GfxDevice& device = *GetGfxDevice();
     RenderTexture* active = RenderTexture::GetActive();
     const RectInt viewport = device.GetViewport();
-    const SinglePassStereo mode = camera.GetSinglePassStereoMode();
-    const int32_t slice = mode >= kSinglePassStereoInstancing ? kAllDepthSlices : 0;
-    if (source && mode != kSinglePassStereoNone)
-        CopyForBothEyes(camera, mode, *source, *destination);
+    const int32_t slice = GetSliceOfEye(camera, destination);
+    if (source && camera.GetSinglePassStereoMode() != kSinglePassStereoNone)
+        for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+            CopyEye(camera, eye, *source, *destination);
+    else if (source && camera.GetStereoEnabled() && source->GetDimension() == kTexDim2DArray)
+        CopyEye(camera, camera.GetStereoActiveEye(), *source, *destination);
     else
-        CopyForOneEye(camera, source, destination);
+        CopyPicture(camera, source, destination);
     if (camera.m_ClearFlags == kCameraClearNothing)
     {
-        RenderTexture::SetActive(destination, 0, -1, slice, 0);
+        RenderTexture::SetActive(destination, 0, -1, slice);
         device.Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
     }
     KeepOnlyResolvedSamples(active);
-    RenderTexture::SetActive(active, 0, -1, slice, 0);
+    RenderTexture::SetActive(active, 0, -1, slice);
     device.SetViewport(viewport);
 }

@@ -136,7 +136,7 @@ void Camera::UpdateDepthTextures(CullResults& cull, GlobalShaderProperties& shad
                       });
     }
     if (m_CurrentTargetTexture)
-        RenderTexture::SetActive(m_CurrentTargetTexture, 0, -1, 0, 0);
+        RenderTexture::SetActive(m_CurrentTargetTexture);
 }
 
 static Shader* FindODSWorldShader()

@@ -58,7 +58,7 @@ static void CopyIntoFace(RenderTexture& picture, Texture& target, int face)
         Graphics::BlitCopy(&picture, texture, Graphics::kAllSlices, {.cubeFace = face});
         return;
     }
-    RenderTexture::SetActive(&picture, 0, -1, 0, 0);
+    RenderTexture::SetActive(&picture);
     const int size = picture.GetDataWidth();
     static_cast<Cubemap&>(target).ReadPixels(face, 0, 0, size, size, 0, 0, GetGfxDevice()->GetInvertProjectionMatrix(),
                                              false);

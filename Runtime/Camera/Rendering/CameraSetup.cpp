@@ -149,15 +149,6 @@ void Camera::SetupViewport()
     GetGfxDevice()->SetViewport(RectfToRectInt(isBackBuffer ? GetPixelRect(true) : GetRenderRectangle()));
 }
 
-/// Eyes that are drawn one after the other have a slice each, too, where those of others are drawn at once.
-static int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target)
-{
-    if (camera.GetSinglePassStereoMode() >= kSinglePassStereoInstancing)
-        return kAllDepthSlices;
-    const bool hasSlices = target && target->GetVRUsage() != 0 && target->GetDimension() == kTexDim2DArray;
-    return hasSlices && camera.GetStereoActiveEye() == kStereoEyeRight ? 1 : 0;
-}
-
 bool Camera::SetRenderTargets()
 {
     constexpr int32_t kNoFace = -1;

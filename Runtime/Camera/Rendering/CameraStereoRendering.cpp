@@ -144,8 +144,7 @@ void Camera::RenderStereo(uint32_t flags)
     m_IsSettingUpStereoEye = true;
     MonoState mono;
     SaveMonoState(mono);
-    if (m_StereoViewMatrixMode != 0)
-        m_StereoViewMatrixMode = AreStereoViewMatricesWithinSingleCullTolerance() ? 2 : 1;
+    JudgeStereoViews(*this);
     const SinglePassStereo mode = GetSinglePassStereoMode();
     const bool isCulledOnce = IsSinglePassStereoCullable();
     const StereoEye firstEye = m_TargetEye & kStereoTargetLeft ? kStereoEyeLeft : kStereoEyeRight;

@@ -48,7 +48,7 @@ SavedCameraRenderState::~SavedCameraRenderState()
     GetRenderManager().SetCurrentCameraAndStackState(camera ? m_CameraID : 0, m_StackState);
     if (camera)
         camera->SetupRender(GetGlobalShaderProperties(), 0);
-    RenderTexture::SetActive(PPtr<RenderTexture>(m_ActiveTexture), 0, -1, 0, 0);
+    RenderTexture::SetActive(PPtr<RenderTexture>(m_ActiveTexture));
 
     m_Device.SetSRGBWrite(m_IsSRGBWrite);
     m_Device.SetViewport(m_Viewport);

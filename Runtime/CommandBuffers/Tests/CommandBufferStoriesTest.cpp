@@ -123,10 +123,7 @@ struct Directly final : Way
     {
         RenderBufferManager::Get()->ReleaseTempBuffer(std::exchange(studio.textures[texture], nullptr));
     }
-    void SetTarget(int texture, int level) override
-    {
-        RenderTexture::SetActive(studio.textures[texture], level, -1, 0, 0);
-    }
+    void SetTarget(int texture, int level) override { RenderTexture::SetActive(studio.textures[texture], level); }
     void SetTargets(int first, int second, int depth) override
     {
         RenderTexture* const owner = studio.textures[first];
@@ -459,7 +456,7 @@ struct CommandBufferStoriesTest : RenderingOnAllDevices
         GetGfxDevice()->DisableScissor();
         for (int i = 0; i < kOwnCount; ++i)
         {
-            RenderTexture::SetActive(studio.textures[i], 0, -1, 0, 0);
+            RenderTexture::SetActive(studio.textures[i]);
             GraphicsHelper::Clear(kGfxClearAll, {0, 0, 0, 1}, kDepth, 0);
         }
         studio.textures[kWithLevels]->GenerateMips();
@@ -471,14 +468,14 @@ struct CommandBufferStoriesTest : RenderingOnAllDevices
         GfxDevice& device = *GetGfxDevice();
         device.DisableScissor();
         GetGlobalShaderProperties().sheet.SetTexture(studio.picture, GetBuiltinWhiteTexture()); // it may be lent again
-        RenderTexture::SetActive(studio.textures[0], 0, -1, 0, 0);
+        RenderTexture::SetActive(studio.textures[0]);
         device.SetProjectionMatrix(Matrix4x4f::identity);
         device.SetViewMatrix(Matrix4x4f::identity);
     }
     using Contents = std::vector<std::pair<std::string, std::string>>; ///< names of texture levels, and their bytes
     Contents ReadTextures()
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         GetGfxDevice()->FinishRendering(); // Mesa's rasterizer threads may still be drawing what is read
         Contents all;
         for (int i = 0; i < kOwnCount; ++i)

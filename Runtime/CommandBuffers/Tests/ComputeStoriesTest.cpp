@@ -126,9 +126,9 @@ struct Workshop
     static uint32_t GetPixel(int value) { return 0xFF000000 | (value & 1 ? 0xFF : 0) | (value & 2 ? 0xFF00 : 0); }
     void Clear(int value) const
     {
-        RenderTexture::SetActive(&picture, 0, -1, 0, 0);
+        RenderTexture::SetActive(&picture);
         GetGfxDevice()->Clear(kGfxClearColor, GetColor(value), 1, 0);
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
     }
 
     /// Now, or when the command buffer runs.

@@ -45,7 +45,7 @@ void MaterialEffectPlayable::ProcessFrame(int32_t port, const PlayableFrameInfo&
 
     GfxDevice& device = *GetGfxDevice();
     const SavedRenderTargets saved(device);
-    RenderTexture::SetActive(picture, 0, -1, 0, 0);
+    RenderTexture::SetActive(picture);
     device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
     Graphics::Blit(source, picture, *material, {.pass = m_Pass});
     saved.Restore();

@@ -82,7 +82,7 @@ void TextureMixerPlayable::ProcessFrame(int32_t port, const PlayableFrameInfo& f
 
     GfxDevice& device = *GetGfxDevice();
     const SavedRenderTargets saved(device);
-    RenderTexture::SetActive(picture, 0, -1, 0, 0);
+    RenderTexture::SetActive(picture);
     device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
     Composite(*layers[0].texture, layers[1].texture, *picture, layers[0].alpha, layers[1].alpha);
     saved.Restore();

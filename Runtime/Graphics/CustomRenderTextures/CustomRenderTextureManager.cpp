@@ -145,7 +145,7 @@ void ForEachImage(const CustomRenderTexture& texture, RenderTexture* target, Fun
     const int32_t count = isCube ? 6 : texture.GetDimension() == kTexDim2D ? 1 : texture.GetDescriptor().volumeDepth;
     for (int32_t image = 0; image < count; ++image)
     {
-        RenderTexture::SetActive(target, 0, isCube ? image : -1, isCube ? 0 : image, 0);
+        RenderTexture::SetActive(target, 0, isCube ? image : -1, isCube ? 0 : image);
         function(image);
     }
 }
@@ -229,7 +229,7 @@ void CustomRenderTextureManager::Update()
     RenderTexture* previousTarget = RenderTexture::GetActive();
     InitializeTextures();
     UpdateTextures();
-    RenderTexture::SetActive(previousTarget, 0, -1, 0, 0);
+    RenderTexture::SetActive(previousTarget);
 }
 
 void CustomRenderTextureManager::InitializeTextures()

@@ -216,12 +216,12 @@ void RenderTexture::ActivateBackBufferIfBound()
                          "Releasing render texture that has a target bound as an active depth surface!");
     else
         return;
-    SetActive(nullptr, 0, -1, 0, 0);
+    SetActive(nullptr);
 }
 
 void RenderTexture::ReleaseAll(bool onlySRGBCapable)
 {
-    SetActive(nullptr, 0, -1, 0, 0);
+    SetActive(nullptr);
     for (RenderTexture& texture : s_RenderTextures)
     {
         const GraphicsFormat format = texture.GetColorFormat();

@@ -6,7 +6,7 @@
 /// What is drawn into, and the part of it that the viewport shows:
 ///
 ///     const SavedRenderTargets saved(device);
-///     RenderTexture::SetActive(texture, 0, -1, 0, 0);
+///     RenderTexture::SetActive(texture);
 ///     ...
 ///     saved.Restore();
 ///

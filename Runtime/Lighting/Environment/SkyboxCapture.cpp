@@ -77,7 +77,7 @@ public:
 
     /// False when the device can't make it.
     bool Create() { return m_Texture && m_Texture->Create(); }
-    void Activate() { RenderTexture::SetActive(m_Texture, 0, -1, 0, 0); }
+    void Activate() { RenderTexture::SetActive(m_Texture); }
     bool IsGamma() const { return m_Texture->GetSRGB() || GetActiveColorSpace() == kGammaColorSpace; }
 
 private:

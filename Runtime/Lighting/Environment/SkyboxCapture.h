@@ -14,7 +14,7 @@ struct SphericalHarmonicsL2;
 /// Draws a sky without a camera, as it is seen from the middle:
 ///
 ///     SkyboxCaptureContext capture(*GetGfxDevice(), material);
-///     RenderTexture::SetActive(texture, 0, -1, 0, 0);
+///     RenderTexture::SetActive(texture);
 ///     if (capture.IsReady())
 ///         capture.DrawFace(kCubeFacePositiveX);
 ///

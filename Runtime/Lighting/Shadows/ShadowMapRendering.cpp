@@ -234,7 +234,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
         if (isPoint || part == 0)
         {
             constexpr int32_t kNoFace = -1;
-            RenderTexture::SetActive(texture, 0, isPoint ? part : kNoFace, 0, 0);
+            RenderTexture::SetActive(texture, 0, isPoint ? part : kNoFace);
             device.SetViewport({0, 0, m_Width, m_Height});
             device.Clear(kGfxClearAll, ColorRGBAf::kWhite, 1, 0);
             SetLightConstants(device.GetBuiltinParams());

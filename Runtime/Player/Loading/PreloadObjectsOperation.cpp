@@ -97,7 +97,8 @@ void PreloadObjectsOperation::Perform()
 
 // --- On the main thread ---
 
-/// An object whose data is still on its way to the graphics device holds up all others.
+/// An object whose data is still on its way to the graphics device holds up all others. So does a loading thread that
+/// is busy with the queue: it may be for long, and the game goes on meanwhile.
 bool PreloadObjectsOperation::IntegrateTimeSliced(float budgetMilliseconds)
 {
     const double end = GetTimeSinceStartup() + budgetMilliseconds / 1000;
@@ -109,7 +110,8 @@ bool PreloadObjectsOperation::IntegrateTimeSliced(float budgetMilliseconds)
         const bool isAnyUploading = Peek(m_Queues->uploading, uploading);
         if (!isAnyReady && !isAnyUploading)
             return true;
-        if (GetTimeSinceStartup() >= end || (isAnyUploading && IsUploadPending(uploading.upload)))
+        if (GetTimeSinceStartup() >= end || (isAnyUploading && IsUploadPending(uploading.upload)) ||
+            !GetPersistentManager()->TryLockIntegrationMutex())
             return false;
         if (isAnyUploading)
         {

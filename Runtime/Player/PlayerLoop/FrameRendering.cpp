@@ -32,7 +32,7 @@ ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
 
 void SetBackBufferActive()
 {
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
 }
 
 /// Whether a camera or a canvas has it for its target.

@@ -7,6 +7,7 @@
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/SerializedFile.h"
+#include "Runtime/Threads/Semaphore.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/ByteWriter.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -182,6 +183,28 @@ TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
     }
     loader.join();
     EXPECT_EQ(s_Created, kCount);
+}
+
+TEST_F(PersistentManagerTest, NobodyWaitsForALoadingThreadToFindNothing)
+{
+    GameData::SerializedFile file;
+    file.Add(MakeCard("one", 1, {}));
+    folder.Write("a", file.Bytes());
+    const PPtr<Card> gone = Load("a", 1);
+    DeleteObjectInternal(gone);
+
+    Semaphore isLoading, isAnswered;
+    std::thread loader(
+        [&]
+        {
+            Mutex::AutoLock lock(GetPersistentManager()->GetMutex());
+            isLoading.Signal();
+            EXPECT_TRUE(isAnswered.WaitForSignal(5000));
+        });
+    isLoading.WaitForSignal();
+    EXPECT_FALSE(gone);
+    isAnswered.Signal();
+    loader.join();
 }
 
 TEST_F(PersistentManagerTest, DestroyedObjectsStayAwayUntilTheFileIsForgotten)

@@ -15,6 +15,7 @@ constexpr uint32_t kReplacedBit = 1U << 31; // of a binding: another buffer, or 
 /// What the device gets of a kernel's resources.
 struct ComputeShader::ResourceLists
 {
+    class Bound;
     struct Outputs
     {
         dynamic_array<uint32_t> buffers{kMemTempAlloc}, textures{kMemTempAlloc}, dimensions{kMemTempAlloc};
@@ -54,51 +55,75 @@ static auto* FindIn(const Map& map, FastPropertyName name)
     return found == map.end() ? nullptr : &found->second;
 }
 
-bool ComputeShader::GatherResources(uint32_t index, const Program& program, const GlobalShaderProperties& globals,
-                                    ResourceLists& lists) const
+/// What is bound to a kernel: its own, or else what all shaders have. What is destroyed counts as none.
+class ComputeShader::ResourceLists::Bound
 {
-    const Kernel& kernel = m_Kernels[index];
-    // What is destroyed counts as none.
-    const auto findTexture = [&](FastPropertyName name)
+public:
+    Bound(const ComputeShader& shader, uint32_t kernel, const GlobalShaderProperties& globals)
+        : m_Shader(shader), m_Kernel(shader.m_Kernels[kernel]), m_KernelIndex(int(kernel)), m_Globals(globals)
     {
-        if (const TextureBinding* const own = FindIn(kernel.textures, name))
+    }
+
+    /// The kernel's own bindings go first, whatever they are.
+    bool HasOwnTexture(FastPropertyName name) const
+    {
+        return !FindIn(m_Kernel.buffers, name) && FindIn(m_Kernel.textures, name);
+    }
+
+    TextureBinding FindTexture(FastPropertyName name) const
+    {
+        if (const TextureBinding* const own = FindIn(m_Kernel.textures, name))
             return IsFreedTextureID(own->id) ? TextureBinding() : *own;
-        const ShaderProperty global = globals.sheet.FindProperty(name, kShaderPropTexture);
+        const ShaderProperty global = m_Globals.sheet.FindProperty(name, kShaderPropTexture);
         if (!global)
             return TextureBinding();
         const TexturePropertyBinding& binding = static_cast<const TexturePropertyValue*>(global.data)->binding;
         return TextureBinding{binding.textureID, binding.dimension};
-    };
-    const auto findBuffer = [&](FastPropertyName name)
+    }
+
+    GfxBufferID FindBuffer(FastPropertyName name) const
     {
-        const GfxBufferID* buffer = FindIn(kernel.buffers, name);
+        const GfxBufferID* buffer = FindIn(m_Kernel.buffers, name);
         if (!buffer)
-            buffer = static_cast<const GfxBufferID*>(globals.sheet.FindProperty(name, kShaderPropBuffer).data);
+            buffer = static_cast<const GfxBufferID*>(m_Globals.sheet.FindProperty(name, kShaderPropBuffer).data);
         return !buffer || IsFreedGfxResourceID(*buffer) ? kNoGfxBufferID : *buffer;
-    };
-    const auto refuse = [&](const ComputeShaderResource& resource, const char* reason)
+    }
+
+    /// Logs why the kernel can't run, and returns false.
+    bool Refuse(const ComputeShaderResource& resource, const char* reason) const
     {
-        LogStringOnce(core::Format("Compute shader (%s): Property (%s) at kernel index (%i)%s", GetName(),
-                                   resource.name.GetName(), int(index), reason),
-                      kError, GetInstanceID());
+        LogStringOnce(core::Format("Compute shader (%s): Property (%s) at kernel index (%i)%s", m_Shader.GetName(),
+                                   resource.name.GetName(), m_KernelIndex, reason),
+                      kError, m_Shader.GetInstanceID());
         return false;
-    };
-    const auto checkTexture =
-        [&](const ComputeShaderResource& resource, const TextureBinding& texture, const char* kind)
+    }
+
+    bool CheckTexture(const ComputeShaderResource& resource, const TextureBinding& texture, const char* kind) const
     {
         if (texture.id == kNoTextureID)
-            return refuse(resource, " is not set");
+            return Refuse(resource, " is not set");
         if (resource.texDimension == kTexDimUnknown || resource.texDimension == texture.dimension)
             return true;
-        return refuse(resource, core::Format(" has mismatching %stexture dimension (expected %d, got %d)", kind,
+        return Refuse(resource, core::Format(" has mismatching %stexture dimension (expected %d, got %d)", kind,
                                              int(resource.texDimension), int(texture.dimension))
                                     .c_str());
-    };
+    }
 
+private:
+    const ComputeShader& m_Shader;
+    const Kernel& m_Kernel;
+    const int m_KernelIndex;
+    const GlobalShaderProperties& m_Globals;
+};
+
+bool ComputeShader::GatherResources(uint32_t kernel, const Program& program, const GlobalShaderProperties& globals,
+                                    ResourceLists& lists) const
+{
+    const ResourceLists::Bound bound(*this, kernel, globals);
     for (const ComputeShaderResource& resource : program.kernel.textures)
     {
-        const TextureBinding texture = findTexture(resource.name);
-        if (!checkTexture(resource, texture, ""))
+        const TextureBinding texture = bound.FindTexture(resource.name);
+        if (!bound.CheckTexture(resource, texture, ""))
             return false;
         lists.textures.push_back(texture.id);
         lists.dimensions.push_back(uint32_t(texture.dimension));
@@ -112,28 +137,28 @@ bool ComputeShader::GatherResources(uint32_t index, const Program& program, cons
     }
     for (const ComputeShaderResource& resource : program.kernel.inBuffers)
     {
-        const GfxBufferID buffer = findBuffer(resource.name);
+        const GfxBufferID buffer = bound.FindBuffer(resource.name);
         if (buffer == kNoGfxBufferID)
-            return refuse(resource, " is not set");
+            return bound.Refuse(resource, " is not set");
         lists.buffers.push_back(buffer);
         lists.bufferBindings.push_back(uint32_t(resource.bindPoint));
         lists.bufferCounters.push_back(GetCounter(resource));
     }
     for (const ComputeShaderResource& resource : program.kernel.outBuffers)
     {
-        // The kernel's own bindings go first, whatever they are.
-        const bool hasOwnTexture = !FindIn(kernel.buffers, resource.name) && FindIn(kernel.textures, resource.name);
-        const GfxBufferID buffer = hasOwnTexture ? kNoGfxBufferID : findBuffer(resource.name);
-        const TextureBinding texture = buffer == kNoGfxBufferID ? findTexture(resource.name) : TextureBinding();
+        const bool hasOwnTexture = bound.HasOwnTexture(resource.name);
+        const GfxBufferID buffer = hasOwnTexture ? kNoGfxBufferID : bound.FindBuffer(resource.name);
+        const TextureBinding texture = buffer == kNoGfxBufferID ? bound.FindTexture(resource.name) : TextureBinding();
         const bool isTexture = hasOwnTexture || texture.id != kNoTextureID;
         if (texture.isNotForWriting)
-            return refuse(resource, ": Attempting to bind texture as UAV but the texture wasn't created with the UAV "
-                                    "usage flag set!");
-        if (isTexture && !checkTexture(resource, texture, "output "))
+            return bound.Refuse(resource,
+                                ": Attempting to bind texture as UAV but the texture wasn't created with the UAV "
+                                "usage flag set!");
+        if (isTexture && !bound.CheckTexture(resource, texture, "output "))
             return false;
         const bool isMissing = !isTexture && buffer == kNoGfxBufferID;
         if (isMissing && !strstr(resource.name.GetName(), "_counterBuf")) // counters may be left out
-            return refuse(resource, " is not set");
+            return bound.Refuse(resource, " is not set");
         ResourceLists::Outputs& outputs = lists.outputs;
         outputs.buffers.push_back(buffer);
         outputs.textures.push_back(texture.id);

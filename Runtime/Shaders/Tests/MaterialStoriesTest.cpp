@@ -163,7 +163,7 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         target.SetWidth(size);
         target.SetHeight(16);
         target.Create();
-        RenderTexture::SetActive(&target, 0, -1, 0, 0);
+        RenderTexture::SetActive(&target);
         window.device.Clear(kGfxClearColor, {0.2F * float(index), 0, 1, 1}, 1, 0);
         window.Activate();
     }

@@ -133,6 +133,7 @@ TEST_F(TransformTest, MendsPrefabs)
     const int32_t instanceID = GetPersistentManager()->GetInstanceIDFromPathAndFileID("assets", prefab.pathID);
     LoadProgress progress;
     GetPersistentManager()->LoadObjectsThreaded(&instanceID, 1, progress, false, false);
+    ASSERT_TRUE(GetPersistentManager()->TryLockIntegrationMutex());
     GetPersistentManager()->LoadFromActivationQueue(instanceID);
     ASSERT_TRUE(Object::FindLoaded(instanceID));
     EXPECT_TRUE(static_cast<GameObject*>(Object::FindLoaded(instanceID))->GetTransform());

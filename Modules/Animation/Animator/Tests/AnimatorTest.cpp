@@ -72,6 +72,17 @@ struct AnimatorTest : testing::Test, AnimatorSystem
         return *controller;
     }
 
+    static Animator& AddPerson()
+    {
+        HumanDescription description;
+        GameObject& person = People::MakePerson(description);
+        auto* avatar = CreateEngineObject<Avatar>();
+        EXPECT_EQ(BuildAvatar(*avatar, person, description, true), "");
+        auto& animator = Add<Animator>(person);
+        animator.SetAvatar(avatar);
+        return animator;
+    }
+
     void SetTired()
     {
         puppet.ForEachController([](AnimatorControllerPlayable& playable)
@@ -531,13 +542,8 @@ TEST_F(AnimatorTest, RecordingsShowEachStateAtOnce)
 
 TEST_F(AnimatorTest, PeopleReachForThings)
 {
-    HumanDescription description;
-    GameObject& person = People::MakePerson(description);
-    auto* avatar = CreateEngineObject<Avatar>();
-    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
-    auto& animator = Add<Animator>(person);
-    animator.SetAvatar(avatar);
-    person.GetTransform()->SetLocalPosition(Vector3f(3, 0, 1));
+    Animator& animator = AddPerson();
+    animator.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(3, 0, 1));
 
     // Its clip raises an arm.
     auto* clip = CreateEngineObject<AnimationClip>();
@@ -556,7 +562,7 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     EXPECT_GT(hand.GetPosition().y, before + 0.05F);
     EXPECT_TRUE(animator.IsBoneTransform(hand));
 
-    const ScriptingObjectPtr reachingArm = AddScript(person, "Game.ReachingArm");
+    const ScriptingObjectPtr reachingArm = AddScript(animator.GetGameObject(), "Game.ReachingArm");
     const Vector3f shoulder = animator.GetBoneTransform(kLeftUpperArm)->GetPosition();
     const Vector3f target = shoulder + (hand.GetPosition() - shoulder) * 0.7F;
     GetField<Vector3f>(reachingArm, "target") = target;
@@ -570,12 +576,7 @@ TEST_F(AnimatorTest, PeopleReachForThings)
 /// As a game ships them: without the curves from which the clip was made.
 TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
 {
-    HumanDescription description;
-    GameObject& person = People::MakePerson(description);
-    auto* avatar = CreateEngineObject<Avatar>();
-    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
-    auto& animator = Add<Animator>(person);
-    animator.SetAvatar(avatar);
+    Animator& animator = AddPerson();
     animator.SetApplyRootMotion(true);
     auto* walk = CreateEngineObject<AnimationClip>();
     ReadStored(*walk, GameData::AnimationClip({.name = "walk",
@@ -586,14 +587,46 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
     MakeOutput(MakePlayable(MakeGraph(), *walk)).SetTarget(&animator);
     const Transform& hips = *animator.GetBoneTransform(kHips);
     const float height = hips.GetPosition().y;
-    const float scale = avatar->GetAvatarConstant()->m_Human->m_Scale;
+    const float scale = animator.GetAvatar()->GetAvatarConstant()->m_Human->m_Scale;
     EXPECT_GT(scale, 0.8F);
     RunFrame();
     walk->SetSampleRate(30);
     for (int i = 0; i < 15; ++i) // over the end
         RunFrame();
-    EXPECT_NEAR(person.GetTransform()->GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
+    EXPECT_NEAR(animator.GetGameObject().GetTransform()->GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
     EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
+}
+
+/// Some clips move muscles, and don't say where that brings hands and feet.
+TEST_F(AnimatorTest, PeopleKnowWhereTheirHandsAndFeetAre)
+{
+    Animator& animator = AddPerson();
+    animator.SetApplyRootMotion(true);
+    auto* sit = CreateEngineObject<AnimationClip>();
+    ReadStored(*sit, GameData::AnimationClip({.name = "sit",
+                                              .sampleRate = 1,
+                                              .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                        {GameData::kHumanBody + 6, {1, 1}},
+                                                        {GameData::kHumanMuscles, {0.2F, 0.2F}}}}));
+    AnimationClipPlayable& playable = MakePlayable(MakeGraph(), *sit);
+    MakeOutput(playable).SetTarget(&animator);
+    const Transform &foot = *animator.GetBoneTransform(kLeftFoot), &hand = *animator.GetBoneTransform(kLeftHand);
+    playable.playback.footIK = false;
+    RunFrame();
+    const Vector3f before = foot.GetPosition();
+    playable.playback.footIK = true; // keeps the feet where the clip has them
+    RunFrame();
+    EXPECT_LT(Magnitude(foot.GetPosition() - before), 1e-3F);
+
+    playable.GetGraph()->Destroy();
+    animator.SetRuntimeAnimatorController(&MakeController(*sit, *sit));
+    RunFrame();
+    const Vector3f ledge = hand.GetPosition() + Vector3f(0.7F, 0.5F, 1.1F);
+    animator.MatchTarget({ledge, Quaternionf::kIdentity, 4, {Vector3f(1, 1, 1), 0}, 0.2F, 0.8F}, false);
+    for (int i = 0; i < 7; ++i)
+        RunFrame();
+    EXPECT_FALSE(animator.GetTargetMatch().IsRunning());
+    EXPECT_LT(Magnitude(hand.GetPosition() - ledge), 1e-3F);
 }
 
 /// Whatever a script does in the middle of a frame, the frame ends quietly.

@@ -62,7 +62,7 @@ struct AVFDecodedFrameQueueTest : testing::Test, RenderingSystem
     }
     int ReadNumber()
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         ShowTexture(target);
         return GameData::ReadFilmNumber([&](double x, double y)
                                         { return window.GetPixel(int(x * 64), 63 - int(y * 64))[2] > 60; });

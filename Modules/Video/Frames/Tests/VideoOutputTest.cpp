@@ -69,7 +69,7 @@ struct VideoOutputTest : testing::Test, RenderingSystem
     }
     int ReadNumber(Texture& texture)
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         ShowTexture(texture);
         return GameData::ReadFilmNumber([&](double x, double y)
                                         { return window.GetPixel(int(x * 64), 63 - int(y * 64))[2] > 60; });

@@ -19,7 +19,7 @@ struct EngineResourcesTest : testing::TestWithParam<bool>, ObjectSystem
     EngineResourcesTest() { RenderBufferManager::Initialize(); }
     ~EngineResourcesTest() override
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         RenderBufferManager::Get()->Cleanup();
         RenderBufferManager::Shutdown();
         DestroyAllObjects();
@@ -68,13 +68,13 @@ TEST_P(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
         if (samples == 1)
         {
             EXPECT_TRUE(Graphics::CopyTexture(&MakeRows(4), &target));
-            RenderTexture::SetActive(&target, 0, -1, 0, 0);
+            RenderTexture::SetActive(&target);
             EXPECT_THAT(ReadRows(4), testing::ElementsAre(0, 1, 2, 3));
         }
-        RenderTexture::SetActive(&target, 0, -1, 0, 0);
+        RenderTexture::SetActive(&target);
         GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(5 / 255.0F, 0, 0, 1), 1, 0);
         EXPECT_THAT(ReadRows(4), testing::Each(5));
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
     }
     EXPECT_EQ(log.GetText(), "");
 }
@@ -87,7 +87,7 @@ TEST_P(EngineResourcesTest, ScaledTexturesAreReadAndWrittenAsFarAsTheyReach)
     target.SetHeight(4);
     target.SetUseDynamicScale(true);
     GetScalableBufferManager().ResizeBuffers(0.5F, 0.5F);
-    RenderTexture::SetActive(&target, 0, -1, 0, 0);
+    RenderTexture::SetActive(&target);
     GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(5 / 255.0F, 0, 0, 1), 1, 0);
     EXPECT_THAT(ReadRows(4), testing::ElementsAre(5, 5, kUntouched, kUntouched));
     EXPECT_TRUE(Graphics::CopyTexture(&MakeRows(4), &target));
@@ -107,7 +107,7 @@ TEST_P(EngineResourcesTest, PassesResolveIntoOtherTexturesForOnce)
     };
     const auto read = [](RenderTexture& texture)
     {
-        RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+        RenderTexture::SetActive(&texture);
         return ReadRows(4);
     };
     constexpr int kSamples = 4;
@@ -125,11 +125,11 @@ TEST_P(EngineResourcesTest, PassesResolveIntoOtherTexturesForOnce)
     pass.End();
     EXPECT_THAT(read(resolved), testing::Each(1));
 
-    RenderTexture::SetActive(&drawn, 0, -1, 0, 0);
+    RenderTexture::SetActive(&drawn);
     GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(2 / 255.0F, 0, 0, 1), 1, 0);
     EXPECT_THAT(read(drawn), testing::Each(2));
     EXPECT_THAT(read(resolved), testing::Each(1));
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     EXPECT_EQ(log.GetText(), "");
 }
 

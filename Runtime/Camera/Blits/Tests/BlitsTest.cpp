@@ -74,7 +74,7 @@ void main() { color = )" + sample + "; }\n")));
     std::vector<Pixel> Show(Texture& texture, const std::string& sampler = "sampler2D",
                             const std::string& sample = "texture(_MainTex, uv)")
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         ShowTexture(texture, sampler, sample);
         return GetQuarters();
     }
@@ -191,7 +191,7 @@ void FillCube(RenderTexture& cube, const ColorRGBAf& color, int onlyFace = -1)
 {
     for (int face = 0; face < 6; ++face)
     {
-        RenderTexture::SetActive(&cube, 0, face, 0, 0);
+        RenderTexture::SetActive(&cube, 0, face);
         GetGfxDevice()->Clear(kGfxClearColor, onlyFace == -1 || face == onlyFace ? color : ColorRGBAf(0, 0, 0, 1), 1,
                               0);
     }

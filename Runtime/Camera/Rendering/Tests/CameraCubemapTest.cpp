@@ -109,10 +109,10 @@ TEST_F(CameraCubemapTest, FacesShowWhatLiesAroundTheCamera)
     EXPECT_TRUE(camera->RenderToCubemap(&texture, 63, kStereoEyeMono));
     for (int face = 0; face < Cubemap::kFaceCount; ++face)
     {
-        RenderTexture::SetActive(&texture, 0, face, 0, 0);
+        RenderTexture::SetActive(&texture, 0, face);
         cubemap.ReadPixels(face, 0, 0, kSize, kSize, 0, 0, false, false);
     }
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     ExpectBoxes();
     EXPECT_TRUE(camera->RenderToCubemap(&texture, 0, kStereoEyeLeft));
     EXPECT_FALSE(GetGlobalShaderProperties().keywords.IsEnabled(kBuiltinKeywordStereoCubemapRenderOn));

@@ -179,7 +179,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         constexpr ColorRGBAf kGround(0, 0, 1, 1);
         for (RenderTexture* const texture : s_Textures)
         {
-            RenderTexture::SetActive(texture, 0, -1, 0, 0);
+            RenderTexture::SetActive(texture);
             window.device.Clear(kGfxClearAll, kGround, 1, 0);
         }
         window.Activate();

@@ -30,9 +30,9 @@ struct Painting final : TexturePlayable
 
     void ProcessFrame(int32_t, const PlayableFrameInfo&) override
     {
-        RenderTexture::SetActive(GetOrCreateOutputTexture(width, height), 0, -1, 0, 0);
+        RenderTexture::SetActive(GetOrCreateOutputTexture(width, height));
         ShowTexture(*GetBuiltinWhiteTexture(), "sampler2D", color);
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
     }
 
     std::string color;
@@ -211,7 +211,7 @@ TEST_F(TexturePlayablesTest, CamerasShowWhatTheyHaveDrawn)
 
     camera.SetTargetTexture(&MakeTexture(32, 16));
     RenderFrame();
-    RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+    RenderTexture::SetActive(nullptr);
     EXPECT_EQ(Evaluate(), kGreen);
     EXPECT_EQ(playable.GetOutputTexture()->GetDataWidth(), 32);
     camera.SetTargetTexture(nullptr);

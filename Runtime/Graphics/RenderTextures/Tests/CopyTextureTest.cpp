@@ -64,7 +64,7 @@ struct CopyTextureTest : testing::Test, ObjectSystem
     std::vector<Pixel> Show(Texture& texture, const std::string& sampler = "sampler2D",
                             const std::string& sample = "texture(_MainTex, uv)")
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         offscreen.Activate();
         ShowTexture(texture, sampler, sample);
         return {offscreen.GetPixel(0, 0), offscreen.GetPixel(1, 0), offscreen.GetPixel(0, 1), offscreen.GetPixel(1, 1)};
@@ -133,9 +133,9 @@ TEST_F(CopyTextureTest, CopiesLevelsOfWhatWasJustDrawn)
     Texture2D& copy = Make(2, false);
     for (const ColorRGBAf& color : {ColorRGBAf(1, 0, 0, 1), ColorRGBAf(0, 0, 1, 1)})
     {
-        RenderTexture::SetActive(&target, 0, -1, 0, 0);
+        RenderTexture::SetActive(&target);
         GetGfxDevice()->Clear(kGfxClearColor, color, 1, 0);
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         EXPECT_TRUE(Graphics::CopyTextureSlice({&target, 0, 1}, {&copy}));
         EXPECT_THAT(Show(copy), Each(color.r == 1 ? kRed : kBlue));
     }

@@ -66,7 +66,7 @@ struct RenderTexturePicturesTest : testing::Test, ObjectSystem
                             const std::string& sample = "texture(_MainTex, uv)",
                             RenderTextureSubElement element = kRenderTextureDefault)
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0); // whoever was drawn into is done
+        RenderTexture::SetActive(nullptr); // whoever was drawn into is done
         offscreen.Activate();
         ShowTexture(texture, sampler, sample, element);
         return {offscreen.GetPixel(0, 0), offscreen.GetPixel(1, 0), offscreen.GetPixel(0, 1), offscreen.GetPixel(1, 1)};
@@ -86,7 +86,7 @@ TEST_F(RenderTexturePicturesTest, ShowsWhatWasDrawn)
             RenderTexture& texture = Make(desc);
             for (int time = 0; time < 2; ++time)
             {
-                RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+                RenderTexture::SetActive(&texture);
                 EXPECT_EQ(offscreen.device.GetViewport(), RectInt(0, 0, 4, 4));
                 EXPECT_EQ(RenderTexture::GetActive(), &texture);
                 Paint();
@@ -122,7 +122,7 @@ TEST_F(RenderTexturePicturesTest, DrawsIntoEachPart)
         const int last = part.face == -1 ? part.desc.volumeDepth : 6;
         for (int i = 0; i < last; ++i)
         {
-            RenderTexture::SetActive(&texture, 0, part.face == -1 ? -1 : i, part.face == -1 ? i : 0, 0);
+            RenderTexture::SetActive(&texture, 0, part.face == -1 ? -1 : i, part.face == -1 ? i : 0);
             const bool isPainted = i == std::max(part.face, part.slice);
             offscreen.device.Clear(kGfxClearColor, {1, isPainted ? 1.0F : 0, 0, 1}, 1, 0);
         }
@@ -137,7 +137,7 @@ TEST_F(RenderTexturePicturesTest, ComparesDepths)
     desc.depthStencilFormat = kFormatD24_UNorm_S8_UInt;
     desc.shadowSamplingMode = kShadowSamplingCompareDepths;
     RenderTexture& texture = Make(desc);
-    RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+    RenderTexture::SetActive(&texture);
     EXPECT_TRUE(RenderTexture::IsActiveTargetDepthOnly());
     Paint();
     const std::string compare = "vec4(vec3(texture(_MainTex, vec3(uv, 0.75))), 1)";
@@ -149,7 +149,7 @@ TEST_F(RenderTexturePicturesTest, ComparesDepths)
 
     // A texture with colours has another for its depth.
     RenderTexture& both = Make(Square(4));
-    RenderTexture::SetActive(&both, 0, -1, 0, 0);
+    RenderTexture::SetActive(&both);
     EXPECT_FALSE(RenderTexture::IsActiveTargetDepthOnly());
     Paint();
     EXPECT_EQ(Show(both)[0], kRed);
@@ -166,7 +166,7 @@ TEST_F(RenderTexturePicturesTest, FillsItsMipLevels)
         desc.flags |= kRTFlagMipMap;
         RenderTexture& texture = Make(desc);
         texture.SetMipMap(byItself);
-        RenderTexture::SetActive(&texture, 0, -1, 0, 0);
+        RenderTexture::SetActive(&texture);
         EXPECT_EQ(texture.GetMipmapCount(), 4);
         Paint();
         if (!byItself)
@@ -174,7 +174,7 @@ TEST_F(RenderTexturePicturesTest, FillsItsMipLevels)
         const std::string smallest = "textureLod(_MainTex, uv, 3)";
         EXPECT_THAT(Show(texture, "sampler2D", smallest), Each(average)) << byItself;
 
-        RenderTexture::SetActive(&texture, 3, -1, 0, 0);
+        RenderTexture::SetActive(&texture, 3);
         EXPECT_EQ(offscreen.device.GetViewport(), RectInt(0, 0, 1, 1));
         if (byItself)
             continue;
@@ -188,13 +188,13 @@ TEST_F(RenderTexturePicturesTest, GrabsAndClears)
 {
     RenderTexture& source = Make(Square(4));
     RenderTexture& copy = Make(Square(4));
-    RenderTexture::SetActive(&source, 0, -1, 0, 0);
+    RenderTexture::SetActive(&source);
     Paint();
     copy.GrabPixels(-1, 0, 5, 4);
     EXPECT_EQ(RenderTexture::GetActive(), &source);
     EXPECT_THAT(Show(copy), ElementsAre(kRed, kGreen, kGreen, kGreen));
 
-    RenderTexture::SetActive(&source, 0, -1, 0, 0);
+    RenderTexture::SetActive(&source);
     offscreen.device.SetViewport({1, 1, 2, 2});
     copy.ClearToBlack();
     EXPECT_EQ(RenderTexture::GetActive(), &source);

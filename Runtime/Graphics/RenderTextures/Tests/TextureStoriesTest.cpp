@@ -163,7 +163,7 @@ struct TextureWorld
     {
         awaited.clear();
         Texture::SetMipmapLimitSettings(0, {}, {});
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         for (const Tested& tested : textures)
             if (tested.texture)
                 DeleteObjectInternal(tested.texture);
@@ -226,9 +226,9 @@ public:
 
     static void Clear(const Tested& target, int mip, const ColorRGBAf& color)
     {
-        RenderTexture::SetActive(&target.GetTarget(), mip, -1, 0, 0);
+        RenderTexture::SetActive(&target.GetTarget(), mip);
         GetGfxDevice()->Clear(kGfxClearColor, color, 1, 0);
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
     }
 };
 
@@ -353,10 +353,10 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         const int x = story.Pick(destination.width - rect.width + 1);
         const int y = story.Pick(destination.height - rect.height + 1);
         story.Tell("read pixels of %d into %d", world.GetNumber(target), world.GetNumber(to));
-        RenderTexture::SetActive(&target.GetTarget(), 0, -1, 0, 0);
+        RenderTexture::SetActive(&target.GetTarget());
         to.GetPainted().ReadPixels(0, rect.x, rect.y, rect.width, rect.height, x, y,
                                    GetGfxDevice()->GetInvertProjectionMatrix(), false);
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         to.memory[0].Copy(source, rect, x, y);
     },
     [](TextureWorld& world, ToldStory& story)
@@ -368,7 +368,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             return;
         story.Tell("draw %d into %d", world.GetNumber(from), world.GetNumber(to));
         Graphics::BlitCopy(from.texture, &to.GetTarget());
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         destination = *drawn;
     },
     [](TextureWorld& world, ToldStory& story)

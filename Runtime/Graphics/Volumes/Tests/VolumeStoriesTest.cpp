@@ -114,7 +114,7 @@ struct VolumeWorld
 
     ~VolumeWorld()
     {
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
         for (const Tested& tested : textures)
             if (tested.texture)
                 DeleteObjectInternal(tested.texture);
@@ -212,9 +212,9 @@ struct VolumeWorld
     {
         const bool isCube = target.kind->dimension == kTexDimCube;
         RenderTexture::SetActive(static_cast<RenderTexture*>(target.texture), mip, isCube ? part : -1,
-                                 isCube ? 0 : part, 0);
+                                 isCube ? 0 : part);
         GetGfxDevice()->Clear(kGfxClearColor, color, 1, 0);
-        RenderTexture::SetActive(nullptr, 0, -1, 0, 0);
+        RenderTexture::SetActive(nullptr);
     }
     static void Clear(const Tested& target, int mip, const ColorRGBAf& color)
     {

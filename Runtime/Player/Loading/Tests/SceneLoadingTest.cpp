@@ -1,3 +1,4 @@
+#include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -7,6 +8,8 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Managers.h"
@@ -14,6 +17,7 @@
 #include "Tests/Support/GameObjectSystem.h"
 
 #include <gtest/gtest.h>
+#include <thread>
 
 namespace
 {
@@ -164,6 +168,30 @@ TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
     EXPECT_EQ(roots, "cave trunk lamp ");
     EXPECT_EQ(GetScenes(), "Cave ");
     EXPECT_EQ(TakeTrace(), "unloaded:Attic ");
+}
+
+TEST_F(SceneLoadingTest, TheGameGoesOnWhileALoadingThreadIsBusyWithTheQueue)
+{
+    PersistentManager& manager = *GetPersistentManager();
+    auto* operation = NewWithLabel<PreloadObjectsOperation>(kMemDefault, kMemDefault);
+    operation->GetInstanceIDs().push_back(manager.GetInstanceIDFromPathAndFileID("globalgamemanagers.assets", 1));
+    operation->Perform();
+
+    Semaphore isBusy, isTried;
+    std::thread loader(
+        [&]
+        {
+            ASSERT_TRUE(manager.TryLockIntegrationMutex());
+            isBusy.Signal();
+            EXPECT_TRUE(isTried.WaitForSignal(5000));
+            manager.LoadFromActivationQueue(0);
+        });
+    isBusy.WaitForSignal();
+    EXPECT_FALSE(operation->IntegrateTimeSliced(10));
+    isTried.Signal();
+    loader.join();
+    EXPECT_TRUE(operation->IntegrateTimeSliced(10'000));
+    operation->Release();
 }
 
 // What happens when a scene goes also happens when its game objects are destroyed, by scripts of theirs.
