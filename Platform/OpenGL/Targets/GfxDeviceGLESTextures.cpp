@@ -302,9 +302,10 @@ static void CopyThroughFramebuffers(GLApi& api, const GLTextureRecord& source, c
                                     const GLApi::CopyPlace& from, const GLApi::CopyPlace& to, int layerCount,
                                     int mipCount, int width, int height)
 {
-    if (source.internalFormat != destination.internalFormat || IsCompressedFormat(source.format) ||
-        IsDepthStencilFormat(source.format))
+    if (source.internalFormat != destination.internalFormat)
         return;
+    const auto isComplete = [&api](GLenum target)
+    { return api.glCheckFramebufferStatus(target) == GL_FRAMEBUFFER_COMPLETE; };
     const GLFramebufferHandle readBefore = api.GetFramebufferBinding(kGLReadFramebuffer);
     const GLFramebufferHandle drawnBefore = api.GetFramebufferBinding(kGLDrawFramebuffer);
     GLFramebufferHandle read = api.CreateFramebuffer(), drawn = api.CreateFramebuffer();
@@ -321,7 +322,8 @@ static void CopyThroughFramebuffers(GLApi& api, const GLTextureRecord& source, c
         {
             AttachTextureLayer(api, GL_READ_FRAMEBUFFER, source, from.mip + mip, GetFirstLayer(from) + layer);
             AttachTextureLayer(api, GL_DRAW_FRAMEBUFFER, destination, to.mip + mip, GetFirstLayer(to) + layer);
-            api.BlitFramebuffer(read, kGLReadColor0, drawn, blit);
+            if (isComplete(GL_READ_FRAMEBUFFER) && isComplete(GL_DRAW_FRAMEBUFFER))
+                api.BlitFramebuffer(read, kGLReadColor0, drawn, blit);
         }
     }
     api.BindFramebuffer(kGLReadFramebuffer, readBefore);
