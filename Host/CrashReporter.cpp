@@ -41,8 +41,11 @@ struct Backtrace
     void* frames[kMaximumFrames];
     int count;
 };
-Backtrace s_Backtrace;
-std::atomic<bool> s_IsBacktraceReady;
+Backtrace s_Backtrace; // of one thread after the other
+
+/// Whose turn it is: a thread's number, or one of these.
+constexpr pid_t kNobody = 0, kAnswering = -1;
+std::atomic<pid_t> s_AskedThread{kNobody};
 
 int GetBacktraceSignal()
 {
@@ -77,10 +80,22 @@ void CaptureInterrupted(const void* context)
     s_Backtrace.count = 1;
 }
 
+pid_t GetThreadNumber()
+{
+    return pid_t(syscall(SYS_gettid));
+}
+
 void OnBacktraceSignal(int, siginfo_t*, void* context)
 {
-    CaptureInterrupted(context);
-    s_IsBacktraceReady = true;
+    const int error = errno; // of what was interrupted, and goes on
+    pid_t asked = GetThreadNumber();
+    if (s_AskedThread.compare_exchange_strong(asked,
+                                              kAnswering)) // else it comes too late: another one's turn has begun
+    {
+        CaptureInterrupted(context);
+        s_AskedThread = kNobody;
+    }
+    errno = error;
 }
 
 void WriteThread(CrashReportWriter& report, int32_t number, bool hasCrashed)
@@ -95,12 +110,21 @@ void WriteThread(CrashReportWriter& report, int32_t number, bool hasCrashed)
                       });
 }
 
-bool WaitForBacktrace()
+/// False when it doesn't answer.
+bool AskForBacktrace(pid_t thread)
 {
     constexpr timespec kMillisecond = {0, 1000000};
-    for (int i = 0; i < 100 && !s_IsBacktraceReady; ++i)
+    s_AskedThread = thread;
+    if (syscall(SYS_tgkill, getpid(), thread, GetBacktraceSignal()) != 0)
+        return false;
+    for (int i = 0; i < 1000 && s_AskedThread != kNobody; ++i)
+    {
         nanosleep(&kMillisecond, nullptr);
-    return s_IsBacktraceReady;
+        pid_t asked = thread;
+        if (i >= 100 && s_AskedThread.compare_exchange_strong(asked, kNobody)) // one that has begun may end
+            return false;
+    }
+    return s_AskedThread == kNobody;
 }
 
 void WriteOtherThreads(CrashReportWriter& report)
@@ -108,7 +132,7 @@ void WriteOtherThreads(CrashReportWriter& report)
     const int folder = open("/proc/self/task", O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (folder < 0)
         return;
-    const pid_t self = pid_t(syscall(SYS_gettid));
+    const pid_t self = GetThreadNumber();
     alignas(dirent64) char entries[4096];
     int32_t number = 0;
     for (long size; (size = syscall(SYS_getdents64, folder, entries, sizeof(entries))) > 0;)
@@ -122,8 +146,7 @@ void WriteOtherThreads(CrashReportWriter& report)
                 thread = thread * 10 + (*digit - '0');
             if (thread == 0 || thread == self)
                 continue;
-            s_IsBacktraceReady = false;
-            if (syscall(SYS_tgkill, getpid(), thread, GetBacktraceSignal()) == 0 && WaitForBacktrace())
+            if (AskForBacktrace(thread))
                 WriteThread(report, ++number, false);
         }
     }
@@ -333,7 +356,7 @@ void OnCrash(int signal, siginfo_t* info, void* context)
     }
 
     static std::atomic<pid_t> s_Writer;
-    const pid_t self = pid_t(syscall(SYS_gettid));
+    const pid_t self = GetThreadNumber();
     pid_t writer = 0;
     if (!s_Writer.compare_exchange_strong(writer, self))
     {

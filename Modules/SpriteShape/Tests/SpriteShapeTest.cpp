@@ -1,6 +1,7 @@
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/StoryCast.h"
 
@@ -121,7 +122,7 @@ TEST_F(SpriteShapeTest, ScriptsMakeThem)
 
     // The first material alone draws the inside.
     renderer.SetMaterialCount(1);
-    window.device.Clear(kGfxClearColor, ColorRGBAf(0, 0, 0, 1), 1, 0);
+    GetGfxDevice()->Clear(kGfxClearColor, ColorRGBAf(0, 0, 0, 1), 1, 0);
     RenderFrame();
     EXPECT_NE(window.GetPixel(35, 60), (Pixel{255, 0, 0, 255}));
     EXPECT_EQ(window.GetPixel(150, 75), (Pixel{0, 255, 0, 255}));

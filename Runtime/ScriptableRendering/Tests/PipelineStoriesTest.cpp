@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -253,7 +254,7 @@ struct PipelineStoriesTest : testing::Test, RenderingSystem
     void ClearWindow(const ColorRGBAf& color)
     {
         window.Activate();
-        window.device.Clear(kGfxClearAll, color, 1, 0);
+        GetGfxDevice()->Clear(kGfxClearAll, color, 1, 0);
     }
     Picture LookAsTheEngine()
     {

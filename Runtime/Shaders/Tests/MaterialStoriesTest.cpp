@@ -1,6 +1,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -164,7 +165,7 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         target.SetHeight(16);
         target.Create();
         RenderTexture::SetActive(&target);
-        window.device.Clear(kGfxClearColor, {0.2F * float(index), 0, 1, 1}, 1, 0);
+        GetGfxDevice()->Clear(kGfxClearColor, {0.2F * float(index), 0, 1, 1}, 1, 0);
         window.Activate();
     }
 
@@ -181,9 +182,9 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
 
     std::string Describe(Material& material)
     {
-        window.device.Clear(kGfxClearAll, {0, 0, 0, 0}, 1, 0);
+        GetGfxDevice()->Clear(kGfxClearAll, {0, 0, 0, 0}, 1, 0);
         if (material.SetPass(0) != Material::kCannotBeSet)
-            window.device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+            GetGfxDevice()->DrawProcedural(kPrimitiveTriangles, 3, 1);
         std::string text;
         for (int i = 0; i < kWidth; ++i)
         {

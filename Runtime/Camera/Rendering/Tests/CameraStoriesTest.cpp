@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -180,10 +181,10 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         for (RenderTexture* const texture : s_Textures)
         {
             RenderTexture::SetActive(texture);
-            window.device.Clear(kGfxClearAll, kGround, 1, 0);
+            GetGfxDevice()->Clear(kGfxClearAll, kGround, 1, 0);
         }
         window.Activate();
-        window.device.Clear(kGfxClearAll, kGround, 1, 0);
+        GetGfxDevice()->Clear(kGfxClearAll, kGround, 1, 0);
         render();
         Picture all = window.GetPicture();
         for (RenderTexture* const texture : s_Textures)

@@ -2,6 +2,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Billboards/BillboardRenderer.h"
 #include "Runtime/Graphics/LOD/LODGroupManager.h"
 #include "Runtime/Graphics/Mesh.h"
@@ -264,7 +265,7 @@ Picture LODStoriesTest::LookAsAPipeline(uint32_t flags)
     EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
     const ScriptableCullResults* const seen = context.Cull(parameters);
     window.Activate();
-    window.device.Clear(kGfxClearAll, kBackground, 1, 0);
+    GetGfxDevice()->Clear(kGfxClearAll, kBackground, 1, 0);
     context.SetupCameraProperties(camera);
     RendererDrawingSettings drawing = {.flags = flags};
     drawing.passNames[0] = kShaderTagSRPDefaultUnlit;

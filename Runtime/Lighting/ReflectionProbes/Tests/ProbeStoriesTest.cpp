@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -228,7 +229,7 @@ Picture ProbeStoriesTest::LookAsAPipeline(bool inBatches, uint32_t flags)
     EXPECT_TRUE(GetScriptableCullingParameters(camera, parameters));
     const ScriptableCullResults* const seen = context.Cull(parameters);
     window.Activate();
-    window.device.Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
+    GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf::kBlack, 1, 0);
     context.SetupCameraProperties(camera);
     RendererDrawingSettings drawing = {.perObjectData = kPerObjectLightProbe | kPerObjectReflectionProbes,
                                        .flags = flags};
