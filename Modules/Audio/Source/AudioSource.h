@@ -308,7 +308,7 @@ private:
     uint32_t m_TimeSamples = 0;
     bool m_IsPaused = true;
     bool m_IsWaitingForListener = false; // to play on awake
-    int32_t m_PlayableOutputCount = 0; // that play through it now
+    int32_t m_PlayableOutputCount = 0;   // that play through it now
 
     // What it plays through
     Parameters m_Parameters;
