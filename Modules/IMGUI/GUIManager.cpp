@@ -7,6 +7,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
@@ -61,7 +62,8 @@ void GUIManager::RepaintDisplay(int32_t display)
     if (display < 0 || display >= kGUIDisplayCount)
         return;
     const ProfilerMarker::AutoSample sample(s_Repaint);
-    GetInputManager().SetTextFieldInput(false);
+    if (display == GetMainDisplayIndex()) // with which each frame begins: the others add to what it says
+        GetInputManager().SetTextFieldInput(false);
     InputEvent event = m_Displays[display].lastEvent;
     event.type = InputEvent::kRepaint;
     event.displayIndex = display;

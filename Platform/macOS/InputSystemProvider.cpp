@@ -159,10 +159,14 @@ public:
             Send();
             return 1;
         case MakeInputCode("IMEM"):
+        {
             if (size != 1)
                 return -1;
-            GetInputManager().SetTextFieldInput(*static_cast<const uint8_t*>(buffer) != 0);
+            const bool isWanted = *static_cast<const uint8_t*>(buffer) != 0;
+            GetInputManager().SetTextFieldInput(isWanted);
+            GetInputManager().SetIMEWanted(isWanted);
             return 1;
+        }
         case MakeInputCode("IMEP"):
         {
             Vector2f position;

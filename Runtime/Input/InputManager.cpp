@@ -280,7 +280,8 @@ float InputManager::GetJoystickPosition(int32_t joystick, int32_t axis) const
 
 bool InputManager::IsIMECompositionEnabled() const
 {
-    return m_IMECompositionMode == kIMECompositionAuto ? m_TextFieldInput : m_IMECompositionMode == kIMECompositionOn;
+    return m_IMECompositionMode == kIMECompositionAuto ? m_TextFieldInput || m_IsIMEWanted
+                                                       : m_IMECompositionMode == kIMECompositionOn;
 }
 
 void InputManager::RequestQuit(int32_t exitCode)

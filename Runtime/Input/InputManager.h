@@ -92,6 +92,8 @@ public:
     void SetEatKeyPressOnTextFieldFocus(bool eat) { m_EatKeyPressOnTextFieldFocus = eat; }
     int32_t GetIMECompositionMode() const { return m_IMECompositionMode; }
     void SetIMECompositionMode(int32_t mode) { m_IMECompositionMode = mode; }
+    /// For text fields that aren't the immediate GUI's, which tells of its own in each frame.
+    void SetIMEWanted(bool wanted) { m_IsIMEWanted = wanted; }
     bool IsIMECompositionEnabled() const;
     bool GetIMEIsSelected() const { return m_IMEIsSelected; } ///< the user's keyboard is an input method
     void SetIMEIsSelected(bool selected) { m_IMEIsSelected = selected; }
@@ -134,6 +136,7 @@ private:
     bool m_TextFieldInput = false;
     bool m_EatKeyPressOnTextFieldFocus = true;
     int32_t m_IMECompositionMode = kIMECompositionAuto;
+    bool m_IsIMEWanted = false;
     bool m_IMEIsSelected = false;
     uint32_t m_ReservedWords[2] = {}; // part of the snapshot
     bool m_QuitRequested = false;

@@ -2,6 +2,7 @@
 
 #include "Host/Sound/Channel.h"
 #include "Modules/Audio/AudioScriptingClasses.h"
+#include "Modules/Audio/Playables/AudioPlayableOutput.h"
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
@@ -240,7 +241,7 @@ void AudioClipPlayable::Update(const AudioPlayableUpdate& update)
         return;
     if (update.source)
     {
-        update.source->SetDrivenByPlayable(true);
+        update.output.UseTarget();
         update.source->AddPlayableChannel(m_Channel);
         return;
     }

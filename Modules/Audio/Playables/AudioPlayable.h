@@ -3,11 +3,13 @@
 #include "Host/Sound/SoundKit.h"
 #include "Runtime/Director/Playable.h"
 
+class AudioPlayableOutput;
 class AudioSource;
 
 /// What the sound of a playable depends on, as its output finds it in a frame.
 struct AudioPlayableUpdate
 {
+    AudioPlayableOutput& output;
     AudioSource* source = nullptr; ///< that it plays through; null: straight into the mix
     bool isPlaying = false;
     bool isScrubbing = false; ///< the graph stands, and somebody moves its time

@@ -36,11 +36,19 @@ void AudioPlayableOutput::BindTarget(Object* target)
     SetTarget(FindBoundTarget<AudioSource>(target));
 }
 
-/// Nothing of ours plays through it any more.
+void AudioPlayableOutput::UseTarget()
+{
+    AudioSource* target = m_Target;
+    if (target && !std::exchange(m_IsUsingTarget, true))
+        target->CountPlayableOutput(true);
+}
+
+/// Nothing of ours plays through it any more. Others may.
 void AudioPlayableOutput::ReleaseTarget()
 {
-    if (AudioSource* target = m_Target)
-        target->SetDrivenByPlayable(false);
+    AudioSource* target = m_Target;
+    if (std::exchange(m_IsUsingTarget, false) && target)
+        target->CountPlayableOutput(false);
 }
 
 void AudioPlayableOutput::TearDown()
@@ -100,7 +108,7 @@ void AudioPlayableOutput::Apply(SoundKit::System& system)
                : !manager.GetListenerPause();
     const bool isRunning = source->GetPlayState() == kPlayStatePlaying;
 
-    AudioPlayableUpdate update;
+    AudioPlayableUpdate update{*this};
     update.source = target;
     update.isPlaying = isRunning && canBeHeard && graph.IsPlaying() && graph.GetTimeUpdateMode() != kManual;
     update.isScrubbing = isRunning && m_IsEvaluated && m_EvaluatesOnSeek;

@@ -22,6 +22,8 @@ public:
 
     void SetTarget(PPtr<AudioSource> target);
     AudioSource* GetTarget() const { return m_Target; }
+    /// A clip plays through it in this frame.
+    void UseTarget();
     /// Whether one hears something when the time of a graph is moved that doesn't play.
     void SetEvaluateOnSeek(bool evaluate) { m_EvaluatesOnSeek = evaluate; }
     bool GetEvaluateOnSeek() const { return m_EvaluatesOnSeek; }
@@ -36,6 +38,7 @@ private:
 
     ListNode<AudioPlayableOutput> m_ManagerNode{this};
     PPtr<AudioSource> m_Target;
+    bool m_IsUsingTarget = false;
     bool m_IsChanged = false; // what is behind it
     bool m_EvaluatesOnSeek = true;
     bool m_IsEvaluated = false; // not played

@@ -160,7 +160,8 @@ public:
     void AddPlayableChannel(const SoundChannel& channel);
     /// For their channels. Null without a sound system.
     SoundKit::ChannelGroup* GetDryGroup() { return SetupGroups() ? m_DryGroup : nullptr; }
-    void SetDrivenByPlayable(bool isDriven) { m_IsDrivenByPlayable = isDriven; }
+    /// An output of a graph has clips that play through it now, or has none any more.
+    void CountPlayableOutput(bool isPlaying) { m_PlayableOutputCount += isPlaying ? 1 : -1; }
 
     // --- For the audio manager, and for filters ---
 
@@ -307,7 +308,7 @@ private:
     uint32_t m_TimeSamples = 0;
     bool m_IsPaused = true;
     bool m_IsWaitingForListener = false; // to play on awake
-    bool m_IsDrivenByPlayable = false;
+    int32_t m_PlayableOutputCount = 0;   // that play through it now
 
     // What it plays through
     Parameters m_Parameters;

@@ -203,7 +203,7 @@ void AudioSource::StopIfIdle()
 
 bool AudioSource::IsPlaying() const
 {
-    if (m_IsDrivenByPlayable || !m_ProviderChannels.empty())
+    if (m_PlayableOutputCount > 0 || !m_ProviderChannels.empty())
         return true;
     if (!m_IsPaused && (m_ScheduledNode.IsInList() || !m_OneShots.empty()))
         return true;

@@ -110,6 +110,11 @@ TEST_F(AudioPlayablesTest, SoundsGoThroughTheirSource)
     const float loud = Measure(PlayDirected(10), 1000);
     EXPECT_GT(loud, 0.1f);
     EXPECT_TRUE(source.IsPlaying());
+    AudioClipPlayable& other = MakePlayable(500);
+    other.Pause();
+    MakeOutput(other).SetTarget(&source);
+    PlayDirected(2);
+    EXPECT_TRUE(source.IsPlaying()) << "the first one goes on";
     source.SetVolume(0.5f);
     PlayDirected(2);
     EXPECT_NEAR(Measure(PlayDirected(10), 1000), loud / 2, 0.01f);

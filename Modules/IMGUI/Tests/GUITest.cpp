@@ -75,3 +75,13 @@ TEST_F(GUITest, TabGoesFromControlToControl)
     EXPECT_NE(controls[0], controls[1]);
     EXPECT_EQ(controls[3], controls[0]) << "the disabled one is left out";
 }
+
+TEST_F(GUITest, TextFieldsKeepTheKeysWithSeveralDisplays)
+{
+    InputManager& input = GetInputManager();
+    input.SetTextFieldInput(true); // as a field on the main display does
+    GetIMGUIModuleInterface()->RepaintDisplay(1);
+    EXPECT_TRUE(input.GetTextFieldInput());
+    GetIMGUIModuleInterface()->RepaintDisplay(0);
+    EXPECT_FALSE(input.GetTextFieldInput()) << "nobody has said so again";
+}

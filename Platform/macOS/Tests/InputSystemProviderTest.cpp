@@ -96,6 +96,16 @@ TEST_F(InputSystemProviderTest, KeyboardNamesItsKeys)
     EXPECT_EQ(keyboard.IOCTL(MakeInputCode("WHAT"), nullptr, 0), -1);
 }
 
+TEST_F(InputSystemProviderTest, InputMethodsStayOnUntilTheKeyboardIsToldOtherwise)
+{
+    for (uint8_t isWanted : {1, 0})
+    {
+        EXPECT_EQ(system.devices["Keyboard"]->IOCTL(MakeInputCode("IMEM"), &isWanted, 1), 1);
+        GetInputManager().SetTextFieldInput(false); // the immediate GUI has no text field
+        EXPECT_EQ(GetInputManager().IsIMECompositionEnabled(), isWanted != 0);
+    }
+}
+
 TEST_F(InputSystemProviderTest, MouseAndPenTellTheirOwnMovements)
 {
     constexpr size_t kDelta = 32, kScroll = 40, kMouseButtons = 48, kPenButtons = 56;
