@@ -119,10 +119,11 @@ void PanToDirection(GainMatrix& gains, int32_t soundChannels, int32_t speakers, 
         const float gain = soundChannels == 1 ? 1 : partGain;
         float focused[kMaxChannels] = {};
         AddFromAngle(focused, speakers, angle + offset * spread / 180, gain);
-        const float everywhere = gain * gain / float(speakers);
+        const float everywhere = gain * gain / float(speakers - HasBassSpeaker(speakers));
         for (int32_t speaker = 0; speaker < speakers; ++speaker)
-            out[speaker] += std::sqrt(focused[speaker] * focused[speaker] * directed * directed +
-                                      everywhere * (1 - directed * directed));
+            if (!HasBassSpeaker(speakers) || speaker != kBassSpeaker)
+                out[speaker] += std::sqrt(focused[speaker] * focused[speaker] * directed * directed +
+                                          everywhere * (1 - directed * directed));
     }
     if (soundChannels > 1)
         return;

@@ -2,7 +2,7 @@
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
@@ -14,16 +14,6 @@
 namespace
 {
 constexpr StereoEye kEyes[] = {kStereoEyeLeft, kStereoEyeRight};
-
-SinglePassStereo GetSinglePassStereoModeForRenderingPath(StereoRenderingPath path)
-{
-    const GraphicsCaps& caps = GetGraphicsCaps();
-    if (path == kStereoSinglePass)
-        return SinglePassStereo(caps.m_MultiviewKind);
-    return path == kStereoSinglePassInstanced && caps.m_HasRenderTargetArrayIndexFromVertexShader
-               ? kSinglePassStereoInstancing
-               : kSinglePassStereoNone;
-}
 } // namespace
 
 bool Camera::GetStereoEnabled(bool isRequested) const

@@ -452,6 +452,7 @@ void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceID
 Object* PersistentManager::ReadObject(int32_t instanceID)
 {
     Sample sample(s_ReadObject);
+    const bool isKnown = m_Remapper.IsKnown(instanceID); // first: the IDs of a scene are, until its objects wait below
     // The parts of a hierarchy know each other by plain links: none awakes before a loading thread has read them all.
     const Object* waiting = FindInThreadedActivationQueue(instanceID);
     if (waiting && (waiting->Is<GameObject>() || waiting->Is<Component>()))
@@ -466,7 +467,7 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
         DeleteObjectInternal(object);
         return nullptr;
     }
-    if (!m_Remapper.IsKnown(instanceID)) // it is gone: nobody waits for a loading thread to hear that
+    if (!isKnown) // it is gone: nobody waits for a loading thread to hear that
         return nullptr;
 
     {

@@ -425,6 +425,7 @@ TEST(PanningTest, KeepsThePowerOnAllLayouts)
             for (int32_t speaker = 0; speaker < speakers; ++speaker)
                 power += gains[0][speaker] * gains[0][speaker];
             EXPECT_NEAR(power, 1, 1e-4);
+            EXPECT_TRUE(!HasBassSpeaker(speakers) || gains[0][kBassSpeaker] == 0) << "only for what was made for it";
         }
     // Six channels on two loudspeakers: the middle comes from both, what is behind from its side, bass not at all.
     GainMatrix gains;

@@ -164,7 +164,7 @@ bool AudioClip::ReloadSound()
 
 void AudioClip::KeepSamples()
 {
-    if (!m_Legacy || m_Legacy->isWebClip || m_Legacy->isStream || !m_Sound)
+    if (!m_Legacy || m_Legacy->isStream || m_Legacy->stream || !m_Sound) // a download is read again
         return;
     const uint32_t frames = GetSampleCount();
     const int32_t channels = GetChannelCount(), frequency = GetFrequency();
@@ -172,7 +172,7 @@ void AudioClip::KeepSamples()
     samples.resize(size_t(frames) * size_t(channels));
     if (!m_Sound->GetData(samples.data(), frames, 0))
         return samples.clear_dealloc();
-    m_Legacy->isUserSound = true; // also what a microphone has recorded
+    m_Legacy->isUserSound = true; // also what a microphone has recorded, or was downloaded
     m_Legacy->frames = frames;
     m_Channels = channels;
     m_Frequency = frequency;

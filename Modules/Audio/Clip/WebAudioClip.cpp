@@ -174,7 +174,7 @@ bool AudioClip::InitWebStream(IWWWStream& stream, core::string_ref url, const We
     legacy.streamsInRealtime = options.streamsInRealtime;
     legacy.isCompressed = options.isCompressed;
     legacy.hasSound = ReloadSound();
-    if (!options.streamsInRealtime) // all has been read
+    if (!options.streamsInRealtime && !options.isCompressed) // all has been read, and can be asked of the sound
         std::exchange(legacy.stream, nullptr)->Release();
     return true;
 }

@@ -207,4 +207,11 @@ TEST_F(AudioClipTest, DownloadsPlayWhileTheyArrive)
     clip = audio.CreateAudioClip(download, "http://music/tone.wav", {});
     EXPECT_EQ(download.references, 1) << "all has been read";
     EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.001f);
+    AudioClip* compressed = audio.CreateAudioClip(download, "http://music/tone.wav", {.isCompressed = true});
+    manager.ResetSoundSystem();
+    manager.GetRenderer().Start();
+    EXPECT_NEAR(MeasureClip(*clip, 800), 0.3535f, 0.001f);
+    EXPECT_NEAR(MeasureClip(*compressed, 800), 0.3535f, 0.001f);
+    DeleteObjectInternal(compressed);
+    EXPECT_EQ(download.references, 1);
 }

@@ -3,6 +3,8 @@
 #include "Modules/UIToolkit/Painter/ArcGeometry.h"
 #include "Runtime/Logging/LogEntry.h"
 
+static constexpr float kSmallestRadius = 0.001F;
+
 UIPainter2D::UIPainter2D()
 {
     m_Commands.reserve(128);
@@ -126,7 +128,7 @@ void UIPainter2D::Arc(Vector2f centre, float radius, float startAngle, float end
 {
     if (!CanAdd("Arc", {centre.x, centre.y, radius, startAngle, endAngle}))
         return;
-    if (!(radius > 0.001F && std::abs(startAngle - endAngle) > 1e-6F))
+    if (!(radius > kSmallestRadius && std::abs(startAngle - endAngle) > 1e-6F))
         return;
     PathCommand arc{.type = PathCommand::kArc,
                     .p0 = centre,
@@ -157,6 +159,11 @@ void UIPainter2D::ArcTo(Vector2f corner, Vector2f target, float radius)
     if (start == corner || corner == target || std::abs(Cross(corner - start, target - corner)) <= 0.001F)
     {
         LineTo(target);
+        return;
+    }
+    if (radius <= kSmallestRadius) // a sharp corner
+    {
+        LineTo(corner);
         return;
     }
     const PathCommand arcTo{.type = PathCommand::kArcTo,

@@ -112,6 +112,11 @@ TEST_F(PainterTest, PathsHaveMarksForCapsAndJoins)
     painter.Arc({0, 0}, 10, 0, 2 * kPi, 0);
     painter.MoveTo({0, 0});
     EXPECT_EQ(GetTypes(), Types({P::kArc, P::kMoveTo}));
+    painter.BeginPath();
+    painter.MoveTo({0, 0});
+    painter.ArcTo({10, 0}, {10, 10}, 0); // a corner without a radius
+    painter.LineTo({10, 10});
+    EXPECT_EQ(GetTypes(), Types({P::kMoveTo, P::kBeginCap, P::kLineTo, P::kJoin, P::kLineTo}));
     painter.Reset();
     CapturedLog log;
     painter.MoveTo({0, 0});

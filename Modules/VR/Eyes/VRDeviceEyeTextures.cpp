@@ -91,7 +91,9 @@ bool VRDevice::CanRenderBothEyesInOnePass()
 
 StereoRenderingPath VRDevice::GetStereoRenderingPath()
 {
-    return StereoRenderingPath(GetPlayerSettings().m_StereoRenderingPath);
+    const auto wanted = StereoRenderingPath(GetPlayerSettings().m_StereoRenderingPath);
+    const bool isPossible = GetSinglePassStereoModeForRenderingPath(wanted) != kSinglePassStereoNone;
+    return isPossible ? wanted : kStereoMultiPass;
 }
 
 int32_t VRDevice::GetRenderPassCount()

@@ -118,6 +118,11 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
         PlayFrame();
         EXPECT_TRUE(window.Shows("BothEyesWhole"));
     }
+    // Machines that can't draw into both slices at once take one eye after the other, and say so.
+    bool& canInstance = GetGraphicsCaps().m_HasRenderTargetArrayIndexFromVertexShader;
+    const bool couldInstance = std::exchange(canInstance, false);
+    EXPECT_EQ(GetDevice().GetStereoRenderingPath(), kStereoMultiPass);
+    canInstance = couldInstance;
 }
 
 /// One camera's eyes are drawn at once, and those of the other, which a script has placed, one after the other.

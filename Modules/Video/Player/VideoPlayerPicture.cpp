@@ -385,9 +385,12 @@ static uint32_t HashShaders(const Renderer& renderer)
     return hash;
 }
 
+/// Unless the renderer shows something else by now, such as another film.
 void VideoPlayer::RemoveMaterialOverride()
 {
-    if (Renderer* renderer = m_Override.renderer)
+    Renderer* renderer = m_Override.renderer;
+    if (renderer && renderer->GetWritableCustomProperties().GetTexture(m_Override.property) ==
+                        static_cast<RenderTexture*>(m_Output))
         SetRendererTexture(*renderer, m_Override.property, nullptr);
     m_Override = {};
 }

@@ -83,17 +83,6 @@ bool AsyncReadbackGLES::CanRead(const GLTextureRecord& source) const
     }
 }
 
-void AsyncReadbackGLES::AttachLayer(const GLTextureRecord& source, uint32_t layer) const
-{
-    const GLint mip = GLint(m_Request.mip);
-    if (m_Request.kind == kFlat || m_Request.kind == kCubeFace)
-        m_Api.glFramebufferTexture2D(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0,
-                                     m_Request.kind == kFlat ? GL_TEXTURE_2D : GL_TEXTURE_CUBE_MAP_POSITIVE_X + layer,
-                                     source.name, mip);
-    else
-        m_Api.glFramebufferTextureLayer(GL_READ_FRAMEBUFFER, GL_COLOR_ATTACHMENT0, source.name, mip, GLint(layer));
-}
-
 void AsyncReadbackGLES::RequestTextureReadback(const AsyncReadbackRequest& request, const GLTextureRecord* source)
 {
     Release();
@@ -113,7 +102,7 @@ void AsyncReadbackGLES::RequestTextureReadback(const AsyncReadbackRequest& reque
     m_Api.BindPixelPackBuffer(m_Buffer->GetName());
     for (uint32_t layer = 0; layer < request.depth; ++layer)
     {
-        AttachLayer(*source, request.z + layer);
+        AttachTextureLayer(m_Api, GL_READ_FRAMEBUFFER, *source, int(request.mip), int(request.z + layer));
         m_Api.glReadPixels(GLint(request.x), GLint(request.y), GLsizei(request.width), GLsizei(request.height),
                            desc.format, desc.type, reinterpret_cast<void*>(layer * layerSize));
     }

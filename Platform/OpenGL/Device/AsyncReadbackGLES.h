@@ -34,7 +34,6 @@ private:
 
     bool CanRead(const GLTextureRecord& source) const;
     bool Acquire(size_t size);
-    void AttachLayer(const GLTextureRecord& source, uint32_t layer) const;
     void Deliver(const uint8_t* data) const;
     void Release();
 

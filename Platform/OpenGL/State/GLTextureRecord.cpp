@@ -50,6 +50,19 @@ GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID textu
     return record;
 }
 
+void AttachTextureLayer(GLApi& api, GLenum framebufferTarget, const GLTextureRecord& texture, int mip, int layer)
+{
+    constexpr GLenum kPlace = GL_COLOR_ATTACHMENT0;
+    const TextureDimension dimension = api.GetTables().GetTextureDimensionForGLTarget(texture.target);
+    if (dimension == kTexDimCube)
+        api.glFramebufferTexture2D(framebufferTarget, kPlace, GL_TEXTURE_CUBE_MAP_POSITIVE_X + layer, texture.name,
+                                   mip);
+    else if (dimension == kTexDim2D)
+        api.glFramebufferTexture2D(framebufferTarget, kPlace, texture.target, texture.name, mip);
+    else
+        api.glFramebufferTextureLayer(framebufferTarget, kPlace, texture.name, mip, layer);
+}
+
 void RemoveTextureRecord(TextureID texture)
 {
     if (!FindTextureRecord(texture))

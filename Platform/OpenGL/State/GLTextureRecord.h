@@ -38,6 +38,9 @@ GLTextureRecord* FindTextureRecord(TextureID texture);
 GLTextureRecord* GetOrCreateTextureRecord(TextureID texture);
 /// Gives it a name as well, when it has none.
 GLTextureRecord* GetOrCreateGLTexture(GLApi& api, GLenum target, TextureID texture);
+
+/// The first colours of the framebuffer that is bound to `framebufferTarget` are one layer, face or slice.
+void AttachTextureLayer(GLApi& api, GLenum framebufferTarget, const GLTextureRecord& texture, int mip, int layer);
 /// Forgets what is known. The texture itself stays, for others that have it.
 void RemoveTextureRecord(TextureID texture);
 void DeleteTextureAndRecord(GLApi& api, TextureID texture);

@@ -291,6 +291,56 @@ static bool CheckCopyCompatible(const GLTextureRecord& source, const GLTextureRe
     return false;
 }
 
+static int GetFirstLayer(const GLApi::CopyPlace& place)
+{
+    return place.target == GL_TEXTURE_3D ? place.z : place.element;
+}
+
+/// What GLApi::CopyTextureImages does, on devices that can't: one framebuffer is copied into another. Colours of other
+/// formats would change, and what is compressed can't be drawn into.
+static void CopyThroughFramebuffers(GLApi& api, const GLTextureRecord& source, const GLTextureRecord& destination,
+                                    const GLApi::CopyPlace& from, const GLApi::CopyPlace& to, int layerCount,
+                                    int mipCount, int width, int height)
+{
+    if (source.internalFormat != destination.internalFormat || IsCompressedFormat(source.format) ||
+        IsDepthStencilFormat(source.format))
+        return;
+    const GLFramebufferHandle readBefore = api.GetFramebufferBinding(kGLReadFramebuffer);
+    const GLFramebufferHandle drawnBefore = api.GetFramebufferBinding(kGLDrawFramebuffer);
+    GLFramebufferHandle read = api.CreateFramebuffer(), drawn = api.CreateFramebuffer();
+    api.BindFramebuffer(kGLReadFramebuffer, read);
+    api.BindFramebuffer(kGLDrawFramebuffer, drawn);
+    for (int mip = 0; mip < mipCount; ++mip)
+    {
+        const int levelWidth = GetLevelSize(width, mip), levelHeight = GetLevelSize(height, mip);
+        const int levelLayers = to.target == GL_TEXTURE_3D ? GetLevelSize(layerCount, mip) : layerCount;
+        GLBlit blit;
+        blit.source = RectInt(from.x, from.y, levelWidth, levelHeight);
+        blit.destination = RectInt(to.x, to.y, levelWidth, levelHeight);
+        for (int layer = 0; layer < levelLayers; ++layer)
+        {
+            AttachTextureLayer(api, GL_READ_FRAMEBUFFER, source, from.mip + mip, GetFirstLayer(from) + layer);
+            AttachTextureLayer(api, GL_DRAW_FRAMEBUFFER, destination, to.mip + mip, GetFirstLayer(to) + layer);
+            api.BlitFramebuffer(read, kGLReadColor0, drawn, blit);
+        }
+    }
+    api.BindFramebuffer(kGLReadFramebuffer, readBefore);
+    api.BindFramebuffer(kGLDrawFramebuffer, drawnBefore);
+    api.DeleteFramebuffer(read, readBefore);
+    api.DeleteFramebuffer(drawn, drawnBefore);
+}
+
+/// Each of the elements has `depth` slices.
+static void CopyImages(GLApi& api, const GLTextureRecord& source, const GLTextureRecord& destination,
+                       const GLApi::CopyPlace& from, const GLApi::CopyPlace& to, int elementCount, int mipCount,
+                       int width, int height, int depth)
+{
+    if (GetGraphicsCaps().m_CopyTextureSupport != 0)
+        api.CopyTextureImages(from, to, elementCount, mipCount, width, height, depth);
+    else
+        CopyThroughFramebuffers(api, source, destination, from, to, elementCount * depth, mipCount, width, height);
+}
+
 void GfxDeviceGLES::CopyTexture(TextureID source, TextureID destination)
 {
     const GLTextureRecord* from = FindCopyTexture(source, "source");
@@ -300,8 +350,8 @@ void GfxDeviceGLES::CopyTexture(TextureID source, TextureID destination)
     m_Contexts->mipQueue.GenerateMipsOf(m_Api, source);
     GetFramebuffers().KeepContents(destination);
     const bool isVolume = m_Api.GetTables().GetTextureDimensionForGLTarget(to->target) == kTexDim3D;
-    m_Api.CopyTextureImages({from->name, from->target}, {to->name, to->target}, isVolume ? 1 : int(from->depth),
-                            int(from->mipCount), int(from->width), int(from->height), isVolume ? int(from->depth) : 1);
+    CopyImages(m_Api, *from, *to, {from->name, from->target}, {to->name, to->target}, isVolume ? 1 : int(from->depth),
+               int(from->mipCount), int(from->width), int(from->height), isVolume ? int(from->depth) : 1);
 }
 
 void GfxDeviceGLES::CopyTextureSlice(TextureID source, int sourceElement, int sourceMip, int sourceMipCount,
@@ -328,10 +378,9 @@ void GfxDeviceGLES::CopyTextureRegion(TextureID source, int sourceElement, int s
     if (sourceMip > 0)
         m_Contexts->mipQueue.GenerateMipsOf(m_Api, source);
     GetFramebuffers().KeepContents(destination);
-    m_Api.CopyTextureImages(
-        {from->name, from->target, sourceMip, sourceX, sourceY, sourceZ, sourceElement},
-        {to->name, to->target, destinationMip, destinationX, destinationY, destinationZ, destinationElement}, 1, 1,
-        width, height, std::max(depth, 1));
+    CopyImages(m_Api, *from, *to, {from->name, from->target, sourceMip, sourceX, sourceY, sourceZ, sourceElement},
+               {to->name, to->target, destinationMip, destinationX, destinationY, destinationZ, destinationElement}, 1,
+               1, width, height, std::max(depth, 1));
 }
 
 // --- Sparse textures: their memory comes tile by tile ---

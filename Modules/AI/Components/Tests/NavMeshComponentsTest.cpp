@@ -81,7 +81,9 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     EXPECT_NEAR(agent.GetNextPosition().z, 2, 0.01F);
     RunFrames();
     EXPECT_NEAR(GetPosition(agent).z, 2, 0.01F);
+    agent.SetAreaCost(5, 9);
     EXPECT_TRUE(agent.Warp({7.5F, 1, 5}));
+    EXPECT_EQ(agent.GetAreaCost(5), 9);
     agent.SetUpdates(NavMeshAgent::kUpdatePosition, false);
     agent.Move({-1, 0, 0});
     RunFrames();

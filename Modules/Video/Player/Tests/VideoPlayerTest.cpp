@@ -194,6 +194,25 @@ TEST_F(VideoPlayerTest, FilmsPlayOnABox)
     EXPECT_EQ(log.TakeText(), expected);
 }
 
+TEST_F(VideoPlayerTest, AFilmTakesTheScreenFromAnother)
+{
+    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kScreenShader)), 0);
+    MeshRenderer& box = AddMeshObject(MakeMesh(GameData::CubeMesh()), material, {0, 0, 0}, {2.4F, 1.8F, 1});
+    VideoClip& clip = MakeClip();
+    const auto play = [&]() -> VideoPlayer&
+    {
+        VideoPlayer& player = Add<VideoPlayer>(box.GetGameObject());
+        player.SetTimeUpdateMode(kVideoGameTime);
+        player.SetClip(&clip);
+        PlayUntil(player, 5);
+        return player;
+    };
+    VideoPlayer& first = play();
+    const VideoPlayer& second = play();
+    first.Stop();
+    EXPECT_EQ(box.GetWritableCustomProperties().GetTexture(FastPropertyName("_MainTex")), second.GetTexture());
+}
+
 /// Cameras see it behind all else, or in front; textures of any size and shape take it.
 TEST_F(VideoPlayerTest, FilmsAreSeenWhereverTheyAreWanted)
 {

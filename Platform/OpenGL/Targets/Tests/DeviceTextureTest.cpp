@@ -179,7 +179,6 @@ TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)
     const TextureID cube = CreateTextureID();
     const TextureID array = CreateTextureID();
     const TextureID volume = CreateTextureID();
-    const TextureID copy = CreateTextureID();
     const std::vector<uint8_t> images = MakeImages(kSize, kMipCount, 6);
     const size_t imageSize = images.size() / 6;
     m_Device->UploadTexture2D(flat, kTexDim2D, images.data(), imageSize, kSize, kSize, kFormatRGBA8_UNorm, kMipCount,
@@ -199,24 +198,32 @@ TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)
         EXPECT_EQ(Sample(array, "sampler2DArray", place.c_str(), 1), GetImageColor(image, 1));
     }
 
-    // From texture to texture: all, one image, a part.
-    m_Device->UploadTextureCube(copy, nullptr, 0, 0, kSize, kFormatRGBA8_UNorm, kMipCount, kUploadWithoutData);
-    m_Device->CopyTexture(cube, copy);
-    EXPECT_EQ(Sample(copy, "samplerCube", kDirections[5], 3), GetImageColor(5, 3));
-    m_Device->CopyTextureSlice(array, 4, 1, 0, copy, 2, 1, 0);
-    EXPECT_EQ(Sample(copy, "samplerCube", kDirections[2], 1), GetImageColor(4, 1));
-    m_Device->CopyTextureRegion(volume, 0, 0, 0, 0, 0, 3, 2, 1, 1, flat, 0, 0, 0, 0, 0, 0);
-    EXPECT_EQ(Sample(flat, "sampler2D", "vec2(1.5, 0.5) / 8.0"), GetImageColor(3, 0));
-    EXPECT_EQ(Sample(flat, "sampler2D", "vec2(2.5, 0.5) / 8.0"), GetImageColor(0, 0));
+    // From texture to texture: all, one image, a part. Devices that can't do that get there another way.
+    const uint32_t copySupport = GetGraphicsCaps().m_CopyTextureSupport;
+    for (const int face : {5, 3})
+    {
+        GetGraphicsCaps().m_CopyTextureSupport = face == 5 ? copySupport : 0;
+        const TextureID copy = CreateTextureID();
+        m_Device->UploadTextureCube(copy, nullptr, 0, 0, kSize, kFormatRGBA8_UNorm, kMipCount, kUploadWithoutData);
+        m_Device->CopyTexture(cube, copy);
+        EXPECT_EQ(Sample(copy, "samplerCube", kDirections[5], 3), GetImageColor(5, 3));
+        m_Device->CopyTextureSlice(array, 4, 1, 0, copy, 2, 1, 0);
+        EXPECT_EQ(Sample(copy, "samplerCube", kDirections[2], 1), GetImageColor(4, 1));
+        m_Device->CopyTextureRegion(volume, 0, 0, 0, 0, 0, face, 2, 1, 1, flat, 0, 0, 0, 0, 0, 0);
+        EXPECT_EQ(Sample(flat, "sampler2D", "vec2(1.5, 0.5) / 8.0"), GetImageColor(face, 0));
+        EXPECT_EQ(Sample(flat, "sampler2D", "vec2(2.5, 0.5) / 8.0"), GetImageColor(0, 0));
 
-    // What is copied into a target outlives a clear that was asked for before.
-    RenderTargetSetup setup;
-    setup.color[0] = m_Target;
-    setup.colorCount = 1;
-    setup.colorLoadActions[0] = kGfxLoadDontCare;
-    m_Device->SetRenderTargets(setup);
-    m_Device->CopyTextureSlice(array, 5, 0, 0, m_Target->textureID, 0, 0, 0);
-    EXPECT_EQ(ReadPixel(), GetImageColor(5, 0));
+        // What is copied into a target outlives a clear that was asked for before.
+        RenderTargetSetup setup;
+        setup.color[0] = m_Target;
+        setup.colorCount = 1;
+        setup.colorLoadActions[0] = kGfxLoadDontCare;
+        m_Device->SetRenderTargets(setup);
+        m_Device->CopyTextureSlice(array, face, 0, 0, m_Target->textureID, 0, 0, 0);
+        EXPECT_EQ(ReadPixel(), GetImageColor(face, 0));
+        m_Device->DeleteTexture(copy);
+    }
+    GetGraphicsCaps().m_CopyTextureSupport = copySupport;
 
     CapturedLog log;
     m_Device->CopyTexture(CreateTextureID(), flat);
@@ -227,7 +234,7 @@ TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)
               "Graphics.CopyTexture could not find source GL texture object. Maybe it is a RenderTexture "
               "that is not created yet?\nGraphics.CopyTexture can only copy between same texture format "
               "groups (OpenGL internal formats: src=32856, blockSize=4 ; dst=34842, blockSize=8)\n");
-    for (const TextureID texture : {flat, cube, array, volume, copy, wide})
+    for (const TextureID texture : {flat, cube, array, volume, wide})
         m_Device->DeleteTexture(texture);
 }
 
