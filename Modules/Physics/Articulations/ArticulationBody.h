@@ -42,7 +42,8 @@ struct ArticulationReducedSpace
 ///     arm.SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 100, .target = 90});
 ///
 /// Colliders on its game object and below, down to the next body, are the body's. The transform follows after each
-/// step. Whenever a body comes, goes or gets another parent, what hangs on it is built anew, and begins at rest.
+/// step. Whenever a body comes, goes or gets another parent, what hangs on it is built anew: it stops moving, but
+/// joints stay as far open as they were, unless somebody has moved the transforms meanwhile.
 ///
 /// Velocities, limits of speed and what concerns the solver live in PhysX alone: while the body isn't simulated, they
 /// are 0, and setting them does nothing. Main thread only.
@@ -203,6 +204,14 @@ public:
 
 private:
     struct Layout;
+    /// How the joint stood when the articulation left its scene.
+    struct JointMemory
+    {
+        int32_t parent = 0;           // an instance ID; 0: nothing is known
+        PxTransform pose{PxIdentity}; // seen from the parent
+        ArticulationJointType type = kFixedArticulation;
+        ArticulationReducedSpace position;
+    };
 
     template <class T>
     void Store(T& setting, const T& value)
@@ -224,6 +233,10 @@ private:
     void Rebuild(ArticulationBody* parent);
     void Release();
     void AddToScene();
+    bool LeaveScene();
+    void RememberJoints() const;
+    void ResumeJoints() const;
+    bool IsWhereItWas(const ArticulationBody& parent) const;
     static ArticulationBody* BuildChain(const Transform& transform);
     static void ReattachBodiesBelow(const Transform& transform);
 
@@ -231,8 +244,11 @@ private:
     PxArticulationJointReducedCoordinate* GetInboundJoint() const;
     void UpdateJoint(bool wakeUp);
     void UpdateJointFrames();
+    void ApplyJointFrames();
     template <class T>
     void SetAnchor(T& anchor, const T& value);
+    template <class T>
+    void SetFreedom(T& setting, T value);
     ArticulationDrive* SelectDrive(int32_t axis);
 
     // The body
@@ -249,6 +265,7 @@ private:
     PxArticulationReducedCoordinate* m_Articulation = nullptr; // all its bodies share it
     PxArticulationLink* m_Link = nullptr;
     PendingForces m_PendingForces;
+    JointMemory m_LastJoint; // until the joint is in a scene again
 
     // Stored
     float m_Mass = 1;

@@ -10,6 +10,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <cmath>
 #include <utility>
 
 // Articulations follow the hierarchy of game objects. PhysX changes them best while they are in no scene, and only lets
@@ -23,15 +24,6 @@ constexpr uint32_t kMaxLinks = 64;
 ArticulationBody* GetBody(const PxArticulationLink& link)
 {
     return static_cast<ArticulationBody*>(static_cast<Object*>(link.userData));
-}
-
-/// Returns whether it was in one.
-bool TakeOutOfScene(PxArticulationReducedCoordinate* articulation)
-{
-    PxScene* scene = articulation ? articulation->getScene() : nullptr;
-    if (scene)
-        scene->removeArticulation(*articulation, true);
-    return scene;
 }
 
 PxTransform GetPose(const Transform& transform)
@@ -109,7 +101,7 @@ void ArticulationBody::CreateLink(ArticulationBody* parent)
                                   "articulations can't have more than %u ArticulationBody nodes!",
                                   kMaxLinks);
         m_Articulation = parent->m_Articulation;
-        TakeOutOfScene(m_Articulation);
+        LeaveScene();
     }
     m_Link = m_Articulation->createLink(parent ? parent->m_Link : nullptr, GetPose(*GetGameObject().GetTransform()));
     m_Link->userData = static_cast<Object*>(this);
@@ -126,7 +118,13 @@ void ArticulationBody::CreateLink(ArticulationBody* parent)
     m_Articulation->setSleepThreshold(settings.sleepThreshold);
     m_Articulation->setSolverIterationCounts(uint32_t(settings.defaultSolverIterations),
                                              uint32_t(settings.defaultSolverVelocityIterations));
-    UpdateJointFrames();
+    if (parent && IsWhereItWas(*parent))
+        ApplyJointFrames();
+    else
+    {
+        m_LastJoint = {};
+        UpdateJointFrames();
+    }
     UpdateJoint(false);
     ApplyCollisionDetectionModeToBody(*m_Link, m_CollisionDetectionMode, false);
 }
@@ -166,7 +164,7 @@ void ArticulationBody::CreateLinksBelow(const Transform& transform)
 
 void ArticulationBody::Rebuild(ArticulationBody* parent)
 {
-    TakeOutOfScene(m_Articulation);
+    LeaveScene();
     Release();
     if (!parent)
         CreateArticulation();
@@ -205,10 +203,34 @@ void ArticulationBody::AddToScene()
     if (!scene)
         return;
     scene->GetPxScene()->addArticulation(*m_Articulation);
+    ResumeJoints();
     dynamic_array<PxArticulationLink*> links(m_Articulation->getNbLinks(), kMemTempAlloc);
     m_Articulation->getLinks(links.data(), uint32_t(links.size()));
     for (const PxArticulationLink* link : links)
         ReconnectJoints(GetBody(*link)->m_ConnectedJoints);
+}
+
+/// Returns whether it was in one.
+bool ArticulationBody::LeaveScene()
+{
+    PxScene* scene = m_Articulation->getScene();
+    if (!scene)
+        return false;
+    RememberJoints();
+    scene->removeArticulation(*m_Articulation, true);
+    return true;
+}
+
+/// Since it left the scene. Then the joint's frames are still right.
+bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
+{
+    constexpr float kTolerance = 1e-3f;
+    if (m_LastJoint.parent != parent.GetInstanceID())
+        return false;
+    const PxTransform pose =
+        GetPose(*parent.GetGameObject().GetTransform()).transformInv(GetPose(*GetGameObject().GetTransform()));
+    return (pose.p - m_LastJoint.pose.p).magnitude() < kTolerance &&
+           std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kTolerance * kTolerance;
 }
 
 /// Those that have got another parent.
@@ -250,7 +272,7 @@ void ArticulationBody::RemoveFromManager()
         return;
     SyncBatchQueries();
     ArticulationBody* parent = GetParentInPhysX();
-    const bool wasInScene = TakeOutOfScene(m_Articulation);
+    const bool wasInScene = LeaveScene();
     const Transform& transform = *GetGameObject().GetTransform();
     ReattachBodiesBelow(transform);
     Release();
@@ -266,7 +288,7 @@ void ArticulationBody::MainThreadCleanup()
     if (m_Link)
     {
         SyncBatchQueries();
-        TakeOutOfScene(m_Articulation);
+        LeaveScene();
         Release();
     }
     while (!m_ConnectedJoints.IsEmpty())

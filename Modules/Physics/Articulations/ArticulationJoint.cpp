@@ -12,16 +12,25 @@
 
 void ArticulationBody::UpdateJointFrames()
 {
+    if (m_MatchAnchors && GetInboundJoint())
+    {
+        const Transform& transform = *GetGameObject().GetTransform();
+        const Transform& parent = *GetParentInPhysX()->GetGameObject().GetTransform();
+        m_ParentAnchorPosition = parent.InverseTransformPoint(transform.TransformPoint(m_AnchorPosition));
+        m_ParentAnchorRotation = Conjugate(parent.GetRotation()) * transform.GetRotation() * m_AnchorRotation;
+    }
+    ApplyJointFrames();
+    if (m_MatchAnchors)
+        SetJointState(kJointPositions, {}); // the joint begins where it is
+}
+
+void ArticulationBody::ApplyJointFrames()
+{
     PxArticulationJointReducedCoordinate* joint = GetInboundJoint();
     if (!joint)
         return;
     const Transform& transform = *GetGameObject().GetTransform();
     const Transform& parent = *GetParentInPhysX()->GetGameObject().GetTransform();
-    if (m_MatchAnchors)
-    {
-        m_ParentAnchorPosition = parent.InverseTransformPoint(transform.TransformPoint(m_AnchorPosition));
-        m_ParentAnchorRotation = Conjugate(parent.GetRotation()) * transform.GetRotation() * m_AnchorRotation;
-    }
     const auto makeFrame = [](const Transform& space, const Vector3f& position, const Quaternionf& rotation)
     { return ToPx(Scale(position, space.GetWorldScaleLossy()), NormalizeSafe(rotation)); };
     const PxTransform frame = makeFrame(transform, m_AnchorPosition, m_AnchorRotation);
@@ -55,6 +64,7 @@ void ArticulationBody::SetAnchor(T& anchor, const T& value)
     if (IsSame(anchor, value))
         return;
     Store(anchor, value);
+    m_LastJoint = {};
     SyncBatchQueries();
     UpdateJointFrames();
 }
@@ -66,6 +76,7 @@ void ArticulationBody::SetMatchAnchors(bool match)
     if (m_MatchAnchors == match)
         return;
     Store(m_MatchAnchors, match);
+    m_LastJoint = {};
     if (match)
         UpdateJointFrames();
 }
@@ -166,16 +177,30 @@ void ArticulationBody::UpdateJoint(bool wakeUp)
         WakeUp();
 }
 
+/// PhysX closes all joints of the articulation when one of them gets more or fewer ways to go.
+template <class T>
+void ArticulationBody::SetFreedom(T& setting, T value)
+{
+    if (setting == value)
+        return;
+    SyncBatchQueries();
+    m_LastJoint = {};
+    const bool wasInScene = m_Link && LeaveScene();
+    Store(setting, value);
+    UpdateJoint(false);
+    if (wasInScene)
+        AddToScene();
+    WakeUp();
+}
+
 void ArticulationBody::SetJointType(ArticulationJointType type)
 {
-    Store(m_Joint.type, type);
-    UpdateJoint(true);
+    SetFreedom(m_Joint.type, type);
 }
 
 void ArticulationBody::SetLock(ArticulationDofLock JointSettings::*which, ArticulationDofLock lock)
 {
-    Store(m_Joint.*which, lock);
-    UpdateJoint(true);
+    SetFreedom(m_Joint.*which, lock);
 }
 
 void ArticulationBody::SetDrive(ArticulationDrive JointSettings::*which, ArticulationDrive drive)

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // An articulation as the ways that its joints can go. PhysX hands them out, and takes them, in caches; these have no
 // values for the root, and lists for scripts have six.
@@ -61,7 +62,7 @@ public:
     ~Cache() { m_Articulation.releaseCache(*m_Cache); }
 
     PxArticulationCache& operator*() { return *m_Cache; }
-    PxArticulationCache* operator->() { return m_Cache; }
+    PxArticulationCache* operator->() const { return m_Cache; }
 
     float* Get(ArticulationQuantity quantity)
     {
@@ -215,6 +216,51 @@ void ArticulationBody::SetJointState(ArticulationQuantity quantity, const Articu
     const Layout layout(*m_Articulation);
     std::copy_n(state.values, GetDofCount(), values.begin() + layout.starts[m_Link->getLinkIndex()]);
     SetJointValues(quantity, values);
+}
+
+// --- Across scenes ---
+
+/// PhysX forgets them with the scene.
+void ArticulationBody::RememberJoints() const
+{
+    const Layout layout(*m_Articulation);
+    const Cache cache(*m_Articulation, PxArticulationCache::ePOSITION);
+    const float* value = cache->jointPosition;
+    for (size_t i = 1; i < layout.links.size(); ++i)
+    {
+        ArticulationBody& body = GetBody(*layout.links[i]);
+        const ArticulationBody& parent = *body.GetParentInPhysX();
+        JointMemory& memory = body.m_LastJoint;
+        memory.parent = parent.GetInstanceID();
+        memory.pose = parent.m_Link->getGlobalPose().transformInv(body.m_Link->getGlobalPose());
+        memory.type = body.m_Joint.type;
+        memory.position.dofCount = body.GetDofCount();
+        std::copy_n(value, memory.position.dofCount, memory.position.values);
+        value += memory.position.dofCount;
+    }
+}
+
+void ArticulationBody::ResumeJoints() const
+{
+    const Layout layout(*m_Articulation);
+    Cache cache(*m_Articulation, PxArticulationCache::ePOSITION);
+    float* value = cache->jointPosition;
+    bool isOpen = false;
+    for (size_t i = 1; i < layout.links.size(); ++i)
+    {
+        ArticulationBody& body = GetBody(*layout.links[i]);
+        const JointMemory memory = std::exchange(body.m_LastJoint, {});
+        const int32_t count = body.GetDofCount();
+        const bool isSameJoint = memory.type == body.m_Joint.type && memory.position.dofCount == count;
+        for (int32_t k = 0; k < count && isSameJoint; ++k)
+        {
+            value[k] = memory.position.values[k];
+            isOpen |= value[k] != 0;
+        }
+        value += count;
+    }
+    if (isOpen)
+        m_Articulation->applyCache(*cache, PxArticulationCache::ePOSITION, true);
 }
 
 // --- Drives ---

@@ -4,6 +4,11 @@
 #include "Modules/Physics/Joints/JointTransfer.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Transform/Transform.h"
+
+#include <utility>
 
 // PhysX has a joint for hinges, which has no spring. With a spring, the hinge is a joint with six ways to go, of which
 // only one is free. Either counts angles the other way round.
@@ -79,20 +84,57 @@ void HingeJoint::Reset()
 
 // --- Life ---
 
-/// Always makes a new joint in PhysX: angles count from here on.
+HingeJoint::Rest HingeJoint::GetPlace() const
+{
+    const Quaternionf own = GetGameObject().GetTransform()->GetRotation();
+    const Transform* connected = GetConnectedTransform();
+    return {Conjugate(own) * (connected ? connected->GetRotation() : Quaternionf::kIdentity), m_Axis,
+            connected ? connected->GetInstanceID() : 0};
+}
+
+/// As before, and not placed anew by somebody.
+bool HingeJoint::IsSameJoint(const Rest& place)
+{
+    const Rest before = std::exchange(m_PlaceWhenOff, {});
+    const bool wasOff = before.axis != Vector3f::kZero;
+    if (m_Rest.axis != place.axis || m_Rest.connected != place.connected ||
+        (wasOff && AngularDistance(before.rotation, place.rotation) > 1e-3f))
+        return false;
+    const Vector3f connectedAxis = RotateVectorByQuat(place.rotation * Conjugate(m_Rest.rotation), m_Axis);
+    return Magnitude(connectedAxis - m_Axis) <= 0.1f * Magnitude(m_Axis);
+}
+
+/// Always makes a new joint in PhysX.
 void HingeJoint::Create()
 {
     const Actors actors = PrepareActors();
     if (actors == Actors())
         return ReleasePhysXJoint();
+    const Rest place = GetPlace();
+    if (!IsSameJoint(place))
+        m_Rest = place;
     ReplacePhysXJoint(actors);
     ApplySettings();
     ApplyCommonSettings();
     ConnectActors(actors);
     WakeJointActors();
-    const auto getRotation = [](const PxRigidActor* actor)
-    { return actor ? FromPx(actor->getGlobalPose().q) : Quaternionf::kIdentity; };
-    m_ReferenceRotation = Conjugate(getRotation(actors.first)) * getRotation(actors.second);
+}
+
+void HingeJoint::Deactivate(DeactivateOperation operation)
+{
+    if (operation == kNormalDeactivate && GetPhysXJoint())
+        m_PlaceWhenOff = GetPlace();
+    Super::Deactivate(operation);
+}
+
+/// With another axis, angles count from here on.
+Quaternionf HingeJoint::FindWayToRest(JointFrameChange change)
+{
+    const Rest place = GetPlace();
+    if (change == kJointRotationsChanged)
+        m_Rest = place;
+    const Quaternionf own = GetGameObject().GetTransform()->GetRotation();
+    return own * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(own);
 }
 
 PxJoint* HingeJoint::CreatePhysXJoint(const Actors& actors)
@@ -238,8 +280,11 @@ float HingeJoint::GetAngle() const
     if (!actors.first)
         return 0;
     const Quaternionf own = FromPx(actors.first->getGlobalPose().q);
-    const Quaternionf connected = actors.second ? FromPx(actors.second->getGlobalPose().q) : Quaternionf::kIdentity;
-    const Quaternionf turn = own * m_ReferenceRotation * Conjugate(connected); // from where it would be at 0
+    const Transform* transform = GetConnectedTransform(); // is all that there is of a body that is switched off
+    const Quaternionf connected = actors.second ? FromPx(actors.second->getGlobalPose().q)
+                                  : transform   ? transform->GetRotation()
+                                                : Quaternionf::kIdentity;
+    const Quaternionf turn = own * m_Rest.rotation * Conjugate(connected); // from where it would be at 0
     const Vector3f axis(turn.x, turn.y, turn.z);
     const float length = Magnitude(axis);
     if (length < 1e-8f)

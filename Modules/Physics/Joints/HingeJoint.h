@@ -9,7 +9,8 @@
 ///     hinge.SetUseLimits(true);
 ///
 /// A motor turns it at a speed, or else a spring pulls it to an angle. All angles are in degrees, and count from where
-/// the bodies were when the joint was made.
+/// the bodies were when they were connected. A door that is switched off and on again, and hasn't moved meanwhile, is
+/// as far open as it was.
 class HingeJoint final : public Joint
 {
     DECLARE_NATIVE_CLASS(HingeJoint, Joint, 59)
@@ -21,6 +22,7 @@ public:
     void CheckConsistency() override;
     void Reset() override;
     void Create() override;
+    void Deactivate(DeactivateOperation operation) override;
 
     const JointMotor& GetMotor() const { return m_Motor; }
     void SetMotor(const JointMotor& motor);
@@ -45,6 +47,17 @@ public:
     float GetVelocity() const; ///< per second
 
 private:
+    /// Where angles count from.
+    struct Rest
+    {
+        Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as its own one sees it
+        Vector3f axis = Vector3f::kZero;
+        int32_t connected = 0; // its transform
+    };
+
+    Rest GetPlace() const;
+    bool IsSameJoint(const Rest& place);
+    Quaternionf FindWayToRest(JointFrameChange change) override;
     bool IsSpringInUse() const { return m_UseSpring && !m_UseMotor; }
     void MotorOrSpringChanged();
 
@@ -57,7 +70,8 @@ private:
     JointLimits m_Limits;
     JointSpring m_Spring;
     JointMotor m_Motor;
-    Quaternionf m_ReferenceRotation = Quaternionf::kIdentity; // of the connected body, as its own one saw it at first
+    Rest m_Rest;
+    Rest m_PlaceWhenOff; // without an axis while the joint isn't switched off
     bool m_UseLimits = false;
     bool m_ExtendedLimits = false;
     bool m_UseMotor = false;

@@ -309,6 +309,9 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     WorldFrame frame = CalculateWorldFrame();
     SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
     frame.anchor = CalculateConnectedAnchorWorld();
+    const Quaternionf toRest = FindWayToRest(change);
+    frame.axis = RotateVectorByQuat(toRest, frame.axis);
+    frame.normal = RotateVectorByQuat(toRest, frame.normal);
     // A body that is switched off has left its place to the world.
     SetLocalFrame(connected, actors.second ? GetConnectedTransform() : nullptr, frame, change);
 }

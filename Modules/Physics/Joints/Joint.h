@@ -106,6 +106,8 @@ protected:
     /// That of the base finds a normal.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
+    /// In the world: from where the own body is to where both frames are the same. Usually it is there.
+    virtual Quaternionf FindWayToRest(JointFrameChange) { return Quaternionf::kIdentity; }
 
     /// The normal is made to fit the axis. Both turn with the transform, unless they shall not.
     WorldFrame MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace = false) const;
@@ -136,6 +138,7 @@ protected:
     static void Wake(const Actors& actors);  ///< those that can sleep
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
+    const Transform* GetConnectedTransform() const; ///< null is the world
 
     /// What every setter begins with: nobody looks into PhysX any more, and others hear of the change.
     template <class T>
@@ -162,7 +165,6 @@ protected:
 private:
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
-    const Transform* GetConnectedTransform() const;
     PxRigidActor* PrepareConnectedActor();
     void UpdateJointFrames(JointFrameChange change);
     void ApplyBreakForce();

@@ -149,6 +149,46 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     Step();
 }
 
+/// An arm holds its tool up while parts of the robot come and go.
+TEST_F(ArticulationTest, JointsStayOpen)
+{
+    for (const bool matchAnchors : {true, false})
+    {
+        ArticulationBody& root = MakeImmovableRoot();
+        ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
+        arm.SetMatchAnchors(matchAnchors);
+        arm.SetDrive(&S::xDrive, {.stiffness = 1000, .damping = 200, .target = 45});
+        Step(100);
+        const auto getForward = [&] { return GetTransform(arm).TransformDirection({1, 0, 0}); };
+        const Vector3f forward(0.7071f, 0, -0.7071f);
+        ExpectNear(getForward(), forward, 0.01f);
+
+        ArticulationBody* tool = nullptr;
+        const std::function<void()> changes[] = {
+            [&] { root.GetGameObject().SetActive(false), root.GetGameObject().SetActive(true); },
+            [&] { arm.SetEnabled(false), arm.SetEnabled(true); },
+            [&] {
+                tool = &MakeBody({3, 0, 0}, &arm);
+            },
+            [&] { tool->SetJointType(kPrismaticArticulation); },
+            [&] { tool->SetEnabled(false); },
+            [&]
+            {
+                root.SetJointType(kFixedArticulation);
+                GetTransform(root).SetParent(&GetTransform(MakeImmovableRoot()));
+            },
+        };
+        for (const auto& change : changes)
+        {
+            change();
+            Step(1);
+            ExpectNear(getForward(), forward, 0.01f);
+            Step(20);
+            ExpectNear(getForward(), forward, 0.01f);
+        }
+    }
+}
+
 /// Where a joint goes, by its type, its locks and its drives.
 TEST_F(ArticulationTest, JointsGoWhereTheirDrivesTell)
 {

@@ -166,6 +166,54 @@ TEST_F(JointTest, HingesKeepTheirSettingsWhenTheySwitchToASpring)
     EXPECT_EQ(torque, std::numeric_limits<float>::max());
 }
 
+/// A spring that holds a door half open still does when the door, or its post, was switched off.
+TEST_F(JointTest, AnglesOutliveAPause)
+{
+    for (const bool hasPost : {true, false})
+    {
+        Rigidbody& post = MakeBody();
+        post.SetIsKinematic(true);
+        auto& door = MakeJoint<HingeJoint>({2, 0, 0});
+        door.SetAxis({0, 1, 0});
+        if (hasPost)
+            door.SetConnectedBody(&post);
+        door.SetSpring({.spring = 1000, .damper = 100, .targetPosition = 45});
+        door.SetUseSpring(true);
+        Step(100);
+        const auto expectAngle = [&](float angle)
+        {
+            const Vector3f forward = GetTransform(door).TransformDirection({1, 0, 0});
+            EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, angle, 1);
+        };
+        expectAngle(45);
+        for (GameObject* object : {&door.GetGameObject(), &post.GetGameObject()})
+        {
+            object->Deactivate();
+            Step(20);
+            object->Activate();
+            EXPECT_NEAR(door.GetAngle(), 45, 1);
+            Step(100);
+            expectAngle(45);
+        }
+        // Who turns it meanwhile says where it belongs.
+        door.GetGameObject().Deactivate();
+        GetTransform(door).SetRotation(Quaternionf::kIdentity);
+        door.GetGameObject().Activate();
+        EXPECT_NEAR(door.GetAngle(), 0, 1);
+        Step(100);
+        expectAngle(45);
+        if (hasPost) // and who tilts the post leaves the door where it is
+        {
+            post.GetGameObject().Deactivate();
+            post.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1, 0, 0}));
+            post.GetGameObject().Activate();
+            EXPECT_NEAR(door.GetAngle(), 0, 1);
+        }
+        door.GetGameObject().Deactivate();
+        post.GetGameObject().Deactivate();
+    }
+}
+
 /// A door stays shut while its house turns.
 TEST_F(JointTest, AnglesAreThoseBetweenBothBodies)
 {
