@@ -207,6 +207,8 @@ void Camera::SetTargetDisplay(int32_t display)
 void Camera::SetTargetEye(StereoTargetEyeMask eyes)
 {
     m_TargetEye = eyes;
+    if (m_ImplicitAspect)
+        ResetAspect();
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     if (!vrDevice)
         return;

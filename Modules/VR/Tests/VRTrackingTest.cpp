@@ -97,6 +97,31 @@ TEST_F(VRTrackingTest, CamerasFollowTheHeadFromWhereTheSceneHasThem)
     EXPECT_EQ(transform.GetLocalRotation(), kHalfTurn);
 }
 
+TEST_F(VRTrackingTest, ScriptsPlaceTheCamerasThatTheyMake)
+{
+    table.tracksCameras = true;
+    Register("Headset");
+    StartPlayer();
+    s_Nodes = {MakeNode("Head", kXRNodeCenterEye, 1, {0, 0.5F, 0})};
+    PlayFrame();
+    Camera* cameras[2];
+    for (Camera*& camera : cameras)
+    {
+        camera = &Add<Camera>(MakeGameObject("Camera", {0, 0, 0}));
+        camera->GetGameObject().GetTransform()->SetLocalPosition({1, 2, 3});
+        camera->SetNormalizedViewportRect({0.5F, 0.5F, 0.5F, 0.5F});
+    }
+    cameras[1]->SetTargetEye(kStereoTargetNone); // it films the visitor
+    PlayFrame();
+    const auto getPlace = [&](int camera)
+    { return cameras[camera]->GetGameObject().GetTransform()->GetLocalPosition(); };
+    EXPECT_EQ(getPlace(0), Vector3f(1, 2.5F, 3));
+    EXPECT_EQ(getPlace(1), Vector3f(1, 2, 3));
+    EXPECT_EQ(cameras[1]->m_Aspect, 1) << "the window's";
+    cameras[0]->SetTargetEye(kStereoTargetNone);
+    EXPECT_EQ(getPlace(0), Vector3f(1, 2, 3));
+}
+
 TEST_F(VRTrackingTest, WhatIsTrackedIsAnInputDevice)
 {
     table.deviceID = 7;

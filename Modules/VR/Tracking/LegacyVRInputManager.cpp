@@ -70,7 +70,7 @@ const VRNodeState* LegacyVRInputManager::FindNode(uint32_t node) const
 TrackedPose LegacyVRInputManager::GetSavedPose(int32_t transformID) const
 {
     const auto saved = m_CameraPoses.find(transformID);
-    return saved != m_CameraPoses.end() ? saved->second : TrackedPose();
+    return saved != m_CameraPoses.end() ? TrackedPose(saved->second) : TrackedPose();
 }
 
 Vector3f LegacyVRInputManager::GetNodeLocalPosition(uint32_t node, int32_t transformID) const
@@ -139,21 +139,25 @@ static Transform* FindTransform(int32_t instanceID)
     return dynamic_object_cast<Transform>(Object::FindLoaded(instanceID));
 }
 
-static void RestoreTransformPose(int32_t transformID, const TrackedPose& pose)
+static void RestorePose(int32_t transformID, const TrackedPose& pose)
 {
     if (Transform* const transform = FindTransform(transformID))
         transform->SetLocalPositionAndRotation(pose.position, pose.rotation);
 }
 
+void LegacyVRInputManager::SavePose(const Transform& transform)
+{
+    const TrackedPose pose = {transform.GetLocalPosition(), transform.GetLocalRotation()};
+    m_CameraPoses[transform.GetInstanceID()] = {pose};
+    if (const auto tell = m_Device.GetSDKTable().OnTransformTracked)
+        tell(transform.GetInstanceID(), &pose.position, &pose.rotation);
+}
+
 void LegacyVRInputManager::TrackTransform(int32_t transformID)
 {
     const Transform* const transform = FindTransform(transformID);
-    if (!transform || m_CameraPoses.contains(transformID))
-        return;
-    const TrackedPose pose = {transform->GetLocalPosition(), transform->GetLocalRotation()};
-    m_CameraPoses.emplace(transformID, pose);
-    if (const auto tell = m_Device.GetSDKTable().OnTransformTracked)
-        tell(transformID, &pose.position, &pose.rotation);
+    if (transform && !m_CameraPoses.contains(transformID))
+        SavePose(*transform);
 }
 
 void LegacyVRInputManager::UntrackTransform(int32_t transformID)
@@ -161,14 +165,16 @@ void LegacyVRInputManager::UntrackTransform(int32_t transformID)
     const auto saved = m_CameraPoses.find(transformID);
     if (saved == m_CameraPoses.end())
         return;
-    RestoreTransformPose(transformID, saved->second);
+    if (saved->second.isReplaced)
+        RestorePose(transformID, saved->second);
     m_CameraPoses.erase(saved);
 }
 
 void LegacyVRInputManager::ForgetTrackedTransforms()
 {
     for (const auto& [transformID, pose] : m_CameraPoses)
-        RestoreTransformPose(transformID, pose);
+        if (pose.isReplaced)
+            RestorePose(transformID, pose);
     m_CameraPoses.clear();
     ResetNodes();
 }
@@ -179,7 +185,12 @@ void LegacyVRInputManager::ApplyHeadPose(const Camera& camera)
         return; // a script says where the eyes are
     Transform& transform = *camera.GetGameObject().GetTransform();
     TrackTransform(transform.GetInstanceID());
-    const TrackedPose saved = GetSavedPose(transform.GetInstanceID());
+    SavedPose& saved = m_CameraPoses.at(transform.GetInstanceID());
+    const bool hasMoved =
+        transform.GetLocalPosition() != saved.position || transform.GetLocalRotation() != saved.rotation;
+    if (!saved.isReplaced && hasMoved)
+        SavePose(transform);
+    saved.isReplaced = true;
     const TrackedPose head = GetTrackedPose(kXRNodeCenterEye);
     if (!m_Device.IsPositionalTrackingDisabled())
         transform.SetLocalPosition(saved.position + RotateVectorByQuat(saved.rotation, head.position));

@@ -8,6 +8,7 @@
 #include <map>
 
 class Camera;
+class Transform;
 class VRDevice;
 
 struct TrackedPose
@@ -50,6 +51,11 @@ public:
     void ForgetTrackedTransforms();
 
 private:
+    struct SavedPose : TrackedPose
+    {
+        bool isReplaced = false; // by the head's. Until then scripts may still place it
+    };
+
     void Recenter() override;
     Vector3f GetLocalPosition(uint32_t node) override { return GetNodeLocalPosition(node); }
     Quaternionf GetLocalRotation(uint32_t node) override { return GetNodeLocalRotation(node); }
@@ -60,10 +66,11 @@ private:
     void ResetNodes();
     const VRNodeState* FindNode(uint32_t node) const;
     TrackedPose GetSavedPose(int32_t transformID) const;
+    void SavePose(const Transform& transform);
     void ApplyHeadPose(const Camera& camera);
 
     VRDevice& m_Device;
-    std::map<int32_t, TrackedPose> m_CameraPoses; // by the transform's instance ID
+    std::map<int32_t, SavedPose> m_CameraPoses; // by the transform's instance ID
     dynamic_array<VRNodeState> m_Nodes;
     VRHaptics m_Haptics;
 };
