@@ -67,7 +67,7 @@ public:
     void BeginSplashScreen() override;
     void UpdateSplashScreen() override;
 
-    bool IsActive() override { return true; }
+    bool IsActive() override { return IsDeviceActive(); }
     void SetCaptureParameters(int32_t width, int32_t height, int32_t stereoMode) override;
     std::unique_ptr<Image> Capture() override;
 

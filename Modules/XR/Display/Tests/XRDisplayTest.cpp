@@ -155,6 +155,8 @@ TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
         colors += pixel[0] > 200 ? 'r' : pixel[1] > 200 ? 'g' : pixel[2] > 200 ? 'b' : '-';
     }
     EXPECT_EQ(colors, "rgbrgb");
+    display->Stop();
+    EXPECT_FALSE(GetXRCaptureInterface()->IsActive()) << "pictures show the window again";
     EXPECT_EQ(log.TakeText(), "");
 }
 
