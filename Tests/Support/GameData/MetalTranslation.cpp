@@ -550,6 +550,7 @@ std::string GetRareFunctions(const std::string& code)
          "int3(int(s.image.get_width(uint(l))), int(s.image.get_height(uint(l))), 0);\n}\n"},
         {"textureLod(", "static inline float4 textureLod(sampler2DArray s, float3 p, float l)\n{\n    return "
                         "s.image.sample(s.settings, p.xy, uint(p.z + 0.5), level(l));\n}\n"},
+        {"atan(", "using metal::atan;\nstatic inline float atan(float y, float x) { return atan2(y, x); }\n"},
         {"dFdx", "static inline float2 dFdx(float2 v) { return dfdx(v); }\n"
                  "static inline float2 dFdy(float2 v) { return dfdy(v); }\n"},
         {"usampler2D", "static inline uint4 texelFetch(texture2d<uint> t, int2 p, int l) { return t.read(uint2(p), "
