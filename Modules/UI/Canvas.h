@@ -192,6 +192,7 @@ private:
     void PlaceOnScreen(RectTransform& transform, const Vector2f& size, float scale);
     void OnPlaneDistanceChanged();
 
+    void ForgetDestroyedTextures();
     bool UpdateOwnBatches();
     void RebuildInstructions();
     void CollectHandles(const Transform& transform, dynamic_array<CanvasRendererHandle*>& handles);

@@ -159,6 +159,7 @@ public:
     uint32_t vertexTotal = 0;
     uint32_t indexTotal = 0;
     uint16_t flags = 0;
+    uint32_t destroyedTextureCount = 0; ///< when the instructions were last searched for them
     CanvasBatchOutput output;
     CanvasBatchCache* cache = nullptr; ///< what the last batching has left for the next; there when there are handles
 };

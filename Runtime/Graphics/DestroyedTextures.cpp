@@ -6,12 +6,14 @@
 #include <algorithm>
 
 static dynamic_array<TextureID> s_Destroyed(kMemTexture);
+static uint32_t s_DestroyedCount;
 
 void AddDestroyedTexture(TextureID texture)
 {
     constexpr size_t kMost = 4096; // where nothing is ever drawn
     if (texture == kNoTextureID)
         return;
+    ++s_DestroyedCount;
     s_Destroyed.push_back(texture);
     if (s_Destroyed.size() == kMost)
         ForgetDestroyedTextures();
@@ -24,4 +26,9 @@ void ForgetDestroyedTextures()
     std::sort(s_Destroyed.begin(), s_Destroyed.end());
     Material::ForgetTextures(s_Destroyed);
     s_Destroyed.clear_dealloc();
+}
+
+uint32_t GetDestroyedTextureCount()
+{
+    return s_DestroyedCount;
 }

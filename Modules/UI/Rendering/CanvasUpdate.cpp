@@ -5,10 +5,13 @@
 #include "Modules/UI/CanvasGroup.h"
 #include "Modules/UI/CanvasRenderer.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/RectTransform.h"
 
 #include <algorithm>
+#include <utility>
 
 static ProfilerMarker s_BuildBatch("Canvas.BuildBatch", kProfilerRender);
 
@@ -51,10 +54,27 @@ void Canvas::UpdateBatches()
     }
 }
 
+/// Nobody tells a canvas. It would draw those images with the texture of the one before.
+void Canvas::ForgetDestroyedTextures()
+{
+    const uint32_t count = GetDestroyedTextureCount();
+    if (std::exchange(m_BatchData.destroyedTextureCount, count) == count)
+        return;
+    const auto hasDestroyed = [](const CanvasRendererHandle* handle)
+    {
+        return handle && !handle->isHidden &&
+               (IsFreedTextureID(handle->instruction.mainTexture) ||
+                IsFreedTextureID(handle->instruction.alphaTexture));
+    };
+    if (std::ranges::any_of(m_BatchData.handles, hasDestroyed))
+        m_BatchData.Mark(CanvasBatchData::kRebatchAndRebuild);
+}
+
 /// Whether other instructions are seen than before, here or in a nested canvas.
 bool Canvas::UpdateOwnBatches()
 {
     SyncFence(m_BatchData.output.batchingFence);
+    ForgetDestroyedTextures();
     bool hasNewDepths = m_BatchData.flags & (CanvasBatchData::kRebuild | CanvasBatchData::kRenumber);
     if (m_BatchData.flags & CanvasBatchData::kRebuild)
         RebuildInstructions();

@@ -72,7 +72,8 @@ constexpr StoryProperty<MeshRenderer> kThingProperties[] = {
      [](MeshRenderer& thing, int value)
      {
          const float depth = GetTransform(thing).GetLocalPosition().z; // each has its own
-         GetTransform(thing).SetLocalPosition({float(value % 3) - 1 + 0.1F * depth, float(value / 3) * 0.9F, depth});
+         const float aside = 0.1F * depth;                             // two sides in one plane would both be lit
+         GetTransform(thing).SetLocalPosition({float(value % 3) - 1 + aside, float(value / 3) * 0.9F + aside, depth});
      }},
     {"size", 3,
      [](MeshRenderer& thing, int value)
@@ -194,6 +195,8 @@ void LampStoriesTest::DrawShadows(ScriptableRenderContext& context, const Script
             const auto tileBuffer = MakeBuffer();
             tileBuffer->AddSetViewport({tile * kTileSize, 0, size, size});
             tileBuffer->AddSetViewProjectionMatrices(&matrices.view, &matrices.projection);
+            if (!isSun)
+                tileBuffer->AddSetGlobalDepthBias(1, 1); // as the engine's own
             tileBuffer->AddSetGlobalFloat(s_Bias, isSun ? 0.05F * std::abs(matrices.projection.Get(2, 2)) : 0);
             context.ExecuteCommandBuffer(*tileBuffer, kGraphicsQueue);
             context.DrawShadows({.cullResults = &seen, .lightIndex = i, .split = matrices.split});
@@ -207,6 +210,7 @@ void LampStoriesTest::DrawShadows(ScriptableRenderContext& context, const Script
         }
     }
     buffer->Clear();
+    buffer->AddSetGlobalDepthBias(0, 0);
     buffer->AddSetGlobalFloat(s_Bias, 0);
     buffer->AddSetGlobalTexture(s_Map, map, kRenderTextureDefault);
     buffer->AddSetGlobalVectorArray(FastPropertyName("_LampShadows"), shadows);

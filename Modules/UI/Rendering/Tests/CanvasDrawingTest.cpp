@@ -259,6 +259,21 @@ TEST_F(CanvasDrawingTest, ImagesWithoutTextureStayWhiteBehindOthers)
                   (std::array{white, red, white}));
 }
 
+/// Also on a canvas that nothing else changes.
+TEST_F(CanvasDrawingTest, ImagesAreWhiteOnceTheirTextureIsDestroyed)
+{
+    Canvas& canvas = MakeOverlay("album");
+    Texture2D& blue = MakeTexture({0, 0, 255, 255}, {0, 0, 255, 255});
+    MakeImage(canvas, {-50, 0}, {80, 80}, kWhite, &MakeTexture({255, 0, 0, 255}, {255, 0, 0, 255}));
+    MakeImage(canvas, {50, 0}, {80, 80}, kWhite, &blue);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(150, 50), (OffscreenDevice::Pixel{0, 0, 255, 255}));
+    DestroyObjectHighLevel(&blue);
+    RenderAll();
+    EXPECT_EQ(window.GetPixel(50, 50), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+    EXPECT_EQ(window.GetPixel(150, 50), (OffscreenDevice::Pixel{255, 255, 255, 255}));
+}
+
 TEST_F(CanvasDrawingTest, SurvivesWhatGamesDo)
 {
     std::mt19937 random(7);
