@@ -150,6 +150,11 @@ bool ManagedStreamFile::FillBuffer(uint64_t position)
         return false;
     m_BufferStart = position;
     m_BufferLength = ReadStream();
+    if (m_BufferLength == 0)
+    {
+        m_StreamPosition = UINT64_MAX; // a read that failed may have moved it anywhere
+        return false;
+    }
     m_StreamPosition += m_BufferLength;
-    return m_BufferLength > 0;
+    return true;
 }

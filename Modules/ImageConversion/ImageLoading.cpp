@@ -18,8 +18,7 @@ bool PrepareTexture(Texture2D& texture, int width, int height, GraphicsFormat fo
     if (data && data->GetImageData() && !data->IsCrunched() && data->GetWidth() == width &&
         data->GetHeight() == height && data->GetFormat() == format && data->GetMipCount() == mipCount)
         return true;
-    const uint32_t flags = kTextureCreateUninitialized | (hasMips ? kTextureCreateMipChain : 0U) |
-                           (texture.IgnoreMipmapLimit() ? kTextureCreateIgnoreMipmapLimit : 0U);
+    const uint32_t flags = kTextureCreateUninitialized | (hasMips ? kTextureCreateMipChain : 0U);
     return texture.InitTexture(width, height, format, texture.GetStoredColorSpace(), kTexturePlain, {.flags = flags});
 }
 
@@ -65,9 +64,7 @@ void ShowQuestionMark(Texture2D& texture)
     constexpr uint8_t kRows[kSize] = {0b00011000, 0b00011000, 0b00000000, 0b00011000,
                                       0b00001100, 0b01100110, 0b01100110, 0b00111100}; // from the lowest up
     ImageReference image;
-    const uint32_t flags = texture.IgnoreMipmapLimit() ? kTextureCreateIgnoreMipmapLimit : 0U;
-    if (!texture.InitTexture(kSize, kSize, kTextureFormatRGB24, {.flags = flags}) ||
-        !texture.GetWritableImageReference(image, 0, 0))
+    if (!texture.InitTexture(kSize, kSize, kTextureFormatRGB24) || !texture.GetWritableImageReference(image, 0, 0))
         return;
     for (int y = 0; y < kSize; ++y)
         for (int x = 0; x < kSize; ++x)

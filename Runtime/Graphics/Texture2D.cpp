@@ -245,7 +245,7 @@ bool Texture2D::InitTexture(int width, int height, GraphicsFormat format, int32_
     m_CreationFlags = options.flags | (isNative ? kTextureCreateNative | kTextureCreateWithoutData : 0);
     m_TextureDimension = options.dimension;
     m_ColorSpace = colorSpace;
-    m_IgnoreMipmapLimit = options.flags & kTextureCreateIgnoreMipmapLimit;
+    m_IgnoreMipmapLimit |= (options.flags & kTextureCreateIgnoreMipmapLimit) != 0; // new pixels keep the setting
     SetLayout({width, height, format, crunchKind, imageSize, options.imageCount, mipCount});
     if (isNative)
     {
@@ -298,8 +298,7 @@ bool Texture2D::Reinitialize(int width, int height, GraphicsFormat format, int32
         LogErrorObject(GetInstanceID(), "Can't reinitialize to a crunched texture format");
         return false;
     }
-    return InitTexture(width, height, GetLinearFormat(format), colorSpace, kTexturePlain,
-                       {.flags = flags | (m_IgnoreMipmapLimit ? kTextureCreateIgnoreMipmapLimit : 0U)});
+    return InitTexture(width, height, GetLinearFormat(format), colorSpace, kTexturePlain, {.flags = flags});
 }
 
 void Texture2D::ForgetStoredPixels()

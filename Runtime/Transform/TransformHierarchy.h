@@ -60,7 +60,7 @@ struct TransformHierarchy
     uint64_t* interestedMask;        ///< watches the transform
     uint64_t combinedChangedMask;    ///< all that was set in changedMask since the last collection
     uint64_t combinedInterestedMask; ///< all that ever was set in interestedMask
-    int32_t dispatchListIndex;       ///< place among the changed hierarchies, or -1
+    int32_t dispatchListIndex;       ///< place among the changed hierarchies, if it is listed there
 
     uint32_t* hierarchySystemMask; ///< the same for the TransformHierarchyChangeDispatch
     uint8_t* transformType;        ///< TransformTypeBits

@@ -35,7 +35,10 @@ void AudioMixer::Transfer(TransferFunction& transfer)
     transfer.Align();
 
     if (TransferFunction::kIsReading)
+    {
         ReleaseRuntime(); // it works with the old one
+        m_KeptSettings.reset();
+    }
     if (TransferFunction::kIsWriting && m_MixerConstant.groups.empty())
         LogError("Unable to generate valid runtime data for serialization of AudioMixer: %s.", GetName());
     transfer.Transfer(m_MixerConstant, "m_MixerConstant");
@@ -90,6 +93,8 @@ bool AudioMixer::EnsureInitialized()
         return false;
     m_Runtime = std::make_unique<AudioMixerRuntime>(
         m_MixerConstant, *system, int32_t(GetSnapshotIndex(m_StartSnapshot)), m_EnableSuspend, GetName());
+    if (m_KeptSettings)
+        m_Runtime->ApplySettings(*m_KeptSettings);
     UpdateGroupSinks();
     ApplyMuteAndSolo();
     if (const AudioMixerGroup* output = m_OutputGroup)
@@ -113,6 +118,8 @@ bool AudioMixer::IsReady()
 void AudioMixer::ReleaseRuntime()
 {
     ReleaseGroupSinks();
+    if (m_Runtime)
+        m_KeptSettings = std::make_unique<AudioMixerSettings>(m_Runtime->GetSettings());
     m_Runtime.reset();
 }
 

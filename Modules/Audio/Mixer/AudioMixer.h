@@ -11,6 +11,7 @@
 
 class AudioMixerGroup;
 class AudioMixerRuntime;
+struct AudioMixerSettings;
 class AudioMixerSnapshot;
 
 /// A mixer: a tree of groups that have volumes and effects. Sources and other mixers play into its groups; it plays
@@ -82,7 +83,7 @@ public:
     // --- For the audio manager ---
 
     void Update();
-    void ReleaseRuntime(); ///< the sound system stops
+    void ReleaseRuntime(); ///< the sound system stops. What the game has set stays, for the next one.
 
     // See AudioRenderer::AddMixerGroupSink
     bool AddGroupSink(const AudioMixerGroup& group, float* buffer, uint32_t length, bool isExcluded);
@@ -116,6 +117,7 @@ private:
     AudioMixerConstant m_MixerConstant; // no groups: it has none
 
     std::unique_ptr<AudioMixerRuntime> m_Runtime;
+    std::unique_ptr<AudioMixerSettings> m_KeptSettings; // of the runtime before it
     dynamic_array<std::unique_ptr<GroupSink>> m_GroupSinks{kMemAudio};
     ListNode<AudioMixer> m_ListNode{this};
 };

@@ -25,7 +25,6 @@ AudioMixerRuntime::AudioMixerRuntime(const AudioMixerConstant& constant, SoundKi
     , m_GroupFaders(new AudioMixerFader[constant.groups.size()])
     , m_EmbeddedFaders(new AudioMixerFader[constant.groups.size()])
     , m_Effects(new AudioMixerEffect[constant.effects.size()])
-    , m_SnapshotIndex(uint32_t(std::clamp(startSnapshotIndex, 0, int32_t(constant.snapshots.size()) - 1)))
 {
     CreateGroups(name);
     CreateSideChainBuffers();
@@ -34,11 +33,12 @@ AudioMixerRuntime::AudioMixerRuntime(const AudioMixerConstant& constant, SoundKi
     ConnectEffects();
 
     const size_t count = constant.GetParameterCount();
-    m_StartValues.assign(constant.snapshots[0].values.begin(), constant.snapshots[0].values.end());
+    m_Settings.snapshotIndex = uint32_t(std::clamp(startSnapshotIndex, 0, int32_t(constant.snapshots.size()) - 1));
+    m_Settings.startValues.assign(constant.snapshots[0].values.begin(), constant.snapshots[0].values.end());
     m_CurrentValues.resize(count, 0.0f);
-    m_BlendTargetValues.resize(count, 0.0f);
+    m_Settings.blendTargetValues.resize(count, 0.0f);
     m_AppliedValues.resize(count, kNotSet); // all are sent at first
-    m_ExposedValues.resize(constant.exposedParameterIndices.size(), kNotSet);
+    m_Settings.exposedValues.resize(constant.exposedParameterIndices.size(), kNotSet);
 
     // Only now is everything in its place.
     for (size_t i = 0; i < constant.effects.size(); ++i)
@@ -49,7 +49,6 @@ AudioMixerRuntime::AudioMixerRuntime(const AudioMixerConstant& constant, SoundKi
             m_GroupFaders[i].dsp->SetBypass(false);
     if (enableSuspend)
         m_GroupFaders[0].flags |= AudioMixerFader::kMonitorsSilence;
-    constexpr float kAnyLevel = 10000;
     UpdateMixer(0, kAnyLevel);
 }
 

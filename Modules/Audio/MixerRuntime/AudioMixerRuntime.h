@@ -11,6 +11,20 @@
 
 struct AudioPluginEffectEntry;
 
+/// What the game has made of a mixer's parameters. It outlives the sound system.
+struct AudioMixerSettings
+{
+    dynamic_array<float> exposedValues{kMemAudio}; // by exposed parameter
+
+    // The transition, to one snapshot or to a blend of several
+    uint32_t snapshotIndex = 0;
+    bool isBlending = false;
+    float position = 1;
+    float duration = 0;
+    dynamic_array<float> startValues{kMemAudio}; // by parameter
+    dynamic_array<float> blendTargetValues{kMemAudio};
+};
+
 /// A mixer at work: groups and units of the sound system, as the constant describes them, and the present value of each
 /// parameter.
 ///
@@ -50,10 +64,14 @@ public:
     void TransitionToSnapshot(uint32_t snapshot, float duration);
     void TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights, float duration);
 
+    const AudioMixerSettings& GetSettings() const { return m_Settings; }
+    /// Those of an earlier runtime of the same constant.
+    void ApplySettings(const AudioMixerSettings& settings);
+
     // --- Parameters that scripts may set, by their place in the constant ---
 
-    void SetExposedParameter(int32_t index, float value) { m_ExposedValues[size_t(index)] = value; }
-    void ClearExposedParameter(int32_t index) { m_ExposedValues[size_t(index)] = kNotSet; }
+    void SetExposedParameter(int32_t index, float value) { m_Settings.exposedValues[size_t(index)] = value; }
+    void ClearExposedParameter(int32_t index) { m_Settings.exposedValues[size_t(index)] = kNotSet; }
     void ClearAllExposedParameters();
     float GetExposedParameter(int32_t index) const;
 
@@ -61,6 +79,7 @@ private:
     using EffectConstant = AudioMixerConstant::EffectConstant;
 
     static constexpr float kNotSet = -std::numeric_limits<float>::infinity();
+    static constexpr float kAnyLevel = 10000; // a threshold
 
     // Building
     void CreateGroups(const char* name);
@@ -104,16 +123,10 @@ private:
     dynamic_array<float> m_SideChainBlock{kMemAudio};
 
     // By parameter
-    dynamic_array<float> m_StartValues{kMemAudio}; // of the transition
     dynamic_array<float> m_CurrentValues{kMemAudio};
     dynamic_array<float> m_AppliedValues{kMemAudio};
-    dynamic_array<float> m_BlendTargetValues{kMemAudio}; // of several snapshots
-    dynamic_array<float> m_ExposedValues{kMemAudio};     // by exposed parameter
 
-    float m_TransitionPosition = 1;
-    float m_TransitionDuration = 0;
-    bool m_IsBlending = false; // to several snapshots
-    uint32_t m_SnapshotIndex;  // to one
+    AudioMixerSettings m_Settings;
 };
 
 /// Decibels as a factor of the amplitude; silence from -80 down.

@@ -46,21 +46,21 @@ static float Interpolate(uint32_t type, float from, float to, float t)
 
 void AudioMixerRuntime::BeginTransition(float duration)
 {
-    m_StartValues.assign(m_CurrentValues.begin(), m_CurrentValues.end());
-    m_TransitionPosition = 0;
-    m_TransitionDuration = duration;
+    m_Settings.startValues.assign(m_CurrentValues.begin(), m_CurrentValues.end());
+    m_Settings.position = 0;
+    m_Settings.duration = duration;
 }
 
 void AudioMixerRuntime::TransitionToSnapshot(uint32_t snapshot, float duration)
 {
-    if (!m_IsBlending && snapshot == m_SnapshotIndex)
+    if (!m_Settings.isBlending && snapshot == m_Settings.snapshotIndex)
     {
-        m_TransitionDuration = duration; // from where it is
+        m_Settings.duration = duration; // from where it is
         return;
     }
     BeginTransition(duration);
-    m_IsBlending = false;
-    m_SnapshotIndex = snapshot;
+    m_Settings.isBlending = false;
+    m_Settings.snapshotIndex = snapshot;
 }
 
 void AudioMixerRuntime::TransitionToSnapshots(std::span<const uint32_t> snapshots, std::span<const float> weights,
@@ -70,30 +70,30 @@ void AudioMixerRuntime::TransitionToSnapshots(std::span<const uint32_t> snapshot
     float total = 0;
     for (size_t i = 0; i < snapshots.size(); ++i)
         total += getWeight(i);
-    std::fill(m_BlendTargetValues.begin(), m_BlendTargetValues.end(), 0.0f);
+    std::fill(m_Settings.blendTargetValues.begin(), m_Settings.blendTargetValues.end(), 0.0f);
     for (size_t i = 0; i < snapshots.size() && total > 0; ++i)
     {
         const dynamic_array<float>& values = m_Constant.snapshots[snapshots[i]].values;
         for (size_t parameter = 0; parameter < values.size(); ++parameter)
-            m_BlendTargetValues[parameter] += values[parameter] * (getWeight(i) / total);
+            m_Settings.blendTargetValues[parameter] += values[parameter] * (getWeight(i) / total);
     }
     BeginTransition(duration);
-    m_IsBlending = true;
+    m_Settings.isBlending = true;
 }
 
 void AudioMixerRuntime::AdvanceTransition(float deltaTime)
 {
-    const float step = m_TransitionDuration > 0 ? deltaTime / m_TransitionDuration : 1;
-    m_TransitionPosition = std::min(m_TransitionPosition + step, 1.0f);
+    const float step = m_Settings.duration > 0 ? deltaTime / m_Settings.duration : 1;
+    m_Settings.position = std::min(m_Settings.position + step, 1.0f);
 }
 
 void AudioMixerRuntime::EvaluateSnapshot()
 {
-    const AudioMixerConstant::SnapshotConstant& target = m_Constant.snapshots[m_SnapshotIndex];
+    const AudioMixerConstant::SnapshotConstant& target = m_Constant.snapshots[m_Settings.snapshotIndex];
     const auto evaluate = [&](uint32_t parameter, uint32_t type)
     {
         m_CurrentValues[parameter] =
-            Interpolate(type, m_StartValues[parameter], target.values[parameter], m_TransitionPosition);
+            Interpolate(type, m_Settings.startValues[parameter], target.values[parameter], m_Settings.position);
     };
     for (uint32_t i = 0; i < m_CurrentValues.size(); ++i)
         evaluate(i, 0);
@@ -104,27 +104,34 @@ void AudioMixerRuntime::EvaluateSnapshot()
 void AudioMixerRuntime::EvaluateBlend()
 {
     for (size_t i = 0; i < m_CurrentValues.size(); ++i)
-        m_CurrentValues[i] = Interpolate(0, m_StartValues[i], m_BlendTargetValues[i], m_TransitionPosition);
+        m_CurrentValues[i] =
+            Interpolate(0, m_Settings.startValues[i], m_Settings.blendTargetValues[i], m_Settings.position);
+}
+
+void AudioMixerRuntime::ApplySettings(const AudioMixerSettings& settings)
+{
+    m_Settings = settings;
+    UpdateMixer(0, kAnyLevel);
 }
 
 // --- Parameters that scripts may set ---
 
 void AudioMixerRuntime::ClearAllExposedParameters()
 {
-    std::fill(m_ExposedValues.begin(), m_ExposedValues.end(), kNotSet);
+    std::fill(m_Settings.exposedValues.begin(), m_Settings.exposedValues.end(), kNotSet);
 }
 
 float AudioMixerRuntime::GetExposedParameter(int32_t index) const
 {
-    const float value = m_ExposedValues[size_t(index)];
+    const float value = m_Settings.exposedValues[size_t(index)];
     return value > kNotSet ? value : m_CurrentValues[m_Constant.exposedParameterIndices[size_t(index)]];
 }
 
 void AudioMixerRuntime::ApplyExposedValues()
 {
-    for (size_t i = 0; i < m_ExposedValues.size(); ++i)
-        if (m_ExposedValues[i] > kNotSet)
-            m_CurrentValues[m_Constant.exposedParameterIndices[i]] = m_ExposedValues[i];
+    for (size_t i = 0; i < m_Settings.exposedValues.size(); ++i)
+        if (m_Settings.exposedValues[i] > kNotSet)
+            m_CurrentValues[m_Constant.exposedParameterIndices[i]] = m_Settings.exposedValues[i];
 }
 
 // --- The sound system ---
@@ -215,7 +222,7 @@ void AudioMixerRuntime::ApplyEffects()
 void AudioMixerRuntime::UpdateMixer(float deltaTime, float suspendThreshold)
 {
     AdvanceTransition(deltaTime);
-    if (m_IsBlending)
+    if (m_Settings.isBlending)
         EvaluateBlend();
     else
         EvaluateSnapshot();

@@ -234,6 +234,28 @@ TEST_F(AudioMixerTest, ParametersReachTheSound)
     }
 }
 
+TEST_F(AudioMixerTest, WhatTheGameHasSetOutlivesTheSoundSystem)
+{
+    const uint32_t music = mixer.AddGroup("Music");
+    mixer.snapshots = {"Day", "Night"};
+    mixer.values[StoredMixer::Volume(0)] = {0, -20};
+    mixer.exposed = {{"MusicVolume", StoredMixer::Volume(music)}};
+    mixer.AddTo(scene);
+    StoreSource("Radio", 1000, mixer.groups[music].object);
+    Load();
+    AudioMixer& loaded = FindMixer();
+    loaded.SetFloat("MusicVolume", -6.0206f);
+    loaded.TransitionToSnapshot(loaded.FindSnapshot("Night"), 0);
+    EXPECT_NEAR(Measure(1000), kTone / 20, 0.001f);
+
+    EXPECT_TRUE(manager.SetConfiguration(manager.GetConfiguration())); // as with other loudspeakers
+    manager.GetRenderer().Start();
+    FindSource("Radio").Play();
+    EXPECT_NEAR(Measure(1000), kTone / 20, 0.001f);
+    loaded.ResetToStartSnapshot();
+    EXPECT_NEAR(Measure(1000), kTone, 0.001f);
+}
+
 // --- Scripts ---
 
 TEST_F(AudioMixerTest, ScriptsSetMixers)

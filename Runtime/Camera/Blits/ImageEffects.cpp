@@ -250,7 +250,7 @@ static RenderTexture* GetRealTarget(const Camera& camera)
     return camera.GetStereoEnabled() ? GetStereoView().eyeTextures[isRightEye] : camera.GetTargetTexture();
 }
 
-/// From and into a texture that both eyes share, side by side or in slices.
+/// From and into its half or its slice of a texture that both eyes share.
 static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& source, RenderTexture& destination)
 {
     const SinglePassStereo mode = camera.GetSinglePassStereoMode();
@@ -266,7 +266,7 @@ static void CopyEye(const Camera& camera, StereoEye eye, const RenderTexture& so
                          hasSlices ? kBlitMaterialFromArraySlice : kBlitMaterialCopy, int32_t(eye));
 }
 
-/// From the screen, or from a texture of its own.
+/// From where the camera draws on the screen or in a texture without slices.
 static void CopyPicture(Camera& camera, RenderTexture* source, RenderTexture* destination)
 {
     RectInt rect = camera.GetPixelRectInt(false);

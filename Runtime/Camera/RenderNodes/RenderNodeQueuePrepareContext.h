@@ -38,7 +38,12 @@ struct RenderNodeQueuePrepareContext
     }
 
     /// Plain memory: see RenderNode::InitFromRenderer.
-    RenderNode& AddNode() { return nodes[outputIndex++]; }
+    RenderNode& AddNode()
+    {
+        constexpr uint32_t kAhead = 3; // the main thread has read what lay there in the last frame
+        PrefetchForWriting<sizeof(RenderNode)>(nodes + outputIndex + kAhead);
+        return nodes[outputIndex++];
+    }
     /// The main thread builds this one, when the jobs are done.
     void Defer() { deferred.push_back({position, listIndex}); }
 

@@ -52,9 +52,8 @@ void Texture2D::Compress(bool highQuality)
 
     const auto release = [](const SharedTextureData* data) { data->Release(); };
     const std::unique_ptr<SharedTextureData, decltype(release)> source(AcquireSharedTextureData(), release);
-    const uint32_t flags =
-        (HasMipMap() ? kTextureCreateMipChain : 0U) | (IgnoreMipmapLimit() ? kTextureCreateIgnoreMipmapLimit : 0U);
-    if (!InitTexture(width, height, format, GetStoredColorSpace(), kTexturePlain, {.flags = flags}))
+    if (!InitTexture(width, height, format, GetStoredColorSpace(), kTexturePlain,
+                     {.flags = HasMipMap() ? kTextureCreateMipChain : 0U}))
     {
         LogErrorObject(GetInstanceID(), "Unable to create destination texture");
         return;

@@ -100,7 +100,9 @@ TEST_F(TextureAtlasTest, GrowsAroundWhatItHas)
     ASSERT_TRUE(Pack(0));
     MakeTexture(16, 16);
     m_Textures[0] = atlas;
+    atlas->SetIgnoreMipmapLimit(true);
     ASSERT_TRUE(Pack(0));
+    EXPECT_TRUE(atlas->IgnoreMipmapLimit());
     EXPECT_EQ(GetAtlas(), "32 x 16 RGBA8 UNorm");
     EXPECT_EQ(GetByte(0), 1);
     EXPECT_EQ(GetByte(16 * 4), 2);
