@@ -175,7 +175,7 @@ void AssetBundleLoadFromAsyncOperation::Perform()
 bool AssetBundleLoadFromAsyncOperation::OpenFiles(const dynamic_array<core::string>& paths)
 {
     PersistentManager& persistentManager = *GetPersistentManager();
-    const PersistentManager::FilesLock lock(persistentManager);
+    const PersistentManager::FilesLock lock(persistentManager, LoadingTurn::kBetweenObjects);
     if (paths.empty())
     {
         m_Archive->ReportDamage();
@@ -220,7 +220,7 @@ bool AssetBundleLoadFromAsyncOperation::LoadSerializedFiles(const dynamic_array<
 void AssetBundleLoadFromAsyncOperation::LoadBundleObject(const core::string& path)
 {
     PersistentManager& persistentManager = *GetPersistentManager();
-    LoadingTurn::AutoLock turn(persistentManager.GetLoadingTurn());
+    LoadingTurn::AutoLock turn(persistentManager.GetLoadingTurn(), LoadingTurn::kBetweenObjects);
     for (const int64_t pathID : {1, 2})
         if (persistentManager.GetTypeOfStoredObject(path, pathID) == &AssetBundle::GetClassType())
         {

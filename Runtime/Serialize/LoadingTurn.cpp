@@ -16,15 +16,12 @@ void LoadingTurn::Lock(Entry entry)
         ++m_Depth;
         return;
     }
+    const bool mayInterrupt = entry == kBetweenObjects && CurrentThread::IsMainThread();
     std::unique_lock lock(m_Mutex);
-    if (entry == kBetweenObjects)
-    {
-        AssertMainThread();
+    if (mayInterrupt)
         m_IsMainThreadWaiting = true;
-    }
-    m_Changed.wait(lock,
-                   [&] { return m_Holder == pthread_t() && (entry == kBetweenObjects || !m_IsBatchInterrupted); });
-    if (entry == kBetweenObjects)
+    m_Changed.wait(lock, [&] { return m_Holder == pthread_t() && (mayInterrupt || !m_IsBatchInterrupted); });
+    if (mayInterrupt)
         m_IsMainThreadWaiting = false;
     Take(1);
 }

@@ -23,7 +23,7 @@ public:
     enum Entry
     {
         kBetweenBatches,
-        kBetweenObjects, ///< for the main thread: see IsWithinBatch
+        kBetweenObjects, ///< as far as it is the main thread that comes: see IsWithinBatch
     };
     void Lock(Entry entry = kBetweenBatches);
     void Unlock();

@@ -159,7 +159,11 @@ public:
     class FilesLock
     {
     public:
-        explicit FilesLock(PersistentManager& manager) : m_Turn(manager.m_Turn), m_Files(manager.m_Mutex) {}
+        /// `entry`: between objects, no file may be closed that others have opened.
+        explicit FilesLock(PersistentManager& manager, LoadingTurn::Entry entry = LoadingTurn::kBetweenBatches)
+            : m_Turn(manager.m_Turn, entry), m_Files(manager.m_Mutex)
+        {
+        }
 
     private:
         LoadingTurn::AutoLock m_Turn;

@@ -1,5 +1,4 @@
 #include "Modules/WebRequest/Tests/WebRequestSystem.h"
-#include "Runtime/Jobs/BackgroundJobQueue.h"
 #include "Runtime/Mono/Scripting.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameBundle.h"
@@ -25,11 +24,7 @@ struct WebRequestCallsTest : testing::Test, WebRequestSystem
             bytes += char(i);
         setenv("TEST_SERVER", server.GetURL("").c_str(), 1);
     }
-    void TearDown() override
-    {
-        WebRequestManager::Get().Shutdown();               // the server waits for open connections
-        GetBackgroundJobQueue()->ExecuteMainThreadTasks(); // what has ended lets go of its files
-    }
+    void TearDown() override { WebRequestManager::Get().Shutdown(); } // the server waits for open connections
 
     void RunStory(const char* name)
     {

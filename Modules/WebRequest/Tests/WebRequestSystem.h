@@ -23,6 +23,7 @@ struct WebRequestSystem : JobThreads, ScriptingSystem
     {
         WebRequestManager::Get().Shutdown();
         GetBackgroundJobQueue()->CompleteAllJobs();
+        GetBackgroundJobQueue()->ExecuteMainThreadTasks(); // what has ended lets go of its files
     }
 
     static void RunFrame()
