@@ -70,8 +70,6 @@ void AssetBundle::BuildLookups()
     m_AssetsByFileNameWithExtension.clear();
     m_AssetsByID.clear();
 
-    PersistentManager& persistentManager = *GetPersistentManager();
-    Mutex::AutoLock lock(persistentManager.GetMutex());
     for (const auto& [path, asset] : m_Container)
     {
         const core::string_ref fileName = GetLastPathNameComponent(path);
@@ -81,7 +79,7 @@ void AssetBundle::BuildLookups()
             m_AssetsByFileNameWithExtension.emplace(fileName, asset);
         const int32_t instanceID = asset.asset.GetInstanceID();
         if (m_AssetsByID.find(instanceID) == m_AssetsByID.end())
-            m_AssetsByID.insert(instanceID, StoredAsset{&asset, persistentManager.GetSerializedType(instanceID)});
+            m_AssetsByID.insert(instanceID, StoredAsset{&asset, GetPersistentManager()->GetSerializedType(instanceID)});
     }
 }
 
@@ -177,7 +175,7 @@ bool AssetBundle::CheckRuntimeCompatibility(const core::string& name, core::stri
 bool CheckSerializedFileCompatibility(core::string_ref path, const core::string& bundleName, core::string& error)
 {
     PersistentManager& persistentManager = *GetPersistentManager();
-    Mutex::AutoLock lock(persistentManager.GetMutex());
+    const PersistentManager::FilesLock lock(persistentManager);
     const SerializedFile* file = persistentManager.GetOpenFile(path);
     if (!file || file->HasTypeTrees())
         return true;

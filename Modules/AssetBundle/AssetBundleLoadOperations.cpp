@@ -164,15 +164,18 @@ void AssetBundleLoadFromAsyncOperation::Perform()
 {
     if (!m_Archive)
         SetResult(kBundleReadFailed);
-    if (GetResult() != kBundleLoaded || !OpenFiles())
+    const dynamic_array<core::string> paths =
+        m_Archive ? m_Archive->GetFilePaths(BundleArchive::kSerializedFiles) : dynamic_array<core::string>();
+    if (GetResult() == kBundleLoaded && OpenFiles(paths))
+        LoadBundleObject(paths[0]);
+    else
         m_Archive = nullptr; // scripts may keep the operation for long
 }
 
-bool AssetBundleLoadFromAsyncOperation::OpenFiles()
+bool AssetBundleLoadFromAsyncOperation::OpenFiles(const dynamic_array<core::string>& paths)
 {
-    const dynamic_array<core::string> paths = m_Archive->GetFilePaths(BundleArchive::kSerializedFiles);
     PersistentManager& persistentManager = *GetPersistentManager();
-    Mutex::AutoLock lock(persistentManager.GetMutex());
+    const PersistentManager::FilesLock lock(persistentManager, LoadingTurn::kBetweenObjects);
     if (paths.empty())
     {
         m_Archive->ReportDamage();
@@ -186,10 +189,7 @@ bool AssetBundleLoadFromAsyncOperation::OpenFiles()
 
     m_Archive->Mount();
     if (LoadSerializedFiles(paths))
-    {
-        LoadBundleObject(paths[0]);
         return true;
-    }
     for (const core::string& path : paths)
         persistentManager.UnloadStream(path, true);
     m_Archive = nullptr; // before another thread opens the files again
@@ -220,6 +220,7 @@ bool AssetBundleLoadFromAsyncOperation::LoadSerializedFiles(const dynamic_array<
 void AssetBundleLoadFromAsyncOperation::LoadBundleObject(const core::string& path)
 {
     PersistentManager& persistentManager = *GetPersistentManager();
+    LoadingTurn::AutoLock turn(persistentManager.GetLoadingTurn(), LoadingTurn::kBetweenObjects);
     for (const int64_t pathID : {1, 2})
         if (persistentManager.GetTypeOfStoredObject(path, pathID) == &AssetBundle::GetClassType())
         {

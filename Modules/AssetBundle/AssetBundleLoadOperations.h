@@ -95,7 +95,7 @@ protected:
 private:
     void OpenAndQueue();
     bool CheckCRC(ArchiveStorage& storage);
-    bool OpenFiles();
+    bool OpenFiles(const dynamic_array<core::string>& paths);
     bool LoadSerializedFiles(const dynamic_array<core::string>& paths);
     void LoadBundleObject(const core::string& path);
     void CompleteAssetBundle();

@@ -166,7 +166,7 @@ void AssetBundleLoadingCache::SetBlockCount(uint32_t count)
 {
     if (s_BlockCount.exchange(count) == count)
         return;
-    Mutex::AutoLock lock(GetPersistentManager()->GetMutex());
+    LoadingTurn::AutoLock turn(GetPersistentManager()->GetLoadingTurn());
     erase_if(s_Blocks,
              [](const std::unique_ptr<Block>& block)
              {

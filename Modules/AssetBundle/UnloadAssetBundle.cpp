@@ -52,7 +52,7 @@ void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
     DeleteObjectLocked(&bundle);
 
     // One step for the loading thread, which opens the files again for as long as it finds them.
-    Mutex::AutoLock lock(persistentManager.GetMutex());
+    const PersistentManager::FilesLock lock(persistentManager);
     for (const core::string& path : paths)
     {
         if (!keepIdentities)
@@ -145,7 +145,7 @@ void AssetBundleUnloadOperation::Perform()
     GetAssetBundleManager().UnregisterAssetBundle(*bundle, AssetBundleManager::kAlways);
 
     PersistentManager& persistentManager = *GetPersistentManager();
-    Mutex::AutoLock lock(persistentManager.GetMutex());
+    const PersistentManager::FilesLock lock(persistentManager);
     const std::unique_ptr<BundleArchive> archive = std::move(bundle->archive);
     for (const core::string& path : archive->GetFilePaths(BundleArchive::kSerializedFiles))
     {

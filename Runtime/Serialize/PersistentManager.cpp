@@ -75,8 +75,9 @@ core::string PersistentManager::SerializedFileIndexToPathName(int32_t fileIndex)
     return size_t(fileIndex) < m_Streams.size() ? m_Streams[fileIndex].pathName : core::string();
 }
 
-core::string PersistentManager::RemapToAbsolutePath(core::string_ref pathName) const
+core::string PersistentManager::RemapToAbsolutePath(core::string_ref pathName)
 {
+    Mutex::AutoLock lock(m_Mutex);
     const auto remapped = m_PathRemap.find(core::ToLower(pathName));
     return remapped != m_PathRemap.end() ? remapped->second : ResolvePath(pathName);
 }
@@ -138,16 +139,11 @@ void PersistentManager::CloseStream(StreamNameSpace& nameSpace)
     nameSpace.localToGlobal.clear();
 }
 
-const SerializedFile* PersistentManager::GetOpenFile(core::string_ref path)
+SerializedFile* PersistentManager::FindOpenFile(core::string_ref path)
 {
     Mutex::AutoLock lock(m_Mutex);
     const int32_t fileIndex = InsertPathName(path, false);
     return fileIndex != -1 ? m_Streams[fileIndex].stream.get() : nullptr;
-}
-
-bool PersistentManager::IsStreamLoaded(core::string_ref path)
-{
-    return GetOpenFile(path) != nullptr;
 }
 
 bool PersistentManager::OpenFile(core::string_ref path)
@@ -161,6 +157,7 @@ bool PersistentManager::OpenFile(core::string_ref path)
 
 bool PersistentManager::LoadExternalStream(core::string_ref pathName, SerializedFile::Source source)
 {
+    LoadingTurn::AutoLock turn(m_Turn);
     Mutex::AutoLock lock(m_Mutex);
     const int32_t fileIndex = InsertPathName(pathName);
     if (m_Streams[fileIndex].stream)
@@ -183,6 +180,7 @@ bool PersistentManager::LoadExternalStream(core::string_ref pathName, Serialized
 
 void PersistentManager::UnloadStream(core::string_ref path, bool forgetDestroyedObjects)
 {
+    LoadingTurn::AutoLock turn(m_Turn);
     Mutex::AutoLock lock(m_Mutex);
     const int32_t fileIndex = InsertPathName(path, false);
     if (fileIndex == -1)
@@ -194,6 +192,7 @@ void PersistentManager::UnloadStream(core::string_ref path, bool forgetDestroyed
 
 void PersistentManager::UnloadUnusedStreams()
 {
+    LoadingTurn::AutoLock turn(m_Turn);
     Mutex::AutoLock lock(m_Mutex);
     int unloaded = 0, loaded = 0;
     for (StreamNameSpace& nameSpace : m_Streams)
@@ -237,20 +236,20 @@ int32_t
 PersistentManager::LocalSerializedObjectIdentifierToInstanceID(const LocalSerializedObjectIdentifier& identifier,
                                                                int32_t fileIndex)
 {
-    if (identifier.pathID == 0)
+    if (fileIndex == -1)
+        fileIndex = s_ReadingFile;
+    if (identifier.pathID == 0 || fileIndex == -1)
         return 0;
 
-    Mutex::AutoLock lock(m_Mutex);
-    if (fileIndex == -1)
-        fileIndex = m_ReadingFile;
-    if (fileIndex == -1)
-        return 0;
-    const dynamic_array<int32_t>& localToGlobal = m_Streams[fileIndex].localToGlobal;
-    const size_t local = size_t(identifier.localSerializedFileIndex);
-    if (local >= localToGlobal.size())
-        return 0;
-    const int32_t instanceID =
-        m_Remapper.SerializedObjectIdentifierToInstanceID({localToGlobal[local], identifier.pathID});
+    int32_t instanceID;
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        const dynamic_array<int32_t>& localToGlobal = m_Streams[fileIndex].localToGlobal;
+        const size_t local = size_t(identifier.localSerializedFileIndex);
+        if (local >= localToGlobal.size())
+            return 0;
+        instanceID = m_Remapper.SerializedObjectIdentifierToInstanceID({localToGlobal[local], identifier.pathID});
+    }
     if (instanceID != 0 && m_LoadReferencedObjects)
         PreallocateObjectThreaded(instanceID);
     return instanceID;
@@ -318,9 +317,10 @@ const NativeTypeRecord* PersistentManager::GetSerializedType(int32_t instanceID)
     return nameSpace.stream ? nameSpace.stream->GetTypeOfObject(identifier.pathID) : nullptr;
 }
 
-/// The gate of every load. The caller holds m_Mutex.
+/// The gate of every load. The caller has the turn, or m_Mutex, as long as he uses the file.
 SerializedFile* PersistentManager::GetSerializedFileIfObjectAvailable(const SerializedObjectIdentifier& identifier)
 {
+    Mutex::AutoLock lock(m_Mutex);
     if (identifier.serializedFileIndex == -1)
         return nullptr;
     const StreamNameSpace& nameSpace = GetStream(identifier.serializedFileIndex);

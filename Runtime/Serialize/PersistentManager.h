@@ -5,6 +5,7 @@
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/Mono/ScriptingTypes.h"
+#include "Runtime/Serialize/LoadingTurn.h"
 #include "Runtime/Serialize/Remapper.h"
 #include "Runtime/Serialize/SerializedFile.h"
 #include "Runtime/Threads/Mutex.h"
@@ -52,8 +53,8 @@ enum LoadFileOptions : uint32_t
 /// them. The main thread then integrates them: they become findable, and awake. The calls named "Threaded" do the first
 /// half alone, on any thread; the others do both, on the main thread.
 ///
-/// Files and identities are under one lock, held for a whole batch of reads; the queue has its own, held briefly. No
-/// lock is held while objects awake.
+/// One thread reads objects at a time, and keeps the right to do so for a whole batch of them. Questions about what is
+/// stored, and about identities, are answered meanwhile. No lock is held while objects awake.
 class PersistentManager
 {
 public:
@@ -136,11 +137,11 @@ public:
     /// The number that a path keeps for good. -1 when it has none and none is wanted.
     int32_t InsertPathName(core::string_ref path, bool create = true);
     core::string SerializedFileIndexToPathName(int32_t fileIndex);
-    bool IsStreamLoaded(core::string_ref path);
+    bool IsStreamLoaded(core::string_ref path) { return FindOpenFile(path) != nullptr; }
     /// Opens the file, unless it is open already. False when that fails: the log says why.
     bool OpenFile(core::string_ref path);
-    /// Null when it is not open. The caller holds the mutex as long as he uses it.
-    const SerializedFile* GetOpenFile(core::string_ref path);
+    /// Null when it is not open. The caller has the turn as long as he uses it.
+    const SerializedFile* GetOpenFile(core::string_ref path) { return FindOpenFile(path); }
 
     /// Opens under a path name what lies in another file, or in a part of one. The caller unloads it again.
     bool LoadExternalStream(core::string_ref pathName, SerializedFile::Source source);
@@ -150,9 +151,24 @@ public:
     /// From now on the path name is opened at another place. The first one stays; an empty one ends it.
     void SetPathRemap(core::string_ref pathName, core::string_ref replacement);
 
-    /// For those who must keep files as they are over several calls, or take what they loaded out of the queue before
-    /// a dereference on the main thread integrates it.
-    Mutex& GetMutex() { return m_Mutex; }
+    /// For those who keep a file open, or take what they have loaded out of the queue before a dereference on the main
+    /// thread integrates it.
+    LoadingTurn& GetLoadingTurn() { return m_Turn; }
+
+    /// Keeps files open or closed over several calls: meanwhile nobody opens, closes or reads any.
+    class FilesLock
+    {
+    public:
+        /// `entry`: between objects, no file may be closed that others have opened.
+        explicit FilesLock(PersistentManager& manager, LoadingTurn::Entry entry = LoadingTurn::kBetweenBatches)
+            : m_Turn(manager.m_Turn, entry), m_Files(manager.m_Mutex)
+        {
+        }
+
+    private:
+        LoadingTurn::AutoLock m_Turn;
+        Mutex::AutoLock m_Files;
+    };
 
 private:
     /// A file by its number, open or not.
@@ -176,10 +192,14 @@ private:
         bool completed = false;
     };
 
+    struct PendingObject;
+    struct Interlude;
+
     StreamNameSpace& GetStream(int32_t fileIndex);
+    SerializedFile* FindOpenFile(core::string_ref path);
     void PostLoadStreamNameSpace(int32_t fileIndex);
     void CloseStream(StreamNameSpace& nameSpace);
-    core::string RemapToAbsolutePath(core::string_ref pathName) const;
+    core::string RemapToAbsolutePath(core::string_ref pathName);
     SerializedFile* GetSerializedFileIfObjectAvailable(const SerializedObjectIdentifier& identifier);
 
     Object* ProduceObject(SerializedFile& file, const SerializedObjectIdentifier& identifier, int32_t instanceID);
@@ -189,23 +209,33 @@ private:
                                           bool isPersistent);
     void ReadIntoObject(SerializedFile& file, const SerializedObjectIdentifier& identifier, bool isPersistent,
                         Object& object);
+    void ReadObjects(dynamic_array<PendingObject>& objects, bool isPersistent, LoadProgress& progress);
+    bool IsOfOthers(int32_t instanceID);
     void FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, size_t count);
     Object* TakeCompleted(int32_t instanceID);
     template <class Load>
-    void LoadAndIntegrate(Load load);
+    bool LoadInInterlude(Load load, AwakeFromLoadQueue& queue);
+    template <class Load>
+    void LoadAndIntegrate(Load load, LoadingTurn::Entry entry = LoadingTurn::kBetweenObjects);
 
-    Mutex m_Mutex; // guards everything but the queue; taken before m_IntegrationMutex
+    LoadingTurn m_Turn;       // whose holder reads objects and closes files; taken before the others
+    Mutex m_IntegrationMutex; // guards the queue alone
+    Mutex m_Mutex;            // guards files and identities; held briefly
+
+    core::hash_map<int32_t, ThreadedObjectActivation> m_ThreadedObjectActivationQueue{kMemSerialization};
     dynamic_array<StreamNameSpace> m_Streams{kMemSerialization}; // by number; numbers are never given up
     core::hash_map<core::string, int32_t> m_PathNameToIndex{kMemSerialization};
     core::hash_map<core::string, core::string> m_PathRemap{kMemSerialization}; // keys in lower case
     Remapper m_Remapper;
-    int32_t m_ReadingFile = -1; // whose object is being read
+
+    static inline thread_local constinit int32_t s_ReadingFile = -1; // whose object the thread is reading
+
+    // Of those who have the turn.
+    Interlude* m_Interlude = nullptr;
+    int32_t m_SceneFile = -1; // which is being read with preallocated IDs
     bool m_LoadReferencedObjects = false;
     ScriptingObjectHook m_ScriptingObjectHook = nullptr;
     void* m_ScriptingObjectHookUserData = nullptr;
-
-    Mutex m_IntegrationMutex; // guards the queue alone
-    core::hash_map<int32_t, ThreadedObjectActivation> m_ThreadedObjectActivationQueue{kMemSerialization};
 };
 
 /// Null before the engine starts and after it has stopped.

@@ -2,6 +2,7 @@
 
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
+#include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/ManagedHostAttribute.h"
@@ -39,15 +40,6 @@ ProfilerMarker s_Stalled("Loading.LoadFromActivationQueue stalled [wait for load
                                                       {"Loading.FindInThreadedActivationQueue", kProfilerLoading},
                                                       {"LoadObjectsThreaded", kProfilerLoading}};
 
-/// A stored object that is still to be read. Files are read from front to back.
-struct PendingObject
-{
-    SerializedObjectIdentifier identifier;
-    int32_t instanceID;
-
-    bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
-};
-
 /// The game relies on its one manager of a class. A second one, which only a damaged file brings, would take its place.
 bool IsGlobalManagerInPlace(const NativeTypeRecord& type)
 {
@@ -73,6 +65,23 @@ private:
 };
 } // namespace
 
+/// A stored object that is still to be read. Files are read from front to back.
+struct PersistentManager::PendingObject
+{
+    SerializedObjectIdentifier identifier;
+    int32_t instanceID; // 0: no more
+
+    bool operator<(const PendingObject& other) const { return identifier < other.identifier; }
+};
+
+/// What the main thread reads between two objects of a loading thread. Only that is integrated then: the rest of the
+/// queue is half read.
+struct PersistentManager::Interlude
+{
+    core::hash_set<int32_t> instanceIDs{kMemTempAlloc};
+    bool needsOthers = false; ///< that a loading thread has in its hands
+};
+
 void LoadProgress::Advance()
 {
     current = std::min(current + 1, total);
@@ -83,7 +92,7 @@ void LoadProgress::Advance()
 
 void PersistentManager::SetScriptingObjectHook(ScriptingObjectHook hook, void* userData)
 {
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     m_ScriptingObjectHook = hook;
     m_ScriptingObjectHookUserData = userData;
 }
@@ -131,28 +140,43 @@ Object* PersistentManager::ProduceObject(SerializedFile& file, const SerializedO
     return object;
 }
 
+/// In an interlude, of an object that is needed and waits in the queue: whether the loading thread has brought it.
+bool PersistentManager::IsOfOthers(int32_t instanceID)
+{
+    if (!m_Interlude || m_Interlude->instanceIDs.contains(instanceID))
+        return false;
+    m_Interlude->needsOthers = true;
+    return true;
+}
+
 Object* PersistentManager::ProduceOrFindInActivationQueue(SerializedFile& file,
                                                           const SerializedObjectIdentifier& identifier,
                                                           int32_t instanceID, bool startReading)
 {
     Mutex::AutoLock lock(m_IntegrationMutex);
     const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
-    if (waiting != m_ThreadedObjectActivationQueue.end())
+    const bool isWaiting = waiting != m_ThreadedObjectActivationQueue.end();
+    if ((isWaiting || identifier.serializedFileIndex == m_SceneFile) && IsOfOthers(instanceID))
+        return nullptr;
+    if (isWaiting)
     {
         waiting->second.readStarted |= startReading;
         return waiting->second.object;
     }
     Object* object = ProduceObject(file, identifier, instanceID);
-    if (object)
-        m_ThreadedObjectActivationQueue.insert(instanceID, ThreadedObjectActivation{object, startReading, false});
+    if (!object)
+        return nullptr;
+    m_ThreadedObjectActivationQueue.insert(instanceID, ThreadedObjectActivation{object, startReading, false});
+    if (m_Interlude)
+        m_Interlude->instanceIDs.insert(instanceID);
     return object;
 }
 
-/// The caller holds m_Mutex. What the object refers to is found relative to its file.
+/// The caller has the turn. What the object refers to is found relative to its file.
 void PersistentManager::ReadIntoObject(SerializedFile& file, const SerializedObjectIdentifier& identifier,
                                        bool isPersistent, Object& object)
 {
-    AutoRestore reading(m_ReadingFile, identifier.serializedFileIndex);
+    AutoRestore reading(s_ReadingFile, identifier.serializedFileIndex);
     ReferenceResolver::Scope ownReferences(nullptr); // somebody else may be reading a file that refers to this one
     file.ReadObject(identifier.pathID, true, isPersistent, object);
     Sample sample(s_AwakeThreaded);
@@ -163,7 +187,7 @@ Object* PersistentManager::ReadAndActivateObjectThreaded(int32_t instanceID,
                                                          const SerializedObjectIdentifier& identifier,
                                                          bool isPersistent)
 {
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
     Object* object = file ? ProduceOrFindInActivationQueue(*file, identifier, instanceID, true) : nullptr;
     if (!object)
@@ -177,22 +201,25 @@ Object* PersistentManager::ReadAndActivateObjectThreaded(int32_t instanceID,
 
 Object* PersistentManager::ReadObjectThreaded(int32_t instanceID)
 {
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     {
         Mutex::AutoLock integrationLock(m_IntegrationMutex);
         const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
         if (waiting != m_ThreadedObjectActivationQueue.end() && waiting->second.readStarted)
+        {
+            IsOfOthers(instanceID);
             return waiting->second.object;
+        }
     }
     SerializedObjectIdentifier identifier;
-    return m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier)
+    return InstanceIDToSerializedObjectIdentifier(instanceID, identifier)
                ? ReadAndActivateObjectThreaded(instanceID, identifier, true)
                : nullptr;
 }
 
 Object* PersistentManager::PreallocateObjectThreaded(int32_t instanceID)
 {
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     Mutex::AutoLock integrationLock(m_IntegrationMutex);
     {
         ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
@@ -201,10 +228,13 @@ Object* PersistentManager::PreallocateObjectThreaded(int32_t instanceID)
     }
     const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
     if (waiting != m_ThreadedObjectActivationQueue.end())
+    {
+        IsOfOthers(instanceID);
         return waiting->second.object;
+    }
 
     SerializedObjectIdentifier identifier;
-    if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, identifier))
+    if (!InstanceIDToSerializedObjectIdentifier(instanceID, identifier))
         return nullptr;
     SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
     return file ? ProduceOrFindInActivationQueue(*file, identifier, instanceID, false) : nullptr;
@@ -221,21 +251,29 @@ Object* PersistentManager::FindInThreadedActivationQueue(int32_t instanceID)
 void PersistentManager::LoadRemainingPreallocatedObjects()
 {
     Sample sample(s_LoadRemaining);
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     while (true)
     {
         dynamic_array<PendingObject> pending(kMemTempAlloc);
         {
             Mutex::AutoLock integrationLock(m_IntegrationMutex);
-            for (const auto& [instanceID, waiting] : m_ThreadedObjectActivationQueue)
+            const auto append = [&](int32_t instanceID, const ThreadedObjectActivation& waiting)
+            {
                 if (!waiting.readStarted)
                     pending.push_back({{}, instanceID});
+            };
+            if (m_Interlude)
+                for (const int32_t instanceID : m_Interlude->instanceIDs)
+                    append(instanceID, m_ThreadedObjectActivationQueue.find(instanceID)->second);
+            else
+                for (const auto& [instanceID, waiting] : m_ThreadedObjectActivationQueue)
+                    append(instanceID, waiting);
         }
         if (pending.empty())
             return;
 
         for (PendingObject& object : pending)
-            m_Remapper.InstanceIDToSerializedObjectIdentifier(object.instanceID, object.identifier);
+            InstanceIDToSerializedObjectIdentifier(object.instanceID, object.identifier);
         std::sort(pending.begin(), pending.end());
         for (const PendingObject& object : pending)
             if (!ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true))
@@ -263,13 +301,32 @@ void PersistentManager::FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, siz
     FilterLoadedInstanceIDs(instanceIDs, count);
 }
 
+void PersistentManager::ReadObjects(dynamic_array<PendingObject>& objects, bool isPersistent, LoadProgress& progress)
+{
+    bool wasInterrupted = false;
+    for (PendingObject& object : objects)
+    {
+        wasInterrupted |= m_Turn.LetMainThreadIn();
+        if (wasInterrupted) // the main thread may have read it
+            FilterAlreadyLoadedInstanceIDs(&object.instanceID, 1);
+        progress.Advance();
+        Object* loaded = object.instanceID
+                             ? ReadAndActivateObjectThreaded(object.instanceID, object.identifier, isPersistent)
+                             : nullptr;
+        for (const LoadProgress::Listener& listener : progress.listeners)
+            if (loaded)
+                listener.callback(*loaded, listener.userData);
+    }
+    LoadRemainingPreallocatedObjects();
+}
+
 void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t count, LoadProgress& progress,
                                             bool sorted, bool loadReferencedObjects)
 {
     if (count == 0)
         return;
     Sample sample(s_LoadObjectsThreaded);
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || loadReferencedObjects);
 
     dynamic_array<int32_t> wanted(instanceIDs, instanceIDs + count, kMemTempAlloc);
@@ -278,23 +335,14 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
     for (const int32_t instanceID : wanted)
     {
         PendingObject object = {{}, instanceID};
-        if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(instanceID, object.identifier))
+        if (!InstanceIDToSerializedObjectIdentifier(instanceID, object.identifier))
             object.instanceID = 0;
         pending.push_back(object);
     }
     if (sorted)
         std::sort(pending.begin(), pending.end());
 
-    for (const PendingObject& object : pending)
-    {
-        progress.Advance();
-        Object* loaded =
-            object.instanceID ? ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true) : nullptr;
-        for (const LoadProgress::Listener& listener : progress.listeners)
-            if (loaded)
-                listener.callback(*loaded, listener.userData);
-    }
-    LoadRemainingPreallocatedObjects();
+    ReadObjects(pending, true, progress);
 }
 
 bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,
@@ -304,9 +352,8 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     constexpr uint64_t kBlockSize = 1024 * 1024;
 
     Sample sample(s_LoadFileThreaded);
-    Mutex::AutoLock lock(m_Mutex);
+    LoadingTurn::AutoLock turn(m_Turn);
     AutoRestore referenced(m_LoadReferencedObjects, m_LoadReferencedObjects || (options & kLoadReferencedObjects));
-    const int32_t fileIndex = InsertPathName(path);
     if (!OpenFile(path))
         return false;
     // Everything is read, front to back: in larger blocks, and ahead.
@@ -316,7 +363,8 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
         LogError("Error loading the file '%s'. File does not exist.", reader->GetPathName().c_str());
         return false;
     }
-    SerializedFile& file = *m_Streams[fileIndex].stream;
+    const int32_t fileIndex = InsertPathName(path);
+    SerializedFile& file = *FindOpenFile(path);
 
     dynamic_array<int64_t> all(kMemTempAlloc);
     if (!pathIDs)
@@ -327,16 +375,19 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     }
 
     const bool preallocate = options & kPreallocateInstanceIDs;
-    int32_t first = 0, last = 0;
-    if (preallocate &&
-        (!file.HasOnlyPositiveIDs() || !m_Remapper.PreallocateIDs(file.GetHighestID(), fileIndex, first, last)))
-    {
-        LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
-        return false;
-    }
     dynamic_array<int32_t> loadedIDs(kMemTempAlloc);
-    for (const int64_t pathID : *pathIDs)
-        loadedIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
+    {
+        Mutex::AutoLock identitiesLock(m_Mutex);
+        int32_t first = 0, last = 0;
+        if (preallocate &&
+            (!file.HasOnlyPositiveIDs() || !m_Remapper.PreallocateIDs(file.GetHighestID(), fileIndex, first, last)))
+        {
+            LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
+            return false;
+        }
+        for (const int64_t pathID : *pathIDs)
+            loadedIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
+    }
     if (instanceIDs)
         *instanceIDs = loadedIDs;
     if (!preallocate)
@@ -346,22 +397,19 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
         m_ThreadedObjectActivationQueue.reserve(m_ThreadedObjectActivationQueue.size() + loadedIDs.size());
     }
 
+    dynamic_array<PendingObject> pending(kMemTempAlloc);
+    for (size_t i = 0; i < loadedIDs.size(); ++i)
+        pending.push_back({{fileIndex, (*pathIDs)[i]}, loadedIDs[i]});
+    AutoRestore sceneFile(m_SceneFile, preallocate ? fileIndex : m_SceneFile);
     std::unique_ptr<CacheReaderBase> previousReader = file.SwapReader(std::move(reader));
     Sample sampleOfObjects(s_LoadObjectsOfFile);
-    for (size_t i = 0; i < loadedIDs.size(); ++i)
-    {
-        progress.Advance();
-        Object* loaded = loadedIDs[i]
-                             ? ReadAndActivateObjectThreaded(loadedIDs[i], {fileIndex, (*pathIDs)[i]}, !preallocate)
-                             : nullptr;
-        for (const LoadProgress::Listener& listener : progress.listeners)
-            if (loaded)
-                listener.callback(*loaded, listener.userData);
-    }
-    LoadRemainingPreallocatedObjects();
+    ReadObjects(pending, !preallocate, progress);
     file.SwapReader(std::move(previousReader));
     if (preallocate)
+    {
+        Mutex::AutoLock identitiesLock(m_Mutex);
         m_Remapper.ClearPreallocatedIDs();
+    }
     return true;
 }
 
@@ -390,31 +438,62 @@ void PersistentManager::ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceI
     }
 }
 
-/// Loads under the lock, and makes findable what was loaded before another thread could miss it and load it again. Then
-/// no lock is held: an object that awakes may wait for a loading thread. Without success of `load` nothing is
-/// integrated.
+/// Loads between two objects of a loading thread's batch. False when that has something of what is needed.
 template <class Load>
-void PersistentManager::LoadAndIntegrate(Load load)
+bool PersistentManager::LoadInInterlude(Load load, AwakeFromLoadQueue& queue)
+{
+    Interlude interlude;
+    AutoRestore current(m_Interlude, &interlude);
+    AutoRestore referenced(m_LoadReferencedObjects, false);
+    if (!load())
+        return !interlude.needsOthers;
+    LoadRemainingPreallocatedObjects();
+    if (interlude.needsOthers)
+        return false;
+    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+    for (const int32_t instanceID : interlude.instanceIDs)
+        instanceIDs.push_back(instanceID);
+    ExtractAwakeFromLoadQueueForIDs(instanceIDs.data(), instanceIDs.size(), queue);
+    return true;
+}
+
+static bool LoadNothingMore()
+{
+    return true;
+}
+
+/// Loads, and makes findable what was loaded before another thread could miss it and load it again. Then the turn is
+/// given back: an object that awakes may wait for a loading thread. Without success of `load` nothing is integrated.
+template <class Load>
+void PersistentManager::LoadAndIntegrate(Load load, LoadingTurn::Entry entry)
 {
     AwakeFromLoadQueue queue;
     {
-        Mutex::AutoLock lock(m_Mutex);
-        if (!load())
-            return;
-        LoadRemainingPreallocatedObjects();
-        ExtractAwakeFromLoadQueue(queue);
+        std::optional<Sample> sampleOfLock(std::in_place, s_LockManager);
+        std::optional<LoadingTurn::AutoLock> turn(std::in_place, m_Turn, entry);
+        if (m_Turn.IsWithinBatch() && !LoadInInterlude(load, queue))
+        {
+            turn.reset();
+            turn.emplace(m_Turn);
+        }
+        sampleOfLock.reset();
+        if (!m_Turn.IsWithinBatch() && load())
+        {
+            LoadRemainingPreallocatedObjects();
+            ExtractAwakeFromLoadQueue(queue);
+        }
         if (queue.IsEmpty())
             return;
         queue.RegisterLoadedObjects();
     }
     queue.PersistentManagerAwakeFromLoad();
-    IntegrateAllThreadedObjects(); // what those that awoke have loaded
+    LoadAndIntegrate(&LoadNothingMore); // but what those that awoke have brought
 }
 
 void PersistentManager::IntegrateAllThreadedObjects()
 {
     Sample sample(s_Integrate);
-    LoadAndIntegrate([] { return true; });
+    LoadAndIntegrate(&LoadNothingMore, LoadingTurn::kBetweenBatches);
 }
 
 /// Takes an object that has been read out of the queue, and makes it findable.
@@ -452,13 +531,14 @@ void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceID
 Object* PersistentManager::ReadObject(int32_t instanceID)
 {
     Sample sample(s_ReadObject);
-    const bool isKnown = m_Remapper.IsKnown(instanceID); // first: the IDs of a scene are, until its objects wait below
+    SerializedObjectIdentifier identifier; // first: the IDs of a scene are known until its objects wait below
+    const bool isKnown = InstanceIDToSerializedObjectIdentifier(instanceID, identifier);
     // The parts of a hierarchy know each other by plain links: none awakes before a loading thread has read them all.
     const Object* waiting = FindInThreadedActivationQueue(instanceID);
     if (waiting && (waiting->Is<GameObject>() || waiting->Is<Component>()))
     {
         Sample sampleOfWait(s_Stalled);
-        Mutex::AutoLock lock(m_Mutex);
+        LoadingTurn::AutoLock turn(m_Turn);
     }
     if (Object* object = TakeCompleted(instanceID))
     {
@@ -469,17 +549,11 @@ Object* PersistentManager::ReadObject(int32_t instanceID)
     }
     if (!isKnown) // it is gone: nobody waits for a loading thread to hear that
         return nullptr;
-
+    if (s_ReadingFile != -1)
     {
-        std::optional<Sample> sampleOfLock(std::in_place, s_LockManager);
-        Mutex::AutoLock lock(m_Mutex);
-        sampleOfLock.reset();
-        if (m_ReadingFile != -1) // by this thread, or the lock would have kept us waiting
-        {
-            LogError("Recursive Serialization is not supported. You can't dereference a PPtr while loading. "
-                     "(Constructors of C# classes may not load objects either. See stacktrace.)");
-            return nullptr;
-        }
+        LogError("Recursive Serialization is not supported. You can't dereference a PPtr while loading. "
+                 "(Constructors of C# classes may not load objects either. See stacktrace.)");
+        return nullptr;
     }
     LoadAndIntegrate([&] { return ReadObjectThreaded(instanceID) != nullptr; });
     return Object::FindLoaded(instanceID);
@@ -507,23 +581,27 @@ bool PersistentManager::LoadFileCompletely(core::string_ref path)
 
 bool PersistentManager::ReloadFromDisk(Object& object)
 {
+    const int32_t instanceID = object.GetInstanceID();
+    SerializedObjectIdentifier identifier;
+    if (!InstanceIDToSerializedObjectIdentifier(instanceID, identifier))
     {
-        Mutex::AutoLock lock(m_Mutex);
-        SerializedObjectIdentifier identifier;
-        if (!m_Remapper.InstanceIDToSerializedObjectIdentifier(object.GetInstanceID(), identifier))
+        LogErrorObject(instanceID, "Trying to reload asset from disk that is not stored on disk");
+        return false;
+    }
+    bool isRead = false;
+    LoadAndIntegrate(
+        [&]
         {
-            LogErrorObject(object.GetInstanceID(), "Trying to reload asset from disk that is not stored on disk");
-            return false;
-        }
-        SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
-        if (!file)
-        {
-            LogErrorObject(object.GetInstanceID(), "Trying to reload asset but can't find object on disk");
-            return false;
-        }
-        ReadIntoObject(*file, identifier, true, object);
+            SerializedFile* file = GetSerializedFileIfObjectAvailable(identifier);
+            if (file)
+                ReadIntoObject(*file, identifier, true, object);
+            return isRead = file != nullptr;
+        });
+    if (!isRead)
+    {
+        LogErrorObject(instanceID, "Trying to reload asset but can't find object on disk");
+        return false;
     }
     AwakeObjectFromLoad(object, kAwakeFromFile);
-    IntegrateAllThreadedObjects();
     return true;
 }

@@ -40,7 +40,6 @@ int32_t Remapper::SerializedObjectIdentifierToInstanceID(const SerializedObjectI
     const auto [entry, isNew] = m_Files[identifier.serializedFileIndex].try_emplace(identifier.pathID, 0);
     if (isNew)
     {
-        Mutex::AutoLock lock(m_Changing);
         entry->second = TakeInstanceID();
         m_InstanceIDToIdentifier.insert(entry->second, identifier);
     }
@@ -64,16 +63,8 @@ bool Remapper::InstanceIDToSerializedObjectIdentifier(int32_t instanceID, Serial
     return true;
 }
 
-bool Remapper::IsKnown(int32_t instanceID) const
-{
-    Mutex::AutoLock lock(m_Changing);
-    SerializedObjectIdentifier identifier;
-    return InstanceIDToSerializedObjectIdentifier(instanceID, identifier);
-}
-
 bool Remapper::PreallocateIDs(int64_t highestPathID, int32_t fileIndex, int32_t& first, int32_t& last)
 {
-    Mutex::AutoLock lock(m_Changing);
     // A damaged file may name any path ID. None gets so many that too few are left for all others.
     const int64_t room = (int64_t(kHighestInstanceID) - m_HighestInstanceID) / 2;
     if (highestPathID < 0 || highestPathID > room / kStep)
@@ -86,13 +77,11 @@ bool Remapper::PreallocateIDs(int64_t highestPathID, int32_t fileIndex, int32_t&
 
 void Remapper::ClearPreallocatedIDs()
 {
-    Mutex::AutoLock lock(m_Changing);
     m_Preallocated = {};
 }
 
 void Remapper::RemoveInstanceID(int32_t instanceID)
 {
-    Mutex::AutoLock lock(m_Changing);
     const auto found = m_InstanceIDToIdentifier.find(instanceID);
     if (found == m_InstanceIDToIdentifier.end())
         return;
@@ -102,7 +91,6 @@ void Remapper::RemoveInstanceID(int32_t instanceID)
 
 void Remapper::RemoveFile(int32_t fileIndex)
 {
-    Mutex::AutoLock lock(m_Changing);
     if (size_t(fileIndex) >= m_Files.size())
         return;
     for (const auto& [pathID, instanceID] : m_Files[fileIndex])

@@ -3,21 +3,17 @@
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Serialize/SerializedObjectIdentifier.h"
-#include "Runtime/Threads/Mutex.h"
 
 /// Ties every stored object that the engine has met to an instance ID, both ways. IDs are positive and even, and are
 /// never given twice.
 ///
-/// The persistent manager owns the one Remapper and calls it under its own lock, which it may hold for long. IsKnown
-/// alone needs no lock.
+/// The persistent manager owns the one Remapper and calls it under its own lock.
 class Remapper
 {
 public:
     /// Hands out an ID when the object has none. 0 for no object.
     int32_t SerializedObjectIdentifierToInstanceID(const SerializedObjectIdentifier& identifier);
     bool InstanceIDToSerializedObjectIdentifier(int32_t instanceID, SerializedObjectIdentifier& identifier) const;
-    /// Whether a stored object has the ID. None gets it later.
-    bool IsKnown(int32_t instanceID) const;
 
     /// Reserves a range in which the ID of each object of a file follows from its path ID, so that a scene loads
     /// without an entry for each. False when the path IDs leave no room. One file at a time.
@@ -41,7 +37,6 @@ private:
 
     int32_t TakeInstanceID();
 
-    mutable Mutex m_Changing; // for IsKnown: held briefly, by all who change what it looks at
     dynamic_array<PathIDToInstanceID> m_Files{kMemSerialization}; // by serialized file index
     core::hash_map<int32_t, SerializedObjectIdentifier> m_InstanceIDToIdentifier{kMemSerialization};
     int32_t m_HighestInstanceID = 0;

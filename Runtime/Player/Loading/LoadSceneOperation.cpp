@@ -57,7 +57,7 @@ void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
 /// Those of an asset bundle stay open as long as the bundle is loaded.
 static void CloseFile(core::string_ref path)
 {
-    Mutex::AutoLock lock(GetPersistentManager()->GetMutex());
+    LoadingTurn::AutoLock turn(GetPersistentManager()->GetLoadingTurn());
     const SerializedFile* file = GetPersistentManager()->GetOpenFile(path);
     if (file && !file->isExternallyLoaded)
         GetPersistentManager()->UnloadStream(path, false);
@@ -103,7 +103,7 @@ void LoadSceneOperation::LoadSceneObjects(LoadProgress& progress, const dynamic_
 {
     PersistentManager& persistentManager = *GetPersistentManager();
     // A dereference on the main thread must not integrate the scene's objects before their time.
-    Mutex::AutoLock lock(persistentManager.GetMutex());
+    LoadingTurn::AutoLock turn(persistentManager.GetLoadingTurn());
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
     persistentManager.LoadFileCompletelyThreaded(m_SceneFile, &pathIDs, &instanceIDs, kPreallocateInstanceIDs,
                                                  progress);

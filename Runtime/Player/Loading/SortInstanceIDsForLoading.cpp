@@ -15,18 +15,15 @@ void SortInstanceIDsForLoading(dynamic_array<int32_t>& instanceIDs, bool scripts
         int32_t instanceID;
     };
     dynamic_array<Record> records(kMemTempAlloc);
+    PersistentManager& persistentManager = *GetPersistentManager();
+    for (const int32_t instanceID : instanceIDs)
     {
-        PersistentManager& persistentManager = *GetPersistentManager();
-        Mutex::AutoLock lock(persistentManager.GetMutex());
-        for (const int32_t instanceID : instanceIDs)
-        {
-            const NativeTypeRecord* type = persistentManager.GetSerializedType(instanceID);
-            const bool isScript = type && type->IsDerivedFrom(MonoScript::GetClassType());
-            if (scriptsOnly && !isScript)
-                continue;
-            Record& record = records.emplace_back(Record{!isScript, {}, instanceID});
-            persistentManager.InstanceIDToSerializedObjectIdentifier(instanceID, record.identifier);
-        }
+        const NativeTypeRecord* type = persistentManager.GetSerializedType(instanceID);
+        const bool isScript = type && type->IsDerivedFrom(MonoScript::GetClassType());
+        if (scriptsOnly && !isScript)
+            continue;
+        Record& record = records.emplace_back(Record{!isScript, {}, instanceID});
+        persistentManager.InstanceIDToSerializedObjectIdentifier(instanceID, record.identifier);
     }
     std::sort(records.begin(), records.end(),
               [](const Record& a, const Record& b)

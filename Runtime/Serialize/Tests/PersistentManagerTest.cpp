@@ -3,11 +3,13 @@
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Files/FileOperations.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Runtime/Serialize/MemoryCacheReader.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Serialize/SerializedFile.h"
 #include "Runtime/Threads/Semaphore.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/ByteWriter.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -135,7 +137,8 @@ TEST_F(PersistentManagerTest, LoadsAFileOnAnotherThreadWhileTheMainThreadGoesOn)
         {
             LoadProgress progress;
             progress.progress = &fraction;
-            Mutex::AutoLock lock(GetPersistentManager()->GetMutex()); // or others would integrate the objects
+            LoadingTurn::AutoLock turn(
+                GetPersistentManager()->GetLoadingTurn()); // or others would integrate the objects
             EXPECT_TRUE(GetPersistentManager()->LoadFileCompletelyThreaded("level0", nullptr, &instanceIDs,
                                                                            kPreallocateInstanceIDs, progress));
             GetPersistentManager()->ExtractAwakeFromLoadQueue(loaded);
@@ -158,53 +161,141 @@ TEST_F(PersistentManagerTest, LoadsAFileOnAnotherThreadWhileTheMainThreadGoesOn)
 TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
 {
     constexpr int kCount = 400;
-    GameData::SerializedFile file;
-    for (int i = 1; i <= kCount; ++i)
-        file.Add(MakeCard("card", i, {}));
-    folder.Write("assets", file.Bytes());
-    dynamic_array<int32_t> instanceIDs;
-    GetPersistentManager()->GetInstanceIDsAtPath("assets", instanceIDs);
-
-    s_Created = 0;
-    std::thread loader(
-        [&]
-        {
-            for (const int32_t& instanceID : instanceIDs)
-            {
-                LoadProgress progress;
-                GetPersistentManager()->LoadObjectsThreaded(&instanceID, 1, progress, false, false);
-            }
-        });
-    for (int i = 0; i < kCount; ++i)
+    int number = 0;
+    for (const int batchSize : {1, 20, kCount})
     {
-        const Card* card = PPtr<Card>(instanceIDs[i * 7 % kCount]);
-        ASSERT_TRUE(card);
-        EXPECT_EQ(card->m_Value, i * 7 % kCount + 1);
+        GameData::SerializedFile file;
+        for (int i = 1; i <= kCount; ++i)
+            file.Add(MakeCard("card", i, {0, i % kCount + 1}));
+        const std::string name = "assets" + std::to_string(++number);
+        folder.Write(name, file.Bytes());
+        dynamic_array<int32_t> instanceIDs;
+        GetPersistentManager()->GetInstanceIDsAtPath(name.c_str(), instanceIDs);
+
+        s_Created = 0;
+        std::thread loader(
+            [&]
+            {
+                for (int i = 0; i < kCount; i += batchSize)
+                {
+                    LoadProgress progress;
+                    GetPersistentManager()->LoadObjectsThreaded(&instanceIDs[i], batchSize, progress, false, false);
+                }
+            });
+        for (int i = 0; i < kCount; ++i)
+        {
+            const Card* card = PPtr<Card>(instanceIDs[i * 7 % kCount]);
+            ASSERT_TRUE(card);
+            EXPECT_EQ(card->m_Value, i * 7 % kCount + 1);
+        }
+        loader.join();
+        EXPECT_EQ(s_Created, kCount);
     }
-    loader.join();
-    EXPECT_EQ(s_Created, kCount);
 }
 
-TEST_F(PersistentManagerTest, NobodyWaitsForALoadingThreadToFindNothing)
+/// A batch that takes its time until the main thread has what it wants.
+class SlowBatch
+{
+public:
+    explicit SlowBatch(const dynamic_array<int32_t>& instanceIDs)
+        : m_Thread(
+              [&]
+              {
+                  LoadProgress progress;
+                  progress.listeners.push_back({&SlowBatch::Linger, this});
+                  GetPersistentManager()->LoadObjectsThreaded(instanceIDs.data(), instanceIDs.size(), progress, false,
+                                                              false);
+                  m_IsThrough = true;
+              })
+    {
+        m_HasBegun.WaitForSignal();
+    }
+    bool IsThrough() const { return m_IsThrough; }
+    ~SlowBatch()
+    {
+        m_IsInHurry = true;
+        m_Thread.join();
+    }
+
+private:
+    static void Linger(Object&, void* userData)
+    {
+        auto& self = *static_cast<SlowBatch*>(userData);
+        self.m_HasBegun.Signal();
+        if (!self.m_IsInHurry)
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+    }
+
+    Semaphore m_HasBegun;
+    std::atomic<bool> m_IsInHurry{false}, m_IsThrough{false};
+    std::thread m_Thread;
+};
+
+TEST_F(PersistentManagerTest, TheMainThreadReadsBetweenTheObjectsOfABatch)
 {
     GameData::SerializedFile file;
-    file.Add(MakeCard("one", 1, {}));
+    for (int i = 1; i <= 3000; ++i)
+        file.Add(MakeCard("card", i, {0, i % 3000 + 1}));
     folder.Write("a", file.Bytes());
+    folder.Write("b", file.Bytes());
+    dynamic_array<int32_t> instanceIDs;
+    GetPersistentManager()->GetInstanceIDsAtPath("a", instanceIDs);
+
+    SlowBatch batch(instanceIDs);
+    for (const char* name : {"b", "a"})
+    {
+        const Card* card = Load(name, 2998);
+        ASSERT_TRUE(card);
+        EXPECT_EQ(card->m_Value, 2998);
+        ASSERT_TRUE(card->m_Next);
+        EXPECT_EQ(card->m_Next->m_Value, 2999);
+    }
+    EXPECT_FALSE(batch.IsThrough());
+    EXPECT_EQ(s_Awakened, "card card card card ") << "the others wait for their time";
+}
+
+TEST_F(PersistentManagerTest, AnswersQuestionsWhileAFileIsRead)
+{
+    GameData::SerializedFile file;
+    for (int i = 1; i <= 3; ++i)
+        file.Add(MakeCard("card", i, {}));
+    for (const char* name : {"a", "b", "level0"})
+        folder.Write(name, file.Bytes());
+    PersistentManager& manager = *GetPersistentManager();
     const PPtr<Card> gone = Load("a", 1);
     DeleteObjectInternal(gone);
+    Card* card = Load("a", 2);
 
-    Semaphore isLoading, isAnswered;
-    std::thread loader(
+    struct Loader
+    {
+        Semaphore isLoading, isAnswered;
+        static void Wait(Object&, void* userData)
+        {
+            Loader& self = *static_cast<Loader*>(userData);
+            self.isLoading.Signal();
+            EXPECT_TRUE(self.isAnswered.WaitForSignal(5000));
+        }
+    } loader;
+    dynamic_array<int64_t> pathIDs(1, 1);
+    std::thread thread(
         [&]
         {
-            Mutex::AutoLock lock(GetPersistentManager()->GetMutex());
-            isLoading.Signal();
-            EXPECT_TRUE(isAnswered.WaitForSignal(5000));
+            LoadProgress progress;
+            progress.listeners.push_back({&Loader::Wait, &loader});
+            EXPECT_TRUE(
+                manager.LoadFileCompletelyThreaded("level0", &pathIDs, nullptr, kPreallocateInstanceIDs, progress));
         });
-    isLoading.WaitForSignal();
+    loader.isLoading.WaitForSignal();
     EXPECT_FALSE(gone);
-    isAnswered.Signal();
-    loader.join();
+    EXPECT_TRUE(manager.IsStreamLoaded("a"));
+    EXPECT_FALSE(manager.IsStreamLoaded("b"));
+    const int32_t stored = manager.GetInstanceIDFromPathAndFileID("b", 3);
+    EXPECT_TRUE(manager.IsObjectAvailable(stored));
+    EXPECT_EQ(manager.GetSerializedType(stored), &Card::GetClassType());
+    DeleteObjectInternal(card);
+    loader.isAnswered.Signal();
+    thread.join();
+    EXPECT_TRUE(PPtr<Card>(stored));
 }
 
 TEST_F(PersistentManagerTest, DestroyedObjectsStayAwayUntilTheFileIsForgotten)
@@ -358,6 +449,35 @@ TEST_F(PersistentManagerTest, FindsScriptsInsideTheObjectsOfTheOldestFiles)
 struct ScriptLoadingTest : testing::Test, ScriptingSystem
 {
 };
+
+// Whichever part of a hierarchy the loading thread has in its hands, and whichever the main thread asks for.
+TEST_F(ScriptLoadingTest, HierarchiesAreNeverHalfRead)
+{
+    for (int first = 0; first < 4; ++first)
+        for (int wanted = 0; wanted < 4; ++wanted)
+        {
+            GameData::SerializedFile file;
+            const GameData::GameObjectRef parent = GameData::AddGameObject(file, "parent");
+            GameData::AddGameObject(file, "child", {.parent = parent});
+            const std::string name = "prefab" + std::to_string(4 * first + wanted);
+            folder.Write(name, file.Bytes());
+            dynamic_array<int32_t> instanceIDs;
+            GetPersistentManager()->GetInstanceIDsAtPath(name.c_str(), instanceIDs);
+            ASSERT_EQ(instanceIDs.size(), 4u);
+            std::rotate(instanceIDs.begin(), instanceIDs.begin() + first, instanceIDs.end());
+
+            SlowBatch batch(instanceIDs);
+            ASSERT_TRUE(PPtr<Object>(instanceIDs[wanted]));
+            for (const int32_t instanceID : instanceIDs)
+                if (const auto* object =
+                        dynamic_object_cast<GameObject>(static_cast<Object*>(PPtr<Object>(instanceID))))
+                {
+                    const Transform* transform = object->GetTransform();
+                    ASSERT_TRUE(transform);
+                    EXPECT_EQ(transform->GetChildCount(), core::string_ref(object->GetName()) == "parent");
+                }
+        }
+}
 
 // Each would want its script to be read first, for ever.
 TEST_F(ScriptLoadingTest, ScriptComponentsAreNoScripts)
