@@ -224,13 +224,13 @@ bool ArticulationBody::LeaveScene()
 /// Since it left the scene. Then the joint's frames are still right.
 bool ArticulationBody::IsWhereItWas(const ArticulationBody& parent) const
 {
-    constexpr float kTolerance = 1e-3f;
+    constexpr float kSmallestMove = 1e-3f, kSmallestTurn = 1e-5f; // half a degree
     if (m_LastJoint.parent != parent.GetInstanceID())
         return false;
     const PxTransform pose =
         GetPose(*parent.GetGameObject().GetTransform()).transformInv(GetPose(*GetGameObject().GetTransform()));
-    return (pose.p - m_LastJoint.pose.p).magnitude() < kTolerance &&
-           std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kTolerance * kTolerance;
+    return (pose.p - m_LastJoint.pose.p).magnitude() < kSmallestMove &&
+           std::abs(pose.q.dot(m_LastJoint.pose.q)) > 1 - kSmallestTurn;
 }
 
 /// Those that have got another parent.

@@ -4,11 +4,7 @@
 #include "Modules/Physics/Joints/JointTransfer.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
-#include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
-
-#include <utility>
 
 // PhysX has a joint for hinges, which has no spring. With a spring, the hinge is a joint with six ways to go, of which
 // only one is free. Either counts angles the other way round.
@@ -84,35 +80,12 @@ void HingeJoint::Reset()
 
 // --- Life ---
 
-HingeJoint::Rest HingeJoint::GetPlace() const
-{
-    const Quaternionf own = GetGameObject().GetTransform()->GetRotation();
-    const Transform* connected = GetConnectedTransform();
-    return {Conjugate(own) * (connected ? connected->GetRotation() : Quaternionf::kIdentity), m_Axis,
-            connected ? connected->GetInstanceID() : 0};
-}
-
-/// As before, and not placed anew by somebody.
-bool HingeJoint::IsSameJoint(const Rest& place)
-{
-    const Rest before = std::exchange(m_PlaceWhenOff, {});
-    const bool wasOff = before.axis != Vector3f::kZero;
-    if (m_Rest.axis != place.axis || m_Rest.connected != place.connected ||
-        (wasOff && AngularDistance(before.rotation, place.rotation) > 1e-3f))
-        return false;
-    const Vector3f connectedAxis = RotateVectorByQuat(place.rotation * Conjugate(m_Rest.rotation), m_Axis);
-    return Magnitude(connectedAxis - m_Axis) <= 0.1f * Magnitude(m_Axis);
-}
-
 /// Always makes a new joint in PhysX.
 void HingeJoint::Create()
 {
     const Actors actors = PrepareActors();
     if (actors == Actors())
         return ReleasePhysXJoint();
-    const Rest place = GetPlace();
-    if (!IsSameJoint(place))
-        m_Rest = place;
     ReplacePhysXJoint(actors);
     ApplySettings();
     ApplyCommonSettings();
@@ -120,21 +93,10 @@ void HingeJoint::Create()
     WakeJointActors();
 }
 
-void HingeJoint::Deactivate(DeactivateOperation operation)
+/// Also when only the other body was off, unless that has tilted the axis.
+bool HingeJoint::OutlivesTurn(const Quaternionf& turn, bool wasOff) const
 {
-    if (operation == kNormalDeactivate && GetPhysXJoint())
-        m_PlaceWhenOff = GetPlace();
-    Super::Deactivate(operation);
-}
-
-/// With another axis, angles count from here on.
-Quaternionf HingeJoint::FindWayToRest(JointFrameChange change)
-{
-    const Rest place = GetPlace();
-    if (change == kJointRotationsChanged)
-        m_Rest = place;
-    const Quaternionf own = GetGameObject().GetTransform()->GetRotation();
-    return own * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(own);
+    return Magnitude(RotateVectorByQuat(turn, m_Axis) - m_Axis) <= 0.1f * Magnitude(m_Axis);
 }
 
 PxJoint* HingeJoint::CreatePhysXJoint(const Actors& actors)
@@ -284,7 +246,7 @@ float HingeJoint::GetAngle() const
     const Quaternionf connected = actors.second ? FromPx(actors.second->getGlobalPose().q)
                                   : transform   ? transform->GetRotation()
                                                 : Quaternionf::kIdentity;
-    const Quaternionf turn = own * m_Rest.rotation * Conjugate(connected); // from where it would be at 0
+    const Quaternionf turn = own * GetRestRotation() * Conjugate(connected); // from where it would be at 0
     const Vector3f axis(turn.x, turn.y, turn.z);
     const float length = Magnitude(axis);
     if (length < 1e-8f)

@@ -22,7 +22,6 @@ public:
     void CheckConsistency() override;
     void Reset() override;
     void Create() override;
-    void Deactivate(DeactivateOperation operation) override;
 
     const JointMotor& GetMotor() const { return m_Motor; }
     void SetMotor(const JointMotor& motor);
@@ -47,17 +46,7 @@ public:
     float GetVelocity() const; ///< per second
 
 private:
-    /// Where angles count from.
-    struct Rest
-    {
-        Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as its own one sees it
-        Vector3f axis = Vector3f::kZero;
-        int32_t connected = 0; // its transform
-    };
-
-    Rest GetPlace() const;
-    bool IsSameJoint(const Rest& place);
-    Quaternionf FindWayToRest(JointFrameChange change) override;
+    bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const override;
     bool IsSpringInUse() const { return m_UseSpring && !m_UseMotor; }
     void MotorOrSpringChanged();
 
@@ -70,8 +59,6 @@ private:
     JointLimits m_Limits;
     JointSpring m_Spring;
     JointMotor m_Motor;
-    Rest m_Rest;
-    Rest m_PlaceWhenOff; // without an axis while the joint isn't switched off
     bool m_UseLimits = false;
     bool m_ExtendedLimits = false;
     bool m_UseMotor = false;

@@ -16,6 +16,7 @@
 #include "Runtime/Math/Vector3fMath.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <cmath>
 #include <utility>
 
 REGISTER_ABSTRACT_CLASS(Joint, "Physics")
@@ -65,6 +66,8 @@ void Joint::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Joint::Deactivate(DeactivateOperation operation)
 {
+    if (operation == kNormalDeactivate && m_Joint)
+        m_PlaceWhenOff = GetPlace();
     ReleasePhysXJoint();
     Super::Deactivate(operation);
 }
@@ -219,7 +222,10 @@ void Joint::ConnectActors(const Actors& actors)
         m_AreFramesStale = true;
     }
     if (std::exchange(m_AreFramesStale, false))
+    {
+        UpdateRest();
         UpdateJointFrames(kJointFramesChanged);
+    }
 }
 
 template <class Body>
@@ -255,6 +261,30 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 }
 
 // --- Frames ---
+
+Joint::Place Joint::GetPlace() const
+{
+    const Transform* connected = GetConnectedTransform();
+    return {Conjugate(GetGameObject().GetTransform()->GetRotation()) *
+                (connected ? connected->GetRotation() : Quaternionf::kIdentity),
+            connected ? connected->GetInstanceID() : 0, true};
+}
+
+/// Before the frames of a new PhysX joint are found.
+void Joint::UpdateRest()
+{
+    constexpr float kSmallestTurn = 1e-5f; // half a degree
+    const Place place = GetPlace();
+    const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
+    const bool wasOff = m_PlaceWhenOff.isKnown;
+    const bool wasTurned = wasOff && (m_PlaceWhenOff.connected != place.connected ||
+                                      std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn);
+    if (!isSameBody || wasTurned || !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), wasOff))
+        m_Rest = place;
+    const Actors actors = GetActors();
+    if (place.connected == 0 || (actors.first && actors.second)) // or else the connected body may still be on its way
+        m_PlaceWhenOff = {};
+}
 
 /// Without an axis of its own, a joint has x.
 static Vector3f GetUsableAxis(const Joint& joint)
@@ -309,7 +339,11 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     WorldFrame frame = CalculateWorldFrame();
     SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
     frame.anchor = CalculateConnectedAnchorWorld();
-    const Quaternionf toRest = FindWayToRest(change);
+    const Place place = GetPlace();
+    if (change == kJointRotationsChanged) // with another axis, angles count from here on
+        m_Rest = place;
+    const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
+    const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);
     frame.normal = RotateVectorByQuat(toRest, frame.normal);
     // A body that is switched off has left its place to the world.

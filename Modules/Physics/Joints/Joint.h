@@ -29,7 +29,9 @@ enum JointFrameChange : uint32_t
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
-/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Main thread only.
+/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits and springs
+/// keep their angles while the joint itself is switched off, unless somebody turns the bodies meanwhile. Main thread
+/// only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)
@@ -106,8 +108,9 @@ protected:
     /// That of the base finds a normal.
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
-    /// In the world: from where the own body is to where both frames are the same. Usually it is there.
-    virtual Quaternionf FindWayToRest(JointFrameChange) { return Quaternionf::kIdentity; }
+    /// Whether angles still count from where they did, now that the PhysX joint is made anew and the bodies are turned
+    /// against each other. `wasOff`: the own game object was switched off, and nobody has turned them meanwhile.
+    virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
     /// The normal is made to fit the axis. Both turn with the transform, unless they shall not.
     WorldFrame MakeWorldFrame(Vector3f normal, bool areAxesInWorldSpace = false) const;
@@ -139,6 +142,8 @@ protected:
     bool IsRefused(const Vector3f& v) const; ///< as an anchor or an axis: it is no vector of numbers
     void WakeJointActors() const { Wake(GetActors()); }
     const Transform* GetConnectedTransform() const; ///< null is the world
+    /// Of the connected body, as the own one sees it where all angles are 0.
+    const Quaternionf& GetRestRotation() const { return m_Rest.rotation; }
 
     /// What every setter begins with: nobody looks into PhysX any more, and others hear of the change.
     template <class T>
@@ -163,6 +168,16 @@ protected:
     Vector3f m_Axis = Vector3f::kXAxis;
 
 private:
+    /// How the bodies stand to each other.
+    struct Place
+    {
+        Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it
+        int32_t connected = 0;                         // its transform
+        bool isKnown = false;
+    };
+
+    Place GetPlace() const;
+    void UpdateRest();
     template <class Body>
     void Connect(PPtr<Body>& connection, PPtr<Body> body);
     PxRigidActor* PrepareConnectedActor();
@@ -174,6 +189,8 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
+    Place m_Rest;                          // where both frames are the same
+    Place m_PlaceWhenOff;                  // unknown while the joint is on
     ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;

@@ -214,6 +214,29 @@ TEST_F(JointTest, AnglesOutliveAPause)
     }
 }
 
+/// Limits stay where they are, however often a doll is put away and taken out again.
+TEST_F(JointTest, LimitsOutliveAPause)
+{
+    GameObject& doll = MakeBody().GetGameObject();
+    GetBody(*doll.GetTransform()).SetIsKinematic(true);
+    auto& limb = MakeJoint<CharacterJoint>({2, 0, 0});
+    GetTransform(limb).SetParent(doll.GetTransform());
+    limb.SetConnectedBody(&GetBody(*doll.GetTransform()));
+    limb.SetAxis({0, 1, 0});
+    for (int i = 0; i < 3; ++i)
+    {
+        for (int step = 0; step < 100; ++step)
+        {
+            GetBody(limb).AddTorque({0, 1, 0}, kForce);
+            Step();
+        }
+        const Vector3f forward = GetTransform(limb).TransformDirection({1, 0, 0});
+        EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, 20, 1) << i;
+        doll.Deactivate();
+        doll.Activate();
+    }
+}
+
 /// A door stays shut while its house turns.
 TEST_F(JointTest, AnglesAreThoseBetweenBothBodies)
 {
