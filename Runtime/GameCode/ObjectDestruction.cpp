@@ -412,8 +412,11 @@ void DestroySceneRootObjects()
         GameObject* gameObject = dynamic_object_cast<GameObject>(Object::FindLoaded(root));
         const Transform* transform = gameObject ? gameObject->GetTransform() : nullptr;
         const RuntimeScene* scene = transform ? transform->GetScene() : nullptr;
-        if (scene && scene->GetLoadingState() == kSceneUnloading)
-            DestroyObjectImmediate(gameObject);
+        if (!scene || scene->GetLoadingState() != kSceneUnloading)
+            continue;
+        DestroyObjectImmediate(gameObject);
+        if (Object::FindLoaded(root))
+            DestroyObjectDelayed(gameObject, 0); // busy, as above
     }
 
     GlobalCallbacks::Get().sceneObjectsUnloaded.Invoke();
