@@ -134,8 +134,7 @@ void Joint::ApplyCommonSettings()
     ApplyBreakForce();
     SetEnablePreprocessing(m_EnablePreprocessing);
     SetEnableCollision(m_EnableCollision);
-    SetMassScale(m_MassScale);
-    SetConnectedMassScale(m_ConnectedMassScale);
+    ApplyMassScales();
 }
 
 // --- Its bodies ---
@@ -466,11 +465,7 @@ void Joint::SetMassScale(float scale)
         return;
     SyncBatchQueries();
     m_MassScale = scale;
-    if (PxJoint* joint = GetUsableJoint())
-    {
-        joint->setInvMassScale0(scale);
-        joint->setInvInertiaScale0(scale);
-    }
+    ApplyMassScales();
 }
 
 void Joint::SetConnectedMassScale(float scale)
@@ -479,11 +474,21 @@ void Joint::SetConnectedMassScale(float scale)
         return;
     SyncBatchQueries();
     m_ConnectedMassScale = scale;
-    if (PxJoint* joint = GetUsableJoint())
-    {
-        joint->setInvMassScale1(scale);
-        joint->setInvInertiaScale1(scale);
-    }
+    ApplyMassScales();
+}
+
+void Joint::ApplyMassScales()
+{
+    PxJoint* joint = GetUsableJoint();
+    if (!joint)
+        return;
+    float first = m_MassScale, second = m_ConnectedMassScale;
+    if (AreBodiesSwapped())
+        std::swap(first, second);
+    joint->setInvMassScale0(first);
+    joint->setInvInertiaScale0(first);
+    joint->setInvMassScale1(second);
+    joint->setInvInertiaScale1(second);
 }
 
 void Joint::GetCurrentForces(Vector3f& force, Vector3f& torque) const

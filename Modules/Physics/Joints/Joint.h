@@ -183,6 +183,7 @@ private:
     PxRigidActor* PrepareConnectedActor();
     void UpdateJointFrames(JointFrameChange change);
     void ApplyBreakForce();
+    void ApplyMassScales();
     Vector3f CalculateConnectedAnchorWorld();
     void SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transform, const WorldFrame& frame,
                        JointFrameChange change);

@@ -462,6 +462,21 @@ TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
         ExpectNear(GetTransform(joint).GetPosition(), {3, 4, 0}, 0.01f);
         EXPECT_NEAR(AngularDistance(GetTransform(joint).GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01f);
     }
+
+    // The own body hardly feels the joint, whichever it is.
+    post.SetIsKinematic(false);
+    joint.SetMassScale(0.001f);
+    for (const bool isSwapped : {false, true})
+    {
+        joint.SetSwapBodies(isSwapped);
+        for (Rigidbody* body : {&post, &GetBody(joint)})
+        {
+            body->SetAngularVelocity(Vector3f::kZero);
+            body->SetVelocity({0, 0, body == &post ? 0.0f : 1.0f});
+        }
+        Step();
+        EXPECT_GT(GetBody(joint).GetVelocity().z, 0.9f) << isSwapped;
+    }
 }
 
 TEST_F(JointTest, RefusesWhatIsNoNumber)
