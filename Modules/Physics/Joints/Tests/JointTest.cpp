@@ -237,6 +237,53 @@ TEST_F(JointTest, LimitsOutliveAPause)
     }
 }
 
+/// A drawer opens no further when it, or its cupboard, was off for a moment, and a weight hangs no lower.
+TEST_F(JointTest, PlacesOutliveAPause)
+{
+    using S = ConfigurableJointSettings;
+    for (const bool isWeight : {false, true})
+    {
+        Rigidbody& post = MakeBody({0, 5, 0});
+        post.SetIsKinematic(true);
+        Rigidbody& body = MakeBody({0, 3, 0});
+        body.SetDrag(3);
+        if (isWeight)
+        {
+            body.SetUseGravity(true);
+            auto& spring = Add<SpringJoint>(body.GetGameObject());
+            spring.SetConnectedBody(&post);
+            spring.SetSpring(20);
+        }
+        else
+        {
+            auto& rail = Add<ConfigurableJoint>(body.GetGameObject());
+            rail.SetConnectedBody(&post);
+            for (auto motion : {&S::xMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
+                rail.SetMotion(motion, kMotionLocked);
+            rail.SetDrive(&S::yDrive, {.positionSpring = 100, .positionDamper = 20});
+            rail.SetTargetPosition({0, 0.5f, 0});
+        }
+        Step(300);
+        const Vector3f place = body.GetPosition();
+        EXPECT_LT(place.y, 2.6f);
+        for (GameObject* object : {&body.GetGameObject(), &post.GetGameObject(), &body.GetGameObject()})
+        {
+            object->Deactivate();
+            object->Activate();
+            Step(300);
+            ExpectNear(body.GetPosition(), place, 0.05f);
+        }
+        // Who moves it meanwhile says where it belongs.
+        body.GetGameObject().Deactivate();
+        GetTransform(body).SetPosition({0, 4, 0});
+        body.GetGameObject().Activate();
+        Step(300);
+        ExpectNear(body.GetPosition(), place + Vector3f(0, 1, 0), 0.05f);
+        body.GetGameObject().Deactivate();
+        post.GetGameObject().Deactivate();
+    }
+}
+
 /// A door stays shut while its house turns.
 TEST_F(JointTest, AnglesAreThoseBetweenBothBodies)
 {
