@@ -58,6 +58,7 @@ uint32_t s_ExecutionRestrictions;
 
 void Enter(Object* object)
 {
+    Assert(!s_Registry->byID.Find(object->GetInstanceID()), "an instance ID stands for one object");
     s_Registry->byID.Set(object->GetInstanceID(), object);
     s_Registry->byType[object->GetRuntimeTypeIndex()].insert(object);
 }
@@ -299,13 +300,17 @@ Object* Object::IDToPointerThreadSafe(int32_t instanceID)
         return nullptr;
     if (Object* object = FindForReading(instanceID))
         return object;
+    const auto findRegistered = [instanceID]
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kRead);
-        if (Object* object = FindLoaded(instanceID))
-            return object;
-    }
+        return FindLoaded(instanceID);
+    };
+    if (Object* object = findRegistered())
+        return object;
     PersistentManager* persistentManager = GetPersistentManager();
-    return persistentManager ? persistentManager->FindInThreadedActivationQueue(instanceID) : nullptr;
+    if (Object* object = persistentManager ? persistentManager->FindInThreadedActivationQueue(instanceID) : nullptr)
+        return object;
+    return findRegistered(); // it may have left the queue meanwhile
 }
 
 Object* Object::IDToPointerForRead(int32_t instanceID, bool threaded)
