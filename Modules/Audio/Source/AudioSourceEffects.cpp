@@ -122,6 +122,18 @@ void AudioSource::SetEffectsAsleep(bool asleep)
                 unit->SetActive(!asleep && !m_BypassEffects);
 }
 
+/// In seconds. While there are echoes, what comes behind them is needed, too.
+float AudioSource::GetTailLength() const
+{
+    float length = 0;
+    const GameObject& gameObject = GetGameObject();
+    for (size_t i = 0; i < gameObject.GetComponentCount() && !m_BypassEffects; ++i)
+        if (const auto* filter = dynamic_object_cast<AudioFilter>(&gameObject.GetComponentPtrAtIndex(i)))
+            if (filter->GetEnabled())
+                length = std::max(length, filter->GetTailLength());
+    return length;
+}
+
 // --- Spatializers ---
 
 void AudioSource::SetSpatialize(bool spatialize)

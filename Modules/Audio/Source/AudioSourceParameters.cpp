@@ -223,6 +223,9 @@ void AudioSource::UpdateChannels()
     if (!IsAddedToManager())
         return;
     erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+    if (IsIdle())
+        return;
+    m_LastSoundTime = GetAudioManager().GetDSPTime();
     UpdateVelocity();
     UpdateParameters();
     bool isAnyHeard = false;
