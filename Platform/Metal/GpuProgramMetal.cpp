@@ -85,7 +85,7 @@ void GpuProgramMetal::SetStageInStrides(uint32_t controlPointStride, uint32_t pa
         m_Tessellation.patchStride = patchStride;
 }
 
-/// Who looks for the reason of a long frame finds it.
+/// Whoever looks for the reason of a long frame finds it.
 Gpu::Ref<Gpu::RenderPipelineState> GpuProgramMetal::CreateForDraw(const MetalPipelineKey& key)
 {
     const ProfilerMarker::AutoSample sample(s_GetCachedPipeline);

@@ -363,7 +363,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. Who stands makes it anyway, to know whether it still does.
+    // In a short frame, gravity alone is too short a move. Whoever stands makes it, to know whether it still does.
     const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
     const uint32_t flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
 
