@@ -14,6 +14,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Mono/Scripting.h"
@@ -230,7 +231,7 @@ void CharacterController::Create(const Component*)
     const ScaledCapsule capsule = GetScaledCapsule();
     PxCapsuleControllerDesc description;
     description.position = ToExtended(GetWorldCenter());
-    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * 3.1415927f / 360));
+    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * kPi / 360));
     description.contactOffset = m_SkinWidth;
     description.stepOffset = m_StepOffset;
     description.reportCallback = &s_HitReport;
