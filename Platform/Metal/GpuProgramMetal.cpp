@@ -99,7 +99,7 @@ void GpuProgramMetal::AddPipeline(const MetalPipelineKey& key)
             m_Pipelines.InsertIfAbsent(key, std::move(pipeline));
 }
 
-// Creation
+// --- Creation ---
 
 void GpuProgramMetal::Load(const dynamic_array<uint8_t>& code, GpuProgramCreationRecord& record)
 {
@@ -166,7 +166,7 @@ bool GpuProgramMetal::CreateFromSourceText(std::string_view source, const char* 
     return !m_Failed;
 }
 
-// Functions
+// --- Functions ---
 
 Gpu::Ref<Gpu::Function> GpuProgramMetal::GetFunction(RemapKey key)
 {

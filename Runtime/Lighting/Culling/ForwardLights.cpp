@@ -265,7 +265,7 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
     return lighting;
 }
 
-// For shaders
+// --- For shaders ---
 
 bool CalculateLightMatrix(const SharedLightData& light, Matrix4x4f& out)
 {
