@@ -258,6 +258,7 @@ private:
 
     // AudioSourceEffects.cpp
     bool SetupGroups();
+    void KeepMixerAwake();
     void ReleaseGroups();
     SoundKit::ChannelGroup* GetOutputChannelGroup() const;
     void RebuildDSPChain();

@@ -39,10 +39,15 @@ bool AudioSource::SetupGroups()
     else
         ReleaseSpatializer();
     ConnectGroups();
+    KeepMixerAwake();
+    return true;
+}
+
+void AudioSource::KeepMixerAwake()
+{
     if (const AudioMixerGroup* group = m_OutputGroup)
         if (AudioMixer* mixer = group->GetAudioMixer())
             mixer->WakeUp();
-    return true;
 }
 
 SoundKit::ChannelGroup* AudioSource::GetOutputChannelGroup() const

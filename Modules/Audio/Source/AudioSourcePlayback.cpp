@@ -209,6 +209,7 @@ void AudioSource::StopIfIdle()
         {
             if (!m_PlayingNode.IsInList())
                 manager.AddPlayingSource(m_PlayingNode);
+            KeepMixerAwake();
             return;
         }
         SetEffectsAsleep(true);
