@@ -28,7 +28,7 @@ void LoadingTurn::Lock(Entry entry)
 
 void LoadingTurn::Unlock()
 {
-    Assert(m_Holder == pthread_self(), "who gives the turn back has it");
+    Assert(m_Holder == pthread_self(), "only the holder gives the turn back");
     if (--m_Depth > 0)
         return;
     {

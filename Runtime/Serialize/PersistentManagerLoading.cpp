@@ -525,7 +525,7 @@ void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
     Object* object = TakeCompleted(instanceID);
     m_IntegrationMutex.Unlock();
     if (object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
-        DeleteObjectInternal(object); // who refers to it finds nothing
+        DeleteObjectInternal(object); // whoever refers to it finds nothing
 }
 
 void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)
