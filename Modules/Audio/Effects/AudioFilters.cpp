@@ -3,6 +3,8 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
+#include <cmath>
+
 #define IMPLEMENT_AUDIO_FILTER(Class)                                                                                  \
     template <class TransferFunction>                                                                                  \
     void Class::Transfer(TransferFunction& transfer)                                                                   \
@@ -33,6 +35,15 @@ void AudioEchoFilter::Transfer(TransferFunction& transfer)
     }
 }
 IMPLEMENT_OBJECT_TRANSFER(AudioEchoFilter)
+
+float AudioEchoFilter::GetTailLength() const
+{
+    constexpr float kSilence = 0.001F;
+    if (m_DecayRatio >= 1)
+        return INFINITY;
+    const float repetitions = m_DecayRatio > 0 ? std::log(kSilence) / std::log(m_DecayRatio) : 0;
+    return m_Delay / 1000 * (1 + repetitions) + 0.1F;
+}
 
 const AudioFilterField<AudioHighPassFilter> AudioHighPassFilter::kFields[] = {
     {"m_CutoffFrequency", &AudioHighPassFilter::m_CutoffFrequency, 0, 5000, 10, 22000},

@@ -45,7 +45,7 @@ static int32_t GetReverbRoom(float mix)
     return mix <= 0 ? kNoReverb : mix <= 1 ? int32_t(std::log10(mix) * 2000) : int32_t((mix - 1) * 10000);
 }
 
-/// How the sound changes for who comes nearer or goes away.
+/// How the sound changes for whoever comes nearer or goes away.
 static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& offset, float level)
 {
     constexpr float kSpeedOfSound = 340;
@@ -223,6 +223,9 @@ void AudioSource::UpdateChannels()
     if (!IsAddedToManager())
         return;
     erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+    if (IsIdle())
+        return;
+    m_LastSoundTime = GetAudioManager().GetDSPTime();
     UpdateVelocity();
     UpdateParameters();
     bool isAnyHeard = false;

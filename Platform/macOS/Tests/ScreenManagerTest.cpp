@@ -280,6 +280,9 @@ TEST_F(ScreenManagerTest, CursorsHoldTheirHotspotWhereverItIs)
     EXPECT_FALSE(desktop.cursor);
     SetCursor(texture, {3, 2}, kCursorAuto);
     EXPECT_EQ(desktop.cursor, known);
+    texture->SetPixel(0, 0, 0, 1, {0, 0, 0, 0});
+    SetCursor(texture, {3, 2}, kCursorAuto);
+    EXPECT_EQ(desktop.cursor->image.pixels[0], 0) << "scripts have painted something else";
     SetCursor(texture, {3, 2}, kCursorForceSoftware);
     EXPECT_EQ(GetSoftwareCursorTexture(), texture);
     SetCursor(texture, {3, 2}, kCursorAuto);

@@ -94,7 +94,7 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
 
     static NavMeshAgent& AddWalker(const Vector3f& place);
     void ChangeLadder(ToldStory& story, OffMeshLink& ladder);
-    /// What scripts have walkers do. Who loses the way is sent again.
+    /// What scripts have walkers do. Whoever loses the way is sent again.
     void Command(ToldStory& story, Journey& journey);
     /// Until nobody walks any more.
     void Wait(const std::vector<NavMeshAgent*>& walkers);
