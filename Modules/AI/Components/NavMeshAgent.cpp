@@ -157,8 +157,7 @@ void NavMeshAgent::SetAgentTypeID(int32_t agentTypeID)
         return;
     m_Settings.agentTypeID = agentTypeID;
     ReportObjectChanged(this);
-    DestroyAgent();
-    CreateAgent();
+    ReplaceAgent();
 }
 
 // --- The agent in the crowd ---
@@ -248,6 +247,21 @@ void NavMeshAgent::DestroyAgent()
     SetInterested(s_ScaleInterest, false);
     GetCrowd().RemoveAgent(m_AgentHandle);
     m_AgentHandle = 0;
+}
+
+/// It stays who it is: what it thinks of the areas goes with it.
+void NavMeshAgent::ReplaceAgent(const Vector3f* newPosition)
+{
+    float costs[kNavMeshAreaCount];
+    const bool hasCosts = IsOnNavMesh();
+    if (hasCosts)
+        std::copy_n(GetCrowd().GetAgentFilter(m_AgentHandle)->m_AreaCost, kNavMeshAreaCount, costs);
+    DestroyAgent();
+    if (newPosition)
+        GetGameObject().GetTransform()->SetPosition(*newPosition);
+    CreateAgent();
+    if (hasCosts && IsOnNavMesh())
+        GetCrowd().SetAgentAreaCosts(m_AgentHandle, costs, kNavMeshAreaCount);
 }
 
 void NavMeshAgent::SetInterested(TransformChangeSystemHandle system, bool interested)

@@ -323,18 +323,22 @@ void Animation::UpdateAnimation(double globalTime, bool poseMayWait)
     {
         if (state->IsEnabled() && state->UpdateTime(*this, globalTime))
             stopped.push_back(state);
-        if (state->IsPendingRemoval())
+        else if (state->IsPendingRemoval())
             RemoveState(*state);
     }
     ProcessQueue();
 
     // A script may have played one of them again, or removed it.
+    const auto isGone = [this](const AnimationState* state)
+    { return std::none_of(m_States.begin(), m_States.end(), [&](const auto& other) { return other.get() == state; }); };
     stopped.erase(std::remove_if(stopped.begin(), stopped.end(),
-                                 [](const AnimationState* state)
-                                 { return state->IsEnabled() || state->IsPendingRemoval(); }),
+                                 [&](const AnimationState* state) { return state->IsEnabled() || isGone(state); }),
                   stopped.end());
     if (!stopped.empty() || HasStateToSample())
         SampleStates(stopped, poseMayWait);
+    for (AnimationState* state : stopped)
+        if (state->IsPendingRemoval())
+            RemoveState(*state);
     --m_Nesting;
     DropRemovedStates();
 }

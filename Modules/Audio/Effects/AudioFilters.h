@@ -67,6 +67,7 @@ class AudioDistortionFilter final : public AudioFilter
 class AudioEchoFilter final : public AudioFilter
 {
     DECLARE_AUDIO_FILTER(AudioEchoFilter, 168, SoundKit::kEchoUnit)
+    float GetTailLength() const override;
 
     float m_Delay; ///< whole milliseconds
     float m_DecayRatio;

@@ -48,7 +48,7 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor)
+    if (!m_AutoConfigureConnectedAnchor || AreBodiesInPlace(bodies))
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
     const Vector2f scale = GetConnectedScale(); // what is flat on an axis keeps its old anchor there

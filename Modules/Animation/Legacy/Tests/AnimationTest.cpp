@@ -78,6 +78,45 @@ TEST_F(AnimationTest, MovesTransforms)
     EXPECT_FALSE(puppet.IsPlaying());
 }
 
+TEST_F(AnimationTest, ClipsEndInTheirLastPoseHoweverTheyBegan)
+{
+    puppet.AddClip(MakeClip("open", "", "m_LocalPosition.x", 0, 2), "open");
+    const auto play = [&]
+    {
+        for (int i = 0; i < 5; ++i)
+            Advance(0.3F);
+        return root.GetTransform()->GetLocalPosition().x;
+    };
+    puppet.PlayQueued("open", kQueueUntilOthersEnd, kStopSameLayer, 0);
+    EXPECT_EQ(play(), 2);
+    ASSERT_EQ(puppet.GetStates().size(), 1u);
+
+    AnimationState& state = *puppet.GetStates()[0];
+    puppet.Play("open", kStopSameLayer);
+    state.SetTime(1);
+    state.SetNormalizedSpeed(-1);
+    EXPECT_EQ(play(), 0);
+}
+
+TEST_F(AnimationTest, StatesThatLeaveASyncedLayerHaveTheirOwnPace)
+{
+    for (const char* name : {"walk", "run"})
+        puppet.AddClip(MakeClip(name, "", "m_LocalPosition.x", 0, 2), name);
+    AnimationState &walk = *puppet.GetState("walk"), &run = *puppet.GetState("run");
+    run.SetSpeed(3);
+    puppet.SyncLayer(0);
+    for (AnimationState* state : {&walk, &run})
+    {
+        state->SetWeight(1);
+        state->SetEnabled(true);
+    }
+    Advance(0.1F);
+    EXPECT_NEAR(walk.GetTime(), 0.2F, 1e-5F);
+    walk.SetLayer(1);
+    Advance(0.1F);
+    EXPECT_NEAR(walk.GetTime(), 0.3F, 1e-5F);
+}
+
 namespace
 {
 /// A state, and how it takes part.
