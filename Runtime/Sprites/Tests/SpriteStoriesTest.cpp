@@ -100,7 +100,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         if (auto* renderer = object.GetComponent<SpriteRenderer>())
             renderer->SetSprite(sprites[objects.size() % 2 == 0 ? 0 : 3]);
         if (auto* mask = object.GetComponent<SpriteMask>())
-            mask->SetSprite(sprites[2]);
+            mask->SetSprite(sprites[objects.size() % 2 == 0 ? 3 : 2]);
         Keep(object);
     }
     void Keep(GameObject& object)
