@@ -394,6 +394,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
             LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
             return false;
         }
+        loadedIDs.reserve(pathIDs->size());
         for (const int64_t pathID : *pathIDs)
             loadedIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
     }
@@ -407,6 +408,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     }
 
     dynamic_array<PendingObject> pending(kMemTempAlloc);
+    pending.reserve(loadedIDs.size());
     for (size_t i = 0; i < loadedIDs.size(); ++i)
         pending.push_back({{fileIndex, (*pathIDs)[i]}, loadedIDs[i]});
     AutoRestore sceneFile(m_SceneFile, preallocate ? fileIndex : m_SceneFile);
