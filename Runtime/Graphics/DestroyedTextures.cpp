@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Sprites/SpriteRenderer.h"
 
 #include <algorithm>
 
@@ -25,6 +26,7 @@ void ForgetDestroyedTextures()
         return;
     std::sort(s_Destroyed.begin(), s_Destroyed.end());
     Material::ForgetTextures(s_Destroyed);
+    SpriteRenderer::ForgetTextures();
     s_Destroyed.clear_dealloc();
 }
 

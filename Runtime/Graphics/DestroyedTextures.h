@@ -2,8 +2,9 @@
 
 #include "Runtime/GfxDevice/GfxResourceID.h"
 
-// Materials keep what they bind ready for their batches. Once a texture is destroyed they choose anew, for many
-// textures at a time. All others look its number up when they draw, and find nothing. Main thread.
+// Materials and sprites keep what they bind ready. Once a texture is destroyed they choose anew, for many textures at a
+// time: one that was only unloaded is loaded again when they are drawn. All others look its number up when they draw,
+// and find nothing. Main thread.
 
 void AddDestroyedTexture(TextureID texture);
 /// Before anything is drawn.

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -251,6 +252,29 @@ void SpriteRenderer::UpdateShaderProperties()
     SetSecondarySpriteTextures(ShaderPropertySheet::GetWritable(m_SecondaryTextures, kMemShader), data);
 }
 
+static bool HasFreedTexture(const ShaderPropertySheet* properties)
+{
+    for (uint32_t i = 0; properties && i < properties->GetPropertyCount(kShaderPropTexture); ++i)
+    {
+        const void* const binding = properties->GetProperty(i, kShaderPropTexture).data;
+        if (binding && IsFreedTextureID(static_cast<const TexturePropertyBinding*>(binding)->textureID))
+            return true;
+    }
+    return false;
+}
+
+void SpriteRenderer::ForgetTextures()
+{
+    dynamic_array<Object*> renderers(kMemTempAlloc);
+    Object::FindObjectsOfType(GetClassType(), renderers, false);
+    for (Object* object : renderers)
+    {
+        auto& renderer = static_cast<SpriteRenderer&>(*object);
+        renderer.m_HasLostTextures |=
+            HasFreedTexture(renderer.GetCustomProperties()) || HasFreedTexture(renderer.m_SecondaryTextures);
+    }
+}
+
 // --- Bounds ---
 
 AABB SpriteRenderer::ComputeLocalBounds(SpriteDrawMode mode) const
@@ -418,12 +442,15 @@ const SpriteRenderData& SpriteRenderer::GetDrawnRenderData() const
 /// For job threads: whether the device has all that is to be drawn.
 bool SpriteRenderer::IsGeometryReady() const
 {
-    return (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty) && GetDrawnRenderData().IsUpToDate();
+    return (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty) && !m_HasLostTextures &&
+           GetDrawnRenderData().IsUpToDate();
 }
 
 /// Waits for the job, if there is one, and brings the device up to date.
 const SpriteRenderData& SpriteRenderer::PrepareGeometry()
 {
+    if (std::exchange(m_HasLostTextures, false))
+        UpdateShaderProperties();
     BuildTiledGeometry();
     SyncFence(m_TilingFence);
     if (SpriteRenderData* tiled = GetTiledRenderData())

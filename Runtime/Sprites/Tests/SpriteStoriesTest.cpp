@@ -3,11 +3,13 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -34,6 +36,21 @@ constexpr int kMostObjects = 8; // each has sorting orders of its own: those of 
 /// off and on, in their clones, and drawn one by one.
 struct SpriteStoriesTest : testing::Test, SpriteScene
 {
+    SpriteStoriesTest()
+    {
+        GameData::SerializedFile file;
+        file.Add(GameData::Texture2D({.name = "coin",
+                                      .width = 2,
+                                      .height = 2,
+                                      .pixels = {"\xFF\x80\0\xFF\xFF\xFF\0\xFF\0\0\0\0\xFF\x80\0\xFF", 16},
+                                      .filterMode = 0}));
+        folder.Write("coin", file.Bytes());
+    }
+    static Texture2D* GetStoredTexture()
+    {
+        return PPtr<Texture2D>(GetPersistentManager()->GetInstanceIDFromPathAndFileID("coin", 1));
+    }
+
     void Begin()
     {
         Texture2D& frame = AddTexture(8, "rrggggrr"
@@ -53,7 +70,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         sprites = {&AddSprite({.texture = &frame, .rect = all, .pixelsToUnits = 10, .border = {2, 2, 2, 2}}),
                    &AddSprite({.texture = &frame, .rect = {2, 2, 4, 4}, .pivot = {0, 1}, .pixelsToUnits = 5}),
                    &AddSprite({.texture = &moon, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .border = {1, 0, 1, 0}}),
-                   nullptr};
+                   &AddSprite({.texture = GetStoredTexture(), .rect = {0, 0, 2, 2}, .pixelsToUnits = 2}), nullptr};
         Sprite& packed = *MakeObject<Sprite>();
         ReadStored(packed,
                    GameData::Sprite(
@@ -81,9 +98,9 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         const auto place = float(objects.size());
         object.GetTransform()->SetPosition(Vector3f(place * 0.8F - 1, 0.3F - place * 0.1F, 0));
         if (auto* renderer = object.GetComponent<SpriteRenderer>())
-            renderer->SetSprite(sprites[0]);
+            renderer->SetSprite(sprites[objects.size() % 2 == 0 ? 0 : 3]);
         if (auto* mask = object.GetComponent<SpriteMask>())
-            mask->SetSprite(sprites[2]);
+            mask->SetSprite(sprites[objects.size() % 2 == 0 ? 3 : 2]);
         Keep(object);
     }
     void Keep(GameObject& object)
@@ -388,7 +405,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
 
 void SpriteStoriesTest::ChangeAsset(ToldStory& story)
 {
-    switch (story.Pick(6))
+    switch (story.Pick(7))
     {
     case 0:
     {
@@ -409,6 +426,13 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
         story.Tell("an atlas comes: %d", place);
         DropAtlas();
         return BringAtlas(place);
+    }
+    case 3:
+    {
+        story.Tell("the stored texture is unloaded");
+        Texture2D* texture = GetStoredTexture();
+        UnregisterObject(texture);
+        return DeleteUnregisteredObject(texture);
     }
     default:
         const int index = story.Pick(int(sprites.size()) - 1);
