@@ -240,7 +240,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Who changes only the depth of a body that is shown on its way doesn't mean to hold it back.
+        // Whoever changes only the depth of a body that is shown on its way doesn't mean to hold it back.
         if (state.isPreviousValid && m_Interpolate == kInterpolate2D)
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
         state.shown = pose;

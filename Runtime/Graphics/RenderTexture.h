@@ -201,8 +201,10 @@ public:
     // --- Contents ---
 
     /// Brings the samples of each pixel together. Happens by itself when something else becomes the target.
-    void ResolveAA();
+    void ResolveAA() const;
     void ResolveAATo(RenderTexture* target);
+    /// For those who read it on the device although it may still be what is drawn into.
+    void ResolveAAIfActive() const;
     void DiscardContents(bool color, bool depth);
     /// For textures that don't do so by themselves.
     void GenerateMips();

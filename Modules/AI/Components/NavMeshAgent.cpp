@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
@@ -362,7 +363,7 @@ static bool AlignToUpAxis(const TransformAccess& transform, const Vector3f& up)
 /// Sooner when it is fast and has far to turn.
 static bool TurnTowards(const TransformAccess& transform, const Vector3f& velocity, float angularSpeed, float deltaTime)
 {
-    constexpr float kMinSpeedSqr = 0.001F, kDegreesToRadians = 2 * 3.1415927F / 360;
+    constexpr float kMinSpeedSqr = 0.001F;
     const Vector3f direction = transform.InverseTransformDirection(velocity);
     const float speedSqr = direction.x * direction.x + direction.z * direction.z;
     if (!(speedSqr > kMinSpeedSqr))

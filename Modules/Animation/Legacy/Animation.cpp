@@ -157,7 +157,7 @@ void Animation::WatchRenderers(bool watch)
     SetVisible(m_Renderers.IsAnyVisible());
 }
 
-/// Who comes into sight shows its present pose at once.
+/// Whoever comes into sight shows its present pose at once.
 void Animation::SetVisible(bool visible)
 {
     m_IsVisible = visible;

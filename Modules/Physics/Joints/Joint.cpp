@@ -281,7 +281,7 @@ Joint::Place Joint::GetPlace() const
             connected->GetInstanceID(), true};
 }
 
-/// Before the frames of a new PhysX joint are found.
+/// Finds out from where angles count, before the frames of a new PhysX joint are made.
 void Joint::UpdateRest()
 {
     constexpr float kSmallestTurn = 1e-5f; // half a degree

@@ -582,7 +582,7 @@ std::map<std::string, std::string> DescribeContacts()
     return contacts;
 }
 
-/// Who has come to rest has a reason for it, and is seen there.
+/// Whoever has come to rest has a reason for it, and is seen there.
 std::string FindWhoHangs(const Story& story)
 {
     Level level;
@@ -671,7 +671,7 @@ std::string CompareWithJobs(const Story& story)
     return CompareBits(poses[0], poses[1]);
 }
 
-/// Who only asks changes nothing.
+/// Whoever only asks changes nothing.
 std::string CompareWithQuestions(const Story& story)
 {
     Poses poses[2];

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Blitter/ImageBlitter.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -204,6 +205,8 @@ uint32_t AsyncGPUReadbackData::RequestTexture(const Texture& texture, const Text
                        region.mip, texture.GetName(), firstLevel);
         return kAsyncReadbackFailed;
     }
+    if (texture.IsRenderTexture())
+        static_cast<const RenderTexture&>(texture).ResolveAAIfActive();
     m_Request = {.resource = texture.GetTextureID(),
                  .format = format,
                  .kind = uint32_t(dimension) - 1,

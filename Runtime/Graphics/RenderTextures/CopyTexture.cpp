@@ -224,6 +224,13 @@ bool CopyAllInMemory(Texture& source, Texture& destination)
 }
 } // namespace
 
+/// It may be what is drawn into.
+static void ResolveSource(const Texture& source)
+{
+    if (source.IsRenderTexture())
+        static_cast<const RenderTexture&>(source).ResolveAAIfActive();
+}
+
 // --- Whole textures ---
 
 bool Graphics::CopyTexture(Texture* source, Texture* destination)
@@ -250,6 +257,7 @@ bool Graphics::CopyTexture(Texture* source, Texture* destination)
                                          "destination texture.");
     if (!CopyAllInMemory(*source, *destination))
         return false;
+    ResolveSource(*source);
     GetGfxDevice()->CopyTexture(source->GetTextureID(), destination->GetTextureID());
     return true;
 }
@@ -288,6 +296,7 @@ struct DevicePlace
 
 void CopyOnDevice(const TextureLevel& source, const RectInt& rect, const TextureLevel& destination, int x, int y)
 {
+    ResolveSource(*source.texture);
     const DevicePlace from(source), to(destination);
     GetGfxDevice()->CopyTextureRegion(from.id, from.element, from.mip, from.mipCount, rect.x, rect.y, from.z,
                                       rect.width, rect.height, 1, to.id, to.element, to.mip, to.mipCount, x, y, to.z);
@@ -295,6 +304,7 @@ void CopyOnDevice(const TextureLevel& source, const RectInt& rect, const Texture
 
 void CopyLevelOnDevice(const TextureLevel& source, const TextureLevel& destination)
 {
+    ResolveSource(*source.texture);
     GetGfxDevice()->CopyTextureSlice(source.texture->GetTextureID(), source.element, source.mip,
                                      source.texture->GetMipmapCount(), destination.texture->GetTextureID(),
                                      destination.element, destination.mip, destination.texture->GetMipmapCount());

@@ -65,10 +65,16 @@ RenderTargetSetup RenderTexture::BuildRenderTargetSetup(uint32_t colorCount, con
 
 // --- Its way to the device ---
 
+/// Whenever somebody else needs what has been drawn.
+static bool ResolvesByItself(const GfxDevice& device)
+{
+    return device.GetRenderer() == kGfxDeviceMetal;
+}
+
 /// Whoever looks at a texture that is no target any more finds one sample a pixel in it.
 static void ResolveLeftTargets(GfxDevice& device, const RenderTargetSetup& next)
 {
-    if ((next.flags & kRenderTargetNeverResolve) || device.GetRenderer() == kGfxDeviceMetal)
+    if ((next.flags & kRenderTargetNeverResolve) || ResolvesByItself(device))
         return;
     const RenderSurfaceHandle* const end = next.color + next.colorCount;
     const int32_t count = device.GetActiveRenderTargetCount();
@@ -195,6 +201,12 @@ bool RenderTexture::IsBoundAsRenderTarget() const
     { return surface && (surface == depth || std::find(colors, colors + count, surface) != colors + count); };
     return isBound(m_ColorSurface) || isBound(m_ResolvedColorSurface) || isBound(m_DepthSurface) ||
            isBound(m_ResolvedDepthSurface);
+}
+
+void RenderTexture::ResolveAAIfActive() const
+{
+    if (!ResolvesByItself(*GetGfxDevice()) && IsBoundAsRenderTarget())
+        ResolveAA();
 }
 
 bool RenderTexture::IsActiveTargetDepthOnly()

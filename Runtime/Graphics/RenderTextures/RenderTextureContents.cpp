@@ -12,7 +12,7 @@
 
 static ProfilerMarker s_ResolveAA("RenderTexture.ResolveAA", kProfilerRender);
 
-void RenderTexture::ResolveAA()
+void RenderTexture::ResolveAA() const
 {
     if (!m_ResolvedColorSurface)
         return;

@@ -195,14 +195,14 @@ TEST_F(JointTest, AnglesOutliveAPause)
             Step(100);
             expectAngle(45);
         }
-        // Who turns it meanwhile says where it belongs.
+        // Whoever turns it meanwhile says where it belongs.
         door.GetGameObject().Deactivate();
         GetTransform(door).SetRotation(Quaternionf::kIdentity);
         door.GetGameObject().Activate();
         EXPECT_NEAR(door.GetAngle(), 0, 1);
         Step(100);
         expectAngle(45);
-        if (hasPost) // and who tilts the post leaves the door where it is
+        if (hasPost) // and whoever tilts the post leaves the door where it is
         {
             post.GetGameObject().Deactivate();
             post.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1, 0, 0}));

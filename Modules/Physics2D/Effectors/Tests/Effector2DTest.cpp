@@ -51,7 +51,7 @@ TEST_F(Effector2DTest, MasksDecideWhatTouches)
     floor.SetUseColliderMask(false);
     Step(50);
     EXPECT_NEAR(body.GetPosition().y, 1, 0.01F);
-    DestroyObjectImmediate(&floor); // who needs an effector, and has none, touches nothing
+    DestroyObjectImmediate(&floor); // what needs an effector, and has none, touches nothing
     Rigidbody2D& next = MakeBall({2, 1.01F, 0});
     Step(50);
     EXPECT_LT(next.GetPosition().y, -2);

@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/Readback/AsyncGPUReadbackData.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Shaders/Shader.h"
@@ -139,6 +140,27 @@ TEST_F(CopyTextureTest, CopiesLevelsOfWhatWasJustDrawn)
         EXPECT_TRUE(Graphics::CopyTextureSlice({&target, 0, 1}, {&copy}));
         EXPECT_THAT(Show(copy), Each(color.r == 1 ? kRed : kBlue));
     }
+}
+
+TEST_F(CopyTextureTest, MultisampledTexturesAreReadWhileTheyAreTargets)
+{
+    RenderTexture& target = *MakeObject<RenderTexture>();
+    target.SetWidth(2);
+    target.SetHeight(2);
+    target.SetAntiAliasing(4);
+    RenderTexture::SetActive(&target);
+    GetGfxDevice()->Clear(kGfxClearColor, {1, 0, 0, 1}, 1, 0);
+    Texture2D& copy = Make(2, false);
+    EXPECT_TRUE(Graphics::CopyTexture(&target, &copy));
+
+    RenderTexture::SetActive(&target);
+    GetGfxDevice()->Clear(kGfxClearColor, {0, 0, 1, 1}, 1, 0);
+    AsyncGPUReadbackData readback;
+    readback.Init(16, kMemTempJobAlloc);
+    readback.RequestTexture(target, TextureRegion::OfLevel(target, 0), kFormatRGBA8_UNorm);
+    ASSERT_EQ(readback.Update(true), kAsyncReadbackDone);
+    EXPECT_EQ(static_cast<const uint8_t*>(readback.GetLayerData(0))[2], 255);
+    EXPECT_THAT(Show(copy), Each(kRed));
 }
 
 TEST_F(CopyTextureTest, TellsWhatCannotBeCopied)
