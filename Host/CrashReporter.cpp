@@ -89,8 +89,8 @@ void OnBacktraceSignal(int, siginfo_t*, void* context)
 {
     const int error = errno; // of what was interrupted, and goes on
     pid_t asked = GetThreadNumber();
-    if (s_AskedThread.compare_exchange_strong(asked,
-                                              kAnswering)) // else it comes too late: another one's turn has begun
+    const bool isMyTurn = s_AskedThread.compare_exchange_strong(asked, kAnswering); // else it comes too late
+    if (isMyTurn)
     {
         CaptureInterrupted(context);
         s_AskedThread = kNobody;
@@ -114,14 +114,15 @@ void WriteThread(CrashReportWriter& report, int32_t number, bool hasCrashed)
 bool AskForBacktrace(pid_t thread)
 {
     constexpr timespec kMillisecond = {0, 1000000};
+    constexpr int kMostToBegin = 100, kMostToEnd = 1000; // in milliseconds
     s_AskedThread = thread;
     if (syscall(SYS_tgkill, getpid(), thread, GetBacktraceSignal()) != 0)
         return false;
-    for (int i = 0; i < 1000 && s_AskedThread != kNobody; ++i)
+    for (int i = 0; i < kMostToEnd && s_AskedThread != kNobody; ++i)
     {
         nanosleep(&kMillisecond, nullptr);
         pid_t asked = thread;
-        if (i >= 100 && s_AskedThread.compare_exchange_strong(asked, kNobody)) // one that has begun may end
+        if (i >= kMostToBegin && s_AskedThread.compare_exchange_strong(asked, kNobody))
             return false;
     }
     return s_AskedThread == kNobody;

@@ -131,7 +131,7 @@ DataFolder MakeSampleGame()
     constexpr int kBeforeFirstScene = 3;
     DataFolder data;
     data.initializeOnLoadCalls = {{"Game.dll", "Lanterns", "Watchman", "Begin", kBeforeFirstScene}};
-    for (const char* device : {"None", "MockHMD"}) // who asks for the second sees the game with two eyes
+    for (const char* device : {"None", "MockHMD"}) // whoever asks for the second sees the game with two eyes
         data.Manager("BuildSettings")["enabledVRDevices"].Append() = device;
     data.Manager("QualitySettings") = DefaultQualitySettings({"low", "bright"});
     data.Manager("QualitySettings")["m_CurrentQuality"] = 0;

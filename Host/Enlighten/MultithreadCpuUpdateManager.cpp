@@ -34,7 +34,7 @@ void MultithreadCpuUpdateManager::SetProperties(const UpdateManagerWorkerPropert
     RefreshProbeSets();
 }
 
-// Updates
+// --- Updates ---
 
 namespace
 {
@@ -129,7 +129,7 @@ void MultithreadCpuUpdateManager::FillProbes()
            { solver.ReceiveProbes(m_Scene->workerProperties.indirectOutputScale, begin, end); });
 }
 
-// Systems
+// --- Systems ---
 
 CpuSystem* MultithreadCpuUpdateManager::CreateSystem()
 {
@@ -188,7 +188,7 @@ void MultithreadCpuUpdateManager::GetLitPoint(const GeoGuid& system, int32_t poi
         color[channel] = size_t(point) < light.size() ? light[size_t(point)][channel] : 0;
 }
 
-// Probe sets
+// --- Probe sets ---
 
 ProbeSet* MultithreadCpuUpdateManager::AllocateProbeSet(const RadProbeSetCore* core, float* output, size_t outputSize)
 {
@@ -227,7 +227,7 @@ void MultithreadCpuUpdateManager::RefreshProbeSets()
         probeSet->m_Solver->GetReceiver().Refresh();
 }
 
-// What shines
+// --- What shines ---
 
 void MultithreadCpuUpdateManager::AddLight(const InputLight& light)
 {

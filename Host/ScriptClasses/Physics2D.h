@@ -320,7 +320,7 @@ struct Rigidbody2D : Component
     void WakeUp() { CallEngine<"QuarnEngine.Rigidbody2D::WakeUp">(this); }
 };
 
-/// Where two colliders touch. Who asked, or heard of it, is the "other" one.
+/// Where two colliders touch. Whoever asked, or heard of it, is the "other" one.
 struct ContactPoint2D
 {
     Vector2 point;

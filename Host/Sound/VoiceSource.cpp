@@ -86,7 +86,7 @@ public:
 
 private:
     bool IsLooping() const { return m_Loops && m_Content.m_LoopEnd > m_Content.m_LoopStart; }
-    /// Who is behind the loop plays on to the end of the sound.
+    /// A position behind the loop plays on to the end of the sound.
     uint32_t GetEnd() const
     {
         return IsLooping() && m_Frame < m_Content.m_LoopEnd ? m_Content.m_LoopEnd.load() : m_Content.m_Frames;

@@ -75,7 +75,8 @@ public:
     SimulatedCloth* GetSimulated() const { return m_Simulated; }
     /// Until it awakes anew.
     void LeaveSimulation();
-    /// Goes from the pose of the bones to the simulation, or back, in so many seconds.
+    /// Goes from the pose of the bones to the simulation, or back, in so many seconds. Who changes his mind on the way
+    /// goes on from there.
     void SetEnabledFading(bool enabled, float interpolationTime);
     /// Meets the mesh as it is stored, not as it hangs. On a hit, `hit` tells all but the collider.
     bool Raycast(const Ray& ray, float maxDistance, RaycastHit& hit) const;

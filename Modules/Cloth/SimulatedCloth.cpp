@@ -107,7 +107,11 @@ void SimulatedCloth::StopFading()
 void SimulatedCloth::Fade(bool enabled, float duration)
 {
     GetClothManager()->WaitForJobs();
-    m_Fade = {.isActive = true, .weight = enabled ? 0.0f : 1.0f, .target = enabled ? 1.0f : 0.0f, .duration = duration};
+    const float target = enabled ? 1.0f : 0.0f;
+    if (!m_Fade.isActive && m_Fade.weight == target && m_Fade.target == target)
+        return; // scripts may say it again in each frame
+    const float weight = m_Fade.isActive ? m_Fade.weight : 1 - target;
+    m_Fade = {.isActive = true, .weight = weight, .target = target, .duration = duration};
 }
 
 void SimulatedCloth::AdvanceTime(float time)

@@ -26,7 +26,7 @@ struct ClusterMessageHeader
     uint8_t destination; ///< the slave's number, also of what comes from it
     ClusterMessageType type;
     uint8_t sequence;
-    uint8_t dataByte; ///< the type's initial, for who reads along
+    uint8_t dataByte; ///< the type's initial, for whoever reads along
     uint16_t size;
     uint16_t reserved;
 };

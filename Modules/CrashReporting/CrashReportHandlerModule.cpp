@@ -24,17 +24,17 @@ ScriptingStringPtr GetUserMetadata(const core::string& key, ScriptingExceptionPt
     return value ? scripting_string_new(*value) : nullptr;
 }
 
-/// When there is no room for more, nothing can be changed any longer.
+/// Null removes the key.
 void SetUserMetadata(const core::string& key, const core::string* value, ScriptingExceptionPtr* exception)
 {
     CrashUserMetadata& metadata = CrashReporter::Get().userMetadata;
     if (IsKeyTooLong(key, exception))
         return;
-    if (metadata.GetCount() >= CrashUserMetadata::kMaxCount)
+    if (!value)
+        metadata.Remove(key.c_str());
+    else if (metadata.GetCount() >= CrashUserMetadata::kMaxCount && !metadata.Get(key.c_str()))
         *exception = CreateArgumentException("Number of metadata entries may not exceed %d",
                                              int32_t(CrashUserMetadata::kMaxCount));
-    else if (!value)
-        metadata.Remove(key.c_str());
     else if (value->size() > CrashUserMetadata::kMaxValueSize)
         *exception = CreateArgumentException("Length of 'value' must be less than or equal to %d",
                                              int32_t(CrashUserMetadata::kMaxValueSize));

@@ -46,17 +46,16 @@ void CrashUserMetadata::Set(core::string_ref key, core::string_ref value)
 {
     Mutex::AutoLock lock(m_Mutex);
     const Table& present = m_Tables[m_Present];
-    uint8_t slot = 0;
-    while (slot < kMaxCount &&
-           std::find(present.slots, present.slots + present.count, slot) != present.slots + present.count)
-        ++slot;
-    if (slot == kMaxCount)
+    const uint32_t position = FindPosition(key);
+    const bool isNew = !IsAt(position, key);
+    if (isNew && present.count == kMaxCount)
         return;
+    uint8_t slot = 0;
+    while (std::find(present.slots, present.slots + present.count, slot) != present.slots + present.count)
+        ++slot;
     core::CopyStringBounded(m_Slots[slot].key, sizeof(m_Slots[slot].key), key.data(), key.size());
     core::CopyStringBounded(m_Slots[slot].value, sizeof(m_Slots[slot].value), value.data(), value.size());
 
-    const uint32_t position = FindPosition(key);
-    const bool isNew = !IsAt(position, key);
     ChangeTable(
         [&](Table& table)
         {

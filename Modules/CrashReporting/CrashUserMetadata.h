@@ -28,7 +28,7 @@ public:
 
     uint32_t GetCount() const;
     std::optional<core::string> Get(core::string_ref key) const;
-    /// In the place of the key's present value. Not when all slots are in use.
+    /// In the place of the key's present value. A new key needs room for one more.
     void Set(core::string_ref key, core::string_ref value);
     void Remove(core::string_ref key);
     dynamic_array<CrashReportMetadataEntry> GetEntries() const; ///< by their keys
@@ -56,7 +56,7 @@ private:
     void ChangeTable(Change change);
 
     mutable Mutex m_Mutex;
-    Slot m_Slots[kMaxCount];
+    Slot m_Slots[kMaxCount + 1]; // one is always free: a value changes when all others are in use
     Table m_Tables[2];
     std::atomic<uint32_t> m_Present{0};
 };

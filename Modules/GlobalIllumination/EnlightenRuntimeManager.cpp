@@ -32,7 +32,7 @@ EnlightenRuntimeManager::~EnlightenRuntimeManager()
         ReleaseUpdateManager();
 }
 
-// Loading
+// --- Loading ---
 
 /// Each scene has a folder of its own in "GI", beside its file.
 void EnlightenRuntimeManager::GetGIDataFolder(const RuntimeScene& scene, core::string& folder)
@@ -87,7 +87,7 @@ void EnlightenRuntimeManager::UpdateSceneData(int32_t sceneHandle, const Enlight
     m_Systems.PublishOutputTextures(mapping, *m_Solver);
 }
 
-// The solver
+// --- The solver ---
 
 static constexpr int32_t kUnset = -1;
 static const BootConfigParameter<int32_t> s_WorkerCount("enlighten-job-worker-count", kUnset);
@@ -148,7 +148,7 @@ void EnlightenRuntimeManager::UpdateSolverProperties(bool force)
     m_Solver->SetProperties(wanted);
 }
 
-// Every frame
+// --- Every frame ---
 
 void EnlightenRuntimeManager::Update()
 {
@@ -221,7 +221,7 @@ bool EnlightenRuntimeManager::IsConverged() const
             std::ranges::all_of(m_Systems.GetSystems(), isConverged));
 }
 
-// What scripts ask for
+// --- What scripts ask for ---
 
 bool EnlightenRuntimeManager::SetEmissive(const Renderer* renderer, const ColorRGBAf& color)
 {
@@ -257,7 +257,7 @@ bool EnlightenRuntimeManager::SetEnvironmentData(const dynamic_array<float>& tex
     return m_Environment.SetTexels(texels, m_Solver);
 }
 
-// What the solver works with
+// --- What the solver works with ---
 
 void EnlightenRuntimeManager::ResetMaterials()
 {

@@ -36,7 +36,7 @@ static double GetEventTime(double time)
     return time < 0 ? GetTimeSinceStartup() : time;
 }
 
-// Events
+// --- Events ---
 
 static constexpr uint32_t AlignEvent(uint32_t size)
 {
@@ -148,7 +148,7 @@ void NativeInputSystem::QueueCompositionEvent(uint32_t deviceID, const char16_t*
     QueueEvent(event);
 }
 
-// Devices
+// --- Devices ---
 
 uint16_t NativeInputSystem::AllocateDeviceID()
 {
@@ -225,7 +225,7 @@ int64_t NativeInputSystem::IOCTL(int32_t deviceID, uint32_t code, void* buffer, 
     return found != m_Devices.end() ? found->callbacks->IOCTL(code, buffer, size) : -1;
 }
 
-// Asking devices
+// --- Asking devices ---
 
 void NativeInputSystem::Initialize()
 {
@@ -274,7 +274,7 @@ void NativeInputSystem::PollDevices()
     m_IsPolling = false;
 }
 
-// Updates
+// --- Updates ---
 
 namespace
 {

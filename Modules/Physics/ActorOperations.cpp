@@ -42,6 +42,12 @@ void WakeActor(PxRigidActor* actor)
     }
 }
 
+void RememberPlaces(const IntrusiveList<Joint>& joints)
+{
+    for (Joint& joint : joints)
+        joint.RememberPlace();
+}
+
 void ReconnectJoints(const IntrusiveList<Joint>& joints)
 {
     dynamic_array<Joint*> connected(kMemTempAlloc); // they leave the list for a moment

@@ -18,7 +18,9 @@ dynamic_array<PxArticulationBase*> GetArticulations(const PxScene& scene);
 /// Null, kinematic actors and those in no scene stay as they are.
 void WakeActor(PxRigidActor* actor);
 
-/// The body that they are connected to is in its scene, perhaps with another actor.
+/// The body that they are connected to is about to be switched off.
+void RememberPlaces(const IntrusiveList<Joint>& joints);
+/// It is in its scene, perhaps with another actor.
 void ReconnectJoints(const IntrusiveList<Joint>& joints);
 
 /// How the actor looks out for what it might tunnel through: a CollisionDetectionMode. PhysX sweeps no kinematic

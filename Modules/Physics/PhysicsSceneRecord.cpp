@@ -89,7 +89,9 @@ void PhysicsSceneRecord::Release()
 
 bool PhysicsSceneRecord::IsEmpty() const
 {
-    return m_Scene && m_Scene->getNbActors(PxActorTypeFlag::eRIGID_DYNAMIC | PxActorTypeFlag::eRIGID_STATIC) == 0 &&
+    PxActor* first; // PhysX would count them one by one
+    return m_Scene &&
+           m_Scene->getActors(PxActorTypeFlag::eRIGID_DYNAMIC | PxActorTypeFlag::eRIGID_STATIC, &first, 1) == 0 &&
            m_Scene->getNbArticulations() == 0;
 }
 

@@ -4,6 +4,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
 #include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 
 #include <cmath>
@@ -42,7 +43,7 @@ static void StartMoveRotation(MovementState2D& state, PhysicsBody2D& body, float
     body.angularDamping = 0;
     if (body.IsStatic() || body.flags & PhysicsBody2D::kFixedRotation)
         return;
-    const float way = std::remainder(state.targetAngle - body.GetAngle(), 6.2831855F); // the shorter one
+    const float way = std::remainder(state.targetAngle - body.GetAngle(), kFullTurn); // the shorter one
     if (way != 0)
         body.WakeUp();
     body.angularVelocity = way * inverseStep;

@@ -61,7 +61,7 @@ void SpriteShapeBuilder::BuildCorner(uint32_t index)
     const float outHalf = m_Edges[out->sprite].size.y * point.height / 2;
     const float inHalf = m_Edges[in->sprite].size.y * point.height / 2;
 
-    // The edges of both strips, to the left and to the right of who follows the line
+    // The edges of both strips, to the left and to the right of somebody who follows the line
     const Vector2f outWay = NormalizeSafe(getOut(1) - getOut(0)), backWay = NormalizeSafe(getIn(1) - getIn(0));
     const Vector2f outSide = TurnLeft(outWay) * outHalf, inSide = TurnLeft(-backWay) * inHalf;
     const Ray2D outLeft = {getOut(0) + outSide, outWay}, outRight = {getOut(0) - outSide, outWay};

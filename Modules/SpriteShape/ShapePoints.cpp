@@ -1,17 +1,17 @@
 // Which sprites the parts of the line have, and where it gets corners.
 
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
 
-constexpr float kRadToDeg = 57.29578F;
 constexpr float kCosineOfEighthTurn = 0.70710677F;
 
 /// In degrees, at a point that is left both ways. What goes straight on turns by 180.
 static float GetTurn(const Vector2f& u, const Vector2f& v)
 {
-    return std::atan2(v.y * u.x - u.y * v.x, Dot(u, v)) * kRadToDeg;
+    return std::atan2(v.y * u.x - u.y * v.x, Dot(u, v)) * kRadiansToDegrees;
 }
 
 /// In degrees: 0 is up, 90 to the right.
@@ -22,7 +22,7 @@ static float GetHeading(const Vector2f& direction)
         return 0;
     if (std::abs(direction.y + 1) <= kStraight)
         return -180;
-    const float angle = std::acos(direction.y) * kRadToDeg;
+    const float angle = std::acos(direction.y) * kRadiansToDegrees;
     return direction.x >= 0 ? angle : -angle;
 }
 
@@ -83,7 +83,8 @@ void SpriteShapeBuilder::AddBevel(const ShapeBuildPoint& previous, const ShapeBu
     const Vector2f back = previous.position - point.position, ahead = next.position - point.position;
     const Vector2f u = NormalizeSafe(back), v = NormalizeSafe(ahead);
     const float shorter = std::min(Magnitude(ahead), Magnitude(back)) * fraction;
-    const float distance = std::max(shorter * (std::cos(angle / kRadToDeg) + kCosineOfEighthTurn), m_TallestEdge);
+    const float distance =
+        std::max(shorter * (std::cos(angle / kRadiansToDegrees) + kCosineOfEighthTurn), m_TallestEdge);
     const Vector2f first = point.position + u * distance, last = point.position + v * distance;
     const float length = Magnitude(last - first) * fraction; // longer handles would bulge out of the corner
 

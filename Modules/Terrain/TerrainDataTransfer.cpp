@@ -2,6 +2,7 @@
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
+#include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Shaders/Shader.h"
 
 // How terrain data is stored: fields in their order in files, and what earlier versions had instead.
@@ -84,16 +85,6 @@ void DetailPatch::Transfer(TransferFunction& transfer)
         transfer.Transfer(coverage, "numberOfObjects");
 }
 
-/// Stored as a whole number.
-template <class Enumeration, class TransferFunction>
-static void TransferEnumeration(Enumeration& value, const char* name, TransferFunction& transfer)
-{
-    int32_t number = value;
-    transfer.Transfer(number, name);
-    if constexpr (TransferFunction::kIsReading)
-        value = Enumeration(number);
-}
-
 template <class TransferFunction>
 void DetailPrototype::Transfer(TransferFunction& transfer)
 {
@@ -110,7 +101,7 @@ void DetailPrototype::Transfer(TransferFunction& transfer)
     transfer.Transfer(density, "density");
     transfer.Transfer(healthyColor, "healthyColor");
     transfer.Transfer(dryColor, "dryColor");
-    TransferEnumeration(renderMode, "renderMode", transfer);
+    TransferEnum(transfer, renderMode, "renderMode");
     transfer.Transfer(usePrototypeMesh, "usePrototypeMesh");
     transfer.Transfer(useInstancing, "useInstancing");
     transfer.Transfer(useDensityScaling, "useDensityScaling");
@@ -163,7 +154,7 @@ void DetailDatabase::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_WavingGrassStrength, "m_WavingGrassStrength");
     transfer.Transfer(m_WavingGrassAmount, "m_WavingGrassAmount");
     transfer.Transfer(m_WavingGrassSpeed, "m_WavingGrassSpeed");
-    TransferEnumeration(m_DetailScatterMode, "m_DetailScatterMode", transfer);
+    TransferEnum(transfer, m_DetailScatterMode, "m_DetailScatterMode");
     m_TreeDatabase.Transfer(transfer);
     transfer.Transfer(m_PreloadTextureAtlasData, "m_PreloadTextureAtlasData");
     transfer.Transfer(m_DefaultShaders[0], "m_DefaultShaders[0]");

@@ -10,8 +10,9 @@
 
 // --- How it is stored ---
 
+/// For enumerations without a sign that are stored with one. See TransferEnum for all others.
 template <class Enumeration, class TransferFunction>
-static void TransferEnumeration(Enumeration& value, const char* name, TransferFunction& transfer)
+static void TransferWithSign(Enumeration& value, const char* name, TransferFunction& transfer)
 {
     int32_t number = int32_t(value);
     transfer.Transfer(number, name);
@@ -40,7 +41,7 @@ void Terrain::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.heightmapPixelError, "m_HeightmapPixelError");
     transfer.Transfer(s.splatMapDistance, "m_SplatMapDistance");
     transfer.Transfer(s.heightmapMaximumLOD, "m_HeightmapMaximumLOD");
-    TransferEnumeration(s.shadowCastingMode, "m_ShadowCastingMode", transfer);
+    TransferWithSign(s.shadowCastingMode, "m_ShadowCastingMode", transfer);
     if (transfer.IsVersionSmallerOrEqual(3))
     {
         bool castsShadows = s.shadowCastingMode != kShadowCastingOff;
@@ -54,7 +55,7 @@ void Terrain::Transfer(TransferFunction& transfer)
     transfer.Align();
     transfer.Transfer(s.ignoreQualitySettings, "m_IgnoreQualitySettings");
     transfer.Align();
-    TransferEnumeration(s.reflectionProbeUsage, "m_ReflectionProbeUsage", transfer);
+    TransferWithSign(s.reflectionProbeUsage, "m_ReflectionProbeUsage", transfer);
     transfer.Transfer(m_MaterialTemplate, "m_MaterialTemplate");
     transfer.Transfer(m_LightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenReference);
     transfer.Transfer(m_LightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenReference);
@@ -76,11 +77,24 @@ void Terrain::Transfer(TransferFunction& transfer)
     transfer.Transfer(s.enableHeightmapRayTracing, "m_EnableHeightmapRayTracing", kMetaReference);
     transfer.Transfer(s.enableTreesAndDetailsRayTracing, "m_EnableTreesAndDetailsRayTracing", kMetaReference);
     transfer.Align();
-    TransferEnumeration(s.treeMotionVectorModeOverride, "m_TreeMotionVectorModeOverride", transfer);
+    transfer.Transfer(s.treeMotionVectorModeOverride, "m_TreeMotionVectorModeOverride");
 }
 IMPLEMENT_OBJECT_TRANSFER(Terrain)
 
 // --- The quality level ---
+
+/// What a quality level overrides. Projects and scripts know the numbers.
+enum TerrainQualityOverrides : uint32_t
+{
+    kOverridesPixelError = 0x01,
+    kOverridesBasemapDistance = 0x02,
+    kOverridesDetailDensity = 0x04,
+    kOverridesDetailDistance = 0x08,
+    kOverridesTreeDistance = 0x10,
+    kOverridesBillboardStart = 0x20,
+    kOverridesFadeLength = 0x40,
+    kOverridesMaxTrees = 0x80
+};
 
 template <class T>
 T Terrain::GetEffective(uint32_t overrideBit, T qualityValue, T own) const
@@ -91,37 +105,43 @@ T Terrain::GetEffective(uint32_t overrideBit, T qualityValue, T own) const
 
 float Terrain::GetHeightmapPixelError() const
 {
-    return GetEffective(0x01, GetQualitySettings().GetCurrent().terrainPixelError, m_Settings.heightmapPixelError);
+    return GetEffective(kOverridesPixelError, GetQualitySettings().GetCurrent().terrainPixelError,
+                        m_Settings.heightmapPixelError);
 }
 float Terrain::GetBasemapDistance() const
 {
-    return GetEffective(0x02, GetQualitySettings().GetCurrent().terrainBasemapDistance, m_Settings.splatMapDistance);
+    return GetEffective(kOverridesBasemapDistance, GetQualitySettings().GetCurrent().terrainBasemapDistance,
+                        m_Settings.splatMapDistance);
 }
 float Terrain::GetDetailObjectDensity() const
 {
-    return GetEffective(0x04, GetQualitySettings().GetCurrent().terrainDetailDensityScale,
+    return GetEffective(kOverridesDetailDensity, GetQualitySettings().GetCurrent().terrainDetailDensityScale,
                         m_Settings.detailObjectDensity);
 }
 float Terrain::GetDetailObjectDistance() const
 {
-    return GetEffective(0x08, GetQualitySettings().GetCurrent().terrainDetailDistance, m_Settings.detailObjectDistance);
+    return GetEffective(kOverridesDetailDistance, GetQualitySettings().GetCurrent().terrainDetailDistance,
+                        m_Settings.detailObjectDistance);
 }
 float Terrain::GetTreeDistance() const
 {
-    return GetEffective(0x10, GetQualitySettings().GetCurrent().terrainTreeDistance, m_Settings.treeDistance);
+    return GetEffective(kOverridesTreeDistance, GetQualitySettings().GetCurrent().terrainTreeDistance,
+                        m_Settings.treeDistance);
 }
 float Terrain::GetTreeBillboardDistance() const
 {
-    return GetEffective(0x20, GetQualitySettings().GetCurrent().terrainBillboardStart,
+    return GetEffective(kOverridesBillboardStart, GetQualitySettings().GetCurrent().terrainBillboardStart,
                         m_Settings.treeBillboardDistance);
 }
 float Terrain::GetTreeCrossFadeLength() const
 {
-    return GetEffective(0x40, GetQualitySettings().GetCurrent().terrainFadeLength, m_Settings.treeCrossFadeLength);
+    return GetEffective(kOverridesFadeLength, GetQualitySettings().GetCurrent().terrainFadeLength,
+                        m_Settings.treeCrossFadeLength);
 }
 int32_t Terrain::GetTreeMaximumFullLODCount() const
 {
-    return GetEffective(0x80, GetQualitySettings().GetCurrent().terrainMaxTrees, m_Settings.treeMaximumFullLODCount);
+    return GetEffective(kOverridesMaxTrees, GetQualitySettings().GetCurrent().terrainMaxTrees,
+                        m_Settings.treeMaximumFullLODCount);
 }
 
 // --- Changes that others must hear of ---

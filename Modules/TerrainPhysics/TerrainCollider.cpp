@@ -149,7 +149,7 @@ void TerrainCollider::PoseChanged(bool force)
         UpdateTrees(*data, false);
 }
 
-/// Who slept there may stand on nothing now.
+/// Whoever slept there may stand on nothing now.
 void TerrainCollider::HeightFieldChanged(const RectInt& samples)
 {
     RefreshHeightField();

@@ -44,7 +44,7 @@ void DestroyDisplayLink()
 {
     s_HasDisplayLink = false;
     s_DisplayLink = nullptr;
-    // Who still waits for it would wait for ever.
+    // Whoever still waits for it would wait for ever.
     for (int32_t i = s_PendingSignals.exchange(0); i > 0; --i)
         GetFramesInFlight().Signal();
 }

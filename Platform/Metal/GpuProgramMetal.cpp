@@ -85,7 +85,7 @@ void GpuProgramMetal::SetStageInStrides(uint32_t controlPointStride, uint32_t pa
         m_Tessellation.patchStride = patchStride;
 }
 
-/// Who looks for the reason of a long frame finds it.
+/// Whoever looks for the reason of a long frame finds it.
 Gpu::Ref<Gpu::RenderPipelineState> GpuProgramMetal::CreateForDraw(const MetalPipelineKey& key)
 {
     const ProfilerMarker::AutoSample sample(s_GetCachedPipeline);
@@ -99,7 +99,7 @@ void GpuProgramMetal::AddPipeline(const MetalPipelineKey& key)
             m_Pipelines.InsertIfAbsent(key, std::move(pipeline));
 }
 
-// Creation
+// --- Creation ---
 
 void GpuProgramMetal::Load(const dynamic_array<uint8_t>& code, GpuProgramCreationRecord& record)
 {
@@ -166,7 +166,7 @@ bool GpuProgramMetal::CreateFromSourceText(std::string_view source, const char* 
     return !m_Failed;
 }
 
-// Functions
+// --- Functions ---
 
 Gpu::Ref<Gpu::Function> GpuProgramMetal::GetFunction(RemapKey key)
 {

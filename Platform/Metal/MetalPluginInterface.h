@@ -10,8 +10,8 @@ class Bundle;
 // How native plug-ins that draw with Metal reach the device's objects: tables of functions in the registry of plug-in
 // interfaces. Plug-ins are compiled against the order of the functions and the names of the tables.
 //
-// They call them where the device carries out its commands. What they get is the engine's: who wants to keep it takes a
-// reference.
+// They call them where the device carries out its commands. What they get is the engine's: whoever wants to keep it
+// takes a reference.
 
 struct MetalPluginFunctions
 {

@@ -30,7 +30,7 @@ static GfxThreadableDevice* CreateGLESGfxDevice(GfxDeviceType type)
                                                    : kGfxLevelNone;
     if (g_ForcedOpenGLLevel)
         level = g_ForcedOpenGLLevel;
-    // Games get what every machine of the platform has. Who needs compute shaders asks for the first level with them.
+    // Games get what every machine of the platform has. Those with compute shaders ask for the first level with them.
     if (level != kGfxLevelCore43)
         level = std::min(level, uint32_t(kGfxLevelCore41));
     auto* device = NewWithLabel<GfxDeviceGLES>(kMemGfxDevice, kMemGfxDevice);

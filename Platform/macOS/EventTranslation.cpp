@@ -4,14 +4,14 @@
 #include "Runtime/Core/UnicodeConversion.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/LegacyInput.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <cmath>
 
 namespace
 {
-constexpr float kRadians = 0.017453292F; // a degree
-constexpr double kPointsPerLine = 20;    // of scrolling
+constexpr double kPointsPerLine = 20; // of scrolling
 
 // What the pen did last: not every event of a tablet says it.
 int32_t s_PenStatus;
@@ -62,7 +62,7 @@ Vector2f GetPosition(const Host::Event& event, const Host::View* view, bool isMo
         const Host::Point point = ConvertScreenPointToViewPoint(*view, onScreen);
         return Vector2f(std::floor(float(point.x) + 0.5F), lastRow - std::floor(float(point.y) + 0.5F));
     }
-    // The input manager hears of a movement with the next frame. Who clicks in the same one means the new place.
+    // The input manager hears of a movement with the next frame. Whoever clicks in the same one means the new place.
     Vector2f position(0, 0);
     if (!isMouse || !GetMousePositionInRenderPixels(position, &event))
     {
@@ -94,8 +94,8 @@ void SetPenFields(InputEvent& result, const Host::Event& event)
     else if (result.type == InputEvent::kMouseMove)
         return;
     result.pressure = event.pressure;
-    result.tilt = Vector2f(float(event.tilt.x) * 90 * kRadians, float(event.tilt.y) * -90 * kRadians);
-    result.twist = event.rotation * kRadians;
+    result.tilt = Vector2f(float(event.tilt.x) * 90 * kDegreesToRadians, float(event.tilt.y) * -90 * kDegreesToRadians);
+    result.twist = event.rotation * kDegreesToRadians;
     result.penStatus = UpdatePenStatus(result, event);
 }
 

@@ -36,7 +36,7 @@ void PlayerWindow::SendEvent(const Host::Event& event)
 
 void PlayerWindowDelegate::CloseRequested()
 {
-    // The window stays while scripts are asked, who may refuse.
+    // The window stays while scripts are asked, which may refuse.
     InputManager& input = GetInputManager();
     input.ResetInputAxes();
     input.RequestQuit(0);

@@ -131,7 +131,7 @@ private:
         return size >= kSmallestSize && size <= kLargestSize && (size & kTlsfIsFree) == 0;
     }
 
-    // The first word of a cached block leads to the cache: who frees the block again is noticed.
+    // The first word of a cached block leads to the cache: whoever frees the block again is noticed.
 
     AtomicNode* GetMark() { return reinterpret_cast<AtomicNode*>(this); }
     bool IsMarked(const void* pointer) { return static_cast<const FreeBlock*>(pointer)->GetNext() == GetMark(); }

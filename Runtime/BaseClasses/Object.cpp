@@ -2,12 +2,12 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/EventManager.h"
+#include "Runtime/BaseClasses/InstanceIDSet.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/BaseClasses/ObjectTable.h"
 #include "Runtime/BaseClasses/TypeRegistry.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/HashMap.h"
-#include "Runtime/Core/HashSet.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -33,7 +33,7 @@ constexpr uint32_t kUnsetTypeIndex = 0x7FF;
 struct ObjectRegistry
 {
     ObjectTable byID;
-    core::hash_set<Object*> byType[kMaximumRuntimeTypes];
+    InstanceIDSet byType[kMaximumRuntimeTypes];
 
     std::atomic<bool> hasRegisteredElsewhere{false};
     core::hash_map<int32_t, Object*> registeredElsewhere{kMemBaseObject};
@@ -58,8 +58,9 @@ uint32_t s_ExecutionRestrictions;
 
 void Enter(Object* object)
 {
+    Assert(!s_Registry->byID.Find(object->GetInstanceID()), "an instance ID stands for one object");
     s_Registry->byID.Set(object->GetInstanceID(), object);
-    s_Registry->byType[object->GetRuntimeTypeIndex()].insert(object);
+    s_Registry->byType[object->GetRuntimeTypeIndex()].Insert(object->GetInstanceID());
 }
 
 void TellDispatcher(Object* newObject)
@@ -98,12 +99,11 @@ Object* FindRegisteredElsewhere(int32_t instanceID)
 }
 
 template <class Visit>
-void ForEachOfType(const NativeTypeRecord& type, Visit visit)
+void ForEachIDOfType(const NativeTypeRecord& type, Visit visit)
 {
     CatchUp();
     for (uint32_t i = 0; i < type.descendantCount; ++i)
-        for (Object* object : s_Registry->byType[type.runtimeTypeIndex + i])
-            visit(object);
+        s_Registry->byType[type.runtimeTypeIndex + i].ForEach(visit);
 }
 } // namespace
 
@@ -299,13 +299,17 @@ Object* Object::IDToPointerThreadSafe(int32_t instanceID)
         return nullptr;
     if (Object* object = FindForReading(instanceID))
         return object;
+    const auto findRegistered = [instanceID]
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kRead);
-        if (Object* object = FindLoaded(instanceID))
-            return object;
-    }
+        return FindLoaded(instanceID);
+    };
+    if (Object* object = findRegistered())
+        return object;
     PersistentManager* persistentManager = GetPersistentManager();
-    return persistentManager ? persistentManager->FindInThreadedActivationQueue(instanceID) : nullptr;
+    if (Object* object = persistentManager ? persistentManager->FindInThreadedActivationQueue(instanceID) : nullptr)
+        return object;
+    return findRegistered(); // it may have left the queue meanwhile
 }
 
 Object* Object::IDToPointerForRead(int32_t instanceID, bool threaded)
@@ -319,7 +323,7 @@ Object* Object::IDToPointerForRead(int32_t instanceID, bool threaded)
 
 void Object::FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Object*>& objects, bool sorted)
 {
-    ForEachOfType(type, [&](Object* object) { objects.push_back(object); });
+    ForEachIDOfType(type, [&](int32_t instanceID) { objects.push_back(s_Registry->byID.Find(instanceID)); });
     if (sorted)
         std::sort(objects.begin(), objects.end(),
                   [](const Object* a, const Object* b) { return a->GetInstanceID() < b->GetInstanceID(); });
@@ -327,7 +331,7 @@ void Object::FindObjectsOfType(const NativeTypeRecord& type, dynamic_array<Objec
 
 void Object::FindAllDerivedObjectIDs(const NativeTypeRecord& type, dynamic_array<int32_t>& instanceIDs, bool sorted)
 {
-    ForEachOfType(type, [&](Object* object) { instanceIDs.push_back(object->GetInstanceID()); });
+    ForEachIDOfType(type, [&](int32_t instanceID) { instanceIDs.push_back(instanceID); });
     if (sorted)
         std::sort(instanceIDs.begin(), instanceIDs.end());
 }
@@ -339,8 +343,7 @@ void Object::FindAllDerivedObjectIDs(std::initializer_list<const NativeTypeRecor
     for (uint32_t i = 0; i < kMaximumRuntimeTypes; ++i)
         if (std::ranges::any_of(types, [&](const NativeTypeRecord* type)
                                 { return i - type->runtimeTypeIndex < type->descendantCount; }))
-            for (const Object* object : s_Registry->byType[i])
-                instanceIDs.push_back(object->GetInstanceID());
+            s_Registry->byType[i].ForEach([&](int32_t instanceID) { instanceIDs.push_back(instanceID); });
 }
 
 size_t Object::CountObjectsOfType(const NativeTypeRecord& type)
@@ -348,7 +351,7 @@ size_t Object::CountObjectsOfType(const NativeTypeRecord& type)
     CatchUp();
     size_t count = 0;
     for (uint32_t i = 0; i < type.descendantCount; ++i)
-        count += s_Registry->byType[type.runtimeTypeIndex + i].size();
+        count += s_Registry->byType[type.runtimeTypeIndex + i].GetSize();
     return count;
 }
 
@@ -365,7 +368,7 @@ void UnregisterObject(Object* object)
     {
         ObjectRegistryLock lock(ObjectRegistryLock::kWrite);
         s_Registry->byID.Erase(object->GetInstanceID());
-        s_Registry->byType[object->GetRuntimeTypeIndex()].erase(object);
+        s_Registry->byType[object->GetRuntimeTypeIndex()].Erase(object->GetInstanceID());
     }
     object->MainThreadCleanup();
     object->m_InstanceID = 0;

@@ -3,6 +3,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Shaders/Shader.h"
@@ -15,7 +16,6 @@
 
 namespace
 {
-constexpr float kDegreesToRadians = 0.017453292F;
 constexpr float kTwiceRadiansToDegrees = 114.59156F;
 
 float ClampFieldOfView(float degrees)

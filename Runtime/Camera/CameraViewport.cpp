@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/ScalableBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -17,7 +18,6 @@
 
 namespace
 {
-constexpr float kDegreesToRadians = 0.017453292F;
 /// Where the far end of a screen point's ray is looked for.
 constexpr float kFarDepth = 0.95F;
 

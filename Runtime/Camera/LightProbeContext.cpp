@@ -24,7 +24,7 @@ void LightProbeContext::Init()
     m_RealtimeCoefficients = hasProbes ? manager.GetRealtimeCoefficients() : nullptr;
 }
 
-// Where
+// --- Where ---
 
 /// A search that had to give up may count some probes below zero: they would make the object flash.
 static void RepairWeights(const LightProbeData& data, LightProbeSample& sample)
@@ -78,7 +78,7 @@ LightProbeContext::WeightedProbes LightProbeContext::GetProbes(const LightProbeS
     return probes;
 }
 
-// How bright
+// --- How bright ---
 
 SphericalHarmonicsL2 LightProbeContext::GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const
 {

@@ -59,7 +59,7 @@ void RenderLoopContext::SetupCameraData(bool usesReplacementShader)
     m_SpotCookie = cookie ? cookie->GetTextureID() : kNoTextureID;
 }
 
-// The objects
+// --- The objects ---
 
 /// Sets what follows from the material alone. False when there is nothing to draw it with.
 static bool DescribeMaterial(const RenderNodeMaterial& material, const ReplacementShader& replacement,

@@ -299,7 +299,7 @@ void RenderManager::RenderCamera(Camera& camera)
 
 void RenderManager::InvokeOnRenderObject()
 {
-    // Who leaves the list meanwhile is not called any more; who joins it is called by the next camera.
+    // Whoever leaves the list meanwhile is not called any more; whoever joins it is called by the next camera.
     IntrusiveList<MonoBehaviour> waiting;
     waiting.Append(m_OnRenderObjectCallbacks);
     while (MonoBehaviour* script = waiting.GetFirst())

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-/// Where a number or a truth value lies in the objects of a script class, for who animates it.
+/// Where a number or a truth value lies in the objects of a script class, for whoever animates it.
 ///
 ///     ScriptFieldBinding binding;
 ///     if (ResolveScriptFieldPath("settings.brightness", behaviour, binding))

@@ -2,23 +2,14 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/BaseClasses/Object.h"
-#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
-#include "Runtime/Threads/Semaphore.h"
 #include "Runtime/Threads/Thread.h"
-
-#include <algorithm>
+#include "Runtime/Threads/ThreadedStreamBuffer.h"
 
 namespace
 {
 ProfilerMarker s_Commit("BatchDeleteObjects", kProfilerLoading);
 ProfilerMarker s_Destroy("BatchDeleteObjectsThread", kProfilerLoading);
-
-struct Group
-{
-    uint64_t count; // 0 ends the thread
-    Object* objects[BatchDelete::kCapacity];
-};
 
 void Destroy(Object* const* objects, size_t count)
 {
@@ -28,54 +19,45 @@ void Destroy(Object* const* objects, size_t count)
             DeleteUnregisteredObject(objects[i]);
 }
 
-/// A ring of groups: the semaphores count what is full and what is free.
+/// Its stream holds how many objects there are in each group, and these. 0 ends the thread.
 class BatchDeleteThread
 {
 public:
-    explicit BatchDeleteThread(size_t groupCount) : m_Groups(kMemGarbageCollector)
+    explicit BatchDeleteThread(uint32_t streamSize)
+        : m_Stream(ThreadedStreamBuffer::kThreaded, streamSize, kMemGarbageCollector)
     {
-        m_Groups.resize_uninitialized(groupCount);
-        for (size_t i = 0; i < groupCount; ++i)
-            m_Free.Signal();
         m_Thread.SetName("BatchDeleteObjects");
         m_Thread.SetPriority(1);
-        m_Thread.Run(&Run, this);
+        m_Thread.Run(&Run, &m_Stream);
     }
 
     ~BatchDeleteThread()
     {
-        Push(nullptr, 0);
+        m_Stream.WriteValue(uint32_t(0));
+        m_Stream.SubmitWrite();
         m_Thread.WaitForExit(false);
     }
 
-    void Push(Object* const* objects, size_t count)
+    void Push(Object* const* objects, uint32_t count)
     {
-        m_Free.WaitForSignal();
-        Group& group = m_Groups[m_WritePosition++ % m_Groups.size()];
-        group.count = count;
-        std::copy_n(objects, count, group.objects);
-        m_Full.Signal();
+        m_Stream.WriteValue(count);
+        m_Stream.WriteArray(objects, count);
+        m_Stream.SubmitWrite();
     }
 
 private:
     static void* Run(void* userData)
     {
-        auto& self = *static_cast<BatchDeleteThread*>(userData);
-        for (size_t position = 0;; ++position)
+        auto& stream = *static_cast<ThreadedStreamBuffer*>(userData);
+        while (const uint32_t count = stream.ReadValue<uint32_t>())
         {
-            self.m_Full.WaitForSignal();
-            const Group& group = self.m_Groups[position % self.m_Groups.size()];
-            if (group.count == 0)
-                return nullptr;
-            Destroy(group.objects, group.count);
-            self.m_Free.Signal();
+            Destroy(stream.ReadArray<Object*>(count), count);
+            stream.ReleaseRead();
         }
+        return nullptr;
     }
 
-    dynamic_array<Group> m_Groups;
-    size_t m_WritePosition = 0;
-    Semaphore m_Full;
-    Semaphore m_Free;
+    ThreadedStreamBuffer m_Stream;
     Thread m_Thread;
 };
 
@@ -84,8 +66,8 @@ BatchDeleteThread* s_Thread;
 
 void StartBatchDeleteThread(uint64_t physicalMemoryMB)
 {
-    const size_t ringSize = physicalMemoryMB < 2048 ? 256 * 1024 : 1024 * 1024;
-    s_Thread = NewWithLabel<BatchDeleteThread>(kMemGarbageCollector, ringSize / sizeof(Group));
+    const uint32_t streamSize = physicalMemoryMB < 2048 ? 256 * 1024 : 1024 * 1024;
+    s_Thread = NewWithLabel<BatchDeleteThread>(kMemGarbageCollector, streamSize);
 }
 
 void StopBatchDeleteThread()
@@ -108,7 +90,7 @@ void BatchDelete::Commit()
                 m_Objects[i] = nullptr; // it came twice
     }
     if (s_Thread)
-        s_Thread->Push(m_Objects, m_Count);
+        s_Thread->Push(m_Objects, uint32_t(m_Count));
     else
         Destroy(m_Objects, m_Count);
     m_Count = 0;

@@ -196,7 +196,7 @@ void DestroyObjectDelayed(Object* object, float seconds)
 }
 
 /// Calls `visit` for all descendants, parents first, save for those below one for which it answers false. It may move
-/// them about: who is new is visited by the next walk.
+/// them about: what is new is visited by the next walk.
 template <class Visit>
 static void ForEachDescendant(Transform& transform, Visit visit)
 {

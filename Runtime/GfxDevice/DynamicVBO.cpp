@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-// Memory
+// --- Memory ---
 
 const DynamicVBO::Range& DynamicVBO::Allocate(uint32_t kind, uint64_t count, uint32_t stride)
 {
@@ -62,7 +62,7 @@ void DynamicVBO::ReleaseBuffers()
     }
 }
 
-// Chunks
+// --- Chunks ---
 
 bool DynamicVBO::GetChunk(uint32_t vertexStride, uint32_t vertexCount, uint32_t indexSize, uint32_t indexCount,
                           GfxPrimitiveType mode, Chunk& chunk)

@@ -97,7 +97,7 @@ uint64_t GfxDevice::GetBackBufferColorSurfaceHandle()
     return m_BackBufferColor ? reinterpret_cast<uintptr_t>(m_BackBufferColor->resolveSurface) : 0;
 }
 
-// Transforms
+// --- Transforms ---
 
 bool GfxDevice::SetInvertProjectionMatrix(bool invert)
 {
@@ -281,7 +281,7 @@ void GfxDevice::CopyBuiltinParamsFrom(GfxDevice& other)
     other.SaveBuiltinParams(&m_BuiltinParams);
 }
 
-// Programs and constant buffers
+// --- Programs and constant buffers ---
 
 GpuProgram* GfxDevice::CreateGpuProgram(uint32_t programType, const dynamic_array<uint8_t>& code,
                                         GpuProgramCreationRecord& output)
@@ -325,7 +325,7 @@ void GfxDevice::SubmitBufferUploads(JobFence& fence, void* const* blocks, Consta
     }
 }
 
-// Buffers
+// --- Buffers ---
 
 GfxBuffer* GfxDevice::CreateAndInitBuffer(const GfxBufferDesc& desc, const void* data, uint32_t flags)
 {
@@ -474,7 +474,7 @@ DynamicVBO& GfxDevice::GetDynamicVBO()
     return *m_DynamicVBO;
 }
 
-// Jobs
+// --- Jobs ---
 
 void GfxDevice::ScheduleGeometryJobs(JobFunction function, const GeometryJobEntry* entries, uint32_t count)
 {
@@ -577,7 +577,7 @@ uint32_t GfxDevice::GetGraphicsJobWorkerCount()
     return runsJobs ? std::max(GetJobQueueWorkerCount(), 1) : 1;
 }
 
-// Shared data and skinning
+// --- Shared data and skinning ---
 
 void GfxDevice::ReleaseSharedMeshData(SharedMeshData* data)
 {
@@ -601,7 +601,7 @@ void GfxDevice::UpdateSkinBoneBuffer(GfxBuffer* buffer, SharedBoneData* bones)
     bones->Release();
 }
 
-// Textures
+// --- Textures ---
 
 TextureID GfxDevice::CreateTextureID()
 {
@@ -651,7 +651,7 @@ void GfxDevice::GetSparseTextureTileSize(TextureID, int, int, GraphicsFormat, in
     outWidth = outHeight = 1;
 }
 
-// Frames and statistics
+// --- Frames and statistics ---
 
 double GfxDevice::GetLastPresentationTime()
 {
@@ -696,7 +696,7 @@ void GfxDevice::ProcessTimestampFrame()
     GpuTimestamps::ProcessFrame(*this);
 }
 
-// Immediate mode
+// --- Immediate mode ---
 
 void GfxDevice::ImmediateVertex(float x, float y, float z)
 {
@@ -747,7 +747,7 @@ void GfxDevice::ImmediateEnd()
     m_Immediate->End();
 }
 
-// Plug-ins
+// --- Plug-ins ---
 
 uint64_t GfxDevice::InsertCustomMarkerImpl(PluginDataCallback callback, uint32_t eventID, void* data, uint64_t)
 {
@@ -788,7 +788,7 @@ void GfxDevice::ExecutePluginCallback(PluginCallback callback, int32_t eventID)
     AfterPluginRender();
 }
 
-// Read-backs
+// --- Read-backs ---
 
 AsyncReadbackData* GfxDevice::CreateAsyncReadbackData()
 {

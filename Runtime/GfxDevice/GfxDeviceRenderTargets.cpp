@@ -10,7 +10,7 @@
 #include <algorithm>
 #include <cstring>
 
-// Render surfaces
+// --- Render surfaces ---
 
 /// Another thread may find out that there is nothing behind the surface.
 static bool IsScaledWithOthers(RenderSurfaceBase& surface)
@@ -214,7 +214,7 @@ void GfxDevice::SetRenderTargets(const RenderTargetSetup& setup)
     SetRenderTargetsImpl(setup);
 }
 
-// Render passes
+// --- Render passes ---
 
 namespace
 {

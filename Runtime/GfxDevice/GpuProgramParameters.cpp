@@ -50,7 +50,7 @@ void UsedPropertyList::Merge(const UsedPropertyList& other)
         Add(name);
 }
 
-// Adding
+// --- Adding ---
 
 void GpuProgramParameters::AddValue(const ValueParameter& value, int32_t cbIndex, int32_t structIndex,
                                     UsedPropertyList* usedProperties)
@@ -122,7 +122,7 @@ void GpuProgramParameters::AddBufferParam(const char* name, int32_t index, int32
         usedProperties->Add(id);
 }
 
-// Finishing
+// --- Finishing ---
 
 void GpuProgramParameters::ValueList::Sort()
 {
@@ -191,7 +191,7 @@ void GpuProgramParameters::UpdateBuiltinMasks()
         addValues(buffer.values);
 }
 
-// Images
+// --- Images ---
 
 namespace
 {
@@ -414,7 +414,7 @@ void GpuProgramParameters::PrepareValuesFromSheet(const ShaderPropertySheet& she
         perMaterialImage->resize_uninitialized(materialImage.end - perMaterialImage->data());
 }
 
-// Loading
+// --- Loading ---
 
 bool ShouldSkipGpuProgramType(uint32_t programType, GfxDeviceType renderer, const GraphicsCaps& caps)
 {

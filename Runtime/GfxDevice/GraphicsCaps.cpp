@@ -26,7 +26,7 @@ GraphicsCaps& GetGraphicsCaps()
     return s_Caps;
 }
 
-// Formats
+// --- Formats ---
 
 /// The first format for which the test holds, of the substitutes that a format names or else of its fallbacks.
 template <class Test>
@@ -351,7 +351,7 @@ bool CapsFormatHasStencilSampling(const GraphicsCaps& caps, GraphicsFormat forma
            caps.m_StencilSamplingFormats.end();
 }
 
-// The whole
+// --- The whole ---
 
 void GraphicsCaps::FinishInitialization()
 {

@@ -13,7 +13,7 @@ static_assert(sizeof(float) == 4 && sizeof(Vector4f) == 16 && sizeof(Matrix4x4f)
 const uint32_t ShaderPropertySheet::kElementWords[kShaderPropTypeCount] = {
     1, 1, 4, 16, sizeof(TexturePropertyValue) / 4, sizeof(ConstantBufferBinding) / 4, sizeof(GfxBufferID) / 4};
 
-// Colours
+// --- Colours ---
 
 namespace
 {
@@ -41,7 +41,7 @@ Vector4f ShaderProperty::GetVector() const
     return isColor && AreColorsLinear() ? ConvertColor<LinearToGammaSpace>(value) : value;
 }
 
-// The sheet as a whole
+// --- The sheet as a whole ---
 
 ShaderPropertySheet& ShaderPropertySheet::GetWritable(ShaderPropertySheet*& sheet, MemLabelId label)
 {
@@ -101,7 +101,7 @@ void ShaderPropertySheet::ComputeHashes()
     m_Tables.layoutHash = XXH32(m_Tables.firstName, sizeof(m_Tables.firstName), hash);
 }
 
-// Reading
+// --- Reading ---
 
 ShaderProperty ShaderPropertySheet::GetProperty(uint32_t index, ShaderPropertyType type) const
 {
@@ -137,7 +137,7 @@ ColorRGBAf ShaderPropertySheet::GetColor(FastPropertyName name) const
     return ColorRGBAf(color.x, color.y, color.z, color.w);
 }
 
-// Writing
+// --- Writing ---
 
 uint32_t ShaderPropertySheet::FindOrAddName(FastPropertyName name, ShaderPropertyType type)
 {
@@ -284,7 +284,7 @@ void ShaderPropertySheet::LerpProperties(const ShaderPropertySheet& a, const Sha
     }
 }
 
-// Arrays
+// --- Arrays ---
 
 static void CapArraySize(FastPropertyName name, uint32_t most, uint32_t& count)
 {
@@ -369,7 +369,7 @@ void ShaderPropertySheet::SetArraysInterleaved(std::span<const InterleavedArray>
     }
 }
 
-// In one piece: the tables, then the three arrays
+// --- In one piece: the tables, then the three arrays ---
 
 size_t ShaderPropertySheet::GetFlattenedSize() const
 {

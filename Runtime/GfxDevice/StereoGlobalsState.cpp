@@ -78,7 +78,7 @@ void StereoGlobalsState::Init(StereoGlobalsWriter* writer, GfxDevice& device)
     device.SetStereoActiveEye(kStereoActiveEyeBoth);
 }
 
-// Matrices
+// --- Matrices ---
 
 const Matrix4x4f* StereoGlobalsState::Find(uint32_t eye, uint32_t kind) const
 {
@@ -228,7 +228,7 @@ void StereoGlobalsState::ApplyProjectionFlip()
     }
 }
 
-// Rectangles and modes
+// --- Rectangles and modes ---
 
 void StereoGlobalsState::SetEyeViewport(uint32_t eye, const RectInt& viewport, bool defer)
 {

@@ -54,7 +54,7 @@ uint32_t FillTexCoords(uint32_t channels)
     return channels | ((1U << std::bit_width(texCoords)) - 1) << kChannelTexCoord0;
 }
 
-// Static batches
+// --- Static batches ---
 
 bool CanJoinStaticBatch(const Part& first, const Part& next, uint32_t channels)
 {
@@ -94,7 +94,7 @@ void DrawStaticBatch(GfxDevice& device, const dynamic_array<Part>& parts, uint32
     DrawVertexBuffers(device, mesh, channels).Draw(ranges.data(), uint32_t(ranges.size()));
 }
 
-// Dynamic batches
+// --- Dynamic batches ---
 
 /// The vertices must be there, and such that a matrix can move them.
 bool HasMovableVertices(const SharedMeshData& geometry, uint32_t channels)

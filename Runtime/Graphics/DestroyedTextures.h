@@ -8,5 +8,5 @@
 void AddDestroyedTexture(TextureID texture);
 /// Before anything is drawn.
 void ForgetDestroyedTextures();
-/// Since the start. Who keeps draws for many frames looks for destroyed textures in them once there are more.
+/// Since the start. Whoever keeps draws for many frames looks for destroyed textures in them once there are more.
 uint32_t GetDestroyedTextureCount();

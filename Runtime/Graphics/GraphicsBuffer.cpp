@@ -83,7 +83,7 @@ bool GraphicsBuffer::IsValid() const
     return m_Buffer && IsGraphicsBufferTargetSupported(m_Target) && !isAbandoned;
 }
 
-// Data
+// --- Data ---
 
 void GraphicsBuffer::SetData(const void* source, size_t size, size_t offset)
 {
@@ -149,7 +149,7 @@ size_t GraphicsBuffer::ValidateDataRange(uint64_t firstElement, uint64_t element
     return 0;
 }
 
-// Counters and names
+// --- Counters and names ---
 
 void GraphicsBuffer::SetCounterValue(uint32_t value)
 {

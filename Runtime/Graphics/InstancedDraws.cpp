@@ -12,7 +12,7 @@
 
 static ProfilerMarker s_DrawInstanced("Batch.DrawInstanced", kProfilerRender);
 
-// Filling, on jobs where a render thread can wait for them
+// --- Filling, on jobs where a render thread can wait for them ---
 
 namespace
 {

@@ -92,7 +92,7 @@ size_t Mesh::GetRuntimeMemorySize() const
     return m_RenderingData->GetTotalSize();
 }
 
-// The records
+// --- The records ---
 
 SharedMeshData* Mesh::AcquireSharedMeshData() const
 {
@@ -144,7 +144,7 @@ void Mesh::DropDamagedGeometry()
     m_BonesAABB.clear_dealloc();
 }
 
-// Who hears of changes
+// --- Who hears of changes ---
 
 void Mesh::ReportChange()
 {
@@ -213,7 +213,7 @@ void Mesh::ResumeNotifications()
     ReportChange();
 }
 
-// Instances
+// --- Instances ---
 
 Mesh* GetInstantiatedMesh(Mesh* mesh, Component& owner)
 {

@@ -41,7 +41,7 @@ void MeshBoundIntermediateRenderer::operator delete(void* memory)
     s_Pool->Deallocate(memory);
 }
 
-// What they have in common
+// --- What they have in common ---
 
 /// Where the shaders' own places count from.
 static Matrix4x4f GetPlaceOfBounds(const AABB& bounds)
@@ -87,7 +87,7 @@ int32_t MeshBoundIntermediateRenderer::AddAsRenderNode(RenderNodeQueue& queue, c
     return index;
 }
 
-// A single mesh
+// --- A single mesh ---
 
 MeshIntermediateRenderer::Bounds MeshIntermediateRenderer::CalculateBounds(const AABB& wanted, const Mesh& mesh,
                                                                            const Matrix4x4f& matrix)
@@ -136,7 +136,7 @@ void PrepareDraw(GfxDevice& device, const RenderNode& node)
 
 } // namespace
 
-// Instances with properties
+// --- Instances with properties ---
 
 namespace
 {
@@ -263,7 +263,7 @@ void InstancedMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData&) co
     };
 }
 
-// Draws with arguments from a buffer
+// --- Draws with arguments from a buffer ---
 
 IndirectMeshIntermediateRenderer* IndirectMeshIntermediateRenderer::Create(const RenderParams& params, Mesh& mesh,
                                                                            uint32_t subMesh, GfxBufferID arguments,
@@ -312,7 +312,7 @@ void IndirectMeshIntermediateRenderer::FillNode(RenderNode& node, DrawData& data
     };
 }
 
-// Draws of so many instances
+// --- Draws of so many instances ---
 
 InstancedProceduralMeshIntermediateRenderer*
 InstancedProceduralMeshIntermediateRenderer::Create(const RenderParams& params, Mesh& mesh, uint32_t subMesh,

@@ -6,7 +6,6 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/Assert.h"
-#include "Runtime/Core/HashMap.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/LOD/LODGroup.h"
@@ -104,8 +103,6 @@ namespace
 {
 /// Who watches the parents of renderers: they may bring them under another sorting group.
 TransformHierarchySystemHandle s_SystemParentHierarchy = -1;
-/// How many of a game object's renderers are in the scene, by its instance ID: one watch serves them all.
-core::hash_map<int32_t, uint32_t>* s_RenderersInScene;
 /// Stands where the root of a static batch is missing.
 PPtr<Transform> s_IdentityTransform;
 
@@ -128,7 +125,6 @@ REGISTER_ABSTRACT_CLASS(Renderer, "Core",
 
 void Renderer::InitializeClass()
 {
-    s_RenderersInScene = NewWithLabel<core::hash_map<int32_t, uint32_t>>(kMemHashMap);
     GetMessageHandler().Register<Renderer, &Renderer::OnLayersChanged>(kOnLayersChanged);
     RegisterRendererAnimationBindings();
     s_SystemParentHierarchy = TransformHierarchyChangeDispatch::Get().RegisterSystem(
@@ -157,8 +153,6 @@ void Renderer::CleanupClass()
     s_IdentityTransform = {};
     UnregisterRendererAnimationBindings();
     TransformHierarchyChangeDispatch::Get().UnregisterSystem(s_SystemParentHierarchy);
-    DeleteWithLabel(s_RenderersInScene, kMemHashMap);
-    s_RenderersInScene = nullptr;
 }
 
 // --- Life ---
@@ -278,23 +272,20 @@ void Renderer::RemoveFromScene()
         BecameInvisible(); // last: scripts may do anything to us
 }
 
+/// One watch serves all renderers of a game object that are in the scene.
 void Renderer::WatchParents(bool isEntering)
 {
-    const int32_t gameObjectID = GetGameObject().GetInstanceID();
-    uint32_t& count = (*s_RenderersInScene)[gameObjectID];
-    count += isEntering ? 1 : -1;
-    const bool isFirst = isEntering && count == 1;
-    if (!isFirst && count > 0)
+    const GameObject& gameObject = GetGameObject();
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        if (const auto* other = dynamic_object_cast<Renderer>(&gameObject.GetComponentPtrAtIndex(i));
+            other && other != this && other->IsInScene())
+            return;
+    TransformHierarchyChangeDispatch::Get().SetSystemInterested(gameObject.GetTransform()->GetTransformAccess(),
+                                                                s_SystemParentHierarchy, isEntering);
+    if (!isEntering)
         return;
-    const TransformAccess transform = GetGameObject().GetTransform()->GetTransformAccess();
-    TransformHierarchyChangeDispatch::Get().SetSystemInterested(transform, s_SystemParentHierarchy, isFirst);
-    if (isFirst)
-    {
-        SortingGroup::ClearRendererSortingGroup(*this);
-        SortingGroup::UpdateRenderer(*this);
-    }
-    else
-        s_RenderersInScene->erase(gameObjectID);
+    SortingGroup::ClearRendererSortingGroup(*this);
+    SortingGroup::UpdateRenderer(*this);
 }
 
 void Renderer::SetEnabled(bool enabled)
@@ -474,6 +465,8 @@ void Renderer::ResetBounds()
 
 void Renderer::SetStaticBatchInfo(uint32_t firstSubMesh, uint32_t subMeshCount)
 {
+    if (m_Data.staticBatchFirstSubMesh == firstSubMesh && m_Data.staticBatchSubMeshCount == subMeshCount)
+        return;
     m_Data.staticBatchFirstSubMesh = uint16_t(firstSubMesh);
     m_Data.staticBatchSubMeshCount = uint16_t(subMeshCount);
     if (!m_Data.flags.hasOwnLocalBounds)

@@ -73,7 +73,7 @@ void SharedMeshData::ExtractChannelToArray(uint32_t channel, VertexAttributeForm
         memset(bytes, 0, layout.GetDataSize());
 }
 
-// Bone weights
+// --- Bone weights ---
 
 void SharedMeshData::ClearBoneWeightCaches()
 {
@@ -177,7 +177,7 @@ const void* SharedMeshData::GetBoneWeights(uint32_t bonesPerVertex, size_t& size
     }
 }
 
-// Sub-meshes
+// --- Sub-meshes ---
 
 void SharedMeshData::SetSubMeshCount(uint32_t count)
 {

@@ -126,7 +126,7 @@ bool AppendVertexBufferList(const SharedMeshRenderingData& data, MeshDrawBufferL
     return true;
 }
 
-// Extra buffers
+// --- Extra buffers ---
 
 namespace
 {

@@ -24,9 +24,7 @@ void ReportButton(InputManager& input, int32_t joystick, int32_t button, bool is
 {
     s_Buttons[joystick].pressed[button] = isDown;
     input.SetKeyState(GetJoystickButtonKeyCode(joystick, button), isDown);
-    const auto isHeld = [button](const ReportedButtons& each) { return each.pressed[button]; };
-    if (isDown || std::ranges::none_of(s_Buttons, isHeld)) // others may still hold theirs
-        input.SetKeyState(GetJoystickButtonKeyCode(0, button), isDown);
+    input.SetAnyJoystickButton(button, isDown);
 }
 
 void PollJoystick(InputManager& input, int32_t number, Host::Joystick& joystick)
@@ -80,6 +78,11 @@ void FlushJoystickQueues()
         for (Host::Joystick::Button& button : joystick.buttons)
             button.wasPressed = false;
     }
+}
+
+int32_t GetJoystickCount()
+{
+    return int32_t(Host::GetJoysticks().size());
 }
 
 void GetJoystickNames(dynamic_array<core::string>& names)

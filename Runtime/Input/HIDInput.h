@@ -15,5 +15,6 @@ void PollJoysticks();
 /// Forgets what happened since the last frame.
 void FlushJoystickQueues();
 
-/// Of the joysticks that are plugged in, by number.
+int32_t GetJoystickCount(); ///< that are plugged in
+/// Theirs, by number.
 void GetJoystickNames(dynamic_array<core::string>& names);

@@ -266,6 +266,13 @@ bool InputManager::GetButtonUp(core::string_ref name) const
     return IsAnyButton(name, true, [this](int32_t key) { return GetKeyUp(key); });
 }
 
+void InputManager::SetAnyJoystickButton(int32_t button, bool isDown)
+{
+    for (int32_t joystick = 1; joystick <= kJoystickCount && !isDown; ++joystick)
+        isDown = m_CurrentKeyState.Contains(GetJoystickButtonKeyCode(joystick, button));
+    SetKeyState(GetJoystickButtonKeyCode(0, button), isDown);
+}
+
 void InputManager::SetJoystickPosition(int32_t joystick, int32_t axis, float position)
 {
     if (size_t(joystick) < m_JoystickPos.size() && size_t(axis) < m_JoystickPos[joystick].size())

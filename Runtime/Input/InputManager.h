@@ -63,6 +63,8 @@ public:
 
     // --- Joysticks are numbered from 1. Number 0 holds, for each axis, the strongest of all. ---
 
+    /// For whoever has set one joystick's key: lets go of "joystick button N" only when nobody else holds it.
+    void SetAnyJoystickButton(int32_t button, bool isDown);
     void SetJoystickPosition(int32_t joystick, int32_t axis, float position);
     float GetJoystickPosition(int32_t joystick, int32_t axis) const;
 

@@ -2,7 +2,6 @@
 
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Input/HIDInput.h"
-#include "Runtime/Profiler/TimeSinceStartup.h"
 
 #include <algorithm>
 
@@ -16,20 +15,6 @@ struct VirtualJoystick
 
 struct VirtualJoystickRegistry
 {
-    /// Asking the machine takes time: once a second must do.
-    int32_t GetSystemJoystickCount()
-    {
-        const double now = GetTimeSinceStartup();
-        if (now - lastRefreshTime > 1)
-        {
-            dynamic_array<core::string> names;
-            GetJoystickNames(names);
-            systemJoystickCount = int32_t(names.size());
-            lastRefreshTime = now;
-        }
-        return systemJoystickCount;
-    }
-
     VirtualJoystick* Find(core::string_ref name)
     {
         return std::find_if(joysticks.begin(), joysticks.end(),
@@ -37,8 +22,6 @@ struct VirtualJoystickRegistry
     }
 
     dynamic_array<VirtualJoystick> joysticks;
-    double lastRefreshTime = -2;
-    int32_t systemJoystickCount = 0;
 };
 LazyStaticObject<VirtualJoystickRegistry> s_Registry(kMemManager, "", "");
 } // namespace
@@ -54,7 +37,7 @@ int32_t FindVirtualJoystick(const char* name, bool create)
         return -1;
     if (isNew)
         joystick = &registry.joysticks.emplace_back(VirtualJoystick{core::string(name), true});
-    return int32_t(joystick - registry.joysticks.begin()) + registry.GetSystemJoystickCount();
+    return int32_t(joystick - registry.joysticks.begin()) + GetJoystickCount();
 }
 
 void SetVirtualJoystickConnected(core::string_ref name, bool connected)

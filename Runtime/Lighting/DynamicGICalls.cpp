@@ -62,7 +62,7 @@ void UpdateMaterials(const Renderer* renderer)
         illumination->UpdateMaterialsForRenderer(renderer->GetInstanceID());
 }
 
-// The scene's settings
+// --- The scene's settings ---
 
 void SetIndirectScale(float scale)
 {

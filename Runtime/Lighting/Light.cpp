@@ -22,7 +22,7 @@
 
 REGISTER_NATIVE_CLASS(Light, "Core", {.initialize = &Light::InitializeClass, .cleanup = &Light::CleanupClass})
 
-// Animations
+// --- Animations ---
 
 namespace
 {
@@ -98,7 +98,7 @@ void Light::CleanupClass()
     DeleteWithLabel(std::exchange(s_AnimatedProperties, nullptr), kMemAnimation);
 }
 
-// Life
+// --- Life ---
 
 Light::Light(MemLabelId label, ObjectCreationMode mode)
     : Behaviour(label, mode, true), m_Data(NewWithLabel<SharedLightData>(label, label))
@@ -157,7 +157,7 @@ void Light::RemoveFromManager()
     GetFlareManager().DeleteFlare(*this);
 }
 
-// The place
+// --- The place ---
 
 void Light::UpdateTransform()
 {
@@ -179,7 +179,7 @@ void Light::EnsureTransformUpToDate()
         GetLightManager().UpdateChangedTransforms();
 }
 
-// Settings
+// --- Settings ---
 
 SharedLightData& Light::GetWritableData()
 {

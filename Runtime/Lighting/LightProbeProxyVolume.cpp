@@ -50,7 +50,7 @@ bool LightProbeProxyVolume::IsFeatureSupported()
            GetGraphicsSettings().GetCurrentTierSettings().enableLPPV;
 }
 
-// Life
+// --- Life ---
 
 void LightProbeProxyVolume::Reset()
 {
@@ -91,7 +91,7 @@ void LightProbeProxyVolume::RemoveFromManager()
     GetLightProbeProxyVolumeList().RemoveVolume(*this);
 }
 
-// The box
+// --- The box ---
 
 namespace
 {
@@ -203,7 +203,7 @@ void LightProbeProxyVolume::UpdateBounds()
     UpdateGridSize();
 }
 
-// The grid
+// --- The grid ---
 
 /// The nearest power of two.
 static uint32_t ChooseGridSize(float probes, uint32_t largest)
@@ -242,7 +242,7 @@ AABB LightProbeProxyVolume::GetGridBounds() const
     return bounds;
 }
 
-// The textures
+// --- The textures ---
 
 GraphicsFormat LightProbeProxyVolume::ChooseFormat() const
 {

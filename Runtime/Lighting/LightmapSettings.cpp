@@ -36,7 +36,7 @@ void LightmapSettings::AwakeFromLoad(AwakeFromLoadMode mode)
     UpdateLightmapData();
 }
 
-// What frames see
+// --- What frames see ---
 
 LightmapSettingsData& LightmapSettings::GetWritableData()
 {
@@ -87,7 +87,7 @@ void LightmapSettings::SetRealtimeLightmapTextures(const dynamic_array<LightmapT
     GetWritableData().realtimeLightmaps = lightmaps;
 }
 
-// Lightmaps, and whose they are
+// --- Lightmaps, and whose they are ---
 
 void LightmapSettings::SetLightmaps(const dynamic_array<LightmapData>& lightmaps)
 {
@@ -158,7 +158,7 @@ void LightmapSettings::CopyFrom(const LightmapSettings& other)
     SetRealtimeLightmapTextures(other.m_Data->realtimeLightmaps);
 }
 
-// Probes and settings
+// --- Probes and settings ---
 
 LightProbes* LightmapSettings::GetLightProbes() const
 {
@@ -198,7 +198,7 @@ Vector4f GetRealtimeLightmapDecodeValues()
             GetActiveColorSpace() == kGammaColorSpace ? kGammaExponent : 1, 0, 0};
 }
 
-// Files of all versions
+// --- Files of all versions ---
 
 template <class TransferFunction>
 void LightmapData::Transfer(TransferFunction& transfer)

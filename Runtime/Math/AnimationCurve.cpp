@@ -53,7 +53,7 @@ Float4 HermiteValue(const KeyframeTpl<T>& left, const KeyframeTpl<T>& right, flo
 }
 } // namespace
 
-// Evaluation
+// --- Evaluation ---
 
 template <class T>
 T AnimationCurveTpl<T>::EvaluateUncached(float time, EvalCache& cache) const
@@ -219,7 +219,7 @@ void AnimationCurveTpl<T>::FillCache(EvalCache& cache, Segment segment, float ti
     }
 }
 
-// Keys
+// --- Keys ---
 
 template <class T>
 std::pair<float, float> AnimationCurveTpl<T>::TimeRange() const
@@ -317,7 +317,7 @@ void AnimationCurveTpl<T>::ScaleTime(float factor)
     InvalidateCache();
 }
 
-// Tangents
+// --- Tangents ---
 
 /// From the key before to the one after; either may be the key itself.
 template <class T>
@@ -375,7 +375,7 @@ void AnimationCurveTpl<T>::AddLoopClosingKey(float time)
     SmoothLoopTangents(int32_t(m_Curve.size()) - 1);
 }
 
-// Splitting
+// --- Splitting ---
 
 template <class T>
 int32_t AnimationCurveTpl<T>::FindSegmentWithHint(int32_t hint, float time) const
@@ -452,7 +452,7 @@ bool AnimationCurveTpl<T>::ExtractRange(AnimationCurveTpl& result, float start, 
     return result.IsValid();
 }
 
-// Wrap modes
+// --- Wrap modes ---
 
 namespace
 {

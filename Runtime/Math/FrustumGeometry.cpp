@@ -27,7 +27,7 @@ FrustumCorners InterpolateFrustumSlice(const FrustumCorners& corners, float near
     return result;
 }
 
-// Spheres
+// --- Spheres ---
 
 Sphere CalculateFrustumSliceSphere(const FrustumCorners& corners)
 {
@@ -99,7 +99,7 @@ Sphere CalculateCornersSphere(const FrustumCorners& corners, int iterations)
     return best;
 }
 
-// Casters
+// --- Casters ---
 
 namespace
 {

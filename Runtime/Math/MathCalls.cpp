@@ -1,5 +1,6 @@
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Math/Matrix3x3f.h"
@@ -106,7 +107,7 @@ Quaternionf AngleAxis(float degrees, const Vector3f& axis)
     const float length = Magnitude(axis);
     if (!(length > 0.000001F))
         return Quaternionf::kIdentity;
-    const float half = degrees / 360 * 3.1415927F;
+    const float half = degrees / 360 * kPi;
     const Vector3f xyz = axis * (std::sin(half) / length);
     return Quaternionf(xyz.x, xyz.y, xyz.z, std::cos(half));
 }

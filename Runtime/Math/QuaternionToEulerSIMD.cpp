@@ -1,5 +1,6 @@
 #include "Runtime/Math/QuaternionToEulerSIMD.h"
 
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 
 namespace
@@ -47,9 +48,8 @@ Float4 QuaternionToEulerSIMD(const Quaternionf& q, uint32_t order)
     Float4 t = Abs(n / d);
     t[1] = __builtin_fabsf(s) * ReciprocalSquareRoot(Splat(1.0F - s * s))[0];
 
-    constexpr float kHalfTurn = 3.14159265F;
     const Float4 angle = Arctangent(t);
-    const Float4 turned = SignBits(d) != 0 ? kHalfTurn - angle : angle;
+    const Float4 turned = SignBits(d) != 0 ? kPi - angle : angle;
     const Float4 result = Float4(Int4(turned) | SignBits(n));
 
     Float4 euler{};

@@ -5,6 +5,7 @@
 #include "Runtime/Core/Hash128.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/RandomBytes.h"
+#include "Runtime/Math/Angles.h"
 
 #include <chrono>
 #include <cmath>
@@ -12,7 +13,6 @@
 
 namespace
 {
-constexpr float kTwoPi = 6.2831855F;
 
 struct GlobalRandom : XorshiftRandom
 {
@@ -47,7 +47,7 @@ int32_t XorshiftRandom::RangeInt(int32_t min, int32_t max)
 
 Vector2f XorshiftRandom::InsideUnitCircle()
 {
-    const float angle = RangeFloat(0, kTwoPi);
+    const float angle = RangeFloat(0, kFullTurn);
     const float radius = sqrtf(RangeFloat(0, 1));
     return Vector2f(radius * cosf(angle), radius * sinf(angle));
 }
@@ -55,7 +55,7 @@ Vector2f XorshiftRandom::InsideUnitCircle()
 Vector3f XorshiftRandom::OnUnitSphere()
 {
     const float height = RangeFloat(-1, 1);
-    const float angle = RangeFloat(0, kTwoPi);
+    const float angle = RangeFloat(0, kFullTurn);
     const float radius = sqrtf(1 - height * height);
     return Vector3f(radius * cosf(angle), radius * sinf(angle), height);
 }
@@ -79,8 +79,8 @@ Quaternionf XorshiftRandom::Rotation()
 Quaternionf XorshiftRandom::RotationUniform()
 {
     const float u = RangeFloat(0, 1);
-    const float a = RangeFloat(0, kTwoPi);
-    const float b = RangeFloat(0, kTwoPi);
+    const float a = RangeFloat(0, kFullTurn);
+    const float b = RangeFloat(0, kFullTurn);
     const float first = sqrtf(1 - u), second = sqrtf(u);
     return WithPositiveW(Quaternionf(first * sinf(a), first * cosf(a), second * sinf(b), second * cosf(b)));
 }

@@ -347,7 +347,7 @@ void MonoBehaviour::CallUpdateMethod(ScriptMessage message)
     if (!CanRun() || !m_Host.HasInstance() || !StartOnce())
         return;
     const ScriptingMethodPtr method = m_Host.GetMethod(message);
-    if (method && (IsAddedToManager() || GetGameObject().IsActive())) // who is added is active
+    if (method && (IsAddedToManager() || GetGameObject().IsActive())) // one that is added is active
         m_Host.Invoke(method);
 }
 

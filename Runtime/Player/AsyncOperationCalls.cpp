@@ -7,6 +7,11 @@ ScriptingObjectPtr CreateAsyncOperationWrapper(AsyncOperation* operation, Script
 {
     if (!operation)
         return nullptr;
+    if (const ScriptingObjectPtr known = operation->GetScriptingObject())
+    {
+        operation->Release(); // the wrapper has a reference already
+        return known;
+    }
     const ScriptingObjectPtr wrapper =
         scripting_object_new(wrapperClass ? wrapperClass : GetCoreScriptingClasses().AsyncOperation);
     GetScriptingObjectData<AsyncOperation*>(wrapper) = operation;

@@ -5,5 +5,5 @@
 class AsyncOperation;
 
 /// The object by which scripts follow the operation: of their class AsyncOperation, or of the given one derived from
-/// it. It takes over the caller's reference. Null for null.
+/// it. An operation has one, whoever asks. It takes over the caller's reference. Null for null.
 ScriptingObjectPtr CreateAsyncOperationWrapper(AsyncOperation* operation, ScriptingClassPtr wrapperClass = nullptr);

@@ -62,10 +62,12 @@ bool ConfirmPlayerQuit(bool force)
 
 bool PlayerCleanup(bool force)
 {
+    const PlayerPauseState before = GetPlayerPauseState();
     SetPlayerPause(kPlayerPaused, false);
     if (!ConfirmPlayerQuit(force))
     {
-        SetPlayerPause(kPlayerRunning, false);
+        if (before != kPlayerPaused) // scripts that know of a pause would miss its end
+            SetPlayerPause(kPlayerRunning, false);
         return false;
     }
     GlobalCallbacks::Get().playerCleanup.Invoke();

@@ -104,7 +104,7 @@ bool IsIndividualAsset(const Object& object)
            !(assetBundles && assetBundles->IsAssetBundle(object.GetType()));
 }
 
-/// Its file still has it: who asks for it again gets it loaded again.
+/// Its file still has it: whoever asks for it again gets it loaded again.
 void UnloadAsset(Object* asset)
 {
     if (!asset)

@@ -17,6 +17,7 @@ struct CursorEntry
     std::shared_ptr<Host::Cursor> cursor; // null: the arrow
     int32_t softwareTexture = 0;          // its instance ID
     Vector2f hotspot = {0, 0};
+    uint32_t updateCount = 0; // the texture's, when the cursor was made
 };
 
 struct CursorRegistry
@@ -76,10 +77,11 @@ void ShowCursor(const CursorEntry& entry)
     Host::Desktop::Get().SetCursor(entry.cursor.get());
 }
 
-bool IsUsable(const CursorEntry& entry, Vector2f hotspot, CursorMode mode)
+bool IsUsable(const CursorEntry& entry, const Texture2D& texture, Vector2f hotspot, CursorMode mode)
 {
     constexpr float kTolerance = 1e-6F;
-    const bool isOfMode = mode == kCursorAuto ? entry.cursor && entry.softwareTexture == 0
+    const bool hasPicture = entry.cursor && entry.updateCount == texture.GetUpdateCount();
+    const bool isOfMode = mode == kCursorAuto ? hasPicture && entry.softwareTexture == 0
                                               : Object::IDToPointer(entry.softwareTexture) != nullptr;
     return isOfMode && std::abs(entry.hotspot.x - hotspot.x) <= kTolerance &&
            std::abs(entry.hotspot.y - hotspot.y) <= kTolerance;
@@ -93,11 +95,12 @@ void SetCursor(Texture2D* texture, Vector2f hotspot, CursorMode mode)
         return ShowCursor(registry.defaultCursor);
     const int32_t id = texture->GetInstanceID();
     const auto known = registry.byTexture.find(id);
-    if (known != registry.byTexture.end() && IsUsable(known->second, hotspot, mode))
+    if (known != registry.byTexture.end() && IsUsable(known->second, *texture, hotspot, mode))
         return ShowCursor(known->second);
-    const CursorEntry entry = mode == kCursorAuto
-                                  ? CursorEntry{CreateCursorFromTexture(texture, hotspot), 0, hotspot}
-                                  : CursorEntry{CreateCursorFromTexture(GetBuiltinBlackTexture(), {0, 0}), id, hotspot};
+    const CursorEntry entry =
+        mode == kCursorAuto
+            ? CursorEntry{CreateCursorFromTexture(texture, hotspot), 0, hotspot, texture->GetUpdateCount()}
+            : CursorEntry{CreateCursorFromTexture(GetBuiltinBlackTexture(), {0, 0}), id, hotspot};
     std::erase_if(registry.byTexture, [](const auto& each) { return !Object::FindLoaded(each.first); });
     registry.byTexture[id] = entry;
     ShowCursor(entry);

@@ -6,7 +6,8 @@
 
 class Texture2D;
 
-// What the pointer looks like over the game. A cursor is made once for each texture, and kept. Main thread only.
+// What the pointer looks like over the game. A cursor is made once for each texture, and kept until its pixels change.
+// Main thread only.
 
 enum CursorMode : int32_t
 {

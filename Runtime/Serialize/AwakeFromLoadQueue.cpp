@@ -74,7 +74,7 @@ void AwakeFromLoadQueue::RegisterLoadedObjects()
         ForEachInQueue(queue, [](Object& object) { object.CheckConsistency(); });
     ForEachInQueue(kGameObjectQueue, [](Object& object) { ReplaceLostTransform(static_cast<GameObject&>(object)); });
 
-    // Who refers to a lost component finds nothing, rather than one that never awakes.
+    // Whoever refers to a lost component finds nothing, rather than one that never awakes.
     const auto removeLost = [](const Item& item)
     {
         const bool isLost = IsLostComponent(*item.object);
@@ -99,7 +99,7 @@ void AwakeFromLoadQueue::PrepareTransformHierarchies()
 
 void AwakeFromLoadQueue::AwakeQueue(uint32_t queue, AwakeFromLoadMode mode)
 {
-    // Who awakes from a file may clone what lies in a later queue, and is not checked yet.
+    // Whoever awakes from a file may clone what lies in a later queue, and is not checked yet.
     static int s_FilesAwaking = 0;
     const bool isChecked = queue == kGameObjectQueue || queue == kTransformQueue;
     const bool needsCheck = !isChecked && (mode == kAwakeFromFile || s_FilesAwaking > 0);

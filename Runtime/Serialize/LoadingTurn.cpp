@@ -28,7 +28,7 @@ void LoadingTurn::Lock(Entry entry)
 
 void LoadingTurn::Unlock()
 {
-    Assert(m_Holder == pthread_self(), "who gives the turn back has it");
+    Assert(m_Holder == pthread_self(), "only the holder gives the turn back");
     if (--m_Depth > 0)
         return;
     {
@@ -38,10 +38,10 @@ void LoadingTurn::Unlock()
     m_Changed.notify_all();
 }
 
-bool LoadingTurn::LetMainThreadIn()
+void LoadingTurn::LetMainThreadIn()
 {
     if (!m_IsMainThreadWaiting.load(std::memory_order_relaxed))
-        return false;
+        return;
     std::unique_lock lock(m_Mutex);
     const uint32_t depth = m_Depth;
     m_IsBatchInterrupted = true;
@@ -50,5 +50,4 @@ bool LoadingTurn::LetMainThreadIn()
     m_Changed.wait(lock, [this] { return m_Holder == pthread_t() && !m_IsMainThreadWaiting; });
     m_IsBatchInterrupted = false;
     Take(depth);
-    return true;
 }

@@ -31,8 +31,8 @@ public:
     /// Whether the caller, who has the turn, has it between two objects of somebody else's batch.
     bool IsWithinBatch() const { return m_IsBatchInterrupted; }
 
-    /// True when it came in. The caller has the turn before and after.
-    bool LetMainThreadIn();
+    /// The caller has the turn before and after.
+    void LetMainThreadIn();
 
     class AutoLock
     {

@@ -211,6 +211,7 @@ private:
                         Object& object);
     void ReadObjects(dynamic_array<PendingObject>& objects, bool isPersistent, LoadProgress& progress);
     bool IsOfOthers(int32_t instanceID);
+    Object* FindLoadedOrReading(int32_t instanceID);
     void FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, size_t count);
     Object* TakeCompleted(int32_t instanceID);
     template <class Load>

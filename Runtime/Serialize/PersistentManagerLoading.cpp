@@ -199,18 +199,27 @@ Object* PersistentManager::ReadAndActivateObjectThreaded(int32_t instanceID,
     return object;
 }
 
+/// Null when it is to be read. The caller has the turn: nobody else can begin to read it before he does.
+Object* PersistentManager::FindLoadedOrReading(int32_t instanceID)
+{
+    Mutex::AutoLock integrationLock(m_IntegrationMutex); // under which the main thread takes objects over
+    const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
+    if (waiting != m_ThreadedObjectActivationQueue.end())
+    {
+        if (!waiting->second.readStarted)
+            return nullptr;
+        IsOfOthers(instanceID);
+        return waiting->second.object;
+    }
+    ObjectRegistryLock registryLock(ObjectRegistryLock::kRead);
+    return Object::FindLoaded(instanceID);
+}
+
 Object* PersistentManager::ReadObjectThreaded(int32_t instanceID)
 {
     LoadingTurn::AutoLock turn(m_Turn);
-    {
-        Mutex::AutoLock integrationLock(m_IntegrationMutex);
-        const auto waiting = m_ThreadedObjectActivationQueue.find(instanceID);
-        if (waiting != m_ThreadedObjectActivationQueue.end() && waiting->second.readStarted)
-        {
-            IsOfOthers(instanceID);
-            return waiting->second.object;
-        }
-    }
+    if (Object* object = FindLoadedOrReading(instanceID))
+        return object;
     SerializedObjectIdentifier identifier;
     return InstanceIDToSerializedObjectIdentifier(instanceID, identifier)
                ? ReadAndActivateObjectThreaded(instanceID, identifier, true)
@@ -276,7 +285,8 @@ void PersistentManager::LoadRemainingPreallocatedObjects()
             InstanceIDToSerializedObjectIdentifier(object.instanceID, object.identifier);
         std::sort(pending.begin(), pending.end());
         for (const PendingObject& object : pending)
-            if (!ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true))
+            if (!FindLoadedOrReading(object.instanceID) && // as the script of another
+                !ReadAndActivateObjectThreaded(object.instanceID, object.identifier, true))
             {
                 // Its file went away meanwhile: it stays as it was made.
                 Mutex::AutoLock integrationLock(m_IntegrationMutex);
@@ -303,11 +313,10 @@ void PersistentManager::FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, siz
 
 void PersistentManager::ReadObjects(dynamic_array<PendingObject>& objects, bool isPersistent, LoadProgress& progress)
 {
-    bool wasInterrupted = false;
     for (PendingObject& object : objects)
     {
-        wasInterrupted |= m_Turn.LetMainThreadIn();
-        if (wasInterrupted) // the main thread may have read it
+        m_Turn.LetMainThreadIn();
+        if (isPersistent) // the main thread may have read it, or it was needed as the script of another
             FilterAlreadyLoadedInstanceIDs(&object.instanceID, 1);
         progress.Advance();
         Object* loaded = object.instanceID
@@ -385,6 +394,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
             LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
             return false;
         }
+        loadedIDs.reserve(pathIDs->size());
         for (const int64_t pathID : *pathIDs)
             loadedIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
     }
@@ -398,6 +408,7 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
     }
 
     dynamic_array<PendingObject> pending(kMemTempAlloc);
+    pending.reserve(loadedIDs.size());
     for (size_t i = 0; i < loadedIDs.size(); ++i)
         pending.push_back({{fileIndex, (*pathIDs)[i]}, loadedIDs[i]});
     AutoRestore sceneFile(m_SceneFile, preallocate ? fileIndex : m_SceneFile);
@@ -516,7 +527,7 @@ void PersistentManager::LoadFromActivationQueue(int32_t instanceID)
     Object* object = TakeCompleted(instanceID);
     m_IntegrationMutex.Unlock();
     if (object && !AwakeObjectFromLoad(*object, kAwakeFromFile))
-        DeleteObjectInternal(object); // who refers to it finds nothing
+        DeleteObjectInternal(object); // whoever refers to it finds nothing
 }
 
 void PersistentManager::GetLoadingInstanceIDs(dynamic_array<int32_t>& instanceIDs)

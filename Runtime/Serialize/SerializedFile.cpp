@@ -178,6 +178,10 @@ void SerializedFile::ReportLoadError(SerializedFileLoadError error) const
 
 const ObjectInfo* SerializedFile::Find(int64_t pathID) const
 {
+    // Most files count their objects up from the first.
+    const uint64_t place = m_Objects.empty() ? 0 : uint64_t(pathID) - uint64_t(m_Objects[0].pathID);
+    if (place < m_Objects.size() && m_Objects[place].pathID == pathID)
+        return &m_Objects[place];
     const ObjectInfo* found = std::lower_bound(m_Objects.begin(), m_Objects.end(), pathID,
                                                [](const ObjectInfo& object, int64_t id) { return object.pathID < id; });
     return found != m_Objects.end() && found->pathID == pathID ? found : nullptr;

@@ -68,7 +68,7 @@ void BindLife()
     BindInternalCall<&Material::ComputeCRC>(MATERIAL "ComputeCRC");
 }
 
-// Values
+// --- Values ---
 
 struct MaterialValues
 {
@@ -166,7 +166,7 @@ void BindResources()
                      { out.Fill(decltype(getTextureIDs)()(self)); });
 }
 
-// Keywords
+// --- Keywords ---
 
 uint32_t GetIndex(const Material& self, const ScriptingLocalKeyword& keyword)
 {
@@ -210,7 +210,7 @@ void BindKeywords()
                      [](Material& self, const dynamic_array<core::string>& names) { self.SetShaderKeywords(names); });
 }
 
-// Passes
+// --- Passes ---
 
 /// What the script draws next is drawn by it.
 bool SetPass(Material& self, int32_t pass)

@@ -204,7 +204,7 @@ void Shader::UpdateSubShaderSelection()
         m_RuntimeShader->UpdateSubShaderSelection(this);
 }
 
-// Subshaders and passes
+// --- Subshaders and passes ---
 
 int32_t Shader::GetActiveSubShaderIndex() const
 {
@@ -279,7 +279,7 @@ void Shader::SetMaximumLOD(int32_t maximum)
     m_RuntimeShader->SetMaximumLOD(maximum, this);
 }
 
-// Properties
+// --- Properties ---
 
 uint32_t Shader::GetPropertyCount() const
 {
@@ -299,7 +299,7 @@ const SerializedProperty& Shader::GetPropertyInfo(uint32_t index) const
     return m_ParsedForm->m_PropInfo.m_Props[index];
 }
 
-// Keywords
+// --- Keywords ---
 
 ShaderKeywordSet Shader::MapGlobalKeywordState(const GlobalKeywordState& state, const ShaderKeywordSet* local) const
 {
@@ -364,7 +364,7 @@ void Shader::NotifyPluginKeywordsAdded()
         s_HavePluginsNewKeywords = true;
 }
 
-// Other shaders
+// --- Other shaders ---
 
 Shader* Shader::GetDependency(core::string_ref role)
 {
@@ -407,7 +407,7 @@ bool Shader::SplitUsePassName(core::string_ref text, core::string_ref& outShader
     return true;
 }
 
-// For all shaders
+// --- For all shaders ---
 
 void Shader::SetGlobalMaximumLOD(int32_t maximum)
 {

@@ -1,6 +1,7 @@
 #include "Runtime/Shaders/TimeShaderParameters.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Player/TimeManager.h"
 
 #include <algorithm>
@@ -8,7 +9,6 @@
 
 void SetTimeShaderParameters(float time)
 {
-    constexpr float kPi = 3.1415927F;
     const TimeManager& manager = GetTimeManager();
     const float t = time >= 0 ? time : float(manager.GetTimeSinceLevelLoad());
     const float last = t - manager.GetDeltaTime();

@@ -58,7 +58,7 @@ int32_t GetSupportedMSAASampleCount(const RenderTextureDesc& desc)
     return RenderTexture::ComputeSamplesAndFormats(desc, nullptr).samples;
 }
 
-// What the device says of itself
+// --- What the device says of itself ---
 
 template <auto kField>
 void BindCaps(const char* name)

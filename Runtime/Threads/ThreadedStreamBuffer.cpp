@@ -59,7 +59,7 @@ ThreadedStreamBuffer::Range ThreadedStreamBuffer::StartNextLap(View& view, Range
     return {0, range.end - range.begin};
 }
 
-// Reading
+// --- Reading ---
 
 ThreadedStreamBuffer::Range ThreadedStreamBuffer::HandleReadOverflow(Range range)
 {
@@ -112,7 +112,7 @@ void ThreadedStreamBuffer::ReleaseRead()
     SignalWriter();
 }
 
-// Writing
+// --- Writing ---
 
 ThreadedStreamBuffer::Range ThreadedStreamBuffer::HandleWriteOverflow(Range range)
 {
@@ -161,7 +161,7 @@ void ThreadedStreamBuffer::WaitForRoom(uint32_t end)
     }
 }
 
-// Data of any size: how much there is, then the chunks
+// --- Data of any size: how much there is, then the chunks ---
 
 void ThreadedStreamBuffer::WriteStreamingData(const void* source, uint32_t size, uint32_t alignment, uint32_t chunkSize)
 {

@@ -334,7 +334,7 @@ bool RectTransform::SyncAnchoredPositions(bool notify)
     if (!(hierarchy.combinedChangedMask & movedInWorld))
         return true;
 
-    // Who moved took everything below along: it is the highest one that was moved.
+    // Whoever moved took everything below along: it is the highest one that was moved.
     for (uint32_t parent = hierarchy.parentIndices[top.index];
          parent != TransformHierarchy::kNoIndex && hierarchy.changedMask[parent] & movedInWorld;
          parent = hierarchy.parentIndices[parent])

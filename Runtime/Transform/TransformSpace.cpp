@@ -1,12 +1,11 @@
 // A transform's values, in its parent's space and in the world.
 
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionToEulerSIMD.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
 #include <cmath>
-
-static constexpr float kDegreesPerRadian = 57.29578F;
 
 // --- In the parent's space ---
 
@@ -19,7 +18,7 @@ void Transform::GetLocalPositionAndRotation(Vector3f& position, Quaternionf& rot
 
 Vector3f Transform::GetLocalEulerAngles(RotationOrder order) const
 {
-    const Float4 euler = QuaternionToEulerSIMD(GetLocalRotation(), order) * kDegreesPerRadian;
+    const Float4 euler = QuaternionToEulerSIMD(GetLocalRotation(), order) * kRadiansToDegrees;
     return Vector3f(euler[0], euler[1], euler[2]);
 }
 
@@ -45,7 +44,7 @@ void Transform::SetLocalPositionAndRotation(const Vector3f& position, const Quat
 
 void Transform::SetLocalEulerAngles(const Vector3f& degrees, RotationOrder order)
 {
-    SetLocalRotation(EulerToQuaternion(degrees / kDegreesPerRadian, order));
+    SetLocalRotation(EulerToQuaternion(degrees / kRadiansToDegrees, order));
 }
 
 /// The axis has length 1.

@@ -78,7 +78,7 @@ private:
     bool m_HasArrived = false;
 };
 
-// What the player may know
+// --- What the player may know ---
 
 static const auto s_Star = Class<Star, MonoBehaviour>("Star").Method("Update", &Star::Update);
 static const auto s_Marble = Class<Marble, MonoBehaviour>("Marble")

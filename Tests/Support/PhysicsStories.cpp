@@ -243,7 +243,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
 /// Empty when there is none.
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
-    constexpr float kAbyss = -6; // who has fallen in there doesn't rest yet
+    constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
     for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)
     {
         const Vector3f &a = plain[i].position, &b = twisted[i].position;

@@ -73,7 +73,7 @@ bool SystemSolver::ReadLightmap(const RadSystemCore& core, IGpuTexture* const (&
     return true;
 }
 
-// What its surfaces are made of
+// --- What its surfaces are made of ---
 
 static void Copy(const PointColors* from, std::vector<Color>& to)
 {
@@ -95,7 +95,7 @@ void SystemSolver::Refresh()
     m_Receiver.Refresh();
 }
 
-// Sending light
+// --- Sending light ---
 
 bool SystemSolver::BeginShining(const Scene& scene)
 {
@@ -148,7 +148,7 @@ void SystemSolver::EndShining(Scene& scene)
     isConverged = m_Received.empty();
 }
 
-// Receiving light
+// --- Receiving light ---
 
 bool SystemSolver::BeginReceiving(const Scene& scene)
 {

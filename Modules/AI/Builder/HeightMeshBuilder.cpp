@@ -50,7 +50,7 @@ void HeightMeshBuilder::HeightMeshSource::QueryTriangles(const MinMaxAABB& box, 
         const bool isLeaf = node.i >= 0, isInside = IntersectMinMaxAABB(MinMaxAABB(node.min, node.max), box);
         if (isLeaf && isInside)
             visit(node.i, node.n);
-        i += isInside || isLeaf ? 1 : 1 - node.i;
+        i += isInside || isLeaf ? 1 : 1 - node.i; // past the subtree
     }
 }
 
@@ -71,7 +71,7 @@ struct Triangle
     {
         return box.Contains(corners[0]) || box.Contains(corners[1]) || box.Contains(corners[2]);
     }
-    /// Or would, if its edges went on.
+    /// Edges count as endless in their direction.
     bool HasEdgeThrough(const MinMaxAABB& box) const
     {
         const AABB aabb = box.ToAABB();
@@ -84,7 +84,7 @@ struct Triangle
         }
         return false;
     }
-    /// Both reach up and down.
+    /// Whether one lies over the other, or under it, no farther away than the tolerance.
     bool Covers(const Triangle& other) const
     {
         return IntersectMinMaxAABB(other.bounds, reach) && (other.HasCornerIn(reach) || HasCornerIn(other.reach) ||
@@ -93,7 +93,7 @@ struct Triangle
 
     Vector3f corners[3];
     MinMaxAABB bounds;
-    MinMaxAABB reach; // up and down
+    MinMaxAABB reach; // the bounds, with the tolerance above and below
 };
 } // namespace
 

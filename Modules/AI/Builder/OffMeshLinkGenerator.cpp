@@ -136,7 +136,7 @@ void OffMeshLinkGenerator::CollectWallEdges(const OffMeshLinkTileCell& cell, dyn
 
 // --- Where one could land ---
 
-/// Calls `visit(point, index)` from the middle outwards. Segments of one length have as many.
+/// Calls `visit(point)` from the middle outwards.
 template <class Visit>
 static void SampleSegment(const Vector3f& start, const Vector3f& end, float spacing, const Visit& visit)
 {
@@ -171,15 +171,19 @@ void OffMeshLinkGenerator::CollectDropDownLinks(const WallEdge& edge, dynamic_ar
                   });
 }
 
-/// The highest surface below a height. False when there is none in the column.
-static bool HeightfieldFindSurfaceBelow(const rcHeightfield& field, const Vector3f& point, float& height)
+/// The lowest span above and below a point; each leads to the next one up. Null when there is none.
+static const rcSpan* FindColumn(const rcHeightfield& field, const Vector3f& point)
 {
     const int32_t x = int32_t(std::floor((point.x - field.bmin[0]) / field.cs));
     const int32_t z = int32_t(std::floor((point.z - field.bmin[2]) / field.cs));
-    if (x < 0 || x >= field.width || z < 0 || z >= field.height)
-        return false;
+    return x >= 0 && x < field.width && z >= 0 && z < field.height ? field.spans[x + z * field.width] : nullptr;
+}
+
+/// The highest surface below a point. False when there is none.
+static bool HeightfieldFindSurfaceBelow(const rcHeightfield& field, const Vector3f& point, float& height)
+{
     bool isFound = false;
-    for (const rcSpan* span = field.spans[x + z * field.width]; span; span = span->next) // upwards
+    for (const rcSpan* span = FindColumn(field, point); span; span = span->next)
         if (const float top = field.bmin[1] + float(span->smax) * field.ch; top < point.y)
         {
             height = top;
@@ -190,9 +194,10 @@ static bool HeightfieldFindSurfaceBelow(const rcHeightfield& field, const Vector
 
 void OffMeshLinkGenerator::CollectJumpAcrossLinks(const WallEdge& edge, dynamic_array<LinkCandidate>& links) const
 {
+    constexpr float kTwoDiagonals = 2.83F; // of a square: beyond the tiles around this one there are no voxels
     const float spacing = GetSampleSpacing(), lift = 2 * m_Voxels.cellHeight, tolerance = 2.1F * lift;
     const float reach =
-        std::min(float(m_Voxels.tileSize) * m_Voxels.cellSize * 2.83F, m_Settings.maxJumpAcrossDistance);
+        std::min(float(m_Voxels.tileSize) * m_Voxels.cellSize * kTwoDiagonals, m_Settings.maxJumpAcrossDistance);
     const Vector3f step = edge.normal * m_Voxels.cellSize;
     SampleSegment(edge.start, edge.end, spacing,
                   [&](const Vector3f& start)
@@ -248,11 +253,7 @@ const rcHeightfield* OffMeshLinkGenerator::GetHeightfieldAt(const Vector3f& poin
 
 static bool HeightfieldHasSpanInRange(const rcHeightfield& field, const Vector3f& point, float low, float high)
 {
-    const int32_t x = int32_t(std::floor((point.x - field.bmin[0]) / field.cs));
-    const int32_t z = int32_t(std::floor((point.z - field.bmin[2]) / field.cs));
-    if (x < 0 || x >= field.width || z < 0 || z >= field.height)
-        return false;
-    for (const rcSpan* span = field.spans[x + z * field.width]; span; span = span->next)
+    for (const rcSpan* span = FindColumn(field, point); span; span = span->next)
         if (field.bmin[1] + float(span->smin) * field.ch < high && field.bmin[1] + float(span->smax) * field.ch > low)
             return true;
     return false;

@@ -2,13 +2,13 @@
 
 #include "Modules/AI/Builder/NavMeshBuildState.h"
 #include "Runtime/Graphics/Mesh/TriangleLists.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
 
 namespace
 {
-constexpr float kPi = 3.1415927F;
 constexpr int32_t kRingCount = 10, kRingSize = 20;
 
 void AddMesh(const SharedMeshData& mesh, dynamic_array<Vector3f>& vertices, dynamic_array<int32_t>& triangles)

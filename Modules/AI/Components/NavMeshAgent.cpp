@@ -6,6 +6,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/AwakeOrderTable.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
@@ -156,8 +157,7 @@ void NavMeshAgent::SetAgentTypeID(int32_t agentTypeID)
         return;
     m_Settings.agentTypeID = agentTypeID;
     ReportObjectChanged(this);
-    DestroyAgent();
-    CreateAgent();
+    ReplaceAgent();
 }
 
 // --- The agent in the crowd ---
@@ -247,6 +247,21 @@ void NavMeshAgent::DestroyAgent()
     SetInterested(s_ScaleInterest, false);
     GetCrowd().RemoveAgent(m_AgentHandle);
     m_AgentHandle = 0;
+}
+
+/// It stays who it is: what it thinks of the areas goes with it.
+void NavMeshAgent::ReplaceAgent(const Vector3f* newPosition)
+{
+    float costs[kNavMeshAreaCount];
+    const bool hasCosts = IsOnNavMesh();
+    if (hasCosts)
+        std::copy_n(GetCrowd().GetAgentFilter(m_AgentHandle)->m_AreaCost, kNavMeshAreaCount, costs);
+    DestroyAgent();
+    if (newPosition)
+        GetGameObject().GetTransform()->SetPosition(*newPosition);
+    CreateAgent();
+    if (hasCosts && IsOnNavMesh())
+        GetCrowd().SetAgentAreaCosts(m_AgentHandle, costs, kNavMeshAreaCount);
 }
 
 void NavMeshAgent::SetInterested(TransformChangeSystemHandle system, bool interested)
@@ -348,7 +363,7 @@ static bool AlignToUpAxis(const TransformAccess& transform, const Vector3f& up)
 /// Sooner when it is fast and has far to turn.
 static bool TurnTowards(const TransformAccess& transform, const Vector3f& velocity, float angularSpeed, float deltaTime)
 {
-    constexpr float kMinSpeedSqr = 0.001F, kDegreesToRadians = 2 * 3.1415927F / 360;
+    constexpr float kMinSpeedSqr = 0.001F;
     const Vector3f direction = transform.InverseTransformDirection(velocity);
     const float speedSqr = direction.x * direction.x + direction.z * direction.z;
     if (!(speedSqr > kMinSpeedSqr))

@@ -156,6 +156,7 @@ public:
 private:
     void SettingsChanged();
     void CreateAgent();
+    void ReplaceAgent(const Vector3f* newPosition = nullptr);
     void SetInterested(int32_t system, bool interested);
     void GetWorldSize(const TransformAccess& transform, float& radius, float& height) const;
     CrowdAgentParams GetCrowdParams(const TransformAccess& transform) const;

@@ -70,18 +70,9 @@ Vector3f NavMeshAgent::GetDesiredVelocity() const
     return agent ? agent->m_NewVelocity : Vector3f::kZero;
 }
 
-/// It stays who it is: what it thinks of the areas goes with it.
 bool NavMeshAgent::Warp(const Vector3f& position)
 {
-    float costs[kNavMeshAreaCount];
-    const bool hasCosts = IsOnNavMesh();
-    if (hasCosts)
-        std::copy_n(GetCrowd().GetAgentFilter(m_AgentHandle)->m_AreaCost, kNavMeshAreaCount, costs);
-    DestroyAgent();
-    GetGameObject().GetTransform()->SetPosition(position);
-    CreateAgent();
-    if (hasCosts && IsOnNavMesh())
-        GetCrowd().SetAgentAreaCosts(m_AgentHandle, costs, kNavMeshAreaCount);
+    ReplaceAgent(&position);
     return IsOnNavMesh();
 }
 

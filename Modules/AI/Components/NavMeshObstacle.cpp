@@ -239,9 +239,10 @@ bool NavMeshObstacle::HasMoved(float threshold) const
     const Transform& transform = *GetGameObject().GetTransform();
     const float limit = threshold * threshold;
     const float angle = 2 * std::acos(std::min(std::abs(Dot(m_LastRotation, transform.GetRotation())), 1.0F));
+    const float largestSize = std::max(m_SizeSqr, SqrMagnitude(GetWorldExtents())); // it may grow out of nothing
     return SqrMagnitude(m_LastPosition - transform.GetPosition()) > limit ||
            angle * angle * SqrMagnitude(m_LastScale) * m_SizeSqr > limit ||
-           SqrMagnitude(m_LastScale - transform.GetWorldScaleLossy()) * m_SizeSqr > limit;
+           SqrMagnitude(m_LastScale - transform.GetWorldScaleLossy()) * largestSize > limit;
 }
 
 void NavMeshObstacle::UpdateState()

@@ -136,7 +136,7 @@ const QueryFilter* CrowdManager::GetAgentFilter(CrowdHandle handle) const
     return agent ? &m_AgentFilters[GetIndex(*agent)] : nullptr;
 }
 
-/// Far around: agents are put where there is about to be ground.
+/// Looks far around: scripts put agents only about where there is ground.
 NavMeshPolyRef CrowdManager::FindNearestPoly(const Vector3f& position, float radius, const QueryFilter& filter,
                                              Vector3f& nearest) const
 {

@@ -4,7 +4,7 @@
 
 namespace
 {
-/// An agent reaches so far around itself, in radii.
+/// How far an agent reaches around itself, in radii.
 constexpr float kReach = 2.25F;
 
 /// Cuts the corridor behind the connection, and tells where the agent will land. False when the path doesn't lead over

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/Format.h"
 #include "Runtime/Math/AABB.h"
+#include "Runtime/Math/Angles.h"
 
 #include <cmath>
 
@@ -115,7 +116,6 @@ void ValidateVoxelsAndTiles(const NavMeshBuildSettings& given, NavMeshBuildSetti
 void WarnOfProportions(const NavMeshBuildSettings& given, const NavMeshBuildSettings& v, const AABB& bounds,
                        const Warnings& warnings)
 {
-    constexpr float kPi = 3.1415927F;
     // Slopes are walked in steps, as high as two cells rise.
     const float cellSize = v.cellSize, cellHeight = cellSize / 2;
     const float slopeStep = std::ceil(2 * cellSize * std::tan(v.agentSlope / 180 * kPi) / cellHeight);

@@ -1,5 +1,7 @@
 #include "Modules/AI/NavMesh/NavMeshCarveShape.h"
 
+#include "Runtime/Math/Angles.h"
+
 #include <algorithm>
 #include <cmath>
 
@@ -272,7 +274,6 @@ void CalcCarveShapePoints(dynamic_array<Vector3f>& points, const NavMeshCarveSha
     {
         // Eight-sided, around the round one.
         constexpr float kOuter = 1.0823922F; // 1 / cos 22.5 degrees
-        constexpr float kPi = 3.1415927F;
         const Capsule capsule(shape.m_Extents);
         const float outer = capsule.radius * kOuter, shoulder = capsule.radius * 0.70710677F * kOuter;
         const Vector3f& y = shape.m_YAxis;

@@ -219,7 +219,7 @@ bool NavMeshQuery::ClosestPointOnPolyInTile(const NavMeshTile& tile, const NavMe
         if ((to.z > position.z) != (from.z > position.z) &&
             position.x < (from.x - to.x) * (position.z - to.z) / (from.z - to.z) + to.x)
             isInside = !isInside;
-        // Only who stands about on the line of the edge may be on the edge.
+        // Only those who stand about on the line of the edge may be on the edge.
         const float dx = to.x - from.x, dz = to.z - from.z;
         const float cross = dx * (position.z - from.z) - dz * (position.x - from.x);
         float t;

@@ -1,6 +1,7 @@
 #include "Modules/AI/Steering/ObstacleAvoidanceQuery.h"
 
 #include "Modules/AI/NavMesh/NavMeshCarveShape.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -168,7 +169,6 @@ Vector3f ObstacleAvoidanceQuery::SampleVelocityAdaptive(const Vector3f& velocity
 
     // Rings around the middle, turned to where it wants to go.
     constexpr int kMaxDivisions = 7, kMaxRings = 3;
-    constexpr float kPi = 3.1415927F;
     const int divisions = std::clamp<int>(params.m_SampleDivisions, 1, kMaxDivisions);
     const int rings = std::clamp<int>(params.m_SampleRings, 1, kMaxRings);
     Vector2f pattern[1 + kMaxDivisions * kMaxRings];

@@ -64,7 +64,7 @@ void NavMeshManager::AIUpdatePostScript()
     }
 }
 
-/// A link that has moved is a new connection. Who is on it stays on it.
+/// A link that has moved is a new connection. Whoever is on it stays on it.
 void NavMeshManager::RefreshOffMeshLinks()
 {
     dynamic_array<std::pair<NavMeshAgent*, int32_t>> travellers(kMemTempAlloc);

@@ -41,7 +41,7 @@ public:
                                             const core::string& key) const;
 
     // For scripts that walk through the section themselves: what the map holds is there as long as the lock is held.
-    // Who hasn't taken it releases nothing.
+    // Whoever hasn't taken it releases nothing.
     void UseSafeLock() const;
     void ReleaseSafeLock() const;
     const RemoteConfigValueMap* GetSafeTopMap() const { return m_SectionMap; }

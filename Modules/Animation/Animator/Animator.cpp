@@ -324,7 +324,7 @@ void Animator::OnRendererEvent(void* userData, ObjectEvent event)
     animator.OnVisibilityChanged(event == kObjectBecameVisible || animator.m_Renderers.IsAnyVisible());
 }
 
-/// What would move on unseen stands still. Who has been paused by others stays so.
+/// What would move on unseen stands still. What others have paused stays so.
 void Animator::ApplyPlayableCulling()
 {
     for (const PlayableHandle& handle : dynamic_array<PlayableHandle>(std::move(m_CulledPlayables)))

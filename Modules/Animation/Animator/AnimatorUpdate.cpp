@@ -520,7 +520,7 @@ void Animator::EvaluateController(float deltaTime)
         playable->Advance(deltaTime);
 }
 
-/// Who comes into sight shows its present pose at once.
+/// Whoever comes into sight shows its present pose at once.
 void Animator::OnVisibilityChanged(bool isVisible)
 {
     const bool hasBecomeVisible = std::exchange(m_IsVisible, isVisible) != isVisible && isVisible;

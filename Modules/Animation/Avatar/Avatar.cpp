@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Human/HumanMuscles.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 REGISTER_NATIVE_CLASS(Avatar, "Animation", {.initialize = &RegisterOldAvatarNames})
@@ -87,7 +88,6 @@ const Axes* Avatar::FindAxes(int32_t bone) const
 
 void Avatar::SetMuscleMinMax(int32_t muscle, float min, float max)
 {
-    constexpr float kDegree = 0.017453292F;
     const int32_t bone = BoneFromMuscle(muscle);
     auto* axes = const_cast<Axes*>(FindAxes(bone));
     if (!axes)
@@ -95,8 +95,8 @@ void Avatar::SetMuscleMinMax(int32_t muscle, float min, float max)
     for (int32_t axis = 0; axis < 3; ++axis)
         if (MuscleFromBone(bone, axis) == muscle)
         {
-            axes->m_Limit.m_Min[axis] = min * kDegree;
-            axes->m_Limit.m_Max[axis] = max * kDegree;
+            axes->m_Limit.m_Min[axis] = min * kDegreesToRadians;
+            axes->m_Limit.m_Max[axis] = max * kDegreesToRadians;
         }
 }
 

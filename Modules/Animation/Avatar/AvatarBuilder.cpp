@@ -7,6 +7,7 @@
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformPath.h"
 
@@ -402,13 +403,12 @@ Human* Builder::BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, R
     SetupAxes(*human, *parts.skeleton, skeleton, pose, allocator);
     for (int32_t bone = 0; bone < kAllHumanBoneCount; ++bone)
     {
-        constexpr float kDegree = 0.017453292F;
         const HumanBone* description = mapping.bones[bone];
         Axes* joint = parts.nodes[bone] == -1 ? nullptr : parts.skeleton->GetAxes(parts.nodes[bone]);
         if (!joint || !description->m_Limit.m_Modified)
             continue;
         const SkeletonBoneLimit& limit = description->m_Limit;
-        joint->m_Limit = {ToLanes(limit.m_Min) * kDegree, ToLanes(limit.m_Max) * kDegree};
+        joint->m_Limit = {ToLanes(limit.m_Min) * kDegreesToRadians, ToLanes(limit.m_Max) * kDegreesToRadians};
     }
     return human;
 }

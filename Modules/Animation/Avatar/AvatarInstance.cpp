@@ -6,6 +6,7 @@
 #include "Modules/Animation/Human/MuscleSpace.h"
 #include "Modules/Animation/Retargeting/HumanIK.h"
 #include "Modules/Animation/Retargeting/HumanRetargeting.h"
+#include "Runtime/Math/Angles.h"
 
 #include <cmath>
 
@@ -113,13 +114,13 @@ void AvatarInstance::SetFootGoal(int32_t foot)
 
     if (input.stabilizeFeet && !memory.isFirstEvaluation)
     {
-        constexpr float kDegree = 0.017453292F;
         const FootMotion& motion = output->motion.feet[foot];
         const float bodyWay = Length3(m_BodyX.t - memory.avatarX.t);
         const float bodyTurn = Length3(GetAngles(QuatMul(QuatConjugate(memory.avatarX.q), m_BodyX.q)));
         const float deltaTime = std::fabs(input.deltaTime);
         const float reach = GetFootReach(bodyWay, motion.speed, deltaTime, 0.1F, 1);
-        const float turnReach = GetFootReach(bodyTurn, motion.angularSpeed, deltaTime, 10 * kDegree, 100 * kDegree);
+        const float turnReach =
+            GetFootReach(bodyTurn, motion.angularSpeed, deltaTime, 10 * kDegreesToRadians, 100 * kDegreesToRadians);
 
         xform& x = memory.footX[foot];
         const Float4 rotation = QuatMul(QuatConjugate(x.q), goal.m_X.q);

@@ -1,5 +1,7 @@
 #include "Modules/Animation/Clip/ClipTransform.h"
 
+#include "Runtime/Math/Angles.h"
+
 #include <bit>
 
 namespace
@@ -36,7 +38,6 @@ Float4 ReadVector(int32_t curve, Get get)
 template <class Get>
 Float4 ReadEulerAngles(int32_t curve, uint32_t rotationOrder, Get get)
 {
-    constexpr float kDegreesToRadians = 0.017453292F;
     return QuatFromEuler(ReadVector(curve, get) * kDegreesToRadians, rotationOrder);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Clip/ClipTime.h"
 #include "Modules/Animation/Clip/HumanCurveReader.h"
+#include "Runtime/Math/Angles.h"
 
 #include <cmath>
 
@@ -14,7 +15,7 @@ Float4 GetYaw(Float4 rotation)
 
 Float4 GetTurn(float degrees)
 {
-    const Float4 half = Splat(std::remainder(degrees, 360.0F) * (0.017453292F * 0.5F));
+    const Float4 half = Splat(std::remainder(degrees, 360.0F) * (kDegreesToRadians * 0.5F));
     return QuatNormalizeFast(Float4{0, FastSine(half)[0], 0, FastCosine(half)[0]});
 }
 

@@ -4,6 +4,7 @@
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/NameHash.h"
 #include "Runtime/Core/HashMap.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -61,7 +62,6 @@ struct BoundValue
 /// Rotations become quaternions, so that clips with Euler angles can be compared with others.
 Float4 ReadConstant(const GenericBinding& binding, const float* values)
 {
-    constexpr float kDegreesToRadians = 0.017453292F;
     const Float4 vector = LoadFloat3(values);
     if (binding.attribute == kTransformRotation)
         return LoadFloat4(values);

@@ -1,6 +1,7 @@
 #include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 
 #include "Modules/Animation/Constraints/IConstraint.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/QuaternionToEulerSIMD.h"
 #include "Runtime/Transform/TransformHierarchy.h"
@@ -307,7 +308,7 @@ uint32_t ComputeRest(const Constraint& c, xform& result)
 
 Float4 GetConstraintRotation(const Vector3f& angles)
 {
-    return FromEuler(ToFloat4(angles) * 0.017453292F);
+    return FromEuler(ToFloat4(angles) * kDegreesToRadians);
 }
 
 uint32_t EvaluateConstraint(const ConstraintComponentData& c, std::span<const ConstraintSourceData> list, xform& result)

@@ -3,6 +3,7 @@
 #include "Modules/Animation/Constraints/ConstraintAnimationBinding.h"
 #include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
@@ -31,7 +32,7 @@ void LookAtConstraint::Reset()
 
 Vector3f LookAtConstraint::GetUpVector() const
 {
-    const float radians = m_Roll / 360 * 2 * 3.1415927F;
+    const float radians = m_Roll / 360 * 2 * kPi;
     return RotateVectorByQuat(EulerToQuaternion(Vector3f(0, 0, radians)), Vector3f::kYAxis);
 }
 

@@ -1,12 +1,11 @@
 #include "Modules/Animation/Human/MuscleSpace.h"
 
 #include "Modules/Animation/Human/HumanTrait.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/QuaternionToEulerSIMD.h"
 
 #include <cmath>
-
-static constexpr float kPi = 3.1415927F, kTurn = 6.2831855F;
 
 /// Good to some 1e-7.
 static Float4 Arctangent(Float4 v)
@@ -23,7 +22,7 @@ static Float4 Arctangent(Float4 v)
 
 static Float4 TangentWithinQuarterTurn(Float4 angle)
 {
-    const Float4 turns = angle * (1 / kTurn);
+    const Float4 turns = angle * (1 / kFullTurn);
     return SineOfTurns(turns) / SineOfTurns(0.25F - Abs(turns));
 }
 
@@ -80,7 +79,7 @@ Float4 JointFromDoF(const Axes& axes, Float4 dof)
     const Float4 angles = limit > Float4{} ? dof * limit : limit < Float4{} ? dof : Float4{};
     // Within one turn, and short of the half turn, where the tangent ends.
     constexpr float kLargest = 1.5707954F;
-    Float4 half = (angles - kTurn * RoundToEven(angles * (1 / kTurn))) * 0.5F;
+    Float4 half = (angles - kFullTurn * RoundToEven(angles * (1 / kFullTurn))) * 0.5F;
     half = half > kLargest ? Splat(kLargest) : half < -kLargest ? Splat(-kLargest) : half;
     Float4 tangents = FlipSigns(TangentWithinQuarterTurn(half), axes);
 
@@ -158,7 +157,6 @@ void SetupAxes(const Skeleton& skeleton, const SkeletonPose& global, const BoneA
     Axes* axes = skeleton.GetAxes(node);
     if (!axes)
         return;
-    constexpr float kDegreesToRadians = 0.017453292F;
     axes->m_Limit = {description.minimum * kDegreesToRadians, description.maximum * kDegreesToRadians};
     axes->m_Sgn = description.signs * (isLeft ? Float4{1, 1, 1, 0} : Float4{-1, 1, -1, 0});
     axes->m_Type = kAxesTwistFirst;

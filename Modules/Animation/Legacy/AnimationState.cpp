@@ -149,6 +149,7 @@ void AnimationState::SetEnabled(bool enabled)
 void AnimationState::SetLayer(int32_t layer)
 {
     m_Layer = layer;
+    m_SyncedSpeed = m_Speed; // unless that layer is synced, too
     m_DirtyMask |= kOrderDirty;
 }
 

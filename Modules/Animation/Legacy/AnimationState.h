@@ -69,7 +69,7 @@ public:
     float GetWrappedTime() const { return m_WrappedTime; } ///< in the clip
     float GetSpeed() const { return m_Speed; }
     void SetSpeed(float speed);
-    void SetNormalizedSpeed(float speed) { m_Speed = m_SyncedSpeed = speed * GetLength(); }
+    void SetNormalizedSpeed(float speed) { SetSpeed(speed * GetLength()); }
     /// Until the next SetSpeed.
     void SetSyncedSpeed(float speed) { m_SyncedSpeed = speed; }
 

@@ -7,6 +7,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderer.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformBatchWriter.h"
@@ -14,8 +15,6 @@
 
 #include <algorithm>
 #include <optional>
-
-static constexpr float kDegreesToRadians = 0.017453292F;
 
 /// Writes the animated transforms, and tells of each hierarchy's changes once.
 class AnimationStateMixer::TransformWriter

@@ -3,6 +3,7 @@
 #include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Human/MuscleSpace.h"
 #include "Modules/Animation/Retargeting/LimbSolvers.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -88,7 +89,7 @@ private:
         const Float4 eyes = GetEyeCenter();
         const Float4 forward = GetPresentTarget(eyes) - eyes;
         Float4 turn = ShortestArc(forward, m_Target - eyes);
-        const float cosine = FastCosine(Splat((1 - weight) * 180 * 0.017453292F * 0.5F))[0];
+        const float cosine = FastCosine(Splat((1 - weight) * 180 * kDegreesToRadians * 0.5F))[0];
         if (cosine > turn[3])
         {
             const float t = 1 - turn[3] * (1 - cosine) / ((1 - turn[3]) * cosine);

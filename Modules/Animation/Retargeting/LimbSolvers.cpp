@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Data/SkeletonPoseSpace.h"
 #include "Modules/Animation/Human/MuscleSpace.h"
+#include "Runtime/Math/Angles.h"
 
 namespace
 {
@@ -61,7 +62,7 @@ private:
 /// Of a small angle in degrees.
 constexpr float GetHalfTangent(float angle)
 {
-    return angle * 0.5F * 0.017453292F;
+    return angle * 0.5F * kDegreesToRadians;
 }
 } // namespace
 

@@ -41,7 +41,7 @@ struct Life
 {
     std::string name;
     bool isEnabled = false;
-    bool wasEnabled = false; // who is switched off in Awake hears OnDisable alone
+    bool wasEnabled = false; // whoever is switched off in Awake hears OnDisable alone
     bool hasStarted = false;
 };
 std::map<int32_t, Life> s_Lives; // of the scripts that are awake, by instance ID

@@ -196,7 +196,7 @@ void AudioClip::ReleaseSoundIfCurrent(const SoundHandle& sound)
         m_Sound.Reset();
 }
 
-/// For who has loaded it, and may want that undone.
+/// For whoever has loaded it, and may want that undone.
 void AudioClip::JoinClipList()
 {
     if (SoundManager* manager = GetSoundManager())

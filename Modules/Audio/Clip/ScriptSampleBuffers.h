@@ -11,7 +11,7 @@
 ///     Mutex::AutoLock lock(buffers.pcmLock);
 ///     ScriptingArrayPtr array = buffers.PreparePCMArray(count);
 ///
-/// Who takes both locks takes the filters' first.
+/// Whoever takes both locks takes the filters' first.
 class ScriptSampleBuffers
 {
 public:

@@ -23,6 +23,8 @@ public:
     void RemoveFromManager() override;
     /// Hands the fields to the units.
     void Update() override {}
+    /// For how many seconds it is heard after the last sound has ended.
+    virtual float GetTailLength() const { return 0.1F; }
 
     /// Null while there is no sound system.
     SoundKit::DSP* GetOrCreateDSP(const Component& owner);

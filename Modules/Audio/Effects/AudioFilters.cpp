@@ -3,6 +3,9 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
+#include <algorithm>
+#include <cmath>
+
 #define IMPLEMENT_AUDIO_FILTER(Class)                                                                                  \
     template <class TransferFunction>                                                                                  \
     void Class::Transfer(TransferFunction& transfer)                                                                   \
@@ -33,6 +36,16 @@ void AudioEchoFilter::Transfer(TransferFunction& transfer)
     }
 }
 IMPLEMENT_OBJECT_TRANSFER(AudioEchoFilter)
+
+float AudioEchoFilter::GetTailLength() const
+{
+    constexpr float kSilence = 0.001F;
+    constexpr float kLongest = 20; // for those that hardly fade, or never
+    if (m_DecayRatio >= 1)
+        return kLongest;
+    const float repetitions = m_DecayRatio > 0 ? std::log(kSilence) / std::log(m_DecayRatio) : 0;
+    return std::min(m_Delay / 1000 * (1 + repetitions) + 0.1F, kLongest);
+}
 
 const AudioFilterField<AudioHighPassFilter> AudioHighPassFilter::kFields[] = {
     {"m_CutoffFrequency", &AudioHighPassFilter::m_CutoffFrequency, 0, 5000, 10, 22000},

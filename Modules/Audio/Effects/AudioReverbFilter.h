@@ -22,6 +22,7 @@ public:
         ClampFields(*this);
     }
     void Update() override;
+    float GetTailLength() const override { return m_ReflectionsDelay + m_ReverbDelay + m_DecayTime; }
 
     int32_t GetReverbPreset() const { return m_ReverbPreset; }
     void SetReverbPreset(int32_t preset);

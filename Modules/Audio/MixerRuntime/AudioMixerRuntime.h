@@ -103,6 +103,7 @@ private:
     void ApplyWetLevel(uint32_t effect);
     void ApplyBypass(uint32_t effect);
     void SuspendWhenSilent(float threshold);
+    int32_t GetEchoDelay() const;
     void BeginTransition(float duration);
     bool HasChanged(uint32_t parameter) const { return !(m_CurrentValues[parameter] == m_AppliedValues[parameter]); }
 

@@ -235,7 +235,8 @@ void AudioMixerRuntime::UpdateMixer(float deltaTime, float suspendThreshold)
 
 // --- Rest ---
 
-/// As long as something plays, and for a second afterwards, it stays awake; and then while it can still be heard.
+/// As long as something plays, and for a second afterwards, it stays awake; and then while it can still be heard, or
+/// another echo may follow.
 void AudioMixerRuntime::SuspendWhenSilent(float threshold)
 {
     if (IsChannelGroupPlaying(*m_ChannelGroups[0]))
@@ -244,11 +245,32 @@ void AudioMixerRuntime::SuspendWhenSilent(float threshold)
         return;
     }
     AudioMixerFader& master = m_GroupFaders[0];
-    if (!(master.flags & AudioMixerFader::kMonitorsSilence) || master.suspendCountdown != 0 ||
-        !(threshold > master.suspendLevel))
+    if (!(master.flags & AudioMixerFader::kMonitorsSilence) || master.suspendCountdown == AudioMixerFader::kIsSuspended)
+        return;
+    if (!(threshold > master.suspendLevel))
+    {
+        if (const int32_t echo = GetEchoDelay(); master.suspendCountdown < echo)
+            master.suspendCountdown = echo;
+        return;
+    }
+    if (master.suspendCountdown != 0)
         return;
     master.suspendCountdown = AudioMixerFader::kIsSuspended;
     SetSuspended(true);
+}
+
+/// In samples: for how long it may be silent between two echoes.
+int32_t AudioMixerRuntime::GetEchoDelay() const
+{
+    float longest = 0;
+    for (uint32_t i = 0; i < m_Constant.effects.size(); ++i)
+    {
+        float milliseconds = 0;
+        if (m_Constant.effects[i].type == SoundKit::kEchoUnit && m_Effects[i].dsp)
+            m_Effects[i].dsp->GetParameter(0, &milliseconds);
+        longest = std::max(longest, milliseconds);
+    }
+    return int32_t(longest / 1000 * float(m_System.GetSoftwareFormat().sampleRate));
 }
 
 void AudioMixerRuntime::SetSuspended(bool suspended)

@@ -242,6 +242,7 @@ private:
     void Connect(const SoundChannel& channel);
     void SetPaused(bool paused);
     void SetScheduledTime(SoundChannelInstance::DelayType type, double time);
+    bool IsIdle() const;
     void StopIfIdle();
 
     // AudioSourceParameters.cpp
@@ -252,15 +253,18 @@ private:
     float GetDistanceGain() const;
     void ComputeVolume();
     bool ApplyToChannel(SoundChannelInstance& channel);
+    void ForgetEndedOneShots();
     void UpdateChannels();
     void ApplyLowPassCurve();
 
     // AudioSourceEffects.cpp
     bool SetupGroups();
+    void KeepMixerAwake();
     void ReleaseGroups();
     SoundKit::ChannelGroup* GetOutputChannelGroup() const;
     void RebuildDSPChain();
     void SetEffectsAsleep(bool asleep);
+    float GetTailLength() const;
     void CreateSpatializer();
     void DetachSpatializer();
     void ReleaseSpatializer();
@@ -318,6 +322,7 @@ private:
     dynamic_array<SoundKit::DSP*> m_FilterDSPs{kMemAudio}; // in the wet group; the filters own them
     bool m_IsChainDirty = true;
     bool m_AreEffectsAsleep = false; // since nothing is heard
+    double m_LastSoundTime = 0;      // after which only its filters are heard
     SoundKit::DSP* m_Spatializer = nullptr;
     std::unique_ptr<AmbisonicDecoder> m_AmbisonicDecoder;
 };

@@ -39,10 +39,15 @@ bool AudioSource::SetupGroups()
     else
         ReleaseSpatializer();
     ConnectGroups();
+    KeepMixerAwake();
+    return true;
+}
+
+void AudioSource::KeepMixerAwake()
+{
     if (const AudioMixerGroup* group = m_OutputGroup)
         if (AudioMixer* mixer = group->GetAudioMixer())
             mixer->WakeUp();
-    return true;
 }
 
 SoundKit::ChannelGroup* AudioSource::GetOutputChannelGroup() const
@@ -120,6 +125,18 @@ void AudioSource::SetEffectsAsleep(bool asleep)
         if (const auto* filter = dynamic_object_cast<AudioFilter>(&gameObject.GetComponentPtrAtIndex(i)))
             if (SoundKit::DSP* unit = filter->FindDSP(*this))
                 unit->SetActive(!asleep && !m_BypassEffects);
+}
+
+/// In seconds. While there are echoes, what comes behind them is needed, too.
+float AudioSource::GetTailLength() const
+{
+    float length = 0;
+    const GameObject& gameObject = GetGameObject();
+    for (size_t i = 0; i < gameObject.GetComponentCount() && !m_BypassEffects; ++i)
+        if (const auto* filter = dynamic_object_cast<AudioFilter>(&gameObject.GetComponentPtrAtIndex(i)))
+            if (filter->GetEnabled())
+                length = std::max(length, filter->GetTailLength());
+    return length;
 }
 
 // --- Spatializers ---

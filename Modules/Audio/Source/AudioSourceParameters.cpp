@@ -45,7 +45,7 @@ static int32_t GetReverbRoom(float mix)
     return mix <= 0 ? kNoReverb : mix <= 1 ? int32_t(std::log10(mix) * 2000) : int32_t((mix - 1) * 10000);
 }
 
-/// How the sound changes for who comes nearer or goes away.
+/// How the sound changes for whoever comes nearer or goes away.
 static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& offset, float level)
 {
     constexpr float kSpeedOfSound = 340;
@@ -198,6 +198,7 @@ bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
 void AudioSource::Update()
 {
     ProfilerMarker::AutoSample sample(s_Update);
+    ForgetEndedOneShots(); // also when a halted game has no fixed steps
     if (m_IsWaitingForListener && GetAudioManager().GetListener())
     {
         m_IsWaitingForListener = false;
@@ -214,15 +215,21 @@ void AudioSource::Update()
 
 void AudioSource::FixedUpdate()
 {
+    ForgetEndedOneShots();
     if (IsUpdatedIn(kFixedUpdate))
         UpdateChannels();
 }
 
+void AudioSource::ForgetEndedOneShots()
+{
+    erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+}
+
 void AudioSource::UpdateChannels()
 {
-    if (!IsAddedToManager())
+    if (!IsAddedToManager() || IsIdle())
         return;
-    erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+    m_LastSoundTime = GetAudioManager().GetDSPTime();
     UpdateVelocity();
     UpdateParameters();
     bool isAnyHeard = false;

@@ -155,6 +155,7 @@ void AudioSource::Connect(const SoundChannel& channel)
     if (!ApplyToChannel(*channel.Get()) && m_AreEffectsAsleep)
         SetEffectsAsleep(false);
     CopyPluginData();
+    m_LastSoundTime = GetAudioManager().GetDSPTime();
 }
 
 void AudioSource::StartScheduled()
@@ -189,15 +190,30 @@ void AudioSource::Stop(bool stopOneShots)
     StopIfIdle();
 }
 
-/// Without anything to play, it needs neither updates nor effects.
+bool AudioSource::IsIdle() const
+{
+    return !m_MainChannel && m_OneShots.empty() && m_PlayableChannels.empty() && m_ProviderChannels.empty();
+}
+
+/// Without anything to play, it needs neither updates nor effects, once the last echo is over.
 void AudioSource::StopIfIdle()
 {
     m_FilterDSPs.clear(); // the next change puts all of them in their place
-    if (m_MainChannel || !m_OneShots.empty() || !m_PlayableChannels.empty() || !m_ProviderChannels.empty())
+    if (!IsIdle())
         return;
-    if (m_WetGroup && GetAudioManager().VirtualizesEffects())
-        SetEffectsAsleep(true);
     m_ScheduledNode.Unlink();
+    AudioManager& manager = GetAudioManager();
+    if (m_WetGroup && manager.VirtualizesEffects())
+    {
+        if (!m_AreEffectsAsleep && manager.GetDSPTime() < m_LastSoundTime + GetTailLength())
+        {
+            if (!m_PlayingNode.IsInList())
+                manager.AddPlayingSource(m_PlayingNode);
+            KeepMixerAwake();
+            return;
+        }
+        SetEffectsAsleep(true);
+    }
     m_PlayingNode.Unlink();
 }
 

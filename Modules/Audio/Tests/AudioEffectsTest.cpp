@@ -103,6 +103,27 @@ TEST_F(AudioEffectsTest, FiltersChangeWhatTheirSourcePlays)
     EXPECT_GT(MeasureFilteredTone(24000 - 8000 * 3 + 24000), 0); // its overtones
 }
 
+TEST_F(AudioEffectsTest, EchoesOutliveTheirSounds)
+{
+    AudioSource& source = AddSource({"Transform", "AudioSource", "AudioEchoFilter"});
+    AudioClip& shout = MakeClip(1000, 2400);
+    const auto findEchoes = [&]
+    {
+        std::string heard;
+        for (int i = 0; i < 22; ++i) // 50 ms each
+            heard += MeasureStereo(PlayFrames(5), 1000).first > 0.1f ? '!' : '.';
+        return heard;
+    };
+    source.PlayOneShot(shout, 1);
+    EXPECT_EQ(findEchoes(), "!.........!.........!.");
+    PlayFrames(500);
+    source.SetClip(&shout);
+    source.Play();
+    EXPECT_EQ(findEchoes(), "!.........!.........!.");
+    PlayFrames(500);
+    EXPECT_FALSE(source.GetPlayingNode().IsInList()) << "all is over";
+}
+
 TEST_F(AudioEffectsTest, FiltersOfTheListenerChangeEverything)
 {
     AudioSource& source = AddSource();

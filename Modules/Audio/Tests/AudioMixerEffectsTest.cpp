@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr int32_t kDuck = -5, kReceive = -4, kSend = -3, kEmbeddedFader = -2, kLowPass = 3, kDistortion = 8;
+constexpr int32_t kDuck = -5, kReceive = -4, kSend = -3, kEmbeddedFader = -2, kLowPass = 3, kEcho = 6, kDistortion = 8;
 
 struct AudioMixerEffectsTest : testing::Test, MixerSystem
 {
@@ -65,6 +65,21 @@ TEST_F(AudioMixerEffectsTest, EffectsChangeTheirGroup)
     EXPECT_NEAR(MeasureWith("Wet", -6.0206f, 1000), kTone / 2, 0.05f) << "half of it is as it was";
     EXPECT_NEAR(MeasureWith("Wet", -80, 1000), kTone, 0.001f);
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// The mixer rests only when the last one is over.
+TEST_F(AudioMixerEffectsTest, EchoesComeLongAfterTheirSound)
+{
+    mixer.effects = {{.type = kEcho, .group = music, .parameters = {mixer.AddValue({1500}), mixer.AddValue({0.5f})}}};
+    LoadWithSources();
+    for (const char* name : {"Radio", "Bird"})
+        FindSource(name).Stop();
+    PlayFrames(700);
+    FindSource("Radio").PlayOneShot(MakeClip(2000, 4800), 1);
+    std::string heard;
+    for (int i = 0; i < 35; ++i) // 100 ms each
+        heard += MeasureStereo(PlayFrames(10), 2000).first > 0.1f ? '!' : '.';
+    EXPECT_EQ(heard, "!..............!..............!....");
 }
 
 TEST_F(AudioMixerEffectsTest, SendsReachOtherGroups)

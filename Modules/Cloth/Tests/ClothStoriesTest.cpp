@@ -104,7 +104,7 @@ void SetPins(Cloth& cloth, int value)
     cloth.SetCoefficients(coefficients);
 }
 
-/// Who is flung about could come to rest behind the pole, or over it.
+/// Whoever is flung about could come to rest behind the pole, or over it.
 void ForgetMotion(Cloth& cloth)
 {
     if (cloth.GetSimulated())

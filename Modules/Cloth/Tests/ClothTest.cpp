@@ -259,10 +259,12 @@ TEST_F(ClothTest, ChangesReachTheSimulation)
     EXPECT_NEAR(getDepth(), depth, 0.2f);
 
     // Back to the bones, and then it is theirs.
-    cloth.SetEnabledFading(false, 0.2f);
-    Run(5);
-    EXPECT_TRUE(cloth.GetEnabled());
-    Run(10);
+    for (int frame = 0; frame < 15; ++frame)
+    {
+        cloth.SetEnabledFading(false, 0.2f);
+        Run(1);
+        EXPECT_TRUE(cloth.GetEnabled() || frame >= 5);
+    }
     EXPECT_FALSE(cloth.GetEnabled());
     EXPECT_EQ(renderer.GetClothSlot(), SkinnedMeshRenderer::kNoCloth);
     cloth.SetEnabled(true);

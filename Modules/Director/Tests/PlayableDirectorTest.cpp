@@ -169,7 +169,7 @@ TEST_F(PlayableDirectorTest, WhatChangesNothingIsNotSeen)
                     PlayableDirector &calm = MakeDirector(), &disturbed = MakeDirector();
                     for (PlayableDirector* director : {&calm, &disturbed})
                     {
-                        director->SetPlayOnAwake(false); // else who has stopped plays when it is enabled
+                        director->SetPlayOnAwake(false); // else a stopped one plays when it is enabled
                         director->Stop();
                     }
                     std::string difference;

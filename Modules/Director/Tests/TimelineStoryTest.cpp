@@ -282,7 +282,7 @@ struct TimelineStoryTest : testing::Test, AnimatorSystem
             stage.director.Evaluate(&Stage::exception);
         GetDirectorManager().EvaluateNow(*stage.director.GetGraphHandle().Get(), 0);
     }
-    /// Who has no track stays as it was when it lost it.
+    /// Whoever has no track stays as it was when it lost it.
     static std::string Compare(const Stage& expected, const Stage& stage, const int (&bindings)[kTrackCount])
     {
         for (int i = 0; i < kFigureCount; ++i)
@@ -355,7 +355,7 @@ TEST_F(TimelineStoryTest, EachMomentLooksTheSame)
                 });
 }
 
-/// Who has a controller of its own does what that says once the film is over, as if there had been none.
+/// Whoever has a controller of its own does what that says once the film is over, as if there had been none.
 TEST_F(TimelineStoryTest, FiguresGoOnWithTheirOwnLives)
 {
     TellStories({.count = 200, .length = 15},

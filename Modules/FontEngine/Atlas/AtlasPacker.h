@@ -76,7 +76,7 @@ private:
     const int32_t m_Width;
     const int32_t m_Height;
 
-    // Free rectangles are numbered as they appear, and keep their order: so who knows one sees whether it is still
+    // Free rectangles are numbered as they appear, and keep their order: so whoever knows one sees whether it is still
     // there.
     dynamic_array<uint32_t> m_FreeNumbers{kMemTempAlloc};
     dynamic_array<uint32_t> m_LastFreeNumbers{kMemTempAlloc}; ///< before the last place was taken

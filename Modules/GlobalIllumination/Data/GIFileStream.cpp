@@ -37,7 +37,7 @@ uint64_t GIFileStream::GetLeft()
     return size > m_Position ? size - m_Position : 0;
 }
 
-// Reading
+// --- Reading ---
 
 bool GIFileStream::ReadPage()
 {
@@ -79,7 +79,7 @@ uint64_t GIFileStream::Read(void* destination, uint64_t elementSize, uint64_t co
     return count;
 }
 
-// Writing
+// --- Writing ---
 
 bool GIFileStream::Flush()
 {

@@ -12,7 +12,7 @@
 
 using namespace Enlighten;
 
-// Where they lie
+// --- Where they lie ---
 
 core::string GetGIFileRelativePath(const Hash128& hash, core::string_ref extension)
 {
@@ -53,7 +53,7 @@ bool OpenGIFile(File& file, core::string_ref folder, core::string_ref relativePa
     return false;
 }
 
-// The kit's objects
+// --- The kit's objects ---
 
 /// In the file, before its bytes. A block without any has no memory.
 struct StoredBlock
@@ -178,7 +178,7 @@ PrecomputedVisibilityData* ReadVisibilityData(GIFileStream& stream)
     return nullptr;
 }
 
-// The engine's own
+// --- The engine's own ---
 
 static uint32_t* AllocateGroups(uint64_t count)
 {

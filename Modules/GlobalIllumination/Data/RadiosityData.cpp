@@ -11,7 +11,7 @@ static void Free(T*& memory, const char* tag)
     memory = nullptr;
 }
 
-// Systems
+// --- Systems ---
 
 void RadiosityData::Release()
 {
@@ -84,7 +84,7 @@ bool RadiosityData::CreateMaterialMemory()
     return false;
 }
 
-// Probe sets
+// --- Probe sets ---
 
 ProbeSetPositions* ProbeSetPositions::Create()
 {

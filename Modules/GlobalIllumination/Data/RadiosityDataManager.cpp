@@ -9,7 +9,7 @@ static const Hash128& GetHash(const ProbeSetData& data)
     return data.probeSetHash;
 }
 
-// One kind of data
+// --- One kind of data ---
 
 template <class Data>
 void RadiosityDataManager::Registry<Data>::Commit(int32_t sceneHandle)
@@ -77,7 +77,7 @@ void RadiosityDataManager::Registry<Data>::ReleaseAll()
 template struct RadiosityDataManager::Registry<RadiosityData>;
 template struct RadiosityDataManager::Registry<ProbeSetData>;
 
-// All of it
+// --- All of it ---
 
 RadiosityDataManager::~RadiosityDataManager()
 {

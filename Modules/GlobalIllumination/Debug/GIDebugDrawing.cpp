@@ -23,7 +23,7 @@ static constexpr ColorRGBAf kTriangleColor(0.98039216F, 0.98039216F, 0, 0.372549
 static constexpr ColorRGBAf kBorderColor(1, 1, 1, 1);
 static constexpr ColorRGBAf kUnscaledBorderColor(0.94901961F, 0.72156864F, 0.26666668F, 1);
 
-// Shaders
+// --- Shaders ---
 
 /// Makes it when it is first needed. Null when the game lacks the shader.
 static Material* GetMaterial(const char* shader, PPtr<Material>& material)
@@ -81,7 +81,7 @@ static uint32_t SetTexturePass(const Texture2D& texture, GITextureType type)
     return material->SetPass(0);
 }
 
-// In the world
+// --- In the world ---
 
 static bool GetWorldBounds(Object& object, AABB& bounds)
 {
@@ -129,7 +129,7 @@ void DrawGIDebugWireBox(Object& object)
     device.ImmediateEnd();
 }
 
-// On the screen
+// --- On the screen ---
 
 static void DrawQuad(GfxDevice& device, const RectInt& place, uint32_t channels)
 {

@@ -19,7 +19,7 @@ GIDebugVisualisation* GetGIDebugVisualisationPtr()
 
 static constexpr double kInterval = 2;
 
-// Which object
+// --- Which object ---
 
 /// A terrain has many systems, and counts once.
 dynamic_array<GIDebugVisualisation::Instance> GIDebugVisualisation::CollectInstances()
@@ -106,7 +106,7 @@ void GIDebugVisualisation::CycleSkipSystems(int32_t count)
     }
 }
 
-// Its picture
+// --- Its picture ---
 
 void GIDebugVisualisation::ResetDebugTexture()
 {

@@ -51,7 +51,7 @@ bool ComputeEnvironmentCubemap(uint32_t resolution, float* texels)
     return true;
 }
 
-// Without waiting
+// --- Without waiting ---
 
 static RenderTexture* GetTempCube(uint32_t resolution)
 {

@@ -31,7 +31,7 @@ static int32_t Quantize(float value)
     return thousandths == thousandths ? int32_t(std::clamp(thousandths, -kMost, kMost)) : 0;
 }
 
-// The environment
+// --- The environment ---
 
 Hash128 ComputeEnvironmentLightingHash()
 {
@@ -68,7 +68,7 @@ Hash128 ComputeSkyboxLightingHash(const Material& skybox)
     return hash;
 }
 
-// Materials
+// --- Materials ---
 
 namespace
 {
@@ -129,7 +129,7 @@ Hash128 ComputeMetaPassHash(const Material* material)
     return hash;
 }
 
-// Lights
+// --- Lights ---
 
 Hash128 ComputeMatrixHash(const Matrix4x4f& matrix)
 {

@@ -46,7 +46,7 @@ GILightSet::~GILightSet()
     TransformChangeDispatch::Get().UnregisterSystem(m_TransformSystem);
 }
 
-// What the light manager tells
+// --- What the light manager tells ---
 
 static TransformAccess GetTransform(const Light& light)
 {
@@ -76,7 +76,7 @@ void GILightSet::OnLightChanged(Light& light)
     dispatch.QueueHierarchy(*transform.hierarchy);
 }
 
-// What scripts tell
+// --- What scripts tell ---
 
 /// False when they raise an exception, which is logged.
 static bool RequestLights(const dynamic_array<Light*>& lights, dynamic_array<LightDataGI>& data)

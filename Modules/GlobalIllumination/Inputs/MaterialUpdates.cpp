@@ -34,7 +34,7 @@ private:
 };
 } // namespace
 
-// What is to be drawn
+// --- What is to be drawn ---
 
 void MaterialUpdates::Schedule(const Hash128& system)
 {
@@ -65,7 +65,7 @@ bool MaterialUpdates::ScheduleTerrain(int32_t terrainID, const Rectf& part, cons
     return true;
 }
 
-// Drawing
+// --- Drawing ---
 
 bool MaterialUpdates::UpdateScheduledMaterials(int32_t milliseconds, const EnlightenSceneMapping& mapping,
                                                const HLRTManager& manager)
@@ -134,7 +134,7 @@ bool MaterialUpdates::Continue(const Hash128& system, const EnlightenSceneMappin
     return false;
 }
 
-// Glowing
+// --- Glowing ---
 
 static bool UpdateEmissiveColour(RadiosityData& data, const Hash128& surface, const ColorRGBAf& color)
 {
@@ -165,7 +165,7 @@ bool MaterialUpdates::SetEmissive(const Renderer* renderer, const ColorRGBAf& co
     return true;
 }
 
-// To the solver
+// --- To the solver ---
 
 bool MaterialUpdates::ApplyMaterials(int32_t milliseconds, HLRTManager& manager)
 {

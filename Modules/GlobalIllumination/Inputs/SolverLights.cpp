@@ -19,7 +19,7 @@ static void Copy(const Vector3f& from, float (&to)[3])
     std::copy_n(from.GetPtr(), 3, to);
 }
 
-// What they look like
+// --- What they look like ---
 
 bool ConvertLightDataGI(const LightDataGI& data, SolverLight& light)
 {
@@ -81,7 +81,7 @@ bool ConvertCustomLight(const LightState& data, SolverLight& light)
     return true;
 }
 
-// Which ones there are
+// --- Which ones there are ---
 
 void SolverLights::SetCustomLights(const dynamic_array<ActiveLight>& lights)
 {

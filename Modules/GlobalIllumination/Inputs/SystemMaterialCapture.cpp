@@ -13,7 +13,7 @@
 
 #include <cstring>
 
-// What is drawn
+// --- What is drawn ---
 
 /// Null unless it is loaded, and of exactly that class.
 static const Object* FindLoaded(int32_t instanceID, const NativeTypeRecord* type)
@@ -51,7 +51,7 @@ static dynamic_array<MetaPassObject> GetMetaPassObjects(const Hash128& system, c
     return objects;
 }
 
-// What becomes of it
+// --- What becomes of it ---
 
 namespace
 {
@@ -122,7 +122,7 @@ bool CaptureSystemMaterials(const Hash128& system, const EnlightenSceneMapping& 
     return target.UpdateBuffers(withEmission);
 }
 
-// Without waiting
+// --- Without waiting ---
 
 MaterialCapture::Readback::~Readback()
 {

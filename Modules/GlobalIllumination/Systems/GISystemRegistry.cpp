@@ -12,7 +12,7 @@
 static ProfilerMarker s_UpdateSystems("EnlightenRuntimeManager.UpdateSystems", kProfilerLighting);
 static ProfilerMarker s_UpdateTextures("EnlightenRuntimeManager.UpdateGpuTexture", kProfilerLighting);
 
-// Which systems there are
+// --- Which systems there are ---
 
 dynamic_array<Hash128> GISystemRegistry::SyncSystems(const SortedHashSet<Hash128>& wanted,
                                                      const EnlightenSceneMapping& mapping, HLRTManager& manager,
@@ -73,7 +73,7 @@ bool GISystemRegistry::AddSystem(const Hash128& dataHash, const EnlightenSceneMa
     return true;
 }
 
-// Where their light goes
+// --- Where their light goes ---
 
 /// A part of an atlas must lie in it whole.
 static bool Contains(const Texture2D& atlas, int32_t x, int32_t y, int32_t width, int32_t height)
@@ -141,7 +141,7 @@ void GISystemRegistry::PublishOutputTextures(const EnlightenSceneMapping& mappin
     GetLightmapSettings().SetRealtimeLightmapTextures(lightmaps);
 }
 
-// Atlases
+// --- Atlases ---
 
 void GISystemRegistry::FindPixels()
 {

@@ -3,6 +3,7 @@
 #include "Modules/ParticleSystem/MinMaxCurveEvaluator.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/Simulation/ParticleSystemUpdateContext.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/Sphere.h"
 
 #include <algorithm>
@@ -10,8 +11,6 @@
 
 namespace
 {
-constexpr float kTurn = 6.2831855f;
-
 bool IsZero(const MinMaxCurve& curve)
 {
     return curve.GetScalar() == 0;
@@ -30,7 +29,7 @@ public:
                 const Vector3x4& place)
         : m_Place(place)
     {
-        const Vector2f angles = field.rotationRandomness * kTurn;
+        const Vector2f angles = field.rotationRandomness * kFullTurn;
         m_IsTilted = angles.x > 0.000001f || angles.y > 0.000001f;
         if (!m_IsTilted)
             return;
@@ -138,7 +137,6 @@ Vector3x4 FieldKernel::SampleVectorField(const Vector3x4& place) const
 void FieldKernel::ApplyDrag(const ParticleBuffer& particles, size_t first, Vector3x4& velocity, Float4 drag,
                             Float4 steps) const
 {
-    constexpr float kPi = 3.1415927f;
     const Vector3x4 animated = Load4(particles.animatedVelocity, first), total = velocity + animated;
     const Float4 speed = Magnitude(total);
     if (m_Field.multiplyDragByParticleSize)

@@ -1,13 +1,13 @@
 #include "Modules/ParticleSystem/Geometry/ParticleSystemGeometryJob.h"
 #include "Modules/ParticleSystem/Geometry/ParticleVertexWriter.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
+#include "Runtime/Math/Angles.h"
 
 #include <cmath>
 #include <numbers>
 
 namespace
 {
-constexpr float kPi = std::numbers::pi_v<float>;
 
 /// Four particles, as far as their shape depends on them.
 struct Lanes

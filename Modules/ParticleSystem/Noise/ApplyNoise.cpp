@@ -6,6 +6,7 @@
 #include "Modules/ParticleSystem/ParticleSystemRuntimeState.h"
 #include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
@@ -54,7 +55,7 @@ template <NoiseModule::Quality kQuality>
 void NoiseModule::Apply(const Range& range) const
 {
     constexpr float kAcross = 100; // to another part of the field
-    constexpr float kHalfDegree = 0.0087266462f;
+    constexpr float kHalfDegree = kDegreesToRadians / 2;
     ParticleBuffer& particles = range.particles;
     const float usedFrequency = std::max(frequency, 0.000001f), wavelength = 1 / usedFrequency;
     const float scrollA = kQuality == Quality::k1D ? float(scrollOffset) : 0;

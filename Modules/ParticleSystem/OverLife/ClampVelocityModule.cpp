@@ -4,6 +4,7 @@
 #include "Modules/ParticleSystem/ModuleSpace.h"
 #include "Modules/ParticleSystem/ParticleLanes.h"
 #include "Modules/ParticleSystem/ParticleSettings.h"
+#include "Runtime/Math/Angles.h"
 
 #include <cmath>
 
@@ -98,7 +99,6 @@ void ClampVelocityModule::LimitMagnitude(ParticleBuffer& particles, size_t first
 void ClampVelocityModule::ApplyDrag(ParticleBuffer& particles, size_t first, size_t end, Float4 steps) const
 {
     constexpr uint32_t kRandomOffset = 0xA6790296;
-    constexpr float kPi = 3.1415927f;
     MinMaxCurveEvaluator evaluate(drag);
     const ParticleVectors& sizes = particles.GetSizes();
     for (size_t i = first; i < end; i += 4)

@@ -1,5 +1,6 @@
 #include "Modules/ParticleSystem/Shape/ShapeModule.h"
 #include "Modules/ParticleSystem/TransformDirectionBounds.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/Matrix4x4f.h"
 #include "Runtime/Math/QuaternionMath.h"
 
@@ -8,8 +9,6 @@
 
 namespace
 {
-constexpr float kDegrees = 0.017453292f;
-
 MinMaxAABB Around(const Vector3f& extent)
 {
     return {-extent, extent};
@@ -18,7 +17,7 @@ MinMaxAABB Around(const Vector3f& extent)
 
 Quaternionf ShapeModule::GetRotation() const
 {
-    return NormalizeSafe(EulerToQuaternion(rotation * kDegrees));
+    return NormalizeSafe(EulerToQuaternion(rotation * kDegreesToRadians));
 }
 
 /// Where particles start, before the shape is moved.
@@ -39,7 +38,7 @@ static MinMaxAABB GetShapeBounds(const ShapeModule& shape)
     case ParticleShapeType::kConeVolume:
     case ParticleShapeType::kConeVolumeShell:
     {
-        const float end = std::sin(shape.angle * kDegrees) * shape.length + r;
+        const float end = std::sin(shape.angle * kDegreesToRadians) * shape.length + r;
         return {{-end, -end, 0}, {end, end, shape.length}}; // those in the middle go straight on
     }
     case ParticleShapeType::kBox:
@@ -82,7 +81,7 @@ static MinMaxAABB GetDirectionBounds(const ShapeModule& shape, const Vector3f& e
     case ParticleShapeType::kConeVolume:
     case ParticleShapeType::kConeBase:
     {
-        const float side = std::sin(shape.angle * kDegrees);
+        const float side = std::sin(shape.angle * kDegreesToRadians);
         return {{-side, -side, 0}, {side, side, 1}};
     }
     case ParticleShapeType::kBox:

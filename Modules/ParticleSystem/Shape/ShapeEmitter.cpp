@@ -1,13 +1,12 @@
 #include "Modules/ParticleSystem/Shape/ShapeEmitter.h"
 
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 
 #include <cmath>
 
 namespace
 {
-constexpr float kDegrees = 0.017453292f;
-constexpr float kFullTurn = 6.2831855f;
 
 Float4 Mix(Float4 a, Float4 b, Float4 amount)
 {
@@ -121,7 +120,7 @@ MultiModeEvaluator ShapeEmitter::MakeArc()
 {
     constexpr double kTurn = kFullTurn;
     return {module.arc,
-            {module.arc.value * kDegrees, module.arcPhase.current * kTurn, module.arcPhase.previous * kTurn,
+            {module.arc.value * kDegreesToRadians, module.arcPhase.current * kTurn, module.arcPhase.previous * kTurn,
              module.arc.value == 360},
             module.random,
             timing,
@@ -172,7 +171,7 @@ constexpr float kInnermost = 0.001f; // of an area: nothing comes from there
 void ShapeEmitter::EmitConeBase()
 {
     MultiModeEvaluator arc = MakeArc();
-    const Float4 angle = Splat(module.angle * kDegrees), sine = FastSine(angle), cosine = FastCosine(angle);
+    const Float4 angle = Splat(module.angle * kDegreesToRadians), sine = FastSine(angle), cosine = FastCosine(angle);
     const float inner = std::max(kInnermost, 1 - module.radiusThickness);
     const float randomAmount = std::exchange(m_RandomDirectionAmount, 0.0f); // within the cone
     ForEachGroup(
@@ -196,7 +195,7 @@ void ShapeEmitter::EmitConeBase()
 void ShapeEmitter::EmitConeVolume()
 {
     MultiModeEvaluator arc = MakeArc();
-    const Float4 angle = Splat(module.angle * kDegrees), sine = FastSine(angle), cosine = FastCosine(angle);
+    const Float4 angle = Splat(module.angle * kDegreesToRadians), sine = FastSine(angle), cosine = FastCosine(angle);
     const float inner = std::max(kInnermost, 1 - module.radiusThickness);
     ForEachGroup(
         [&](size_t i, ShapeGroup& group)

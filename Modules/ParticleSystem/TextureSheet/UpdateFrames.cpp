@@ -96,7 +96,7 @@ void UVModule::UpdateFrames(const ParticleBuffer& particles, int32_t meshCount, 
                        (cycles * kJustBelowOne);
             break;
         default:
-            // Who lives for ever has no age.
+            // What lives for ever has no age.
             position = Max(age / Load4(particles.invStartLifetime, i), Splat(0)) * framesPerSecond;
             break;
         }

@@ -271,6 +271,7 @@ void ArticulationBody::RemoveFromManager()
     if (!m_Link)
         return;
     SyncBatchQueries();
+    RememberPlaces(m_ConnectedJoints);
     ArticulationBody* parent = GetParentInPhysX();
     const bool wasInScene = LeaveScene();
     const Transform& transform = *GetGameObject().GetTransform();

@@ -177,7 +177,7 @@ void ArticulationBody::UpdateJoint(bool wakeUp)
         WakeUp();
 }
 
-/// PhysX closes all joints of the articulation when one of them gets more or fewer ways to go.
+/// For settings by which the joint can go more ways, or fewer. PhysX would close all joints of the articulation.
 template <class T>
 void ArticulationBody::SetFreedom(T& setting, T value)
 {

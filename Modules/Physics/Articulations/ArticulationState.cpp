@@ -2,6 +2,7 @@
 #include "Modules/Physics/Joints/JointLimitsPhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -302,7 +303,7 @@ Drives FindDrives(const ArticulationBody& body)
 
 constexpr float ToDegrees(float radians)
 {
-    return radians * 0.5f / 3.1415927f * 360;
+    return radians * 0.5f / kPi * 360;
 }
 } // namespace
 

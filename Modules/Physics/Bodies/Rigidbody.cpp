@@ -147,6 +147,7 @@ void Rigidbody::Deactivate(DeactivateOperation operation)
         m_PhysicsScene->RemoveBody(*this);
     if (operation == kWillDestroyGameObjectDeactivate)
         return; // all goes with it
+    RememberPlaces(m_ConnectedJoints);
     UpdateParentOfDescendants(this);
     Create(false);
 }

@@ -154,7 +154,7 @@ public:
 
     float GetMass() const;
     void SetMass(float mass);
-    void SetDensity(float density); ///< the mass that its colliders then have; it is not stored
+    void SetDensity(float density); ///< the mass that its colliders have now, not those that come later
     float GetDrag() const;
     void SetDrag(float drag);
     float GetAngularDrag() const;

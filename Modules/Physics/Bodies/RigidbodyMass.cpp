@@ -164,11 +164,12 @@ void Rigidbody::SetMass(float mass)
 void Rigidbody::SetDensity(float density)
 {
     SyncBatchQueries();
-    if (PxRigidDynamic* actor = GetWeighedActor())
-    {
-        PxRigidBodyExt::updateMassAndInertia(*actor, density);
-        UpdateSprungMasses();
-    }
+    PxRigidDynamic* actor = GetWeighedActor();
+    if (!actor || !PxRigidBodyExt::updateMassAndInertia(*actor, density))
+        return;
+    SetMass(actor->getMass());
+    ApplyMassFrame(); // what is set by hand stays
+    UpdateMassProperties();
 }
 
 void Rigidbody::SetAutomaticCenterOfMass(bool automatic)

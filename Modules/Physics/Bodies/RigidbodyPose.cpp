@@ -266,7 +266,7 @@ void Rigidbody::HandleRootMotion(RootMotionData* motion)
         const PxVec3 from = motion->teleport ? pose.p : GetKinematicTarget().p; // or one of two moves in a step is lost
         SetPosition(FromPx(from) + motion->deltaPosition, motion->teleport);
         SetRotation(motion->targetRotation, motion->teleport);
-        // Who doesn't wait for the physics is seen there at once: the animator moves the transform, too.
+        // A body that doesn't wait for the physics is seen there at once: the animator moves the transform, too.
         motion->applied = !motion->teleport;
         return;
     }

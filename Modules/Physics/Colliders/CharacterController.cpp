@@ -14,6 +14,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/RendererBounds.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Modules/ModuleMessages.h"
 #include "Runtime/Modules/RootMotionData.h"
 #include "Runtime/Mono/Scripting.h"
@@ -230,7 +231,7 @@ void CharacterController::Create(const Component*)
     const ScaledCapsule capsule = GetScaledCapsule();
     PxCapsuleControllerDesc description;
     description.position = ToExtended(GetWorldCenter());
-    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * 3.1415927f / 360));
+    description.slopeLimit = std::max(0.0f, std::cos(m_SlopeLimit * 2 * kPi / 360));
     description.contactOffset = m_SkinWidth;
     description.stepOffset = m_StepOffset;
     description.reportCallback = &s_HitReport;
@@ -363,7 +364,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
     const double time = GetTimeManager().GetFixedTime().m_CurFrameTime;
     const float elapsed = m_LastMoveTime > 0 ? float(time - m_LastMoveTime) : 0;
     m_LastMoveTime = time;
-    // In a short frame, gravity alone is too short a move. Who stands makes it anyway, to know whether it still does.
+    // In a short frame, gravity alone is too short a move. Whoever stands makes it, to know whether it still does.
     const bool standsStill = IsGrounded() && motion.x == 0 && motion.z == 0 && motion.y < 0;
     const uint32_t flags = m_Controller->move(ToPx(motion), standsStill ? 0 : m_MinMoveDistance, elapsed, filters);
 
@@ -377,7 +378,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
     // A script that has moved it meanwhile is right.
     const bool wasMoved = transform.GetPosition() != transformBefore;
-    const Vector3f after = wasMoved ? transform.GetPosition() : FromPx(toVec3(m_Controller->getPosition()));
+    const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
     m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     if (!wasMoved)
         transform.SetPositionWithLocalOffset(after, m_Center);

@@ -649,7 +649,7 @@ void Collider::UpdateLayerOverrides(const PxRigidActor& actor)
     add(dynamic_object_cast<ArticulationBody>(GetBodyOf(actor)));
 }
 
-/// Who sleeps on it may fall through now.
+/// Whoever sleeps on it may fall through now.
 void Collider::PairsChanged()
 {
     WakeBodiesNear();

@@ -4,6 +4,7 @@
 #include "Modules/Physics/Joints/JointTransfer.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Transform/Transform.h"
 
 // PhysX has a joint for hinges, which has no spring. With a spring, the hinge is a joint with six ways to go, of which
@@ -251,7 +252,7 @@ float HingeJoint::GetAngle() const
     const float length = Magnitude(axis);
     if (length < 1e-8f)
         return 0;
-    float angle = std::abs(turn.w) < 1e-8f ? 180 : 2 * std::atan2(length, turn.w) * 180 / 3.1415927f;
+    float angle = std::abs(turn.w) < 1e-8f ? 180 : 2 * std::atan2(length, turn.w) * 180 / kPi;
     if (Dot(axis, RotateVectorByQuat(own, m_Axis)) < 0)
         angle = 360 - angle;
     return angle > 180 ? angle - 360 : angle;
@@ -268,5 +269,5 @@ float HingeJoint::GetVelocity() const
         return body ? FromPx(body->getAngularVelocity()) : Vector3f::kZero;
     };
     const Vector3f axis = RotateVectorByQuat(FromPx(actors.first->getGlobalPose().q), m_Axis);
-    return Dot(getVelocity(actors.first) - getVelocity(actors.second), axis) * 180 / 3.1415927f;
+    return Dot(getVelocity(actors.first) - getVelocity(actors.second), axis) * 180 / kPi;
 }

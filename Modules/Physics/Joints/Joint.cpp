@@ -66,8 +66,11 @@ void Joint::AwakeFromLoad(AwakeFromLoadMode mode)
 
 void Joint::Deactivate(DeactivateOperation operation)
 {
-    if (operation == kNormalDeactivate && m_Joint)
-        m_PlaceWhenOff = GetPlace();
+    if (operation == kNormalDeactivate)
+    {
+        RememberPlace();
+        m_WasOff = true;
+    }
     ReleasePhysXJoint();
     Super::Deactivate(operation);
 }
@@ -134,8 +137,7 @@ void Joint::ApplyCommonSettings()
     ApplyBreakForce();
     SetEnablePreprocessing(m_EnablePreprocessing);
     SetEnableCollision(m_EnableCollision);
-    SetMassScale(m_MassScale);
-    SetConnectedMassScale(m_ConnectedMassScale);
+    ApplyMassScales();
 }
 
 // --- Its bodies ---
@@ -204,6 +206,12 @@ Joint::Actors Joint::PrepareActors()
     return AreBodiesSwapped() ? Actors{connected, own} : Actors{own, connected};
 }
 
+void Joint::RememberPlace()
+{
+    if (m_Joint && !m_PlaceWhenOff.isKnown)
+        m_PlaceWhenOff = GetPlace();
+}
+
 void Joint::Reconnect()
 {
     const Actors actors = GetActors();
@@ -264,26 +272,39 @@ void Joint::SetConnectedArticulationBody(PPtr<ArticulationBody> body)
 
 Joint::Place Joint::GetPlace() const
 {
+    const Transform& own = *GetGameObject().GetTransform();
     const Transform* connected = GetConnectedTransform();
-    return {Conjugate(GetGameObject().GetTransform()->GetRotation()) *
-                (connected ? connected->GetRotation() : Quaternionf::kIdentity),
-            connected ? connected->GetInstanceID() : 0, true};
+    const Vector3f anchor = own.TransformPoint(m_Anchor);
+    if (!connected)
+        return {Conjugate(own.GetRotation()), anchor, 0, true};
+    return {Conjugate(own.GetRotation()) * connected->GetRotation(), connected->InverseTransformPoint(anchor),
+            connected->GetInstanceID(), true};
 }
 
-/// Before the frames of a new PhysX joint are found.
+/// Finds out from where angles count, before the frames of a new PhysX joint are made.
 void Joint::UpdateRest()
 {
     constexpr float kSmallestTurn = 1e-5f; // half a degree
+    constexpr float kSmallestMove = 1e-3f;
     const Place place = GetPlace();
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
-    const bool wasOff = m_PlaceWhenOff.isKnown;
-    const bool wasTurned = wasOff && (m_PlaceWhenOff.connected != place.connected ||
-                                      std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn);
-    if (!isSameBody || wasTurned || !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), wasOff))
-        m_Rest = place;
+    const bool wasOff = m_PlaceWhenOff.isKnown && m_PlaceWhenOff.connected == place.connected;
+    const bool isTurned =
+        !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
+    const bool isMoved = !wasOff || !(Magnitude(m_PlaceWhenOff.anchor - place.anchor) < kSmallestMove);
+    if (!isSameBody || (m_WasOff && isTurned) ||
+        !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), !isTurned))
+        m_Rest.rotation = place.rotation;
+    if (!isSameBody || isMoved)
+        m_Rest.anchor = place.anchor;
+    m_Rest.connected = place.connected;
+    m_Rest.isKnown = true;
     const Actors actors = GetActors();
     if (place.connected == 0 || (actors.first && actors.second)) // or else the connected body may still be on its way
+    {
         m_PlaceWhenOff = {};
+        m_WasOff = false;
+    }
 }
 
 /// Without an axis of its own, a joint has x.
@@ -316,17 +337,6 @@ const Transform* Joint::GetConnectedTransform() const
     return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
-Vector3f Joint::CalculateConnectedAnchorWorld()
-{
-    const Transform* connected = GetConnectedTransform();
-    if (m_AutoConfigureConnectedAnchor)
-    {
-        const Vector3f anchor = GetGameObject().GetTransform()->TransformPoint(m_Anchor);
-        m_ConnectedAnchor = connected ? connected->InverseTransformPoint(anchor) : anchor;
-    }
-    return connected ? connected->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
-}
-
 void Joint::UpdateJointFrames(JointFrameChange change)
 {
     auto own = PxJointActorIndex::eACTOR0, connected = PxJointActorIndex::eACTOR1;
@@ -338,16 +348,17 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     }
     WorldFrame frame = CalculateWorldFrame();
     SetLocalFrame(own, GetGameObject().GetTransform(), frame, change);
-    frame.anchor = CalculateConnectedAnchorWorld();
     const Place place = GetPlace();
-    if (change == kJointRotationsChanged) // with another axis, angles count from here on
-        m_Rest = place;
+    const Transform* connectedTransform = GetConnectedTransform();
+    if (m_AutoConfigureConnectedAnchor)
+        m_ConnectedAnchor = m_Rest.anchor;
+    frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
     const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
     const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);
     frame.normal = RotateVectorByQuat(toRest, frame.normal);
     // A body that is switched off has left its place to the world.
-    SetLocalFrame(connected, actors.second ? GetConnectedTransform() : nullptr, frame, change);
+    SetLocalFrame(connected, actors.second ? connectedTransform : nullptr, frame, change);
 }
 
 /// Without a transform, in the world.
@@ -373,8 +384,13 @@ void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transf
 
 void Joint::ApplyFrameChange(JointFrameChange change)
 {
-    if (IsActive() && GetUsableJoint())
-        UpdateJointFrames(change);
+    if (!IsActive() || !GetUsableJoint())
+        return;
+    if (change == kJointRotationsChanged) // with another axis, angles count from here on
+        m_Rest.rotation = GetPlace().rotation;
+    else
+        m_Rest.anchor = GetPlace().anchor;
+    UpdateJointFrames(change);
 }
 
 bool Joint::IsRefused(const Vector3f& v) const
@@ -411,6 +427,8 @@ void Joint::SetConnectedAnchor(const Vector3f& anchor)
 void Joint::SetAutoConfigureConnectedAnchor(bool automatic)
 {
     Store(m_AutoConfigureConnectedAnchor, automatic);
+    if (!IsActive())
+        m_PlaceWhenOff = {}; // the anchor counts anew
     ApplyFrameChange(kJointFramesChanged);
 }
 
@@ -466,11 +484,7 @@ void Joint::SetMassScale(float scale)
         return;
     SyncBatchQueries();
     m_MassScale = scale;
-    if (PxJoint* joint = GetUsableJoint())
-    {
-        joint->setInvMassScale0(scale);
-        joint->setInvInertiaScale0(scale);
-    }
+    ApplyMassScales();
 }
 
 void Joint::SetConnectedMassScale(float scale)
@@ -479,11 +493,21 @@ void Joint::SetConnectedMassScale(float scale)
         return;
     SyncBatchQueries();
     m_ConnectedMassScale = scale;
-    if (PxJoint* joint = GetUsableJoint())
-    {
-        joint->setInvMassScale1(scale);
-        joint->setInvInertiaScale1(scale);
-    }
+    ApplyMassScales();
+}
+
+void Joint::ApplyMassScales()
+{
+    PxJoint* joint = GetUsableJoint();
+    if (!joint)
+        return;
+    float first = m_MassScale, second = m_ConnectedMassScale;
+    if (AreBodiesSwapped())
+        std::swap(first, second);
+    joint->setInvMassScale0(first);
+    joint->setInvInertiaScale0(first);
+    joint->setInvMassScale1(second);
+    joint->setInvInertiaScale1(second);
 }
 
 void Joint::GetCurrentForces(Vector3f& force, Vector3f& torque) const

@@ -29,9 +29,8 @@ enum JointFrameChange : uint32_t
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
-/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits and springs
-/// keep their angles while the joint itself is switched off, unless somebody turns the bodies meanwhile. Main thread
-/// only.
+/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits, springs and
+/// drives count on from where they did when one of the bodies was off, unless it was moved meanwhile. Main thread only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)
@@ -47,7 +46,9 @@ public:
 
     /// Makes the joint in PhysX, or tells the one that there is all settings and both bodies.
     virtual void Create();
-    /// The connected body may have an actor again.
+    /// The connected body is about to lose its actor.
+    void RememberPlace();
+    /// It may have one again.
     void Reconnect();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }
@@ -109,7 +110,7 @@ protected:
     virtual WorldFrame CalculateWorldFrame() const;
     virtual bool AreBodiesSwapped() const { return false; }
     /// Whether angles still count from where they did, now that the PhysX joint is made anew and the bodies are turned
-    /// against each other. `wasOff`: the own game object was switched off, and nobody has turned them meanwhile.
+    /// against each other. `wasOff`: one of them was switched off, and nobody has turned them meanwhile.
     virtual bool OutlivesTurn(const Quaternionf& turn, bool wasOff) const { return wasOff; }
 
     /// The normal is made to fit the axis. Both turn with the transform, unless they shall not.
@@ -172,6 +173,7 @@ private:
     struct Place
     {
         Quaternionf rotation = Quaternionf::kIdentity; // of the connected body, as the own one sees it
+        Vector3f anchor = Vector3f::kZero;             // as the connected body sees it
         int32_t connected = 0;                         // its transform
         bool isKnown = false;
     };
@@ -183,14 +185,15 @@ private:
     PxRigidActor* PrepareConnectedActor();
     void UpdateJointFrames(JointFrameChange change);
     void ApplyBreakForce();
-    Vector3f CalculateConnectedAnchorWorld();
+    void ApplyMassScales();
     void SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transform, const WorldFrame& frame,
                        JointFrameChange change);
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
     Place m_Rest;                          // where both frames are the same
-    Place m_PlaceWhenOff;                  // unknown while the joint is on
+    Place m_PlaceWhenOff;                  // unknown while both bodies are on
+    bool m_WasOff = false;                 // the own one, not just the connected one
     ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;

@@ -9,10 +9,9 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
-
-#include <numbers>
 
 // What is stored, and what scripts ask of a wheel. WheelInVehicle.cpp has the rest.
 
@@ -175,7 +174,7 @@ void WheelCollider::SetFriction(WheelFrictionCurve& curve, const WheelFrictionCu
 
 // --- The wheel in its vehicle ---
 
-static constexpr float kDegrees = 180 / std::numbers::pi_v<float>; // in a radian
+static constexpr float kDegrees = 180 / kPi; // in a radian
 
 float WheelCollider::GetMotorTorque() const
 {

@@ -136,6 +136,9 @@ void WheelCollider::GrowVehicle(Rigidbody& body)
         motion.setWheelRotationSpeed(i, old->mWheelsDynData.getWheelRotationSpeed(i));
         motion.setWheelRotationAngle(i, old->mWheelsDynData.getWheelRotationAngle(i));
         motion.setTireForceShaderData(i, old->mWheelsDynData.getTireForceShaderData(i));
+        vehicle->setDriveTorque(i, old->getDriveTorque(i));
+        vehicle->setBrakeTorque(i, old->getBrakeTorque(i));
+        vehicle->setSteerAngle(i, old->getSteerAngle(i));
     }
     motion.setTireForceShaderData(oldCount, &m_Friction);
     motion.setTireForceShaderFunction(&ComputeTireForce);

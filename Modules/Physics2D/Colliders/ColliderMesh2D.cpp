@@ -12,6 +12,7 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <memory>
@@ -52,7 +53,7 @@ void CoveringPaths::AddCircle(const Vector2f& center, float radius)
     constexpr int32_t kCorners = 60;
     Vector2f corners[kCorners];
     for (int32_t i = 0; i < kCorners; ++i)
-        corners[i] = center + Rotation2D(6.2831855F / kCorners * float(i)).Apply(Vector2f(radius, 0));
+        corners[i] = center + Rotation2D(kFullTurn / kCorners * float(i)).Apply(Vector2f(radius, 0));
     AddPath(corners, kCorners);
 }
 

@@ -8,6 +8,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -111,7 +112,7 @@ void ShapeBuilder::BuildPolygon()
         const Vector2f center = offset + Vector2f(shapeSpace.Get(0, 3), shapeSpace.Get(1, 3));
         for (int32_t i = 0; i < count; ++i)
         {
-            const float angle = 6.2831855F / float(count) * float(i);
+            const float angle = kFullTurn / float(count) * float(i);
             placed[i] = center + Vector2f(0.5F * std::cos(angle), 0.5F * std::sin(angle));
         }
     }

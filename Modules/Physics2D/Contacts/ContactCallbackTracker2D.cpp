@@ -181,7 +181,7 @@ void ContactCallbackTracker2D::EndContact(PhysicsContact2D& contact)
     --pair->contactCount;
     if (contact.reportIndex >= 0)
     {
-        // Who hears that it began, shall hear where.
+        // Whoever hears that it began, shall hear where.
         const bool isStillToTell =
             pair->state == CollisionPair2D::kEntered || pair->state == CollisionPair2D::kEnteredAndExited;
         if (isStillToTell)
@@ -387,7 +387,7 @@ void ContactCallbackTracker2D::SendCallbacks(const Collider2D* collider)
     if (m_IsSending)
         return;
     if (GetExecutionRestrictions() & kNoMessages)
-        m_Outbox.clear(); // later, who touched may be gone
+        m_Outbox.clear(); // later, those that touched may be gone
     if (m_Outbox.empty())
         return;
     m_IsSending = true;

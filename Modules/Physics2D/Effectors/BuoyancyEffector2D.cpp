@@ -8,6 +8,7 @@
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -124,7 +125,6 @@ SubmergedPart2D::SubmergedPart2D(const PhysicsFixture2D& fixture, float surfaceH
 
 void SubmergedPart2D::AddCircle(const Vector2f& circleCenter, float radius, float surfaceHeight)
 {
-    constexpr float kPi = 3.1415927F;
     const float depth = surfaceHeight - circleCenter.y;
     if (depth <= -radius)
         return;

@@ -2,6 +2,7 @@
 
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
 #include <cmath>
@@ -47,7 +48,7 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor)
+    if (!m_AutoConfigureConnectedAnchor || AreBodiesInPlace(bodies))
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
     const Vector2f scale = GetConnectedScale(); // what is flat on an axis keeps its old anchor there
@@ -72,7 +73,6 @@ static float GetDifference(const PhysicsBody2D& a, const PhysicsBody2D& b)
 
 float ReferenceAngle2D::Find(const JointBodies2D& bodies)
 {
-    constexpr float kFullTurn = 6.2831855F;
     const float difference = GetDifference(bodies.own, bodies.connected);
     if (!m_IsKept)
         return difference;

@@ -43,8 +43,7 @@ private:
     {
         field = value;
         ReportObjectChanged(this);
-        if (GetJoint())
-            Rebuild();
+        FindOutAnew();
     }
 
     Vector2f m_Anchor = Vector2f::kZero;

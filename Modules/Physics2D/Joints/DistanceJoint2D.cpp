@@ -42,7 +42,7 @@ void DistanceJoint2D::Reset()
 void DistanceJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    if (m_Settings.autoConfigureDistance)
+    if (m_Settings.autoConfigureDistance && !AreBodiesInPlace(bodies))
         m_Settings.distance = anchors.GetDistance(bodies);
     m_Settings.Limit();
     if (m_Settings.maxDistanceOnly)
@@ -100,7 +100,7 @@ void SpringJoint2D::Reset()
 void SpringJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    if (m_Settings.autoConfigureDistance)
+    if (m_Settings.autoConfigureDistance && !AreBodiesInPlace(bodies))
         m_Settings.distance = anchors.GetDistance(bodies);
     m_Settings.Limit();
     DistanceJointDef2D definition;

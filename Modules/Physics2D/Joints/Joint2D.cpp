@@ -175,10 +175,35 @@ void Joint2D::Create(JointDef2D& definition, const JointBodies2D& bodies)
             body->WakeUp();
 }
 
-void Joint2D::DestroyJoint(bool)
+void Joint2D::DestroyJoint(bool haveBodiesChanged)
 {
     if (m_Joint)
+    {
+        const bool isOwnBodyFirst = HasConnectedBody();
+        const PhysicsBody2D& own = isOwnBodyFirst ? m_Joint->bodyA : m_Joint->bodyB;
+        const PhysicsBody2D& connected = isOwnBodyFirst ? m_Joint->bodyB : m_Joint->bodyA;
+        m_LastPlace = GetRelativeTransform(own.transform, connected.transform);
+        m_HasLastPlace = true;
         m_PhysicsScene->GetWorld()->DestroyJoint(std::exchange(m_Joint, nullptr));
+    }
+    m_HasLastPlace &= !haveBodiesChanged;
+}
+
+bool Joint2D::AreBodiesInPlace(const JointBodies2D& bodies) const
+{
+    constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // a quarter of a degree
+    const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
+    return m_HasLastPlace && Magnitude(place.position - m_LastPlace.position) < kSmallestMove &&
+           place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s > 1 - kSmallestTurn;
+}
+
+void Joint2D::FindOutAnew(bool haveBodiesChanged)
+{
+    const bool isBuilt = m_Joint;
+    DestroyJoint(haveBodiesChanged);
+    m_HasLastPlace = false;
+    if (isBuilt)
+        Rebuild(haveBodiesChanged);
 }
 
 static Vector2f GetScale2D(const Component& component)

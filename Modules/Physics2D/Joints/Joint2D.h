@@ -30,7 +30,8 @@ struct JointBodies2D
 ///
 /// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
 /// that, with the settings of now. Some changes reach it; for others it is built anew. What a joint can find out by
-/// itself, as its length, it finds out each time. Main thread only, not while a scene is stepped.
+/// itself, as its length, it finds out each time, unless it or a body was just off for a moment. Main thread only, not
+/// while a scene is stepped.
 class Joint2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(Joint2D, Behaviour, 230)
@@ -87,6 +88,11 @@ protected:
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
 
+    /// Since the joint was built for the last time. Then what it found out by itself still holds.
+    bool AreBodiesInPlace(const JointBodies2D& bodies) const;
+    /// After a change of what it goes by when it finds something out.
+    void FindOutAnew(bool haveBodiesChanged = false);
+
     /// The solver's joint, or null. T is its type.
     template <class T = PhysicsJoint2D>
     T* GetJoint() const
@@ -110,6 +116,8 @@ private:
     JointBreakAction2D m_BreakAction = kJointIsDestroyed2D;
 
     PhysicsJoint2D* m_Joint = nullptr;
+    Transform2D m_LastPlace; // of the connected body, as the own one saw it when the joint went
+    bool m_HasLastPlace = false;
     PhysicsSceneWorld* m_PhysicsScene = nullptr;
     PPtr<Rigidbody2D> m_LastConnectedRigidBody;
     ListNode<Joint2D> m_BreakNode{this}; // in its scene, while it can break
@@ -133,10 +141,8 @@ protected:
 private:
     void SettingsChanged(const Settings& old) override
     {
-        if (!this->GetJoint())
-            return;
-        if (MustRebuild(old))
-            return this->Rebuild(AreBodiesToMeasure(old));
+        if (!this->GetJoint() || MustRebuild(old))
+            return this->FindOutAnew(this->GetJoint() && AreBodiesToMeasure(old));
         if (this->GetJoint()->HasBadImpulses())
         {
             const Settings wanted = this->m_Settings; // before the joint finds some out by itself

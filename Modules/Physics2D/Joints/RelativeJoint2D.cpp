@@ -39,7 +39,7 @@ void RelativeJoint2D::CheckConsistency()
 
 void RelativeJoint2D::Build(const JointBodies2D& bodies)
 {
-    if (m_Settings.autoConfigureOffset)
+    if (m_Settings.autoConfigureOffset && !AreBodiesInPlace(bodies))
     {
         m_Settings.linearOffset = bodies.own.transform.ApplyInverse(bodies.connected.transform.position);
         m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees2D;

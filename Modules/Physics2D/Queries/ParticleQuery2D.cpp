@@ -8,6 +8,7 @@
 #include "Modules/Physics2D/Solver/SolverSettings2D.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 
@@ -149,7 +150,7 @@ ParticleForce2D MakeForce(const Particle& particle, float timeStep, const Partic
     if (settings.multiplyForceBySpeed)
         force *= speed;
     if (settings.multiplyForceBySize)
-        force *= 3.1415927F * radius * radius;
+        force *= kPi * radius * radius;
     return {ToVector3(direction * force, 0), ToVector3(center - normal * radius, 0), &body};
 }
 } // namespace

@@ -173,7 +173,7 @@ void ContactManager2D::Collide()
                                       found.push_back({contact, changes});
                               }
                           });
-    // Both are done: what is told wakes bodies, and who sleeps now is not looked at before the next step.
+    // Both are done: what is told wakes bodies, and what sleeps now is not looked at before the next step.
     for (BlockFindings2D<Change>& found : m_Changes)
         found.ForEach(
             [&](const Change& change)

@@ -429,14 +429,16 @@ constexpr Happening kHappenings[] = {
      }},
 };
 
-/// From now on, something happens to every fifth that begins to touch something, in the middle of the messages.
+/// From now on, something happens to every fifth that begins to touch something, in the middle of the messages. Nobody
+/// is put to sleep there: who hangs in the air is to have no such reason.
 void AnswerTouches(Moment& m)
 {
     ContactDiary::s_Answer = [&level = m.level, random = m.random](GameObject& object) mutable
     {
         const Happening& answer = kHappenings[random() % std::size(kHappenings)];
         Moment moment(level, object, uint32_t(random()));
-        if (moment.Choose(5) == 0 && answer.CanHappen(moment) && answer.happen != &AnswerTouches)
+        if (moment.Choose(5) == 0 && answer.CanHappen(moment) && answer.happen != &AnswerTouches &&
+            answer.name != kSleeps)
             answer.happen(moment);
     };
 }
@@ -580,7 +582,7 @@ std::map<std::string, std::string> DescribeContacts()
     return contacts;
 }
 
-/// Who has come to rest has a reason for it, and is seen there.
+/// Whoever has come to rest has a reason for it, and is seen there.
 std::string FindWhoHangs(const Story& story)
 {
     Level level;
@@ -669,7 +671,7 @@ std::string CompareWithJobs(const Story& story)
     return CompareBits(poses[0], poses[1]);
 }
 
-/// Who only asks changes nothing.
+/// Whoever only asks changes nothing.
 std::string CompareWithQuestions(const Story& story)
 {
     Poses poses[2];

@@ -1,6 +1,7 @@
 #include "Modules/Terrain/Details/DetailPlacement.h"
 
 #include "Modules/Terrain/TerrainData.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/PerlinNoise.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/Vector3fMath.h"
@@ -205,7 +206,6 @@ Vector3f DetailLayerPlacer::GetGroundNormal(const Vector2f& place) const
 /// About itself first, then as far as it leans with the ground.
 Quaternionf DetailLayerPlacer::GetRotation(const Vector3f& groundNormal, float turn) const
 {
-    constexpr float kPi = 3.1415927F;
     const Quaternionf yaw(0, std::sin(kPi * turn), 0, std::cos(kPi * turn));
     const Vector3f up = SlerpVector3(Vector3f::kYAxis, groundNormal, m_Prototype.alignToGround);
     return FromToQuaternionNormalized(Vector3f::kYAxis, up) * yaw;

@@ -1,6 +1,7 @@
 #include "Modules/Terrain/Heightmap/Heightmap.h"
 #include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Modules/Terrain/TerrainData.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/Vector2f.h"
 
 #include <algorithm>
@@ -113,7 +114,7 @@ Vector3f Heightmap::GetInterpolatedNormal(float x, float y) const
 
 float Heightmap::GetSteepness(float x, float y) const
 {
-    constexpr float kDegrees = 180 / 3.1415927F;
+    constexpr float kDegrees = 180 / kPi;
     return std::acos(std::min(GetInterpolatedNormal(x, y).y, 1.0F)) * kDegrees;
 }
 

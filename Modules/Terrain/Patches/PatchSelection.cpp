@@ -1,5 +1,6 @@
 #include "Modules/Terrain/Patches/TerrainRenderer.h"
 #include "Runtime/Camera/Culling/SceneCullingParameters.h"
+#include "Runtime/Math/Angles.h"
 
 #include <algorithm>
 #include <cmath>
@@ -83,8 +84,7 @@ void TerrainRenderer::SelectPatches(const LODParameters& view, int32_t finestLev
     }
     else
     {
-        constexpr float kToRadians = 3.1415927F / 180;
-        const float halfHeight = std::fabs(std::tan(view.fieldOfView * 0.5F * kToRadians)); // a metre away
+        const float halfHeight = std::fabs(std::tan(view.fieldOfView * 0.5F * kDegreesToRadians)); // a metre away
         m_RefinementFactor = height / (2 * pixelError * halfHeight);
         m_NearTerm = nearDistance * nearDistance;
     }

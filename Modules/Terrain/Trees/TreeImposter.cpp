@@ -11,6 +11,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
@@ -106,7 +107,7 @@ OwnedObject<RenderTexture> TreeImposter::CreateTexture(GraphicsFormat format) co
 
 float TreeImposter::GetSteepness() const
 {
-    constexpr float kDegrees = 180 / std::numbers::pi_v<float>;
+    constexpr float kDegrees = 180 / kPi;
     const float t = std::clamp((std::fabs(m_Pitch) * kDegrees - 40) / 50, 0.0F, 1.0F);
     return std::max((3 - 2 * t) * t * t, 0.1F);
 }

@@ -12,6 +12,7 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightManager.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/PerlinNoise.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
@@ -23,7 +24,6 @@
 #include "Runtime/Shaders/Shader.h"
 
 #include <cmath>
-#include <numbers>
 
 static FastPropertyName s_MainTex("_MainTex");
 static FastPropertyName s_NormalTex("_NormalTex");
@@ -205,16 +205,16 @@ static float PerlinNoise(float x, float y)
 
 Matrix4x4f ComputeTreeBendMatrix(float bend, double time, const Vector3f& position, Vector4f& wind)
 {
-    constexpr float kRadians = std::numbers::pi_v<float> / 180, kStill = 1e-5F;
+    constexpr float kStill = 1e-5F;
     const WindModuleInterface* const module = GetWindModuleInterface();
     wind = module ? module->ComputeWindForce({position, Vector3f::kZero}) : Vector4f::kZero;
     Quaternionf tilt = Quaternionf::kIdentity;
     if (const float strength = std::hypot(wind.x, wind.z); strength > kStill)
     {
-        const float half = bend * 7 * kRadians * strength * 0.5F, sine = std::sin(half) / strength;
+        const float half = bend * 7 * kDegreesToRadians * strength * 0.5F, sine = std::sin(half) / strength;
         tilt = {wind.z * sine, 0, -wind.x * sine, std::cos(half)};
     }
-    const float sway = wind.w * bend * kRadians;
+    const float sway = wind.w * bend * kDegreesToRadians;
     const auto moveOn = [time](double speed) { return float(std::fmod(time * speed, 256)); }; // there the noise repeats
     const float x = PerlinNoise(moveOn(-4.7) + position.x * 0.22F, position.x * 9.005F) * 0.7F;
     const float z = PerlinNoise(moveOn(-4.3) + position.z * 0.22F, position.z * 9.005F) * 0.5F;

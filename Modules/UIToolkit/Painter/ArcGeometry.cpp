@@ -1,6 +1,6 @@
 #include "Modules/UIToolkit/Painter/ArcGeometry.h"
 
-static constexpr float kFullTurn = 6.2831855F;
+#include "Runtime/Math/Angles.h"
 
 static float ReduceAngle(float angle)
 {

@@ -12,6 +12,7 @@
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
@@ -284,12 +285,11 @@ void Evaluator::EvaluateStepOrClock()
 
 void Evaluator::EvaluateMatrix()
 {
-    constexpr float kToRadians = 0.017453292F, kToDegrees = 57.29578F;
     const int32_t op = m_Expression->op;
     if (op == kVFXComposeMatrix)
     {
         Matrix4x4f matrix;
-        matrix.SetTRS(Get<Vector3f>(0), EulerToQuaternion(Get<Vector3f>(1) * kToRadians), Get<Vector3f>(2));
+        matrix.SetTRS(Get<Vector3f>(0), EulerToQuaternion(Get<Vector3f>(1) * kDegreesToRadians), Get<Vector3f>(2));
         return Set(matrix);
     }
     if (op == kVFXMatrixFromAxes)
@@ -321,7 +321,7 @@ void Evaluator::EvaluateMatrix()
     case kVFXMatrixTranslation:
         return Set(matrix.GetPosition());
     case kVFXMatrixEulerAngles:
-        return Set(QuaternionToEuler(GetAffinePart(matrix).GetRotation()) * kToDegrees);
+        return Set(QuaternionToEuler(GetAffinePart(matrix).GetRotation()) * kRadiansToDegrees);
     case kVFXMatrixAxisScale:
         return Set(GetAffinePart(matrix).GetLossyScale());
     case kVFXMatrixProduct:

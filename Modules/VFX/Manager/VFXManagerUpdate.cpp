@@ -13,6 +13,7 @@
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Jobs/JobSystem.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/JacobiSVD3x3.h"
 #include "Runtime/Math/Matrix3x3f.h"
 #include "Runtime/Player/TimeManager.h"
@@ -88,10 +89,9 @@ void VFXCameraRecord::SetCamera(Camera* newCamera)
     view = {};
     if (!camera)
         return;
-    constexpr float kToRadians = 0.017453292F;
     const Rectf target = camera->GetTargetRect(false, false);
     view = {.localToWorld = camera->GetGameObject().GetComponent<Transform>()->GetLocalToWorldMatrix(),
-            .verticalFieldOfView = camera->GetGateFittedFieldOfView() * kToRadians,
+            .verticalFieldOfView = camera->GetGateFittedFieldOfView() * kDegreesToRadians,
             .nearClip = camera->m_NearClip,
             .farClip = camera->m_FarClip,
             .aspect = camera->m_Aspect,

@@ -80,7 +80,7 @@ TEST_F(VisualEffectAnimationTest, SetsValues)
     EXPECT_EQ(binding->GetPPtrValue(curve), picture.GetInstanceID());
     EXPECT_EQ(binding->GetFloatValue(curve), 0);
 
-    // As games have always had it, who binds a gradient has set it.
+    // As games have always had it, whoever binds a gradient has set it.
     EXPECT_FALSE(Bind("float.Ramp", curve));
     EXPECT_TRUE(effect->GetExposedValues().rows[4].isOverridden);
     for (const char* attribute : {"Object.Picture", "float.Picture", "float.Nothing", "Position"})

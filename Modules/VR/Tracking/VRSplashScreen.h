@@ -28,7 +28,7 @@ struct VRSplashSettings
 ///     if (!splash->Update())   // once a frame
 ///         splash.reset();
 ///
-/// Who destroys it earlier has the game begin at once, unless the player ends. Main thread only.
+/// Whoever destroys it earlier has the game begin at once, unless the player ends. Main thread only.
 class VRSplashScreen
 {
 public:

@@ -7,7 +7,7 @@
 
 namespace TileKit
 {
-// So many can tables tell apart.
+// Translation tables have no bits for more.
 constexpr uint32_t kMaxColumns = 64, kMaxSlices = 127;
 
 bool GpuCacheParams::IsCompatible(const TileSetInfo& info, uint32_t layer) const

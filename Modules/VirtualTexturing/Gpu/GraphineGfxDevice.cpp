@@ -22,24 +22,26 @@ GraphineGfxDevice& GetGraphineGfxDevice()
 bool GraphineGfxDevice::GetCapabilities(GpuCapabilities& capabilities)
 {
     // The first may be sampled in any way, the others also between their pixels.
-    static constexpr uint8_t kFormats[std::size(GpuCapabilities().formats)][5] = {{96, 97},
-                                                                                  {100, 101},
-                                                                                  {102, 103},
-                                                                                  {104, 105},
-                                                                                  {106, 107},
-                                                                                  {108, 109},
-                                                                                  {129, 130},
-                                                                                  {135, 136},
-                                                                                  {1, 5, 17, 9, 13},
-                                                                                  {2, 6, 18, 10, 14},
-                                                                                  {3, 7, 19, 11, 15},
-                                                                                  {21, 45, 33, 25, 29},
-                                                                                  {22, 46, 34, 26, 30},
-                                                                                  {23, 47, 35, 27, 31},
-                                                                                  {37, 49, 41},
-                                                                                  {38, 50, 42},
-                                                                                  {39, 51},
-                                                                                  {75}};
+    static constexpr GraphicsFormat kFormats[std::size(GpuCapabilities().formats)][5] = {
+        {kFormatBC1_SRGB, kFormatBC1_UNorm},
+        {kFormatBC3_SRGB, kFormatBC3_UNorm},
+        {kFormatBC4_UNorm, kFormatBC4_SNorm},
+        {kFormatBC5_UNorm, kFormatBC5_SNorm},
+        {kFormatBC6H_UFloat, kFormatBC6H_SFloat},
+        {kFormatBC7_SRGB, kFormatBC7_UNorm},
+        {kFormatASTC4X4_SRGB, kFormatASTC4X4_UNorm},
+        {kFormatASTC8X8_SRGB, kFormatASTC8X8_UNorm},
+        {kFormatR8_SRGB, kFormatR8_UNorm, kFormatR8_SInt, kFormatR8_SNorm, kFormatR8_UInt},
+        {kFormatRG8_SRGB, kFormatRG8_UNorm, kFormatRG8_SInt, kFormatRG8_SNorm, kFormatRG8_UInt},
+        {kFormatRGB8_SRGB, kFormatRGB8_UNorm, kFormatRGB8_SInt, kFormatRGB8_SNorm, kFormatRGB8_UInt},
+        {kFormatR16_UNorm, kFormatR16_SFloat, kFormatR16_SInt, kFormatR16_SNorm, kFormatR16_UInt},
+        {kFormatRG16_UNorm, kFormatRG16_SFloat, kFormatRG16_SInt, kFormatRG16_SNorm, kFormatRG16_UInt},
+        {kFormatRGB16_UNorm, kFormatRGB16_SFloat, kFormatRGB16_SInt, kFormatRGB16_SNorm, kFormatRGB16_UInt},
+        {kFormatR32_UInt, kFormatR32_SFloat, kFormatR32_SInt},
+        {kFormatRG32_UInt, kFormatRG32_SFloat, kFormatRG32_SInt},
+        {kFormatRGB32_UInt, kFormatRGB32_SFloat},
+        {kFormatRGB10A2_UNorm},
+    };
     constexpr size_t kFirstLinear = 11;
     const GraphicsCaps& caps = GetGraphicsCaps();
     capabilities = {.maxTextureSize = caps.m_MaxTextureSize,
@@ -47,10 +49,10 @@ bool GraphineGfxDevice::GetCapabilities(GpuCapabilities& capabilities)
                     .formats = {},
                     .maxTextureSlices = caps.m_MaxTextureArraySlices};
     for (size_t i = 0; i < std::size(kFormats); ++i)
-        for (const uint8_t& format : kFormats[i])
+        for (const GraphicsFormat& format : kFormats[i])
         {
             const FormatUsage usage = i < kFirstLinear && &format == kFormats[i] ? kUsageSample : kUsageLinear;
-            capabilities.formats[i] |= format != 0 && caps.IsFormatSupported(GraphicsFormat(format), usage, true);
+            capabilities.formats[i] |= format != kFormatNone && caps.IsFormatSupported(format, usage, true);
         }
     return true;
 }

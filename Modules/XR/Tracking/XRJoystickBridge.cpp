@@ -183,6 +183,7 @@ void XRJoystickBridge::OnUpdate(uint32_t updateType)
 
     for (uint32_t button = 0; button < kButtonCount; ++button)
         if (buttonStates[button] != m_ButtonStates[button])
-            SetButton(0, button, buttonStates[button] == 1);
+            if (InputManager* const input = GetInputManagerPtr())
+                input->SetAnyJoystickButton(int32_t(button), buttonStates[button] == 1);
     m_ButtonStates = buttonStates;
 }

@@ -53,7 +53,7 @@ void GfxDeviceMetalBase::SetStencilState(const DeviceStencilState* state, int32_
         m_Context.state.isDepthStencilDirty = true;
 }
 
-// Programs
+// --- Programs ---
 
 MetalPipelineKey GfxDeviceMetalBase::MakePipelineKey(GpuProgramMetal& vertexProgram, GpuProgramMetal& fragmentProgram,
                                                      const GpuProgramParameters& vertexParameters,

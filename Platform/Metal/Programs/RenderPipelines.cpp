@@ -78,7 +78,7 @@ void DescribeColors(const AttachmentFormatKey& formats, const MetalPipelineKey& 
     }
 }
 
-// Vertices
+// --- Vertices ---
 
 void AddConstantAttribute(Gpu::VertexDescriptor& vertices, const Gpu::Attribute& attribute, uint32_t buffer)
 {
@@ -123,7 +123,7 @@ void DescribeDeclaration(const MetalPipelineKey& key, const Gpu::Function* funct
     }
 }
 
-// Control points and patches, as the tessellation kernels write them
+// --- Control points and patches, as the tessellation kernels write them ---
 
 /// Places one value after the other.
 struct StageInLayout

@@ -329,7 +329,7 @@ TEST_F(ObjectDispatcherTest, IsThereOnlyWhileSomebodyFollows)
     EXPECT_EQ(log.TakeText(), "The ObjectDispatcher is invalid or has been disposed.\n");
     DestroyDispatchSystemHandle(systems[32]);
 
-    // Who never asks is left out.
+    // Whoever never asks is left out.
     SetMaxDispatchHistoryFramesCount(systems[0], 0);
     EXPECT_EQ(GetMaxDispatchHistoryFramesCount(systems[0]), 1);
     EnableTypeTracking(systems[0], gameObjectClass, 1);

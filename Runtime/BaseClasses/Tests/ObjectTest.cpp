@@ -1,5 +1,6 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/InstanceIDSet.h"
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/NamedObject.h"
 #include "Runtime/BaseClasses/ObjectTable.h"
@@ -108,6 +109,7 @@ TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
 TEST(ObjectTableTest, AnyInstanceIDWillDo)
 {
     ObjectTable table;
+    InstanceIDSet set;
     std::map<int32_t, Object*> model;
     std::mt19937 random(3);
     constexpr int32_t kStarts[] = {-100, 1000, -40'000'000, 40'000'000, INT_MIN, INT_MAX - 200};
@@ -117,18 +119,22 @@ TEST(ObjectTableTest, AnyInstanceIDWillDo)
         if (random() % 2)
         {
             table.Erase(id);
+            set.Erase(id);
             model.erase(id);
         }
         else
         {
             auto* object = reinterpret_cast<Object*>(uintptr_t(random()) + 1);
             table.Set(id, object);
+            set.Insert(id);
             model[id] = object;
         }
         const int32_t sought = kStarts[random() % std::size(kStarts)] + int32_t(random() % 200);
         const auto found = model.find(sought);
         ASSERT_EQ(table.Find(sought), found != model.end() ? found->second : nullptr);
     }
+    EXPECT_EQ(set.GetSize(), model.size());
+    set.ForEach([&](int32_t id) { EXPECT_EQ(model.erase(id), 1U) << id; });
 }
 
 TEST_F(ObjectTest, OtherThreadsMayRegisterWhileTheMainThreadReads)

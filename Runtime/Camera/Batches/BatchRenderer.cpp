@@ -127,7 +127,7 @@ void BatchRenderer::Flush()
     m_InstanceVectors.clear();
 }
 
-// Instances
+// --- Instances ---
 
 InstancingMode BatchRenderer::GetInstancingMode(uint32_t capabilities) const
 {
@@ -200,7 +200,7 @@ void BatchRenderer::AddInstance(const RenderItem& item)
     }
 }
 
-// Constants
+// --- Constants ---
 
 void BatchRenderer::SetConstant(BuiltinShaderVector constant, const Vector4f& value)
 {

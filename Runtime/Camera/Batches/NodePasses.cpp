@@ -15,7 +15,7 @@
 static ProfilerMarker s_DepthJob("DepthPass.Job", kProfilerRender);
 static ProfilerMarker s_ReplacementJob("ReplacementPass.Job", kProfilerRender);
 
-// Finding passes
+// --- Finding passes ---
 
 static bool IsOpaque(const RenderNodeMaterial& material)
 {
@@ -70,7 +70,7 @@ void AddNodePasses(const RenderNodeQueue& nodes, const ReplacementShader& replac
     }
 }
 
-// Their order
+// --- Their order ---
 
 void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip, dynamic_array<NodePass>& passes)
 {
@@ -91,7 +91,7 @@ void SortNodePasses(const RenderNodeQueue& nodes, const Matrix4x4f& worldToClip,
                      [](const NodePass& a, const NodePass& b) { return a.order < b.order; });
 }
 
-// Drawing
+// --- Drawing ---
 
 namespace
 {

@@ -87,7 +87,7 @@ ForwardRenderLoop::ForwardRenderLoop(RenderLoopContext& context, dynamic_array<R
 {
 }
 
-// Lights and passes
+// --- Lights and passes ---
 
 void ForwardRenderLoop::Prepare()
 {
@@ -257,7 +257,7 @@ void ForwardRenderLoop::SortPasses()
     m_OrderKeys.clear_dealloc();
 }
 
-// Drawing
+// --- Drawing ---
 
 void ForwardRenderLoop::Render()
 {

@@ -33,7 +33,7 @@ ForwardShadows::ForwardShadows(const RenderLoopContext& context)
 {
 }
 
-// Receivers
+// --- Receivers ---
 
 bool ForwardShadows::AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                                   const RenderNode& node, bool hasShadowedPasses)
@@ -74,7 +74,7 @@ void ForwardShadows::AddReceivers(const ActiveLight& light, const MinMaxAABB& bo
     place->receivers.Encapsulate(bounds);
 }
 
-// Maps
+// --- Maps ---
 
 /// Cascades are read once for each pixel of the screen.
 static bool IsCollected(const ActiveLight& light)
@@ -156,7 +156,7 @@ void ForwardShadows::Render(uint32_t setupFlags)
     m_Context.m_Camera.SetupRender(context.properties, setupFlags | kRenderFlagSetRenderTarget);
 }
 
-// For shaders
+// --- For shaders ---
 
 void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
                                           const LightShaderContext& context) const

@@ -22,7 +22,7 @@ public:
     /// Whether shadows fall on the object at all.
     bool AddReceivers(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                       const RenderNode& node, bool hasShadowedPasses);
-    /// Of one light, for who knows it.
+    /// Of one light, for whoever knows it.
     void AddReceivers(const ActiveLight& light, const MinMaxAABB& bounds);
     void Prepare(const CullResults& cull);
     /// Sets up the camera anew with the CameraRenderFlags if there are any.

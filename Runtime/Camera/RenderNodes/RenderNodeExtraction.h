@@ -25,7 +25,7 @@ class JobBatchDispatcher;
 enum RenderQueueExtractionFlags : uint32_t
 {
     kExtractProjectors = 1,
-    kExtractWithLightProbes = 2 ///< nodes know the probes around them. Who throws a shadow needs none
+    kExtractWithLightProbes = 2 ///< nodes know the probes around them. What throws a shadow needs none
 };
 
 /// What is to be drawn. Everything must stay until the end of the extraction.

@@ -336,7 +336,7 @@ TEST_F(CommandBufferTest, LightsRunThemForSomeOfTheirPasses)
     RenderFrame();
     EXPECT_EQ(sides, (std::vector<int32_t>{7, 7, 7}));
 
-    // Who holds the light's data keeps what it was; the light has the buffer that scripts know.
+    // Whoever holds the light's data keeps what it was; the light has the buffer that scripts know.
     const SharedObjectRef<const SharedLightData> before(&light.GetData());
     light.SetIntensity(2);
     EXPECT_EQ(light.GetData().commandBuffers.GetCommandBuffers(kBeforeShadowMap)[0], &m_Buffer);

@@ -7,8 +7,8 @@
 #include <set>
 #include <string>
 
-// InternalCalls.txt lists the calls that scripts may make, in groups: a class, then its methods. Who binds one call of
-// a group binds all of it, or a script fails far from here. "(in part)" behind the class is for groups that wait for
+// InternalCalls.txt lists the calls that scripts may make, in groups: a class, then its methods. Whoever binds one call
+// of a group binds all of it, or a script fails far from here. "(in part)" behind the class is for groups that wait for
 // something. Where a class has several groups, each is built for itself.
 
 namespace

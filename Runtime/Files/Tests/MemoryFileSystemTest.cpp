@@ -118,7 +118,7 @@ TEST_F(MemoryFileSystemTest, DirectoriesAreListedMovedAndDeleted)
     }
     EXPECT_EQ(ReadAll("mem:/up/x"), "mem:/dir-other");
 
-    // One writer; who reads already sees what he writes.
+    // One writer; whoever reads already sees what he writes.
     File reader, writer, late;
     char text[3] = {};
     uint64_t size;

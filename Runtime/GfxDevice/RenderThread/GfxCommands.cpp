@@ -8,7 +8,7 @@
 
 #include <cstring>
 
-// Buffers
+// --- Buffers ---
 
 void GfxCommand<kGfxCmd_EndBufferWrite>::Execute(GfxDevice& device) const
 {
@@ -60,14 +60,14 @@ void GfxCommand<kGfxCmd_UpdateBufferRanges>::Execute(GfxDevice& device) const
     --g_QueuedBufferWrites;
 }
 
-// Shaders
+// --- Shaders ---
 
 void GfxCommand<kGfxCmd_CreateGpuProgram>::Execute(GfxDeviceWorker& worker) const
 {
     worker.ProcessPendingRequests();
 }
 
-// Geometry that is drawn at once
+// --- Geometry that is drawn at once ---
 
 void GfxCommand<kGfxCmd_DynamicVBOReleaseChunk>::Execute(GfxDevice& device) const
 {
@@ -92,7 +92,7 @@ void GfxCommand<kGfxCmd_DynamicVBOReleaseBuffers>::Execute(GfxDevice& device) co
     device.GetDynamicVBO().ReleaseBuffers();
 }
 
-// Render targets
+// --- Render targets ---
 
 namespace
 {
@@ -144,7 +144,7 @@ void GfxCommand<kGfxCmd_SetBackBufferColorDepthSurface>::Execute(GfxDevice& devi
     backColor.isBackBuffer = backBuffer.depth->real->isBackBuffer = true;
 }
 
-// Frames and threads
+// --- Frames and threads ---
 
 void GfxCommand<kGfxCmd_PresentFrame>::Execute(GfxDeviceWorker& worker) const
 {
@@ -184,7 +184,7 @@ void GfxCommand<kGfxCmd_EndProfileEvent>::Execute(GfxDeviceWorker& worker) const
     marker->EndSample();
 }
 
-// Compute
+// --- Compute ---
 
 void GfxCommand<kGfxCmd_CreateComputeConstantBuffers>::Execute(GfxDevice& device) const
 {
@@ -218,7 +218,7 @@ void GfxCommand<kGfxCmd_UpdateComputeConstantBuffers>::Execute(GfxDevice& device
     device.UpdateComputeConstantBuffers(count, real, dirtyMask, size, source, sizes, offsets, bindings);
 }
 
-// Graphics jobs
+// --- Graphics jobs ---
 
 void GfxCommand<kGfxCmd_ExecuteDeviceJobs>::Execute(GfxDevice& device) const
 {

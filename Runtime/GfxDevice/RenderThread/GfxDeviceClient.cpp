@@ -44,7 +44,7 @@ private:
 };
 } // namespace
 
-// Start and end
+// --- Start and end ---
 
 GfxDevice* CreateClientGfxDevice(GfxDeviceType type)
 {
@@ -244,7 +244,7 @@ const DeviceRasterState* GfxDeviceClient::CreateRasterState(const GfxRasterState
     return CreateState<kGfxCmd_CreateRasterState>(m_RasterStates, state);
 }
 
-// Shaders
+// --- Shaders ---
 
 void GfxDeviceClient::SetShaderPropertiesCopied(const ShaderPropertySheet& properties)
 {
@@ -322,7 +322,7 @@ void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[k
     SubmitCommands();
 }
 
-// Frames
+// --- Frames ---
 
 void GfxDeviceClient::BeginFrame()
 {
@@ -435,7 +435,7 @@ void GfxDeviceClient::WaitOnCPUFence(uint32_t fence)
         m_DeviceWorker->WaitOnCPUFence(fence);
 }
 
-// Read-backs
+// --- Read-backs ---
 
 AsyncReadbackData* GfxDeviceClient::CreateAsyncReadbackData()
 {
@@ -473,7 +473,7 @@ void GfxDeviceClient::UpdateAsyncReadback(AsyncReadbackData* readback, bool wait
         takeReport();
 }
 
-// Native access
+// --- Native access ---
 
 void* GfxDeviceClient::GetNativeGfxDevice()
 {

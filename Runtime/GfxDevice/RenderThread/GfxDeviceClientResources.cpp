@@ -7,7 +7,7 @@
 #include <atomic>
 #include <cmath>
 
-// Render surfaces
+// --- Render surfaces ---
 
 void GfxDeviceClient::ResetSurface(ClientRenderSurface& surface, bool isColor)
 {
@@ -135,7 +135,7 @@ void GfxDeviceClient::DestroySurfaceHandle(RenderSurfaceBase** handle)
     *handle = nullptr;
 }
 
-// Render targets
+// --- Render targets ---
 
 void GfxDeviceClient::SetRenderTargetsImpl(const RenderTargetSetup& setup)
 {
@@ -236,7 +236,7 @@ void GfxDeviceClient::EndRenderPassImpl()
         GfxDevice::EndRenderPassImpl();
 }
 
-// Buffers
+// --- Buffers ---
 
 void GfxDeviceClient::AllocateBufferUploadMemory(void** outBlocks, const size_t* sizes, size_t count)
 {
@@ -320,7 +320,7 @@ void GfxDeviceClient::DeleteBuffer(GfxBuffer* buffer)
     RecordAndSubmit<kGfxCmd_DeleteBuffer>(buffer);
 }
 
-// Compute
+// --- Compute ---
 
 bool GfxDeviceClient::HasRandomWriteTargetsBound()
 {

@@ -16,7 +16,7 @@ BootConfigParameter<uint64_t> s_TempAllocatorSize("memorysetup-temp-allocator-si
 thread_local GfxDeviceWorker* s_CurrentGfxDeviceWorker;
 } // namespace
 
-// The thread
+// --- The thread ---
 
 void GfxDeviceWorker::StartThread()
 {
@@ -62,7 +62,7 @@ void GfxDeviceWorker::RenderThreadStreamWaitHook(bool beginWait)
         timing->OnRenderThreadWait(beginWait);
 }
 
-// Commands
+// --- Commands ---
 
 template <class Command>
 bool GfxDeviceWorker::Run(GfxDeviceWorker& worker, ThreadedStreamBuffer& queue)
@@ -157,7 +157,7 @@ void GfxDeviceWorker::RunCommands(ThreadedStreamBuffer& queue)
     m_ActiveQueue = previous; // from the end on, a job's queue may be in use again
 }
 
-// CPU fences
+// --- CPU fences ---
 
 void GfxDeviceWorker::SignalCPUFence()
 {
@@ -173,7 +173,7 @@ void GfxDeviceWorker::WaitOnCPUFence(uint32_t fence)
         m_CPUFenceSemaphore.WaitForSignal();
 }
 
-// Programs that other threads want
+// --- Programs that other threads want ---
 
 void GfxDeviceWorker::QueueCreateGpuProgram(GpuProgramRequest& request)
 {

@@ -1,6 +1,7 @@
 #include "Runtime/Graphics/Billboards/BillboardCamera.h"
 
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
@@ -23,7 +24,7 @@ BillboardCameraVectors CalculateBillboardCameraVectors(const Matrix4x4f& worldTo
     vectors.normal = NormalizeOr(Cross(Vector3f::kYAxis, vectors.tangent), up);
     vectors.yaw = std::atan2(-vectors.tangent.x, vectors.tangent.z);
     if (vectors.yaw < 0)
-        vectors.yaw += 6.2831855F;
+        vectors.yaw += kFullTurn;
     return vectors;
 }
 

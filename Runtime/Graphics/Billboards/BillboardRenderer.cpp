@@ -5,13 +5,13 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Billboards/BillboardDraws.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <cmath>
-#include <numbers>
 
 template <class TransferFunction>
 void BillboardRenderer::Transfer(TransferFunction& transfer)
@@ -95,7 +95,6 @@ bool BillboardRenderer::GetAssetBounds(AABB& box) const
 
 void BillboardRenderer::UpdateTransforms(void* userData, uint32_t, const TransformChangeRecord* changes, uint32_t count)
 {
-    constexpr float kTurn = 2 * std::numbers::pi_v<float>;
     for (uint32_t i = 0; i < count; ++i)
     {
         const TransformAccess transform = {changes[i].hierarchy, changes[i].index};
@@ -106,7 +105,7 @@ void BillboardRenderer::UpdateTransforms(void* userData, uint32_t, const Transfo
         const Matrix3x3f scale = transform.GetWorldScale();
         const float yaw = QuaternionToEuler(transform.GetRotation()).y;
         BillboardPose& pose = renderer->m_Pose;
-        pose = {scale.Get(0, 0), scale.Get(1, 1), yaw - std::floor(yaw / kTurn) * kTurn, pose.windTime};
+        pose = {scale.Get(0, 0), scale.Get(1, 1), yaw - std::floor(yaw / kFullTurn) * kFullTurn, pose.windTime};
         Matrix4x4f matrix;
         matrix.SetTRS(transform.GetPosition(), Quaternionf::kIdentity,
                       {pose.widthScale, pose.heightScale, pose.widthScale});

@@ -35,7 +35,7 @@ struct Target
     bool IsHalf() const { return entry.GetFormat() == Layout::kFloat16; }
 };
 
-// Converting numbers
+// --- Converting numbers ---
 
 struct CopyNumber
 {
@@ -123,7 +123,7 @@ void WriteComputed(Target& target, uint32_t count, const Compute& compute)
     }
 }
 
-// Matrices
+// --- Matrices ---
 
 bool IsMatrix(const Target& target)
 {
@@ -156,7 +156,7 @@ void WriteMatrices(Target& target, uint32_t count, const GetMatrix& getMatrix)
     }
 }
 
-// What the sheets have
+// --- What the sheets have ---
 
 constexpr uint32_t kPropertyWords[] = {1, 1, 4, 16}; // of an element, by ShaderPropertyType
 
@@ -213,7 +213,7 @@ void WriteMaterialValue(Target& target, uint32_t count, const ShaderPropertyShee
     Write(target, count, value.data, 0, value.IsInteger());
 }
 
-// All properties
+// --- All properties ---
 
 bool IsSupported(const Target& target)
 {
@@ -248,7 +248,7 @@ void WriteAll(const Layout& layout, uint8_t* const* blocks, uint32_t splitGroups
     }
 }
 
-// Render nodes
+// --- Render nodes ---
 
 class NodeSource
 {
@@ -416,7 +416,7 @@ void FillInstanceProperties(const Layout& layout, uint8_t* const* blocks, uint32
     WriteAll(layout, blocks, instances.splitGroups, NodeSource(first, count, material, instances));
 }
 
-// Draws of scripts
+// --- Draws of scripts ---
 
 namespace
 {
@@ -526,7 +526,7 @@ void FillInstancePropertiesFromSheetArrays(const Layout& layout, uint8_t* const*
     WriteAll(layout, blocks, draw.GetSplitGroups(), SheetArraySource(first, count, material, draw));
 }
 
-// Runs of matrices
+// --- Runs of matrices ---
 
 void FillInstancePropertiesFromRuns(const Layout& layout, uint8_t* const* blocks, uint32_t count,
                                     const ShaderPropertySheet& material, const InstanceRunData& runs)
@@ -573,7 +573,7 @@ void FillInstancePropertiesFromRuns(const Layout& layout, uint8_t* const* blocks
     WriteAll(layout, blocks, runs.splitGroups, write);
 }
 
-// One array
+// --- One array ---
 
 void FillInstancePropertiesFromArray(const Layout& layout, uint8_t* const* blocks, uint32_t first, uint32_t count,
                                      const ShaderPropertySheet& material, const InstancePropertyArray& array)

@@ -23,7 +23,7 @@ constexpr uint32_t RoundUp(uint32_t value, uint32_t step)
 }
 } // namespace
 
-// Building
+// --- Building ---
 
 void InstancingLayout::Reset()
 {
@@ -116,7 +116,7 @@ void InstancingLayout::LimitToBufferSize()
     }
 }
 
-// Asking
+// --- Asking ---
 
 bool InstancingLayout::IsShared(FastPropertyName name) const
 {
@@ -173,7 +173,7 @@ InstancingLayout::VectorsPerInstance InstancingLayout::GetVectorsPerInstance() c
     return vectors;
 }
 
-// Sizes
+// --- Sizes ---
 
 uint32_t InstancingLayout::GetDataSize(uint32_t buffer, uint32_t instanceCount) const
 {

@@ -2,16 +2,15 @@
 
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Graphics/Lines/LineParameters.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Math/ColorSpace.h"
 
 #include <algorithm>
 #include <cmath>
 #include <cstring>
-#include <numbers>
 
 namespace
 {
-constexpr float kPi = std::numbers::pi_v<float>;
 
 struct LineVertex
 {

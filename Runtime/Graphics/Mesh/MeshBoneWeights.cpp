@@ -42,7 +42,7 @@ uint32_t Mesh::GetBonesPerVertex() const
     return dimension == 3 ? 4 : dimension;
 }
 
-// Setting them
+// --- Setting them ---
 
 /// Their stream holds nothing else.
 void Mesh::WriteBoneStream(const void* weights, size_t size)
@@ -172,7 +172,7 @@ void Mesh::SetBindposes(const Matrix4x4f* bindPoses, size_t count)
     ReportChange();
 }
 
-// What follows from them
+// --- What follows from them ---
 
 void Mesh::DropSkinCaches()
 {

@@ -51,7 +51,7 @@ uint32_t Mesh::RecalculateSubMeshVertexRange(uint32_t subMesh)
     return data.subMeshes[subMesh].firstVertex;
 }
 
-// The spread of the texture
+// --- The spread of the texture ---
 
 float Mesh::GetUVDistributionMetric(int32_t uvSet) const
 {

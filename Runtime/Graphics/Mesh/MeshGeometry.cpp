@@ -87,7 +87,7 @@ void Mesh::RemoveVertexChannels(uint32_t channels)
                                   kDefaultVertexChannelFormats);
 }
 
-// The whole mesh
+// --- The whole mesh ---
 
 void Mesh::Clear(bool keepLayout)
 {
@@ -137,7 +137,7 @@ void Mesh::SetSubMeshCount(uint32_t count, bool recalculateBounds)
         RecalculateBounds();
 }
 
-// Normals and tangents
+// --- Normals and tangents ---
 
 void Mesh::CollectTriangles(dynamic_array<uint32_t>& triangles) const
 {
@@ -198,7 +198,7 @@ void Mesh::RecalculateTangents(uint32_t options)
     SetChannelsDirty(1 << kChannelTangent, false, options);
 }
 
-// Questions
+// --- Questions ---
 
 bool Mesh::GetTriangle(uint32_t triangle, uint32_t (&vertices)[3]) const
 {

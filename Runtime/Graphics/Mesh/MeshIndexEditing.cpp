@@ -29,7 +29,7 @@ void CopyIndices(const void* source, bool is16Bit, size_t count, uint8_t* out, M
 }
 } // namespace
 
-// Indices
+// --- Indices ---
 
 bool Mesh::SetIndices(const uint32_t* indices, size_t count, uint32_t subMesh, GfxPrimitiveType topology,
                       bool calculateBounds, uint32_t baseVertex)
@@ -201,7 +201,7 @@ void Mesh::SetIndexBufferData(const void* source, size_t count, size_t firstElem
     SetChannelsDirty(0, true, options);
 }
 
-// Reading
+// --- Reading ---
 
 void Mesh::GetTriangles(dynamic_array<uint32_t>& triangles, uint32_t subMesh, bool applyBaseVertex) const
 {
@@ -257,7 +257,7 @@ uint32_t Mesh::GetTrianglesCount(uint32_t subMesh) const
     }
 }
 
-// Sub-meshes
+// --- Sub-meshes ---
 
 void Mesh::SetSubMesh(int32_t subMesh, const SubMeshParams& params, uint32_t options, ScriptingExceptionPtr* exception)
 {

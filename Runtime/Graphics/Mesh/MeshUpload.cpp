@@ -188,7 +188,7 @@ void Mesh::ConvertToDeviceVertexFormats()
     m_State |= kVerticesDirty;
 }
 
-// What the buffers are for
+// --- What the buffers are for ---
 
 void Mesh::SetVertexBufferTarget(uint32_t target)
 {
@@ -218,7 +218,7 @@ void Mesh::AddIndexBufferComputeTarget()
     SetIndexBufferTarget(m_SharedData->vertices.GetIndexBufferTarget() | GetGraphicsCaps().m_ComputeBufferTargets);
 }
 
-// Drawing
+// --- Drawing ---
 
 bool Mesh::GetMeshBuffers(MeshDrawBufferList& buffers, const Mesh* additional)
 {

@@ -2,6 +2,7 @@
 
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Input/KeyCodes.h"
+#include "Runtime/Input/VirtualJoysticks.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <SDL2/SDL.h>
@@ -95,6 +96,7 @@ TEST_F(HIDInputTest, UnpluggingLetsGoOfEverything)
     dynamic_array<core::string> names;
     GetJoystickNames(names);
     EXPECT_EQ(names.size(), 1U);
+    EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 1) << "behind those of the machine";
     Press(0, true);
     Poll();
     SDL_JoystickDetachVirtual(device);
@@ -102,6 +104,7 @@ TEST_F(HIDInputTest, UnpluggingLetsGoOfEverything)
     EXPECT_EQ(GetButton(0), "..");
     GetJoystickNames(names);
     EXPECT_TRUE(names.empty());
+    EXPECT_EQ(GetVirtualJoystickIndex("left hand"), 0) << "at once: their keys are let go of only now";
 }
 
 /// Two players; the second one's joystick comes while the first one is playing.

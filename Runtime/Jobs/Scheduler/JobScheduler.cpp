@@ -164,7 +164,7 @@ bool JobScheduler::IsWithinJob()
     return t_Context && t_Context->runningJobs > 0;
 }
 
-// Workers
+// --- Workers ---
 
 void* JobScheduler::WorkerLoop(void* argument)
 {
@@ -297,7 +297,7 @@ void JobScheduler::SetWorkerThreadPriority(CurrentThread::ThreadID worker, int32
             return m_Contexts[i].thread.SetPriority(priority);
 }
 
-// Scheduling
+// --- Scheduling ---
 
 uint64_t JobScheduler::GetGroup(uint32_t slot) const
 {
@@ -516,7 +516,7 @@ void JobScheduler::FindRunners(JobThreadContext& context, uint32_t count, Afterw
         RunQueuedJobs(context);
 }
 
-// Finding jobs
+// --- Finding jobs ---
 
 /// The only way into a job. Its record decides, so that a job starts as often as it has participants, and no more.
 bool JobScheduler::JoinJob(uint64_t group, Share& share)
@@ -627,7 +627,7 @@ bool JobScheduler::StealJob(JobThreadContext& context, Share& share)
     return false;
 }
 
-// Running jobs
+// --- Running jobs ---
 
 bool JobScheduler::ExecuteOneJob(JobThreadContext& context, bool maySteal, Afterwards afterwards)
 {
@@ -767,7 +767,7 @@ void JobScheduler::CompleteAllJobs(bool maySteal)
             spin.Wait();
 }
 
-// Waiting
+// --- Waiting ---
 
 void JobScheduler::WaitForJobGroup(uint64_t group, bool maySteal)
 {

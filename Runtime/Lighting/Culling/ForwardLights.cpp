@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Math/Angles.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 
@@ -264,7 +265,7 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
     return lighting;
 }
 
-// For shaders
+// --- For shaders ---
 
 bool CalculateLightMatrix(const SharedLightData& light, Matrix4x4f& out)
 {
@@ -382,7 +383,7 @@ void SetupForwardBaseLights(const ForwardObjectLighting& lighting, const dynamic
 void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_array<ForwardLight>& lights,
                        const LightShaderContext& context)
 {
-    constexpr float kHalfDegreeToRadians = 3.14159265F / 360;
+    constexpr float kHalfDegree = kDegreesToRadians / 2;
     const auto set = [&](BuiltinShaderVector first, uint32_t i, const Vector4f& value)
     { context.constants.SetVector(BuiltinShaderVector(first + i), value); };
     bool hasSpots = false, hasPoints = false;
@@ -406,8 +407,8 @@ void SetupVertexLights(const ForwardObjectLighting& lighting, const dynamic_arra
                           : Vector4f(context.view.MultiplyPoint3(light.GetPosition()), 1));
         if (light.m_Type == kLightSpot)
         {
-            const float outer = std::cos(light.m_SpotAngle * kHalfDegreeToRadians);
-            const float inner = std::cos(light.m_SpotAngle * kHalfDegreeToRadians / 2);
+            const float outer = std::cos(light.m_SpotAngle * kHalfDegree);
+            const float inner = std::cos(light.m_SpotAngle * kHalfDegree / 2);
             set(kShaderVecSpotDirection0, i, Vector4f(-context.view.MultiplyVector3(GetDirection(light)), 0));
             set(kShaderVecLightAtten0, i, {outer, inner == outer ? 1 : 1 / (inner - outer), falloff, range});
         }

@@ -165,7 +165,7 @@ void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks,
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
                                  const Matrix4x4f& viewMatrix)
 {
-    // Who casts a shadow into the picture is seen. Scripts hear of it when the next frame begins: now they might
+    // What casts a shadow into the picture is seen. Scripts hear of it when the next frame begins: now they might
     // destroy what is being drawn.
     if (casters.size() > kDynamicNodes)
         GetRendererScene().MarkVisible(casters[kStaticNodes], casters[kDynamicNodes]);

@@ -31,7 +31,7 @@
 REGISTER_NATIVE_CLASS(RenderSettings, "Core",
                       {.initialize = &RenderSettings::InitializeClass, .cleanup = &RenderSettings::CleanupClass})
 
-// Life
+// --- Life ---
 
 static void ApplyThoseOfActiveScene(RuntimeScene*, RuntimeScene*)
 {
@@ -113,7 +113,7 @@ void RenderSettings::CheckConsistency()
                  GetTextureDimensionName(reflection->GetDimension()), GetTextureDimensionName(kTexDimCube));
 }
 
-// What shaders get
+// --- What shaders get ---
 
 static FastPropertyName s_LightTexture("_LightTexture0"), s_LightTextureB("_LightTextureB0"),
     s_ShadowMap("_ShadowMapTexture"), s_LightAsQuad("_LightAsQuad"), s_LightPos("_LightPos"), s_LightDir("_LightDir"),
@@ -206,7 +206,7 @@ void RenderSettings::SetupAmbient() const
     constants.SetVector(kShaderVecShadowColor, ToVector(GammaToActiveColorSpace(m_SubtractiveShadowColor)));
 }
 
-// Ambient light
+// --- Ambient light ---
 
 void RenderSettings::AddTrilight(SphericalHarmonicsL2& probe) const
 {
@@ -277,7 +277,7 @@ void RenderSettings::UpdateIndirectSpecularColor()
     }
 }
 
-// Sky and sun
+// --- Sky and sun ---
 
 Material* RenderSettings::GetSkyboxMaterial() const
 {
@@ -322,7 +322,7 @@ Light* RenderSettings::FindSun(uint64_t sceneCullingMask) const
     return best;
 }
 
-// Reflections
+// --- Reflections ---
 
 void RenderSettings::UpdateDefaultReflection()
 {
@@ -379,7 +379,7 @@ void RenderSettings::SetCustomReflection(Texture* texture, ScriptingExceptionPtr
     UpdateDefaultReflection();
 }
 
-// Halos and flares
+// --- Halos and flares ---
 
 Texture2D* RenderSettings::GetSpotCookie() const
 {

@@ -18,7 +18,7 @@
 #include <cstring>
 #include <numbers>
 
-// Drawing
+// --- Drawing ---
 
 SkyboxCaptureContext::SkyboxCaptureContext(GfxDevice& device, Material& material)
     : m_Device(device)
@@ -150,7 +150,7 @@ bool ComputeSkyboxAmbientProbe(Material* material, SphericalHarmonicsL2& probe)
                       { AddCubeFace(image, face, isGamma, probe); });
 }
 
-// Light
+// --- Light ---
 
 static ColorRGBAf ReadColor(const uint8_t* pixel, GraphicsFormat format)
 {

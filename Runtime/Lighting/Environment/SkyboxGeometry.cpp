@@ -67,7 +67,7 @@ GfxBuffer* CreateCube(GfxDevice& device)
     return CreateVertexBuffer(device, vertices.data(), vertices.size());
 }
 
-// The sphere
+// --- The sphere ---
 
 Vector3f GetMiddle(const Vector3f& a, const Vector3f& b)
 {

@@ -45,7 +45,7 @@ private:
     dynamic_array<Matrix4x4f> m_Matrices;
 };
 
-// Where the sky is
+// --- Where the sky is ---
 
 Matrix4x4f GetBoxMatrix(const Vector3f& center, float scale)
 {

@@ -38,7 +38,7 @@ FlareManager& GetFlareManager()
     return *s_Manager;
 }
 
-// Flares and cameras
+// --- Flares and cameras ---
 
 void FlareManager::UpdateFlare(const Component& owner, const FlareSource& source)
 {
@@ -83,7 +83,7 @@ void FlareManager::RemoveLayer(const FlareLayer& layer)
         m_Layers.erase(found);
 }
 
-// What is hidden
+// --- What is hidden ---
 
 Vector3f FlareManager::Entry::GetPosition() const
 {
@@ -116,7 +116,7 @@ void FlareManager::UpdateVisibility(Layer& layer, Camera& camera) const
     }
 }
 
-// Drawing
+// --- Drawing ---
 
 namespace
 {

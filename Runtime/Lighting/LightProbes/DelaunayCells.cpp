@@ -84,7 +84,7 @@ void DelaunayCells::SortPoints()
         m_Order[i] = places[i].point;
 }
 
-// Decisions
+// --- Decisions ---
 
 /// Six times the volume, with a sign.
 DelaunayCells::Wide DelaunayCells::GetVolume(const int32_t (&corners)[4]) const
@@ -184,7 +184,7 @@ int32_t DelaunayCells::FindConflict(int32_t point)
     }
 }
 
-// Making cells
+// --- Making cells ---
 
 /// Makes neighbours of cells that share an edge besides a common corner.
 class DelaunayCells::EdgeLinks
@@ -348,7 +348,7 @@ bool DelaunayCells::MakeFirstCell()
     return true;
 }
 
-// The surface
+// --- The surface ---
 
 bool DelaunayCells::IsFlat(const Cell& cell) const
 {

@@ -6,7 +6,7 @@
 #include <algorithm>
 #include <cmath>
 
-// Stored form
+// --- Stored form ---
 
 template <class TransferFunction>
 void Tetrahedron::Transfer(TransferFunction& transfer)
@@ -105,7 +105,7 @@ template void LightProbeData::Transfer(PPtrRemapTransfer&);
 template void LightProbeData::Transfer(TypeTreeGenerator&);
 template void LightProbeData::Transfer(SafeBinaryRead&);
 
-// Probe sets
+// --- Probe sets ---
 
 static auto FindPlace(const dynamic_array<std::pair<Hash128, int32_t>>& entries, const Hash128& hash)
 {
@@ -125,7 +125,7 @@ void ProbeSetIndexMap::Insert(const Hash128& hash, int32_t probeSet)
         entries.insert(place, {hash, probeSet});
 }
 
-// The box
+// --- The box ---
 
 bool LightProbeData::BoundingBoxContains(const Vector3f& point) const
 {

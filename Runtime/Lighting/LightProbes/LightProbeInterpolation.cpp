@@ -91,7 +91,7 @@ void CalculateOuterCellWeights(const LightProbeData& data, const Tetrahedron& ce
     weights[3] = 0;
 }
 
-// The search
+// --- The search ---
 
 /// The probe that counts least. Those that are no numbers never win.
 static int FindSmallestWeight(const float (&w)[4])

@@ -28,7 +28,7 @@ LightProbesManager::~LightProbesManager()
     m_Shared->Release();
 }
 
-// What renderers see
+// --- What renderers see ---
 
 SharedLightProbeData& LightProbesManager::GetWritableData()
 {
@@ -102,7 +102,7 @@ void LightProbesManager::ForgetRealtimeCoefficients()
     m_RealtimeCoefficients = nullptr;
 }
 
-// Assets
+// --- Assets ---
 
 void LightProbesManager::AddLightProbes(const LightProbes& probes)
 {
@@ -147,7 +147,7 @@ void LightProbesManager::Clear()
         Install({});
 }
 
-// All probes together
+// --- All probes together ---
 
 LightProbesManager::BuildJob* LightProbesManager::CreateBuildJob()
 {

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-// Stored form
+// --- Stored form ---
 
 template <class TransferFunction>
 void EnlightenRendererInformation::Transfer(TransferFunction& transfer)
@@ -90,7 +90,7 @@ void EnlightenSceneMapping::DropWhatDoesNotFit()
              });
 }
 
-// Questions
+// --- Questions ---
 
 void EnlightenSceneMapping::RebuildRendererIndex()
 {
@@ -210,7 +210,7 @@ Vector4f GetRealtimeLightmapScaleOffset(const EnlightenRendererInformation& info
     return {x, y, inSystem.z - ownScaleOffset->z * x, inSystem.w - ownScaleOffset->w * y};
 }
 
-// Changes
+// --- Changes ---
 
 void EnlightenSceneMapping::SetRendererEmissive(int32_t rendererID, const ColorRGBAf& color)
 {

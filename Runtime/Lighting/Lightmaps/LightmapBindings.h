@@ -20,7 +20,7 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
                           const LightmapIndices& indices, const LightShaderContext& context);
 
-/// The baked shadows of all lights, for who knows the lights' channels by himself. White where there are none.
+/// The baked shadows of all lights, for whoever knows the lights' channels by himself. White where there are none.
 void SetupShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices,
                             const LightShaderContext& context);
 

@@ -23,7 +23,7 @@ void SetUnlessLocked(LightingSettings& self, bool value, ScriptingExceptionPtr* 
         (self.*kSet)(value);
 }
 
-// Lightmaps
+// --- Lightmaps ---
 
 /// What scripts have in place of a LightmapData.
 struct ScriptingLightmapData

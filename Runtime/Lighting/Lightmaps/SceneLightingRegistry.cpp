@@ -63,7 +63,7 @@ struct LightmapUsers
     dynamic_array<Object*> terrains{kMemTempAlloc};
 };
 
-// A scene comes
+// --- A scene comes ---
 
 const char* GetModeName(int32_t mode)
 {
@@ -127,7 +127,7 @@ void OnSceneLoadedLightmaps(int32_t sceneHandle, AwakeFromLoadQueue& loadedObjec
         illumination->UpdateScene(sceneHandle);
 }
 
-// A scene goes
+// --- A scene goes ---
 
 void RemoveLightProbes(int32_t sceneHandle)
 {
@@ -185,7 +185,7 @@ void OnSceneUnloadingLightmaps(int32_t sceneHandle)
         everything.Shift({}, shift);
 }
 
-// Scenes change their roles
+// --- Scenes change their roles ---
 
 LightmapSettings* GetSettingsOf(RuntimeScene* scene)
 {

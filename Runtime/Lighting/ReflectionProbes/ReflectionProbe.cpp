@@ -56,7 +56,7 @@ void ReflectionProbe::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(ReflectionProbe)
 
-// Life
+// --- Life ---
 
 void ReflectionProbe::Reset()
 {
@@ -126,7 +126,7 @@ void ReflectionProbe::MarkTexturesInUse(bool areInUse) const
             GetTextureStreamingManager().SetLoadAllMips(*texture, areInUse);
 }
 
-// Settings
+// --- Settings ---
 
 template <class T>
 void ReflectionProbe::Set(T& setting, T value)
@@ -186,7 +186,7 @@ Vector3f ReflectionProbe::GetWorldCenter() const
     return GetGameObject().GetTransform()->GetPosition() + m_BoxOffset;
 }
 
-// Textures
+// --- Textures ---
 
 Texture* ReflectionProbe::GetTexture() const
 {
@@ -241,7 +241,7 @@ void ReflectionProbe::SetRealtimeTexture(RenderTexture* texture)
         m_RealtimeTexture = texture;
 }
 
-// Rendering
+// --- Rendering ---
 
 int32_t ReflectionProbe::ScheduleRender(int32_t timeSlicingMode, RenderTexture* target, bool force)
 {

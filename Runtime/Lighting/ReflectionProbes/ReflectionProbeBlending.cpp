@@ -5,7 +5,7 @@
 
 static constexpr float kSmallest = 1e-5F; // extent, and overlap
 
-// The rules
+// --- The rules ---
 
 AABB GetReflectionSamplingBox(const AABB& rendererBounds)
 {
@@ -54,7 +54,7 @@ float GetBestReflectionProbeWeight(const AABB& rendererBox, uint32_t usage, cons
     return best.overlap / (best.overlap + second->overlap);
 }
 
-// A node
+// --- A node ---
 
 static ReflectionProbeSample MakeSample(const VisibleReflectionProbe& probe)
 {

@@ -18,7 +18,7 @@
 
 #include <algorithm>
 
-// Textures
+// --- Textures ---
 
 static int32_t GetWantedSize(const ReflectionProbe& probe)
 {
@@ -65,7 +65,7 @@ RenderTexture* CreateReflectionProbeTexture(const ReflectionProbe& probe)
     return texture;
 }
 
-// Taking the pictures
+// --- Taking the pictures ---
 
 static int s_CaptureCount;
 
@@ -146,7 +146,7 @@ void ReflectionProbeRenderContext::RenderProbe(const ReflectionProbe& probe, Cam
         RenderFlatProbe(probe, camera, *faces);
 }
 
-// And then
+// --- And then ---
 
 void ReflectionProbeRenderContext::Convolve(int part)
 {

@@ -57,7 +57,7 @@ ReflectionProbes::~ReflectionProbes()
         DeleteWithLabel(context, kMemManager);
 }
 
-// Probes come and go
+// --- Probes come and go ---
 
 static void TellScripts(const ReflectionProbe& probe, bool isAdded)
 {
@@ -98,7 +98,7 @@ void ReflectionProbes::RemoveProbe(ReflectionProbe& probe)
         m_Rendered = nullptr;
 }
 
-// What rendering reads
+// --- What rendering reads ---
 
 Vector4f GetReflectionDecodeValues(const Texture* texture, float intensity)
 {
@@ -196,7 +196,7 @@ void ReflectionProbes::GetClosestProbes(const AABB& rendererBounds, const Transf
         closest[1].weight = 1 - closest[0].weight;
 }
 
-// The default
+// --- The default ---
 
 void ReflectionProbes::SetDefaultTexture(Texture* texture, float intensity)
 {
@@ -226,7 +226,7 @@ Vector4f ReflectionProbes::GetDecodeValuesWithDefaultIntensity(const Texture* te
     return GetReflectionDecodeValues(texture, m_DefaultIntensity);
 }
 
-// Steps
+// --- Steps ---
 
 void ReflectionProbes::Schedule(Step step, ReflectionProbe& probe, uint32_t faceMask)
 {
@@ -376,7 +376,7 @@ Camera& ReflectionProbes::GetProbeCamera()
     return camera;
 }
 
-// Where they are drawn
+// --- Where they are drawn ---
 
 ReflectionProbeRenderContext& ReflectionProbes::AcquireRenderContext(ReflectionProbe& probe)
 {

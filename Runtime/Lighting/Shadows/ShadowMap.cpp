@@ -20,7 +20,7 @@
 static ProfilerMarker s_PrepareShadowMap("Shadows.PrepareShadowmap", kProfilerRender);
 static ProfilerMarker s_PrepareJob("Shadows.PrepareJob", kProfilerRender);
 
-// The map
+// --- The map ---
 
 static int32_t GetResolutionShift(const ShadowSettings& settings)
 {
@@ -69,7 +69,7 @@ GraphicsFormat GetShadowMapDepthFormat()
     return GetDepthBits(preferred) < GetDepthBits(usual) ? usual : preferred;
 }
 
-// Preparation
+// --- Preparation ---
 
 /// Orthographic cameras see everything in the same size.
 static int32_t GetCascadeCount(const LightState& light, const ShadowCullData& view)
@@ -236,7 +236,7 @@ void ShadowMap::FitSpotLight()
     m_Parts[0].viewport = {0, 0, m_Width, m_Height};
 }
 
-// For shaders
+// --- For shaders ---
 
 CachedShadowMap ShadowMap::GetSamplingData(RenderTexture* texture) const
 {

@@ -83,7 +83,7 @@ struct ShadowCasterJob final : NodePassJob
     const uint32_t part;
 };
 
-// The map
+// --- The map ---
 
 RenderTexture* ShadowMap::GetTempTexture() const
 {

@@ -148,7 +148,7 @@ inline bool ManagedFieldTransfer<TransferFunction>::TransferRun(const TransferCo
     return kIsStreamedWrite;
 }
 
-/// Who looks for engine objects in a living object passes by the fields that cannot hold any.
+/// Whoever looks for engine objects in a living object passes by the fields that cannot hold any.
 template <class TransferFunction>
 const TransferCommandList& SelectCommands(const ClassCommandSet& set, const TransferFunction& transfer)
 {

@@ -115,7 +115,7 @@ TEST_F(MonoBehaviourTest, LivesItsLifeInOrder)
     Frame();
     EXPECT_EQ(TakeTrace(), "idle.Update a.Update idle.LateUpdate a.LateUpdate ");
 
-    for (const char* name : {"a", "off"}) // who never was awake hears nothing
+    for (const char* name : {"a", "off"}) // whoever never was awake hears nothing
         DestroyObjectImmediate(&FindGameObject(name));
     EXPECT_EQ(TakeTrace(), "a.OnDisable a.OnDestroy ");
     EXPECT_EQ(log.GetText(), "");

@@ -255,7 +255,7 @@ void PreloadManager::UpdatePreloading()
 void PreloadManager::WaitForAllOfThisFrame()
 {
     constexpr uint32_t kMostFollowUps = 32;          // games begin with two or three scenes that lead to the next
-    Wait(m_IsWaiting ? UINT32_MAX : kMostFollowUps); // who awakes needs what it waits for
+    Wait(m_IsWaiting ? UINT32_MAX : kMostFollowUps); // whoever awakes needs what it waits for
 }
 
 void PreloadManager::Wait(uint32_t mostFollowUps)
@@ -299,7 +299,7 @@ void PreloadManager::Stop()
     };
     while (m_Thread.IsRunning() || hasWork())
     {
-        m_Thread.SignalQuit(); // each time: who awakes may wait for loading, which starts the thread again
+        m_Thread.SignalQuit(); // each time: whoever awakes may wait for loading, which starts the thread again
         m_Queued.Signal();
         if (!IntegrateStep(kStopping, float(INT32_MAX)))
             Thread::Sleep(0.001);

@@ -1,5 +1,7 @@
 #include "Runtime/Player/PlayerQuit.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/PlayerPause.h"
+#include "Runtime/Player/Settings/BuildSettings.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/CapturedLog.h"
@@ -16,12 +18,19 @@ TEST_F(PlayerQuitTest, ScriptsMayRefuse)
     InputManager& input = *MakeObject<InputManager>();
     SetManagerPtrInContext(kInputManager, &input);
     SetManagerPtrInContext(kPlayerSettings, MakeObject<PlayerSettings>());
+    SetManagerPtrInContext(kBuildSettings, MakeObject<BuildSettings>());
     ScreenManager screen;
     SetScreenManager(&screen);
 
     RunScript("Game.QuitChecks", "Refuse");
     EXPECT_FALSE(ConfirmPlayerQuit(false));
     EXPECT_FALSE(input.IsQuitRequested());
+    for (const PlayerPauseState state : {kPlayerPaused, kPlayerRunning}) // a paused game stays so
+    {
+        SetPlayerPause(state, true);
+        EXPECT_FALSE(PlayerCleanup(false));
+        EXPECT_EQ(GetPlayerPauseState(), state);
+    }
     EXPECT_TRUE(ConfirmPlayerQuit(true));
 
     CapturedLog log;

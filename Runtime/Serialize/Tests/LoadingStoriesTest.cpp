@@ -1,4 +1,4 @@
-#include "Runtime/BaseClasses/Object.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/PersistentManager.h"
@@ -91,6 +91,19 @@ struct LoadingStoriesTest : testing::Test, ScriptingSystem
     }
 };
 
+/// Only notes and scripts: the parts of a prefab come together.
+dynamic_array<int32_t> PickAssets(dynamic_array<int32_t> instanceIDs)
+{
+    erase_if(instanceIDs,
+             [](int32_t instanceID)
+             {
+                 const NativeTypeRecord* type = GetPersistentManager()->GetSerializedType(instanceID);
+                 return type->IsDerivedFrom(GameObject::GetClassType()) ||
+                        type->IsDerivedFrom(Component::GetClassType());
+             });
+    return instanceIDs;
+}
+
 void Shuffle(dynamic_array<int32_t>& instanceIDs, ToldStory& story)
 {
     for (size_t i = instanceIDs.size(); i > 1; --i)
@@ -116,16 +129,37 @@ TEST_F(LoadingStoriesTest, TwoThreadsLoadTheSameInAnyOrder)
                 {
                     before = CountObjects();
                     const dynamic_array<int32_t> all = WriteFiles(std::to_string(++number) + " ");
-                    dynamic_array<dynamic_array<int32_t>> batches;
+                    std::vector<std::function<void()>> threadedDeeds;
                     std::vector<std::function<void()>> deeds;
                     while (story.NextStep())
                     {
                         dynamic_array<int32_t> some(all);
                         Shuffle(some, story);
-                        const int deed = story.Pick(6);
+                        const int deed = story.Pick(8);
                         story.Tell("%d with %d", deed, int(some.size()));
                         if (deed < 2)
-                            batches.push_back(some);
+                            threadedDeeds.push_back(
+                                [&, some]
+                                {
+                                    LoadProgress progress;
+                                    manager.LoadObjectsThreaded(some.data(), some.size(), progress, false, false);
+                                });
+                        else if (deed == 6)
+                            threadedDeeds.push_back(
+                                [&, assets = PickAssets(some)]
+                                {
+                                    for (const int32_t instanceID : assets)
+                                        if (!Object::IDToPointerThreadSafe(instanceID))
+                                            manager.ReadObjectThreaded(instanceID);
+                                });
+                        else if (deed == 7)
+                            deeds.push_back(
+                                [&, assets = PickAssets(some)]
+                                {
+                                    for (const int32_t instanceID : assets)
+                                        if (manager.TryLockIntegrationMutex())
+                                            manager.LoadFromActivationQueue(instanceID);
+                                });
                         else if (deed == 2)
                             deeds.push_back([&, some] { manager.LoadObjects(some.data(), some.size(), false); });
                         else if (deed == 3)
@@ -142,11 +176,8 @@ TEST_F(LoadingStoriesTest, TwoThreadsLoadTheSameInAnyOrder)
                         [&]
                         {
                             ScopedThreadAttach attach;
-                            for (const dynamic_array<int32_t>& batch : batches)
-                            {
-                                LoadProgress progress;
-                                manager.LoadObjectsThreaded(batch.data(), batch.size(), progress, false, false);
-                            }
+                            for (const auto& deed : threadedDeeds)
+                                deed();
                         });
                     for (const auto& deed : deeds)
                         deed();

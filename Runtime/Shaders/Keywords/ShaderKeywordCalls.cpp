@@ -60,7 +60,7 @@ void Bind(const char* name, const char* olderName)
     BindInternalCall<kFunction>(olderName);
 }
 
-// Global keywords
+// --- Global keywords ---
 
 uint32_t GetGlobalKeywordCount()
 {
@@ -93,7 +93,7 @@ void BindGlobalKeywords()
     BindInternalCall<&GetGlobalKeywordType>(RENDERING "ShaderKeyword::GetGlobalShaderKeywordType");
 }
 
-// Keywords of one shader
+// --- Keywords of one shader ---
 
 uint32_t GetKeywordCount(const Shader* shader)
 {

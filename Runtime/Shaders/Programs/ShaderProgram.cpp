@@ -34,7 +34,7 @@ ShaderProgram::~ShaderProgram()
     std::for_each(m_Variants.begin(), m_Variants.end(), &Destroy);
 }
 
-// Looking for variants
+// --- Looking for variants ---
 
 ShaderSubProgram* ShaderProgram::FindVariant(const ShaderKeywordSet& keywords, Result& result)
 {
@@ -90,7 +90,7 @@ ShaderSubProgram* ShaderProgram::FindExactVariant(const ShaderKeywordSet& keywor
     return found == m_Variants.end() || HasFailed(keywords) ? nullptr : *found;
 }
 
-// Failed ones
+// --- Failed ones ---
 
 /// Under the lock.
 bool ShaderProgram::HasFailed(const ShaderKeywordSet& keywords) const

@@ -33,7 +33,7 @@ const GpuProgramParameters* ShaderSubProgram::GetParameters() const
     return program ? program->GetParameters() : m_Parameters;
 }
 
-// Vertex inputs
+// --- Vertex inputs ---
 
 namespace
 {
@@ -72,7 +72,7 @@ void ShaderSubProgram::SetCode(const SerializedSubProgram& source)
     m_VertexInputs.channels = uint32_t(source.m_Channels.m_SourceMap);
 }
 
-// On demand
+// --- On demand ---
 
 /// A record that cannot be read is not tried again.
 bool ShaderSubProgram::ReadCode()

@@ -96,7 +96,7 @@ void RenderStateOverride::ApplyTo(ShaderState::DeviceStates& inoutStates, int32_
     }
 }
 
-// Choosing variants
+// --- Choosing variants ---
 
 /// Takes the best variant of each stage. When one fails the choice is made anew, without its keywords.
 ShaderPass::Resolution ShaderPass::ResolveVariants(const ShaderPassArguments& arguments,
@@ -170,7 +170,7 @@ ShaderPass::Resolution ShaderPass::FindVariants(const ShaderPassArguments& argum
     return isLoneFragment ? kMissing : resolution;
 }
 
-// Drawing
+// --- Drawing ---
 
 uint32_t ShaderPass::ApplyPass(const ShaderPassArguments& given)
 {
@@ -289,7 +289,7 @@ void ShaderState::Apply(GfxDevice& device, const ShaderPassArguments& arguments,
         device.SetStencilRefValue(stencilRef);
 }
 
-// For materials
+// --- For materials ---
 
 void ShaderPass::ComputeLayoutHashes(const ShaderPassArguments& arguments, uint32_t& outLayout,
                                      uint32_t& outPerMaterialLayout) const

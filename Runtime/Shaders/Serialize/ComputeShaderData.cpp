@@ -1,18 +1,11 @@
 #include "Runtime/Shaders/Serialize/ComputeShaderData.h"
 
 #include "Runtime/Serialize/SerializeOrderedMap.h"
+#include "Runtime/Serialize/TransferEnum.h"
 #include "Runtime/Serialize/TransferFamiliesAll.h"
 #include "Runtime/Shaders/SerializeFastPropertyName.h"
 
 #include <algorithm>
-
-template <class Enum, class TransferFunction>
-static void TransferEnum(Enum& value, const char* name, TransferFunction& transfer)
-{
-    auto number = int32_t(value);
-    transfer.Transfer(number, name);
-    value = Enum(number);
-}
 
 template <class TransferFunction>
 void ComputeShaderParam::Transfer(TransferFunction& transfer)
@@ -40,7 +33,7 @@ void ComputeShaderResource::Transfer(TransferFunction& transfer)
     transfer.Transfer(generatedName, "generatedName");
     transfer.Transfer(bindPoint, "bindPoint");
     transfer.Transfer(samplerBindPoint, "samplerBindPoint");
-    TransferEnum(texDimension, "texDimension", transfer);
+    TransferEnum(transfer, texDimension, "texDimension");
 }
 
 template <class TransferFunction>
@@ -118,7 +111,9 @@ template <class TransferFunction>
 void ComputeShaderPlatformVariant::Transfer(TransferFunction& transfer)
 {
     transfer.SetVersion(2);
-    TransferEnum(targetRenderer, "targetRenderer", transfer);
+    auto renderer = int32_t(targetRenderer); // stored with a sign
+    transfer.Transfer(renderer, "targetRenderer");
+    targetRenderer = GfxDeviceType(renderer);
     transfer.Transfer(targetLevel, "targetLevel");
     if (transfer.IsVersionSmallerOrEqual(1))
     {

@@ -62,7 +62,7 @@ void AssignNameIndices(SerializedProgramParameters& parameters, std::map<core::s
         { parameter.m_NameIndex = names.try_emplace(parameter.m_Name, int32_t(names.size())).first->second; });
 }
 
-// Keywords
+// --- Keywords ---
 
 /// Stored numbers are places among the keyword names, of which some may be the same.
 class KeywordResolver

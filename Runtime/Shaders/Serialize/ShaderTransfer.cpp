@@ -18,7 +18,7 @@ static void TransferAs(T& value, const char* name, TransferFunction& transfer)
         value = stored;
 }
 
-// Parameters of programs
+// --- Parameters of programs ---
 
 template <class TransferFunction>
 void VectorParameter::Transfer(TransferFunction& transfer)
@@ -114,7 +114,7 @@ void SerializedProgramParameters::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Samplers, "m_Samplers");
 }
 
-// Programs
+// --- Programs ---
 
 template <class TransferFunction>
 void ShaderBindChannel::Transfer(TransferFunction& transfer)
@@ -185,7 +185,7 @@ void SerializedProgram::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_SerializedKeywordStateMask, "m_SerializedKeywordStateMask");
 }
 
-// States of passes
+// --- States of passes ---
 
 template <class TransferFunction>
 void SerializedShaderFloatValue::Transfer(TransferFunction& transfer)
@@ -280,7 +280,7 @@ void SerializedShaderState::Transfer(TransferFunction& transfer)
     transfer.Align();
 }
 
-// Passes and subshaders
+// --- Passes and subshaders ---
 
 template <class TransferFunction>
 void SerializedPass::Transfer(TransferFunction& transfer)
@@ -336,7 +336,7 @@ void SerializedSubShader::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_LOD, "m_LOD");
 }
 
-// Properties
+// --- Properties ---
 
 template <class TransferFunction>
 void SerializedTextureProperty::Transfer(TransferFunction& transfer)
@@ -366,7 +366,7 @@ void SerializedProperties::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_Props, "m_Props");
 }
 
-// The shader
+// --- The shader ---
 
 template <class TransferFunction>
 void SerializedShaderDependency::Transfer(TransferFunction& transfer)

@@ -57,7 +57,7 @@ void ShaderVariantCollection::AwakeFromLoad(AwakeFromLoadMode mode)
     RestartWarmUp();
 }
 
-// Changes
+// --- Changes ---
 
 bool ShaderVariantCollection::DescribeVariant(const Shader* shader, int32_t lightMode, const KeywordNames& names,
                                               VariantInfo& out)
@@ -141,7 +141,7 @@ void ShaderVariantCollection::Changed()
     ReportObjectChanged(this);
 }
 
-// Making variants ready
+// --- Making variants ready ---
 
 void ShaderVariantCollection::RestartWarmUp()
 {

@@ -166,7 +166,7 @@ bool ShaderWarmup::Draw(Shader& shader, ShaderPass& pass, const ShaderKeywordSet
     return true;
 }
 
-// All variants of shaders
+// --- All variants of shaders ---
 
 /// The stage that tells the variants apart best. Null when there is none.
 static const ShaderProgram* GetProgramWithMostVariants(const ShaderPass& pass)

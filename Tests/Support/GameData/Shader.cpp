@@ -167,7 +167,7 @@ static Field Program(std::string name, const std::vector<StoredVariant>& variant
                    Parameters("m_CommonParameters"), KeywordIndices("m_SerializedKeywordStateMask", keywords)});
 }
 
-// The blob
+// --- The blob ---
 
 static void Text(ByteWriter& writer, std::string_view text)
 {

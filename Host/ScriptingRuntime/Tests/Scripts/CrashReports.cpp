@@ -45,7 +45,12 @@ void CheckLimits()
     for (int i = 0; i < 64; ++i)
         Handler::SetUserMetadata(std::to_string(i), std::to_string(-i));
     Expect(Handler::GetUserMetadata("63")->Utf8() == "-63");
-    ExpectRefusal("Number of metadata entries may not exceed 64", [] { Handler::SetUserMetadata("1", "again"); });
+    ExpectRefusal("Number of metadata entries may not exceed 64", [] { Handler::SetUserMetadata("64", "more"); });
+    Handler::SetUserMetadata("1", "again"); // what is there can still change, and go
+    Expect(Handler::GetUserMetadata("1")->Utf8() == "again" && Handler::GetUserMetadata("2")->Utf8() == "-2");
+    Handler::SetUserMetadata("1", nullptr);
+    Handler::SetUserMetadata("64", "more");
+    Expect(!Handler::GetUserMetadata("1") && Handler::GetUserMetadata("64")->Utf8() == "more");
 
     Handler::SetInstallationIdentifier("kitchen");
     Expect(Handler::GetInstallationIdentifier() == "kitchen");

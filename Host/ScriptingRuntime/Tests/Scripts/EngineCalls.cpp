@@ -106,7 +106,9 @@ void CheckScreen()
     Expect(displays->Count() == 2);
     const DisplayInfo display = (*displays)[1];
     Expect(display.width == 1600 && display.workArea.height == 1200 && display.name->Utf8() == "Projector");
-    Expect(!Screen::MoveMainWindowTo(display, {30, 40})->IsDone());
+    AsyncOperation* move = Screen::MoveMainWindowTo(display, {50, 40});
+    Expect(!move->IsDone());
+    Expect(Screen::MoveMainWindowTo(display, {30, 40}) == move); // the move that is under way
 
     static InternalCall<String*()> s_GetClipboard("QuarnEngine.GUIUtility::get_systemCopyBuffer");
     static InternalCall<void(String*)> s_SetClipboard("QuarnEngine.GUIUtility::set_systemCopyBuffer");

@@ -126,7 +126,7 @@ void CheckMeshData()
     Expect(CallEngine<"QuarnEngine.Mesh/MeshData::GetSubMesh_Injected", SubMesh>(data, 0).bounds.extents ==
            Vector3{1, 1, 0});
 
-    // Who has asked before keeps what there was.
+    // Whoever has asked before keeps what there was.
     uint16_t copy[6];
     CallEngine<"QuarnEngine.Mesh/MeshData::CopyIndicesIntoPtr">(before, 0, true, 2, &copy);
     Expect(std::equal(copy, copy + 6, kTriangles));

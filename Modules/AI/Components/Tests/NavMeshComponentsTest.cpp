@@ -84,6 +84,8 @@ TEST_F(NavMeshComponentsTest, AgentsWalkAndTakeTheirTransformsAlong)
     agent.SetAreaCost(5, 9);
     EXPECT_TRUE(agent.Warp({7.5F, 1, 5}));
     EXPECT_EQ(agent.GetAreaCost(5), 9);
+    agent.SetAgentTypeID(-1); // stands on any ground
+    EXPECT_EQ(agent.GetAreaCost(5), 9);
     agent.SetUpdates(NavMeshAgent::kUpdatePosition, false);
     agent.Move({-1, 0, 0});
     RunFrames();
@@ -152,6 +154,12 @@ TEST_F(NavMeshComponentsTest, ObstaclesKnowWhetherTheyMove)
     transform.SetRotation(EulerToQuaternion({0, 0.2F, 0}));
     RunFrames();
     EXPECT_TRUE(obstacle.IsMoving());
+    transform.SetLocalScale(Vector3f::kZero);
+    RunFrames(20);
+    EXPECT_FALSE(obstacle.IsMoving());
+    transform.SetLocalScale(Vector3f::kOne);
+    RunFrames();
+    EXPECT_TRUE(obstacle.IsMoving()) << "it has grown out of the ground";
 
     obstacle.SetRadius(-2);
     obstacle.SetHeight(4);

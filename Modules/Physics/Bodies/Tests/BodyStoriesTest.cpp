@@ -48,7 +48,7 @@ void AddOrRemoveBody(PhysicsStage&, GameObject& gameObject, const Vector3f&)
         AddBody(gameObject);
 }
 
-/// To something that stands further down, or to the stage: who carries what he stands on could fly.
+/// To something that stands further down, or to the stage: whoever carries what he stands on could fly.
 void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& amount)
 {
     size_t place = 0;
@@ -106,6 +106,6 @@ TEST_F(BodyStoriesTest, AllComeToRestInTheirPlaces)
 {
     GetPhysicsManager().IgnoreLayerCollision(0, kOtherLayer, true);
     Add<BoxCollider>(MakeGameObject("Cellar", {0, -5, 0})).SetSize({50, 1, 50});
-    // Who is squeezed between two others may give way to either.
+    // Whoever is squeezed between two others may give way to either.
     TellPhysicsStories({.build = &BuildTower, .changes = kChanges, .tolerance = 0.35f}, 10);
 }

@@ -238,6 +238,13 @@ TEST_F(RigidbodyTest, MassComesFromColliders)
     ExpectNear(body.GetInertiaTensor(), {5, 1, 5});
     body.SetDensity(4);
     EXPECT_NEAR(body.GetMass(), 12, 1e-4f);
+    body.SetUseGravity(false);
+    body.AddForce({0, 0, 1}, kVelocityChange);
+    Step();
+    EXPECT_NEAR(body.GetVelocity().z, 1, 1e-4f);
+    body.GetGameObject().Deactivate();
+    body.GetGameObject().Activate();
+    EXPECT_NEAR(body.GetMass(), 12, 1e-4f);
 
     body.SetInertiaTensor({2, 3, 4});
     box.SetIsTrigger(true); // has no mass

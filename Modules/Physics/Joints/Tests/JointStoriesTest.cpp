@@ -77,7 +77,7 @@ const PhysicsChange kChanges[] = {
                                              b.SetIsKinematic(before);
                                          })},
     {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); }),
-     kChangedByWaking}, // who sleeps on a spring doesn't feel it
+     kChangedByWaking}, // whoever sleeps on a spring doesn't feel it
     {"hangs elsewhere",
      Change<Joint>(
          [](Joint& j, V v) {

@@ -195,14 +195,14 @@ TEST_F(JointTest, AnglesOutliveAPause)
             Step(100);
             expectAngle(45);
         }
-        // Who turns it meanwhile says where it belongs.
+        // Whoever turns it meanwhile says where it belongs.
         door.GetGameObject().Deactivate();
         GetTransform(door).SetRotation(Quaternionf::kIdentity);
         door.GetGameObject().Activate();
         EXPECT_NEAR(door.GetAngle(), 0, 1);
         Step(100);
         expectAngle(45);
-        if (hasPost) // and who tilts the post leaves the door where it is
+        if (hasPost) // and whoever tilts the post leaves the door where it is
         {
             post.GetGameObject().Deactivate();
             post.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1, 0, 0}));
@@ -234,6 +234,53 @@ TEST_F(JointTest, LimitsOutliveAPause)
         EXPECT_NEAR(std::atan2(-forward.z, forward.x) * 57.29578f, 20, 1) << i;
         doll.Deactivate();
         doll.Activate();
+    }
+}
+
+/// A drawer opens no further when it, or its cupboard, was off for a moment, and a weight hangs no lower.
+TEST_F(JointTest, PlacesOutliveAPause)
+{
+    using S = ConfigurableJointSettings;
+    for (const bool isWeight : {false, true})
+    {
+        Rigidbody& post = MakeBody({0, 5, 0});
+        post.SetIsKinematic(true);
+        Rigidbody& body = MakeBody({0, 3, 0});
+        body.SetDrag(3);
+        if (isWeight)
+        {
+            body.SetUseGravity(true);
+            auto& spring = Add<SpringJoint>(body.GetGameObject());
+            spring.SetConnectedBody(&post);
+            spring.SetSpring(20);
+        }
+        else
+        {
+            auto& rail = Add<ConfigurableJoint>(body.GetGameObject());
+            rail.SetConnectedBody(&post);
+            for (auto motion : {&S::xMotion, &S::zMotion, &S::angularXMotion, &S::angularYMotion, &S::angularZMotion})
+                rail.SetMotion(motion, kMotionLocked);
+            rail.SetDrive(&S::yDrive, {.positionSpring = 100, .positionDamper = 20});
+            rail.SetTargetPosition({0, 0.5f, 0});
+        }
+        Step(300);
+        const Vector3f place = body.GetPosition();
+        EXPECT_LT(place.y, 2.6f);
+        for (GameObject* object : {&body.GetGameObject(), &post.GetGameObject(), &body.GetGameObject()})
+        {
+            object->Deactivate();
+            object->Activate();
+            Step(300);
+            ExpectNear(body.GetPosition(), place, 0.05f);
+        }
+        // Who moves it meanwhile says where it belongs.
+        body.GetGameObject().Deactivate();
+        GetTransform(body).SetPosition({0, 4, 0});
+        body.GetGameObject().Activate();
+        Step(300);
+        ExpectNear(body.GetPosition(), place + Vector3f(0, 1, 0), 0.05f);
+        body.GetGameObject().Deactivate();
+        post.GetGameObject().Deactivate();
     }
 }
 
@@ -461,6 +508,21 @@ TEST_F(JointTest, SwappedBodiesStayWhereTheyAre)
         Step(5);
         ExpectNear(GetTransform(joint).GetPosition(), {3, 4, 0}, 0.01f);
         EXPECT_NEAR(AngularDistance(GetTransform(joint).GetRotation(), EulerToQuaternion({0, 1, 0})), 0, 0.01f);
+    }
+
+    // The own body hardly feels the joint, whichever it is.
+    post.SetIsKinematic(false);
+    joint.SetMassScale(0.001f);
+    for (const bool isSwapped : {false, true})
+    {
+        joint.SetSwapBodies(isSwapped);
+        for (Rigidbody* body : {&post, &GetBody(joint)})
+        {
+            body->SetAngularVelocity(Vector3f::kZero);
+            body->SetVelocity({0, 0, body == &post ? 0.0f : 1.0f});
+        }
+        Step();
+        EXPECT_GT(GetBody(joint).GetVelocity().z, 0.9f) << isSwapped;
     }
 }
 

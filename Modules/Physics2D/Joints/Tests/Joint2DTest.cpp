@@ -71,6 +71,40 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
     EXPECT_FLOAT_EQ(slider.GetSettings().angle, 90);
 }
 
+/// They don't measure anew what hangs on them when it, or its hook, is off for a moment.
+TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
+{
+    Rigidbody2D& hook = MakeBody({0, 5, 0});
+    hook.SetBodyType(kStaticRigidbody);
+    Rigidbody2D* bodies[] = {&MakeBody({0, 2, 0}), &MakeBody({3, 2, 0}), &MakeBody({6, 2, 0})};
+    Join<SpringJoint2D>(*bodies[0], &hook);
+    auto& hand = Join<TargetJoint2D>(*bodies[1]);
+    TargetSettings2D weak = hand.GetSettings();
+    weak.frequency = 1;
+    hand.SetSettings(weak);
+    auto& lift = Join<SliderJoint2D>(*bodies[2]);
+    lift.SetConnectedAnchor({6, 1});
+    SliderSettings2D rail = lift.GetSettings();
+    rail.useLimits = true;
+    rail.limits.m_LowerTranslation = -1; // it goes past the anchor
+    lift.SetSettings(rail);
+    Vector3f places[3];
+    for (int pause = 0; pause < 4; ++pause)
+    {
+        Step(400);
+        for (int i = 0; i < 3; ++i)
+        {
+            const Vector3f place = bodies[i]->GetGameObject().GetTransform()->GetPosition();
+            if (pause == 0)
+                places[i] = place;
+            EXPECT_LT(Magnitude(place - places[i]), 0.02F) << i << " after " << pause;
+            GameObject& object = pause == 1 ? hook.GetGameObject() : bodies[i]->GetGameObject();
+            object.Deactivate();
+            object.Activate();
+        }
+    }
+}
+
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
 {
     Rigidbody2D& bucket = MakeBody({0, -3, 0});

@@ -1,15 +1,15 @@
 #include "Modules/Physics2D/Solver/Collision/TimeOfImpact2D.h"
 
+#include "Runtime/Math/Angles.h"
+
 #include <algorithm>
 #include <cmath>
-#include <numbers>
 
 namespace
 {
 /// Takes full turns out of the angles, for the sake of their precision.
 void Normalize(Sweep2D& sweep)
 {
-    constexpr float kFullTurn = 2 * std::numbers::pi_v<float>;
     const float turns = kFullTurn * std::floor(sweep.a0 / kFullTurn);
     sweep.a0 -= turns;
     sweep.a -= turns;

@@ -243,7 +243,7 @@ TEST_F(AVFoundationVideoMediaTest, PlaysFromTheNetwork)
     EXPECT_EQ(media->GetError(), kVideoNetworkError);
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("Possible network issues."));
 
-    // Who leaves need not wait.
+    // Whoever leaves need not wait.
     server.SetReach(film.size() / 2, false);
     ASSERT_TRUE(media->Rewind());
     std::thread impatient(

@@ -131,6 +131,19 @@ TEST_F(XRControllersElsewhereTest, ControllersAreJoysticks)
     EXPECT_FALSE(GetButton("plain", 2));
     EXPECT_TRUE(GetButton(nullptr, 2)) << "one of them has it down";
 
+    // A pad has that button down, too.
+    const int32_t pad = GetJoystickButtonKeyCode(9, 2);
+    inputManager.SetKeyState(pad, true);
+    inputManager.SetAnyJoystickButton(2, true);
+    left.state.Set(2, false);
+    NextFrame();
+    EXPECT_TRUE(GetButton(nullptr, 2)) << "the pad still has";
+    left.state.Set(2, true);
+    NextFrame();
+    inputManager.SetKeyState(pad, false);
+    inputManager.SetAnyJoystickButton(2, false);
+    EXPECT_TRUE(GetButton(nullptr, 2)) << "the controller still has";
+
     // Nothing stays pressed when they go.
     input.Disconnect(left);
     input.Disconnect(right);

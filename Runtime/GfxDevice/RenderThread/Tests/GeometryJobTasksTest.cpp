@@ -68,7 +68,7 @@ TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
             const auto* written = static_cast<const char*>(shared.shares[0].vertices);
             EXPECT_EQ(std::string(written, 80), std::string(36, 'a') + std::string(12, '\0') + std::string(32, 'b'));
 
-            // Mapped by somebody else; who changes what the jobs read learns their fence
+            // Mapped by somebody else; whoever changes what the jobs read learns their fence
             static JobFence s_Jobs;
             char mapped[80] = {};
             jobs.fence = CreateGeometryJobFence();

@@ -13,7 +13,7 @@ struct BlendShapeData;
 /// places and the shapes' weights lie in the same block of memory.
 ///
 ///     SkinMeshInfo* info = AllocateSkinMeshInfo(boneCount, blendShapeCount);
-///     ...                                       // who prepares it fills in all else
+///     ...                                       // whoever prepares it fills in all else
 ///     DeformSkinnedMesh(*info);
 ///     ReleaseSkinMeshInfo(info);
 ///

@@ -353,7 +353,7 @@ std::string Compare(const Answers& expected, const Answers& other)
     return differences;
 }
 
-/// Who moves or copies the vertices of a sub-mesh goes by its range.
+/// Whoever moves or copies the vertices of a sub-mesh goes by its range.
 bool ReachesItsVertices(const SharedMeshData& data, const SubMesh& subMesh)
 {
     const MeshIndices indices = data.GetSubMeshIndices(subMesh);

@@ -2,6 +2,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
@@ -33,17 +34,25 @@ void NoteUnloaded(int32_t handle)
     s_Trace += "unloaded:" + std::string(GetSceneManager().GetSceneByHandle(handle)->GetName()) + " ";
 }
 
-/// Runs the errand when it is destroyed.
+void RunErrand()
+{
+    if (const auto errand = std::exchange(s_Errand, nullptr))
+        errand();
+}
+
+/// Runs the errand when it is switched off or destroyed.
 class Testator : public Component
 {
     DECLARE_NATIVE_CLASS(Testator, Component, 5005)
 
 public:
     using Component::Component;
-    void WillDestroyComponent() override
+    void Deactivate(DeactivateOperation operation) override
     {
-        std::exchange(s_Errand, [] {})();
+        if (operation == kNormalDeactivate)
+            RunErrand();
     }
+    void WillDestroyComponent() override { RunErrand(); }
 };
 REGISTER_NATIVE_CLASS(Testator, "Test")
 
@@ -142,7 +151,18 @@ TEST_F(SceneLoadingTest, ScriptsDecideWhatSurvivesUntilTheLastMoment)
     for (const char* name : {"keeper", "menu", "cave"})
         EXPECT_TRUE(FindGameObject(name).IsActive());
     EXPECT_ANY_THROW(FindGameObject("menu(Clone)"));
-    s_Errand = nullptr;
+}
+
+TEST_F(SceneLoadingTest, WhoIsBusyWhileItsSceneIsReplacedGoesNextFrame)
+{
+    Load("Menu", kLoadSceneSingle);
+    GameObject& testator = *CreateActiveGameObjectWithComponents("testator", {"Transform", "Testator"});
+    testator.GetTransform()->SetParent(FindGameObject("menu").GetTransform());
+    s_Errand = [] { Load("Cave", kLoadSceneSingle); };
+    testator.SetActive(false);
+    EXPECT_EQ(GetScenes(), "Cave ");
+    GetDelayedCallManager().Update(kRunDynamicFrameRate);
+    EXPECT_ANY_THROW(FindGameObject("testator"));
 }
 
 TEST_F(SceneLoadingTest, LoadsMayOverlapAndScenesMerge)
@@ -197,11 +217,7 @@ TEST_F(SceneLoadingTest, TheGameGoesOnWhileALoadingThreadIsBusyWithTheQueue)
 // What happens when a scene goes also happens when its game objects are destroyed, by scripts of theirs.
 TEST_F(SceneLoadingTest, ListenersMayInterfere)
 {
-    const auto runErrand = [](int32_t)
-    {
-        if (const auto errand = std::exchange(s_Errand, nullptr))
-            errand();
-    };
+    const auto runErrand = [](int32_t) { RunErrand(); };
     GlobalCallbacks::Get().sceneUnloaded.Register(runErrand);
 
     Load("Menu", kLoadSceneSingle);

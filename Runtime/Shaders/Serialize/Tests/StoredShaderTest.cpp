@@ -205,7 +205,7 @@ TEST_F(StoredShaderTest, OldLayoutsAreConverted)
     }
 }
 
-// Names and keywords
+// --- Names and keywords ---
 
 TEST(SerializedShaderTest, NumbersOfDamagedShadersLeadNowhere)
 {

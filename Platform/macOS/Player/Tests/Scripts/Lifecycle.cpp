@@ -20,7 +20,7 @@ struct Startup
     static void Report() { puts("before the first scene"); }
 };
 
-/// As who has changed the player loop does in the end.
+/// As whoever has changed the player loop does in the end.
 void RestorePlayerLoop()
 {
     static InternalCall<Array<void*>*()> s_GetDefault("QuarnEngine.LowLevel.PlayerLoop::GetDefaultPlayerLoopInternal");

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "Runtime/Core/HashMap.h"
+
+#include <bit>
+
+/// Instance IDs. Those of neighbours differ little, and so share a word: whoever adds or removes many objects finds
+/// the place of the next one in the cache.
+class InstanceIDSet
+{
+public:
+    void Insert(int32_t instanceID) { m_Words[instanceID >> kWordBits] |= GetBit(instanceID); }
+
+    void Erase(int32_t instanceID)
+    {
+        const auto word = m_Words.find(instanceID >> kWordBits);
+        if (word != m_Words.end() && (word->second &= ~GetBit(instanceID)) == 0)
+            m_Words.erase(word->first);
+    }
+
+    size_t GetSize() const
+    {
+        size_t size = 0;
+        for (const auto& [place, word] : m_Words)
+            size += std::popcount(word);
+        return size;
+    }
+
+    /// In no order. Nothing may change meanwhile.
+    template <class Visit>
+    void ForEach(Visit visit) const
+    {
+        for (const auto& [place, word] : m_Words)
+            for (uint64_t left = word; left != 0; left &= left - 1)
+                visit(int32_t(uint32_t(place) << kWordBits | uint32_t(std::countr_zero(left))));
+    }
+
+private:
+    static constexpr int kWordBits = 6;
+    static uint64_t GetBit(int32_t instanceID) { return uint64_t(1) << (instanceID & ((1 << kWordBits) - 1)); }
+
+    core::hash_map<int32_t, uint64_t> m_Words; // none is 0
+};
