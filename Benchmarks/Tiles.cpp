@@ -54,7 +54,8 @@ BENCHMARK(TilesIntoCache)->Arg(0)->Arg(1)->UseRealTime()->Unit(benchmark::kMilli
 
 static void TilesIntoCache_memcpy(benchmark::State& state)
 {
-    constexpr size_t kTileSize = 136 * 136 * 4, kPageSize = 77824;
+    constexpr size_t kTileSize = 136 * 136 * 4; // 128 pixels and a border of 4, in RGBA
+    constexpr size_t kPageSize = 77824;         // in the cache, where pages begin on whole blocks of memory
     const std::string source(kTileSize * kTilesInRow * kTilesInRow, 'x');
     std::string pages(kPageSize * kTilesInRow * kTilesInRow, '\0');
     for (auto _ : state)

@@ -77,7 +77,10 @@ class SdlWindow final : public NativeWindow
 {
 public:
     SdlWindow(Window& window, const Rect& contentRect, uint32_t style, std::function<void(WindowChange)> onChange)
-        : m_Window(window), m_OnChange(std::move(onChange)), m_ToldSize(contentRect.GetSize())
+        : m_Window(window)
+        , m_OnChange(std::move(onChange))
+        , m_ToldSize(contentRect.GetSize())
+        , m_ToldPlace(contentRect.GetOrigin())
     {
         const SDL_Rect rect = ToSdl(contentRect);
         const uint32_t flags = SDL_WINDOW_HIDDEN | (style & kTitled ? 0 : SDL_WINDOW_BORDERLESS) |
@@ -132,12 +135,15 @@ public:
         if (m_RectWhenBack)
         {
             m_RectWhenBack = contentRect;
-            return TellSize();
         }
-        const SDL_Rect rect = ToSdl(contentRect);
-        SDL_SetWindowSize(m_Sdl, std::max(rect.w, 1), std::max(rect.h, 1));
-        SDL_SetWindowPosition(m_Sdl, rect.x, rect.y);
+        else
+        {
+            const SDL_Rect rect = ToSdl(contentRect);
+            SDL_SetWindowSize(m_Sdl, std::max(rect.w, 1), std::max(rect.h, 1));
+            SDL_SetWindowPosition(m_Sdl, rect.x, rect.y);
+        }
         TellSize();
+        TellPlace();
     }
     void SetTitle(const std::string& title) override { SDL_SetWindowTitle(m_Sdl, title.c_str()); }
     void SetResizable(bool isResizable) override { SDL_SetWindowResizable(m_Sdl, SDL_bool(isResizable)); }
@@ -187,6 +193,13 @@ public:
         if (std::exchange(m_ToldSize, size) != size)
             m_OnChange(WindowChange::Resized);
     }
+    /// SDL tells only of what the user moves.
+    void TellPlace()
+    {
+        const Point place = GetContentRect().GetOrigin();
+        if (std::exchange(m_ToldPlace, place) != place)
+            m_OnChange(WindowChange::Moved);
+    }
 
 private:
     static constexpr char kSelf[] = "Host";
@@ -197,6 +210,7 @@ private:
     Window& m_Window;
     const std::function<void(WindowChange)> m_OnChange;
     Size m_ToldSize;
+    Point m_ToldPlace;
     /// Of a minimized window that is to leave full screen. Its window manager hears of that only once it is back.
     std::optional<Rect> m_RectWhenBack;
 };
@@ -406,7 +420,7 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
     case SDL_WINDOWEVENT_SIZE_CHANGED:
         return window->TellSize();
     case SDL_WINDOWEVENT_MOVED:
-        return window->OnChange(WindowChange::Moved);
+        return window->TellPlace();
     case SDL_WINDOWEVENT_EXPOSED:
         return window->OnChange(WindowChange::Exposed);
     case SDL_WINDOWEVENT_CLOSE:

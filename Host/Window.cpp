@@ -2,6 +2,8 @@
 
 #include "Host/Application.h"
 
+#include <cmath>
+
 Host::Size Host::View::GetSize() const
 {
     return m_Window ? m_Window->GetContentRect().GetSize() : Size();
@@ -116,8 +118,10 @@ void Host::Window::ToggleFullScreen()
     {
         m_Style &= ~kFullScreen;
         m_Native->SetFullScreen(false);
-        const Size size = m_Delegate ? m_Delegate->WillResize(m_WindowedRect.GetSize()) : m_WindowedRect.GetSize();
-        SetContentRect({m_WindowedRect.x, m_WindowedRect.y, size.width, size.height});
+        const Rect& old = m_WindowedRect;
+        const Size size = m_Delegate ? m_Delegate->WillResize(old.GetSize()) : old.GetSize();
+        SetContentRect({std::floor(old.x + (old.width - size.width) * 0.5),
+                        std::floor(old.y + (old.height - size.height) * 0.5), size.width, size.height});
     }
     m_Transition = RunLoop::GetMain().AddTimer(0, [this] { FinishFullScreen(); });
 }

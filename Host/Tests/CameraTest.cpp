@@ -149,7 +149,8 @@ struct CameraTest : testing::Test
         close(driver.file);
     }
 
-    std::vector<int> Wait(const std::string& picture)
+    /// Has the driver bring a picture, and returns what the camera hands on of it.
+    std::vector<int> Film(const std::string& picture)
     {
         {
             const std::lock_guard lock(driver.mutex);
@@ -166,6 +167,8 @@ struct CameraTest : testing::Test
     std::vector<int> pixels; // the first and the last of a picture
 };
 } // namespace
+
+// The system's calls: what concerns the camera goes to the driver above.
 
 extern "C" int ioctl(int file, unsigned long request, ...) noexcept
 {
@@ -218,12 +221,12 @@ TEST_F(CameraTest, DeliversPicturesOfEachKind)
     std::string picture;
     for (int i = 0; i < 64; ++i)
         picture.append({char(126), char(i < 32 ? 128 : 90), char(235), char(i < 32 ? 128 : 240)});
-    EXPECT_THAT(Wait(picture), testing::ElementsAre(128, 128, 128, 255, 178, 179, 255, 255));
-    EXPECT_FALSE(Wait(picture).empty());
+    EXPECT_THAT(Film(picture), testing::ElementsAre(128, 128, 128, 255, 178, 179, 255, 255));
+    EXPECT_FALSE(Film(picture).empty());
     camera.Stop();
 
     ASSERT_TRUE(camera.Open(32, 8, 60, onPicture));
     EXPECT_EQ(driver.format.pixelformat, V4L2_PIX_FMT_MJPEG);
     camera.Start();
-    EXPECT_THAT(Wait(MakeJPG(32, 8, 100)), testing::ElementsAre(100, 100, 100, 255, 100, 100, 100, 255));
+    EXPECT_THAT(Film(MakeJPG(32, 8, 100)), testing::ElementsAre(100, 100, 100, 255, 100, 100, 100, 255));
 }

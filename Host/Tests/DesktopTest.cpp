@@ -16,6 +16,7 @@ struct Recorder final : View, WindowDelegate, ApplicationDelegate
     void Draw() override { isDrawn = true; }
     void CloseRequested() override { trace += "close "; }
     void DidBecomeKey() override { trace += "key "; }
+    void DidMove() override { trace += "move "; }
     void DidEnterFullScreen() override { trace += "entered "; }
     void DidExitFullScreen() override { trace += "exited "; }
     void ActiveChanged() override { wasInactive |= !Application::Get()->IsActive(); }
@@ -68,7 +69,7 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
 
     const Rect moved = {10, 20, 800, 600};
     window.SetContentRect(moved);
-    EXPECT_EQ(recorder.TakeTrace(), "size ") << "at once";
+    EXPECT_EQ(recorder.TakeTrace(), "size move ") << "at once";
     window.ToggleFullScreen();
     EXPECT_EQ(window.GetContentRect(), screen);
     EXPECT_TRUE(WaitFor([&] { return recorder.trace.ends_with("entered "); })) << recorder.trace;

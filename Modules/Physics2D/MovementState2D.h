@@ -33,6 +33,7 @@ struct MovementState2D
     bool hasSavedVelocity = false;
     bool hasSavedAngularVelocity = false;
     bool isAhead = false; ///< a script has placed the body: its transform follows after the step, even if it sleeps
+    bool wasAwake = false; ///< after the last step: who falls asleep in the next one has still moved in it
     Vector2f targetPosition = Vector2f::kZero;
     float targetAngle = 0;
     Vector2f savedVelocity = Vector2f::kZero;

@@ -304,7 +304,8 @@ void Rigidbody2D::WriteBackPose(uint64_t excludedSystems)
     const bool wasMovingPosition = m_MovementState.hasSavedVelocity;
     const bool wasMovingRotation = m_MovementState.hasSavedAngularVelocity;
     const bool hasMovingFrame = m_ParentBody || (IsStatic() && transform.GetParent());
-    if (m_Body->IsAwake() || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
+    const bool wasAwake = std::exchange(m_MovementState.wasAwake, m_Body->IsAwake());
+    if (m_Body->IsAwake() || wasAwake || hasMovingFrame || wasMovingPosition || wasMovingRotation || isAhead)
     {
         if (!std::isfinite(m_Body->GetAngle()) || !IsFinite(m_Body->transform.position))
             ResetInvalidPose();

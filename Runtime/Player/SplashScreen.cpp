@@ -8,6 +8,7 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -39,28 +40,23 @@ void EnterStage(SplashScreenStage stage)
 
 // --- Images and materials ---
 
-/// Frees the memory. The file keeps the object: whoever asks for it gets it loaded again.
-void Unload(int32_t instanceID)
+/// What is shown stays in memory. The settings alone keep no image there, and the game may use the same ones.
+void KeepImages(dynamic_array<int32_t>& instanceIDs)
 {
-    Object* object = Object::FindLoaded(instanceID);
-    if (object && !object->HasHideFlag(kHideFlagIsResetting))
-        DeleteObjectLocked(object);
+    for (const PPtr<Sprite>& logo : {s_State.m_CurrentLogo, s_State.m_EngineLogo})
+        instanceIDs.push_back(logo.GetInstanceID());
+    for (const PPtr<Texture2D>& image : {s_State.m_BackgroundLandscape, s_State.m_BackgroundPortrait})
+        instanceIDs.push_back(image.GetInstanceID());
 }
 
-void UnloadTexture(const PPtr<Sprite>& logo)
+void LetImagesGo()
 {
-    if (const Sprite* sprite = dynamic_object_cast<Sprite>(Object::FindLoaded(logo.GetInstanceID())))
-        Unload(sprite->GetRenderData().texture.GetInstanceID());
-}
-
-void UnloadImages()
-{
-    UnloadTexture(s_State.m_EngineLogo);
-    Unload(s_State.m_EngineLogo.GetInstanceID());
-    Unload(s_State.m_BackgroundLandscape.GetInstanceID());
-    Unload(s_State.m_BackgroundPortrait.GetInstanceID());
-    s_State.m_EngineLogo = {};
+    s_State.m_CurrentLogo = s_State.m_EngineLogo = {};
     s_State.m_BackgroundLandscape = s_State.m_BackgroundPortrait = {};
+    for (Material* material :
+         {static_cast<Material*>(s_State.m_BackgroundMaterial), static_cast<Material*>(s_State.m_ForegroundMaterial)})
+        if (material)
+            material->SetTexture(FastPropertyName("_MainTex"), nullptr);
 }
 
 /// Once for the whole process.
@@ -89,8 +85,6 @@ float GetDuration(const SplashScreenLogo& logo)
 /// False when there are no more.
 bool SetupSplashScreenLogo(size_t index)
 {
-    if (s_State.m_CurrentLogo != s_State.m_EngineLogo)
-        UnloadTexture(s_State.m_CurrentLogo);
     s_State.m_CurrentLogo = {};
     s_State.m_LogoIndex = index;
     const dynamic_array<SplashScreenLogo>& logos = GetPlayerSettings().splashScreen.m_SplashScreenLogos;
@@ -152,6 +146,7 @@ void AdvanceSplashScreen()
 
 void BeginSplashScreen(bool startedByScript)
 {
+    [[maybe_unused]] static const bool s_IsRegistered = (GetGCRootCallbacks().Register(&KeepImages), true);
     const SplashScreenSettings& settings = GetPlayerSettings().splashScreen;
     EnterStage(kSplashScreenShowingLogos);
     SetupZoom(settings);
@@ -199,6 +194,7 @@ void CancelSplashScreen()
 {
     EnterStage(kSplashScreenFinished);
     s_State.m_StartedByScript = false;
+    LetImagesGo();
 }
 
 bool IsSplashScreenFinished()
@@ -261,8 +257,6 @@ bool DrawSplashScreen(bool clearScreen)
 
 void UpdateSplashScreenFrame()
 {
-    if (IsSplashScreenFinished())
-        UnloadImages();
-    else
+    if (!IsSplashScreenFinished())
         DrawSplashScreen(!IsSplashScreenFadingOrDone());
 }

@@ -33,5 +33,5 @@ bool IsSplashScreenFadingOrDone();
 
 /// False when this frame shows nothing.
 bool DrawSplashScreen(bool clearScreen);
-/// Draws what is due, and in the end lets the images go.
+/// Draws what is due. In the end the images may be unloaded, like all that is unused.
 void UpdateSplashScreenFrame();

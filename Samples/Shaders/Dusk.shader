@@ -3,12 +3,15 @@
 #pragma tag QUEUE Background
 #pragma state zWrite 0 culling 0
 #pragma pass
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
+#pragma include ../../Resources/Shaders/StereoVertex.glsl
+uniform mat4 quarn_ObjectToWorld;
 in vec3 in_POSITION0, in_TEXCOORD0;
 out vec3 direction;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     direction = in_TEXCOORD0;
 }

@@ -6,9 +6,10 @@
 #pragma pass
 #pragma state culling 0 zWrite 0 srcBlend 1 destBlend 1 srcBlendAlpha 0 destBlendAlpha 1
 #pragma keywords _ INSTANCING_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
+#pragma include ../../Resources/Shaders/StereoVertex.glsl
 layout(std430, binding = 0) readonly buffer attributeBuffer { vec4 lanterns[]; };
-uniform mat4 quarn_MatrixVP;
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
@@ -34,6 +35,7 @@ out vec3 inLantern; // and its brightness
 out float ripples;
 void main()
 {
+    SELECT_EYE
     vec4 lantern = lanterns[floatBitsToUint(INDEX) * 64u + uint(gl_VertexID) / 4u % 64u];
     int i = gl_VertexID % 4;
     vec2 corner = vec2(i & 1, i >> 1) * 2.0 - 1.0;

@@ -10,58 +10,25 @@
 #pragma tag RENDERTYPE Opaque
 #pragma state culling [_Cull]
 
-#extension GL_ARB_explicit_attrib_location : require
-uniform vec4 _WorldSpaceLightPos0, _ProjectionParams;
-// From 0 to 1, once z has divided it. Some images are drawn upside down, and gl_FragCoord with them.
-vec3 getPlaceInImage(vec4 position)
-{
-    return vec3((vec2(position.x, position.y * _ProjectionParams.x) + position.w) * 0.5, position.w);
-}
-#ifdef INSTANCING_ON
-#ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
-#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
-#endif
-struct Instance
-{
-    mat4 quarn_ObjectToWorldArray, quarn_WorldToObjectArray;
-    vec4 quarn_SHArArray, quarn_SHAgArray, quarn_SHAbArray, quarn_LightmapSTArray, quarn_DynamicLightmapSTArray, _Color;
-};
-layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
-uniform int quarn_BaseInstanceID;
-#define INSTANCE instances[gl_InstanceID + quarn_BaseInstanceID]
-#define TO_WORLD INSTANCE.quarn_ObjectToWorldArray
-#define TO_OBJECT INSTANCE.quarn_WorldToObjectArray
-#define RED_AROUND INSTANCE.quarn_SHArArray
-#define GREEN_AROUND INSTANCE.quarn_SHAgArray
-#define BLUE_AROUND INSTANCE.quarn_SHAbArray
-#define LIGHTMAP_PLACE INSTANCE.quarn_LightmapSTArray
-#define REALTIME_PLACE INSTANCE.quarn_DynamicLightmapSTArray
-#define COLOR INSTANCE._Color
-#else
-uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject;
-uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb, quarn_LightmapST, quarn_DynamicLightmapST, _Color;
-#define TO_WORLD quarn_ObjectToWorld
-#define TO_OBJECT quarn_WorldToObject
-#define RED_AROUND quarn_SHAr
-#define GREEN_AROUND quarn_SHAg
-#define BLUE_AROUND quarn_SHAb
-#define LIGHTMAP_PLACE quarn_LightmapST
-#define REALTIME_PLACE quarn_DynamicLightmapST
-#define COLOR _Color
-#endif
-
 // The sun, and the surroundings
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
 #pragma keywords _ LIGHTMAP_ON DYNAMICLIGHTMAP_ON
 #pragma keywords _ INSTANCING_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include LitVertex.glsl
+#ifdef EYE
+#define EYE_PLACE quarn_StereoWorldSpaceCameraPos[EYE]
+#else
+uniform vec4 _WorldSpaceCameraPos;
+#define EYE_PLACE _WorldSpaceCameraPos
+#endif
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
-out vec3 place, normal;
+out vec3 place, normal, sight;
 out vec2 texCoord;
 out vec4 tint;
 #ifdef SHADOWS_SCREEN
@@ -78,7 +45,9 @@ flat out vec4 redAround, greenAround, blueAround;
 #endif
 void main()
 {
+    SELECT_EYE
     place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
+    sight = place - EYE_PLACE.xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
     tint = COLOR;
@@ -100,15 +69,16 @@ void main()
 #pragma include ../../Resources/Shaders/Fog.glsl
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _LightColor0;
-in vec3 place, normal;
+uniform vec4 _WorldSpaceLightPos0, _LightColor0;
+in vec3 place, normal, sight;
 in vec2 texCoord;
 in vec4 tint;
 out vec4 color;
 #ifdef SHADOWS_SCREEN
-uniform sampler2D _ShadowMapTexture; // of the whole image
+#pragma include ../../Resources/Shaders/StereoImage.glsl
+uniform IMAGE_SAMPLER _ShadowMapTexture; // of the whole image
 in vec3 inImage;
-float getLight() { return texture(_ShadowMapTexture, inImage.xy / inImage.z).r; }
+float getLight() { return texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r; }
 #else
 float getLight() { return 1.0; }
 #endif
@@ -136,7 +106,6 @@ vec3 getSurroundings(vec4 n)
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
 uniform vec4 quarn_SpecCube0_HDR, quarn_SpecCube0_BoxMin, quarn_SpecCube0_BoxMax, quarn_SpecCube0_ProbePosition;
 uniform vec4 quarn_SpecCube1_HDR, quarn_SpecCube1_BoxMin, quarn_SpecCube1_BoxMax, quarn_SpecCube1_ProbePosition;
-uniform vec4 _WorldSpaceCameraPos;
 uniform vec4 _EmissionColor;
 uniform float _Mirror;
 // What is reflected may stand on the walls of the probe's box.
@@ -149,7 +118,7 @@ vec3 seenFromProbe(vec3 direction, vec4 probe, vec3 boxMin, vec3 boxMax)
 }
 vec3 getReflection(vec3 n)
 {
-    vec3 direction = reflect(place - _WorldSpaceCameraPos.xyz, n);
+    vec3 direction = reflect(sight, n);
     vec3 first = seenFromProbe(direction, quarn_SpecCube0_ProbePosition, quarn_SpecCube0_BoxMin.xyz,
                                quarn_SpecCube0_BoxMax.xyz);
     vec3 second = seenFromProbe(direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
@@ -171,7 +140,7 @@ void main()
 #pragma pass
 #pragma tag LIGHTMODE Print
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include LitVertex.glsl
 in vec3 in_POSITION0, in_NORMAL0;
 out vec3 normal, inImage;
 out vec4 tint;
@@ -201,7 +170,7 @@ void main()
 #pragma keywords _ LIGHTMAP_ON
 #pragma keywords _ QUARN_HDR_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
@@ -221,9 +190,10 @@ void main()
     gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
 }
 #pragma fragment
+#extension GL_ARB_explicit_attrib_location : require
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _EmissionColor;
+uniform vec4 _Color, _EmissionColor, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 in vec3 normal;
 in vec2 texCoord;
 layout(location = 0) out vec4 surface;
@@ -244,7 +214,7 @@ vec3 getSurroundings(vec4 n)
 void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
-    surface = texture(_MainTex, texCoord) * COLOR;
+    surface = texture(_MainTex, texCoord) * _Color;
     reflection = vec4(0);
     direction = vec4(n * 0.5 + 0.5, 1);
     light = vec4(surface.rgb * getSurroundings(vec4(n, 1)) + _EmissionColor.rgb, 1);
@@ -259,8 +229,9 @@ void main()
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
 #pragma keywords POINT SPOT DIRECTIONAL
 #pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
@@ -268,6 +239,7 @@ out vec3 place, normal;
 out vec2 texCoord;
 void main()
 {
+    SELECT_EYE
     place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
@@ -276,7 +248,7 @@ void main()
 #pragma fragment
 #pragma include ../../Resources/Shaders/Fog.glsl
 uniform sampler2D _MainTex, _LightTexture0, _LightTextureB0;
-uniform vec4 _LightColor0, _LightShadowData;
+uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
 in vec3 place, normal;
 in vec2 texCoord;
@@ -321,16 +293,18 @@ void main()
     color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * _LightColor0.rgb * (falloff * light * getClearness()), 0);
 }
 
-// Its shadow
+// Its shadow, and how far away it is from cameras that ask
 #pragma pass
 #pragma tag LIGHTMODE ShadowCaster
 #pragma keywords _ INSTANCING_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include LitVertex.glsl
 uniform vec4 quarn_LightShadowBias;
 in vec3 in_POSITION0, in_NORMAL0;
 void main()
 {
+    SELECT_EYE
     // Surfaces shrink a little, where the light only grazes them: else they would throw shadows on themselves.
     vec3 place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     if (quarn_LightShadowBias.z != 0.0) // else there may be no light at all
@@ -364,7 +338,7 @@ void main()
 #pragma tag LIGHTMODE Meta
 #pragma state culling 0
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
+#pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
 in vec2 in_TEXCOORD0, in_TEXCOORD2;
 out vec2 texCoord;
@@ -375,13 +349,13 @@ void main()
 }
 #pragma fragment
 uniform sampler2D _MainTex;
-uniform vec4 quarn_MetaFragmentControl, _EmissionColor;
+uniform vec4 _Color, quarn_MetaFragmentControl, _EmissionColor;
 uniform float quarn_OneOverOutputBoost, quarn_MaxOutputValue;
 in vec2 texCoord;
 out vec4 color;
 void main()
 {
-    vec3 surface = pow(texture(_MainTex, texCoord).rgb * COLOR.rgb, vec3(quarn_OneOverOutputBoost));
+    vec3 surface = pow(texture(_MainTex, texCoord).rgb * _Color.rgb, vec3(quarn_OneOverOutputBoost));
     color = vec4(min(surface, vec3(quarn_MaxOutputValue)) * quarn_MetaFragmentControl.x +
                  _EmissionColor.rgb * quarn_MetaFragmentControl.y, 1);
 }

@@ -2,9 +2,11 @@
 #pragma shader Lanterns/Paper
 #pragma property _MainTex texture white
 #pragma property _Color color 1 1 1 1
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma vertex
-uniform mat4 quarn_MatrixVP, quarn_ObjectToWorld;
+#pragma include ../../Resources/Shaders/StereoVertex.glsl
+uniform mat4 quarn_ObjectToWorld;
 uniform vec4 _Color;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
@@ -13,6 +15,7 @@ out vec4 tint;
 out vec2 uv;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     tint = in_COLOR0 * _Color;
     uv = in_TEXCOORD0;

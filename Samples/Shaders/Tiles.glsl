@@ -1,21 +1,22 @@
 // How a shader reads a texture that is in memory only tile by tile: the stack "Ground" with one layer. The first pass
 // shows it, the second one tells which tiles are in sight.
-uniform vec4 Ground_atlasparams[2];
-uniform vec4 _Feedback; // how many pixels of the screen one of the second pass covers
 #pragma pass
 #pragma state culling 0
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
+#pragma include ../../Resources/Shaders/StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 in vec3 in_POSITION0;
 in vec2 in_TEXCOORD0;
 out vec2 place;
 void main()
 {
+    SELECT_EYE
     place = in_TEXCOORD0;
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
 }
 #pragma fragment
+uniform vec4 Ground_atlasparams[2];
 uniform sampler2D Ground_transtab;
 uniform sampler2DArray Ground_c0;
 in vec2 place;
@@ -59,6 +60,8 @@ void main()
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
 }
 #pragma fragment
+uniform vec4 Ground_atlasparams[2];
+uniform vec4 _Feedback; // how many pixels of the screen one of this pass covers
 uniform sampler2D Ground_transtab;
 in vec2 place;
 out vec4 color;

@@ -16,6 +16,25 @@ int CountVertices(const uint16_t* polygon)
     return std::find(polygon, polygon + kNavMeshVertsPerPoly, kNoVertex) - polygon;
 }
 
+/// Its vertices, then what its edges lead to.
+const uint16_t* GetPolygon(const rcPolyMesh& mesh, int32_t index)
+{
+    return mesh.polys + 2 * kNavMeshVertsPerPoly * index;
+}
+
+void Describe(const rcPolyMesh& mesh, const rcPolyMeshDetail& detail, NavMeshTileHeader& header)
+{
+    header.polyCount = header.detailMeshCount = mesh.npolys;
+    header.vertCount = mesh.nverts;
+    for (int32_t i = 0; i < mesh.npolys; ++i) // the detail repeats the polygon's own vertices
+        header.detailVertCount += detail.meshes[4 * i + 1] - CountVertices(GetPolygon(mesh, i));
+    header.detailTriCount = detail.ntris;
+    header.bvNodeCount = 2 * mesh.npolys;
+    header.bmin = Vector3f(mesh.bmin[0], mesh.bmin[1], mesh.bmin[2]);
+    header.bmax = Vector3f(mesh.bmax[0], mesh.bmax[1], mesh.bmax[2]);
+    header.bvQuantFactor = 1 / mesh.cs;
+}
+
 /// What an edge leads to, from Recast's way of saying it.
 uint16_t GetNeighbour(uint16_t code)
 {
@@ -35,6 +54,36 @@ uint16_t GetNeighbour(uint16_t code)
         return 0;
     }
 }
+
+/// A polygon's leaf of the tree: the cells that it lies in, and how high.
+struct Leaf
+{
+    /// `vertex` counts in cells.
+    void AddCell(const uint16_t* vertex)
+    {
+        for (const int axis : {0, 2})
+        {
+            node.m_BMin[axis] = std::min(node.m_BMin[axis], vertex[axis]);
+            node.m_BMax[axis] = std::max(node.m_BMax[axis], vertex[axis]);
+        }
+    }
+    void AddHeight(float height)
+    {
+        lowest = std::min(lowest, height);
+        highest = std::max(highest, height);
+    }
+    /// Heights are stored in cells, too.
+    const NavMeshBVNode& Finish(float bottom, float cellSize)
+    {
+        const auto toCells = [&](float height) { return uint16_t(std::clamp(height / cellSize, 0.0F, 65535.0F)); };
+        node.m_BMin[1] = toCells(std::floor(lowest - bottom));
+        node.m_BMax[1] = toCells(std::ceil(highest - bottom));
+        return node;
+    }
+
+    NavMeshBVNode node;
+    float lowest = __FLT_MAX__, highest = -__FLT_MAX__;
+};
 
 struct TreeWriter
 {
@@ -85,17 +134,8 @@ bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const 
     if (mesh.nvp != kNavMeshVertsPerPoly || mesh.nverts <= 0 || mesh.nverts > kMaxVertices || mesh.npolys <= 0)
         return false;
 
-    const auto getPolygon = [&](int32_t i) { return mesh.polys + 2 * kNavMeshVertsPerPoly * i; };
     NavMeshTileHeader header = {.x = tileX, .y = tileZ, .agentTypeId = agentTypeID};
-    header.polyCount = header.detailMeshCount = mesh.npolys;
-    header.vertCount = mesh.nverts;
-    for (int32_t i = 0; i < mesh.npolys; ++i) // the detail repeats the polygon's own vertices
-        header.detailVertCount += detail.meshes[4 * i + 1] - CountVertices(getPolygon(i));
-    header.detailTriCount = detail.ntris;
-    header.bvNodeCount = 2 * mesh.npolys;
-    header.bmin = Vector3f(mesh.bmin[0], mesh.bmin[1], mesh.bmin[2]);
-    header.bmax = Vector3f(mesh.bmax[0], mesh.bmax[1], mesh.bmax[2]);
-    header.bvQuantFactor = 1 / mesh.cs;
+    Describe(mesh, detail, header);
     data.clear();
     data.resize(GetTileDataSize(header), 0);
     memcpy(data.data(), &header, sizeof(header));
@@ -113,30 +153,23 @@ bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const 
     auto* polygons = const_cast<NavMeshPoly*>(tile.m_Polys);
     auto* details = const_cast<NavMeshPolyDetail*>(tile.m_DetailMeshes);
     auto* detailVertices = const_cast<Vector3f*>(tile.m_DetailVerts);
-    dynamic_array<NavMeshBVNode> items(kMemTempAlloc);
+    dynamic_array<NavMeshBVNode> leaves(kMemTempAlloc);
     uint32_t detailBase = 0;
     for (int32_t i = 0; i < mesh.npolys; ++i)
     {
-        const uint16_t* source = getPolygon(i);
+        const uint16_t* source = GetPolygon(mesh, i);
         const uint32_t* sourceDetail = detail.meshes + 4 * i; // vertices, their count, triangles, their count
         NavMeshPoly& polygon = polygons[i];
         polygon.m_VertCount = CountVertices(source);
         polygon.m_Area = DecodeArea(mesh.areas[i]);
         polygon.m_Flags = 1u << polygon.m_Area;
-        NavMeshBVNode item = {.m_BMin = {0xFFFF, 0xFFFF, 0xFFFF}, .m_Index = i};
-        float lowest = __FLT_MAX__, highest = -__FLT_MAX__;
+        Leaf leaf = {{.m_BMin = {0xFFFF, 0xFFFF, 0xFFFF}, .m_Index = i}};
         for (int j = 0; j < polygon.m_VertCount; ++j)
         {
             polygon.m_Verts[j] = source[j];
             polygon.m_Neis[j] = GetNeighbour(source[kNavMeshVertsPerPoly + j]);
-            const uint16_t* vertex = mesh.verts + 3 * source[j];
-            for (const int axis : {0, 2})
-            {
-                item.m_BMin[axis] = std::min(item.m_BMin[axis], vertex[axis]);
-                item.m_BMax[axis] = std::max(item.m_BMax[axis], vertex[axis]);
-            }
-            lowest = std::min(lowest, vertices[source[j]].y);
-            highest = std::max(highest, vertices[source[j]].y);
+            leaf.AddCell(mesh.verts + 3 * source[j]);
+            leaf.AddHeight(vertices[source[j]].y);
         }
 
         const uint32_t extraCount = sourceDetail[1] - polygon.m_VertCount;
@@ -145,13 +178,9 @@ bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const 
         for (uint32_t j = 0; j < extraCount; ++j, extra += 3)
         {
             detailVertices[detailBase++] = Vector3f(extra[0], extra[1], extra[2]);
-            lowest = std::min(lowest, extra[1]);
-            highest = std::max(highest, extra[1]);
+            leaf.AddHeight(extra[1]);
         }
-        const auto toUnits = [&](float height) { return uint16_t(std::clamp(height / mesh.cs, 0.0F, 65535.0F)); };
-        item.m_BMin[1] = toUnits(std::floor(lowest - header.bmin.y));
-        item.m_BMax[1] = toUnits(std::ceil(highest - header.bmin.y));
-        items.push_back(item);
+        leaves.push_back(leaf.Finish(header.bmin.y, mesh.cs));
     }
 
     auto* triangles = const_cast<NavMeshDetailTriangle*>(tile.m_DetailTris);
@@ -160,6 +189,6 @@ bool CreateTileData(dynamic_array<uint8_t>& data, const rcPolyMesh& mesh, const 
         const uint8_t* triangle = detail.tris + 4 * i;
         triangles[i] = {{triangle[0], triangle[1], triangle[2]}, triangle[3]};
     }
-    TreeWriter{const_cast<NavMeshBVNode*>(tile.m_BVTree)}.Subdivide(items.begin(), items.end());
+    TreeWriter{const_cast<NavMeshBVNode*>(tile.m_BVTree)}.Subdivide(leaves.begin(), leaves.end());
     return true;
 }

@@ -12,9 +12,11 @@
 
 #include <bit>
 
-REGISTER_NATIVE_CLASS(AnimationClip, "Animation", {.initialize = [] {
-                          RegisterAllowNameConversion(AnimationClip::kClassName, "m_UseCompression", "m_Compressed");
-                      }})
+static void RegisterOldNames()
+{
+    RegisterAllowNameConversion(AnimationClip::kClassName, "m_UseCompression", "m_Compressed");
+}
+REGISTER_NATIVE_CLASS(AnimationClip, "Animation", {.initialize = &RegisterOldNames})
 
 AnimationClip::AnimationClip(MemLabelId label, ObjectCreationMode mode)
     : Super(label, mode), m_ClipAllocator(4096, label)

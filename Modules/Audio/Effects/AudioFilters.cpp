@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 
+#include <algorithm>
 #include <cmath>
 
 #define IMPLEMENT_AUDIO_FILTER(Class)                                                                                  \
@@ -39,10 +40,11 @@ IMPLEMENT_OBJECT_TRANSFER(AudioEchoFilter)
 float AudioEchoFilter::GetTailLength() const
 {
     constexpr float kSilence = 0.001F;
+    constexpr float kLongest = 20; // for those that hardly fade, or never
     if (m_DecayRatio >= 1)
-        return INFINITY;
+        return kLongest;
     const float repetitions = m_DecayRatio > 0 ? std::log(kSilence) / std::log(m_DecayRatio) : 0;
-    return m_Delay / 1000 * (1 + repetitions) + 0.1F;
+    return std::min(m_Delay / 1000 * (1 + repetitions) + 0.1F, kLongest);
 }
 
 const AudioFilterField<AudioHighPassFilter> AudioHighPassFilter::kFields[] = {

@@ -253,6 +253,7 @@ private:
     float GetDistanceGain() const;
     void ComputeVolume();
     bool ApplyToChannel(SoundChannelInstance& channel);
+    void ForgetEndedOneShots();
     void UpdateChannels();
     void ApplyLowPassCurve();
 

@@ -198,6 +198,7 @@ bool AudioSource::ApplyToChannel(SoundChannelInstance& channel)
 void AudioSource::Update()
 {
     ProfilerMarker::AutoSample sample(s_Update);
+    ForgetEndedOneShots(); // also when a halted game has no fixed steps
     if (m_IsWaitingForListener && GetAudioManager().GetListener())
     {
         m_IsWaitingForListener = false;
@@ -214,16 +215,19 @@ void AudioSource::Update()
 
 void AudioSource::FixedUpdate()
 {
+    ForgetEndedOneShots();
     if (IsUpdatedIn(kFixedUpdate))
         UpdateChannels();
 }
 
+void AudioSource::ForgetEndedOneShots()
+{
+    erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
+}
+
 void AudioSource::UpdateChannels()
 {
-    if (!IsAddedToManager())
-        return;
-    erase_if(m_OneShots, [](const OneShot& oneShot) { return !oneShot.channel; });
-    if (IsIdle())
+    if (!IsAddedToManager() || IsIdle())
         return;
     m_LastSoundTime = GetAudioManager().GetDSPTime();
     UpdateVelocity();

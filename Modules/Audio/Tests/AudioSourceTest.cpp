@@ -192,6 +192,10 @@ TEST_F(AudioSourceTest, FollowsRigidbodiesInFixedSteps)
     PlayFrames(1);
     EXPECT_EQ(MeasureStereo(PlayFrames(10), 1000).first, 0);
     EXPECT_EQ(source.GetVelocityUpdateMode(), AudioSource::kFixedUpdate);
+    source.Stop();
+    source.PlayOneShot(MakeClip(3000, 480), 1);
+    PlayFrames(5);
+    EXPECT_FALSE(source.IsPlaying()) << "also while the game is halted";
 }
 
 TEST_F(AudioSourceTest, PlaysInTime)

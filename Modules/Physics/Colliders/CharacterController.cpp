@@ -378,7 +378,7 @@ uint32_t CharacterController::Move(const Vector3f& motion)
 
     // A script that has moved it meanwhile is right.
     const bool wasMoved = transform.GetPosition() != transformBefore;
-    const Vector3f after = wasMoved ? transform.GetPosition() : FromPx(toVec3(m_Controller->getPosition()));
+    const Vector3f after = wasMoved ? GetWorldCenter() : FromPx(toVec3(m_Controller->getPosition()));
     m_Velocity = (after - FromPx(toVec3(before))) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     if (!wasMoved)
         transform.SetPositionWithLocalOffset(after, m_Center);

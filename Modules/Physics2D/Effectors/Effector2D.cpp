@@ -49,6 +49,7 @@ void Effector2D::RemoveFromManager()
 {
     m_SceneNode.Unlink();
     RefreshContactMaterials();
+    WakeContactBodies(); // or who floats may fall asleep in the air
 }
 
 void Effector2D::SetUseColliderMask(bool use)
@@ -137,8 +138,10 @@ void Effector2D::EndContact(PhysicsContact2D& contact)
         dynamic_array<EffectorContact2D>& contacts = effector->m_Contacts;
         const auto found = std::find_if(contacts.begin(), contacts.end(),
                                         [&](const EffectorContact2D& each) { return each.contact == &contact; });
-        if (found != contacts.end())
-            contacts.erase_swap_back(found);
+        if (found == contacts.end())
+            continue;
+        found->GetOtherBody().WakeUp();
+        contacts.erase_swap_back(found);
     }
 }
 

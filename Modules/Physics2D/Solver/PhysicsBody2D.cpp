@@ -103,10 +103,9 @@ void PhysicsBody2D::AddUpFixtures(float& inertiaAboutOrigin, Vector2f& center)
 void PhysicsBody2D::ResetMassData()
 {
     mass = inverseMass = inertia = inverseInertia = 0;
-    sweep.localCenter = Vector2f::kZero;
     if (!IsDynamic())
     {
-        sweep.c0 = sweep.c = transform.position;
+        SetMassCenter(Vector2f::kZero);
         sweep.a0 = sweep.a;
         return;
     }
@@ -133,10 +132,15 @@ void PhysicsBody2D::ResetMassData()
         inverseInertia = 1 / inertia;
     }
 
-    // The surface goes on as fast as it did.
-    sweep.localCenter = settings.hasCustomCenterOfMass ? settings.customCenterOfMass : center;
+    SetMassCenter(settings.hasCustomCenterOfMass ? settings.customCenterOfMass : center);
+}
+
+/// The surface goes on as fast as it did.
+void PhysicsBody2D::SetMassCenter(const Vector2f& localCenter)
+{
+    sweep.localCenter = localCenter;
     const Vector2f oldCenter = sweep.c;
-    sweep.c0 = sweep.c = transform.Apply(sweep.localCenter);
+    sweep.c0 = sweep.c = transform.Apply(localCenter);
     linearVelocity += Cross(angularVelocity, sweep.c - oldCenter);
 }
 

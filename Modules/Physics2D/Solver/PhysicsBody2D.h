@@ -161,4 +161,5 @@ private:
     bool IsWorldLocked() const;
     void SetFrozenAxis(Flags flag, int axis, bool isFrozen);
     void AddUpFixtures(float& inertiaAboutOrigin, Vector2f& center);
+    void SetMassCenter(const Vector2f& localCenter);
 };

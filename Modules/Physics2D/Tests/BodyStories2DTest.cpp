@@ -429,14 +429,16 @@ constexpr Happening kHappenings[] = {
      }},
 };
 
-/// From now on, something happens to every fifth that begins to touch something, in the middle of the messages.
+/// From now on, something happens to every fifth that begins to touch something, in the middle of the messages. Nobody
+/// is put to sleep there: who hangs in the air is to have no such reason.
 void AnswerTouches(Moment& m)
 {
     ContactDiary::s_Answer = [&level = m.level, random = m.random](GameObject& object) mutable
     {
         const Happening& answer = kHappenings[random() % std::size(kHappenings)];
         Moment moment(level, object, uint32_t(random()));
-        if (moment.Choose(5) == 0 && answer.CanHappen(moment) && answer.happen != &AnswerTouches)
+        if (moment.Choose(5) == 0 && answer.CanHappen(moment) && answer.happen != &AnswerTouches &&
+            answer.name != kSleeps)
             answer.happen(moment);
     };
 }

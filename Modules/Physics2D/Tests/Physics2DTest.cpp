@@ -77,6 +77,16 @@ TEST_F(Physics2DTest, BodiesAreSeenWhereTheyAreOnceNobodyInterpolatesThem)
               0);
 }
 
+TEST_F(Physics2DTest, SpinningBodiesThatTurnKinematicAndBackAreNoFaster)
+{
+    auto& hammer = Add<Rigidbody2D>(MakeGameObject("Hammer", Vector3f::kZero));
+    Add<BoxCollider2D>(hammer.GetGameObject()).SetOffset({2, 0});
+    hammer.SetAngularVelocity(360);
+    for (int i = 0; i < 10; ++i)
+        hammer.SetBodyType(i % 2 == 0 ? kKinematicRigidbody : kDynamicRigidbody);
+    EXPECT_LT(Magnitude(hammer.GetVelocity()), 0.001F);
+}
+
 TEST_F(Physics2DTest, OneWithBadNumbersTakesNoOtherAlong)
 {
     for (const float x : {3.0F, 3.9F})

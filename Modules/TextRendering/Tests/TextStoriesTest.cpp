@@ -88,54 +88,53 @@ struct TextStoriesTest : testing::Test, TextSystem
     double time = 0;
 };
 
+/// What scripts set. Values go up to 8.
+struct TextChange
+{
+    const char* name;
+    void (*apply)(TextMesh& text, int value);
+};
+constexpr TextChange kChanges[] = {
+    {"text", [](TextMesh& text, int value) { text.SetText(kTexts[value % std::size(kTexts)]); }},
+    {"size", [](TextMesh& text, int value) { text.SetFontSize(kSizes[value % std::size(kSizes)]); }},
+    {"style", [](TextMesh& text, int value) { text.SetFontStyle(value % 4); }},
+    {"anchor", [](TextMesh& text, int value) { text.SetAnchor(value); }},
+    {"alignment", [](TextMesh& text, int value) { text.SetAlignment(value % 3); }},
+    {"character size", [](TextMesh& text, int value) { text.SetCharacterSize(5.0F * float(value % 6)); }},
+    {"line spacing", [](TextMesh& text, int value) { text.SetLineSpacing(0.5F * float(value % 6)); }},
+    {"tab", [](TextMesh& text, int value) { text.SetTabSize(float(value)); }},
+    {"colour",
+     [](TextMesh& text, int value) {
+         text.SetColor({uint8_t(value * 30), 255, 0, 255});
+     }},
+    {"markup", [](TextMesh& text, int value) { text.SetRichText(value % 2 == 0); }},
+    {"depth", [](TextMesh& text, int value) { text.SetOffsetZ(float(value)); }},
+    {"object's switch", [](TextMesh& text, int value) { text.GetGameObject().SetActive(value % 2 == 0); }},
+    {"renderer's switch",
+     [](TextMesh& text, int value) { text.GetGameObject().GetComponent<MeshRenderer>()->SetEnabled(value % 2 == 0); }}};
+
 void TextStoriesTest::Change(ToldStory& story)
 {
-    const int index = story.Pick(3), value = story.Pick(6);
+    const int index = story.Pick(3), value = story.Pick(9);
     TextMesh& text = *texts[index];
-    static constexpr const char* kKinds[] = {
-        "text", "text",   "size",   "style", "anchor", "alignment", "character size", "line spacing",
-        "tab",  "colour", "markup", "font",  "depth",  "active",    "frame",          "letters asked for",
-        "on"};
-    const int kind = story.Pick(int(std::size(kKinds)));
-    story.Tell("%s of %d: %d", kKinds[kind], index, value);
-    switch (kind)
+    Font& font = *fonts[value % 2];
+    switch (story.Pick(9))
     {
     case 0:
-    case 1:
-        return text.SetText(kTexts[value]);
-    case 2:
-        return text.SetFontSize(kSizes[value % 5]);
-    case 3:
-        return text.SetFontStyle(value % 4);
-    case 4:
-        return text.SetAnchor(value + 3 * story.Pick(2));
-    case 5:
-        return text.SetAlignment(value % 3);
-    case 6:
-        return text.SetCharacterSize(5.0F * float(value));
-    case 7:
-        return text.SetLineSpacing(0.5F * float(value));
-    case 8:
-        return text.SetTabSize(float(value));
-    case 9:
-        return text.SetColor({uint8_t(value * 50), 255, 0, 255});
-    case 10:
-        return text.SetRichText(!text.GetRichText());
-    case 11:
-        return SetFont(text, *fonts[value % 2]);
-    case 12:
-        return text.SetOffsetZ(float(value));
-    case 13:
-        return text.GetGameObject().SetActive(!text.GetGameObject().IsSelfActive());
-    case 14:
+        story.Tell("a frame is seen");
         Look();
         return;
-    case 15:
-        Cache(*fonts[value % 2], "The quick brown fox jumps over the lazy dog", 30 * value, story.Pick(4));
+    case 1:
+        story.Tell("a script asks font %d for letters of size %d", value % 2, 20 * value);
+        Cache(font, "The quick brown fox jumps over the lazy dog", 20 * value, story.Pick(4));
         return;
+    case 2:
+        story.Tell("font of %d: %d", index, value % 2);
+        return SetFont(text, font);
     default:
-        auto& renderer = *text.GetGameObject().GetComponent<MeshRenderer>();
-        return renderer.SetEnabled(!renderer.GetEnabled());
+        const TextChange& change = story.Pick(kChanges);
+        story.Tell("%s of %d: %d", change.name, index, value);
+        change.apply(text, value);
     }
 }
 

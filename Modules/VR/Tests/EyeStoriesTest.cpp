@@ -20,7 +20,6 @@
 #include "Runtime/Lighting/Flares/Tests/StoredFlare.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
@@ -328,13 +327,9 @@ struct EyeStoriesTest : testing::Test, VRSystem
             });
     }
 
-    /// The headset is taken off, and put on anew.
     void Restart(StereoRenderingPath path)
     {
-        GetPlayerSettings().m_StereoRenderingPath = path;
-        VRDeviceManager::Cleanup();
-        VRDeviceManager::Initialize();
-        StartPlayer();
+        VRSystem::Restart(path);
         for (size_t i = 0; i < kHeadsetPropertyCount; ++i)
             kHeadsetProperties[i].set(GetDevice(), headset[i]);
     }

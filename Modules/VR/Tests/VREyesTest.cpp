@@ -10,7 +10,6 @@
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Renderer.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -50,13 +49,9 @@ struct VREyesTest : testing::Test, FakeHeadset, VRSystem
         return square;
     }
 
-    /// The headset is taken off, and put on anew.
     static void Restart(StereoRenderingPath path)
     {
-        GetPlayerSettings().m_StereoRenderingPath = path;
-        VRDeviceManager::Cleanup();
-        VRDeviceManager::Initialize();
-        StartPlayer();
+        VRSystem::Restart(path);
         PlayFrame();
     }
 

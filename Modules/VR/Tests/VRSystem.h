@@ -7,6 +7,7 @@
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Player/BuiltinResourceManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Serialize/PersistentManager.h"
 #include "TestFolders.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -37,6 +38,15 @@ struct VRPlayer
     {
         GlobalCallbacks::Get().gfxDeviceStarting.Invoke();
         GlobalCallbacks::Get().firstSceneStarting.Invoke();
+    }
+
+    /// The headset is taken off, and put on anew.
+    static void Restart(StereoRenderingPath path)
+    {
+        GetPlayerSettings().m_StereoRenderingPath = path;
+        VRDeviceManager::Cleanup();
+        VRDeviceManager::Initialize();
+        StartPlayer();
     }
 
     template <class Render = void (*)()>

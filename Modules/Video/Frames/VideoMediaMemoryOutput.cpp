@@ -275,19 +275,21 @@ bool VideoMediaMemoryOutput::UpdateTextures(double, Texture* target, VideoFrame*
     const bool isUploaded = Upload(frame, target, playback.GetAdjustToLinearSpace(), flags);
     if (isUploaded)
         frameIndex = frame.index;
-    if (isPlaying)
-        DropFramesUpTo(frame); // before it is free: then a job may make it the newest one
-    else
+    if (!isPlaying)
+    {
         KeepFrame(frame);
-    if (isPlaying && !isUploaded)
+        return true;
+    }
+    DropFramesUpTo(frame); // before it is free: then a job may make it the newest one
+    const auto setFree = [](GfxDevice*, uint32_t isRenderThread, void* frame)
+    {
+        if (isRenderThread)
+            static_cast<Frame*>(frame)->state = Frame::kFree;
+    };
+    if (isUploaded)
+        GetGfxDevice()->InvokeWithDevice(&frame, setFree); // which may still read it
+    else
         frame.state = Frame::kFree;
-    else if (isPlaying)
-        GetGfxDevice()->InvokeWithDevice(&frame,
-                                         [](GfxDevice*, uint32_t isRenderThread, void* frame)
-                                         {
-                                             if (isRenderThread)
-                                                 static_cast<Frame*>(frame)->state = Frame::kFree;
-                                         });
     return true;
 }
 

@@ -142,7 +142,7 @@ TEST_F(ScreenManagerTest, FullScreenTakesItsTimeAndWhatIsRequestedWaits)
     EXPECT_EQ(desktop.window->rect.GetSize(), Host::Size(800, 600));
     Update();
     EXPECT_EQ(GetImage(), "800x600 mode 3");
-    EXPECT_EQ(desktop.window->rect, Rect(windowed.x, windowed.y, 800, 600));
+    EXPECT_EQ(desktop.window->rect, Rect(windowed.x + 100, windowed.y, 800, 600)) << "around the same middle";
     EXPECT_FALSE(desktop.window->isResizable);
 
     // The user's own way in and out.

@@ -439,7 +439,7 @@ void (*const kSteps[])(Scene& scene, ToldStory& story) = {
     [](Scene& scene, ToldStory& story)
     {
         const int source = scene.PickTexture(story), destination = scene.PickTexture(story);
-        if (source == destination || scene.samples[source] != 1 || scene.samples[destination] != 1)
+        if (source == destination || scene.samples[destination] != 1) // samples know nothing of a copy
             return;
         story.Tell("copy %d to %d", source, destination);
         scene.way.Copy(source, destination);

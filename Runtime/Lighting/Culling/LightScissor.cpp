@@ -41,11 +41,13 @@ void LightScissor::Set(const ActiveLight& light)
         const bool isRight = light.hasSecondRect && m_Device.GetStereoActiveEye() == 1 << kStereoEyeRight;
         return m_Device.SetScissorRect(ToPixels(m_Viewport, light.screenRects[isRight]));
     }
-    const RectInt both = ToPixels(m_Viewport, Unite(light.screenRects[0], light.screenRects[1]));
-    RectInt right = both;
-    if (mode == kSinglePassStereoSideBySide)
-        right.x += int32_t(m_Viewport.width);
-    m_Device.SetStereoScissor({both, right});
+    // Side by side, each eye has a half of the target, and the viewport may be all of it.
+    const int32_t shift = mode == kSinglePassStereoSideBySide ? int32_t(m_Device.GetCurrentTargetWidth() / 2) : 0;
+    Rectf eye = m_Viewport;
+    if (shift != 0)
+        eye.width = std::min(eye.width, float(shift));
+    const RectInt left = ToPixels(eye, Unite(light.screenRects[0], light.screenRects[1]));
+    m_Device.SetStereoScissor({left, {left.x + shift, left.y, left.width, left.height}});
 }
 
 void LightScissor::Restore()

@@ -38,6 +38,8 @@ void SplashScreenSettings::Transfer(TransferFunction& transfer)
     TRANSFER(m_SplashScreenBackgroundPortraitAspect);
     TRANSFER(m_SplashScreenBackgroundLandscapeUvs);
     TRANSFER(m_SplashScreenBackgroundPortraitUvs);
+    if (transfer.HasFlag(kTransferForUnusedAssets))
+        return; // the splash screen keeps its images, as long as it shows them
     TRANSFER(m_SplashScreenLogos);
     TRANSFER(m_SplashScreenBackgroundLandscape);
     TRANSFER(m_SplashScreenBackgroundPortrait);

@@ -10,6 +10,7 @@
 #include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Screens/ScreenManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
@@ -296,33 +297,30 @@ TEST_F(SplashScreenTest, ZoomsAndFades)
     EXPECT_EQ(drawForeground(9.6), "texture 3; opacity 50; logo at 100 130 540 350; ");
 }
 
-TEST_F(SplashScreenTest, LetsImagesGo)
+TEST_F(SplashScreenTest, LetsImagesGoThatTheGameDoesNotUse)
 {
     AddShaders();
-    Sprite* engineLogo = AddLogo(1);
-    settings().m_QuarnSplashLogo = engineLogo;
+    settings().m_QuarnSplashLogo = AddLogo(1);
     settings().m_SplashScreenBackgroundLandscape = AddPicture(2);
-    for (const int texture : {3, 4, 5})
+    for (const int texture : {3, 4})
         settings().m_SplashScreenLogos.push_back({AddLogo(texture), 2});
-    Picture::Find(4)->SetHideFlags(kHideFlagIsResetting);
+    Material& sign = *Material::CreateMaterial(MakeShader(false), kHideFlagDontUnload);
+    sign.SetTexture(FastPropertyName("_MainTex"), Picture::Find(4));
     const auto getTextures = []
     {
+        UnloadUnusedAssets();
         std::string textures;
-        for (int i = 1; i <= 5; ++i)
+        for (int i = 1; i <= 4; ++i)
             textures += Picture::Find(i) ? std::to_string(i) : "";
         return textures;
     };
 
     DrawAt(1);
-    EXPECT_EQ(getTextures(), "12345");
-    SetSplashScreenTime(5);
-    EXPECT_EQ(getTextures(), "1245");
+    EXPECT_EQ(getTextures(), "1234");
+    SetSplashScreenTime(3);
+    EXPECT_EQ(getTextures(), "124");
     CancelSplashScreen();
-    EXPECT_EQ(getTextures(), "1245");
-    const int32_t engineLogoID = engineLogo->GetInstanceID();
-    UpdateSplashScreenFrame();
-    EXPECT_EQ(getTextures(), "45");
-    EXPECT_EQ(Object::FindLoaded(engineLogoID), nullptr);
+    EXPECT_EQ(getTextures(), "4");
 }
 
 TEST_F(SplashScreenTest, HeadsetsMayShowTheirOwn)

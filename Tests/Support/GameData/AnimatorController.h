@@ -54,11 +54,20 @@ struct AnimatorTransition
     bool canTransitionToSelf = false;
 };
 
-/// Node 0 is the root.
+/// A clip, or a blend of other nodes. Node 0 is the root.
 struct BlendTreeNode
 {
+    enum Type : uint32_t
+    {
+        k1D,
+        kSimpleDirectional,
+        kFreeformDirectional,
+        kFreeformCartesian,
+        kDirect
+    };
+
     uint32_t clip = ~0U; ///< or children:
-    uint32_t type = 0;
+    uint32_t type = k1D;
     std::string parameter, parameterY;
     std::vector<uint32_t> children;
     std::vector<float> thresholds;

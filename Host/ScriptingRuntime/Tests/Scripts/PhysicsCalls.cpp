@@ -31,12 +31,15 @@ struct Bumper : MonoBehaviour
     {
         Expect(hit->controller->GetGameObject() == GetGameObject() && hit->moveLength > 0);
         heard += "against " + hit->collider->GetName() + ' ';
+        if (isShy)
+            GetTransform()->SetPosition(GetTransform()->GetPosition() - hit->moveDirection * 0.01f);
     }
 
     void OnJointBreak(float force) { heard += force > 5 ? "break " : "weak break "; }
 
     std::string heard;
     bool hasStayed = false;
+    bool isShy = false;
     Collision* last = nullptr;
 };
 const auto s_Bumper = Class<Bumper, MonoBehaviour>("Game.Bumper")
@@ -291,6 +294,11 @@ void CheckCharacters()
     Expect(bumper->heard.find("against wall ") != std::string::npos);
     const float x = hero->GetTransform()->GetPosition().x;
     Expect(x > 1.8f && x < 2);
+
+    hero->SetCenter({0, 0.2f, 0});
+    bumper->isShy = true;
+    hero->Move({0.5f, 0, 0});
+    Expect(hero->GetTransform()->GetPosition().x < x && std::abs(hero->GetVelocity().y) < 0.1f);
 }
 
 void CheckMaterials()

@@ -22,6 +22,7 @@ namespace
 {
 constexpr float kStorey = 8;
 constexpr int32_t kMud = 3; // an area
+constexpr int kWayCount = 60;
 
 struct NavigationStoriesTest : testing::Test, NavigationSystem
 {
@@ -88,7 +89,7 @@ struct NavigationStoriesTest : testing::Test, NavigationSystem
     World MakeWorld();
     void Destroy(const World& world);
     void Change(ToldStory& story, World& world);
-    /// What lies where, and how long the ways are.
+    /// Where there is ground, 1 or 0 for each place; then how long kWayCount ways are.
     std::vector<float> Explore();
     std::string Compare(const std::vector<float>& before, const char* way);
 
@@ -186,13 +187,11 @@ void NavigationStoriesTest::Change(ToldStory& story, World& world)
         return manager.RemoveNavMeshData(std::exchange(floor.surface, 0));
     case 4:
     {
-        const NavMeshLinkData link = {{pickPlace(), pickStorey(), pickPlace()},
-                                      {pickPlace(), pickStorey(), pickPlace()},
-                                      -1,
-                                      story.Pick(2),
-                                      float(story.Pick(3)) * 2,
-                                      0,
-                                      0};
+        const NavMeshLinkData link = {.startPosition = {pickPlace(), pickStorey(), pickPlace()},
+                                      .endPosition = {pickPlace(), pickStorey(), pickPlace()},
+                                      .costModifier = -1,
+                                      .bidirectional = story.Pick(2),
+                                      .width = float(story.Pick(3)) * 2};
         story.Tell("a plank from %g %g %g to %g %g %g, %g wide%s", link.startPosition.x, link.startPosition.y,
                    link.startPosition.z, link.endPosition.x, link.endPosition.y, link.endPosition.z, link.width,
                    link.bidirectional ? ", both ways" : "");
@@ -307,7 +306,7 @@ std::vector<float> NavigationStoriesTest::Explore()
         for (float z = -12.9F; z < 13; z += 0.61F)
             for (const float y : {0.0F, kStorey})
                 found.push_back(manager.SamplePosition(hit, {x, y + 0.1F, z}, filter, 0.2F) ? 1 : 0);
-    for (int i = 0; i < 60; ++i)
+    for (int i = 0; i < kWayCount; ++i)
     {
         const Vector3f from(float(i % 6) * 4.1F - 10, 0, float(i / 6) * 2.2F - 10);
         const Vector3f to(from.z, i % 2 ? kStorey : 0, -from.x);
@@ -326,7 +325,7 @@ std::vector<float> NavigationStoriesTest::Explore()
 std::string NavigationStoriesTest::Compare(const std::vector<float>& before, const char* way)
 {
     const std::vector<float> now = Explore();
-    const size_t ground = now.size() - 60;
+    const size_t ground = now.size() - kWayCount;
     int others = 0;
     for (size_t i = 0; i < ground; ++i)
         others += now[i] != before[i];
@@ -399,7 +398,9 @@ void NavigationStoriesTest::Wait(const std::vector<NavMeshAgent*>& walkers)
 TEST_F(NavigationStoriesTest, WaysDoNotGoInCircles)
 {
     const World world = MakeWorld();
-    manager.AddLink({{-2.5F, 0, -8.75F}, {-6.25F, 0, -3.25F}, -1, 0, 2, 0, 0}, Vector3f::kZero, Quaternionf::kIdentity);
+    manager.AddLink(
+        {.startPosition = {-2.5F, 0, -8.75F}, .endPosition = {-6.25F, 0, -3.25F}, .costModifier = -1, .width = 2},
+        Vector3f::kZero, Quaternionf::kIdentity);
     RunFrames(14);
     NavMeshPath path;
     Vector3f corners[8];

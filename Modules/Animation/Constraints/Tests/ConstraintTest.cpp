@@ -17,6 +17,8 @@
 
 namespace
 {
+constexpr uint32_t kX = 1, kY = 2, kZ = 4;
+
 /// Compares with a tolerance, and prints what it has.
 struct Near
 {
@@ -82,7 +84,7 @@ TEST_F(ConstraintTest, Positions)
     both.SetAtRest(Vector3f(3, 2, 4));
     both.SetWeight(0.5F);
     EXPECT_EQ(GetPosition(both), Near{Vector3f(2, 2, 6)});
-    both.SetAxes(1 | 8);
+    both.SetAxes(kX | 8); // there is no fourth
     both.SetWeight(1.5F); // counts as 1
     EXPECT_EQ(GetPosition(both), Near{Vector3f(1, 2, 6)});
 
@@ -105,9 +107,9 @@ TEST_F(ConstraintTest, Rotations)
     RotationConstraint& rotation = Constrain<RotationConstraint>({{&a, 1e-7F}, {&b, 1}});
     EXPECT_EQ(getAngles(rotation), Near{Vector3f(0, 30, 0)});
     rotation.SetOffset(Vector3f(10, 0, 0));
-    rotation.SetAxes(2 | 4);
+    rotation.SetAxes(kY | kZ);
     EXPECT_EQ(getAngles(rotation), Near{Vector3f(0, 30, 0)});
-    rotation.SetAxes(1);
+    rotation.SetAxes(kX);
     EXPECT_EQ(getAngles(rotation), Near{Vector3f(10, 30, 0)});
     rotation.SetSource(0, {&a, 0});
     rotation.SetSource(1, {&b, 0});

@@ -25,9 +25,13 @@ static StoredObject MakeStoredController(const std::vector<GameData::ObjectRef>&
     const std::vector<GameData::BlendTreeNode> tree = {
         {.parameter = "speed", .children = {1, 2}, .thresholds = {0, 1}},
         {.clip = 0},
-        {.type = 2, .parameter = "speed", .parameterY = "speed", .children = {3, 4}, .positions = {{0, 1}, {1, 0}}},
+        {.type = GameData::BlendTreeNode::kFreeformDirectional,
+         .parameter = "speed",
+         .parameterY = "speed",
+         .children = {3, 4},
+         .positions = {{0, 1}, {1, 0}}},
         {.clip = 1},
-        {.type = 4, .children = {5}, .childParameters = {"speed"}},
+        {.type = GameData::BlendTreeNode::kDirect, .children = {5}, .childParameters = {"speed"}},
         {.clip = 222}};
     return GameData::AnimatorController(
         {.name = "Person",

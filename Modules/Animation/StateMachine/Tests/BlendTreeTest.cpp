@@ -52,13 +52,16 @@ struct BlendTreeTest : testing::Test, AnimationSystem
 TEST_F(BlendTreeTest, ChildrenGetWeightsByTheirPlaces)
 {
     const float nan = std::numeric_limits<float>::quiet_NaN();
-    const BlendTreeNode line = {.type = 0, .thresholds = {0, 1, 3}};
-    const BlendTreeNode simple = {.type = 1, .positions = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}}};
-    const BlendTreeNode simpleWithCenter = {.type = 1, .positions = {{0, 0}, {2, 0}, {0, 2}}};
-    const BlendTreeNode opposite = {.type = 1, .positions = {{0, 0}, {-1, 0}, {1, 0}}};
-    const BlendTreeNode directional = {.type = 2, .positions = {{0, 0}, {0, 1}, {0, 2}, {1, 0}}};
-    const BlendTreeNode cartesian = {.type = 3, .positions = {{0, 0}, {1, 0}, {0, 1}}};
-    const BlendTreeNode direct = {.type = 4, .childParameters = {"x", "y"}};
+    const BlendTreeNode line = {.type = BlendTreeNode::k1D, .thresholds = {0, 1, 3}};
+    const BlendTreeNode simple = {.type = BlendTreeNode::kSimpleDirectional,
+                                  .positions = {{1, 0}, {0, 1}, {-1, 0}, {0, -1}}};
+    const BlendTreeNode simpleWithCenter = {.type = BlendTreeNode::kSimpleDirectional,
+                                            .positions = {{0, 0}, {2, 0}, {0, 2}}};
+    const BlendTreeNode opposite = {.type = BlendTreeNode::kSimpleDirectional, .positions = {{0, 0}, {-1, 0}, {1, 0}}};
+    const BlendTreeNode directional = {.type = BlendTreeNode::kFreeformDirectional,
+                                       .positions = {{0, 0}, {0, 1}, {0, 2}, {1, 0}}};
+    const BlendTreeNode cartesian = {.type = BlendTreeNode::kFreeformCartesian, .positions = {{0, 0}, {1, 0}, {0, 1}}};
+    const BlendTreeNode direct = {.type = BlendTreeNode::kDirect, .childParameters = {"x", "y"}};
     BlendTreeNode normalized = direct;
     normalized.isNormalized = true;
     const struct
@@ -72,7 +75,7 @@ TEST_F(BlendTreeTest, ChildrenGetWeightsByTheirPlaces)
         {line, -9, 0, {1, 0, 0}},
         {line, 9, 0, {0, 0, 1}},
         {line, nan, 0, {1, 0, 0}},
-        {{.type = 0, .thresholds = {1, 1}}, 1, 0, {1, 1}}, // clips were made with it
+        {{.type = BlendTreeNode::k1D, .thresholds = {1, 1}}, 1, 0, {1, 1}}, // clips were made with it
         {simple, 0.5F, 0.5F, {0.5F, 0.5F, 0, 0}},
         {simple, 0, 0, {0.25F, 0.25F, 0.25F, 0.25F}},
         {simple, 3, 3, {0.5F, 0.5F, 0, 0}},

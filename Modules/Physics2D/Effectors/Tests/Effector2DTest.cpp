@@ -57,6 +57,34 @@ TEST_F(Effector2DTest, MasksDecideWhatTouches)
     EXPECT_LT(next.GetPosition().y, -2);
 }
 
+/// One of them could just have fallen asleep.
+TEST_F(Effector2DTest, WhatFloatsFallsWhenTheWaterGoes)
+{
+    for (const bool goesAsAWhole : {false, true})
+    {
+        auto& water = MakeEffector<BuoyancyEffector2D>({200, 10});
+        water.GetGameObject().GetComponent<BoxCollider2D>()->SetIsTrigger(true);
+        std::vector<Rigidbody2D*> balls;
+        for (int i = 0; i < 30; ++i)
+        {
+            balls.push_back(&MakeBall({float(i - 15) * 3, 0, 0}));
+            balls.back()->SetDrag(2);
+            Step();
+        }
+        Step(500);
+        if (goesAsAWhole)
+            water.GetGameObject().SetActive(false);
+        else
+            water.SetEnabled(false);
+        Step(50);
+        for (Rigidbody2D* ball : balls)
+        {
+            EXPECT_LT(ball->GetPosition().y, -1);
+            DestroyObjectImmediate(&ball->GetGameObject());
+        }
+    }
+}
+
 /// A body of two colliders, one of which is on its way through the platform.
 TEST_F(Effector2DTest, BodiesPassAsAWhole)
 {

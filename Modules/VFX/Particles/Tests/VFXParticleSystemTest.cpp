@@ -9,7 +9,6 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Readback/AsyncGPUReadbackManager.h"
-#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -331,10 +330,7 @@ TEST_F(VFXEyesTest, SeeEffectsHoweverTheyAreDrawn)
     Picture seen;
     for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
     {
-        GetPlayerSettings().m_StereoRenderingPath = path;
-        VRDeviceManager::Cleanup();
-        VRDeviceManager::Initialize();
-        StartPlayer();
+        Restart(path);
         PlayFrame();
         PlayFrame();
         if (path == kStereoMultiPass)

@@ -34,6 +34,7 @@ constexpr int kWidth = 64, kHeight = 48;
 
 PPtr<RenderTexture> s_Textures[2];
 PPtr<Material> s_Tint;
+PPtr<Shader> s_Replacement;
 
 Transform& GetTransform(const Component& component)
 {
@@ -98,7 +99,29 @@ constexpr StoryProperty<Camera> kProperties[] = {
              camera.ResetAspect();
      }},
     {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
-    {"depth texture", 2, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
+    {"depth texture", 4, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
+    {"replacement", 3,
+     [](Camera& camera, int value)
+     { camera.SetReplacementShader(value ? s_Replacement : nullptr, value == 2 ? "RenderType" : ""); }},
+    {"sight of a layer", 2,
+     [](Camera& camera, int value)
+     {
+         float distances[32] = {};
+         distances[1] = value ? 3 : 0;
+         camera.SetLayerCullDistances(distances, std::size(distances));
+     }},
+    {"own projection", 2,
+     [](Camera& camera, int value)
+     {
+         Matrix4x4f skewed;
+         skewed.SetPerspective(50, 1.2F, 0.4F, 50);
+         skewed.Get(0, 2) = 0.3F;
+         if (value)
+             camera.SetProjectionMatrix(skewed);
+         else
+             camera.ResetProjectionMatrix();
+     }},
+    {"order of glass", 3, [](Camera& camera, int value) { camera.SetTransparencySortMode(value); }},
     {"effect", 3, &SetEffect},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
 };
@@ -106,7 +129,9 @@ constexpr StoryProperty<Camera> kProperties[] = {
 constexpr size_t kTarget = FindProperty(kProperties, "target"), kClearing = FindProperty(kProperties, "clearing"),
                  kPath = FindProperty(kProperties, "path"), kLayers = FindProperty(kProperties, "layers"),
                  kDisabled = FindProperty(kProperties, "disabled");
-constexpr std::string_view kNotStored[] = {"aspect", "effect", "depth texture"}; ///< scripts set them again
+constexpr std::string_view kNotStored[] = {
+    "aspect",           "effect",         "depth texture", "replacement",
+    "sight of a layer", "own projection", "order of glass"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem
 {
@@ -133,6 +158,8 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         sun.SetIntensity(0.5F);
         GetTransform(sun).SetLocalRotation(EulerToQuaternion({0.9F, 0.5F, 0}));
 
+        s_Replacement = &AddEngineShader("UnlitColor");
+        GetGraphicsSettings().m_DepthNormals.m_Shader = s_Replacement;
         s_Tint = Material::CreateMaterial(AddEngineShader("BlitCopy"), 0);
         s_Tint->SetColor(FastPropertyName("_Color"), {1, 0.5F, 1, 1});
         for (PPtr<RenderTexture>& texture : s_Textures)

@@ -204,6 +204,7 @@ public:
         if (!tested.texture)
             tested.texture = MakeObject<RenderTexture>();
         RenderTexture& texture = tested.GetTarget();
+        RenderTexture::SetActive(nullptr);
         texture.Release();
         texture.SetWidth(width);
         texture.SetHeight(height);
@@ -224,12 +225,20 @@ public:
         }
     }
 
-    static void Clear(const Tested& target, int mip, const ColorRGBAf& color)
+    void Clear(const Tested& target, int mip, const ColorRGBAf& color) const
     {
         RenderTexture::SetActive(&target.GetTarget(), mip);
         GetGfxDevice()->Clear(kGfxClearColor, color, 1, 0);
-        RenderTexture::SetActive(nullptr);
+        LeaveTarget();
     }
+    /// Or others look at it while it may still be drawn into.
+    void LeaveTarget() const
+    {
+        if (!keepsTargets)
+            RenderTexture::SetActive(nullptr);
+    }
+
+    bool keepsTargets = false;
 };
 
 RectInt PickRect(ToldStory& story, int width, int height)
@@ -250,6 +259,11 @@ bool CanCopy(const Tested& from, const Tested& to)
 }
 
 void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
+    [](TextureWorld& world, ToldStory& story)
+    {
+        world.keepsTargets = story.Toss();
+        story.Tell(world.keepsTargets ? "targets stay what is drawn into" : "targets are left at once");
+    },
     [](TextureWorld& world, ToldStory& story)
     {
         static constexpr int kSizes[][2] = {{4, 4}, {16, 16}, {16, 16}, {5, 3}};
@@ -307,7 +321,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         const int mip = story.Pick(int(target.device.size()));
         const Paint paint(story);
         story.Tell("clear %d, level %d", world.GetNumber(target), mip);
-        TextureWorld::Clear(target, mip, paint.GetColor());
+        world.Clear(target, mip, paint.GetColor());
         target.device[mip].Fill(paint.GetBytes(*target.format));
     },
     [](TextureWorld& world, ToldStory& story)
@@ -356,7 +370,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
         RenderTexture::SetActive(&target.GetTarget());
         to.GetPainted().ReadPixels(0, rect.x, rect.y, rect.width, rect.height, x, y,
                                    GetGfxDevice()->GetInvertProjectionMatrix(), false);
-        RenderTexture::SetActive(nullptr);
+        world.LeaveTarget();
         to.memory[0].Copy(source, rect, x, y);
     },
     [](TextureWorld& world, ToldStory& story)
@@ -368,7 +382,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             return;
         story.Tell("draw %d into %d", world.GetNumber(from), world.GetNumber(to));
         Graphics::BlitCopy(from.texture, &to.GetTarget());
-        RenderTexture::SetActive(nullptr);
+        world.LeaveTarget();
         destination = *drawn;
     },
     [](TextureWorld& world, ToldStory& story)
@@ -378,7 +392,7 @@ void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {
             return;
         const Paint paint(story);
         story.Tell("clear %d, and make its levels", world.GetNumber(target));
-        TextureWorld::Clear(target, 0, paint.GetColor());
+        world.Clear(target, 0, paint.GetColor());
         target.GetTarget().GenerateMips();
         for (Level& level : target.device)
             level.Fill(paint.GetBytes(*target.format));

@@ -40,17 +40,16 @@ void RunErrand()
         errand();
 }
 
-/// Runs the errand when it is switched on or destroyed.
+/// Runs the errand when it is switched off or destroyed.
 class Testator : public Component
 {
     DECLARE_NATIVE_CLASS(Testator, Component, 5005)
 
 public:
     using Component::Component;
-    void AwakeFromLoad(AwakeFromLoadMode mode) override
+    void Deactivate(DeactivateOperation operation) override
     {
-        Super::AwakeFromLoad(mode);
-        if (mode & kAwakeActivated)
+        if (operation == kNormalDeactivate)
             RunErrand();
     }
     void WillDestroyComponent() override { RunErrand(); }
@@ -158,10 +157,9 @@ TEST_F(SceneLoadingTest, WhoIsBusyWhileItsSceneIsReplacedGoesNextFrame)
 {
     Load("Menu", kLoadSceneSingle);
     GameObject& testator = *CreateActiveGameObjectWithComponents("testator", {"Transform", "Testator"});
-    testator.SetActive(false);
     testator.GetTransform()->SetParent(FindGameObject("menu").GetTransform());
     s_Errand = [] { Load("Cave", kLoadSceneSingle); };
-    testator.SetActive(true);
+    testator.SetActive(false);
     EXPECT_EQ(GetScenes(), "Cave ");
     GetDelayedCallManager().Update(kRunDynamicFrameRate);
     EXPECT_ANY_THROW(FindGameObject("testator"));

@@ -1,0 +1,107 @@
+#include "Modules/VR/Tests/VRSystem.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/GraphicsBuffer.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Environment/SkyboxGeometry.h"
+#include "Runtime/Lighting/Light.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/SceneObjects.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+/// A yard with a bit of everything that the samples' shaders draw.
+template <class Device>
+struct SampleShadersTest : testing::Test, Device, VRSystem
+{
+    SampleShadersTest() : VRSystem({"MockHMD"}, 256, 128)
+    {
+        AddEngineShader("BlitTexArraySlice");
+        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
+        GetRenderSettings().ApplyRenderSettings();
+        GetRenderSettings().SetSkyboxMaterial(&MakeMaterial("Dusk"));
+        SetReflection();
+        Camera& camera = Add<Camera>(MakeGameObject("Eyes", {0, 1.5F, -4}));
+        camera.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({0.2F, 0, 0}));
+        for (const LightType type : {kLightDirectional, kLightPoint, kLightSpot})
+        {
+            Light& light = Add<Light>(MakeGameObject("Light", {1.5F, 2, type == kLightSpot ? -1.0F : 0.5F}));
+            light.SetType(type);
+            light.SetShadows(kShadowHard);
+            // Else it follows the target's size, which is another where it holds both eyes.
+            light.Modify(Light::kNotify, [](SharedLightData& data) { data.m_Shadows.m_CustomResolution = 512; });
+            light.SetIntensity(0.6F);
+            light.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({0.9F, -0.7F, 0}));
+        }
+
+        Material& stone = MakeMaterial("Lit");
+        AddMeshObject(cube, stone, {0, -0.5F, 0}, {8, 1, 8});
+        AddMeshObject(cube, stone, {-1.4F, 0.5F, 1}, {0.6F, 1, 0.6F});
+        Material& bricks = *Material::CreateMaterialCopy(stone, 0);
+        bricks.SetEnableInstancingVariants(true);
+        for (const float x : {-0.6F, 0.0F, 0.6F})
+            AddMeshObject(cube, bricks, {x, 0.2F, 0}, {0.4F, 0.4F, 0.4F});
+        Material& mirror = *Material::CreateMaterialCopy(stone, 0);
+        mirror.SetFloat(FastPropertyName("_Mirror"), 1);
+        AddMeshObject(cube, mirror, {1.4F, 0.6F, 1}, {0.8F, 1.2F, 0.8F});
+
+        AddMeshObject(cube, MakeMaterial("Paper"), {-1, 1.8F, 1}, {0.3F, 0.4F, 0.3F});
+        AddMeshObject(cube, MakeMaterial("MadeTiles"), {0, 1.8F, 1}, {0.4F, 0.4F, 0.4F});
+        Material& lantern = MakeMaterial("Lanterns");
+        constexpr float kPlace[] = {0, 0, 0, 1};
+        lanterns.SetData(kPlace, sizeof(kPlace), 0);
+        lantern.SetGraphicsBuffer(FastPropertyName("attributeBuffer"), &lanterns);
+        AddMeshObject(cube, lantern, {1, 1.8F, 1}, {0.6F, 0.6F, 0.6F});
+    }
+    ~SampleShadersTest() override { ReleaseSkyboxMeshes(); }
+
+    static Material& MakeMaterial(const std::string& shader)
+    {
+        return *Material::CreateMaterial(AddShaderFile("Samples/Shaders/" + shader + ".shader"), 0);
+    }
+    static void SetReflection()
+    {
+        Cubemap& around = *MakeObject<Cubemap>();
+        around.InitTexture(2, 2, kFormatRGBA8_UNorm);
+        for (int face = 0; face < Cubemap::kFaceCount; ++face)
+        {
+            const uint32_t a = 0xFF2040FF << face, b = 0xFF80FF80, pixels[] = {a, b, b, a};
+            around.SetPixelData(pixels, 0, face, sizeof(uint32_t), std::size(pixels), 0);
+        }
+        around.UploadToGfxDevice();
+        constexpr int32_t kCustom = 1;
+        GetRenderSettings().SetDefaultReflectionMode(kCustom);
+        ScriptingExceptionPtr exception = nullptr;
+        GetRenderSettings().SetCustomReflection(&around, &exception);
+    }
+
+    GraphicsBuffer lanterns{64, sizeof(Vector4f), kGfxBufferStructured, kGfxBufferModeImmutable};
+    Mesh& cube = MakeMesh(GameData::CubeMesh());
+};
+using Devices = testing::Types<OffscreenCompute, OffscreenMetal>;
+TYPED_TEST_SUITE(SampleShadersTest, Devices);
+} // namespace
+
+/// At once beside each other, or into a slice for each, as one after the other.
+TYPED_TEST(SampleShadersTest, DrawBothEyesAlikeInEachWay)
+{
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        this->Restart(path);
+        this->GetDevice().SetEyeTextureResolutionScale(0.25F);
+        this->PlayFrame();
+        this->PlayFrame();
+        EXPECT_TRUE(this->window.Shows("SampleShaders")) << path;
+    }
+}
