@@ -1,5 +1,6 @@
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
 
+#include "Runtime/Allocator/PrepareMemory.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/Component.h"
@@ -93,6 +94,8 @@ void LoadSceneOperation::Perform()
         persistentManager.LoadFileCompletelyThreaded(sharedAssets, &sharedPathIDs, nullptr, 0, progress);
     QueueRemainingObjects();
     LoadSceneObjects(progress, pathIDs);
+    constexpr uint64_t kBytesPerObject = 512; // about what it takes to awake
+    PrepareMemoryForMainThread(pathIDs.size() * kBytesPerObject);
 
     CloseFile(m_SceneFile);
     CloseFile(sharedAssets);
