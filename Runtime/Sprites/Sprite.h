@@ -160,6 +160,9 @@ public:
     /// hashes must be up to date.
     ShaderPropertySheet& ShareProperties(const ShaderPropertySheet& properties);
 
+    /// Since the start. Who keeps triangles of many sprites looks for destroyed ones once there are more.
+    static uint32_t GetDestroyedCount();
+
     /// Nodes with the same one are drawn with the same triangles. From 1 on.
     uint32_t GetSpriteID() const { return m_SpriteID; }
 
