@@ -78,7 +78,7 @@ public:
     /// Draws what it lacks. False when it can't hold them all.
     bool CacheFontForText(const uint16_t* text, size_t length, int32_t size, int32_t style,
                           std::span<const MarkupTag> tags = {}, float scale = 1.0F);
-    /// Empties it. Who calls this sees to the texts.
+    /// Empties it. Whoever calls this sees to the texts.
     bool ResetCachedTexture();
 
     // --- Where a dynamic font comes from ---

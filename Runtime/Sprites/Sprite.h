@@ -35,7 +35,7 @@ struct SpriteBone
     }
 };
 
-/// Who draws a sprite hears from it, in the order of joining: see Sprite::AddListener.
+/// Whoever draws a sprite hears from it, in the order of joining: see Sprite::AddListener.
 class SpriteListener
 {
 public:
