@@ -1,6 +1,8 @@
 #include "Runtime/Graphics/DestroyedTextures.h"
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 
@@ -33,4 +35,15 @@ void ForgetDestroyedTextures()
 uint32_t GetDestroyedTextureCount()
 {
     return s_DestroyedCount;
+}
+
+bool HasDestroyedTexture(const ShaderPropertySheet& properties)
+{
+    for (uint32_t i = 0; i < properties.GetPropertyCount(kShaderPropTexture); ++i)
+    {
+        const void* const binding = properties.GetProperty(i, kShaderPropTexture).data;
+        if (binding && IsFreedTextureID(static_cast<const TexturePropertyBinding*>(binding)->textureID))
+            return true;
+    }
+    return false;
 }

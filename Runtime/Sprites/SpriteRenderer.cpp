@@ -5,8 +5,8 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -252,17 +252,6 @@ void SpriteRenderer::UpdateShaderProperties()
     SetSecondarySpriteTextures(ShaderPropertySheet::GetWritable(m_SecondaryTextures, kMemShader), data);
 }
 
-static bool HasFreedTexture(const ShaderPropertySheet* properties)
-{
-    for (uint32_t i = 0; properties && i < properties->GetPropertyCount(kShaderPropTexture); ++i)
-    {
-        const void* const binding = properties->GetProperty(i, kShaderPropTexture).data;
-        if (binding && IsFreedTextureID(static_cast<const TexturePropertyBinding*>(binding)->textureID))
-            return true;
-    }
-    return false;
-}
-
 void SpriteRenderer::ForgetTextures()
 {
     dynamic_array<Object*> renderers(kMemTempAlloc);
@@ -270,8 +259,8 @@ void SpriteRenderer::ForgetTextures()
     for (Object* object : renderers)
     {
         auto& renderer = static_cast<SpriteRenderer&>(*object);
-        renderer.m_HasLostTextures |=
-            HasFreedTexture(renderer.GetCustomProperties()) || HasFreedTexture(renderer.m_SecondaryTextures);
+        for (const ShaderPropertySheet* properties : {renderer.GetCustomProperties(), renderer.m_SecondaryTextures})
+            renderer.m_HasLostTextures |= properties && HasDestroyedTexture(*properties);
     }
 }
 

@@ -3,13 +3,11 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/GameData/Sprite.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -36,21 +34,6 @@ constexpr int kMostObjects = 8; // each has sorting orders of its own: those of 
 /// off and on, in their clones, and drawn one by one.
 struct SpriteStoriesTest : testing::Test, SpriteScene
 {
-    SpriteStoriesTest()
-    {
-        GameData::SerializedFile file;
-        file.Add(GameData::Texture2D({.name = "coin",
-                                      .width = 2,
-                                      .height = 2,
-                                      .pixels = {"\xFF\x80\0\xFF\xFF\xFF\0\xFF\0\0\0\0\xFF\x80\0\xFF", 16},
-                                      .filterMode = 0}));
-        folder.Write("coin", file.Bytes());
-    }
-    static Texture2D* GetStoredTexture()
-    {
-        return PPtr<Texture2D>(GetPersistentManager()->GetInstanceIDFromPathAndFileID("coin", 1));
-    }
-
     void Begin()
     {
         Texture2D& frame = AddTexture(8, "rrggggrr"
@@ -430,9 +413,7 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
     case 3:
     {
         story.Tell("the stored texture is unloaded");
-        Texture2D* texture = GetStoredTexture();
-        UnregisterObject(texture);
-        return DeleteUnregisteredObject(texture);
+        return UnloadStoredTexture();
     }
     default:
         const int index = story.Pick(int(sprites.size()) - 1);
