@@ -243,6 +243,13 @@ Texture* ShaderPropertySheet::GetTexture(FastPropertyName name) const
     return binding && binding->textureID != kNoTextureID ? Texture::FindTextureByID(binding->textureID) : nullptr;
 }
 
+void AppendTextures(const ShaderPropertySheet& sheet, dynamic_array<int32_t>& instanceIDs)
+{
+    for (uint32_t i = 0; i < sheet.GetPropertyCount(kShaderPropTexture); ++i)
+        if (const Texture* texture = sheet.GetTexture(sheet.GetProperty(i, kShaderPropTexture).name))
+            instanceIDs.push_back(texture->GetInstanceID());
+}
+
 void ShaderPropertySheet::ClearTextureID(TextureID id)
 {
     for (uint32_t i = 0; i < GetPropertyCount(kShaderPropTexture); ++i)
