@@ -95,17 +95,11 @@ void Renderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_SortingOrder, "m_SortingOrder", kMetaHidden);
     transfer.Align();
     if constexpr (TransferFunction::kIsRemapping)
-        if (transfer.HasFlag(kTransferForUnusedAssets) && (m_CustomProperties || HasPropertyBlockPerMaterial()))
-        {
-            dynamic_array<int32_t> textures(kMemTempAlloc);
-            if (m_CustomProperties)
-                AppendTextures(*m_CustomProperties, textures);
-            for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)
-                if (sheet)
-                    AppendTextures(*sheet, textures);
-            for (int32_t texture : textures)
-                transfer.RemapReference(texture);
-        }
+    {
+        TransferUsedTextures(m_CustomProperties, transfer);
+        for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)
+            TransferUsedTextures(sheet, transfer);
+    }
 }
 #undef TRANSFER_FLAG
 IMPLEMENT_OBJECT_TRANSFER(Renderer)

@@ -1,12 +1,23 @@
 #pragma once
 
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/TransferFlags.h"
 
 #include <vector>
 
-/// What an object keeps in memory when unused assets go, by instance ID.
+// What stays in memory when unused assets go, by instance ID.
+
+/// For systems that are no objects.
+inline std::vector<int32_t> FindUsedAssets()
+{
+    dynamic_array<int32_t> used(kMemTempAlloc);
+    GetGCRootCallbacks().Invoke(used);
+    return {used.begin(), used.end()};
+}
+
+/// For an object.
 inline std::vector<int32_t> FindUsedAssets(Object& object)
 {
     struct References : InstanceIDRemapper

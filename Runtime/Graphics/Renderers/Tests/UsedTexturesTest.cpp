@@ -1,8 +1,11 @@
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -33,13 +36,24 @@ TEST_F(UsedTexturesTest, WhatShadersGetStays)
     EXPECT_THAT(FindUsedAssets(renderer), testing::IsSupersetOf({own.GetInstanceID(), second.GetInstanceID()}));
 
     GetGlobalShaderProperties().sheet.SetTexture(s_Picture, &everybodys);
-    const auto isUsed = [&]
-    {
-        dynamic_array<int32_t> used(kMemTempAlloc);
-        GetGCRootCallbacks().Invoke(used);
-        return std::find(used.begin(), used.end(), everybodys.GetInstanceID()) != used.end();
-    };
-    EXPECT_TRUE(isUsed());
+    EXPECT_THAT(FindUsedAssets(), testing::Contains(everybodys.GetInstanceID()));
     GetGlobalShaderProperties().sheet.SetTexture(s_Picture, nullptr);
-    EXPECT_FALSE(isUsed());
+    EXPECT_THAT(FindUsedAssets(), testing::Not(testing::Contains(everybodys.GetInstanceID())));
+}
+
+/// What a camera or a probe draws into is seen elsewhere.
+TEST_F(UsedTexturesTest, TargetsStay)
+{
+    GameObject& eye = *CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera", "ReflectionProbe"});
+    auto& target = *MakeObject<RenderTexture>();
+    target.SetWidth(16);
+    target.SetHeight(16);
+    ASSERT_TRUE(target.Create());
+    auto& camera = *eye.GetComponent<Camera>();
+    const RenderSurfaceHandle color = target.GetColorSurface();
+    camera.SetTargetBuffers(1, &color, target.GetDepthSurface());
+    auto& probe = *eye.GetComponent<ReflectionProbe>();
+    probe.SetRealtimeTexture(&target);
+    for (Object* object : {static_cast<Object*>(&camera), static_cast<Object*>(&probe)})
+        EXPECT_THAT(FindUsedAssets(*object), testing::Contains(target.GetInstanceID())) << object->GetType().className;
 }
