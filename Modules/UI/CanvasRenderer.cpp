@@ -28,12 +28,8 @@ void CanvasRenderer::Transfer(TransferFunction& transfer)
             for (const dynamic_array<int32_t>& materials : m_Materials)
                 for (int32_t material : materials)
                     transfer.RemapReference(material);
-            for (const TextureID id : {m_MainTexture, m_AlphaTexture})
-                if (const Texture* texture = Texture::FindTextureByID(id))
-                {
-                    int32_t instanceID = texture->GetInstanceID();
-                    transfer.RemapReference(instanceID);
-                }
+            for (int32_t texture : {m_MainTextureAsset, m_AlphaTextureAsset})
+                transfer.RemapReference(texture);
         }
 }
 IMPLEMENT_OBJECT_TRANSFER(CanvasRenderer)
