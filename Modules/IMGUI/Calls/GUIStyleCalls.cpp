@@ -3,12 +3,11 @@
 #include "Modules/IMGUI/Styles/GUIStyleDrawing.h"
 #include "Modules/IMGUI/Styles/GUIStyleText.h"
 #include "Modules/TextRendering/Font.h"
-#include "Runtime/Core/HashSet.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/AssetHolders.h"
 #include "Runtime/Player/UnusedAssets.h"
-#include "Runtime/Threads/Mutex.h"
 
 #include <iterator>
 
@@ -24,34 +23,17 @@ static constexpr GUIStyleState GUIStyle::*kStyleStates[] = {
 
 // --- The styles of scripts. Nobody else may know their images and fonts, which must stay as long as they do ---
 
-static Mutex s_StylesMutex; // guards s_Styles: the collector's threads destroy styles
-static core::hash_set<GUIStyle*> s_Styles(kMemUtility);
-
-static GUIStyle* AddStyle(GUIStyle* style)
-{
-    Mutex::AutoLock lock(s_StylesMutex);
-    s_Styles.insert(style);
-    return style;
-}
-
-static void DestroyStyle(GUIStyle* style)
-{
-    {
-        Mutex::AutoLock lock(s_StylesMutex);
-        s_Styles.erase(style);
-    }
-    delete style;
-}
+static AssetHolders<GUIStyle> s_Styles;
 
 static void KeepAssetsOfStyles(dynamic_array<int32_t>& instanceIDs)
 {
-    Mutex::AutoLock lock(s_StylesMutex);
-    for (const GUIStyle* style : s_Styles)
-    {
-        instanceIDs.push_back(style->m_Font.instanceID);
-        for (const auto state : kStyleStates)
-            instanceIDs.push_back((style->*state).m_Background.instanceID);
-    }
+    s_Styles.ForEach(
+        [&](const GUIStyle& style)
+        {
+            instanceIDs.push_back(style.m_Font.instanceID);
+            for (const auto state : kStyleStates)
+                instanceIDs.push_back((style.*state).m_Background.instanceID);
+        });
 }
 static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&KeepAssetsOfStyles); },
                                             [](void*) { GetGCRootCallbacks().Unregister(&KeepAssetsOfStyles); });
@@ -90,10 +72,15 @@ static void BindRecordCalls()
                  [](StateReceiver self, const ColorRGBAf& color) { self->m_TextColor = color; }>(STYLE_STATE,
                                                                                                  "textColor");
 
-    BindInternalCall(STYLE "::Internal_Create", [](ScriptingObjectPtr) { return AddStyle(new GUIStyle); });
+    BindInternalCall(STYLE "::Internal_Create", [](ScriptingObjectPtr) { return s_Styles.Add(new GUIStyle); });
     BindInternalCall(STYLE "::Internal_Copy", [](ScriptingObjectPtr, Held<GUIStyle> other)
-                     { return AddStyle(other ? new GUIStyle(*other.native) : new GUIStyle); });
-    BindInternalCall<&DestroyStyle>(STYLE "::Internal_Destroy");
+                     { return s_Styles.Add(other ? new GUIStyle(*other.native) : new GUIStyle); });
+    BindInternalCall(STYLE "::Internal_Destroy",
+                     [](GUIStyle* style)
+                     {
+                         s_Styles.Remove(style);
+                         delete style;
+                     });
     BindInternalCall<&GetStyleState>(STYLE "::GetStyleStatePtr");
     BindInternalCall<&AssignPart<&GetStyleState, GUIStyleState>>(STYLE "::AssignStyleState");
     BindInternalCall<&GetRectOffset>(STYLE "::GetRectOffsetPtr");
