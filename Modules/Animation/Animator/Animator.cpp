@@ -120,6 +120,8 @@ void Animator::Deactivate(DeactivateOperation operation)
     if (m_WriteDefaultValuesOnDisable)
         WriteDefaultValues();
     ClearInternalState();
+    if (!m_KeepAnimatorStateOnDisable)
+        m_LastBindings = nullptr;
     m_Renderers.Stop();
 }
 

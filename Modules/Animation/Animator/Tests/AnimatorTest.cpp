@@ -157,7 +157,25 @@ TEST_F(AnimatorTest, LaysOutputsOverEachOther)
     over.SetWeight(0.25F);
     EXPECT_THAT(GetWay(1), Are({5.5F}));
     under.SetTarget(nullptr);
-    EXPECT_THAT(GetWay(1), Are({5.5F + 4.5F * 0.25F})) << "what it found counts as its default from then on";
+    EXPECT_THAT(GetWay(1), Are({2.5F}));
+}
+
+/// Clips are laid over what it was like before any of them, however often that changes.
+TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
+{
+    MakeChild(root, "leg");
+    MakeOutput(MakePlayable(MakeGraph(), MakeClip("raise", "arm", 10, 10))).SetWeight(0.5F);
+    EXPECT_THAT(GetWay(1), Are({5}));
+    for (int round = 0; round < 3; ++round)
+    {
+        PlayableGraph& graph = MakeGraph();
+        MakeOutput(MakePlayable(graph, MakeClip("kick", "leg", 0, 1)));
+        EXPECT_THAT(GetWay(2), Are({5, 5}));
+        graph.Destroy();
+        EXPECT_THAT(GetWay(2), Are({5, 5}));
+    }
+    puppet.Rebind(false);
+    EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }
 
 TEST_F(AnimatorTest, PlaysWhatIsConnectedLater)
