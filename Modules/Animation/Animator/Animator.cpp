@@ -271,6 +271,7 @@ void Animator::OnControllerChanged()
     m_KeptValues = nullptr;
     ClearInternalState();
     ClearInternalControllerPlayable();
+    m_LastBindings = nullptr; // it begins anew, and is shown as it is until then
 }
 
 void Animator::OnOverrideClipsChanged()
