@@ -10,6 +10,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -272,6 +273,19 @@ TEST_F(AnimatorTest, WhatNobodySeesStandsStill)
     GetWay(3);
     puppet.SetCullingMode(kAnimatorAlwaysAnimates);
     EXPECT_THAT(GetWay(1), Are({1})) << "it stood still";
+}
+
+TEST_F(AnimatorTest, MovesForThoseWhoSeeItsNewClothes)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    auto& coat = Add<MeshRenderer>(MakeChild(root, "coat").GetGameObject());
+    puppet.SetCullingMode(kAnimatorCullsCompletely);
+    auto& jacket = Add<MeshRenderer>(MakeChild(root, "jacket").GetGameObject());
+    DestroyObjectImmediate(&coat.GetGameObject());
+    EXPECT_THAT(GetWay(1), Are({0}));
+    jacket.InvokeEvent(kObjectBecameVisible);
+    EXPECT_THAT(GetWay(1), Are({0.2F}));
 }
 
 TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
