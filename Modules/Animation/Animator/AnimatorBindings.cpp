@@ -426,25 +426,27 @@ void AnimatorBindings::TakeDefaultValues(const AnimatorBindings& last)
         if (const Float4* value = transforms.FindDefault(curve.target, curve.kind))
             GetTransformValue(*m_DefaultValues, curve) = *value;
 
-    const auto getNumber = [](const AnimatorBindings& bindings, const BoundCurve& curve) -> auto&
-    {
-        ValueArray& values = *bindings.m_DefaultValues;
-        const size_t i = &curve - bindings.m_Properties.begin(), floatCount = values.m_FloatValues.size();
-        return i < floatCount ? reinterpret_cast<int32_t&>(values.m_FloatValues[i])
-                              : values.m_IntValues[i - floatCount];
-    };
+    ValueArray& values = *m_DefaultValues;
+    const ValueArray& known = *last.m_DefaultValues;
     size_t next = 0;
-    for (const BoundCurve& curve : m_Properties)
-        if (const BoundCurve* known = FindFrom(next, last.m_Properties,
-                                               [&](const BoundCurve& candidate)
-                                               {
-                                                   return candidate.target && candidate.target == curve.target &&
-                                                          candidate.binding == curve.binding &&
-                                                          candidate.kind == curve.kind &&
-                                                          candidate.propertyIndex == curve.propertyIndex &&
-                                                          candidate.value == curve.value;
-                                               }))
-            getNumber(*this, curve) = getNumber(last, *known);
+    for (size_t i = 0; i < m_Properties.GetCount(); ++i)
+    {
+        const BoundCurve& curve = m_Properties[i];
+        const auto isSame = [&](const BoundCurve& other)
+        {
+            return other.target && other.target == curve.target && other.binding == curve.binding &&
+                   other.kind == curve.kind && other.propertyIndex == curve.propertyIndex && other.value == curve.value;
+        };
+        const BoundCurve* found = FindFrom(next, last.m_Properties, isSame);
+        if (!found)
+            continue;
+        const size_t place = found - last.m_Properties.begin();
+        const size_t floatCount = values.m_FloatValues.size(), knownFloatCount = known.m_FloatValues.size();
+        if (i < floatCount && place < knownFloatCount)
+            values.m_FloatValues[i] = known.m_FloatValues[place];
+        else if (i >= floatCount && place >= knownFloatCount)
+            values.m_IntValues[i - floatCount] = known.m_IntValues[place - knownFloatCount];
+    }
 }
 
 AnimatorBindings::~AnimatorBindings()

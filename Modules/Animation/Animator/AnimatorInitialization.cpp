@@ -53,7 +53,7 @@ void Animator::Rebind(bool writeDefaultValues)
         WriteDefaultValues();
         ClearInternalControllerPlayable();
     }
-    if (isBound)
+    if (isBound && !m_IsWritingProperties)
     {
         ClearControllerDataSet();
         m_LastBindings = nullptr; // what it shows now is how it is by default
