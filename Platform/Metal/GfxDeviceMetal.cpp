@@ -219,25 +219,24 @@ void GfxDeviceMetal::EndLastPass()
 
 void GfxDeviceMetal::PresentFrame()
 {
-    QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
-    if (!surface)
+    if (!GetActiveMetalSurface())
     {
         PollCompletedFrames(); // somebody waits for each frame that he has begun
         return EndCapturedFrame();
     }
-    m_Displays->PresentSecondaryDisplays(*this);
-
     RenderTargetSetup& targets = m_Context.state.targets;
     const RenderSurfaceBase* const color = targets.colorCount > 0 ? targets.color[0] : nullptr;
     if (color && color->isBackBuffer && color->samples >= 2 && targets.colorStoreActions[0] != kGfxStoreAndResolve)
         targets.colorStoreActions[0] = kGfxStoreResolve;
     if (targets.depth && targets.depth->isBackBuffer)
         targets.depthStoreAction = kGfxStoreDontCare;
+    m_Displays->PresentSecondaryDisplays(*this);
     EndLastPass();
     m_Context.EndBlitEncoder();
 
     if (m_FrameTiming->IsEnabled())
         m_FrameTiming->MarkPresent();
+    QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface(); // the main window's, whichever was drawn last
     surface->Present();
     SubmitFrame();
     EndCapturedFrame();
