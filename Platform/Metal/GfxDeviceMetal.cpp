@@ -203,6 +203,13 @@ void GfxDeviceMetal::PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSur
     m_Context.RunDeferredClear();
 }
 
+void GfxDeviceMetal::ReturnToBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth)
+{
+    SetBackBufferColorDepthSurface(color, depth);
+    m_BackBufferColorSurface.loadAction = m_BackBufferDepthSurface.loadAction = kGfxLoad;
+    SetRenderTargets(MakeDefaultRenderTargetSetup());
+}
+
 void GfxDeviceMetal::ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface)
 {
     if (m_BackBufferColorSurface.displaySurface == &surface)

@@ -50,13 +50,28 @@ void SecondaryDisplayList::Activate(GfxDeviceMetal& device, MetalSurfaceHelper& 
     device.PrepareBackbufferTarget(surface->GetColorSurface(), surface->GetDepthSurface());
 }
 
+/// It has been drawn already, as the first of each frame.
+void SecondaryDisplayList::ReturnToMain(GfxDeviceMetal& device)
+{
+    device.EndRenderEncoding();
+    SetActiveMetalSurface(*m_Main);
+    const QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
+    if (surface && surface->GetColorSurface())
+        device.ReturnToBackbufferTarget(surface->GetColorSurface(), surface->GetDepthSurface());
+}
+
 bool SecondaryDisplayList::SetActiveDisplay(GfxDeviceMetal& device, uint32_t index)
 {
     MetalSurfaceHelper* const helper = FindSurface(index);
     if (!helper)
         return index == uint32_t(GetMainDisplayIndex()); // it has been active all the time
     if (helper->surface.get() != GetActiveMetalSurface())
-        Activate(device, *helper);
+    {
+        if (helper == m_Main)
+            ReturnToMain(device);
+        else
+            Activate(device, *helper);
+    }
     if (SecondaryDisplayRecord* const display = FindDisplay(index))
         display->isDrawn = true;
     return true;

@@ -35,6 +35,7 @@ private:
     SecondaryDisplayRecord* FindDisplay(uint32_t index) const; // null for the main one
     MetalSurfaceHelper* FindSurface(uint32_t index) const;
     void Activate(GfxDeviceMetal& device, MetalSurfaceHelper& helper);
+    void ReturnToMain(GfxDeviceMetal& device);
 
     std::vector<std::unique_ptr<SecondaryDisplayRecord>> m_Displays; // all that were activated
     MetalSurfaceHelper* m_Main = nullptr;                            // known as soon as there are others
