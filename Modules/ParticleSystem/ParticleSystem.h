@@ -227,6 +227,8 @@ private:
     float GetMaxSubEmitterLifetime(float parentLifetime, int depth = 0) const;
 
     bool HasEndedWhileCulled() const;
+    /// But not while particles are left: settings alone don't tell where those are.
+    void ForgetScriptChanges();
     void ResetOwnSeeds();
     void EnsureRenderer();
     MinMaxAABB CalculateParticleBounds() const;

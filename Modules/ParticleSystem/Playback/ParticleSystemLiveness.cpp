@@ -88,6 +88,14 @@ void ParticleSystem::MarkScriptModified()
         m_State.modifiedAtRuntime = true;
 }
 
+void ParticleSystem::ForgetScriptChanges()
+{
+    if (m_Data->particles.GetCount())
+        return;
+    m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;
+    m_State.proceduralSupported = ComputeProceduralSupported();
+}
+
 bool ParticleSystem::IsAlive() const
 {
     if (m_State.culled)
@@ -129,9 +137,10 @@ void ParticleSystem::ResetSeeds()
         ParticleSystem* const system = entry.emitter;
         if (!system || system == this)
             continue;
+        system->AwaitJob(); // it may play by itself
         system->ResetOwnSeeds();
+        system->ForgetScriptChanges();
         ParticleSystemRuntimeState& state = system->m_State;
-        state.modifiedAtRuntime = state.keepRotation3D = state.keepSize3D = false;
         state.time = state.pendingTime = 0;
         state.loopCount = 0;
     }

@@ -107,12 +107,9 @@ void ParticleSystem::Play(bool allowPrewarm)
     if (m_State.needsRestart)
     {
         m_State.playState = ParticleSystemPlayState::kPlaying;
+        ForgetScriptChanges();
         if (m_Data->particles.GetCount() == 0)
-        {
-            m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;
-            m_State.proceduralSupported = ComputeProceduralSupported();
             ResetSeeds();
-        }
         m_State.time = m_State.pendingTime = 0;
         m_State.loopCount = 0;
         isPrewarmed = m_MainSettings.prewarm && m_MainSettings.looping && allowPrewarm;

@@ -382,16 +382,35 @@ TEST_F(ParticleSimulationTest, WhatScriptsSetOffFliesOnWithoutItsOrigin)
     rocket.GetModules().sub.enabled = true;
     rocket.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&stars), SubEmitterType::kManual});
     rocket.StopHierarchy(false, true);
+    RunFrames(2);
+    Restart(stars); // it plays by itself now
     stars.StopHierarchy(false, true);
-    RunFrames(1);
     ParticleRecord spark = {};
     spark.startLifetime = spark.remainingLifetime = 1;
+    spark.position = {9, 0, 0};
     rocket.TriggerSubEmitter(0, {&spark, 1});
     RunFrames(10);
     EXPECT_EQ(stars.GetParticles().GetCount(), 5);
     EXPECT_NEAR(stars.GetParticles().position.z[0], 1, 0.001F);
+    EXPECT_NEAR(stars.GetWorldBounds().GetCenter().x, 9, 0.001F);
     RunFrames(250);
     EXPECT_EQ(stars.GetParticles().GetCount(), 0);
+}
+
+TEST_F(ParticleSimulationTest, ParticlesAreSeenWhenWhoeverMayEmitThemBeginsAnew)
+{
+    ParticleSystem &fountain = MakeSystem("fountain"), &drops = MakeSystem("drops", {9, 0, 0});
+    fountain.GetModules().sub.subEmitters.push_back({PPtr<ParticleSystem>(&drops)});
+    drops.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kWorld;
+    drops.MarkScriptModified();
+    for (const int emitted : {3, 0}) // before there are any, and while they fly
+    {
+        fountain.Play(true);
+        drops.Emit(emitted);
+        RunFrames(1);
+        EXPECT_EQ(drops.GetParticles().GetCount(), 3);
+        EXPECT_NEAR(drops.GetWorldBounds().GetCenter().x, 9, 0.001F) << emitted;
+    }
 }
 
 TEST_F(ParticleSimulationTest, NoiseChangesSizesByNegativeAmounts)
