@@ -217,7 +217,8 @@ constexpr StoryProperty<SpriteShapeRenderer> kShapeProperties[] = {
 /// Scripts change them while a camera looks. They look like new ones with the last values.
 TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
 {
-    s_Assets = {{GetStoredTexture(), &m_Road, {}}, {&MakeSprite(m_Road), &MakeSprite(m_Grass, Vector4f(1, 0, 1, 0))}};
+    s_Assets = {{GetStoredTexture(folder), &m_Road, {}},
+                {&MakeSprite(m_Road), &MakeSprite(m_Grass, Vector4f(1, 0, 1, 0))}};
     const auto look = [&]
     {
         RenderFrame();
@@ -249,7 +250,7 @@ TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
             else if (story.Pick(8) == 0)
             {
                 story.Tell("the stored texture is unloaded");
-                UnloadStoredTexture();
+                UnloadAsset(GetStoredTexture(folder));
             }
             else
                 shapes.Change(story);

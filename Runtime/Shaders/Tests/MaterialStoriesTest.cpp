@@ -5,7 +5,6 @@
 #include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
@@ -14,6 +13,7 @@
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -38,21 +38,13 @@ struct Property
     void (*set)(Stage& stage, Material& material, int value);
 };
 
-template <class T>
-T* GetStored(int32_t id)
-{
-    return PPtr<T>(GetPersistentManager()->GetInstanceIDFromPathAndFileID("assets", id));
-}
 Shader* GetShaderOf(int32_t id)
 {
-    return GetStored<Shader>(id);
+    return GetStoredAsset<Shader>("assets", id);
 }
-constexpr int32_t kStoredTexture = 3; // behind the shaders
-/// Who names it gets it again.
-void Unload(Object* asset)
+Texture* GetStoredTexture()
 {
-    UnregisterObject(asset);
-    DeleteUnregisteredObject(asset);
+    return GetStoredAsset<Texture>("assets", 3); // behind the shaders
 }
 
 void SetShader(Stage& stage, Material& material, int value);
@@ -232,7 +224,7 @@ void SetTexture(Stage& stage, Material& material, int value)
 {
     const size_t count = stage.textures.size();
     Texture* const texture = value == 0              ? nullptr
-                             : size_t(value) > count ? GetStored<Texture>(kStoredTexture)
+                             : size_t(value) > count ? GetStoredTexture()
                                                      : static_cast<Texture*>(stage.textures[size_t(value - 1)]);
     material.SetTexture(FastPropertyName(kSlot == 0 ? "_MainTex" : "_Cover"), texture);
 }
@@ -293,11 +285,11 @@ void MaterialStoriesTest::ChangeWhatAllShare(ToldStory& story)
     {
         const int id = 1 + story.Pick(2);
         story.Tell("shader %d is unloaded", id - 1);
-        return Unload(GetShaderOf(id));
+        return UnloadAsset(GetShaderOf(id));
     }
     case 6:
         story.Tell("the stored texture is unloaded");
-        return Unload(GetStored<Texture>(kStoredTexture));
+        return UnloadAsset(GetStoredTexture());
     case 7:
         story.Tell("a frame is drawn");
         for (Member& member : members)

@@ -7,17 +7,15 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
 #include "Runtime/Sprites/SpriteRenderer.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 
-#include <filesystem>
 #include <string_view>
 
 /// A camera looks at sprites. The window shows 4 by 3 units around the origin, 50 pixels each.
@@ -56,28 +54,6 @@ struct SpriteScene : RenderingSystem, TestScripts
         texture.SetAllPixels32(0, colors.data(), colors.size());
         texture.Apply();
         return texture;
-    }
-
-    /// Of a file: once it is unloaded, who names it gets it again.
-    Texture2D* GetStoredTexture() const
-    {
-        if (!std::filesystem::exists("coin"))
-        {
-            GameData::SerializedFile file;
-            file.Add(GameData::Texture2D({.name = "coin",
-                                          .width = 2,
-                                          .height = 2,
-                                          .pixels = {"\xFF\x80\0\xFF\xFF\xFF\0\xFF\0\0\0\0\xFF\x80\0\xFF", 16},
-                                          .filterMode = 0}));
-            folder.Write("coin", file.Bytes());
-        }
-        return PPtr<Texture2D>(GetPersistentManager()->GetInstanceIDFromPathAndFileID("coin", 1));
-    }
-    void UnloadStoredTexture() const
-    {
-        Texture2D* const texture = GetStoredTexture();
-        UnregisterObject(texture);
-        DeleteUnregisteredObject(texture);
     }
 
     static Sprite& AddSprite(const SpriteDescription& description)

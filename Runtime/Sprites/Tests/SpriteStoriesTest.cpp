@@ -53,7 +53,8 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         sprites = {&AddSprite({.texture = &frame, .rect = all, .pixelsToUnits = 10, .border = {2, 2, 2, 2}}),
                    &AddSprite({.texture = &frame, .rect = {2, 2, 4, 4}, .pivot = {0, 1}, .pixelsToUnits = 5}),
                    &AddSprite({.texture = &moon, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .border = {1, 0, 1, 0}}),
-                   &AddSprite({.texture = GetStoredTexture(), .rect = {0, 0, 2, 2}, .pixelsToUnits = 2}), nullptr};
+                   &AddSprite({.texture = GetStoredTexture(folder), .rect = {0, 0, 2, 2}, .pixelsToUnits = 2}),
+                   nullptr};
         Sprite& packed = *MakeObject<Sprite>();
         ReadStored(packed,
                    GameData::Sprite(
@@ -413,7 +414,7 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
     case 3:
     {
         story.Tell("the stored texture is unloaded");
-        return UnloadStoredTexture();
+        return UnloadAsset(GetStoredTexture(folder));
     }
     default:
         const int index = story.Pick(int(sprites.size()) - 1);
