@@ -6,3 +6,8 @@ void Host::PreferLargePages(void* memory, size_t size)
 {
     madvise(memory, size, MADV_HUGEPAGE);
 }
+
+void Host::HandOutPages(void* memory, size_t size)
+{
+    madvise(memory, size, MADV_POPULATE_WRITE);
+}

@@ -19,7 +19,7 @@ struct GeoGuid
     auto operator<=>(const GeoGuid&) const = default;
 };
 
-// Memory
+// --- Memory ---
 
 /// Where all memory comes from that the kit and its user hand to each other. Any thread may call it.
 class IAllocator
@@ -64,7 +64,7 @@ void Delete(T* object, const char* tag)
     Free(object, tag);
 }
 
-// Messages
+// --- Messages ---
 
 constexpr int kSeverityError = 16;
 using LogHandler = void (*)(int severity, const char* message);
@@ -73,7 +73,7 @@ using LogHandler = void (*)(int severity, const char* message);
 void SetLogHandler(LogHandler handler);
 void ReportError(const char* message);
 
-// Files
+// --- Files ---
 
 class IGeoInputStream
 {
@@ -96,7 +96,7 @@ public:
     virtual uint64_t Write(const void* source, uint64_t elementSize, uint64_t count) = 0;
 };
 
-// Pictures
+// --- Pictures ---
 
 /// Red, green, blue and a spare byte for each texel, row by row.
 class GeoRGBXTexture

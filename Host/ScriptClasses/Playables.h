@@ -299,7 +299,7 @@ struct FrameData
     PlayableOutputHandle output;
 };
 
-/// Builds the playables of a graph for who plays it, such as a PlayableDirector.
+/// Builds the playables of a graph for whoever plays it, such as a PlayableDirector.
 struct PlayableAsset : ScriptableObject
 {
     PlayableAsset() {}

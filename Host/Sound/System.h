@@ -93,7 +93,7 @@ enum SystemEvent : int32_t
 };
 using EventFunction = Result (*)(System& system, int32_t event, void* data, uint32_t size, void* userData);
 
-/// Who hears what is in space. The three directions are at right angles, and have length 1.
+/// The ears that hear what is in space. The three directions are at right angles, and have length 1.
 struct Listener
 {
     Vector position;

@@ -12,8 +12,8 @@ inline uint32_t GetWholeSeconds()
     return uint32_t(GetSeconds());
 }
 
-/// Since 1970, for what is stored and sent. It is read once and then goes on by itself: who sets the system's clock
-/// doesn't change the order of events.
+/// Since 1970, for what is stored and sent. It is read once and then goes on by itself: whoever sets the system's
+/// clock doesn't change the order of events.
 uint64_t GetMilliseconds();
 
 // For tests: the clocks stand at a time, or go on.

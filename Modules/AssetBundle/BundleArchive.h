@@ -49,7 +49,7 @@ public:
 
     void Mount();
 
-    /// Its files aren't what they should be: who keeps it may fetch it anew.
+    /// Its files aren't what they should be: whoever keeps it may fetch it anew.
     void ReportDamage();
 
 private:

@@ -70,7 +70,7 @@ public:
 
     /// Closes the system and opens it again with the present settings; all that plays ends. Scripts are told.
     void ResetSoundSystem();
-    /// Makes the listener's effects part of the reverb of zones, too. For who creates one.
+    /// Makes the listener's effects part of the reverb of zones, too. For whoever creates one.
     void RerouteMasterReverb();
 
     // --- Settings at run time ---

@@ -12,7 +12,7 @@ enum GridCellLayout : int32_t
     kHexagonCells = 1,       ///< with a corner at the top; each second row is shifted by half a cell
     kIsometricCells = 2,     ///< diamonds: x runs to the upper right, y to the upper left
     kIsometricZAsYCells = 3, ///< the same, and z raises a cell along y
-    kGridCellLayoutCount = 4 ///< who reads other numbers takes them for rectangles
+    kGridCellLayoutCount = 4 ///< other numbers count as rectangles
 };
 
 /// Which axes of the local space a grid's x, y and z run along. Known to data and scripts by number; any other leaves

@@ -60,5 +60,5 @@ private:
     GridCells m_Cells;
 };
 
-/// To who lies on a grid: it has changed, or has been switched on or off.
+/// To whatever lies on a grid: it has changed, or has been switched on or off.
 inline MessageIdentifier kOnGridDimensionsChanged("OnGridDimensionsChanged");

@@ -24,7 +24,7 @@ struct ParticleVectors
 };
 
 /// The particles of one system: a value of each kind for every slot, in arrays of their own. Which particle lies where
-/// has no meaning; who dies leaves its slot to the last one.
+/// has no meaning; one that dies leaves its slot to the last one.
 ///
 ///     for (size_t i = 0; i < particles.GetCount(); i += 4)
 ///         Age(&particles.agePercent[i]);

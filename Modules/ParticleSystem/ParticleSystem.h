@@ -65,7 +65,7 @@ public:
         AssertSynced(m_Schedule.fence);
         return m_Data->particles;
     }
-    /// The job changes no settings, so they may be read meanwhile. Who changes them calls PrepareChange first.
+    /// The job changes no settings, so they may be read meanwhile. Whoever changes them calls PrepareChange first.
     ParticleSystemModules& GetModules() { return m_Data->modules; }
     SharedObjectRef<ParticleSystemData> ShareData() const { return SharedObjectRef<ParticleSystemData>(m_Data); }
     ParticleSystemRenderer* FindRenderer() const;

@@ -12,10 +12,10 @@ class Rigidbody;
 void SyncTransforms();
 /// The same if the settings ask for it, before each look at the physics.
 void SyncTransformsIfAutomatic();
-/// The next time calls PoseChanged for its colliders, wherever they are.
+/// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
 
-/// Who moves a transform to where the physics has it leaves out these systems of the TransformChangeDispatch.
+/// Systems of the TransformChangeDispatch that needn't hear of a transform that goes to where the physics has it.
 uint64_t GetPhysicsSystemMask();
 
 /// Whether transforms are watched: of game objects with an active collider, and of active bodies.

@@ -100,7 +100,7 @@ public:
     /// Judges the contacts of all its colliders anew.
     void RecalculateContacts();
 
-    // --- Settings. Each setter tells who follows changes. ---
+    // --- Settings. Each setter tells whoever follows changes. ---
 
     RigidbodyType2D GetBodyType() const { return m_BodyType; }
     bool IsStatic() const { return m_BodyType != kDynamicRigidbody && m_BodyType != kKinematicRigidbody; }

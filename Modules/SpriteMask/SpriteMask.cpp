@@ -7,6 +7,7 @@
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -23,6 +24,7 @@
 #include <algorithm>
 #include <cmath>
 #include <new>
+#include <utility>
 
 template <class TransferFunction>
 void SpriteMask::Transfer(TransferFunction& transfer)
@@ -341,9 +343,18 @@ bool SpriteMask::FinishNode(RenderNode& node, End end, RenderNodeMemory& memory)
     return true;
 }
 
+/// False when there is nothing to draw.
+bool SpriteMask::PrepareSprite()
+{
+    const uint32_t count = GetDestroyedTextureCount();
+    if (std::exchange(m_DestroyedTextureCount, count) != count)
+        UpdateProperties(); // if it was only unloaded, it is loaded again
+    return m_CachedSprite && m_CachedSprite->RefreshRenderData(true);
+}
+
 int32_t SpriteMask::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
-    if (!m_CachedSprite || !m_CachedSprite->RefreshRenderData(true))
+    if (!PrepareSprite())
         return kNoNode;
     const int32_t index = Super::AddAsRenderNode(queue, args);
     FinishNode(queue.GetNode(uint32_t(index)), kFront, args.memory);
@@ -355,7 +366,7 @@ void SpriteMask::BuildNodes(RenderNodeQueuePrepareContext& context)
     context.ForEachInRun<SpriteMask>(
         [&](SpriteMask& mask, const SceneNode& sceneNode)
         {
-            if (!mask.m_CachedSprite || !mask.m_CachedSprite->RefreshRenderData(true))
+            if (!mask.PrepareSprite())
                 return;
             for (const End end : {kBack, kFront})
             {

@@ -91,11 +91,13 @@ private:
     void RangeChanged();
     void SetGroupWord(uint32_t entry, uint32_t word);
 
+    bool PrepareSprite();
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
     bool FinishNode(RenderNode& node, End end, RenderNodeMemory& memory) const;
 
     PPtr<Sprite> m_Sprite;
     Sprite* m_CachedSprite = nullptr; // the one that we listen to
+    uint32_t m_DestroyedTextureCount = 0; // up to then the properties are right
     float m_MaskAlphaCutoff = 0.2F;
     int32_t m_StoredLayerIDs[kEndCount] = {}; // the layers in the range count
     bool m_IsCustomRangeActive = false;

@@ -7,11 +7,13 @@
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/GfxDevice/SharedObject.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 
+#include <algorithm>
 #include <set>
 
 void SpriteShapeRenderer::InitializeClass()
@@ -31,10 +33,24 @@ void SpriteShapeRenderData::ReleaseProperties()
     properties.clear();
 }
 
+/// They were destroyed. Those that were only unloaded can be loaded again.
+bool SpriteShapeRenderer::HasLostTextures() const
+{
+    return m_RenderData && std::ranges::any_of(m_RenderData->properties, [](const ShaderPropertySheet* properties)
+                                               { return HasDestroyedTexture(*properties); });
+}
+
 void SpriteShapeRenderer::RebuildRenderData()
 {
     if (m_NewGeometry == kNothingNew)
+    {
+        if (HasLostTextures())
+        {
+            GetGfxDevice()->SyncRenderJobs(); // they may draw with the old ones
+            UpdateDrawEntries(*m_RenderData);
+        }
         return;
+    }
     SyncFence(m_GeometryFence);
     if (m_NewGeometry == kFromScripts)
     {
@@ -175,7 +191,8 @@ void SpriteShapeRenderer::BuildNodes(RenderNodeQueuePrepareContext& context)
     context.ForEachInRun<SpriteShapeRenderer>(
         [&](SpriteShapeRenderer& renderer, const SceneNode& sceneNode)
         {
-            if (kOnJob && (renderer.m_NewGeometry != kNothingNew || !CheckAllMaterials(renderer)))
+            if (kOnJob &&
+                (renderer.m_NewGeometry != kNothingNew || renderer.HasLostTextures() || !CheckAllMaterials(renderer)))
                 return context.Defer();
             if constexpr (!kOnJob)
                 renderer.RebuildRenderData();

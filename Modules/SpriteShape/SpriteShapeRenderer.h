@@ -75,6 +75,7 @@ private:
     void UpdateLocalBounds();
 
     // What is drawn (SpriteShapeRenderNodes.cpp)
+    bool HasLostTextures() const;
     void RebuildRenderData();
     void UpdateDrawEntries(SpriteShapeRenderData& data) const;
     template <bool kOnJob>

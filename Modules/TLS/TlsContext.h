@@ -130,7 +130,7 @@ quarntls_x509verify_result quarntls_tlsctx_process_handshake_ex(quarntls_tlsctx*
                                                                 bool returnsOnStep, bool returnsOnBlocked);
 quarntls_x509verify_result quarntls_tlsctx_get_verify_result(quarntls_tlsctx* context, quarntls_errorstate* error);
 
-// Between the files of this folder
+// --- Between the files of this folder ---
 
 /// What the TLS library asks about the peer's certificates.
 int VerifyPeer(void* context, mbedtls_x509_crt* certificate, int depth, uint32_t* flags);

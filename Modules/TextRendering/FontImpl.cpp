@@ -139,8 +139,7 @@ void FontImpl::AwakeFromLoad(AwakeFromLoadMode mode)
         if (mode == kAwakeDefault || isLoaded)
             InvokeFontTextureRebuilt(m_Owner);
     }
-    if (!isLoaded)
-        RebuildTextsOfFonts();
+    RebuildTextsOfFonts(isLoaded ? &m_Owner : nullptr); // it may have been unloaded while texts show it
 }
 
 void FontImpl::ScaleGrid()

@@ -4,6 +4,7 @@
 #include "Modules/TextRendering/Fonts/CharacterSet.h"
 #include "Modules/TextRendering/Fonts/FontFaceCache.h"
 #include "Modules/TextRendering/Fonts/GlyphPacker.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
 
 #include <span>
 
@@ -78,8 +79,12 @@ public:
     /// Draws what it lacks. False when it can't hold them all.
     bool CacheFontForText(const uint16_t* text, size_t length, int32_t size, int32_t style,
                           std::span<const MarkupTag> tags = {}, float scale = 1.0F);
-    /// Empties it. Who calls this sees to the texts.
+    /// Empties it. Whoever calls this sees to the texts.
     bool ResetCachedTexture();
+    /// That the letters were drawn into. None for a static font.
+    TextureID GetTextureID() const { return m_TextureID; }
+    /// Whether the texture went, and took letters along. See RestoreLostTexts.
+    bool ForgetLostCharacters();
 
     // --- Where a dynamic font comes from ---
 
@@ -143,7 +148,8 @@ private:
 
     // FontTexture.cpp
     Texture2D* GetWritableTexture() const;
-    bool HasTextureOfItsSize() const;
+    bool HasOwnTexture() const;
+    void ForgetCharacters();
     void CollectCharacters(const uint16_t* text, size_t length, int32_t size, int32_t style,
                            std::span<const MarkupTag> tags, float scale, NeededCharacters& needed) const;
     void KeepCharactersOfThisFrame(NeededCharacters& needed) const;
@@ -175,6 +181,7 @@ private:
 
     // The texture. It only grows.
     GlyphPacker m_Packer;
+    TextureID m_TextureID = kNoTextureID;
     uint32_t m_TextureWidth = 256;
     uint32_t m_TextureHeight = 256;
     uint32_t m_BlockSize = 1;
@@ -182,7 +189,11 @@ private:
     int32_t m_FullFrame = -1; // the last in which even the largest texture could not hold all
 };
 
-/// The font has another texture, or its letters lie elsewhere: every text that shows it is laid out again.
-void RebuildTextsOfFonts();
+/// The font has another texture, or its letters lie elsewhere: every text that shows it is laid out again. Null: any
+/// font may.
+void RebuildTextsOfFonts(const Font* font = nullptr);
+/// Once textures of fonts were destroyed, the texts that show them are laid out again. What was only unloaded is loaded
+/// again for them.
+void RestoreLostTexts();
 /// Tells scripts the same.
 void InvokeFontTextureRebuilt(Font& font);

@@ -4,6 +4,7 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Player/TimeManager.h"
@@ -47,11 +48,26 @@ Texture2D* FontImpl::GetWritableTexture() const
 }
 
 /// Not so before the first reset, nor after one has failed.
-bool FontImpl::HasTextureOfItsSize() const
+bool FontImpl::HasOwnTexture() const
 {
     const Texture2D* texture = GetWritableTexture();
-    return texture && texture->GetDataWidth() == int(m_TextureWidth) &&
+    return texture && texture->GetTextureID() == m_TextureID && texture->GetDataWidth() == int(m_TextureWidth) &&
            texture->GetDataHeight() == int(m_TextureHeight);
+}
+
+void FontImpl::ForgetCharacters()
+{
+    m_CharacterRects.clear_dealloc();
+    m_CharacterSet.Clear();
+    m_TextureID = kNoTextureID;
+}
+
+bool FontImpl::ForgetLostCharacters()
+{
+    if (m_TextureID == kNoTextureID || !IsFreedTextureID(m_TextureID))
+        return false;
+    ForgetCharacters();
+    return true;
 }
 
 bool FontImpl::ResetCachedTexture()
@@ -69,8 +85,7 @@ bool FontImpl::ResetCachedTexture()
         return false;
     }
 
-    m_CharacterRects.clear_dealloc();
-    m_CharacterSet.Clear();
+    ForgetCharacters();
     Texture2D* texture = GetWritableTexture();
     if (!texture || !texture->InitTexture(int(m_TextureWidth), int(m_TextureHeight), kTextureFormatAlpha8,
                                           {.flags = kTextureCreateUninitialized, .mipCount = 1}))
@@ -78,6 +93,7 @@ bool FontImpl::ResetCachedTexture()
     if (ImageReference image; texture->GetWritableImageReference(image, 0, 0))
         memset(image.GetPixels(), 0, size_t(image.GetRowBytes()) * image.GetHeight());
     texture->Apply(false, true); // from here on, only the device has the pixels
+    m_TextureID = texture->GetTextureID();
 
     const uint32_t smallestBlock = std::bit_ceil(uint32_t(std::clamp(m_Owner.GetFontSize(), 0, kMaxFontSize)) * 8);
     m_BlockSize = std::min(m_TextureWidth, std::max(m_BlockSize, smallestBlock));
@@ -120,6 +136,7 @@ bool FontImpl::CacheFontForText(const uint16_t* text, size_t length, int32_t siz
     if (!IsDynamic())
         return true;
     const ProfilerMarker::AutoSample sample(s_CacheFontForText);
+    RestoreLostTexts();
     if (!m_Owner.GetTexture() && !ResetCachedTexture())
         return false;
 
@@ -222,7 +239,7 @@ static void CopyPixels(const RenderedGlyph& glyph, bool flipped, dynamic_array<u
 
 FontImpl::AddResult FontImpl::AddCharacterToTexture(uint32_t character, const CharacterKey& key)
 {
-    if (!HasTextureOfItsSize())
+    if (!HasOwnTexture())
         return kTextureMissing;
     // What no face has, or what can't be seen, gets a place, too: nobody asks for it again.
     RenderedGlyph glyph;

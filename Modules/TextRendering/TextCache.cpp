@@ -51,6 +51,7 @@ static void SettleRequest(TextRequest& request)
 
 CachedText* GetCachedText(TextRequest request)
 {
+    RestoreLostTexts();
     const bool wantsStyle = request.fontSize != 0 || request.fontStyle != kFontStyleNormal;
     SettleRequest(request);
     const uint32_t hash = HashRequest(request);

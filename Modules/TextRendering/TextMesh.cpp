@@ -6,6 +6,7 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -128,6 +129,8 @@ void TextMesh::UpdateMesh()
                                                .tabSize = m_TabSize,
                                                .lineSpacing = m_LineSpacing});
 
+    m_LetterTexture = font ? font->GetImpl().GetTextureID() : kNoTextureID;
+
     // The anchor comes to lie at the game object, whatever the lines are aligned to.
     const Rectf& bounds = cached.GetBounds();
     Vector2f offset = Vector2f::kZero;
@@ -149,6 +152,22 @@ void TextMesh::UpdateMesh()
     if (GetGameObjectPtr())
         if (auto* renderer = GetGameObject().GetComponent<MeshRenderer>())
             renderer->SetSharedMesh(&mesh);
+}
+
+void TextMesh::OnFontRebuilt(const Font* font)
+{
+    const int32_t own = m_Font.GetInstanceID();
+    if (font && (!m_Mesh.GetInstanceID() || (own ? own != font->GetInstanceID() : font != GetBuiltinFont())))
+        return;
+    if (own && !m_Font)
+        return; // it was destroyed: letters of another one would not fit its material
+    UpdateMesh();
+}
+
+void TextMesh::RestoreLostLetters()
+{
+    if (IsFreedTextureID(m_LetterTexture))
+        UpdateMesh();
 }
 
 void TextMesh::FillMesh(Mesh& mesh, const CachedText& text, float scale, const Vector2f& offset) const

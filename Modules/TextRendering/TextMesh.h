@@ -4,6 +4,7 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
 #include "Runtime/Core/String.h"
 #include "Runtime/GameCode/Component.h"
+#include "Runtime/GfxDevice/GfxResourceID.h"
 #include "Runtime/Math/ColorRGBA32.h"
 #include "Runtime/Math/Vector2f.h"
 
@@ -53,8 +54,11 @@ public:
     ColorRGBA32 GetColor() const { return m_Color; }
     void SetColor(const ColorRGBA32& color) { Set(m_Color, color); }
 
-    /// Also when the letters lie elsewhere in the font's texture.
     void UpdateMesh();
+    /// Letters lie elsewhere in the texture of a font, or, with null, of any.
+    void OnFontRebuilt(const Font* font);
+    /// If their texture was destroyed.
+    void RestoreLostLetters();
 
     static void InitializeClass();
 
@@ -86,4 +90,5 @@ private:
     ColorRGBA32 m_Color = {255, 255, 255, 255};
     bool m_RichText = true;
     PPtr<Mesh> m_Mesh; // ours
+    TextureID m_LetterTexture = kNoTextureID; // of a dynamic font
 };

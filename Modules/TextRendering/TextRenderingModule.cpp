@@ -4,11 +4,14 @@
 #include "Modules/TextRendering/TextRenderingCalls.h"
 #include "Modules/TextRendering/TextRenderingScriptingClasses.h"
 #include "Runtime/Core/GlobalCallbacks.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Modules/Module.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
 #include "Runtime/Mono/MonoManager.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+
+#include <utility>
 
 namespace
 {
@@ -78,10 +81,30 @@ static void ForEachObject(Visit visit)
             visit(static_cast<T&>(*object));
 }
 
-void RebuildTextsOfFonts()
+void RebuildTextsOfFonts(const Font* font)
 {
     ClearCachedTexts();
-    ForEachObject<TextMesh>([](TextMesh& mesh) { mesh.UpdateMesh(); });
+    ForEachObject<TextMesh>([=](TextMesh& mesh) { mesh.OnFontRebuilt(font); });
+}
+
+void RestoreLostTexts()
+{
+    static uint32_t s_SeenCount;
+    if (std::exchange(s_SeenCount, GetDestroyedTextureCount()) == GetDestroyedTextureCount())
+        return;
+    dynamic_array<PPtr<Font>> fonts(kMemTempAlloc);
+    ForEachObject<Font>(
+        [&](Font& font)
+        {
+            if (font.GetImpl().ForgetLostCharacters())
+                fonts.push_back(&font);
+        });
+    if (!fonts.empty())
+        ClearCachedTexts();
+    ForEachObject<TextMesh>([](TextMesh& mesh) { mesh.RestoreLostLetters(); }); // the font may be gone as well
+    for (const PPtr<Font>& font : fonts)
+        if (font)
+            InvokeFontTextureRebuilt(*font);
 }
 
 /// The graphics device has lost its textures.
@@ -98,6 +121,7 @@ static void Initialize()
     SetTextRenderingModuleInterface(&s_Module);
     GlobalCallbacks& callbacks = GlobalCallbacks::Get();
     callbacks.sceneLoadCleanup.Register(&ClearCachedTexts);
+    callbacks.frameStarted.Register(&RestoreLostTexts);
     callbacks.gfxResourcesRecreated.Register(&RebuildFonts);
     callbacks.gfxResourcesReleased.Register(&ClearCachedTexts);
 }
@@ -106,6 +130,7 @@ static void Cleanup()
 {
     GlobalCallbacks& callbacks = GlobalCallbacks::Get();
     callbacks.sceneLoadCleanup.Unregister(&ClearCachedTexts);
+    callbacks.frameStarted.Unregister(&RestoreLostTexts);
     callbacks.gfxResourcesRecreated.Unregister(&RebuildFonts);
     callbacks.gfxResourcesReleased.Unregister(&ClearCachedTexts);
     SetTextRenderingModuleInterface(nullptr);

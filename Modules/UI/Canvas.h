@@ -158,7 +158,7 @@ public:
     static void CleanupClass();
 
 private:
-    /// The values that were acted on last: who finds others applies them.
+    /// The values that were acted on last: whoever finds others applies them.
     struct AppliedValues
     {
         float planeDistance = 100;

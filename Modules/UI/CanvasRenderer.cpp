@@ -22,6 +22,19 @@ void CanvasRenderer::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaReference);
+    if constexpr (TransferFunction::kIsRemapping)
+        if (transfer.HasFlag(kTransferForUnusedAssets)) // nobody else may know what is seen here
+        {
+            for (const dynamic_array<int32_t>& materials : m_Materials)
+                for (int32_t material : materials)
+                    transfer.RemapReference(material);
+            for (const TextureID id : {m_MainTexture, m_AlphaTexture})
+                if (const Texture* texture = Texture::FindTextureByID(id))
+                {
+                    int32_t instanceID = texture->GetInstanceID();
+                    transfer.RemapReference(instanceID);
+                }
+        }
 }
 IMPLEMENT_OBJECT_TRANSFER(CanvasRenderer)
 REGISTER_NATIVE_CLASS(CanvasRenderer, "UI",
@@ -286,24 +299,37 @@ void CanvasRenderer::SetColor(const ColorRGBAf& color)
     MarkDirty(kDirtyColor | kDirtyBatches);
 }
 
-void CanvasRenderer::SetTexture(Texture* texture)
+void CanvasRenderer::TakeTexture(const Texture* texture)
 {
-    const TextureID before = m_MainTexture;
-    const bool addedBefore = m_TextureSampleAdd;
     m_MainTexture = texture ? texture->GetTextureID() : kNoTextureID;
+    m_MainTextureAsset = texture ? texture->GetInstanceID() : 0;
     m_MainTextureInfo = texture ? Vector4f(texture->GetTexelSizeX(), texture->GetTexelSizeY(),
                                            float(texture->GetDataWidth()), float(texture->GetDataHeight()))
                                 : Vector4f(0, 0, 0, 0);
     m_TextureSampleAdd = texture && &texture->GetType() == &Texture2D::GetClassType() &&
                          texture->GetGraphicsFormat() == kFormatAlpha8_UNorm;
+}
+
+void CanvasRenderer::TakeAlphaTexture(const Texture* texture)
+{
+    m_AlphaTexture = texture ? texture->GetTextureID() : kNoTextureID;
+    m_AlphaTextureAsset = texture ? texture->GetInstanceID() : 0;
+}
+
+void CanvasRenderer::SetTexture(Texture* texture)
+{
+    const TextureID before = m_MainTexture;
+    const bool addedBefore = m_TextureSampleAdd;
+    TakeTexture(texture);
     if (m_MainTexture != before || m_TextureSampleAdd != addedBefore)
         MarkDirty(kDirtyMaterials | kDirtyBatches);
 }
 
 void CanvasRenderer::SetAlphaTexture(Texture* texture)
 {
-    const TextureID id = texture ? texture->GetTextureID() : kNoTextureID;
-    if (std::exchange(m_AlphaTexture, id) != id)
+    const TextureID before = m_AlphaTexture;
+    TakeAlphaTexture(texture);
+    if (m_AlphaTexture != before)
         MarkDirty(kDirtyMaterials | kDirtyBatches);
 }
 

@@ -136,7 +136,10 @@ private:
     void UpdateGeometryTotals();
     void SyncInstruction(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials);
     void SyncCanvasBox(CanvasRenderInstruction& instruction) const;
-    void SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials) const;
+    void SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials);
+    void TakeTexture(const Texture* texture);
+    void TakeAlphaTexture(const Texture* texture);
+    void RestoreTextures();
 
     ColorRGBAf m_Color = ColorRGBAf(1, 1, 1, 1);
     SharedObjectRef<const SharedMeshData> m_MeshData;
@@ -144,6 +147,8 @@ private:
     dynamic_array<int32_t> m_Materials[kListCount]; // instance IDs
     TextureID m_MainTexture = kNoTextureID;
     TextureID m_AlphaTexture = kNoTextureID;
+    int32_t m_MainTextureAsset = 0; // instance IDs
+    int32_t m_AlphaTextureAsset = 0;
     Vector4f m_MainTextureInfo = Vector4f(0, 0, 0, 0); // size of a texel, then of the texture
     bool m_TextureSampleAdd = false;                   // it has nothing but alpha
     bool m_Cull = false;

@@ -97,6 +97,6 @@ public:
 /// Null when nobody reads films of that kind.
 std::unique_ptr<VideoMedia> CreateVideoMedia(VideoMediaKind kind);
 
-/// Who reads a kind besides WebM says so when the game starts.
+/// Whoever reads a kind besides WebM says so when the game starts.
 using VideoMediaFactory = std::unique_ptr<VideoMedia> (*)();
 void SetVideoMediaFactory(VideoMediaKind kind, VideoMediaFactory factory);

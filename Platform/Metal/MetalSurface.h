@@ -29,7 +29,7 @@ struct MetalSurfaceHelper
     std::atomic<bool> isInLiveResize{false};         ///< the user is changing the window's size
 };
 
-// For the views
+// --- For the views ---
 
 void InitMetalSurface(MetalSurfaceHelper& helper, Host::Gpu::Layer& layer);
 void ReleaseMetalSurface(MetalSurfaceHelper& helper);
@@ -39,7 +39,7 @@ void SetMetalDrawableSize(MetalSurfaceHelper& helper, Host::Size size);
 void UpdateMetalSurface(MetalSurfaceHelper& helper);
 HDROutputSettings& GetSurfaceHDROutputSettings(const MetalSurfaceHelper& helper);
 
-// For the device
+// --- For the device ---
 
 /// It draws into this one from now on.
 void SetActiveMetalSurface(MetalSurfaceHelper& helper);

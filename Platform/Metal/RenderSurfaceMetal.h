@@ -77,7 +77,7 @@ RenderSurfaceMetal* SetupSurfaceFromDescription(RenderSurfaceMetal* surface, boo
 RenderSurfaceMetal* AllocateProxySurface(bool isColor, const MetalSurfaceDescription& description);
 void MakeProxySurface(RenderSurfaceMetal& surface, const MetalSurfaceDescription& description);
 
-// For render passes
+// --- For render passes ---
 
 /// Invalid when it has no texture.
 Gpu::PixelFormat GetSurfaceMetalPixelFormat(const RenderSurfaceMetal* surface);

@@ -39,7 +39,7 @@ GraphicsContextHandle CreateWindowGraphicsContext(uint32_t level, bool useDispla
 void DestroyGraphicsContext(GraphicsContextHandle& context);
 void DestroyCurrentGraphicsContextAndUseMaster();
 
-// The master context
+// --- The master context ---
 
 GraphicsContextHandle GetMasterGraphicsContext(); ///< makes it, if it can
 void CreateMasterGraphicsContext();
@@ -63,7 +63,7 @@ uint64_t GetCurrentCGLContextOrInvalid();
 bool ActivateGraphicsContextOnThread();
 void DeactivateGraphicsContextOnThread();
 
-// Showing what was drawn
+// --- Showing what was drawn ---
 
 /// As far as the display can; 0 while a head-mounted display shows the frames.
 void SetGraphicsContextSwapInterval(GraphicsContextHandle context, int32_t interval);

@@ -54,7 +54,8 @@ protected:
     /// Reallocates by allocating, copying and freeing.
     void* MoveBlock(void* pointer, uint64_t size, uint64_t newSize, uint64_t alignment);
 
-    // Counters have one writer at a time: the thread that owns the allocator, or who holds its lock. Others may read.
+    // Counters have one writer at a time: the thread that owns the allocator, or whoever holds its lock. Others may
+    // read.
 
     static void Add(std::atomic<uint64_t>& counter, uint64_t amount)
     {

@@ -4,6 +4,7 @@
 #include "Runtime/Allocator/DebugAllocator.h"
 #include "Runtime/Allocator/DualThreadAllocator.h"
 #include "Runtime/Allocator/MemoryManager.h"
+#include "Runtime/Allocator/PrepareMemory.h"
 #include "Runtime/Allocator/SystemAllocator.h"
 #include "Runtime/Allocator/TLSAllocator.h"
 #include "Runtime/Allocator/ThreadCache.h"
@@ -50,6 +51,8 @@ Bytes s_Unread[] = {
     {"memorysetup-profiler-bucket-allocator-block-count", 1},
     {"memorysetup-job-temp-allocator-reduction-small-platforms", 256 * kKiB},
 };
+
+TlsfHeapAllocator* s_MainThreadHeap; // that of most labels; null without allocators of our own
 
 void PrintConfigurationParameters()
 {
@@ -199,10 +202,18 @@ MemoryManager::LabelRow MemoryManager::CreateDualThreadAllocator(const char* nam
         return &CreateAllocator<TlsfHeapAllocator>(blockSize, threads, m_BlockAllocator, heapName);
     };
     TlsfHeapAllocator* mainHeap = createHeap("MAIN", mainBlockSize, TlsfHeapAllocator::kOneThread);
+    if (!s_MainThreadHeap)
+        s_MainThreadHeap = mainHeap;
     m_NewestThreadHeap = createHeap("THREAD", threadBlockSize, TlsfHeapAllocator::kAnyThread);
     DualThreadAllocator& allocator = List(CreateAllocator<DualThreadAllocator>(name, *m_BucketAllocator, *mainHeap,
                                                                                *m_NewestThreadHeap, m_BlockAllocator));
     return {&allocator, ThreadCache::AddAllocator(allocator), threadLabel};
+}
+
+void PrepareMemoryForMainThread(uint64_t bytes)
+{
+    if (s_MainThreadHeap)
+        s_MainThreadHeap->Prepare(bytes);
 }
 
 void MemoryManager::InitializeJobAllocators()

@@ -31,6 +31,8 @@ TlsfHeapAllocator::~TlsfHeapAllocator()
         if (pool.allocationCount == 0)
             ReleasePool(pool);
     }
+    if (char* unused = m_PreparedPool.exchange(nullptr))
+        m_BlockAllocator.ReleaseMemoryBlock(unused, VirtualBlockAllocator::RoundToRegionSize(m_PoolSize));
     LowLevelFree(m_Control, kTlsfControlSize);
 }
 
@@ -128,19 +130,44 @@ void* TlsfHeapAllocator::AllocateFromPools(uint64_t size, uint64_t alignment)
     return block;
 }
 
-bool TlsfHeapAllocator::AddPool()
+/// Null when the machine has no more memory.
+char* TlsfHeapAllocator::ReservePool()
 {
     const uint64_t reserved = VirtualBlockAllocator::RoundToRegionSize(m_PoolSize);
     char* start = static_cast<char*>(m_BlockAllocator.ReserveMemoryBlock(reserved, m_RegistryWord));
+    if (!start || m_BlockAllocator.CommitMemory(start, m_PoolSize) != 0)
+        return start;
+    m_BlockAllocator.ReleaseMemoryBlock(start, reserved);
+    return nullptr;
+}
+
+void TlsfHeapAllocator::Prepare(uint64_t bytes)
+{
+    if (bytes < m_PoolSize / 4) // a frame has time for that
+        return;
+    Host::HandOutPages(m_NewestPool.load(), m_PoolSize);
+    const uint64_t allocated = GetAllocatedMemorySize(); // first: both may grow meanwhile
+    if (GetReservedMemorySize() - allocated >= bytes || m_PreparedPool.load())
+        return;
+    char* start = ReservePool();
+    if (!start)
+        return;
+    Host::PreferLargePages(start, m_PoolSize);
+    Host::HandOutPages(start, m_PoolSize);
+    if (char* unused = m_PreparedPool.exchange(start)) // of another thread
+        m_BlockAllocator.ReleaseMemoryBlock(unused, VirtualBlockAllocator::RoundToRegionSize(m_PoolSize));
+}
+
+bool TlsfHeapAllocator::AddPool()
+{
+    char* start = m_PreparedPool.exchange(nullptr);
+    if (!start)
+        start = ReservePool();
     if (!start)
         return false;
-    if (m_BlockAllocator.CommitMemory(start, m_PoolSize) == 0)
-    {
-        m_BlockAllocator.ReleaseMemoryBlock(start, reserved);
-        return false;
-    }
     if (m_PoolCount > 0) // small games fit into the first, and use little of it
         Host::PreferLargePages(start, m_PoolSize);
+    m_NewestPool = start;
     Add(m_ReservedBytes, m_PoolSize);
     m_PeakPoolCount = std::max(m_PeakPoolCount, ++m_PoolCount);
     Pool& pool = *reinterpret_cast<Pool*>(start + m_PoolSize - sizeof(Pool));

@@ -46,6 +46,10 @@ public:
     FreeBlock* AllocateChain(uint64_t size, uint32_t count);
     void DeallocateChain(FreeBlock* first);
 
+    /// From any thread, also for a heap of one: so many bytes more will soon be asked for. The machine hands them out
+    /// now, as far as they fit into the newest pool and the next one.
+    void Prepare(uint64_t bytes);
+
     void PrintStatistics(int indent) override;
 
 private:
@@ -100,6 +104,7 @@ private:
     void* AllocateLarge(uint64_t size, uint64_t alignment);
     void Free(void* pointer);
     void FreeLarge(LargeBlock& block);
+    char* ReservePool();
     bool AddPool();
     void ReleasePool(Pool& pool);
 
@@ -111,6 +116,8 @@ private:
     tlsf_control* m_Control;
     Link m_Pools{&m_Pools, &m_Pools};
     Link m_LargeBlocks{&m_LargeBlocks, &m_LargeBlocks};
+    std::atomic<char*> m_NewestPool{nullptr};   // which may be gone
+    std::atomic<char*> m_PreparedPool{nullptr}; // the next one, if it is there already
     Pool* m_LastEmptyPool = nullptr; // kept, so that a pool that empties and fills every frame does not come and go
     uint64_t m_PoolCount = 0;
     uint64_t m_PeakPoolCount = 0;

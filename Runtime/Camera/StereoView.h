@@ -42,7 +42,7 @@ int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target);
 /// cameras that draw for the display.
 void DrawOcclusionMesh(const Camera& camera);
 
-// For displays: parts of what an eye sees, which go from 0 to 1
+// --- For displays: parts of what an eye sees, which go from 0 to 1 ---
 
 /// What lies beside it would be drawn over the other eye's picture.
 Rectf ClipToEye(const Rectf& part);

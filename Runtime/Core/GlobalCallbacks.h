@@ -89,7 +89,7 @@ struct GlobalCallbacks
     CallbackArray<bool> loadingInProgress; ///< every frame; true while all else waits for loading
     CallbackArray<> sceneLoadCleanup;      ///< a scene is loaded: what caches things of the last one lets go
     CallbackArray<RuntimeScene&> sceneLoaded;
-    CallbackArray<const SceneLoadTimings&> sceneLoadTimed;                  ///< for who reports how the game performs
+    CallbackArray<const SceneLoadTimings&> sceneLoadTimed;                  ///< for reports of how the game performs
     CallbackArray<int32_t, AwakeFromLoadQueue&, LoadSceneMode> sceneAwoken; ///< as sceneAwake, right after
 
     CallbackArray<bool> playerPrefsDeleted; ///< all of them: false before, true after

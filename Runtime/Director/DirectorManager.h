@@ -58,7 +58,7 @@ public:
     void QueueEvaluation(const PlayableGraphHandle& graph);
     void EvaluateNow(PlayableGraph& graph, double deltaTime);
 
-    /// The next frame takes no time, for who has kept the game waiting.
+    /// The next frame takes no time, for whoever has kept the game waiting.
     void ResetFrameTiming();
 
     // --- For graphs and playables ---
@@ -66,7 +66,7 @@ public:
     PlayableConnectionsPool& GetConnectionsPool() { return m_ConnectionsPool; }
     PlayableCallbackCache& GetCallbackCache() { return m_CallbackCache; }
 
-    // Handles are made by who owns the object, when somebody first asks.
+    // Handles are made by whoever owns the object, when somebody first asks.
     template <class Handle, class T>
     Handle MakeHandle(T& object, HandleNode*& node)
     {

@@ -96,7 +96,7 @@ public:
         AttachPlayable(*playable);
         return *playable;
     }
-    /// For who allocates it: under kMemDirector, with the Playable first in it.
+    /// For whoever allocates it: under kMemDirector, with the Playable first in it.
     void AttachPlayable(Playable& playable);
 
     int32_t GetPlayableCount() const { return m_PlayableCount; }

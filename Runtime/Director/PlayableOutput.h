@@ -46,7 +46,7 @@ public:
     /// it. The port of a source that stays the same stays, too.
     virtual bool SetSourcePlayable(Playable* playable, int32_t port);
     virtual Playable* ValidateSource(); ///< forgets the source if it is gone
-    /// For who plays the graph: an object of the scene that the output is meant for, or null. See FindBoundTarget.
+    /// For whoever plays the graph: an object of the scene that the output is meant for, or null. See FindBoundTarget.
     virtual void BindTarget(Object* target) {}
     virtual void OnTopologyChanged() = 0; ///< in the source or behind it; the graph has no cycle
     virtual void Cleanup() {}             ///< the output goes; still with its source

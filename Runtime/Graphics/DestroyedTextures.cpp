@@ -1,7 +1,10 @@
 #include "Runtime/Graphics/DestroyedTextures.h"
 
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Sprites/SpriteRenderer.h"
 
 #include <algorithm>
 
@@ -25,10 +28,22 @@ void ForgetDestroyedTextures()
         return;
     std::sort(s_Destroyed.begin(), s_Destroyed.end());
     Material::ForgetTextures(s_Destroyed);
+    SpriteRenderer::ForgetTextures();
     s_Destroyed.clear_dealloc();
 }
 
 uint32_t GetDestroyedTextureCount()
 {
     return s_DestroyedCount;
+}
+
+bool HasDestroyedTexture(const ShaderPropertySheet& properties)
+{
+    for (uint32_t i = 0; i < properties.GetPropertyCount(kShaderPropTexture); ++i)
+    {
+        const void* const binding = properties.GetProperty(i, kShaderPropTexture).data;
+        if (binding && IsFreedTextureID(static_cast<const TexturePropertyBinding*>(binding)->textureID))
+            return true;
+    }
+    return false;
 }

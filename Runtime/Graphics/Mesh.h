@@ -102,7 +102,7 @@ public:
     void SetSharedMeshData(SharedMeshData& data);
     /// The same for a mesh that was made of others, whose bones and texture coordinates it has.
     void TakeCombinedGeometry(const CombinedGeometry& geometry, std::span<const Mesh* const> sources);
-    /// Before every edit. Who still holds the old geometry keeps it; the mesh goes on with a copy.
+    /// Before every edit. Whoever still holds the old geometry keeps it; the mesh goes on with a copy.
     SharedMeshData& UnshareMeshData();
 
     uint32_t GetVertexCount() const { return m_SharedData->vertices.GetVertexCount(); }

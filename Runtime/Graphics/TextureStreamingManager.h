@@ -68,7 +68,7 @@ public:
     void RemoveRenderer(Renderer& renderer);
     /// Or its mesh, or its lightmap.
     void RendererMaterialChanged(const Renderer& renderer);
-    /// Of a renderer's own material. Who shares one looks at it only once.
+    /// Of a renderer's own material. Whoever shares one looks at it only once.
     void MaterialTextureChanged(const Material& material);
     void MaterialTextureScaleChanged(Texture* texture, const Vector2f& scale);
     void LightmapsChanged();

@@ -40,7 +40,7 @@ public:
     enum Consequence
     {
         kStoreOnly,
-        kTrack,    ///< who watches objects hears of it
+        kTrack,    ///< whoever watches objects hears of it
         kNotify,   ///< listeners of the light manager, too
         kRecompute ///< and what is drawn with follows
     };

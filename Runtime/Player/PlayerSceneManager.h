@@ -92,7 +92,7 @@ public:
     /// Finishes all loading before it returns.
     RuntimeScene* LoadSceneImmediate(const SceneBuildLocation& location, SceneLoadParameters parameters);
 
-    // For who integrates a scene's objects:
+    // For whoever integrates a scene's objects:
     void PushIntegratingScene(RuntimeScene& scene) { m_IntegratingScenes.push_back(&scene); }
     /// The one that awaking objects belong to. Null outside of loads.
     RuntimeScene* GetIntegratingScene() const

@@ -16,5 +16,5 @@ void RemoveAssetGCRoot(int32_t instanceID);
 /// Called at each collection for those who hold assets by their instance IDs: they append them.
 CallbackArray<dynamic_array<int32_t>&>& GetGCRootCallbacks();
 
-/// Held while assets are collected. Who inspects loaded objects on another thread takes it.
+/// Held while assets are collected. Whoever inspects loaded objects on another thread takes it.
 Mutex& GetAssetGCMutex();

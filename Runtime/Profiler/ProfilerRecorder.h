@@ -144,7 +144,7 @@ public:
     /// What the recorders of one kind have summed becomes a sample.
     void CloseFrame(FrameKind kind, uint64_t boundary);
 
-    /// Before the scripts are unloaded: stops what would not go on. Who still holds one releases it as usual.
+    /// Before the scripts are unloaded: stops what would not go on. Whoever still holds one releases it as usual.
     void StopForUnloading();
 
     /// At the start of each frame.

@@ -229,6 +229,7 @@ private:
     void ResetWithShader(Shader* shader);
     void OnShaderAssigned();
     void BuildProperties();
+    void AssignTextures();
     void EnsureBuilt() const; ///< before anybody looks at the values that are drawn with
     void ClearRuntimeProperties();
     void UpdateKeywordsAndHashes(Shader* shader);

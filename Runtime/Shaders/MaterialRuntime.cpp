@@ -101,6 +101,7 @@ void Material::ForgetTextures(const dynamic_array<TextureID>& textures)
             SharedMaterialData& data = material.GetWritableSharedData();
             for (const TextureID texture : textures)
                 data.properties->ClearTextureID(texture);
+            data.hasLostTextures = true;
         });
 }
 
@@ -156,6 +157,19 @@ void Material::EnsureBuilt() const
     }
     else if (!m_SharedData->isBuilt || !m_SharedData->shader)
         self.BuildProperties();
+    if (m_SharedData->hasLostTextures)
+        self.AssignTextures();
+}
+
+/// Once they are needed: until then, memory is what they were unloaded for.
+void Material::AssignTextures()
+{
+    SharedMaterialData& data = GetWritableSharedData();
+    data.hasLostTextures = false;
+    m_SavedProperties.AssignMissingTexturesTo(*data.properties);
+    if (Shader* const shader = data.shader)
+        for (const auto& [name, texture] : shader->GetNonModifiableTextures())
+            data.properties->SetTexture(FastPropertyName(name.c_str()), texture);
 }
 
 void Material::BuildProperties()
@@ -175,6 +189,7 @@ void Material::BuildProperties()
         ValidateKeywords();
     }
     data.isBuilt = true;
+    data.hasLostTextures = false;
     data.ownerInstanceID = GetInstanceID();
     data.textureStacks.SetStored(data, m_BuildTextureStacks);
     UpdateKeywordsAndHashes(own);
@@ -278,8 +293,8 @@ SharedMaterialData* Material::AcquireSharedMaterialData()
 
 bool Material::IsReadyForRendering() const
 {
-    return m_SharedData->isBuilt && !m_SharedData->needsUpdate && !NeedsBatchUpdate() &&
-           !m_SharedData->textureStacks.NeedsUpdate();
+    return m_SharedData->isBuilt && !m_SharedData->needsUpdate && !m_SharedData->hasLostTextures &&
+           !NeedsBatchUpdate() && !m_SharedData->textureStacks.NeedsUpdate();
 }
 
 const SharedMaterialData* Material::GetSharedMaterialDataIfReady() const

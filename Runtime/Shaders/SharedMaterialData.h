@@ -43,7 +43,8 @@ public:
 
     bool isBuilt = false; ///< the properties are the shader's
     bool usesInstancing = false;
-    bool needsUpdate = false; ///< the hashes are old
+    bool needsUpdate = false;     ///< the hashes are old
+    bool hasLostTextures = false; ///< they were destroyed: those that are stored can be loaded again
 
     int32_t ownerInstanceID = 0;                           ///< the material that built it last
     dynamic_array<int32_t> disabledPassTags{kMemMaterial}; ///< "LightMode" tags of passes that are not drawn

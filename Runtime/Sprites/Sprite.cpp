@@ -56,8 +56,16 @@ void Sprite::AwakeFromLoad(AwakeFromLoadMode mode)
         m_SpriteID = s_SpriteIDs->Allocate();
 }
 
+static uint32_t s_DestroyedCount;
+
+uint32_t Sprite::GetDestroyedCount()
+{
+    return s_DestroyedCount;
+}
+
 void Sprite::MainThreadCleanup()
 {
+    ++s_DestroyedCount;
     m_Listeners.Append(m_UntoldListeners);
     while (!m_Listeners.IsEmpty())
     {

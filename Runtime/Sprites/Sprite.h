@@ -35,7 +35,7 @@ struct SpriteBone
     }
 };
 
-/// Who draws a sprite hears from it, in the order of joining: see Sprite::AddListener.
+/// Whoever draws a sprite hears from it, in the order of joining: see Sprite::AddListener.
 class SpriteListener
 {
 public:
@@ -159,6 +159,9 @@ public:
     /// Properties for those who show it. Whoever asks for equal ones gets the same sheet, which nobody changes. Their
     /// hashes must be up to date.
     ShaderPropertySheet& ShareProperties(const ShaderPropertySheet& properties);
+
+    /// Since the start. Who keeps triangles of many sprites looks for destroyed ones once there are more.
+    static uint32_t GetDestroyedCount();
 
     /// Nodes with the same one are drawn with the same triangles. From 1 on.
     uint32_t GetSpriteID() const { return m_SpriteID; }

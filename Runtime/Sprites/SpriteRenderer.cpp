@@ -6,6 +6,7 @@
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -251,6 +252,18 @@ void SpriteRenderer::UpdateShaderProperties()
     SetSecondarySpriteTextures(ShaderPropertySheet::GetWritable(m_SecondaryTextures, kMemShader), data);
 }
 
+void SpriteRenderer::ForgetTextures()
+{
+    dynamic_array<Object*> renderers(kMemTempAlloc);
+    Object::FindObjectsOfType(GetClassType(), renderers, false);
+    for (Object* object : renderers)
+    {
+        auto& renderer = static_cast<SpriteRenderer&>(*object);
+        for (const ShaderPropertySheet* properties : {renderer.GetCustomProperties(), renderer.m_SecondaryTextures})
+            renderer.m_HasLostTextures |= properties && HasDestroyedTexture(*properties);
+    }
+}
+
 // --- Bounds ---
 
 AABB SpriteRenderer::ComputeLocalBounds(SpriteDrawMode mode) const
@@ -418,12 +431,15 @@ const SpriteRenderData& SpriteRenderer::GetDrawnRenderData() const
 /// For job threads: whether the device has all that is to be drawn.
 bool SpriteRenderer::IsGeometryReady() const
 {
-    return (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty) && GetDrawnRenderData().IsUpToDate();
+    return (m_DrawMode == kSpriteDrawSimple || !m_IsTilingDirty) && !m_HasLostTextures &&
+           GetDrawnRenderData().IsUpToDate();
 }
 
 /// Waits for the job, if there is one, and brings the device up to date.
 const SpriteRenderData& SpriteRenderer::PrepareGeometry()
 {
+    if (std::exchange(m_HasLostTextures, false))
+        UpdateShaderProperties();
     BuildTiledGeometry();
     SyncFence(m_TilingFence);
     if (SpriteRenderData* tiled = GetTiledRenderData())

@@ -94,6 +94,8 @@ public:
     void DeactivateDeformableBuffer();
 
     static void InitializeClass();
+    /// Some were destroyed. Sprites that are seen load theirs again.
+    static void ForgetTextures();
 
 private:
     ~SpriteRenderer() override;
@@ -146,6 +148,7 @@ private:
     SpriteTileMode m_SpriteTileMode = kSpriteTileContinuous;
     bool m_WasSpriteAssigned = false;
     bool m_IsTilingDirty = false;
+    bool m_HasLostTextures = false;
     static inline int32_t s_DirtyTilingCount = 0; // of all sprite renderers
     SpriteRenderData* m_TiledData = nullptr; // made when first needed
     JobFence m_TilingFence;                  // of the job that writes its triangles

@@ -59,7 +59,7 @@ private:
 };
 
 /// From a sprite renderer to its game object, whenever one of these may have changed. The argument is a
-/// `const SpriteTilingProperty*`. Its type has no number, so that who listens names none:
+/// `const SpriteTilingProperty*`. Its type has no number, so that whoever listens names none:
 ///
 ///     GetMessageHandler().RegisterMessageCallback(GetClassType(), kOnSpriteTilingPropertyChange, &OnTilingChanged);
 inline MessageIdentifier kOnSpriteTilingPropertyChange("OnSpriteTilingPropertyChange");

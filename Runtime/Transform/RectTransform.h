@@ -16,8 +16,8 @@ inline MessageIdentifier kOnRectTransformRemoved("OnRectTransformRemoved", kMess
 ///            │ min └ ─ ─ ─ ─ ─ ┘     │    Anchors that fall together make a rectangle of a fixed size.
 ///            └───────────────────────┘ (1, 0)
 ///
-/// Who moves the transform by other means changes the anchored position: it is worked out when somebody asks for it, or
-/// at the end of the frame. Game objects whose rectangle has another size get "OnRectTransformDimensionsChange",
+/// Whoever moves the transform by other means changes the anchored position: it is worked out when somebody asks for
+/// it, or at the end of the frame. Game objects whose rectangle has another size get "OnRectTransformDimensionsChange",
 /// children first.
 class RectTransform final : public Transform
 {

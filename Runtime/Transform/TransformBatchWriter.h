@@ -4,7 +4,7 @@
 #include "Runtime/Transform/TransformAccess.h"
 #include "Runtime/Transform/TransformHierarchy.h"
 
-/// Writes many transforms of one hierarchy, such as the bones of a figure. Who watches them or their descendants is
+/// Writes many transforms of one hierarchy, such as the bones of a figure. Whoever watches them or their descendants is
 /// marked in the end, once for all:
 ///
 ///     TransformBatchWriter writer(figure, options);

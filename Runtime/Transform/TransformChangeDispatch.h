@@ -70,7 +70,7 @@ struct TransformChangeRequestList
 ///     dynamic_array<TransformAccess> moved;
 ///     dispatch.GetChangedTransforms(s_Moved, moved);        // each once; they count as unchanged from here on
 ///
-/// Who writes transforms marks the changes in their hierarchy, then calls QueueHierarchy. Main thread only; where a
+/// Whoever writes transforms marks the changes in their hierarchy, then calls QueueHierarchy. Main thread only; where a
 /// TransformAccess is passed, its jobs are complete.
 class TransformChangeDispatch
 {
@@ -115,7 +115,7 @@ public:
 
     // --- Watching ---
 
-    /// Who stops watching forgets the change that it has not collected yet.
+    /// Whoever stops watching forgets the change that it has not collected yet.
     void SetSystemInterested(TransformAccess transform, TransformChangeSystemHandle handle, bool interested);
     bool IsSystemInterested(TransformAccess transform, TransformChangeSystemHandle handle) const;
 

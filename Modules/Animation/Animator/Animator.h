@@ -117,7 +117,7 @@ public:
     void ClearInternalControllerPlayable();
     /// Null unless it is initialised.
     AvatarInstance* GetAvatarInstance() { return IsInitialized() ? &m_Rig->avatar : nullptr; }
-    /// The same; null also for who is no human.
+    /// The same; null also for those who are not human.
     AvatarInstance* GetHumanInstance();
     const AnimatorBindings* GetBindings() const { return IsInitialized() ? &m_Rig->GetBindings() : nullptr; }
     /// That of the avatar, whether it is initialised or not. Null without one.

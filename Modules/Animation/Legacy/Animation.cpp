@@ -16,6 +16,7 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <map>
 
 static void RegisterOldNames()
 {
@@ -54,6 +55,21 @@ IMPLEMENT_OBJECT_TRANSFER(Animation)
 
 // --- Life ---
 
+/// Of the clips that AddClip has made. Others who play them share them.
+static std::map<int32_t, uint32_t> s_OwnerCounts;
+
+void Animation::OwnClip(int32_t clip)
+{
+    if (m_OwnedClips.insert(clip).second)
+        ++s_OwnerCounts[clip];
+}
+
+void Animation::ShareClip(int32_t clip)
+{
+    if (s_OwnerCounts.contains(clip))
+        OwnClip(clip);
+}
+
 void Animation::MainThreadCleanup()
 {
     m_Queue.clear();
@@ -64,7 +80,11 @@ void Animation::MainThreadCleanup()
     m_Mixer.ReleaseMaterialProperties();
     m_Mixer.Unbind();
     for (const int32_t clip : std::exchange(m_OwnedClips, {}))
-        DestroyObjectImmediate(Object::IDToPointer(clip));
+        if (--s_OwnerCounts[clip] == 0)
+        {
+            s_OwnerCounts.erase(clip);
+            DestroyObjectImmediate(Object::IDToPointer(clip));
+        }
     Super::MainThreadCleanup();
 }
 
@@ -82,6 +102,9 @@ void Animation::Reset()
 void Animation::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
+    if (mode & kAwakeInstantiated)
+        for (const PPtr<AnimationClip>& clip : m_Animations)
+            ShareClip(clip.GetInstanceID());
     WatchRenderers(m_CullingType == kAnimateWhenVisible && !m_States.empty());
 
     constexpr int32_t kBegins = kAwakeFromFile | kAwakeInstantiated | kAwakeActivated;
@@ -224,8 +247,9 @@ void Animation::AddClip(AnimationClip& source, const core::string& name, int32_t
             CopyClipRange(source, *clip, getTime(firstFrame, kFirstFrame, source.GetStartTime()),
                           getTime(lastFrame, kLastFrame, source.GetLength()), addLoopFrame);
         }
-        m_OwnedClips.insert(clip->GetInstanceID());
+        OwnClip(clip->GetInstanceID());
     }
+    ShareClip(clip->GetInstanceID());
 
     const auto place = std::find_if(m_Animations.begin(), m_Animations.end(),
                                     [&](const AnimationClip* other) { return other && name == other->GetName(); });

@@ -140,6 +140,9 @@ private:
     bool HasStateToSample() const;
     void SampleStates(const dynamic_array<AnimationState*>& stopped, bool poseMayWait);
 
+    void OwnClip(int32_t clip);
+    void ShareClip(int32_t clip); // if it has owners
+
     bool IsVisible() const { return m_IsVisible || m_CullingType == kAlwaysAnimate; }
     void WatchRenderers(bool watch);
     void SetVisible(bool visible);
@@ -156,7 +159,7 @@ private:
     AnimationStateList m_RemovedStates{kMemAnimation}; // while one of them may be firing an event
     dynamic_array<QueuedAnimation> m_Queue{kMemAnimation};
     std::set<int32_t> m_SyncedLayers;
-    std::set<int32_t> m_OwnedClips; // made by AddClip
+    std::set<int32_t> m_OwnedClips; // made by AddClip, and gone with their last owner
     AnimationStateMixer m_Mixer;
     uint32_t m_Nesting = 0; // of updates, during which removed states stay
     bool m_IsSampling = false;

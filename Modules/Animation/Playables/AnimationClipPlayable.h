@@ -32,7 +32,7 @@ public:
     AnimationClipPlayable();
     ~AnimationClipPlayable() override;
 
-    /// For who knows when the clip changes. Any thread.
+    /// For whoever knows when the clip changes. Any thread.
     void SetClip(AnimationClip* clip);
     /// Keeps the clip in memory, and hears when it changes.
     void SetClipAndWatch(AnimationClip* clip);

@@ -134,7 +134,7 @@ private:
     bool m_LoadInBackground = false;
     bool m_Legacy3D = false;
     StreamedResource m_Resource;
-    int32_t m_CompressionFormat = 0; // 0 is PCM; the rest only those know who built the data
+    int32_t m_CompressionFormat = 0; // 0 is PCM; only those who built the data know the rest
 
     SoundHandle m_Sound;
     SharedObjectRef<ClipOwnerRef> m_OwnerRef;

@@ -33,7 +33,7 @@ public:
     void ReleaseDSP(const Component* owner);
 
     void SetParameter(int32_t index, float value); ///< of all units
-    /// For who changes a field.
+    /// For whoever changes a field.
     void ApplyChange();
 
 protected:

@@ -3,8 +3,12 @@
 #include "Modules/IMGUI/Styles/GUIStyleDrawing.h"
 #include "Modules/IMGUI/Styles/GUIStyleText.h"
 #include "Modules/TextRendering/Font.h"
+#include "Runtime/Core/HashSet.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Threads/Mutex.h"
 
 #include <iterator>
 
@@ -14,15 +18,50 @@
 using StyleReceiver = NativeReceiver<GUIStyle>;
 using StateReceiver = NativeReceiver<GUIStyleState>;
 
+static constexpr GUIStyleState GUIStyle::*kStyleStates[] = {
+    &GUIStyle::m_Normal,   &GUIStyle::m_Hover,   &GUIStyle::m_Active,   &GUIStyle::m_Focused,
+    &GUIStyle::m_OnNormal, &GUIStyle::m_OnHover, &GUIStyle::m_OnActive, &GUIStyle::m_OnFocused};
+
+// --- The styles of scripts. Nobody else may know their images and fonts, which must stay as long as they do ---
+
+static Mutex s_StylesMutex; // guards s_Styles: the collector's threads destroy styles
+static core::hash_set<GUIStyle*> s_Styles(kMemUtility);
+
+static GUIStyle* AddStyle(GUIStyle* style)
+{
+    Mutex::AutoLock lock(s_StylesMutex);
+    s_Styles.insert(style);
+    return style;
+}
+
+static void DestroyStyle(GUIStyle* style)
+{
+    {
+        Mutex::AutoLock lock(s_StylesMutex);
+        s_Styles.erase(style);
+    }
+    delete style;
+}
+
+static void KeepAssetsOfStyles(dynamic_array<int32_t>& instanceIDs)
+{
+    Mutex::AutoLock lock(s_StylesMutex);
+    for (const GUIStyle* style : s_Styles)
+    {
+        instanceIDs.push_back(style->m_Font.instanceID);
+        for (const auto state : kStyleStates)
+            instanceIDs.push_back((style->*state).m_Background.instanceID);
+    }
+}
+static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&KeepAssetsOfStyles); },
+                                            [](void*) { GetGCRootCallbacks().Unregister(&KeepAssetsOfStyles); });
+
 // --- The parts of a style, by number ---
 
 /// Null when there is no such part.
 static GUIStyleState* GetStyleState(StyleReceiver self, int32_t index)
 {
-    static constexpr GUIStyleState GUIStyle::*kStates[] = {
-        &GUIStyle::m_Normal,   &GUIStyle::m_Hover,   &GUIStyle::m_Active,   &GUIStyle::m_Focused,
-        &GUIStyle::m_OnNormal, &GUIStyle::m_OnHover, &GUIStyle::m_OnActive, &GUIStyle::m_OnFocused};
-    return uint32_t(index) < std::size(kStates) ? &((*self).*kStates[index]) : nullptr;
+    return uint32_t(index) < std::size(kStyleStates) ? &((*self).*kStyleStates[index]) : nullptr;
 }
 
 static RectOffset* GetRectOffset(StyleReceiver self, int32_t index)
@@ -51,10 +90,10 @@ static void BindRecordCalls()
                  [](StateReceiver self, const ColorRGBAf& color) { self->m_TextColor = color; }>(STYLE_STATE,
                                                                                                  "textColor");
 
-    BindInternalCall(STYLE "::Internal_Create", [](ScriptingObjectPtr) { return new GUIStyle; });
+    BindInternalCall(STYLE "::Internal_Create", [](ScriptingObjectPtr) { return AddStyle(new GUIStyle); });
     BindInternalCall(STYLE "::Internal_Copy", [](ScriptingObjectPtr, Held<GUIStyle> other)
-                     { return other ? new GUIStyle(*other.native) : new GUIStyle; });
-    BindInternalCall(STYLE "::Internal_Destroy", [](GUIStyle* style) { delete style; });
+                     { return AddStyle(other ? new GUIStyle(*other.native) : new GUIStyle); });
+    BindInternalCall<&DestroyStyle>(STYLE "::Internal_Destroy");
     BindInternalCall<&GetStyleState>(STYLE "::GetStyleStatePtr");
     BindInternalCall<&AssignPart<&GetStyleState, GUIStyleState>>(STYLE "::AssignStyleState");
     BindInternalCall<&GetRectOffset>(STYLE "::GetRectOffsetPtr");

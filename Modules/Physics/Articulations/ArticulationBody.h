@@ -213,6 +213,20 @@ private:
         ArticulationReducedSpace position;
     };
 
+    /// What scripts have set that only PhysX knows: it outlives the link.
+    struct PhysXSettings
+    {
+        bool isKnown = false;
+        float maxAngularVelocity = 0;
+        float maxLinearVelocity = 0;
+        float maxDepenetrationVelocity = 0;
+        float maxJointVelocity = 0;
+        // Of the whole articulation
+        float sleepThreshold = 0;
+        uint32_t positionIterations = 0;
+        uint32_t velocityIterations = 0;
+    };
+
     template <class T>
     void Store(T& setting, const T& value)
     {
@@ -234,6 +248,7 @@ private:
     void Release();
     void AddToScene();
     bool LeaveScene();
+    void RememberSettings();
     void RememberJoints() const;
     void ResumeJoints() const;
     bool IsWhereItWas(const ArticulationBody& parent) const;
@@ -266,6 +281,7 @@ private:
     PxArticulationLink* m_Link = nullptr;
     PendingForces m_PendingForces;
     JointMemory m_LastJoint; // until the joint is in a scene again
+    PhysXSettings m_LastSettings;
 
     // Stored
     float m_Mass = 1;

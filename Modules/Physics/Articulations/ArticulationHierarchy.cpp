@@ -86,6 +86,13 @@ void ArticulationBody::CreateArticulation()
     m_Articulation = GetPhysicsSDK()->createArticulationReducedCoordinate();
     m_Articulation->setArticulationFlag(PxArticulationFlag::eFIX_BASE, m_Immovable);
     m_Articulation->setArticulationFlag(PxArticulationFlag::eDRIVE_LIMITS_ARE_FORCES, true);
+
+    const PhysicsSettings& settings = GetPhysicsManager().GetSettings();
+    const PhysXSettings& last = m_LastSettings;
+    m_Articulation->setSleepThreshold(last.isKnown ? last.sleepThreshold : settings.sleepThreshold);
+    m_Articulation->setSolverIterationCounts(
+        last.isKnown ? last.positionIterations : uint32_t(settings.defaultSolverIterations),
+        last.isKnown ? last.velocityIterations : uint32_t(settings.defaultSolverVelocityIterations));
 }
 
 /// Without a parent, it has an articulation of its own already.
@@ -114,10 +121,15 @@ void ArticulationBody::CreateLink(ArticulationBody* parent)
     m_Link->setMaxAngularVelocity(settings.defaultMaxAngularSpeed);
     m_Link->setActorFlag(PxActorFlag::eDISABLE_GRAVITY, !m_UseGravity);
     m_Link->setMaxDepenetrationVelocity(settings.defaultMaxDepenetrationVelocity);
+    if (m_LastSettings.isKnown)
+    {
+        SetMaxAngularVelocity(m_LastSettings.maxAngularVelocity);
+        SetMaxLinearVelocity(m_LastSettings.maxLinearVelocity);
+        SetMaxDepenetrationVelocity(m_LastSettings.maxDepenetrationVelocity);
+        if (m_LastSettings.maxJointVelocity > 0) // it had a joint
+            SetMaxJointVelocity(m_LastSettings.maxJointVelocity);
+    }
     ApplyMassFrame();
-    m_Articulation->setSleepThreshold(settings.sleepThreshold);
-    m_Articulation->setSolverIterationCounts(uint32_t(settings.defaultSolverIterations),
-                                             uint32_t(settings.defaultSolverVelocityIterations));
     if (parent && IsWhereItWas(*parent))
         ApplyJointFrames();
     else
@@ -177,9 +189,22 @@ void ArticulationBody::Rebuild(ArticulationBody* parent)
         AddToScene();
 }
 
+void ArticulationBody::RememberSettings()
+{
+    PhysXSettings& last = m_LastSettings;
+    last = {.isKnown = true,
+            .maxAngularVelocity = GetMaxAngularVelocity(),
+            .maxLinearVelocity = GetMaxLinearVelocity(),
+            .maxDepenetrationVelocity = GetMaxDepenetrationVelocity(),
+            .maxJointVelocity = GetInboundJoint() ? GetMaxJointVelocity() : last.maxJointVelocity,
+            .sleepThreshold = GetSleepThreshold()};
+    m_Articulation->getSolverIterationCounts(last.positionIterations, last.velocityIterations);
+}
+
 /// Whatever hangs on it in PhysX goes, too.
 void ArticulationBody::Release()
 {
+    RememberSettings();
     dynamic_array<PxArticulationLink*> children(m_Link->getNbChildren(), kMemTempAlloc);
     m_Link->getChildren(children.data(), uint32_t(children.size()));
     for (const PxArticulationLink* child : children)

@@ -95,7 +95,7 @@ public:
     void RefreshMaterial();
     /// The body has begun to add up its mass, or no longer does. It has to add it up behind this.
     void RefreshDensity();
-    /// Has the contacts judged anew, with the layers and materials of now. Who fares otherwise for it wakes up.
+    /// Has the contacts judged anew, with the layers and materials of now. Bodies that it matters to wake up.
     void RecalculateContacts();
     void WakeTouchingBodies();
     /// The one on its game object, or null.
@@ -164,7 +164,7 @@ protected:
     void ReplaceShapes(std::span<const size_t> removed, const PreparedShapes2D& added);
 
     bool IsActiveAndEnabled() const;
-    // Whether a value differs enough to be stored. Who follows changes is told.
+    // Whether a value differs enough to be stored. Whoever follows changes is told.
     bool Store(float& field, float value, float lowest, float highest);
     bool StoreSize(Vector2f& field, const Vector2f& size);
     static Vector2f LimitSize(const Vector2f& size); ///< both sides are at least 0.0001

@@ -37,7 +37,7 @@ public:
     void PreSolve(PhysicsContact2D& contact) override;
     void PostSolve(PhysicsContact2D& contact, const ContactImpulse2D& impulse) override;
 
-    // --- For who asks what touches ---
+    // --- For those who ask what touches ---
 
     /// Both colliders' layers allow it.
     static bool IsToldOf(const PhysicsContact2D& contact);

@@ -49,7 +49,7 @@ void Effector2D::RemoveFromManager()
 {
     m_SceneNode.Unlink();
     RefreshContactMaterials();
-    WakeContactBodies(); // or who floats may fall asleep in the air
+    WakeContactBodies(); // or what floats may fall asleep in the air
 }
 
 void Effector2D::SetUseColliderMask(bool use)

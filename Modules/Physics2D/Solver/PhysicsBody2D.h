@@ -103,7 +103,7 @@ struct PhysicsBody2D
     /// Inactive bodies touch nothing and stay where they are.
     void SetActive(bool active);
     void SetBullet(bool isBullet);
-    // Who is freed wakes up.
+    // A body that is freed wakes up.
     void SetFixedRotation(bool isFixed);
     void SetFreezePositionX(bool isFrozen);
     void SetFreezePositionY(bool isFrozen);

@@ -430,7 +430,7 @@ constexpr Happening kHappenings[] = {
 };
 
 /// From now on, something happens to every fifth that begins to touch something, in the middle of the messages. Nobody
-/// is put to sleep there: who hangs in the air is to have no such reason.
+/// is put to sleep there: what hangs in the air is to have no such reason.
 void AnswerTouches(Moment& m)
 {
     ContactDiary::s_Answer = [&level = m.level, random = m.random](GameObject& object) mutable

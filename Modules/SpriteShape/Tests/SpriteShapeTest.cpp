@@ -176,7 +176,7 @@ namespace
 /// What scripts give to shapes.
 struct ShapeAssets
 {
-    Texture2D* fills[3];
+    PPtr<Texture2D> fills[3];
     Sprite* roads[2];
 };
 ShapeAssets s_Assets;
@@ -217,7 +217,8 @@ constexpr StoryProperty<SpriteShapeRenderer> kShapeProperties[] = {
 /// Scripts change them while a camera looks. They look like new ones with the last values.
 TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
 {
-    s_Assets = {{&m_Grass, &m_Road, nullptr}, {&MakeSprite(m_Road), &MakeSprite(m_Grass, Vector4f(1, 0, 1, 0))}};
+    s_Assets = {{GetStoredTexture(folder), &m_Road, {}},
+                {&MakeSprite(m_Road), &MakeSprite(m_Grass, Vector4f(1, 0, 1, 0))}};
     const auto look = [&]
     {
         RenderFrame();
@@ -245,6 +246,11 @@ TEST_F(SpriteShapeTest, LookAsIfBuiltAnew)
             {
                 story.Tell("a frame is seen");
                 RenderFrame();
+            }
+            else if (story.Pick(8) == 0)
+            {
+                story.Tell("the stored texture is unloaded");
+                UnloadAsset(GetStoredTexture(folder));
             }
             else
                 shapes.Change(story);

@@ -51,7 +51,7 @@ struct SWindGroup
     WindCurve tumbleDirectionAdherence;
     WindCurve twitchThrow;
     float twitchSharpness = 20;
-    float roll[4] = {1, 1, 0.3F, 0.005F}; ///< carried for who reads the asset: no shader has them
+    float roll[4] = {1, 1, 0.3F, 0.005F}; ///< carried for whoever reads the asset: no shader has them
     float leewardScalar = 1;
 };
 
@@ -80,7 +80,7 @@ struct SpeedTreeWindParameters
     WindCurve frondRippleDistance;
     float frondRippleTile = 10;
     float frondRippleLightingScalar = 1;
-    // Carried for who reads the asset.
+    // Carried for whoever reads the asset.
     float rolling[kRollingCount] = {0.005F, 9, 32, 0.4F, 0.05F, 0.5F, 0.5F, -0.5F, 0.5F, 0.5F};
     float gusts[kGustCount] = {0, 0.5F, 1, 1, 4, 1, 1};
 };
@@ -162,7 +162,7 @@ public:
     {
         kDirectionalBranches1 = 3,
         kDirectionalBranches2 = 9,
-        kOptionCount = 28 ///< the others are carried for who reads the asset
+        kOptionCount = 28 ///< the others are carried for whoever reads the asset
     };
     bool m_Options[kOptionCount] = {};
 

@@ -8,7 +8,15 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/Material.h"
+#include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Text.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
+
+#include <fstream>
+#include <iterator>
 
 namespace
 {
@@ -16,6 +24,16 @@ constexpr const char* kTexts[] = {
     "Harbour", "Way\tout\nthis side", "a <b>bold</b> <i>move</i>", "<size=30>Big</size> and <color=red>red</color>",
     "",        "0123456789 €ß"};
 constexpr int kSizes[] = {0, 9, 16, 40, 90};
+
+/// In the file of assets.
+enum : int32_t
+{
+    kStoredShader = 1,
+    kStoredTexture,
+    kStoredMaterial,
+    kStoredFont
+};
+constexpr const char* kStoredNames[] = {"", "shader", "texture", "material", "font"};
 
 /// Texts share fonts, whose textures begin anew when they are full. In the end they look as if they had always been
 /// there: in their clones, and with fonts that have drawn nothing else.
@@ -29,6 +47,22 @@ struct TextStoriesTest : testing::Test, TextSystem
         camera.SetBackgroundColor({0.2F, 0.3F, 0.5F, 1});
         camera.SetClearFlags(kCameraClearSolidColor);
         GetGraphicsCaps().m_MaxTextureSize = 1024; // which is soon full
+
+        std::ifstream serif("/usr/share/fonts/truetype/liberation2/LiberationSerif-Bold.ttf", std::ios::binary);
+        GameData::SerializedFile file;
+        const auto shader = file.Add(GameData::Shader(ReadEngineShader("Font")));
+        const auto texture = file.Add(
+            GameData::Texture2D({.name = "Letters", .width = 1, .height = 1, .pixels = {"\0", 1}, .format = 1}));
+        const auto material =
+            file.Add(GameData::Material({.name = "Serif", .shader = shader, .textures = {{"_MainTex", {texture}}}}));
+        file.Add(GameData::Font({.name = "Serif",
+                                 .texture = texture,
+                                 .material = material,
+                                 .fontSize = 20,
+                                 .data = {std::istreambuf_iterator(serif), {}},
+                                 .names = {"Liberation Serif"}}));
+        folder.Write("assets", file.Bytes());
+        fonts[1] = GetStoredAsset<Font>("assets", kStoredFont);
     }
     ~TextStoriesTest() override { GetGraphicsCaps().m_MaxTextureSize = maxTextureSize; }
 
@@ -60,6 +94,7 @@ struct TextStoriesTest : testing::Test, TextSystem
     Picture Look()
     {
         GetTimeManager().Update(time += 0.02);
+        RestoreLostTexts(); // as each frame does
         RenderFrame();
         return window.GetPicture();
     }
@@ -76,14 +111,14 @@ struct TextStoriesTest : testing::Test, TextSystem
         }
         if (!isSame())
             return "the clones look different";
-        for (Font* font : fonts)
+        for (const PPtr<Font>& font : fonts)
             font->GetImpl().ResetCachedTexture();
         RebuildTextsOfFonts();
         return isSame() ? "" : "they look different when the fonts begin anew";
     }
 
     const uint32_t maxTextureSize = GetGraphicsCaps().m_MaxTextureSize;
-    Font* fonts[2] = {&MakeFont(), &MakeFont("LiberationSerif-Bold.ttf", 20)};
+    PPtr<Font> fonts[2] = {&MakeFont()};
     TextMesh* texts[3];
     double time = 0;
 };
@@ -117,8 +152,8 @@ void TextStoriesTest::Change(ToldStory& story)
 {
     const int index = story.Pick(3), value = story.Pick(9);
     TextMesh& text = *texts[index];
-    Font& font = *fonts[value % 2];
-    switch (story.Pick(9))
+    Font& font = *(Font*)fonts[value % 2];
+    switch (story.Pick(10))
     {
     case 0:
         story.Tell("a frame is seen");
@@ -131,6 +166,12 @@ void TextStoriesTest::Change(ToldStory& story)
     case 2:
         story.Tell("font of %d: %d", index, value % 2);
         return SetFont(text, font);
+    case 3:
+    {
+        const int32_t id = kStoredTexture + story.Pick(3);
+        story.Tell("the stored %s is unloaded", kStoredNames[id]);
+        return UnloadAsset(GetStoredAsset("assets", id));
+    }
     default:
         const TextChange& change = story.Pick(kChanges);
         story.Tell("%s of %d: %d", change.name, index, value);

@@ -7,6 +7,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -71,6 +72,24 @@ void TilemapRenderer::FindChunks(const Tilemap& tilemap)
             m_Chunks[last = place];
 }
 
+/// Nobody tells a map. Its chunks would go on showing them.
+void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
+{
+    const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
+    if (std::exchange(m_DestroyedCount, count) == count)
+        return;
+    uint32_t sum = 0;
+    const auto add = [&](const auto& sprites)
+    {
+        for (const auto& entry : sprites.entries)
+            if (Sprite* sprite = entry.m_Data; sprite && sprite->RefreshRenderData(false))
+                sum += uint32_t(sprite->GetInstanceID());
+    };
+    add(tilemap.GetTiles().sprites);
+    add(tilemap.GetTiles().frameSprites);
+    m_AreChunksStale |= std::exchange(m_SpriteSum, sum) != sum;
+}
+
 /// Notes what the view shows, and has triangles ready for that.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
@@ -79,6 +98,7 @@ void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& wo
         m_AreBoundsStale = false;
         DetectChunkCullingBounds(tilemap);
     }
+    ForgetDestroyedSprites(tilemap);
     if (m_AreChunksStale || GetLayout(tilemap) != m_Layout)
         FindChunks(tilemap);
 

@@ -80,6 +80,7 @@ private:
     // Chunks
     static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
     void PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip);
+    void ForgetDestroyedSprites(const Tilemap& tilemap);
     void FindChunks(const Tilemap& tilemap);
     void BuildChunks(const Tilemap& tilemap);
     void DropOldChunks();
@@ -104,6 +105,8 @@ private:
     TilemapChunkLayout m_Layout = {};            // by which they were found
     bool m_AreChunksStale = true;                // all of them
     bool m_AreBoundsStale = true;                // those of tiles beyond their cells
+    uint32_t m_DestroyedCount = 0;               // of sprites and textures, when the map was last searched for them
+    uint32_t m_SpriteSum = 0;                    // of the sprites that could be drawn then
     dynamic_array<View> m_Views{kMemTilemap};    // that have shown it in this frame
     int32_t m_FrameOfViews = -1;
 };

@@ -108,15 +108,25 @@ void CanvasRenderer::SyncCanvasBox(CanvasRenderInstruction& instruction) const
             std::abs(box.m_Min.z) <= kThinnest && std::abs(box.m_Max.z) <= kThinnest);
 }
 
-void CanvasRenderer::SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials) const
+/// Those that were only unloaded are loaded again. In place of a destroyed one, a draw would keep that of the draw
+/// before.
+void CanvasRenderer::RestoreTextures()
 {
+    if (IsFreedTextureID(m_MainTexture))
+        TakeTexture(PPtr<Texture>(m_MainTextureAsset));
+    if (IsFreedTextureID(m_AlphaTexture))
+        TakeAlphaTexture(PPtr<Texture>(m_AlphaTextureAsset));
+}
+
+void CanvasRenderer::SyncMaterials(CanvasRenderInstruction& instruction, const dynamic_array<int32_t>& materials)
+{
+    RestoreTextures();
     const size_t subMeshCount = m_MeshData ? m_MeshData->subMeshes.size() : 0;
     instruction.drawCount =
         uint32_t(std::min({materials.size(), subMeshCount, size_t(CanvasRenderInstruction::kMaxDraws)}));
     std::copy_n(materials.data(), instruction.drawCount, instruction.materials);
-    // A draw whose texture is destroyed would keep that of the draw before.
-    instruction.mainTexture = IsFreedTextureID(m_MainTexture) ? kNoTextureID : m_MainTexture;
-    instruction.alphaTexture = IsFreedTextureID(m_AlphaTexture) ? kNoTextureID : m_AlphaTexture;
+    instruction.mainTexture = m_MainTexture;
+    instruction.alphaTexture = m_AlphaTexture;
     SetFlag(instruction, CanvasRenderInstruction::kTextureSampleAdd, m_TextureSampleAdd);
     if (instruction.mainTexture != kNoTextureID)
     {

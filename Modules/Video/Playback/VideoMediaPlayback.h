@@ -38,7 +38,7 @@ public:
     VideoDelegate m_LoopPointDelegate;
     VideoDelegate m_ErrorDelegate; ///< hears why the film can't be opened
 
-    /// Once a frame: who asked for the film calls it.
+    /// Once a frame: whoever asked for the film calls it.
     void Update();
     bool NeedsDecodeWork() const;
     void ScheduleDecodeWork(JobBatchDispatcher& dispatcher);

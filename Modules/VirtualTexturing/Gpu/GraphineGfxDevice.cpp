@@ -78,6 +78,36 @@ uint64_t GraphineGfxDevice::GetMipSize(const TextureDesc& desc, uint32_t mip)
 
 // --- Textures ---
 
+bool GraphineGfxDevice::TakePreparedTexture(const TextureDesc& desc, TileTexture& texture)
+{
+    const auto fits = [&](const PreparedTexture& candidate)
+    {
+        return candidate.width == desc.width && candidate.height == desc.height &&
+               candidate.mipCount == desc.mipCount && candidate.format == texture.format;
+    };
+    PreparedTexture* const found = std::find_if(m_PreparedTextures.begin(), m_PreparedTextures.end(), fits);
+    if (found == m_PreparedTextures.end())
+        return false;
+    texture.textureID = found->textureID;
+    texture.renderTexture = found->instanceID;
+    m_PreparedTextures.erase(found);
+    return true;
+}
+
+/// Data may be null: then the texture has any contents.
+static void UploadTexture(const TextureDesc& desc, const void* data, const TileTexture& texture)
+{
+    const int width = int(desc.width), height = int(desc.height), mipCount = int(desc.mipCount);
+    const size_t size = data ? ComputeMipChainSize2D(width, height, texture.format, mipCount) : 0;
+    const uint32_t flags = data ? 0U : kUploadWithoutData;
+    if (texture.dimension == kTexDim2DArray)
+        GetGfxDevice()->UploadTexture2DArray(texture.textureID, data, size, width, height, int(desc.slices),
+                                             texture.format, mipCount, flags);
+    else
+        GetGfxDevice()->UploadTexture2D(texture.textureID, texture.dimension, data, size, width, height, texture.format,
+                                        mipCount, flags);
+}
+
 bool GraphineGfxDevice::CreateTexture(const TextureDesc& desc, bool isPrepared, const void* data, TileTexture*& texture)
 {
     GfxDevice& device = *GetGfxDevice();
@@ -85,33 +115,15 @@ bool GraphineGfxDevice::CreateTexture(const TextureDesc& desc, bool isPrepared, 
                         .mipCount = desc.mipCount,
                         .dimension = desc.slices > 1 || desc.usage == kUsagePages ? kTexDim2DArray : kTexDim2D};
     const bool isOwnID = m_PendingTextureID == kNoTextureID; // else it stays the manager's until there is a texture
-    const int width = int(desc.width), height = int(desc.height), mipCount = int(desc.mipCount);
     if (isPrepared)
     {
-        PreparedTexture* const prepared =
-            std::find_if(m_PreparedTextures.begin(), m_PreparedTextures.end(),
-                         [&](const PreparedTexture& candidate)
-                         {
-                             return candidate.width == desc.width && candidate.height == desc.height &&
-                                    candidate.mipCount == desc.mipCount && candidate.format == made.format;
-                         });
-        if (prepared == m_PreparedTextures.end())
+        if (!TakePreparedTexture(desc, made))
             return false;
-        made.textureID = prepared->textureID;
-        made.renderTexture = prepared->instanceID;
-        m_PreparedTextures.erase(prepared);
     }
     else
     {
         made.textureID = isOwnID ? device.CreateTextureID() : std::exchange(m_PendingTextureID, kNoTextureID);
-        const uint32_t flags = data ? 0U : kUploadWithoutData;
-        const size_t size = ComputeMipChainSize2D(width, height, made.format, mipCount);
-        if (made.dimension == kTexDim2DArray)
-            device.UploadTexture2DArray(made.textureID, data, data ? size : 0, width, height, int(desc.slices),
-                                        made.format, mipCount, flags);
-        else
-            device.UploadTexture2D(made.textureID, made.dimension, data, data ? size : 0, width, height, made.format,
-                                   mipCount, flags);
+        UploadTexture(desc, data, made);
     }
     if (!device.GetNativeTexturePointer(made.textureID))
     {

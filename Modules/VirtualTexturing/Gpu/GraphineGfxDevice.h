@@ -114,6 +114,8 @@ private:
         }
     };
     using Needs = std::map<GraphicsFormat, Need>;
+
+    bool TakePreparedTexture(const TileKit::TextureDesc& desc, TileTexture& texture);
     uint32_t Reserve(const Needs& needs);
     uint32_t Resize(UploadStrips& strips, GraphicsFormat format, uint32_t count, uint32_t width, uint32_t height);
     static void DestroySurfaces(UploadStrips& strips);

@@ -37,7 +37,7 @@ struct TextureUpload
 bool PrepareTextureUpload(TextureDimension dimension, const TextureImages& images, uint32_t flags,
                           TextureUpload& upload);
 
-// The device's thread
+// --- The device's thread ---
 
 /// Before anybody uses the texture.
 void FinishTextureUpload(MetalContext& context, const TextureUpload& upload);

@@ -25,8 +25,8 @@ enum DataBufferUsage : uint32_t
     kDataBufferUsageCount
 };
 
-/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: who wants to
-/// replace what the GPU reads takes another buffer.
+/// A buffer of OpenGL, out of the pool. It knows when the GPU may still read it, and never waits for that: whoever
+/// wants to replace what the GPU reads takes another buffer.
 class DataBufferGLES
 {
 public:

@@ -56,6 +56,8 @@ TEST_F(HeapsTest, AHeapGrowsByPoolsAndGivesThemBack)
     EXPECT_EQ(heap.GetPtrSize(large), kMiB / 2);
     EXPECT_EQ(heap.GetReservedMemorySize(), blocks->RoundToPageSize(kMiB / 2 + 4096 + 31));
 
+    heap.Prepare(2 * kMiB); // counts once it is used
+    EXPECT_LT(heap.GetReservedMemorySize(), kMiB);
     std::vector<void*> small;
     while (heap.GetReservedMemorySize() < 4 * kMiB)
         small.push_back(heap.Allocate(100000, 16));
@@ -78,6 +80,7 @@ TEST_F(HeapsTest, AHeapGrowsByPoolsAndGivesThemBack)
     heap.Deallocate(next);
     heap.Deallocate(moved);
     EXPECT_EQ(heap.GetAllocatedMemorySize(), 0u);
+    heap.Prepare(2 * kMiB); // and goes with the heap if it never is
 }
 
 TEST_F(HeapsTest, AnAllocatorTooManyHasNoMemory)

@@ -27,7 +27,7 @@ struct BatchSettings
 {
     bool allowsDynamicBatching = IsDynamicBatchingEnabled();
     bool allowsInstancing = true;                               ///< of what can be drawn otherwise
-    uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< for who draws motion, see InstanceList
+    uint32_t previousMatrixFrame = RendererData::kNeverUpdated; ///< for whoever draws motion, see InstanceList
 };
 
 /// Draws render nodes with as few calls as possible. A pass is applied once; the nodes that follow it are collected

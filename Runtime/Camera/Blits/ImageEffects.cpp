@@ -11,6 +11,7 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 
 #include <algorithm>
@@ -43,6 +44,19 @@ static void CopyImage(const RenderTexture* source, RenderTexture* destination,
     KeepOnlyResolvedSamples(destination);
     Graphics::BlitCopy(source, destination, Graphics::kAllSlices,
                        {.flags = flags, .destinationSlice = GetAllSlices(destination)});
+}
+
+/// Of what an image comes into from elsewhere. Else what an effect draws over it may be hidden by something that nobody
+/// sees. Null is the back buffer.
+static void ClearDepth(RenderTexture* target)
+{
+    if (target && target->GetDescriptor().depthStencilFormat == kFormatNone)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    const SavedRenderTargets saved(device);
+    RenderTexture::SetActive(target, 0, -1, GetAllSlices(target));
+    device.Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
+    saved.Restore();
 }
 
 /// A camera in a part of a texture copies its image into that part.
@@ -134,8 +148,10 @@ private:
     static RenderTexture* Borrow(const RenderTextureDesc& desc)
     {
         RenderTexture* texture = RenderBufferManager::Get()->GetTempBufferFromDesc(desc);
-        if (texture)
-            texture->SetName("ImageEffects Temp");
+        if (!texture)
+            return nullptr;
+        texture->SetName("ImageEffects Temp");
+        ClearDepth(texture);
         return texture;
     }
 
@@ -174,6 +190,8 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
     }
     if (chain.GetSource() != destination)
     {
+        if (source != destination) // what the camera has drawn hides what an effect adds to it
+            ClearDepth(destination);
         KeepOnlyResolvedSamples(destination);
         chain.Run(filters.back(), present, destination);
         return;

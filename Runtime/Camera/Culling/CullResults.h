@@ -53,7 +53,8 @@ public:
 ///
 /// Lights, probes and shadows may still be worked on when SceneCulling returns: wait for their fence before reading.
 /// The destructor waits for everything. Until the nodes are in the shared scene, renderers must neither come nor go:
-/// who calls scripts in between locks the scene and the camera (RendererSceneLock), and calls SyncSceneReaders first.
+/// whoever calls scripts in between locks the scene and the camera (RendererSceneLock), and calls SyncSceneReaders
+/// first.
 struct CullResults
 {
     CullResults();

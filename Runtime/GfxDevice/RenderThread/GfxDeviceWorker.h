@@ -45,7 +45,7 @@ public:
     bool HasCPUFencePassed(uint32_t fence) const { return int32_t(fence - m_CompletedCPUFence) <= 0; }
     void WaitOnCPUFence(uint32_t fence);
 
-    /// Lives on the stack of who waits for `done`.
+    /// Lives on the stack of whoever waits for `done`.
     struct GpuProgramRequest : AtomicNode
     {
         uint32_t programType;

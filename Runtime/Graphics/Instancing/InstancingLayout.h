@@ -17,7 +17,7 @@ class SharedMaterialData;
 ///     if (layout.IsInstanced())
 ///         InstanceBuffers buffers(device, layout);      // and so on
 ///
-/// Belongs to who draws. Programs and material must outlast it.
+/// Belongs to whoever draws. Programs and material must outlast it.
 class InstancingLayout
 {
 public:

@@ -48,7 +48,7 @@ public:
 
     bool HasGroups() const { return m_Groups.size() > 1; }
 
-    // For who fills a manager at one go
+    // For whoever fills a manager at one go
     void Reserve(size_t count);
     void Clear();
 

@@ -56,7 +56,7 @@ ForwardObjectLighting BuildForwardLighting(const ForwardLightSettings& settings,
                                            const ShaderPropertySheet* ownProperties,
                                            dynamic_array<ForwardLight>& lights);
 
-/// Where shaders find the lights of the next pass: the device's constants, and the properties and keywords of who
+/// Where shaders find the lights of the next pass: the device's constants, and the properties and keywords of whoever
 /// draws.
 struct LightShaderContext
 {

@@ -95,7 +95,7 @@ struct LightProbeData
     ProbeSetTetrahedralization m_Tetrahedralization;
     dynamic_array<ProbeSetIndex> m_ProbeSets;
     dynamic_array<Vector3f> m_Positions;
-    ProbeSetIndexMap m_NonTetrahedralizedProbeSetIndexMap; ///< sets without cells: who wants their light names a probe
+    ProbeSetIndexMap m_NonTetrahedralizedProbeSetIndexMap; ///< sets without cells: their light is had by naming a probe
     MinMaxAABB boundingBox;                                ///< of all probes that have cells
 };
 

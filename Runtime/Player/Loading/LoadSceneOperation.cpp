@@ -1,5 +1,6 @@
 #include "Runtime/Player/Loading/LoadSceneOperation.h"
 
+#include "Runtime/Allocator/PrepareMemory.h"
 #include "Runtime/BaseClasses/GameManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/Component.h"
@@ -13,6 +14,7 @@
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/PreloadData.h"
 #include "Runtime/Player/RuntimeInitializeOnLoadManager.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/PersistentManager.h"
 
@@ -35,23 +37,38 @@ LoadSceneOperation::~LoadSceneOperation()
 
 // --- On the loading thread ---
 
-/// The assets that the scene refers to, as the first object of its shared assets lists them.
+static bool AppendPreloadList(Object* object, dynamic_array<int32_t>& instanceIDs,
+                              dynamic_array<core::string>& bundleNames)
+{
+    if (const auto* preloadData = dynamic_object_cast<PreloadData>(object))
+    {
+        for (const PPtr<Object>& asset : preloadData->GetAssets())
+            instanceIDs.push_back(asset.GetInstanceID());
+        bundleNames = preloadData->GetDependencies();
+    }
+    return object != nullptr;
+}
+
+/// The assets that the scene refers to, as the first object of its shared assets lists them. Nobody else names that
+/// one: the main thread may be about to unload it.
 void LoadSceneOperation::CollectPreloadList(dynamic_array<int32_t>& instanceIDs)
 {
     const core::string& path = m_Scene.GetSharedAssetsPath();
     if (path.empty())
         return;
     const int32_t preloadDataID = GetPersistentManager()->GetInstanceIDFromPathAndFileID(path, 1);
-    Object* object = Object::IDToPointerThreadSafe(preloadDataID);
-    if (!object)
-        object = GetPersistentManager()->ReadObjectThreaded(preloadDataID);
-    const PreloadData* preloadData = dynamic_object_cast<PreloadData>(object);
-    if (!preloadData)
-        return;
-    for (const PPtr<Object>& asset : preloadData->GetAssets())
-        instanceIDs.push_back(asset.GetInstanceID());
+    dynamic_array<core::string> bundleNames(kMemTempAlloc);
+    AddAssetGCRoot(preloadDataID); // from when it is taken over
+    const bool isThere = [&]
+    {
+        Mutex::AutoLock lock(GetAssetGCMutex());
+        return AppendPreloadList(Object::IDToPointerThreadSafe(preloadDataID), instanceIDs, bundleNames);
+    }();
+    if (!isThere)
+        AppendPreloadList(GetPersistentManager()->ReadObjectThreaded(preloadDataID), instanceIDs, bundleNames);
+    RemoveAssetGCRoot(preloadDataID);
     if (const AssetBundleModuleInterface* bundles = GetAssetBundleModuleInterface())
-        bundles->CollectSceneLoadSet(preloadData->GetDependencies(), instanceIDs);
+        bundles->CollectSceneLoadSet(bundleNames, instanceIDs);
 }
 
 /// Those of an asset bundle stay open as long as the bundle is loaded.
@@ -93,6 +110,8 @@ void LoadSceneOperation::Perform()
         persistentManager.LoadFileCompletelyThreaded(sharedAssets, &sharedPathIDs, nullptr, 0, progress);
     QueueRemainingObjects();
     LoadSceneObjects(progress, pathIDs);
+    constexpr uint64_t kBytesPerObject = 512; // about what it takes to awake
+    PrepareMemoryForMainThread(pathIDs.size() * kBytesPerObject);
 
     CloseFile(m_SceneFile);
     CloseFile(sharedAssets);

@@ -157,3 +157,13 @@ void QuarnPropertySheet::AssignDefinedPropertiesTo(ShaderPropertySheet& sheet) c
         if (sheet.FindProperty(name, kShaderPropTexture))
             sheet.SetTextureAndScaleOffset(name, value.m_Texture, value.m_Scale, value.m_Offset);
 }
+
+void QuarnPropertySheet::AssignMissingTexturesTo(ShaderPropertySheet& sheet) const
+{
+    for (const auto& [name, value] : m_TexEnvs)
+    {
+        const void* const binding = sheet.FindProperty(name, kShaderPropTexture).data;
+        if (binding && static_cast<const TexturePropertyBinding*>(binding)->textureID == kNoTextureID)
+            sheet.SetTexture(name, value.m_Texture);
+    }
+}

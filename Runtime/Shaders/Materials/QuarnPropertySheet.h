@@ -49,6 +49,8 @@ public:
     void AddMissingShaderProperties(const ShaderPropertySheet& defaults);
     /// Sets what the sheet has a property of the same kind for. Textures are loaded.
     void AssignDefinedPropertiesTo(ShaderPropertySheet& sheet) const;
+    /// Where the sheet has none.
+    void AssignMissingTexturesTo(ShaderPropertySheet& sheet) const;
 
     Map<QuarnTexEnv> m_TexEnvs;
     Map<float> m_Floats;

@@ -2,16 +2,18 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
-#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "TestFolders.h"
 #include "Tests/Support/GameData/ShaderSource.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -38,7 +40,11 @@ struct Property
 
 Shader* GetShaderOf(int32_t id)
 {
-    return PPtr<Shader>(GetPersistentManager()->GetInstanceIDFromPathAndFileID("shaders", id));
+    return GetStoredAsset<Shader>("assets", id);
+}
+Texture* GetStoredTexture()
+{
+    return GetStoredAsset<Texture>("assets", 3); // behind the shaders
 }
 
 void SetShader(Stage& stage, Material& material, int value);
@@ -68,8 +74,8 @@ const Property kProperties[] = {
      [](Stage&, Material& material, int value) { material.SetCustomRenderQueue(value ? value * 1000 : -1); }},
     {"render type", 2,
      [](Stage&, Material& material, int value) { material.SetOverrideTag("RenderType", value ? "Fog" : ""); }},
-    {"texture", 5, &SetTexture<0>},
-    {"cover", 5, &SetTexture<1>},
+    {"texture", 6, &SetTexture<0>},
+    {"cover", 6, &SetTexture<1>},
     {"colour", 3,
      [](Stage&, Material& material, int value) {
          material.SetColor(FastPropertyName("_Color"), {0.2F + 0.3F * float(value), 0.4F, 0.6F, 1});
@@ -113,7 +119,8 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
         for (const char* name : {"Swatches", "FewSwatches"})
             file.Add(GameData::Shader(GameData::ReadShaderFile(
                 std::string(TEST_SOURCE_FOLDER "/Runtime/Shaders/Tests/") + name + ".shader")));
-        folder.Write("shaders", file.Bytes());
+        file.Add(GameData::Texture2D({.name = "Stored", .width = 1, .height = 1, .pixels = "\x30\x60\x90\xC0"}));
+        folder.Write("assets", file.Bytes());
     }
 
     /// Whatever there was goes.
@@ -182,6 +189,7 @@ struct MaterialStoriesTest : testing::Test, RenderingSystem
 
     std::string Describe(Material& material)
     {
+        ForgetDestroyedTextures(); // as each camera does
         GetGfxDevice()->Clear(kGfxClearAll, {0, 0, 0, 0}, 1, 0);
         if (material.SetPass(0) != Material::kCannotBeSet)
             GetGfxDevice()->DrawProcedural(kPrimitiveTriangles, 3, 1);
@@ -214,7 +222,10 @@ void SetShader(Stage& stage, Material& material, int value)
 template <int kSlot>
 void SetTexture(Stage& stage, Material& material, int value)
 {
-    Texture* const texture = value == 0 ? nullptr : static_cast<Texture*>(stage.textures[size_t(value - 1)]);
+    const size_t count = stage.textures.size();
+    Texture* const texture = value == 0              ? nullptr
+                             : size_t(value) > count ? GetStoredTexture()
+                                                     : static_cast<Texture*>(stage.textures[size_t(value - 1)]);
     material.SetTexture(FastPropertyName(kSlot == 0 ? "_MainTex" : "_Cover"), texture);
 }
 
@@ -236,7 +247,7 @@ void MaterialStoriesTest::ChangeWhatAllShare(ToldStory& story)
     static const FastPropertyName s_Weather("_Weather"), s_Sun("_Sun"), s_Color("_Color");
     GlobalShaderProperties& global = GetGlobalShaderProperties();
     const size_t texture = size_t(story.Pick(int(textures.size())));
-    switch (story.Pick(8))
+    switch (story.Pick(9))
     {
     case 0:
     {
@@ -274,12 +285,12 @@ void MaterialStoriesTest::ChangeWhatAllShare(ToldStory& story)
     {
         const int id = 1 + story.Pick(2);
         story.Tell("shader %d is unloaded", id - 1);
-        Shader* const shader = GetShaderOf(id);
-        UnregisterObject(shader);
-        DeleteUnregisteredObject(shader);
-        return;
+        return UnloadAsset(GetShaderOf(id));
     }
     case 6:
+        story.Tell("the stored texture is unloaded");
+        return UnloadAsset(GetStoredTexture());
+    case 7:
         story.Tell("a frame is drawn");
         for (Member& member : members)
             member.material->AcquireSharedMaterialData()->Release();

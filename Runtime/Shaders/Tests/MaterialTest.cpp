@@ -2,7 +2,6 @@
 
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
-#include "Runtime/Serialize/PersistentManager.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Tests/Support/CapturedLog.h"
@@ -10,6 +9,7 @@
 #include "Tests/Support/GameData/Shader.h"
 #include "Tests/Support/LoadingSystem.h"
 #include "Tests/Support/OffscreenDevice.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 namespace
@@ -147,13 +147,11 @@ TEST_F(MaterialTest, StaysAsItIsWhileItsShaderIsUnloadedAndLoadedAgain)
     const GameData::ObjectRef shader = file.Add(StoreShader("Lamp"));
     file.Add(GameData::Material({.name = "Brass", .shader = shader, .keywords = {"BRIGHT"}}));
     folder.Write("assets", file.Bytes());
-    const PPtr<Material> material(GetPersistentManager()->GetInstanceIDFromPathAndFileID("assets", 2));
+    const PPtr<Material> material = GetStoredAsset<Material>("assets", 2);
     material->SetVector(s_Color, {1, 0, 0, 1}); // which is not saved
     EXPECT_EQ(Draw(*material), (Pixel{255, 51, 51, 255}));
 
-    Shader* const unloaded = material->GetShader();
-    UnregisterObject(unloaded);
-    DeleteUnregisteredObject(unloaded);
+    UnloadAsset(material->GetShader());
     EXPECT_EQ(Draw(*material), (Pixel{255, 51, 51, 255}));
     material->DisableKeyword("BRIGHT");
     EXPECT_EQ(Draw(*material), (Pixel{255, 0, 0, 255}));

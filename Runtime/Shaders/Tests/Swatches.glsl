@@ -1,3 +1,4 @@
+#pragma pass
 #pragma state culling 0 zWrite 0 zTest 8 colMask [_Channels]
 #pragma keywords _ BRIGHT SOFT
 #pragma keywords _ FROST

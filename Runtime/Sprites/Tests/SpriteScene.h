@@ -14,6 +14,7 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 
 #include <string_view>
 

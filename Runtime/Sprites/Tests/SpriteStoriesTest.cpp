@@ -53,6 +53,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         sprites = {&AddSprite({.texture = &frame, .rect = all, .pixelsToUnits = 10, .border = {2, 2, 2, 2}}),
                    &AddSprite({.texture = &frame, .rect = {2, 2, 4, 4}, .pivot = {0, 1}, .pixelsToUnits = 5}),
                    &AddSprite({.texture = &moon, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .border = {1, 0, 1, 0}}),
+                   &AddSprite({.texture = GetStoredTexture(folder), .rect = {0, 0, 2, 2}, .pixelsToUnits = 2}),
                    nullptr};
         Sprite& packed = *MakeObject<Sprite>();
         ReadStored(packed,
@@ -81,9 +82,9 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         const auto place = float(objects.size());
         object.GetTransform()->SetPosition(Vector3f(place * 0.8F - 1, 0.3F - place * 0.1F, 0));
         if (auto* renderer = object.GetComponent<SpriteRenderer>())
-            renderer->SetSprite(sprites[0]);
+            renderer->SetSprite(sprites[objects.size() % 2 == 0 ? 0 : 3]);
         if (auto* mask = object.GetComponent<SpriteMask>())
-            mask->SetSprite(sprites[2]);
+            mask->SetSprite(sprites[objects.size() % 2 == 0 ? 3 : 2]);
         Keep(object);
     }
     void Keep(GameObject& object)
@@ -388,7 +389,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
 
 void SpriteStoriesTest::ChangeAsset(ToldStory& story)
 {
-    switch (story.Pick(6))
+    switch (story.Pick(7))
     {
     case 0:
     {
@@ -409,6 +410,11 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
         story.Tell("an atlas comes: %d", place);
         DropAtlas();
         return BringAtlas(place);
+    }
+    case 3:
+    {
+        story.Tell("the stored texture is unloaded");
+        return UnloadAsset(GetStoredTexture(folder));
     }
     default:
         const int index = story.Pick(int(sprites.size()) - 1);

@@ -39,7 +39,7 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
 /// first, to be written, then "usampler2D", to be read. Metal gets a text made of this one: see TranslateKernelToMetal.
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path);
 
-// Parts of it, without contents
+// --- Parts of it, without contents ---
 
 Field EmptyComputeKernel();
 Field EmptyComputeVariant(std::string name);

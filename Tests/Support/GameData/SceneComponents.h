@@ -11,7 +11,7 @@
 namespace GameData
 {
 
-// Behaviours
+// --- Behaviours ---
 
 StoredObject Camera();
 StoredObject Light();
@@ -20,7 +20,7 @@ StoredObject LightProbeProxyVolume();
 StoredObject SortingGroup();
 StoredObject Animator(ObjectRef controller = {}, ObjectRef avatar = {}); ///< only humans need an avatar
 
-// Other components
+// --- Other components ---
 
 StoredObject MeshFilter(ObjectRef mesh = {});
 StoredObject MeshRenderer(const std::vector<ObjectRef>& materials = {{}});

@@ -4,6 +4,7 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
@@ -76,6 +77,26 @@ TEST_F(AnimationTest, MovesTransforms)
     Advance(0.6F); // behind its end: stops in the last pose
     EXPECT_EQ(arm.GetTransform()->GetLocalPosition(), Vector3f(2, 0, 0));
     EXPECT_FALSE(puppet.IsPlaying());
+}
+
+TEST_F(AnimationTest, ClipsGoWithTheLastWhoPlaysThem)
+{
+    puppet.AddClip(MakeClip("wave", "", "m_LocalPosition.x", 0, 2), "walk"); // under another name: a clip of its own
+    AnimationClip& clip = *puppet.GetState("walk")->GetClip();
+    const int32_t clipID = clip.GetInstanceID();
+    GameObject& friendly = MakeGameObject("friend", Vector3f::kZero);
+    Add<Animation>(friendly).AddClip(clip, "walk");
+    GameObject* others[] = {static_cast<GameObject*>(CloneObject(root)), &friendly};
+    DestroyObjectImmediate(&root);
+    for (GameObject* other : others)
+    {
+        auto& animation = *other->GetComponent<Animation>();
+        animation.Play("walk", kStopSameLayer);
+        animation.UpdateAnimation(0.5);
+        EXPECT_EQ(other->GetTransform()->GetLocalPosition().x, 1);
+        DestroyObjectImmediate(other);
+    }
+    EXPECT_FALSE(Object::FindLoaded(clipID));
 }
 
 TEST_F(AnimationTest, ClipsEndInTheirLastPoseHoweverTheyBegan)

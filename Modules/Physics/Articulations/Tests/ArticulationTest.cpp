@@ -149,6 +149,39 @@ TEST_F(ArticulationTest, BodiesComeAndGo)
     Step();
 }
 
+/// Also those that only PhysX knows.
+TEST_F(ArticulationTest, SettingsOutliveTheirLink)
+{
+    ArticulationBody& root = MakeImmovableRoot();
+    ArticulationBody& arm = MakeBody({1, 0, 0}, &root);
+    root.SetSolverIterations(30);
+    root.SetSleepThreshold(0.1f);
+    arm.SetMaxAngularVelocity(3);
+    arm.SetMaxJointVelocity(2);
+    const std::function<void()> changes[] = {
+        [&] { MakeBody({2, 0, 0}, &arm); },
+        [&]
+        {
+            root.GetGameObject().SetActive(false);
+            root.GetGameObject().SetActive(true);
+        },
+        [&]
+        {
+            GetTransform(arm).SetParent(nullptr);
+            EXPECT_EQ(arm.GetSolverIterations(), 30);
+            GetTransform(arm).SetParent(&GetTransform(root));
+        },
+    };
+    for (const auto& change : changes)
+    {
+        change();
+        EXPECT_EQ(root.GetSolverIterations(), 30);
+        EXPECT_EQ(root.GetSleepThreshold(), 0.1f);
+        EXPECT_EQ(arm.GetMaxAngularVelocity(), 3);
+        EXPECT_EQ(arm.GetMaxJointVelocity(), 2);
+    }
+}
+
 /// An arm holds its tool up while parts of the robot come and go.
 TEST_F(ArticulationTest, JointsStayOpen)
 {

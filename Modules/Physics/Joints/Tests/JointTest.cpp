@@ -273,7 +273,7 @@ TEST_F(JointTest, PlacesOutliveAPause)
             Step(300);
             ExpectNear(body.GetPosition(), place, 0.05f);
         }
-        // Who moves it meanwhile says where it belongs.
+        // Whoever moves it meanwhile says where it belongs.
         body.GetGameObject().Deactivate();
         GetTransform(body).SetPosition({0, 4, 0});
         body.GetGameObject().Activate();

@@ -1,5 +1,6 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 
@@ -66,6 +67,28 @@ TEST_F(TilemapRendererTest, MeasuresHowFarTilesReachOnceScriptsNoLongerSayIt)
     renderer.SetSettings(settings);
     RenderFrame();
     EXPECT_EQ(renderer.GetSettings().chunkCullingBounds, measured);
+}
+
+/// As after the maps were off and on.
+TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
+{
+    const auto lookAnew = [&]
+    {
+        for (const bool isEnabled : {false, true})
+            for (TilemapRenderer* renderer : renderers)
+                renderer->SetEnabled(isEnabled);
+        RenderFrame();
+        return window.GetPicture();
+    };
+    Picture before = lookAnew();
+    for (Object* const victim : {static_cast<Object*>(&rock), static_cast<Object*>(tree.GetRenderData().texture)})
+    {
+        DestroyObjectHighLevel(victim);
+        RenderFrame();
+        const Picture seen = window.GetPicture();
+        EXPECT_GT(seen.CountDifferences(std::exchange(before, seen)), 0u);
+        EXPECT_EQ(seen.CountDifferences(lookAnew()), 0u);
+    }
 }
 
 /// A map of 10,000 chunks, of which the camera sees a few.

@@ -1,5 +1,6 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -18,6 +19,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     {
         for (const int texture : {1, 2})
             MakeTexture(texture);
+        textures[3] = GetStoredTexture(folder);
         camera->GetGameObject().GetTransform()->SetPosition({100, 50, -150});
         camera->SetOrthographic(true);
         camera->SetOrthographicSize(50);
@@ -54,7 +56,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         bool isCulled = false;
         bool comesTwice = false; // also behind its children
 
-        void GiveTo(CanvasRenderer& renderer, Texture2D* const* textures, Material* other) const
+        void GiveTo(CanvasRenderer& renderer, const PPtr<Texture2D>* textures, Material* other) const
         {
             Paint(renderer, size, color, textures[texture]);
             if (hasOwnMaterial)
@@ -147,7 +149,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     GameObject* top = nullptr;
     std::vector<PPtr<GameObject>> things; // named by their place
     std::vector<Image> images;
-    Texture2D* textures[3] = {};
+    PPtr<Texture2D> textures[4]; // the last one is stored
     Material* other = Material::CreateMaterial(*Canvas::GetDefaultMaterial()->GetShader(), 0);
 };
 
@@ -248,8 +250,8 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
         image.color = ColorRGBAf(float(value) / 2, 1, 0.2F, float(story.Pick(3)) / 2);
         return renderer.SetColor(image.color);
     case 2:
-        image.texture = value;
-        return renderer.SetTexture(textures[value]);
+        image.texture = story.Toss() ? 3 : value;
+        return renderer.SetTexture(textures[image.texture]);
     case 3:
         image.clip = story.Toss() ? value : -1;
         return image.clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[value]);
@@ -284,7 +286,12 @@ void CanvasStoriesTest::Change(ToldStory& story)
     }
     else if (kind == 8)
     {
-        const int texture = 1 + story.Pick(2);
+        const int texture = 1 + story.Pick(3);
+        if (texture == 3)
+        {
+            story.Tell("the stored texture is unloaded");
+            return UnloadAsset(textures[3]);
+        }
         story.Tell("texture %d is destroyed, and another takes its place", texture);
         ReplaceTexture(texture);
     }
