@@ -27,12 +27,15 @@ static void UploadTexture(benchmark::State& state)
     GfxDeviceGLES& device = GetDevice();
     const std::vector<uint8_t> pixels(size_t(kEdge) * kEdge * 4, 7);
     const TextureID texture = CreateTextureID();
-    for (auto _ : state)
+    const auto upload = [&]
     {
         device.UploadTexture2D(texture, kTexDim2D, pixels.data(), pixels.size(), kEdge, kEdge, kFormatRGBA8_UNorm, 1,
                                0);
         device.FinishRendering();
-    }
+    };
+    upload(); // which makes its memory
+    for (auto _ : state)
+        upload();
     state.SetBytesProcessed(int64_t(state.iterations() * pixels.size()));
     device.DeleteTexture(texture);
 }
@@ -45,11 +48,14 @@ static void UploadTexturePlainGL(benchmark::State& state)
     GLuint texture = api.GenTexture();
     api.BindTexture(GL_TEXTURE_2D, texture);
     api.glTexStorage2D(GL_TEXTURE_2D, 1, GL_RGBA8, kEdge, kEdge);
-    for (auto _ : state)
+    const auto upload = [&]
     {
         api.glTexSubImage2D(GL_TEXTURE_2D, 0, 0, 0, kEdge, kEdge, GL_RGBA, GL_UNSIGNED_BYTE, pixels.data());
         api.glFinish();
-    }
+    };
+    upload();
+    for (auto _ : state)
+        upload();
     state.SetBytesProcessed(int64_t(state.iterations() * pixels.size()));
     api.DeleteGLTexture(texture);
 }

@@ -73,17 +73,16 @@ static void MixSounds_OpenAL(benchmark::State& state)
 }
 BENCHMARK(MixSounds_OpenAL)->Arg(1)->Arg(32);
 
-// --- What loading a clip of ten seconds costs ---
+// --- What loading a clip costs: a third of a second, and ten ---
 
-static const std::string& GetMusic()
+static std::string MakeClip(const benchmark::State& state)
 {
-    static const std::string s_File = WriteSoundFile(MakeTone(440, 10 * kRate, 2), "ogg");
-    return s_File;
+    return WriteSoundFile(MakeTone(440, uint32_t(state.range()), 2), "ogg");
 }
 
 static void DecodeClip(benchmark::State& state)
 {
-    const std::string& file = GetMusic();
+    const std::string file = MakeClip(state);
     SoundKit::System system;
     system.SetOutput(SoundKit::kNoSound);
     system.Init(8);
@@ -95,7 +94,7 @@ static void DecodeClip(benchmark::State& state)
         sound->Release();
     }
 }
-BENCHMARK(DecodeClip)->Unit(benchmark::kMillisecond);
+BENCHMARK(DecodeClip)->Arg(kRate / 3)->Arg(kRate * 10)->Unit(benchmark::kMicrosecond);
 
 static void DecodeClip_SndFile(benchmark::State& state)
 {
@@ -121,9 +120,10 @@ static void DecodeClip_SndFile(benchmark::State& state)
             return read;
         },
         nullptr, [](void* data) { return static_cast<Memory*>(data)->position; }};
+    const std::string clip = MakeClip(state);
     for (auto _ : state)
     {
-        Memory memory{GetMusic()};
+        Memory memory{clip};
         SF_INFO info = {};
         SNDFILE* file = sf_open_virtual(&functions, SFM_READ, &info, &memory);
         std::vector<int16_t> samples(size_t(info.frames * info.channels));
@@ -132,4 +132,4 @@ static void DecodeClip_SndFile(benchmark::State& state)
         sf_close(file);
     }
 }
-BENCHMARK(DecodeClip_SndFile)->Unit(benchmark::kMillisecond);
+BENCHMARK(DecodeClip_SndFile)->Arg(kRate / 3)->Arg(kRate * 10)->Unit(benchmark::kMicrosecond);

@@ -7,33 +7,58 @@
 #include <benchmark/benchmark.h>
 #include <random>
 
-// A map of 1,000 by 1,000 tiles, of which a camera sees a quarter.
+namespace
+{
+struct MapScene : SpriteScene
+{
+    static constexpr float kCell = 0.01F;
 
+    MapScene()
+    {
+        for (const char* name : {"tree", "rock"})
+            Show(AddSprite({.texture = &AddTexture(2, *name == 't' ? "gggk" : "wkbw"),
+                            .rect = {0, 0, 2, 2},
+                            .pixelsToUnits = 2 / kCell}),
+                 {100, 100})
+                .GetGameObject()
+                .SetName(name);
+        RunScript("Game.TilemapCalls", "MakeScenery");
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
+        GameObject& grid = *CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
+        grid.GetComponent<Grid>()->SetCellSize({kCell, kCell, 1});
+        map.GetTransform()->SetParent(grid.GetTransform());
+    }
+
+    dynamic_array<Object*> tiles;
+    GameObject& map = *CreateActiveGameObjectWithComponents("map", {"Transform", "Tilemap", "TilemapRenderer"});
+    Tilemap& tilemap = *map.GetComponent<Tilemap>();
+};
+} // namespace
+
+/// A script fills an empty map of 100 by 100 tiles.
+static void FillTilemap(benchmark::State& state)
+{
+    MapScene scene;
+    for (auto _ : state)
+    {
+        scene.tilemap.BoxFill({0, 0, 0}, scene.tiles[0], 0, 0, 99, 99);
+        state.PauseTiming();
+        scene.tilemap.ClearAllTiles();
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(FillTilemap)->Unit(benchmark::kMillisecond);
+
+/// A map of 1,000 by 1,000 tiles, of which a camera sees a quarter.
 static void DrawTilemap(benchmark::State& state)
 {
     constexpr int kSide = 1000;
-    constexpr float kCell = 0.01F;
-    SpriteScene scene;
-    for (const char* name : {"tree", "rock"})
-        SpriteScene::Show(
-            SpriteScene::AddSprite({.texture = &SpriteScene::AddTexture(2, *name == 't' ? "gggk" : "wkbw"),
-                                    .rect = {0, 0, 2, 2},
-                                    .pixelsToUnits = 2 / kCell}),
-            {100, 100})
-            .GetGameObject()
-            .SetName(name);
-    scene.RunScript("Game.TilemapCalls", "MakeScenery");
-    dynamic_array<Object*> tiles;
-    Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
-    GameObject& grid = *CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
-    grid.GetComponent<Grid>()->SetCellSize({kCell, kCell, 1});
-    GameObject& map = *CreateActiveGameObjectWithComponents("map", {"Transform", "Tilemap", "TilemapRenderer"});
-    map.GetTransform()->SetParent(grid.GetTransform());
-    auto& tilemap = *map.GetComponent<Tilemap>();
-    tilemap.BoxFill({0, 0, 0}, tiles[0], 0, 0, kSide - 1, kSide - 1);
+    constexpr float kCell = MapScene::kCell;
+    MapScene scene;
+    scene.tilemap.BoxFill({0, 0, 0}, scene.tiles[0], 0, 0, kSide - 1, kSide - 1);
     for (int i = 0; i < kSide * kSide; i += 7)
-        tilemap.SetTileAsset({i % kSide, i / kSide, 0}, tiles[1]);
-    auto& renderer = *map.GetComponent<TilemapRenderer>();
+        scene.tilemap.SetTileAsset({i % kSide, i / kSide, 0}, scene.tiles[1]);
+    auto& renderer = *scene.map.GetComponent<TilemapRenderer>();
     TilemapRendererSettings settings = renderer.GetSettings();
     settings.chunkSize = {int32_t(state.range()), int32_t(state.range()), 1};
     renderer.SetSettings(settings);

@@ -36,7 +36,8 @@ struct CountingHandler final : DownloadHandler
     Semaphore done;
 };
 
-/// Answers with as many bytes as a test has for its argument.
+/// Answers with as many bytes as a test has for its argument. Above 32 MiB, its memory would cost more than the rest:
+/// it comes from the system anew for each answer.
 struct Server
 {
     explicit Server(const benchmark::State& state)
@@ -69,7 +70,7 @@ static void DownloadPage(benchmark::State& state)
     state.SetBytesProcessed(state.iterations() * state.range(0));
     WebRequestManager::Get().Shutdown();
 }
-BENCHMARK(DownloadPage)->Arg(100)->Arg(64 << 20)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(DownloadPage)->Arg(100)->Arg(16 << 20)->MeasureProcessCPUTime()->UseRealTime()->Unit(benchmark::kMicrosecond);
 
 static void DownloadPage_LibraryAlone(benchmark::State& state)
 {
@@ -98,7 +99,7 @@ static void DownloadPage_LibraryAlone(benchmark::State& state)
 }
 BENCHMARK(DownloadPage_LibraryAlone)
     ->Arg(100)
-    ->Arg(64 << 20)
+    ->Arg(16 << 20)
     ->MeasureProcessCPUTime()
     ->UseRealTime()
     ->Unit(benchmark::kMicrosecond);

@@ -9,17 +9,21 @@
 void RendererWatch::Start(const Transform& root)
 {
     Stop();
+    m_Root = root.GetInstanceID();
     Collect(root);
-    for (const int32_t id : m_Renderers)
-        Object::FindLoaded(id)->AddEvent(&OnRendererEvent, this);
 }
 
-void RendererWatch::Collect(const Transform& transform)
+void RendererWatch::Collect(const Transform& transform, const Object* ignored)
 {
-    if (const auto* renderer = transform.GetGameObject().GetComponent<Renderer>())
+    auto* renderer = transform.GetGameObject().GetComponent<Renderer>();
+    if (renderer && renderer != ignored &&
+        std::find(m_Renderers.begin(), m_Renderers.end(), renderer->GetInstanceID()) == m_Renderers.end())
+    {
         m_Renderers.push_back(renderer->GetInstanceID());
+        renderer->AddEvent(&OnRendererEvent, this);
+    }
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        Collect(transform.GetChild(i));
+        Collect(transform.GetChild(i), ignored);
 }
 
 void RendererWatch::Stop()
@@ -51,5 +55,8 @@ void RendererWatch::OnRendererEvent(void* userData, Object* renderer, int32_t ev
         if (place != watch.m_Renderers.end())
             watch.m_Renderers.erase_swap_back(place);
     }
+    if (event != kObjectBecameVisible && !watch.IsAnyVisible())
+        if (const auto* root = dynamic_object_cast<Transform>(Object::FindLoaded(watch.m_Root)))
+            watch.Collect(*root, renderer);
     watch.m_Callback(watch.m_Owner, ObjectEvent(event));
 }

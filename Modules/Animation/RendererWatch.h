@@ -5,7 +5,8 @@
 
 class Transform;
 
-/// The renderers on a game object and below it, for a component that need only move what is seen.
+/// The renderers on a game object and below it, for a component that need only move what is seen. Those that are added
+/// later are found when none of the others is seen any more.
 class RendererWatch
 {
 public:
@@ -23,9 +24,11 @@ public:
 
 private:
     static void OnRendererEvent(void* watch, Object* renderer, int32_t event);
-    void Collect(const Transform& transform);
+    /// Those that aren't watched yet.
+    void Collect(const Transform& transform, const Object* ignored = nullptr);
 
     const Callback m_Callback;
     void* const m_Owner;
+    int32_t m_Root = 0; // instance ID of the transform
     dynamic_array<int32_t> m_Renderers{kMemAnimation};
 };

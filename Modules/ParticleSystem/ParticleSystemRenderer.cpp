@@ -190,6 +190,8 @@ void ParticleSystemRenderer::Transfer(TransferFunction& transfer)
     for (int i = 0; i < ParticleRendererSettings::kMaxMeshes; ++i)
         transfer.Transfer(s.meshWeightings[i], kWeightings[i]);
     TransferEnum(transfer, s.maskInteraction, "m_MaskInteraction", kMetaReference);
+    if (transfer.HasFlag(kTransferForUnusedAssets)) // trails may be switched on again
+        transfer.Transfer(m_UnusedTrailMaterial, "m_UnusedTrailMaterial");
     if (transfer.IsVersionSmallerOrEqual(5))
         ReadOldLayout(transfer);
 }

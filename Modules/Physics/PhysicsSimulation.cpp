@@ -3,6 +3,7 @@
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/Contacts/PhysicsSceneCallbacks.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -78,11 +79,23 @@ void WriteBackArticulations(const PxScene& scene)
     }
 }
 
+/// Characters are no part of the body that they stand on, and hear nothing of its moves. The transforms are moved already.
+void TakeControllersAlong(const PhysicsSceneRecord& scene)
+{
+    PxControllerManager& controllers = *scene.GetControllerManager();
+    for (uint32_t i = 0; i < controllers.getNbControllers(); ++i)
+    {
+        auto* controller = static_cast<Object*>(controllers.getController(i)->getUserData());
+        static_cast<CharacterController*>(controller)->FollowBodyAbove();
+    }
+}
+
 void WriteBackPoses(const PhysicsSceneRecord& scene)
 {
     const uint64_t mask = GetPhysicsSystemMask();
     scene.ForEachBody([&](Rigidbody& body) { body.WriteBackPose(mask); });
     WriteBackArticulations(*scene.GetPxScene());
+    TakeControllersAlong(scene);
 }
 } // namespace
 
@@ -171,6 +184,7 @@ void ResetInterpolationPoses(uint32_t handle)
                             const PxTransform pose = entry.body->GetActor()->getGlobalPose();
                             ShowAt(*entry.body, FromPx(pose.p), FromPx(pose.q));
                         });
+    TakeControllersAlong(*scene);
 }
 
 namespace
@@ -229,6 +243,7 @@ void InterpolateBodies(uint32_t handle)
                                                   : Extrapolate(body, actor, float(elapsed));
                             ShowAt(body, pose.position, pose.rotation);
                         });
+    TakeControllersAlong(*scene);
 }
 
 // --- The player loop ---

@@ -5,6 +5,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/TexturesOfSheet.h"
 
 #include <algorithm>
 
@@ -57,6 +58,8 @@ void Terrain::Transfer(TransferFunction& transfer)
     transfer.Align();
     TransferWithSign(s.reflectionProbeUsage, "m_ReflectionProbeUsage", transfer);
     transfer.Transfer(m_MaterialTemplate, "m_MaterialTemplate");
+    if constexpr (TransferFunction::kIsRemapping)
+        TransferUsedTextures(m_SplatProperties.Get(), transfer);
     transfer.Transfer(m_LightmapIndex[kStaticLightmap], "m_LightmapIndex", kHiddenReference);
     transfer.Transfer(m_LightmapIndex[kDynamicLightmap], "m_LightmapIndexDynamic", kHiddenReference);
     transfer.Transfer(m_LightmapTilingOffset[kStaticLightmap], "m_LightmapTilingOffset", kHiddenReference);

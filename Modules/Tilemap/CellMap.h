@@ -5,6 +5,7 @@
 #include "Runtime/Serialize/SerializeTraits.h"
 
 #include <algorithm>
+#include <atomic>
 
 /// Rows come first: y, then x, then z.
 constexpr bool IsCellBefore(const int3_storage& a, const int3_storage& b)
@@ -67,11 +68,7 @@ public:
     }
 
     /// Null when there is nothing.
-    const T* Find(const int3_storage& cell) const
-    {
-        const auto place = FindPlace(cell);
-        return IsAt(place, cell) ? &(*place.m_Block)[place.m_Index].value : nullptr;
-    }
+    const T* Find(const int3_storage& cell) const;
     T* Find(const int3_storage& cell) { return const_cast<T*>(std::as_const(*this).Find(cell)); }
     bool Contains(const int3_storage& cell) const { return Find(cell); }
 
@@ -121,7 +118,25 @@ private:
 
     dynamic_array<Block> m_Blocks;
     size_t m_Size = 0;
+    mutable uint32_t m_LastFound = 0; // as if all blocks were full; any thread may find
 };
+
+template <class T>
+const T* CellMap<T>::Find(const int3_storage& cell) const
+{
+    // Most questions are about the same cell as the last one, or one beside it.
+    const std::atomic_ref<uint32_t> last(m_LastFound);
+    const size_t known = last.load(std::memory_order_relaxed), index = known % kBlockSize;
+    ConstIterator place(m_Blocks.begin() + std::min(known / kBlockSize, m_Blocks.size()), index == 0 ? 0 : index - 1);
+    for (int i = 0; i < 3 && !IsAt(place, cell); ++i)
+        ++place.m_Index;
+    if (!IsAt(place, cell))
+        place = FindPlace(cell);
+    if (!IsAt(place, cell))
+        return nullptr;
+    last.store(uint32_t((place.m_Block - m_Blocks.begin()) * kBlockSize + place.m_Index), std::memory_order_relaxed);
+    return &place->value;
+}
 
 template <class T>
 std::pair<T&, bool> CellMap<T>::Insert(const int3_storage& cell, T value)

@@ -22,7 +22,7 @@ TileDataNative Tilemap::GetTileData(const int3_storage& cell) const
 
 void Tilemap::SetTileAsset(const int3_storage& cell, PPtr<Object> asset)
 {
-    if (!m_Tiles.Find(cell) && !static_cast<Object*>(asset))
+    if (!static_cast<Object*>(asset) && !m_Tiles.Find(cell))
         return;
     const Batch batch(*this);
     if (ReplaceAsset(cell, asset))
@@ -32,8 +32,9 @@ void Tilemap::SetTileAsset(const int3_storage& cell, PPtr<Object> asset)
 /// False when it is there already.
 bool Tilemap::ReplaceAsset(const int3_storage& cell, PPtr<Object> asset)
 {
-    const PPtr<Object> oldAsset = m_Tiles.GetAsset(m_Tiles.Find(cell));
-    if (m_Tiles.Find(cell) && oldAsset == asset)
+    const Tile* tile = m_Tiles.Find(cell);
+    const PPtr<Object> oldAsset = m_Tiles.GetAsset(tile);
+    if (tile && oldAsset == asset)
         return false;
     if (static_cast<Object*>(asset))
         m_Tiles.SetAsset(m_Tiles.tiles[cell], asset);

@@ -128,7 +128,10 @@ PPtr<GameObject> Tilemap::GetInstantiatedObject(const int3_storage& cell) const
 
 void Tilemap::RemoveInstantiatedObject(const int3_storage& cell)
 {
-    GameObject* object = GetInstantiatedObject(cell);
+    const PPtr<GameObject>* instantiated = m_InstantiatedObjects.Find(cell);
+    if (!instantiated)
+        return;
+    GameObject* object = *instantiated;
     m_InstantiatedObjects.Erase(cell);
     const Tile* tile = m_Tiles.Find(cell);
     if (!object || (tile && tile->flags & kTileKeepObject))

@@ -22,6 +22,15 @@ void CanvasRenderer::Transfer(TransferFunction& transfer)
 {
     Super::Transfer(transfer);
     transfer.Transfer(m_CullTransparentMesh, "m_CullTransparentMesh", kMetaReference);
+    if constexpr (TransferFunction::kIsRemapping)
+        if (transfer.HasFlag(kTransferForUnusedAssets)) // nobody else may know what is seen here
+        {
+            for (const dynamic_array<int32_t>& materials : m_Materials)
+                for (int32_t material : materials)
+                    transfer.RemapReference(material);
+            for (int32_t texture : {m_MainTextureAsset, m_AlphaTextureAsset})
+                transfer.RemapReference(texture);
+        }
 }
 IMPLEMENT_OBJECT_TRANSFER(CanvasRenderer)
 REGISTER_NATIVE_CLASS(CanvasRenderer, "UI",

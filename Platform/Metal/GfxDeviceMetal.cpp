@@ -203,6 +203,13 @@ void GfxDeviceMetal::PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSur
     m_Context.RunDeferredClear();
 }
 
+void GfxDeviceMetal::ReturnToBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth)
+{
+    SetBackBufferColorDepthSurface(color, depth);
+    m_BackBufferColorSurface.loadAction = m_BackBufferDepthSurface.loadAction = kGfxLoad;
+    SetRenderTargets(MakeDefaultRenderTargetSetup());
+}
+
 void GfxDeviceMetal::ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface)
 {
     if (m_BackBufferColorSurface.displaySurface == &surface)
@@ -219,25 +226,24 @@ void GfxDeviceMetal::EndLastPass()
 
 void GfxDeviceMetal::PresentFrame()
 {
-    QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
-    if (!surface)
+    if (!GetActiveMetalSurface())
     {
         PollCompletedFrames(); // somebody waits for each frame that he has begun
         return EndCapturedFrame();
     }
-    m_Displays->PresentSecondaryDisplays(*this);
-
     RenderTargetSetup& targets = m_Context.state.targets;
     const RenderSurfaceBase* const color = targets.colorCount > 0 ? targets.color[0] : nullptr;
     if (color && color->isBackBuffer && color->samples >= 2 && targets.colorStoreActions[0] != kGfxStoreAndResolve)
         targets.colorStoreActions[0] = kGfxStoreResolve;
     if (targets.depth && targets.depth->isBackBuffer)
         targets.depthStoreAction = kGfxStoreDontCare;
+    m_Displays->PresentSecondaryDisplays(*this);
     EndLastPass();
     m_Context.EndBlitEncoder();
 
     if (m_FrameTiming->IsEnabled())
         m_FrameTiming->MarkPresent();
+    QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface(); // the main window's, whichever was drawn last
     surface->Present();
     SubmitFrame();
     EndCapturedFrame();

@@ -380,6 +380,8 @@ public:
     void SubmitCurrentCommandBuffer(MetalWait wait);
     /// Draws into these from now on, as into the window's.
     void PrepareBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
+    /// The same, but what was drawn in this frame stays.
+    void ReturnToBackbufferTarget(RenderSurfaceBase* color, RenderSurfaceBase* depth);
     /// The window goes. Another one's surface follows, or nothing is drawn into the back buffer any more.
     void ForgetDisplaySurface(const QuarnDisplaySurfaceMTL& surface);
     /// The constants that were written reach the GPU.

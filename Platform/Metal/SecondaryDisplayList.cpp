@@ -6,14 +6,21 @@
 #include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
+#include <utility>
+
+SecondaryDisplayRecord* SecondaryDisplayList::FindDisplay(uint32_t index) const
+{
+    const auto found =
+        std::ranges::find_if(m_Displays, [&](const auto& each) { return each->window.GetDisplayIndex() == index; });
+    return index != uint32_t(GetMainDisplayIndex()) && found != m_Displays.end() ? found->get() : nullptr;
+}
 
 MetalSurfaceHelper* SecondaryDisplayList::FindSurface(uint32_t index) const
 {
     if (index == uint32_t(GetMainDisplayIndex()))
         return m_Main;
-    const auto found =
-        std::ranges::find_if(m_Displays, [&](const auto& each) { return each->window.GetDisplayIndex() == index; });
-    return found != m_Displays.end() ? &(*found)->window.GetView()->GetMetalSurface() : nullptr;
+    const SecondaryDisplayRecord* const display = FindDisplay(index);
+    return display ? &display->window.GetView()->GetMetalSurface() : nullptr;
 }
 
 bool SecondaryDisplayList::ActivateDisplay(uint32_t index)
@@ -43,13 +50,30 @@ void SecondaryDisplayList::Activate(GfxDeviceMetal& device, MetalSurfaceHelper& 
     device.PrepareBackbufferTarget(surface->GetColorSurface(), surface->GetDepthSurface());
 }
 
+/// It has been drawn already, as the first of each frame.
+void SecondaryDisplayList::ReturnToMain(GfxDeviceMetal& device)
+{
+    device.EndRenderEncoding();
+    SetActiveMetalSurface(*m_Main);
+    const QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
+    if (surface && surface->GetColorSurface())
+        device.ReturnToBackbufferTarget(surface->GetColorSurface(), surface->GetDepthSurface());
+}
+
 bool SecondaryDisplayList::SetActiveDisplay(GfxDeviceMetal& device, uint32_t index)
 {
     MetalSurfaceHelper* const helper = FindSurface(index);
     if (!helper)
         return index == uint32_t(GetMainDisplayIndex()); // it has been active all the time
     if (helper->surface.get() != GetActiveMetalSurface())
-        Activate(device, *helper);
+    {
+        if (helper == m_Main)
+            ReturnToMain(device);
+        else
+            Activate(device, *helper);
+    }
+    if (SecondaryDisplayRecord* const display = FindDisplay(index))
+        display->isDrawn = true;
     return true;
 }
 
@@ -59,6 +83,8 @@ void SecondaryDisplayList::PresentSecondaryDisplays(GfxDeviceMetal& device)
         return;
     for (const auto& display : m_Displays)
     {
+        if (!std::exchange(display->isDrawn, false))
+            continue; // it goes on showing its last picture
         SetActiveMetalSurface(display->window.GetView()->GetMetalSurface());
         QuarnDisplaySurfaceMTL* const surface = GetActiveMetalSurface();
         if (!surface)

@@ -14,6 +14,7 @@ struct SecondaryDisplayRecord
 {
     SecondaryDisplayWindow window;
     HDROutputSettings hdrSettings; ///< its own
+    bool isDrawn = false;          ///< since it was presented last
 };
 
 /// The displays that the game draws for, as scripts number them. The first is the main one, whose window is the screen
@@ -25,14 +26,16 @@ public:
     bool ActivateDisplay(uint32_t index);
     /// Draws for it from now on. False when nobody has activated it.
     bool SetActiveDisplay(GfxDeviceMetal& device, uint32_t index);
-    /// All of them, and then draws for the main one again.
+    /// Those with a new picture, and then draws for the main one again.
     void PresentSecondaryDisplays(GfxDeviceMetal& device);
     /// They stay as they are when there is no such display.
     void GetBackbufferSurfaces(int32_t index, RenderSurfaceBase*& color, RenderSurfaceBase*& depth) const;
 
 private:
+    SecondaryDisplayRecord* FindDisplay(uint32_t index) const; // null for the main one
     MetalSurfaceHelper* FindSurface(uint32_t index) const;
     void Activate(GfxDeviceMetal& device, MetalSurfaceHelper& helper);
+    void ReturnToMain(GfxDeviceMetal& device);
 
     std::vector<std::unique_ptr<SecondaryDisplayRecord>> m_Displays; // all that were activated
     MetalSurfaceHelper* m_Main = nullptr;                            // known as soon as there are others

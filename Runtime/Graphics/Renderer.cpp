@@ -16,6 +16,7 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/TexturesOfSheet.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Transform/Transform.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
@@ -93,6 +94,12 @@ void Renderer::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_SortingLayer, "m_SortingLayer", kMetaHidden);
     transfer.Transfer(m_SortingOrder, "m_SortingOrder", kMetaHidden);
     transfer.Align();
+    if constexpr (TransferFunction::kIsRemapping)
+    {
+        TransferUsedTextures(m_CustomProperties, transfer);
+        for (const ShaderPropertySheet* sheet : m_PropertiesPerMaterial)
+            TransferUsedTextures(sheet, transfer);
+    }
 }
 #undef TRANSFER_FLAG
 IMPLEMENT_OBJECT_TRANSFER(Renderer)

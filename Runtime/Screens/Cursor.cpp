@@ -1,8 +1,10 @@
 #include "Runtime/Screens/Cursor.h"
 
 #include "Host/Desktop.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/UnusedAssets.h"
 
 #include <algorithm>
 #include <cmath>
@@ -34,6 +36,16 @@ CursorRegistry& GetRegistry()
         s_Registry = std::make_unique<CursorRegistry>();
     return *s_Registry;
 }
+
+/// Scripts set a texture and forget it.
+void KeepSoftwareTextures(dynamic_array<int32_t>& instanceIDs)
+{
+    if (s_Registry)
+        for (const CursorEntry* entry : {&s_Registry->defaultCursor, &s_Registry->current})
+            instanceIDs.push_back(entry->softwareTexture);
+}
+InitializeCleanupRecord s_UsedTextures([](void*) { GetGCRootCallbacks().Register(&KeepSoftwareTextures); },
+                                       [](void*) { GetGCRootCallbacks().Unregister(&KeepSoftwareTextures); });
 
 /// Where the picture lies along one side of the cursor's image, which must hold the hotspot, too.
 struct Extent

@@ -1,8 +1,12 @@
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
+#include "Runtime/Player/AssetHolders.h"
+#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Shaders/ShaderPropertyCalls.h"
+#include "Runtime/Shaders/TexturesOfSheet.h"
 
 #define BLOCK "QuarnEngine.MaterialPropertyBlock::"
 
@@ -107,14 +111,24 @@ void BindProbes()
         });
 }
 
+AssetHolders<ShaderPropertySheet> s_Blocks;
+
+void KeepTexturesOfBlocks(dynamic_array<int32_t>& instanceIDs)
+{
+    s_Blocks.ForEach([&](const ShaderPropertySheet& block) { AppendTextures(block, instanceIDs); });
+}
+InitializeCleanupRecord s_UsedTextures([](void*) { GetGCRootCallbacks().Register(&KeepTexturesOfBlocks); },
+                                       [](void*) { GetGCRootCallbacks().Unregister(&KeepTexturesOfBlocks); });
+
 const CoreInternalCalls s_Calls(
     []
     {
         BindInternalCall(BLOCK "CreateImpl",
-                         [] { return NewWithLabel<ShaderPropertySheet>(kMemMaterial, kMemMaterial); });
+                         [] { return s_Blocks.Add(NewWithLabel<ShaderPropertySheet>(kMemMaterial, kMemMaterial)); });
         BindInternalCall(BLOCK "DestroyImpl",
                          [](ShaderPropertySheet* block)
                          {
+                             s_Blocks.Remove(block);
                              if (block)
                                  block->Release();
                          });

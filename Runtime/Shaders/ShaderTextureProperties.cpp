@@ -5,7 +5,10 @@
 #include "Runtime/Graphics/TextureBindingInfo.h"
 #include "Runtime/Graphics/TextureDecodeValues.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Serialize/PPtrRemapTransfer.h"
+#include "Runtime/Serialize/TransferFlags.h"
 #include "Runtime/Shaders/Serialize/SerializedShader.h"
+#include "Runtime/Shaders/TexturesOfSheet.h"
 
 #include <cmath>
 #include <xxhash.h>
@@ -241,6 +244,23 @@ Texture* ShaderPropertySheet::GetTexture(FastPropertyName name) const
     const ShaderProperty property = FindProperty(name, kShaderPropTexture);
     const auto* binding = static_cast<const TexturePropertyBinding*>(property.data);
     return binding && binding->textureID != kNoTextureID ? Texture::FindTextureByID(binding->textureID) : nullptr;
+}
+
+void AppendTextures(const ShaderPropertySheet& sheet, dynamic_array<int32_t>& instanceIDs)
+{
+    for (uint32_t i = 0; i < sheet.GetPropertyCount(kShaderPropTexture); ++i)
+        if (const Texture* texture = sheet.GetTexture(sheet.GetProperty(i, kShaderPropTexture).name))
+            instanceIDs.push_back(texture->GetInstanceID());
+}
+
+void TransferUsedTextures(const ShaderPropertySheet* sheet, PPtrRemapTransfer& transfer)
+{
+    if (!sheet || !transfer.HasFlag(kTransferForUnusedAssets))
+        return;
+    dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
+    AppendTextures(*sheet, instanceIDs);
+    for (int32_t instanceID : instanceIDs)
+        transfer.RemapReference(instanceID);
 }
 
 void ShaderPropertySheet::ClearTextureID(TextureID id)

@@ -3,10 +3,11 @@
 #include "Host/Sound/Decoding/SoundFile.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
+#include <emmintrin.h>
 #include <libopenmpt/libopenmpt.h>
 #include <sndfile.h>
+#include <utility>
 #include <vector>
 #include <vorbis/vorbisfile.h>
 
@@ -69,20 +70,20 @@ public:
 
     bool Open()
     {
+        if (OpenVorbis())
+            return true;
         SF_VIRTUAL_IO io = {&GetLength, &SeekFile, &ReadFile, nullptr, &Tell};
         SF_INFO info = {};
         m_Handle = sf_open_virtual(&io, SFM_READ, &info, m_File.get());
-        if (!m_Handle || info.channels > kMaxChannels || info.samplerate <= 0 || info.samplerate > kMaxFrequency)
+        if (!m_Handle || !SetRate(info.channels, info.samplerate))
             return false;
         m_Type = GetSoundType(info.format & SF_FORMAT_TYPEMASK);
         m_Format = GetFormat(info.format & SF_FORMAT_SUBMASK);
         if (m_Type == kFLAC || m_Type == kOgg || m_Type == kMPEG)
             m_Format = kCompressed;
-        m_Channels = info.channels;
-        m_Frequency = info.samplerate;
-        m_Frames = info.frames > 0 && info.frames < UINT32_MAX ? uint32_t(info.frames) : 0;
-        if (m_Type == kOgg && (info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_VORBIS)
-            OpenVorbis();
+        SetFrameCount(info.frames);
+        if ((info.format & SF_FORMAT_SUBMASK) == SF_FORMAT_VORBIS)
+            OpenVorbis(); // if the end has arrived by now
         return m_Type != kUnknownType;
     }
 
@@ -117,25 +118,40 @@ public:
     void Abort() override { m_File->Abort(); }
 
 private:
-    /// Takes the place of the other library, unless the file still arrives: then its end can't be looked at.
-    void OpenVorbis()
+    void SetFrameCount(int64_t count) { m_Frames = count > 0 && count < UINT32_MAX ? uint32_t(count) : 0; }
+    bool SetRate(int channels, long frequency)
     {
+        m_Channels = channels;
+        m_Frequency = int32_t(frequency);
+        return channels <= kMaxChannels && frequency > 0 && frequency <= kMaxFrequency;
+    }
+
+    /// Vorbis has a library of its own, which opens files faster and goes to the very frame. It looks at the end first:
+    /// false while that still arrives, and for all other sounds.
+    bool OpenVorbis()
+    {
+        constexpr char kOggHead[] = {'O', 'g', 'g', 'S'};
         const ov_callbacks functions = {
             [](void* buffer, size_t size, size_t count, void* file) -> size_t
             { return size == 0 ? 0 : size_t(ReadFile(buffer, sf_count_t(size * count), file)) / size; },
             [](void* file, ogg_int64_t offset, int whence) { return SeekFile(offset, whence, file) < 0 ? -1 : 0; },
             nullptr, [](void* file) { return long(Tell(file)); }};
         const int64_t position = m_File->GetPosition();
-        if (m_File->Seek(m_File->GetSize()) && m_File->Seek(0) &&
-            ov_open_callbacks(m_File.get(), &m_Vorbis, nullptr, 0, functions) == 0)
-        {
-            sf_close(m_Handle);
-            m_Handle = nullptr;
-        }
-        else
+        char head[sizeof kOggHead] = {};
+        if (!m_File->Seek(m_File->GetSize()) || !m_File->Seek(0) || m_File->Read(head, sizeof head) != sizeof head ||
+            std::memcmp(head, kOggHead, sizeof head) != 0 || !m_File->Seek(0) ||
+            ov_open_callbacks(m_File.get(), &m_Vorbis, nullptr, 0, functions) != 0)
         {
             m_File->Seek(position);
+            return false;
         }
+        if (m_Handle)
+            sf_close(std::exchange(m_Handle, nullptr));
+        const vorbis_info& info = *ov_info(&m_Vorbis, -1);
+        m_Type = kOgg;
+        m_Format = kCompressed;
+        SetFrameCount(ov_pcm_total(&m_Vorbis, -1));
+        return SetRate(info.channels, info.rate);
     }
 
     uint32_t ReadVorbis(float* out, uint32_t frames)
@@ -196,7 +212,7 @@ private:
             const uint32_t wanted = std::min(frames - read, uint32_t(std::size(wide)) / uint32_t(m_Channels));
             const uint32_t got = ReadFloats(wide, wanted);
             for (uint32_t i = 0; i < got * uint32_t(m_Channels); ++i)
-                *out++ = int16_t(std::lrint(std::clamp(wide[i], -1.0f, 1.0f) * 32767));
+                *out++ = int16_t(_mm_cvtss_si32(_mm_set_ss(std::clamp(wide[i], -1.0f, 1.0f) * 32767)));
             read += got;
             if (got < wanted)
                 break;

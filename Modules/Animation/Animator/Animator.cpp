@@ -120,6 +120,8 @@ void Animator::Deactivate(DeactivateOperation operation)
     if (m_WriteDefaultValuesOnDisable)
         WriteDefaultValues();
     ClearInternalState();
+    if (!m_KeepAnimatorStateOnDisable)
+        m_LastBindings = nullptr;
     m_Renderers.Stop();
 }
 
@@ -269,6 +271,7 @@ void Animator::OnControllerChanged()
     m_KeptValues = nullptr;
     ClearInternalState();
     ClearInternalControllerPlayable();
+    m_LastBindings = nullptr; // it begins anew, and is shown as it is until then
 }
 
 void Animator::OnOverrideClipsChanged()

@@ -285,6 +285,7 @@ private:
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
     std::unique_ptr<KeptDefaultValues> m_KeptValues; // while it is disabled
+    std::unique_ptr<AnimatorBindings> m_LastBindings; // until it is bound again
 
     // Playables.
     dynamic_array<AnimationPlayableOutput*> m_Outputs{kMemAnimation}; // its own first

@@ -168,6 +168,48 @@ void AvatarTransforms::Read(SkeletonPose& pose) const
 
 // --- Binding ---
 
+static Float4& GetTransformValue(ValueArray& values, const BoundCurve& curve)
+{
+    return curve.kind == kTransformPosition ? values.m_PositionValues[curve.propertyIndex]
+           : curve.kind == kTransformScale  ? values.m_ScaleValues[curve.propertyIndex]
+                                            : values.m_QuaternionValues[curve.propertyIndex];
+}
+
+/// Finds a curve by a test. The next one that somebody looks for mostly stands behind it.
+template <class Test>
+static const BoundCurve* FindFrom(size_t& next, const BoundCurves& curves, Test isWanted)
+{
+    for (size_t tried = 0; tried < curves.GetCount(); ++tried)
+    {
+        const BoundCurve& curve = curves[next++ % curves.GetCount()];
+        if (isWanted(curve))
+            return &curve;
+    }
+    return nullptr;
+}
+
+/// What transforms were like before they were animated, as an earlier binding knows it.
+class AnimatorBindings::LastTransforms
+{
+public:
+    explicit LastTransforms(const AnimatorBindings* last) : m_Last(last) {}
+
+    /// Null when it didn't drive that.
+    const Float4* FindDefault(const Object* transform, uint32_t kind)
+    {
+        if (!m_Last || !transform)
+            return nullptr;
+        const BoundCurve* curve = FindFrom(m_Next, m_Last->m_Transforms.GetCurves(),
+                                           [&](const BoundCurve& candidate)
+                                           { return candidate.target == transform && candidate.kind == kind; });
+        return curve ? &GetTransformValue(*m_Last->m_DefaultValues, *curve) : nullptr;
+    }
+
+private:
+    const AnimatorBindings* const m_Last;
+    size_t m_Next = 0;
+};
+
 class AnimatorBindings::Builder
 {
 public:
@@ -233,17 +275,20 @@ private:
             return uint32_t(transforms.size());
         uint32_t count = m_Clips.animatedTransformCount;
         const float* values = m_Clips.constantTransformValues.data();
+        LastTransforms last(m_Options.last);
         for (uint32_t i = count; i < transforms.size(); ++i)
         {
             const uint32_t size = transforms[i].attribute == kTransformRotation ? 4 : 3;
             xform x;
             if (GetPresent(transforms[i].path, x))
             {
-                const Float4 present = transforms[i].attribute == kTransformPosition ? x.t
-                                       : transforms[i].attribute == kTransformScale  ? x.s
-                                                                                     : x.q;
+                const Float4* known = last.FindDefault(m_Transforms.Find(transforms[i].path), transforms[i].attribute);
+                const Float4 unanimated = known                                           ? *known
+                                          : transforms[i].attribute == kTransformPosition ? x.t
+                                          : transforms[i].attribute == kTransformScale    ? x.s
+                                                                                          : x.q;
                 for (uint32_t j = 0; j < size; ++j)
-                    if (!(std::fabs(present[j] - values[j]) <= 1e-5F))
+                    if (!(std::fabs(unanimated[j] - values[j]) <= 1e-5F))
                         count = i + 1;
             }
             values += size;
@@ -322,12 +367,9 @@ private:
             for (const BoundCurve& curve : m_Bindings.m_Transforms.GetCurves())
             {
                 const xform x = GetLocalXform(GetTransformOf(curve).GetTransformAccess());
-                if (curve.kind == kTransformPosition)
-                    values.m_PositionValues[curve.propertyIndex] = x.t;
-                else if (curve.kind == kTransformScale)
-                    values.m_ScaleValues[curve.propertyIndex] = x.s;
-                else
-                    values.m_QuaternionValues[curve.propertyIndex] = x.q;
+                GetTransformValue(values, curve) = curve.kind == kTransformPosition ? x.t
+                                                   : curve.kind == kTransformScale  ? x.s
+                                                                                    : x.q;
             }
         }
         else if (m_Avatar.m_AvatarSkeletonPose)
@@ -375,6 +417,36 @@ AnimatorBindings::AnimatorBindings(std::shared_ptr<const ClipBindingSet> clips, 
     : m_Clips(std::move(clips))
 {
     Builder(*this, root, avatar, options).Build();
+}
+
+void AnimatorBindings::TakeDefaultValues(const AnimatorBindings& last)
+{
+    LastTransforms transforms(&last);
+    for (const BoundCurve& curve : m_Transforms.GetCurves())
+        if (const Float4* value = transforms.FindDefault(curve.target, curve.kind))
+            GetTransformValue(*m_DefaultValues, curve) = *value;
+
+    ValueArray& values = *m_DefaultValues;
+    const ValueArray& known = *last.m_DefaultValues;
+    size_t next = 0;
+    for (size_t i = 0; i < m_Properties.GetCount(); ++i)
+    {
+        const BoundCurve& curve = m_Properties[i];
+        const auto isSame = [&](const BoundCurve& other)
+        {
+            return other.target && other.target == curve.target && other.binding == curve.binding &&
+                   other.kind == curve.kind && other.propertyIndex == curve.propertyIndex && other.value == curve.value;
+        };
+        const BoundCurve* found = FindFrom(next, last.m_Properties, isSame);
+        if (!found)
+            continue;
+        const size_t place = found - last.m_Properties.begin();
+        const size_t floatCount = values.m_FloatValues.size(), knownFloatCount = known.m_FloatValues.size();
+        if (i < floatCount && place < knownFloatCount)
+            values.m_FloatValues[i] = known.m_FloatValues[place];
+        else if (i >= floatCount && place >= knownFloatCount)
+            values.m_IntValues[i - floatCount] = known.m_IntValues[place - knownFloatCount];
+    }
 }
 
 AnimatorBindings::~AnimatorBindings()

@@ -50,6 +50,7 @@ private:
     mutable dynamic_array<Place> m_Places{kMemAnimation}; // in the order of the curves
 };
 
+class AnimatorBindings;
 class KeptDefaultValues;
 
 /// How an animator's transforms are bound.
@@ -58,6 +59,7 @@ struct AnimatorBindingOptions
     bool hasTransformHierarchy = true; ///< else only those are left that are exposed; the others are in the skeleton
     bool dropsConstantCurves = true;   ///< that change nothing
     const KeptDefaultValues* kept = nullptr; ///< of the same clips: then the same curves are dropped as before
+    const AnimatorBindings* last = nullptr;  ///< knows what things were like before it animated them
 };
 
 /// The transforms of an avatar's nodes that the avatar itself moves: the bones of a human, and what carries them.
@@ -101,6 +103,8 @@ public:
     /// That of the clips, maybe without its end.
     const ValueArrayConstant& GetLayout() const { return *m_Layout; }
     ValueArray& GetDefaultValues() const { return *m_DefaultValues; }
+    /// What both drive is by default as it was for the other one, whatever it shows now.
+    void TakeDefaultValues(const AnimatorBindings& last);
     std::span<const ValueTQS> GetSkeletonValues() const { return {m_SkeletonValues.data(), m_SkeletonValues.size()}; }
     /// Without a transform hierarchy: those that clips scale, themselves or by an ancestor.
     const dynamic_array<bool>& GetScaledNodes() const { return m_ScaledNodes; }
@@ -124,6 +128,7 @@ public:
 
 private:
     class Builder;
+    class LastTransforms;
     template <class Write>
     void WriteProperties(size_t first, size_t count, Write write) const;
 

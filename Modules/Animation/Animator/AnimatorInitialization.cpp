@@ -47,10 +47,16 @@ void Animator::Initialize()
 
 void Animator::Rebind(bool writeDefaultValues)
 {
+    const bool isBound = IsInitialized();
     if (writeDefaultValues)
     {
         WriteDefaultValues();
         ClearInternalControllerPlayable();
+    }
+    if (isBound && !m_IsWritingProperties)
+    {
+        ClearControllerDataSet();
+        m_LastBindings = nullptr; // what it shows now is how it is by default
     }
     Initialize();
     StartVisibility();
@@ -177,7 +183,8 @@ void Animator::SetupControllerBindings()
                                        {others.data(), others.size()});
     if (!bindings || !m_Rig)
         return;
-    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, m_KeptValues.get());
+    m_Rig->Bind(std::move(bindings), m_AllowConstantClipSamplingOptimization, m_KeptValues.get(), m_LastBindings.get());
+    m_LastBindings = nullptr;
     if (m_Jobs)
         m_Jobs->Bind(m_Rig->context);
     KeepDefaultValues();
@@ -204,8 +211,8 @@ void Animator::ClearControllerDataSet()
     ForEachSource([](AnimationPlayable& source) { source.DeallocateTree(); });
     if (m_Jobs)
         m_Jobs->ExpireStreams();
-    if (m_Rig)
-        m_Rig->Unbind();
+    if (IsInitialized())
+        m_LastBindings = m_Rig->Unbind();
     m_ClipLinks.Clear();
 }
 

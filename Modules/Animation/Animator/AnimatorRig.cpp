@@ -58,16 +58,20 @@ AnimatorRig::~AnimatorRig()
 }
 
 void AnimatorRig::Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves,
-                       const KeptDefaultValues* kept)
+                       const KeptDefaultValues* kept, const AnimatorBindings* last)
 {
     Unbind();
-    m_Bindings = std::make_unique<AnimatorBindings>(
-        std::move(clips), root, avatar.constant,
-        AnimatorBindingOptions{
-            .hasTransformHierarchy = hasTransformHierarchy, .dropsConstantCurves = dropsConstantCurves, .kept = kept});
+    m_Bindings =
+        std::make_unique<AnimatorBindings>(std::move(clips), root, avatar.constant,
+                                           AnimatorBindingOptions{.hasTransformHierarchy = hasTransformHierarchy,
+                                                                  .dropsConstantCurves = dropsConstantCurves,
+                                                                  .kept = kept,
+                                                                  .last = last});
     avatar.SetLayout(m_Bindings->GetLayout());
     m_Shown = CreateValueArray(m_Bindings->GetLayout(), m_Allocator);
     SetDefaultValues(m_Bindings->GetDefaultValues());
+    if (last)
+        m_Bindings->TakeDefaultValues(*last);
 
     static std::atomic<uint32_t> s_LastVersion{AnimationStream::kNoVersion};
     context.version = ++s_LastVersion;
@@ -89,13 +93,13 @@ void AnimatorRig::SetDefaultValues(const ValueArray& values)
     ValueArrayCopy(defaults, *m_Shown);
 }
 
-void AnimatorRig::Unbind()
+std::unique_ptr<AnimatorBindings> AnimatorRig::Unbind()
 {
     context.version = 0;
     DestroyValueArray(std::exchange(m_Shown, nullptr), m_Allocator);
     m_Mix = nullptr;
     avatar.output = nullptr;
-    m_Bindings = nullptr;
+    return std::move(m_Bindings);
 }
 
 void AnimatorRig::RefreshAccess()

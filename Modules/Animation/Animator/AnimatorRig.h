@@ -35,11 +35,12 @@ public:
     AnimatorRig(Transform& animated, Transform& root, const AvatarConstant* avatar, bool hasTransformHierarchy);
     ~AnimatorRig();
 
-    /// With the default values of an earlier binding, if there are any, it drops the same curves as that one.
+    /// With the default values of an earlier binding, if there are any, it drops the same curves as that one. What the
+    /// last one drove was like that before, not as it is shown now.
     void Bind(std::shared_ptr<const ClipBindingSet> clips, bool dropsConstantCurves,
-              const KeptDefaultValues* kept = nullptr);
-    /// Memory that playables have for the context must be gone before.
-    void Unbind();
+              const KeptDefaultValues* kept = nullptr, const AnimatorBindings* last = nullptr);
+    /// Memory that playables have for the context must be gone before. Null if it wasn't bound.
+    std::unique_ptr<AnimatorBindings> Unbind();
     /// As they were in an earlier binding.
     void SetDefaultValues(const ValueArray& values);
     bool IsBound() const { return m_Bindings != nullptr; }

@@ -84,15 +84,13 @@ static int32_t GetContactBetween(const GlyphRect& a, const GlyphRect& b)
     return contact;
 }
 
-int32_t AtlasPacker::GetContact(const GlyphRect& place) const
+int32_t AtlasPacker::GetContactWithBorder(const GlyphRect& place) const
 {
     int32_t contact = 0;
     if (place.x == 0 || place.x + place.width == m_Width)
         contact += place.height;
     if (place.y == 0 || place.y + place.height == m_Height)
         contact += place.width;
-    for (const GlyphRect& used : m_Space.used)
-        contact += GetContactBetween(place, used);
     return contact;
 }
 
@@ -180,7 +178,10 @@ bool AtlasPacker::Pack(GlyphMarshallingStruct& glyph)
 {
     SizeClass sizeClass = {.size = GetNeededSize(glyph)};
     if (m_Packing == kGlyphPackContactPoint)
+    {
+        FindNeighbours(0);
         FindPlaceWithMostContact(sizeClass);
+    }
     else
         LookAtAllPlaces(sizeClass);
     if (sizeClass.placeCount == 0 || sizeClass.size.height == 0)
@@ -237,33 +238,56 @@ void AtlasPacker::LookAtAllPlaces(SizeClass& sizeClass) const
     LookAtPlaces(sizeClass, 0);
 }
 
-/// What was taken last may touch any other place, but it only adds its own share.
+/// A place in a free rectangle touches only what touches that. Of those that were free before, all but the last one
+/// taken has been counted.
+void AtlasPacker::FindNeighbours(size_t firstNew)
+{
+    m_Neighbours.clear();
+    m_FreeContacts.clear();
+    uint32_t last = 0;
+    for (size_t i = 0; i < m_Space.free.size(); ++i)
+    {
+        const bool isNew = i >= firstNew;
+        while (!isNew && m_LastFreeNumbers[last] != m_FreeNumbers[i])
+            ++last;
+        const GlyphRect* const end = m_Space.used.end();
+        for (const GlyphRect* used = isNew ? m_Space.used.begin() : end - 1; used != end; ++used)
+            if (Touch(m_Space.free[i], *used))
+                m_Neighbours.push_back(*used);
+        m_FreeContacts.push_back({isNew ? kNew : last, uint32_t(m_Neighbours.size())});
+    }
+}
+
+/// After FindNeighbours.
 void AtlasPacker::FindPlaceWithMostContact(SizeClass& sizeClass) const
 {
     const auto [width, height] = sizeClass.size;
-    const dynamic_array<int32_t> lastContacts = std::move(sizeClass.contacts);
-    sizeClass.contacts = dynamic_array<int32_t>(m_Space.free.size(), kMemTempAlloc);
+    dynamic_array<int32_t>& contacts = sizeClass.contacts;
+    contacts.resize(std::max(contacts.size(), m_Space.free.size()));
     sizeClass.placeCount = 0;
     sizeClass.others = {};
-    size_t last = 0;
+    const GlyphRect* neighbour = m_Neighbours.begin();
     for (size_t i = 0; i < m_Space.free.size(); ++i)
     {
         const GlyphRect& free = m_Space.free[i];
+        const auto [last, neighbourEnd] = m_FreeContacts[i];
+        const GlyphRect* const end = m_Neighbours.begin() + neighbourEnd;
         if (free.width < width || free.height < height)
+        {
+            neighbour = end;
             continue;
+        }
         const GlyphRect place = {free.x, free.y, width, height};
-        while (last < lastContacts.size() && m_LastFreeNumbers[last] < m_FreeNumbers[i])
-            ++last;
-        const bool isKnown = last < lastContacts.size() && m_LastFreeNumbers[last] == m_FreeNumbers[i];
-        const int32_t contact =
-            isKnown ? lastContacts[last] + GetContactBetween(place, m_Space.used.back()) : GetContact(place);
-        sizeClass.contacts[i] = contact;
+        int32_t contact = last == kNew ? GetContactWithBorder(place) : contacts[last];
+        for (; neighbour != end; ++neighbour)
+            contact += GetContactBetween(place, *neighbour);
+        contacts[i] = contact; // which lay there or behind
         sizeClass.Add({-contact, 0}, m_FreeNumbers[i]);
     }
 }
 
 /// Of all that are left, but no glyph from `end` on.
-AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeClasses, uint32_t end) const
+AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeClasses, uint32_t end)
 {
     SizeClass* choice = nullptr;
     Score best;
@@ -286,6 +310,8 @@ AtlasPacker::SizeClass* AtlasPacker::ChooseBest(dynamic_array<SizeClass>& sizeCl
         choice = &sizeClass;
     };
 
+    if (m_Packing == kGlyphPackContactPoint)
+        FindNeighbours(m_FirstNew);
     dynamic_array<SizeClass*> uncertain(kMemTempAlloc);
     for (SizeClass& sizeClass : sizeClasses)
     {

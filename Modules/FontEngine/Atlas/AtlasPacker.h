@@ -56,7 +56,7 @@ private:
 
     Size GetNeededSize(const GlyphMarshallingStruct& glyph) const;
     Score ScorePlace(const GlyphRect& free, const Size& size) const;
-    int32_t GetContact(const GlyphRect& place) const;
+    int32_t GetContactWithBorder(const GlyphRect& place) const;
     const GlyphRect& GetBestPlace(const SizeClass& sizeClass) const;
     void PutGlyph(GlyphMarshallingStruct& glyph, const GlyphRect& place) const;
     void Take(const GlyphRect& place);
@@ -64,8 +64,9 @@ private:
 
     void LookAtPlaces(SizeClass& sizeClass, size_t first) const;
     void LookAtAllPlaces(SizeClass& sizeClass) const;
+    void FindNeighbours(size_t firstNew);
     void FindPlaceWithMostContact(SizeClass& sizeClass) const;
-    SizeClass* ChooseBest(dynamic_array<SizeClass>& sizeClasses, uint32_t end) const;
+    SizeClass* ChooseBest(dynamic_array<SizeClass>& sizeClasses, uint32_t end);
     dynamic_array<SizeClass> SortBySize(const dynamic_array<GlyphMarshallingStruct>& glyphs,
                                         dynamic_array<uint32_t>& nextOfSize) const;
 
@@ -83,4 +84,14 @@ private:
     dynamic_array<uint8_t> m_IsGone{kMemTempAlloc};           ///< by number
     size_t m_FirstNew = 0;                                    ///< what comes from here on was not free before that
     bool m_IsTidy = false;                                    ///< no free rectangle lies in another
+
+    // For those who look for contact.
+    static constexpr uint32_t kNew = ~0U;
+    struct FreeContact
+    {
+        uint32_t last;         ///< where the free rectangle was before the last place was taken, or kNew
+        uint32_t neighbourEnd; ///< its neighbours end there, and begin where the last one's end
+    };
+    dynamic_array<FreeContact> m_FreeContacts{kMemTempAlloc};
+    dynamic_array<GlyphRect> m_Neighbours{kMemTempAlloc};
 };

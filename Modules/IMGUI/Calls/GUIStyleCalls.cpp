@@ -3,8 +3,11 @@
 #include "Modules/IMGUI/Styles/GUIStyleDrawing.h"
 #include "Modules/IMGUI/Styles/GUIStyleText.h"
 #include "Modules/TextRendering/Font.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/AssetHolders.h"
+#include "Runtime/Player/UnusedAssets.h"
 
 #include <iterator>
 
@@ -14,15 +17,33 @@
 using StyleReceiver = NativeReceiver<GUIStyle>;
 using StateReceiver = NativeReceiver<GUIStyleState>;
 
+static constexpr GUIStyleState GUIStyle::*kStyleStates[] = {
+    &GUIStyle::m_Normal,   &GUIStyle::m_Hover,   &GUIStyle::m_Active,   &GUIStyle::m_Focused,
+    &GUIStyle::m_OnNormal, &GUIStyle::m_OnHover, &GUIStyle::m_OnActive, &GUIStyle::m_OnFocused};
+
+// --- The styles of scripts. Nobody else may know their images and fonts, which must stay as long as they do ---
+
+static AssetHolders<GUIStyle> s_Styles;
+
+static void KeepAssetsOfStyles(dynamic_array<int32_t>& instanceIDs)
+{
+    s_Styles.ForEach(
+        [&](const GUIStyle& style)
+        {
+            instanceIDs.push_back(style.m_Font.instanceID);
+            for (const auto state : kStyleStates)
+                instanceIDs.push_back((style.*state).m_Background.instanceID);
+        });
+}
+static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&KeepAssetsOfStyles); },
+                                            [](void*) { GetGCRootCallbacks().Unregister(&KeepAssetsOfStyles); });
+
 // --- The parts of a style, by number ---
 
 /// Null when there is no such part.
 static GUIStyleState* GetStyleState(StyleReceiver self, int32_t index)
 {
-    static constexpr GUIStyleState GUIStyle::*kStates[] = {
-        &GUIStyle::m_Normal,   &GUIStyle::m_Hover,   &GUIStyle::m_Active,   &GUIStyle::m_Focused,
-        &GUIStyle::m_OnNormal, &GUIStyle::m_OnHover, &GUIStyle::m_OnActive, &GUIStyle::m_OnFocused};
-    return uint32_t(index) < std::size(kStates) ? &((*self).*kStates[index]) : nullptr;
+    return uint32_t(index) < std::size(kStyleStates) ? &((*self).*kStyleStates[index]) : nullptr;
 }
 
 static RectOffset* GetRectOffset(StyleReceiver self, int32_t index)
@@ -51,10 +72,15 @@ static void BindRecordCalls()
                  [](StateReceiver self, const ColorRGBAf& color) { self->m_TextColor = color; }>(STYLE_STATE,
                                                                                                  "textColor");
 
-    BindInternalCall(STYLE "::Internal_Create", [](ScriptingObjectPtr) { return new GUIStyle; });
+    BindInternalCall(STYLE "::Internal_Create", [](ScriptingObjectPtr) { return s_Styles.Add(new GUIStyle); });
     BindInternalCall(STYLE "::Internal_Copy", [](ScriptingObjectPtr, Held<GUIStyle> other)
-                     { return other ? new GUIStyle(*other.native) : new GUIStyle; });
-    BindInternalCall(STYLE "::Internal_Destroy", [](GUIStyle* style) { delete style; });
+                     { return s_Styles.Add(other ? new GUIStyle(*other.native) : new GUIStyle); });
+    BindInternalCall(STYLE "::Internal_Destroy",
+                     [](GUIStyle* style)
+                     {
+                         s_Styles.Remove(style);
+                         delete style;
+                     });
     BindInternalCall<&GetStyleState>(STYLE "::GetStyleStatePtr");
     BindInternalCall<&AssignPart<&GetStyleState, GUIStyleState>>(STYLE "::AssignStyleState");
     BindInternalCall<&GetRectOffset>(STYLE "::GetRectOffsetPtr");

@@ -1,6 +1,10 @@
 #include "Modules/IMGUI/GUIState.h"
 #include "Modules/IMGUI/GUIWindowState.h"
 #include "Modules/IMGUI/Tests/GUISystem.h"
+#include "Runtime/GameCode/AddComponent.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Player/UnusedAssets.h"
+#include "Runtime/Transform/Transform.h"
 
 #include <gtest/gtest.h>
 
@@ -47,6 +51,21 @@ TEST_F(GUITest, WindowsAreModalAsLongAsScriptsSaySo)
         EXPECT_EQ(state.windows->HasModalWindow(), isModal);
     }
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(GUITest, ImagesOfStylesStayWhenUnusedAssetsGo)
+{
+    RunScript("Game.GUITests", "ShowSignBoard");
+    Transform& sign = *CreateActiveGameObjectWithComponents("sign", {"Transform"})->GetTransform();
+    sign.SetParent(FindGameObject("GUI").GetTransform(), Transform::kKeepLocalPose);
+    sign.SetLocalPosition({100, 50, 0});
+    sign.SetLocalScale({100, 100, 1});
+    for (const char* when : {"before", "after"})
+    {
+        Repaint();
+        EXPECT_EQ(window.GetPixel(150, 100)[1], 255) << when;
+        UnloadUnusedAssets();
+    }
 }
 
 TEST_F(GUITest, ScriptsMayGoAndFail)

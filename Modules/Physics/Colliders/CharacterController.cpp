@@ -1,5 +1,6 @@
 #include "Modules/Physics/Colliders/CharacterController.h"
 
+#include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/CollisionFilterWords.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -314,20 +315,34 @@ void CharacterController::ScaleChanged()
     ApplyCapsule();
 }
 
-/// A step back to where the last move has left it changes nothing.
-void CharacterController::PoseChanged(bool)
+/// False when it is there: a step back to where the last move has left it changes nothing.
+bool CharacterController::MoveToTransform()
 {
-    if (!m_Controller)
-        return;
     const Vector3f center = GetWorldCenter();
     const Vector3f difference = center - FromPx(toVec3(m_Controller->getPosition()));
     const auto hasMoved = [](float distance, float coordinate)
     { return !(std::abs(distance) <= std::max(1e-5f, std::abs(coordinate) * 1e-6f)); };
     if (!hasMoved(difference.x, center.x) && !hasMoved(difference.y, center.y) && !hasMoved(difference.z, center.z))
-        return;
+        return false;
     SyncBatchQueries();
     m_Controller->setPosition(ToExtended(center));
-    m_VerticalSpeed = 0;
+    return true;
+}
+
+void CharacterController::PoseChanged(bool)
+{
+    if (m_Controller && MoveToTransform())
+        m_VerticalSpeed = 0;
+}
+
+void CharacterController::FollowBodyAbove()
+{
+    const Transform* above = GetGameObject().GetTransform()->GetParent();
+    while (above && !above->GetGameObject().GetComponent<Rigidbody>() &&
+           !above->GetGameObject().GetComponent<ArticulationBody>())
+        above = above->GetParent();
+    if (above)
+        MoveToTransform();
 }
 
 PxTransform CharacterController::CalculateShapePose(const Vector3f& position, const Quaternionf& rotation,

@@ -44,6 +44,9 @@ public:
     void ScaleChanged() override;
     void PoseChanged(bool force) override;
 
+    /// The physics has moved a body that it is a child of. It goes on falling as fast as it did.
+    void FollowBodyAbove();
+
     static void InitializeClass();
 
     /// Returns CollisionFlags.
@@ -82,6 +85,7 @@ private:
     };
     ScaledCapsule GetScaledCapsule() const;
     void ApplyCapsule();
+    bool MoveToTransform();
     bool LogWhatIsWrong() const;
     bool ReportHits();
     void HandleRootMotion(RootMotionData* motion);

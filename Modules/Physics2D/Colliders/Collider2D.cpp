@@ -127,7 +127,7 @@ void Collider2D::Deactivate(DeactivateOperation operation)
 
 void Collider2D::SetEnabled(bool enabled)
 {
-    if (enabled == GetEnabled())
+    if (enabled == Super::GetEnabled()) // composites always say that they are
         return;
     Super::SetEnabled(enabled);
     if (!enabled)

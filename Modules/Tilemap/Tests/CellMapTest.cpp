@@ -29,6 +29,10 @@ TEST(CellMapTest, HoldsWhatAMapHolds)
         {
             EXPECT_EQ(cells.Erase(cell), expected.erase(cell) == 1);
         }
+        const int3_storage beside = {cell.x + int(random() % 3) - 1, cell.y, cell.z};
+        const int* value = cells.Find(beside);
+        const auto known = expected.find(beside);
+        ASSERT_EQ(value ? *value : -1, known != expected.end() ? known->second : -1);
         if (i % 1000 != 0)
             continue;
         EXPECT_EQ(cells.size(), expected.size());

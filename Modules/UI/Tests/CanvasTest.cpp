@@ -1,5 +1,10 @@
 #include "Modules/UI/RectTransformUtility.h"
 #include "Modules/UI/Tests/CanvasScene.h"
+#include "Tests/Support/GameData/Texture.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/UsedAssets.h"
+
+#include <gmock/gmock.h>
 
 namespace
 {
@@ -55,6 +60,15 @@ TEST_F(CanvasTest, StandsInItsParentOrInTheOrderOfAll)
     EXPECT_EQ(GetOrder(), "rfl");
     front.SetEnabled(false);
     EXPECT_EQ(GetOrder(), "rl");
+}
+
+TEST_F(CanvasTest, KeepsWhatItShowsInMemory)
+{
+    Texture2D& picture = MakeTexture({.name = "picture", .width = 1, .height = 1, .pixels = "RGBA"});
+    Material& glass = *Material::CreateMaterialCopy(*Canvas::GetDefaultMaterial(), 0);
+    CanvasRenderer& image = MakeImage(MakeCanvas("c"), {0, 0}, {10, 10}, ColorRGBAf(1, 1, 1, 1), &picture);
+    image.SetMaterial(&glass, 0);
+    EXPECT_THAT(FindUsedAssets(image), testing::IsSupersetOf({picture.GetInstanceID(), glass.GetInstanceID()}));
 }
 
 TEST_F(CanvasTest, NobodyJoinsACanvasThatGoes)

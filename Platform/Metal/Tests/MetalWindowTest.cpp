@@ -1,5 +1,6 @@
 #include "Host/Paths.h"
 #include "Platform/macOS/Player/PlayerMain.h"
+#include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -76,6 +77,16 @@ void Watch(int32_t)
         fprintf(stderr, "%s", DescribeWindow().c_str());
 }
 
+void TellTarget(const char* name)
+{
+    GfxDevice& device = *GetGfxDevice();
+    uint8_t pixel[4] = {};
+    ImageReference image(1, 1, 4, kFormatRGBA8_UNorm, pixel);
+    device.ReadPixels(image, 10, 10, 1, 1, 0, 0);
+    fprintf(stderr, "%s: %ux%u %02x%02x%02x\n", name, device.GetCurrentTargetWidth(), device.GetCurrentTargetHeight(),
+            pixel[0], pixel[1], pixel[2]);
+}
+
 /// Of the target that the display's cameras have drawn into.
 void TellColor(int32_t display)
 {
@@ -83,14 +94,33 @@ void TellColor(int32_t display)
     s_Frame += display == 0;
     if ((s_Frame == 2 || s_Frame == 3) && display == 0) // a script may do it twice
         ActivateDisplay(1);
-    if (s_Frame != 6)
+    if (s_Frame == 6)
+        TellTarget(("display " + std::to_string(display)).c_str());
+}
+
+/// Of the middle of all windows, once they have shown some frames, and of what scripts can take a picture of.
+void TellShownColors(int32_t display)
+{
+    static int s_Frame;
+    if (display != 0)
         return;
-    GfxDevice& device = *GetGfxDevice();
-    uint8_t pixel[4] = {};
-    ImageReference image(1, 1, 4, kFormatRGBA8_UNorm, pixel);
-    device.ReadPixels(image, 10, 10, 1, 1, 0, 0);
-    fprintf(stderr, "display %d: %ux%u %02x%02x%02x\n", display, device.GetCurrentTargetWidth(),
-            device.GetCurrentTargetHeight(), pixel[0], pixel[1], pixel[2]);
+    if (++s_Frame == 2)
+        ActivateDisplay(1);
+    if (s_Frame != 9)
+        return;
+    GlobalCallbacks::Get().frameRendered.Register(
+        []
+        {
+            if (s_Frame == 9)
+                TellTarget("picture");
+        });
+    for (const uint32_t shown : {0, 1})
+    {
+        PlayerWindowView& view = *ScreenManagerOSXStandalone::Get()->GetView(shown);
+        const Host::Picture picture = view.GetMetalSurface().layer->GetShownPicture();
+        const uint32_t color = picture.pixels.empty() ? 0 : picture.pixels[picture.pixels.size() / 2] & 0xFFFFFF;
+        fprintf(stderr, "window %u: %ux%u %06x\n", shown, picture.width, picture.height, color);
+    }
 }
 
 /// Stands in for the GUI, which comes last on each display.
@@ -175,15 +205,18 @@ TEST_F(MetalWindowTest, FurtherDisplaysHaveWindowsOfTheirOwn)
 {
     AddCamera(0, {0, 0, 1});
     AddCamera(1, {1, 0, 0});
-    const auto play = [&]
+    const auto play = [&](void (*look)(int32_t display))
     {
         FakeDesktop desktop;
         desktop.AddScreen({0, 0, 640, 480});
         desktop.AddScreen({640, 0, 400, 300});
-        Play(&TellColor);
+        Play(look);
     };
-    EXPECT_EXIT(play(), testing::ExitedWithCode(0),
+    EXPECT_EXIT(play(&TellColor), testing::ExitedWithCode(0),
                 testing::AllOf(HasSubstr("display 0: 640x480 0000ff\n"), HasSubstr("display 1: 400x300 ff0000\n")));
+    EXPECT_EXIT(play(&TellShownColors), testing::ExitedWithCode(0),
+                testing::AllOf(HasSubstr("window 0: 640x480 0000ff\n"), HasSubstr("window 1: 400x300 ff0000\n"),
+                               HasSubstr("picture: 640x480 0000ff\n")));
 }
 
 /// The last display takes the place of one that was pulled out, and keeps its window.

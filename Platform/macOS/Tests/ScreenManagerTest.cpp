@@ -15,6 +15,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/ObjectSystem.h"
+#include "Tests/Support/UsedAssets.h"
 
 #include <gmock/gmock.h>
 
@@ -285,6 +286,7 @@ TEST_F(ScreenManagerTest, CursorsHoldTheirHotspotWhereverItIs)
     EXPECT_EQ(desktop.cursor->image.pixels[0], 0) << "scripts have painted something else";
     SetCursor(texture, {3, 2}, kCursorForceSoftware);
     EXPECT_EQ(GetSoftwareCursorTexture(), texture);
+    EXPECT_THAT(FindUsedAssets(), testing::Contains(texture->GetInstanceID()));
     SetCursor(texture, {3, 2}, kCursorAuto);
     EXPECT_FALSE(GetSoftwareCursorTexture());
     ReleaseCursorRegistry();

@@ -15,7 +15,6 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Logging/LogStringOnce.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
-#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Shaders/Compute/ComputeShader.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
@@ -28,6 +27,7 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/UsedAssets.h"
 
 #include <gmock/gmock.h>
 
@@ -187,17 +187,10 @@ TEST_F(CommandBufferTest, AssetsThatItNamesAreUsed)
     m_Buffer.AddDrawMesh(At(0, 0), &m_Cube, &red, 0, 0, nullptr);
     m_Buffer.AddResolveAntiAliasedSurface(&source, &target);
     m_Buffer.AddSetGlobalTexture(s_Scratch, Of(target), 0);
-    const auto getUsed = []
-    {
-        dynamic_array<int32_t> used(kMemTempAlloc);
-        GetGCRootCallbacks().Invoke(used);
-        return std::vector<int32_t>(used.begin(), used.end());
-    };
-    EXPECT_THAT(getUsed(),
-                testing::IsSupersetOf(
-                    {m_Cube.GetInstanceID(), red.GetInstanceID(), target.GetInstanceID(), source.GetInstanceID()}));
+    EXPECT_THAT(FindUsedAssets(), testing::IsSupersetOf({m_Cube.GetInstanceID(), red.GetInstanceID(),
+                                                         target.GetInstanceID(), source.GetInstanceID()}));
     m_Buffer.Clear();
-    EXPECT_THAT(getUsed(), testing::Not(testing::Contains(red.GetInstanceID())));
+    EXPECT_THAT(FindUsedAssets(), testing::Not(testing::Contains(red.GetInstanceID())));
 }
 
 TEST_F(CommandBufferTest, ShadowsAreSampledAsBeforeAgain)

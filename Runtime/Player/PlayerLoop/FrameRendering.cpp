@@ -133,11 +133,17 @@ void PlayerRenderFrame()
         device.BeginFrame();
 
     RenderDisplay(GetMainDisplayIndex());
+    bool hasFurtherDisplays = false;
     for (int32_t display = GetMainDisplayIndex() + 1; display < GetDisplayCount(); ++display)
         if (IsFurtherDisplayInUse(display))
+        {
             RenderDisplay(display);
+            hasFurtherDisplays = true;
+        }
 
     EndGraphicsJobs(kGraphicsJobsSyncEndOfFrame);
+    if (hasFurtherDisplays)
+        device.SetActiveDisplay(GetMainDisplayIndex()); // whose picture scripts may take now
     SetBackBufferActive();
     if (IsScriptableRenderPipelineActive())
         CameraDataMap::ClearAllIntermediateRenderers();

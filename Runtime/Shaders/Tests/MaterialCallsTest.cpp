@@ -1,6 +1,9 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/UsedAssets.h"
+
+#include <algorithm>
 
 struct MaterialCallsTest : testing::Test, RenderingSystem, TestScripts
 {
@@ -10,4 +13,16 @@ TEST_F(MaterialCallsTest, ScriptsMakeAndChangeMaterials)
 {
     AddEngineShader("SpritesDefault");
     RunScript("Game.MaterialCalls", "CheckMaterials");
+}
+
+TEST_F(MaterialCallsTest, BlocksOfScriptsKeepTheirTextures)
+{
+    RunScript("Game.MaterialCalls", "FillBlock");
+    const std::vector<int32_t> used = FindUsedAssets();
+    EXPECT_TRUE(std::any_of(used.begin(), used.end(),
+                            [](int32_t instanceID)
+                            {
+                                const Object* asset = Object::FindLoaded(instanceID);
+                                return asset && asset->GetName() == std::string("picture");
+                            }));
 }

@@ -1,6 +1,7 @@
 #include "Host/ScriptClasses/Materials.h"
 #include "Host/ScriptClasses/Renderers.h"
 #include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptClasses/Textures.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
 using namespace QuarnEngine;
@@ -53,5 +54,18 @@ void CheckMaterials()
     block->Clear();
     Expect(block->IsEmpty());
 }
-const auto s_MaterialCalls = Class<void>("Game.MaterialCalls").StaticMethod("CheckMaterials", &CheckMaterials);
+
+MaterialPropertyBlock* s_Block;
+void FillBlock()
+{
+    s_Block = New<MaterialPropertyBlock>();
+    auto* picture = New<Texture2D>(1, 1);
+    picture->SetName("picture");
+    picture->Apply();
+    CallEngine<"QuarnEngine.MaterialPropertyBlock::SetTextureImpl">(s_Block, Shader::PropertyToID("_MainTex"), picture);
+}
+
+const auto s_MaterialCalls = Class<void>("Game.MaterialCalls")
+                                 .StaticMethod("CheckMaterials", &CheckMaterials)
+                                 .StaticMethod("FillBlock", &FillBlock);
 } // namespace

@@ -141,6 +141,23 @@ const Disturbance kDisturbances[] = {
          if (controller->Is<AnimatorOverrideController>())
              DestroyObjectImmediate(controller);
      }},
+    {"hears that its clips have changed", false,
+     [](const Puppet& puppet)
+     {
+         if (auto* overrides =
+                 dynamic_object_cast<AnimatorOverrideController>(puppet.animator.GetRuntimeAnimatorController()))
+             overrides->SendNotification();
+     }},
+    {"is lent to another graph for a moment", false,
+     [](const Puppet& puppet)
+     {
+         PlayableGraph& graph = AnimatorSystem::MakeGraph();
+         auto& output = graph.CreateOutput<AnimationPlayableOutput>();
+         output.SetTarget(&puppet.animator);
+         output.SetSourcePlayable(&graph.CreatePlayable<AnimationClipPlayable>(), 0);
+         graph.Destroy();
+     },
+     false, true},
     {"hangs elsewhere for a moment", false,
      [](const Puppet& puppet)
      {

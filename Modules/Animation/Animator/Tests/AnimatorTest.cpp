@@ -10,6 +10,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -157,7 +158,25 @@ TEST_F(AnimatorTest, LaysOutputsOverEachOther)
     over.SetWeight(0.25F);
     EXPECT_THAT(GetWay(1), Are({5.5F}));
     under.SetTarget(nullptr);
-    EXPECT_THAT(GetWay(1), Are({5.5F + 4.5F * 0.25F})) << "what it found counts as its default from then on";
+    EXPECT_THAT(GetWay(1), Are({2.5F}));
+}
+
+/// Clips are laid over what it was like before any of them, however often that changes.
+TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
+{
+    MakeChild(root, "leg");
+    MakeOutput(MakePlayable(MakeGraph(), MakeClip("raise", "arm", 10, 10))).SetWeight(0.5F);
+    EXPECT_THAT(GetWay(1), Are({5}));
+    for (int round = 0; round < 3; ++round)
+    {
+        PlayableGraph& graph = MakeGraph();
+        MakeOutput(MakePlayable(graph, MakeClip("kick", "leg", 0, 1)));
+        EXPECT_THAT(GetWay(2), Are({5, 5}));
+        graph.Destroy();
+        EXPECT_THAT(GetWay(2), Are({5, 5}));
+    }
+    puppet.Rebind(false);
+    EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }
 
 TEST_F(AnimatorTest, PlaysWhatIsConnectedLater)
@@ -254,6 +273,19 @@ TEST_F(AnimatorTest, WhatNobodySeesStandsStill)
     GetWay(3);
     puppet.SetCullingMode(kAnimatorAlwaysAnimates);
     EXPECT_THAT(GetWay(1), Are({1})) << "it stood still";
+}
+
+TEST_F(AnimatorTest, MovesForThoseWhoSeeItsNewClothes)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    auto& coat = Add<MeshRenderer>(MakeChild(root, "coat").GetGameObject());
+    puppet.SetCullingMode(kAnimatorCullsCompletely);
+    auto& jacket = Add<MeshRenderer>(MakeChild(root, "jacket").GetGameObject());
+    DestroyObjectImmediate(&coat.GetGameObject());
+    EXPECT_THAT(GetWay(1), Are({0}));
+    jacket.InvokeEvent(kObjectBecameVisible);
+    EXPECT_THAT(GetWay(1), Are({0.2F}));
 }
 
 TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)

@@ -102,15 +102,16 @@ TEST_F(CharacterControllerTest, KnowsThatItStandsAtAnyFrameRate)
     }
 }
 
-/// Which add the platform's way to its own, or make it a part of the platform.
+/// Which add the platform's way to its own, or make it a part of the platform. That moves by its transform or its body.
 TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
 {
     Transform& transform = *controller.GetGameObject().GetTransform();
-    for (const bool isPart : {false, true})
+    for (const auto& [isPart, hasBody] : {std::pair{false, false}, {true, false}, {true, true}})
         for (const float speed : {0.02f, -0.02f})
         {
             GameObject& platform = MakeBox({0, 4.5f, 0}, {2, 1, 2}).GetGameObject();
-            Add<Rigidbody>(platform).SetIsKinematic(true);
+            auto& body = Add<Rigidbody>(platform);
+            body.SetIsKinematic(true);
             transform.SetPosition({0, 6.08f, 0});
             transform.SetParent(isPart ? platform.GetTransform() : nullptr);
             SyncTransforms();
@@ -118,12 +119,13 @@ TEST_F(CharacterControllerTest, ScriptsTakeItAlongOnPlatforms)
             for (int i = 0; i < 50; ++i)
             {
                 const Vector3f way(0.01f, speed, 0);
-                platform.GetTransform()->SetPosition(platform.GetTransform()->GetPosition() + way);
+                const Vector3f target = platform.GetTransform()->GetPosition() + way;
+                hasBody ? body.MovePosition(target) : platform.GetTransform()->SetPosition(target);
                 Step();
                 GetTimeManager().Update(0);
                 if (!isPart)
                     controller.Move(way);
-                EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << isPart << speed;
+                EXPECT_TRUE(controller.SimpleMove(Vector3f::kZero)) << isPart << hasBody << speed;
                 EXPECT_NEAR(GetPosition().y - platform.GetTransform()->GetPosition().y, 1.58f, 0.01f);
             }
             EXPECT_NEAR(GetPosition().x, 0.5f, 0.01f);

@@ -213,6 +213,11 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     EXPECT_EQ(CountShapes(*boxes[0]), 0);
     EXPECT_NEAR(composite.GetBounds().m_Extent.x, 2.5F, 0.01F);
 
+    composite.SetEnabled(false);
+    EXPECT_EQ(CountShapes(composite), 0);
+    composite.SetEnabled(true);
+    EXPECT_EQ(CountShapes(composite), 1);
+
     boxes[2]->SetEnabled(false);
     EXPECT_EQ(composite.GetPaths().size(), 2);
     boxes[2]->SetEnabled(true);
