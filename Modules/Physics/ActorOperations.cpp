@@ -117,15 +117,18 @@ void ApplyAutomaticMass(PxRigidBody& actor, float mass, bool isCenterAutomatic, 
         return;
     const PxTransform frame = actor.getCMassLocalPose();
     const PxVec3 tensor = actor.getMassSpaceInertiaTensor();
-    if (HasSolidShape(actor))
-    {
+    const PxTransform pose = actor.getGlobalPose();
+    const bool isSolid = HasSolidShape(actor);
+    if (isSolid)
         PxRigidBodyExt::setMassAndUpdateInertia(actor, mass, isCenterAutomatic ? nullptr : &frame.p, false);
-    }
-    else
+    // The numbers don't reach for the inertia of shapes without end.
+    if (!isSolid || !actor.getMassSpaceInertiaTensor().isFinite() || !actor.getCMassLocalPose().isFinite())
     {
         actor.setMass(mass);
         actor.setCMassLocalPose(isCenterAutomatic ? PxTransform(PxIdentity) : PxTransform(frame.p));
         actor.setMassSpaceInertiaTensor(PxVec3(1));
+        if (auto* body = actor.is<PxRigidDynamic>(); body && !body->getGlobalPose().isFinite())
+            body->setGlobalPose(pose, false); // it went with the centre
     }
     if (!isTensorAutomatic)
     {

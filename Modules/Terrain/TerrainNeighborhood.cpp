@@ -36,8 +36,10 @@ TerrainNeighborhood Terrain::GetNeighborhood(bool forDrawing) const
     findCorner(N::kBottomLeft, N::kBottom, &Neighbors::left, N::kLeft, &Neighbors::bottom);
     findCorner(N::kBottomRight, N::kBottom, &Neighbors::right, N::kRight, &Neighbors::bottom);
 
+    if (!forDrawing) // also asked while the data goes: whoever looks for it then loads it again
+        return found;
     const TerrainData* const own = GetTerrainData();
-    if (!forDrawing || !own)
+    if (!own)
         return found;
     constexpr const char* kNames[] = {"Bottom left", "Bottom",   "Bottom right", "Left",     "Center",
                                       "Right",       "Top left", "Top",          "Top right"};

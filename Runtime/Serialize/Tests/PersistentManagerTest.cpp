@@ -215,6 +215,7 @@ public:
     {
         m_IsInHurry = true;
         m_Thread.join();
+        GetPersistentManager()->IntegrateAllThreadedObjects(); // until then, the queue has them
     }
 
 private:

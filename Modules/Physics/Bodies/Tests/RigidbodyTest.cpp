@@ -2,6 +2,7 @@
 
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/PhysicsSimulation.h"
@@ -221,6 +222,20 @@ TEST_F(RigidbodyTest, BodiesBelowBodiesGoTheirOwnWays)
     GetTimeManager().Update(0);
     InterpolateBodies(GetDefaultPhysicsScene());
     EXPECT_NEAR(GetTransform(fly).GetPosition().z, 0.43f, 1e-4f);
+}
+
+TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
+{
+    for (const float size : {std::numeric_limits<float>::infinity(), 1e30f})
+    {
+        Rigidbody& body = MakeBody({1, 2, 3});
+        Add<BoxCollider>(body.GetGameObject()).SetSize({1, 1, size});
+        body.AddTorque({1, 0, 0}, kForce);
+        Step();
+        EXPECT_TRUE(IsFinite(GetTransform(body).GetRotation())) << size;
+        EXPECT_EQ(GetTransform(body).GetPosition(), Vector3f(1, 2, 3)) << size;
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
 }
 
 TEST_F(RigidbodyTest, MassComesFromColliders)
