@@ -103,6 +103,11 @@ void ParticleSystem::Play(bool allowPrewarm)
         return;
     }
 
+    if (m_State.culled && m_State.playState == ParticleSystemPlayState::kPlaying && HasEndedWhileCulled())
+    {
+        StopEmitting();
+        Clear();
+    }
     bool isPrewarmed = false;
     if (m_State.needsRestart)
     {

@@ -477,6 +477,24 @@ TEST_F(ParticleSimulationTest, HiddenSystemsThatAreSwitchedOffHaveNoStopAction)
     EXPECT_NE(static_cast<GameObject*>(gameObject), nullptr);
 }
 
+TEST_F(ParticleSimulationTest, HiddenSystemsThatHaveEndedBeginAnewWithoutTheirOldParticles)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPause;
+    system.GetMainSettings().looping = false;
+    system.Emit(3);
+    RunFrames(1);
+    GetRendererUpdateManager().UpdateAll(GetRendererScene());
+    RunFrames(1);
+    ASSERT_TRUE(system.GetState().culled);
+    system.GetState().cullTime -= 100;
+    ASSERT_TRUE(system.IsFinished());
+    system.Play(true);
+    EXPECT_FALSE(system.IsFinished());
+    system.OnBecameVisible();
+    EXPECT_EQ(system.GetParticles().GetCount(), 0);
+}
+
 TEST_F(ParticleSimulationTest, SystemsShareTheirQuestionsToThePhysics)
 {
     auto* quality = MakeObject<QualitySettings>();
