@@ -227,6 +227,8 @@ private:
     float GetMaxSubEmitterLifetime(float parentLifetime, int depth = 0) const;
 
     bool HasEndedWhileCulled() const;
+    /// Before it begins again: its old particles are dead, though nobody saw them die.
+    void EndIfOverWhileCulled();
     /// But not while particles are left: settings alone don't tell where those are.
     void ForgetScriptChanges();
     void ResetOwnSeeds();

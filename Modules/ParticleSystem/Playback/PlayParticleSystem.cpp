@@ -21,6 +21,14 @@ void ParticleSystem::StopEmitting()
     m_State.stopTime = GetTimeManager().GetRealtimeSinceStartup();
 }
 
+void ParticleSystem::EndIfOverWhileCulled()
+{
+    if (!m_State.culled || m_State.playState != ParticleSystemPlayState::kPlaying || !HasEndedWhileCulled())
+        return;
+    StopEmitting();
+    Clear();
+}
+
 float ParticleSystem::EvaluateStartDelay() const
 {
     XorshiftRandom random;
@@ -103,11 +111,7 @@ void ParticleSystem::Play(bool allowPrewarm)
         return;
     }
 
-    if (m_State.culled && m_State.playState == ParticleSystemPlayState::kPlaying && HasEndedWhileCulled())
-    {
-        StopEmitting();
-        Clear();
-    }
+    EndIfOverWhileCulled();
     bool isPrewarmed = false;
     if (m_State.needsRestart)
     {
@@ -155,16 +159,20 @@ void ParticleSystem::EnsurePlayingForEmission()
 {
     if (!GetGameObjectPtr() || !GetGameObject().IsActive())
         return;
+    EndIfOverWhileCulled();
     if (m_State.playState != ParticleSystemPlayState::kPlaying)
     {
         m_State.playState = ParticleSystemPlayState::kPlaying;
         m_State.stopEmitting = m_State.justStarted = true;
+        m_State.culled = false; // until an update finds it out of sight
         if (!IsSubEmitter() && m_State.needsRestart)
             ResetSeeds();
         UpdateEmitterTransforms();
         SetTransformInterests(true);
         m_State.proceduralSupported = ComputeProceduralSupported();
     }
+    if (m_State.stopEmitting && !m_State.culled)
+        m_State.stopTime = GetTimeManager().GetRealtimeSinceStartup(); // the last ones are born now
     ParticleSystemManager::Get().Add(*this);
 }
 

@@ -495,6 +495,26 @@ TEST_F(ParticleSimulationTest, HiddenSystemsThatHaveEndedBeginAnewWithoutTheirOl
     EXPECT_EQ(system.GetParticles().GetCount(), 0);
 }
 
+TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
+{
+    ParticleSystem& system = MakeSystem();
+    system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kPause;
+    system.StopHierarchy(false, true);
+    for (const int emitted : {3, 2}) // first in sight, then after all have ended out of sight
+    {
+        system.GetState().stopTime = -100;
+        system.Emit(emitted);
+        RunFrames(1);
+        GetRendererUpdateManager().UpdateAll(GetRendererScene());
+        RunFrames(1);
+        ASSERT_TRUE(system.GetState().culled);
+        EXPECT_FALSE(system.IsFinished());
+        EXPECT_EQ(system.GetParticles().GetCount(), emitted);
+    }
+    system.OnBecameVisible();
+    EXPECT_EQ(system.GetParticles().GetCount(), 2);
+}
+
 TEST_F(ParticleSimulationTest, SystemsShareTheirQuestionsToThePhysics)
 {
     auto* quality = MakeObject<QualitySettings>();
