@@ -394,12 +394,14 @@ void Effect::ReplaceByClone()
         { std::copy(source.begin(), source.end(), target.begin()); };
         copy(particles.agePercent, copied.agePercent);
         copy(particles.invStartLifetime, copied.invStartLifetime);
-        if (particles.hasCurrentSize && copied.hasCurrentSize)
-            copy(particles.currentSize.x, copied.currentSize.x);
-        if (particles.hasCurrentSize && copied.hasCurrentSize && particles.size3D && copied.size3D)
+        // Where a module is about to change them, they are as they were.
+        const ParticleVectors& sizes = particles.GetSizes();
+        if (copied.hasCurrentSize)
+            copy(sizes.x, copied.currentSize.x);
+        if (copied.hasCurrentSize && copied.size3D)
         {
-            copy(particles.currentSize.y, copied.currentSize.y);
-            copy(particles.currentSize.z, copied.currentSize.z);
+            copy(particles.size3D ? sizes.y : sizes.x, copied.currentSize.y);
+            copy(particles.size3D ? sizes.z : sizes.x, copied.currentSize.z);
         }
         for (size_t k = 0; k < records.size() && particles.hasTriggerInside && copied.hasTriggerInside; ++k)
             copied.triggerInside.Set(k, particles.triggerInside[k]);
