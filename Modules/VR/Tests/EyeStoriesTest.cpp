@@ -57,10 +57,12 @@ Transform& GetRig(const Camera& camera)
     return *camera.GetGameObject().GetTransform()->GetParent();
 }
 
+/// No two places are at the same height or distance: where a camera keeps the depth of the one before, surfaces that
+/// both see equally deep would flicker.
 constexpr StoryProperty<Camera> kProperties[] = {
     {"place", 3,
      [](Camera& camera, int value) {
-         GetRig(camera).SetLocalPosition({0.5F * float(value), 1, -3});
+         GetRig(camera).SetLocalPosition({0.5F * float(value), 1 + 0.1F * float(value), -3 - 0.1F * float(value)});
      }},
     {"angle", 3,
      [](Camera& camera, int value) {
@@ -106,7 +108,8 @@ constexpr StoryProperty<Camera> kProperties[] = {
          for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
          {
              Matrix4x4f view;
-             view.SetTranslate({(eye == kStereoEyeLeft ? 0.1F : -0.1F) * float(value), -1, 3});
+             view.SetTranslate({(eye == kStereoEyeLeft ? 0.1F : -0.1F) * float(value), -1 - 0.03F * float(value),
+                                3 + 0.03F * float(value)});
              view.SetRow(2, -view.GetRow(2)); // cameras look along the negative z axis
              camera.SetStereoViewMatrix(eye, view);
          }

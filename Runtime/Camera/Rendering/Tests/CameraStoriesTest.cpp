@@ -85,7 +85,6 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"path", 3, [](Camera& camera, int value) { camera.SetRenderingPath(kPaths[value]); }},
     {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},
     {"into a texture", 2, [](Camera& camera, int value) { camera.SetForceIntoRT(value != 0); }},
-    {"orthographic", 2, [](Camera& camera, int value) { camera.SetOrthographic(value != 0); }},
     {"angle of view", 3, [](Camera& camera, int value) { camera.SetFov(60 - 15 * float(value)); }},
     {"size", 2, [](Camera& camera, int value) { camera.SetOrthographicSize(3 - float(value)); }},
     {"near plane", 3, [](Camera& camera, int value) { camera.SetNear(0.3F + 2.3F * float(value)); }},
@@ -110,6 +109,13 @@ constexpr StoryProperty<Camera> kProperties[] = {
          distances[1] = value ? 3 : 0;
          camera.SetLayerCullDistances(distances, std::size(distances));
      }},
+    {"orthographic", 2,
+     [](Camera& camera, int value)
+     {
+         camera.SetOrthographic(value == 0);
+         camera.SetOrthographic(value != 0);
+     },
+     true}, // a change ends a projection of its own
     {"own projection", 2,
      [](Camera& camera, int value)
      {
@@ -128,6 +134,8 @@ constexpr StoryProperty<Camera> kProperties[] = {
 
 constexpr size_t kTarget = FindProperty(kProperties, "target"), kClearing = FindProperty(kProperties, "clearing"),
                  kPath = FindProperty(kProperties, "path"), kLayers = FindProperty(kProperties, "layers"),
+                 kNearPlane = FindProperty(kProperties, "near plane"),
+                 kOwnProjection = FindProperty(kProperties, "own projection"),
                  kDisabled = FindProperty(kProperties, "disabled");
 constexpr std::string_view kNotStored[] = {
     "aspect",           "effect",         "depth texture", "replacement",
@@ -302,6 +310,10 @@ std::string CameraStoriesTest::FindDifference()
     if (!isSameWithDetours)
         return "it looks different when command buffers draw elsewhere meanwhile";
 
+    // What stands before the camera's near plane is culled, though a projection of its own would show it.
+    const bool isCrateCulled =
+        std::ranges::any_of(cameras.members, [](const auto& member)
+                            { return member.values[kOwnProjection] != 0 && member.values[kNearPlane] == 2; });
     crate->SetForceRenderingOff(true);
     bool isSameByBuffer = true;
     for (const CameraEvent event : {kBeforeForwardOpaque, kAfterForwardOpaque, kBeforeImageEffectsOpaque})
@@ -319,7 +331,7 @@ std::string CameraStoriesTest::FindDifference()
             member.owner->GetRenderEvents().RemoveAllCommandBuffers();
     }
     crate->SetForceRenderingOff(false);
-    if (!isSameByBuffer)
+    if (!isSameByBuffer && !isCrateCulled)
         return "it looks different when a command buffer draws one of the things";
 
     // One by one, as scripts ask for it: first those for textures. Only cameras of one stack see what is below them.
