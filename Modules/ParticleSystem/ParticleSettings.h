@@ -156,7 +156,9 @@ struct ParticleModuleOwner
     template <class Function>
     static void Change(Object& object, Function function)
     {
-        static_cast<ParticleSystem&>(object).PrepareChange(Module::kIsDrawn);
+        auto& system = static_cast<ParticleSystem&>(object);
+        system.PrepareChange(Module::kIsDrawn);
+        system.GetState().changedByClips = true;
         function(Get(object));
     }
 };

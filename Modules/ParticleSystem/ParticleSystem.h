@@ -230,7 +230,7 @@ private:
     /// Before it begins again: its old particles are dead, though nobody saw them die.
     void EndIfOverWhileCulled();
     /// But not while particles are left: settings alone don't tell where those are.
-    void ForgetScriptChanges();
+    void ForgetChanges();
     void ResetOwnSeeds();
     void EnsureRenderer();
     MinMaxAABB CalculateParticleBounds() const;

@@ -37,9 +37,10 @@ void ParticleSystem::UpdateBoundsInJob()
     if (m_State.proceduralSupported && !m_State.modifiedAtRuntime)
     {
         m_State.bounds = EstimateBounds();
-        if (m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled && particles.GetCount())
+        const bool isRing = m_MainSettings.ringBufferMode != ParticleSystemRingBufferMode::kDisabled;
+        if ((isRing || m_State.changedByClips) && particles.GetCount())
         {
-            const MinMaxAABB present = CalculateParticleBounds(); // they go on after their lifetime
+            const MinMaxAABB present = CalculateParticleBounds(); // settings alone don't tell where they have come
             m_State.bounds.Encapsulate(present.m_Min);
             m_State.bounds.Encapsulate(present.m_Max);
         }

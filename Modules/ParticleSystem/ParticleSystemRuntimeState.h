@@ -89,6 +89,7 @@ struct ParticleSystemRuntimeState
     /// which prevents it.
     bool proceduralSupported = true;
     bool modifiedAtRuntime = false;
+    bool changedByClips = false; ///< the same of animation clips, which don't prevent it
 
     // Scripts have asked for them.
     bool keepRotation3D = false;

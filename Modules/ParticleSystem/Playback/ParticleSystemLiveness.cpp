@@ -88,11 +88,11 @@ void ParticleSystem::MarkScriptModified()
         m_State.modifiedAtRuntime = true;
 }
 
-void ParticleSystem::ForgetScriptChanges()
+void ParticleSystem::ForgetChanges()
 {
     if (m_Data->particles.GetCount())
         return;
-    m_State.modifiedAtRuntime = m_State.keepRotation3D = m_State.keepSize3D = false;
+    m_State.modifiedAtRuntime = m_State.changedByClips = m_State.keepRotation3D = m_State.keepSize3D = false;
     m_State.proceduralSupported = ComputeProceduralSupported();
 }
 
@@ -139,7 +139,7 @@ void ParticleSystem::ResetSeeds()
             continue;
         system->AwaitJob(); // it may play by itself
         system->ResetOwnSeeds();
-        system->ForgetScriptChanges();
+        system->ForgetChanges();
         ParticleSystemRuntimeState& state = system->m_State;
         state.time = state.pendingTime = 0;
         state.loopCount = 0;

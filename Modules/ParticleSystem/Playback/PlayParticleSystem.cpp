@@ -116,7 +116,7 @@ void ParticleSystem::Play(bool allowPrewarm)
     if (m_State.needsRestart)
     {
         m_State.playState = ParticleSystemPlayState::kPlaying;
-        ForgetScriptChanges();
+        ForgetChanges();
         if (m_Data->particles.GetCount() == 0)
             ResetSeeds();
         m_State.time = m_State.pendingTime = 0;

@@ -67,3 +67,15 @@ TEST_F(ParticleFixture, ClipsDriveSettingsWithinTheirLimits)
         EXPECT_EQ(clip.Set(each.component, each.name, each.value), each.expected) << each.name;
     EXPECT_FALSE(clip.Set(system, "NoiseModule.octaves", 1));
 }
+
+TEST_F(ParticleFixture, ParticlesStayInSightWhenAClipSlowsDownNewOnes)
+{
+    ClipPlayer clip;
+    RegisterParticleSystemAnimationBinding();
+    ParticleSystem& system = MakeSystem();
+    system.Emit(3);
+    RunFrames(50);
+    clip.Set(system, "InitialModule.startSpeed.scalar", 0);
+    RunFrames(1);
+    EXPECT_GT(system.GetWorldBounds().GetMax().z, system.GetParticles().position.z[0]);
+}
