@@ -25,6 +25,12 @@ public:
         Mutex::AutoLock lock(m_Mutex);
         m_Holders.erase(holder);
     }
+    /// At the end of the engine. Some holders outlive it.
+    void ForgetAll()
+    {
+        Mutex::AutoLock lock(m_Mutex);
+        m_Holders.clear_dealloc();
+    }
     /// None of them ends meanwhile.
     template <class Function>
     void ForEach(Function function)

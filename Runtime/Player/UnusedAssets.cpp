@@ -4,6 +4,7 @@
 #include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/WeakReferencesAttribute.h"
 #include "Runtime/Core/HashSet.h"
+#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GameCode/BatchDelete.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobFence.h"
@@ -29,6 +30,7 @@ static const TypeAttributeSet s_WeakReferenceTypes(WeakReferencesAttribute::GetK
 static Mutex s_CollectionMutex;
 static Mutex s_RootMutex; // guards s_Roots
 static core::hash_set<int32_t> s_Roots(kMemUtility);
+static InitializeCleanupRecord s_RootsCleanup(nullptr, [](void*) { s_Roots.clear_dealloc(); });
 static CallbackArray<dynamic_array<int32_t>&> s_RootCallbacks;
 
 Mutex& GetAssetGCMutex()

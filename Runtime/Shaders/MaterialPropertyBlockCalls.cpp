@@ -118,7 +118,11 @@ void KeepTexturesOfBlocks(dynamic_array<int32_t>& instanceIDs)
     s_Blocks.ForEach([&](const ShaderPropertySheet& block) { AppendTextures(block, instanceIDs); });
 }
 InitializeCleanupRecord s_UsedTextures([](void*) { GetGCRootCallbacks().Register(&KeepTexturesOfBlocks); },
-                                       [](void*) { GetGCRootCallbacks().Unregister(&KeepTexturesOfBlocks); });
+                                       [](void*)
+                                       {
+                                           GetGCRootCallbacks().Unregister(&KeepTexturesOfBlocks);
+                                           s_Blocks.ForgetAll();
+                                       });
 
 const CoreInternalCalls s_Calls(
     []

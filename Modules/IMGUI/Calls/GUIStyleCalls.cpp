@@ -36,7 +36,11 @@ static void KeepAssetsOfStyles(dynamic_array<int32_t>& instanceIDs)
         });
 }
 static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&KeepAssetsOfStyles); },
-                                            [](void*) { GetGCRootCallbacks().Unregister(&KeepAssetsOfStyles); });
+                                            [](void*)
+                                            {
+                                                GetGCRootCallbacks().Unregister(&KeepAssetsOfStyles);
+                                                s_Styles.ForgetAll();
+                                            });
 
 // --- The parts of a style, by number ---
 
