@@ -408,6 +408,7 @@ void Effect::ReplaceByClone()
         SetPlaybackState(to, playback);
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
+        state.modifiedAtRuntime = known.modifiedAtRuntime; // prewarmed at once or step by step
         state.needsRestart = known.needsRestart;
         state.stopEmitting = known.stopEmitting;
         state.loopCount = known.loopCount;
