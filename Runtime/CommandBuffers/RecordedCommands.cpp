@@ -1,10 +1,7 @@
 #include "Runtime/CommandBuffers/RecordedCommands.h"
 
-#include "Runtime/Core/HashSet.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/GraphicsFence.h"
-#include "Runtime/Player/UnusedAssets.h"
-#include "Runtime/Threads/Mutex.h"
+#include "Runtime/Player/AssetHolders.h"
 
 const char* GetRenderingCommandName(uint32_t kind)
 {
@@ -18,48 +15,31 @@ const char* GetRenderingCommandName(uint32_t kind)
 
 // --- Assets that are only used here ---
 
-static Mutex s_AllMutex; // guards s_All: threads that carry commands out may have the last reference
-static core::hash_set<const RecordedCommands*> s_All(kMemGfxDevice);
-
-static void AppendUsedAssets(dynamic_array<int32_t>& instanceIDs)
+static void AppendUsedAssets(const RecordedCommands& commands, dynamic_array<int32_t>& instanceIDs)
 {
-    Mutex::AutoLock lock(s_AllMutex);
-    for (const RecordedCommands* commands : s_All)
+    for (const RecordedCommands::Draw& draw : commands.draws)
+        instanceIDs.push_back(draw.mesh);
+    for (const auto* table : {&commands.materials, &commands.readTextures, &commands.targetTextures})
+        instanceIDs.insert(instanceIDs.end(), table->begin(), table->end());
+
+    const auto appendAssets = [&]<class Command>(const Command& command)
     {
-        for (const RecordedCommands::Draw& draw : commands->draws)
-            instanceIDs.push_back(draw.mesh);
-        for (const auto* table : {&commands->materials, &commands->readTextures, &commands->targetTextures})
-            instanceIDs.insert(instanceIDs.end(), table->begin(), table->end());
-
-        const auto appendAssets = [&]<class Command>(const Command& command)
-        {
-            if constexpr (requires { command.shader; })
-                instanceIDs.push_back(command.shader);
-            if constexpr (requires { command.texture.instanceID; })
-                instanceIDs.push_back(command.texture.instanceID);
-            if constexpr (std::is_same_v<Command, RenderingCommands::RequestTextureAsyncReadback>)
-                instanceIDs.push_back(command.texture);
-            if constexpr (std::is_same_v<Command, RenderingCommands::ResolveAntiAliasedSurface>)
-                for (const int32_t instanceID : {command.source, command.destination})
-                    instanceIDs.push_back(instanceID);
-        };
-        for (RenderingCommandReader reader(commands->stream); reader.HasMore();)
-            if (!reader.Read(appendAssets))
-                break;
-    }
+        if constexpr (requires { command.shader; })
+            instanceIDs.push_back(command.shader);
+        if constexpr (requires { command.texture.instanceID; })
+            instanceIDs.push_back(command.texture.instanceID);
+        if constexpr (std::is_same_v<Command, RenderingCommands::RequestTextureAsyncReadback>)
+            instanceIDs.push_back(command.texture);
+        if constexpr (std::is_same_v<Command, RenderingCommands::ResolveAntiAliasedSurface>)
+            for (const int32_t instanceID : {command.source, command.destination})
+                instanceIDs.push_back(instanceID);
+    };
+    for (RenderingCommandReader reader(commands.stream); reader.HasMore();)
+        if (!reader.Read(appendAssets))
+            break;
 }
 
-static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&AppendUsedAssets); },
-                                            [](void*) { GetGCRootCallbacks().Unregister(&AppendUsedAssets); });
-
-static void SetAlive(const RecordedCommands& commands, bool isAlive)
-{
-    Mutex::AutoLock lock(s_AllMutex);
-    if (isAlive)
-        s_All.insert(&commands);
-    else
-        s_All.erase(&commands);
-}
+static AssetHolders<RecordedCommands> s_All(&AppendUsedAssets);
 
 // --- Life ---
 
@@ -78,12 +58,12 @@ RecordedCommands::RecordedCommands(MemLabelId label)
     , fences(label)
     , callbacks(label)
 {
-    SetAlive(*this, true);
+    s_All.Add(this);
 }
 
 RecordedCommands::~RecordedCommands()
 {
-    SetAlive(*this, false);
+    s_All.Remove(this);
     ReleaseReferences();
 }
 
@@ -104,7 +84,7 @@ RecordedCommands::RecordedCommands(const RecordedCommands& source, MemLabelId la
         fence->AddRef();
     for (const ScriptingGCHandle& callback : source.callbacks)
         callbacks.emplace_back().AcquireStrong(callback.Resolve());
-    SetAlive(*this, true);
+    s_All.Add(this);
 }
 
 void RecordedCommands::ReleaseReferences()

@@ -1,10 +1,8 @@
-#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
 #include "Runtime/Player/AssetHolders.h"
-#include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Shaders/ShaderPropertyCalls.h"
 #include "Runtime/Shaders/TexturesOfSheet.h"
 
@@ -111,18 +109,7 @@ void BindProbes()
         });
 }
 
-AssetHolders<ShaderPropertySheet> s_Blocks;
-
-void KeepTexturesOfBlocks(dynamic_array<int32_t>& instanceIDs)
-{
-    s_Blocks.ForEach([&](const ShaderPropertySheet& block) { AppendTextures(block, instanceIDs); });
-}
-InitializeCleanupRecord s_UsedTextures([](void*) { GetGCRootCallbacks().Register(&KeepTexturesOfBlocks); },
-                                       [](void*)
-                                       {
-                                           GetGCRootCallbacks().Unregister(&KeepTexturesOfBlocks);
-                                           s_Blocks.ForgetAll();
-                                       });
+AssetHolders<ShaderPropertySheet> s_Blocks(&AppendTextures);
 
 const CoreInternalCalls s_Calls(
     []

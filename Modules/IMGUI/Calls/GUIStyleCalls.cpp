@@ -3,11 +3,9 @@
 #include "Modules/IMGUI/Styles/GUIStyleDrawing.h"
 #include "Modules/IMGUI/Styles/GUIStyleText.h"
 #include "Modules/TextRendering/Font.h"
-#include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/AssetHolders.h"
-#include "Runtime/Player/UnusedAssets.h"
 
 #include <iterator>
 
@@ -23,24 +21,13 @@ static constexpr GUIStyleState GUIStyle::*kStyleStates[] = {
 
 // --- The styles of scripts. Nobody else may know their images and fonts, which must stay as long as they do ---
 
-static AssetHolders<GUIStyle> s_Styles;
-
-static void KeepAssetsOfStyles(dynamic_array<int32_t>& instanceIDs)
-{
-    s_Styles.ForEach(
-        [&](const GUIStyle& style)
-        {
-            instanceIDs.push_back(style.m_Font.instanceID);
-            for (const auto state : kStyleStates)
-                instanceIDs.push_back((style.*state).m_Background.instanceID);
-        });
-}
-static InitializeCleanupRecord s_UsedAssets([](void*) { GetGCRootCallbacks().Register(&KeepAssetsOfStyles); },
-                                            [](void*)
-                                            {
-                                                GetGCRootCallbacks().Unregister(&KeepAssetsOfStyles);
-                                                s_Styles.ForgetAll();
-                                            });
+static AssetHolders<GUIStyle> s_Styles(
+    [](const GUIStyle& style, dynamic_array<int32_t>& instanceIDs)
+    {
+        instanceIDs.push_back(style.m_Font.instanceID);
+        for (const auto state : kStyleStates)
+            instanceIDs.push_back((style.*state).m_Background.instanceID);
+    });
 
 // --- The parts of a style, by number ---
 
