@@ -115,7 +115,9 @@ void TerrainCollider::Create(const Component* ignoredBody)
 void TerrainCollider::HeightFieldReplaced(bool isGone)
 {
     Cleanup();
-    if (!isGone)
+    if (isGone)
+        RequestColliderSync(GetGameObject()); // loads them again, if they were only unloaded
+    else
         RecreateIfActive(nullptr);
 }
 
@@ -129,7 +131,9 @@ void TerrainCollider::Cleanup()
 
 void TerrainCollider::PoseChanged(bool force)
 {
-    if (!m_Shape || GetAttachedBody())
+    if (!m_Shape)
+        return RecreateIfActive(nullptr);
+    if (GetAttachedBody())
         return Super::PoseChanged(force);
     SyncBatchQueries();
     const PxTransform pose(ToPx(GetGameObject().GetTransform()->GetPosition()));

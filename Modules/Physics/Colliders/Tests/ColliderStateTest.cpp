@@ -11,7 +11,9 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
 #include <cmath>
@@ -26,13 +28,11 @@ struct ColliderStateTest : testing::Test, PhysicsSystem
 {
     ColliderStateTest()
     {
-        const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}};
-        const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
-        mesh.SetVertices(corners, 4);
-        mesh.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+        GameData::SerializedFile file;
+        file.Add(GameData::Mesh({.vertices = {{{0, 0, 0}}, {{1, 0, 0}}, {{0, 1, 0}}, {{0, 0, 2}}},
+                                 .subMeshes = {{0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2}}}));
+        folder.Write("mesh", file.Bytes());
     }
-
-    Mesh& mesh = *Mesh::Create();
 };
 
 /// What PhysX has: a text, with a "#" for each number.
@@ -143,7 +143,7 @@ void Describe(Description& text, const Transform& transform)
 class Mischief
 {
 public:
-    Mischief(Transform& root, Mesh& mesh) : m_Root(root), m_Mesh(mesh) {}
+    explicit Mischief(Transform& root) : m_Root(root) {}
 
     void Do(uint32_t seed)
     {
@@ -152,7 +152,7 @@ public:
         Transform& transform = *gameObject.GetTransform();
         auto* body = gameObject.GetComponent<Rigidbody>();
         auto* collider = gameObject.GetComponent<Collider>();
-        const uint32_t change = Pick(16);
+        const uint32_t change = Pick(17);
         m_Text += std::string(gameObject.GetName()) + ": " + std::to_string(change) + "\n";
         switch (change)
         {
@@ -199,6 +199,8 @@ public:
             if (collider)
                 collider->SetEnabled(!collider->GetEnabled());
             return;
+        case 15:
+            return UnloadAsset(GetStoredAsset<Mesh>("mesh"));
         default:
             return Resize(collider);
         }
@@ -253,7 +255,7 @@ private:
             PhysicsSystem::Add<CapsuleCollider>(gameObject);
             break;
         default:
-            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(&m_Mesh);
+            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(GetStoredAsset<Mesh>("mesh"));
         }
     }
 
@@ -272,7 +274,6 @@ private:
     std::minstd_rand m_Random;
     std::string m_Text;
     Transform& m_Root;
-    Mesh& m_Mesh;
 };
 } // namespace
 
@@ -284,7 +285,7 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
                     GameObject& root = MakeGameObject("Root", Vector3f::kZero);
                     for (const char* name : {"A", "B", "C", "D", "E", "F"})
                         MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
-                    Mischief mischief(*root.GetTransform(), mesh);
+                    Mischief mischief(*root.GetTransform());
                     for (const uint32_t seed : story)
                         mischief.Do(seed);
                     SyncTransforms();
