@@ -37,7 +37,8 @@ static PxMaterial* FindPxMaterial(int32_t instanceID)
 {
     dynamic_array<PxMaterial*> materials(GetPhysicsSDK()->getNbMaterials(), kMemTempAlloc);
     GetPhysicsSDK()->getMaterials(materials.data(), PxU32(materials.size()));
-    const auto found = std::find_if(materials.begin(), materials.end(), [instanceID](const PxMaterial* material)
+    const auto found = std::find_if(materials.begin(), materials.end(),
+                                    [instanceID](const PxMaterial* material)
                                     { return reinterpret_cast<intptr_t>(material->userData) == instanceID; });
     return found != materials.end() ? *found : nullptr;
 }
