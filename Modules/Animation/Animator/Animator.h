@@ -81,6 +81,7 @@ public:
     void SetAvatar(Avatar* avatar);
     int32_t GetCullingMode() const { return m_CullingMode; }
     void SetCullingMode(int32_t mode);
+    RendererWatch& GetRendererWatch() { return m_Renderers; }
     int32_t GetUpdateMode() const { return m_UpdateMode; }
     void SetUpdateMode(int32_t mode);
     bool GetApplyRootMotion() const { return m_ApplyRootMotion; }
