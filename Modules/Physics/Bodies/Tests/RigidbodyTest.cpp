@@ -389,6 +389,26 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
     }
 }
 
+TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
+{
+    Rigidbody& sleeper = MakeBody();
+    Add<BoxCollider>(sleeper.GetGameObject());
+    Add<BoxCollider>(MakeBody({0.999f, 0, 0}).GetGameObject());
+    sleeper.SetUseGravity(true);
+    Step(3);
+    sleeper.Sleep();
+    EXPECT_TRUE(sleeper.IsSleeping());
+    Step(30);
+    EXPECT_FALSE(sleeper.IsSleeping());
+    EXPECT_LT(GetTransform(sleeper).GetPosition().y, -0.5f);
+
+    sleeper.SetPosition({5, 0, 0});
+    sleeper.Sleep(); // alone
+    Step(3);
+    EXPECT_TRUE(sleeper.IsSleeping());
+    EXPECT_EQ(GetTransform(sleeper).GetPosition().y, 0);
+}
+
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
 {
     const std::function<void(Rigidbody&)> cases[] = {[](Rigidbody& body) { body.Sleep(); },
