@@ -116,7 +116,7 @@ void TerrainCollider::HeightFieldReplaced(bool isGone)
 {
     Cleanup();
     if (isGone)
-        RequestColliderSync(GetGameObject()); // loads them again, if they were only unloaded
+        ColliderLostAsset(*this);
     else
         RecreateIfActive(nullptr);
 }
@@ -131,9 +131,7 @@ void TerrainCollider::Cleanup()
 
 void TerrainCollider::PoseChanged(bool force)
 {
-    if (!m_Shape)
-        return RecreateIfActive(nullptr);
-    if (GetAttachedBody())
+    if (!m_Shape || GetAttachedBody())
         return Super::PoseChanged(force);
     SyncBatchQueries();
     const PxTransform pose(ToPx(GetGameObject().GetTransform()->GetPosition()));

@@ -255,11 +255,10 @@ void MeshCollider::Create(const Component* ignoredBody)
     m_IsMeshDirty = false;
 }
 
-/// Who stands on a mesh that was only unloaded needs it: the next synchronisation loads it again.
 void MeshCollider::OnDidModifyMeshDelete(Mesh* mesh)
 {
     Cleanup();
-    RequestColliderSync(GetGameObject());
+    ColliderLostAsset(*this);
 }
 
 void MeshCollider::Cleanup()
