@@ -110,9 +110,8 @@ void FrameTimingManager::UpdateFrame()
     closed.cpuTotalMs = (now - lastFrameClose) / 1e6;
     const uint64_t presentWait = m_PresentWaitTime.Take(), frameRateWait = m_FrameRateWaitTime.Take();
     const bool isNested = GetFramePacingMode() == FramePacingMode::VSync; // then the one waits within the other
-    const auto wait = double(isNested ? std::max(presentWait, frameRateWait) : presentWait + frameRateWait);
-    closed.cpuPresentWaitMs = wait / 1e6;
-    closed.cpuMainMs = std::max(closed.cpuTotalMs - closed.cpuPresentWaitMs, 0.0); // a wait may have begun earlier
+    closed.cpuPresentWaitMs = (isNested ? std::max(presentWait, frameRateWait) : presentWait + frameRateWait) / 1e6;
+    closed.cpuMainMs = std::max(closed.cpuTotalMs - closed.cpuPresentWaitMs, 0.0);
     closed.scaleX = m_ScaleX;
     closed.scaleY = m_ScaleY;
     closed.syncValue = uint32_t(m_SyncValue);
