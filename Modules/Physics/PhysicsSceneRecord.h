@@ -67,6 +67,7 @@ public:
 
     /// Their colliders have changed. Each counts once, however many there are: see Rigidbody::NotifyShapesChanged.
     IntrusiveList<Rigidbody> bodiesToWeigh;
+    IntrusiveList<Rigidbody> bodiesPutToSleep; ///< since the last step
 
     /// Of bodies that are shown between two steps. The entry's place is the body's to keep.
     dynamic_array<InterpolationEntry>& GetInterpolatedBodies() { return m_InterpolatedBodies; }

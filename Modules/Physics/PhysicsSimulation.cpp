@@ -140,6 +140,8 @@ void SimulatePhysics(uint32_t handle, float step)
     scene->contacts.Clear();
     while (!scene->bodiesToWeigh.IsEmpty())
         scene->bodiesToWeigh.GetFirst()->UpdateMassProperties();
+    while (!scene->bodiesPutToSleep.IsEmpty())
+        scene->bodiesPutToSleep.GetFirst()->SettleSleep();
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
     scene->Simulate(step);

@@ -305,6 +305,7 @@ void Rigidbody::ReleaseActor(bool reattachColliders)
     }
     RemoveInterpolationEntry();
     m_WeighingNode.Unlink();
+    m_SleepNode.Unlink();
     if (m_PhysicsScene)
         m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene = nullptr;

@@ -134,7 +134,8 @@ public:
     Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
 
     bool IsSleeping() const;
-    void Sleep();
+    void Sleep();       ///< until something that is awake touches it, if only in the next step
+    void SettleSleep(); ///< when that step begins
     void WakeUp();
 
     // --- Forces: only bodies that are in a scene and not kinematic feel them ---
@@ -270,6 +271,7 @@ private:
     Rigidbody* m_ParentBody = nullptr;
     IntrusiveList<MeshCollider> m_NonConvexColliders;
     ListNode<Rigidbody> m_WeighingNode{this};
+    ListNode<Rigidbody> m_SleepNode{this};
     PendingForces m_PendingForces;
 
     // Stored

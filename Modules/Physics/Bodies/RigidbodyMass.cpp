@@ -165,9 +165,10 @@ void Rigidbody::SetDensity(float density)
 {
     SyncBatchQueries();
     PxRigidDynamic* actor = GetWeighedActor();
-    if (!actor || !PxRigidBodyExt::updateMassAndInertia(*actor, density))
+    if (!actor)
         return;
-    SetMass(actor->getMass());
+    if (PxRigidBodyExt::updateMassAndInertia(*actor, density)) // without colliders it leaves a mass of its own
+        SetMass(actor->getMass());
     ApplyMassFrame(); // what is set by hand stays
     UpdateMassProperties();
 }
@@ -277,6 +278,8 @@ void Rigidbody::SetConstraints(int32_t constraints)
     if (m_Constraints & ~constraints)
         WakeUp();
     Store(*this, m_Constraints, constraints);
+    if (m_Actor)
+        ApplyMassFrame(); // what was frozen has lost its inertia
     UpdateMassProperties();
 }
 

@@ -205,8 +205,6 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                         {
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
-                            if (!play.feetStand)
-                                disturbed.LetFeetSlide();
                             hasHiddenPoses |= disturbance.hidesPoses;
                         }
                         for (int frames = story.Pick(3); frames >= 0; --frames)

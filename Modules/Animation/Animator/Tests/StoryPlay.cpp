@@ -270,7 +270,7 @@ Puppet::Puppet(const Play& play) : Puppet(Make(play))
 {
     animator.SetRuntimeAnimatorController(play.controller);
     if (!play.feetStand)
-        LetFeetSlide();
+        animator.SetFeetPivotActive(0);
 }
 
 GameObject& Puppet::Make(const Play& play)
@@ -290,14 +290,6 @@ GameObject& Puppet::Make(const Play& play)
     animator.SetAvatar(play.avatar);
     animator.SetApplyRootMotion(play.appliesRootMotion);
     return root;
-}
-
-void Puppet::LetFeetSlide() const
-{
-    if (!animator.IsInitialized())
-        animator.Initialize();
-    if (AvatarInstance* human = animator.GetHumanInstance())
-        human->input.feetPivotActive = 0;
 }
 
 void Puppet::TakeState(const Puppet& other) const

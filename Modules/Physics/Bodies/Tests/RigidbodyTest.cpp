@@ -141,6 +141,11 @@ TEST_F(RigidbodyTest, ConstraintsHold)
     Step(20);
     EXPECT_LT(GetTransform(body).GetPosition().y, 0.5f);
     EXPECT_GT(body.GetInertiaTensor().x, 0);
+
+    body.SetInertiaTensor({2, 3, 4});
+    body.SetFreezeRotation(true);
+    body.SetFreezeRotation(false);
+    ExpectNear(body.GetInertiaTensor(), {2, 3, 4});
 }
 
 TEST_F(RigidbodyTest, SettingsDoNotMoveWhatIsFrozen)
@@ -241,6 +246,8 @@ TEST_F(RigidbodyTest, EndlessCollidersLeaveTheBodyWhereItIs)
 TEST_F(RigidbodyTest, MassComesFromColliders)
 {
     Rigidbody& body = MakeBody({}, 6);
+    body.SetDensity(4); // of nothing
+    EXPECT_EQ(body.GetMass(), 6);
     auto& box = Add<BoxCollider>(body.GetGameObject());
     ExpectNear(body.GetInertiaTensor(), {1, 1, 1}); // m (a² + b²) / 12
     box.SetCenter({1, 0, 0});
@@ -380,6 +387,26 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
         call();
         EXPECT_FALSE(body.IsSleeping());
     }
+}
+
+TEST_F(RigidbodyTest, SleepersWakeBesideThoseWhoAreAwake)
+{
+    Rigidbody& sleeper = MakeBody();
+    Add<BoxCollider>(sleeper.GetGameObject());
+    Add<BoxCollider>(MakeBody({0.999f, 0, 0}).GetGameObject());
+    sleeper.SetUseGravity(true);
+    Step(3);
+    sleeper.Sleep();
+    EXPECT_TRUE(sleeper.IsSleeping());
+    Step(30);
+    EXPECT_FALSE(sleeper.IsSleeping());
+    EXPECT_LT(GetTransform(sleeper).GetPosition().y, -0.5f);
+
+    sleeper.SetPosition({5, 0, 0});
+    sleeper.Sleep(); // alone
+    Step(3);
+    EXPECT_TRUE(sleeper.IsSleeping());
+    EXPECT_EQ(GetTransform(sleeper).GetPosition().y, 0);
 }
 
 TEST_F(RigidbodyTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)

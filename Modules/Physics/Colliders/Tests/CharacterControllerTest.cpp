@@ -197,12 +197,14 @@ const StoryProperty<C> kHeroProperties[] = {
     {"excluded layers", 2, [](C& c, int v) { c.SetExcludeLayers(v ? 1 << kWallLayer : 0); }},
 };
 
-/// To and fro. Where it comes by, and whether it stood on something on its way there: when it leaves an edge is luck.
+/// To and fro, and down by what ends on no floor: touching it would be luck. Where it comes by, and whether it stood on
+/// something on its way there: when it leaves an edge is luck.
 std::vector<std::pair<Vector3f, bool>> WalkAbout(C& hero)
 {
     SyncTransforms(); // or it goes on from where it was
     std::vector<std::pair<Vector3f, bool>> places;
-    for (const Vector3f& way : {Vector3f(0.6f, -0.5f, 0), Vector3f(0, -0.5f, 0.6f), Vector3f(-0.6f, -0.5f, -0.2f)})
+    for (const Vector3f& way :
+         {Vector3f(0.6f, -0.511f, 0), Vector3f(0, -0.511f, 0.6f), Vector3f(-0.6f, -0.511f, -0.2f)})
         for (int i = 0; i < 5; ++i)
         {
             uint32_t flags = 0;
@@ -235,6 +237,7 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
     };
     const auto tell = [&](ToldStory& story) -> std::string
     {
+        lift.SetPosition({0, -0.3f, -3});
         StoryCast<C, std::size(kHeroProperties)> heroes{"hero", kHeroProperties, 1};
         heroes.MakeAll(addHero);
         C& hero = *heroes.members[0].owner;

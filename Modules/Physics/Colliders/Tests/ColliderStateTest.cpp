@@ -3,22 +3,28 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/TransformSync.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
 #include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
-// Whatever happens to a hierarchy of bodies and colliders, PhysX has of it in the end what it has of a fresh copy.
+// Whatever happens to a hierarchy of bodies and colliders, PhysX has of it in the end what it has of a fresh copy, and
+// the same once more after all of it was off.
 
 namespace
 {
@@ -26,13 +32,11 @@ struct ColliderStateTest : testing::Test, PhysicsSystem
 {
     ColliderStateTest()
     {
-        const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}};
-        const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
-        mesh.SetVertices(corners, 4);
-        mesh.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+        GameData::SerializedFile file;
+        file.Add(GameData::Mesh({.vertices = {{{0, 0, 0}}, {{1, 0, 0}}, {{0, 1, 0}}, {{0, 0, 2}}},
+                                 .subMeshes = {{0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2}}}));
+        folder.Write("mesh", file.Bytes());
     }
-
-    Mesh& mesh = *Mesh::Create();
 };
 
 /// What PhysX has: a text, with a "#" for each number.
@@ -75,7 +79,14 @@ private:
     std::vector<float> m_Numbers;
 };
 
-void Describe(Description& text, const Collider& collider)
+/// A copy knows only what is stored.
+enum class Scope
+{
+    kStored,
+    kAll
+};
+
+void Describe(Description& text, const Collider& collider, Scope scope)
 {
     const PxShape* shape = collider.GetShape();
     if (!shape)
@@ -90,19 +101,38 @@ void Describe(Description& text, const Collider& collider)
     text.Add(shape->getQueryFilterData().word0);
     text.Add(uint32_t(shape->getFlags()));
     text.Add(uint32_t(shape->getGeometryType()));
+    PxMaterial* material = nullptr;
+    shape->getMaterials(&material, 1);
+    text.Add(material->getDynamicFriction());
+    const LayerOverrides& overrides = collider.GetLayerOverrides();
+    for (const uint32_t number : {overrides.includeLayers, overrides.excludeLayers, uint32_t(overrides.priority)})
+        text.Add(number);
+    if (scope == Scope::kAll)
+        text.Add(shape->getContactOffset());
     if (!collider.ScalesQuickly()) // it keeps the shape that it had before it turned
         return text.Add("skewed,");
     text.Add(PxShapeExt::getGlobalPose(*shape, actor));
     text.Add(PxShapeExt::getWorldBounds(*shape, actor, 1).getDimensions());
 }
 
-void Describe(Description& text, const Rigidbody& body)
+void Describe(Description& text, const Rigidbody& body, Scope scope)
 {
     const PxRigidDynamic& actor = *body.GetActor();
     text.Add(body.IsInScene() && actor.getScene() ? "body" : "body outside");
     text.Add(actor.getNbShapes());
     text.Add(uint32_t(actor.getRigidBodyFlags()));
     text.Add(uint32_t(actor.getActorFlags()));
+    text.Add(actor.getLinearDamping());
+    text.Add(actor.getAngularDamping());
+    if (scope == Scope::kAll)
+    {
+        text.Add(uint32_t(body.GetSolverIterations()));
+        text.Add(uint32_t(body.GetSolverVelocityIterations()));
+        text.Add(actor.getSleepThreshold());
+        text.Add(actor.getMaxAngularVelocity());
+        text.Add(actor.getMaxLinearVelocity());
+        text.Add(actor.getMaxDepenetrationVelocity());
+    }
     if (!body.IsInScene())
         return;
     text.Add(actor.getGlobalPose());
@@ -122,7 +152,7 @@ void Describe(Description& text, const Rigidbody& body)
     text.Add(inertia);
 }
 
-void Describe(Description& text, const Transform& transform)
+void Describe(Description& text, const Transform& transform, Scope scope)
 {
     const GameObject& gameObject = transform.GetGameObject();
     text.Add(gameObject.GetName());
@@ -130,20 +160,64 @@ void Describe(Description& text, const Transform& transform)
     {
         Component& component = gameObject.GetComponentPtrAtIndex(i);
         if (const auto* collider = dynamic_object_cast<Collider>(&component))
-            Describe(text, *collider);
+            Describe(text, *collider, scope);
         else if (const auto* body = dynamic_object_cast<Rigidbody>(&component))
-            Describe(text, *body);
+            Describe(text, *body, scope);
     }
     text.Add("\n");
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
-        Describe(text, transform.GetChild(i));
+        Describe(text, transform.GetChild(i), scope);
 }
+
+using B = Rigidbody;
+using C = Collider;
+template <class T>
+struct Setting
+{
+    const char* name;
+    void (*set)(T&, int value); // from 0 to 3
+    bool isStored = true;
+};
+constexpr Setting<B> kBodySettings[] = {
+    {"mass", [](B& b, int v) { b.SetMass(1 + float(v)); }},
+    {"density", [](B& b, int v) { b.SetDensity(1 + float(v)); }},
+    {"drag", [](B& b, int v) { b.SetDrag(float(v)); }},
+    {"angular drag", [](B& b, int v) { b.SetAngularDrag(float(v)); }},
+    {"constraints", [](B& b, int v) { b.SetConstraints(v == 3 ? kFreezeRotation : 14 << 3 * v & 126); }},
+    {"included layers", [](B& b, int v) { b.SetIncludeLayers(uint32_t(v)); }},
+    {"excluded layers", [](B& b, int v) { b.SetExcludeLayers(uint32_t(v)); }},
+    {"automatic centre of mass", [](B& b, int v) { b.SetAutomaticCenterOfMass(v != 0); }},
+    {"centre of mass",
+     [](B& b, int v) {
+         b.SetCenterOfMass({0, float(v), 0});
+     }},
+    {"automatic inertia", [](B& b, int v) { b.SetAutomaticInertiaTensor(v != 0); }},
+    {"inertia",
+     [](B& b, int v) {
+         b.SetInertiaTensor({1, 2, 1 + float(v)});
+     }},
+    {"axes of inertia",
+     [](B& b, int v) {
+         b.SetInertiaTensorRotation(EulerToQuaternion({0, float(v), 0}));
+     }},
+    {"collisions", [](B& b, int v) { b.SetDetectCollisions(v != 0); }, false},
+    {"solver iterations", [](B& b, int v) { b.SetSolverIterations(4 + v); }, false},
+    {"sleep threshold", [](B& b, int v) { b.SetSleepThreshold(float(v)); }, false},
+    {"fastest fall", [](B& b, int v) { b.SetMaxLinearVelocity(100 + float(v)); }, false},
+};
+constexpr Setting<C> kColliderSettings[] = {
+    {"included layers", [](C& c, int v) { c.SetIncludeLayers(uint32_t(v)); }},
+    {"excluded layers", [](C& c, int v) { c.SetExcludeLayers(uint32_t(v)); }},
+    {"priority", [](C& c, int v) { c.SetLayerOverridePriority(v); }},
+    {"own friction", [](C& c, int v) { c.GetMaterial()->SetDynamicFriction(float(v)); }},
+    {"contact offset", [](C& c, int v) { c.SetContactOffset(0.01f + 0.1f * float(v)); }, false},
+};
 
 /// Changes anything about the game objects below one.
 class Mischief
 {
 public:
-    Mischief(Transform& root, Mesh& mesh) : m_Root(root), m_Mesh(mesh) {}
+    Mischief(Transform& root, Scope scope) : m_Root(root), m_Scope(scope) {}
 
     void Do(uint32_t seed)
     {
@@ -152,7 +226,7 @@ public:
         Transform& transform = *gameObject.GetTransform();
         auto* body = gameObject.GetComponent<Rigidbody>();
         auto* collider = gameObject.GetComponent<Collider>();
-        const uint32_t change = Pick(16);
+        const uint32_t change = Pick(21);
         m_Text += std::string(gameObject.GetName()) + ": " + std::to_string(change) + "\n";
         switch (change)
         {
@@ -199,6 +273,14 @@ public:
             if (collider)
                 collider->SetEnabled(!collider->GetEnabled());
             return;
+        case 15:
+        case 16:
+        case 17:
+            return Set(body, kBodySettings);
+        case 18:
+            return Set(collider, kColliderSettings);
+        case 19:
+            return UnloadAsset(GetStoredAsset<Mesh>("mesh"));
         default:
             return Resize(collider);
         }
@@ -239,6 +321,17 @@ private:
         body.SetMaxDepenetrationVelocity(1e-3f);
     }
 
+    template <class T, size_t kCount>
+    void Set(T* component, const Setting<T> (&settings)[kCount])
+    {
+        const Setting<T>& setting = settings[Pick(kCount)];
+        const int value = int(Pick(4));
+        if (!component || (m_Scope == Scope::kStored && !setting.isStored))
+            return;
+        m_Text += core::Format("  %s: %d\n", setting.name, value).c_str();
+        setting.set(*component, value);
+    }
+
     void AddCollider(GameObject& gameObject)
     {
         switch (Pick(4))
@@ -253,7 +346,7 @@ private:
             PhysicsSystem::Add<CapsuleCollider>(gameObject);
             break;
         default:
-            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(&m_Mesh);
+            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(GetStoredAsset<Mesh>("mesh"));
         }
     }
 
@@ -272,30 +365,44 @@ private:
     std::minstd_rand m_Random;
     std::string m_Text;
     Transform& m_Root;
-    Mesh& m_Mesh;
+    Scope m_Scope;
 };
 } // namespace
 
 TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
 {
+    const auto tell = [](const Story& story, Scope scope)
+    {
+        GameObject& root = MakeGameObject("Root", Vector3f::kZero);
+        for (const char* name : {"A", "B", "C", "D", "E", "F"})
+            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+        Mischief mischief(*root.GetTransform(), scope);
+        for (const uint32_t seed : story)
+            mischief.Do(seed);
+        SyncTransforms();
+        Description before, after;
+        Describe(before, *root.GetTransform(), scope);
+        if (scope == Scope::kStored)
+        {
+            auto* copy = static_cast<GameObject*>(CloneObject(root));
+            copy->SetName("Root");
+            Describe(after, *copy->GetTransform(), scope);
+            DestroyObjectImmediate(copy);
+        }
+        else
+        {
+            root.SetActive(false);
+            root.SetActive(true);
+            Describe(after, *root.GetTransform(), scope);
+        }
+        DestroyObjectImmediate(&root);
+        const std::string difference = before.FindDifference(after);
+        return difference.empty() ? difference : difference + mischief.GetText();
+    };
     TellStories({.count = 600, .length = 100},
                 [&](const Story& story)
                 {
-                    GameObject& root = MakeGameObject("Root", Vector3f::kZero);
-                    for (const char* name : {"A", "B", "C", "D", "E", "F"})
-                        MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
-                    Mischief mischief(*root.GetTransform(), mesh);
-                    for (const uint32_t seed : story)
-                        mischief.Do(seed);
-                    SyncTransforms();
-                    auto* copy = static_cast<GameObject*>(CloneObject(root));
-                    copy->SetName("Root");
-                    Description ofRoot, ofCopy;
-                    Describe(ofRoot, *root.GetTransform());
-                    Describe(ofCopy, *copy->GetTransform());
-                    DestroyObjectImmediate(copy);
-                    DestroyObjectImmediate(&root);
-                    const std::string difference = ofRoot.FindDifference(ofCopy);
-                    return difference.empty() ? difference : difference + mischief.GetText();
+                    const std::string difference = tell(story, Scope::kStored);
+                    return difference.empty() ? tell(story, Scope::kAll) : difference;
                 });
 }

@@ -1,0 +1,312 @@
+#include "Modules/Physics/Bodies/Rigidbody.h"
+#include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/CapsuleCollider.h"
+#include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Core/Format.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Modules/ModuleMessages.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <algorithm>
+#include <gtest/gtest.h>
+#include <set>
+
+// Things that are made, moved, switched and exchanged near each other. Whoever is inside a trigger in the end must be
+// those that a copy of them all would find there, and nobody hears of a visit that hasn't begun.
+
+namespace
+{
+constexpr const char* kNames[] = {"Ann", "Bob", "Cleo", "Dan", "Eve", "Finn"};
+constexpr uint32_t kGhostLayer = 8; // is in touch with nothing on layer 0
+
+/// Keeps a list of who is inside, as a script would that opens a door while somebody stands before it.
+class VisitorBook : public Component
+{
+    DECLARE_NATIVE_CLASS(VisitorBook, Component, 5432)
+
+public:
+    using Component::Component;
+    static void InitializeClass()
+    {
+        for (const MessageIdentifier* message : {&kOnTriggerEnter, &kOnTriggerStay, &kOnTriggerExit})
+            GetMessageHandler().RegisterMessageCallback(GetClassType(), *message, &Write);
+    }
+
+    using Visit = std::pair<std::string, std::string>; // in the order of the alphabet: both may be triggers
+    static inline std::set<Visit> s_Visits;
+    static inline std::string s_Fault;
+    static inline void (*s_Answer)(Collider& visitor); // to the next one
+
+    static void Begin()
+    {
+        s_Visits.clear();
+        s_Fault.clear();
+        s_Awaited.clear();
+        s_Answer = nullptr;
+    }
+    /// Nobody hears of the end when a shape goes.
+    static void Forget(const std::string& name)
+    {
+        std::erase_if(s_Visits, [&](const Visit& visit) { return visit.first == name || visit.second == name; });
+    }
+
+private:
+    struct Message
+    {
+        bool operator==(const Message&) const = default;
+
+        const GameObject* receiver;
+        const Collider* about;
+    };
+    static inline std::vector<Message> s_Awaited; // of the present event
+
+    static const GameObject* FindBody(const Collider& collider)
+    {
+        const Component* body = collider.GetAttachedBody();
+        return body ? &body->GetGameObject() : &collider.GetGameObject();
+    }
+
+    /// The trigger is the first to hear of each event.
+    static void Write(Object* receiver, int32_t message, MessageArgument& argument)
+    {
+        GameObject& host = static_cast<Component*>(receiver)->GetGameObject();
+        auto& visitor = *argument.Get<Collider*>();
+        if (s_Awaited.empty())
+        {
+            auto& trigger = *host.GetComponent<Collider>();
+            Write(trigger, visitor, message);
+            s_Awaited = {{FindBody(visitor), &trigger}};
+            if (FindBody(visitor) != &visitor.GetGameObject() && visitor.GetIsTrigger())
+                s_Awaited.push_back({&visitor.GetGameObject(), &trigger});
+            if (FindBody(trigger) != &host)
+                s_Awaited.push_back({FindBody(trigger), &visitor});
+            return;
+        }
+        if (s_Awaited.front() != Message{&host, &visitor} && s_Fault.empty())
+            s_Fault = std::string(host.GetName()) + " hears of " + visitor.GetName() + " out of turn";
+        s_Awaited.erase(s_Awaited.begin());
+        if (s_Awaited.empty() && message == kOnTriggerEnter.GetID() && s_Answer)
+            std::exchange(s_Answer, nullptr)(visitor);
+    }
+    static void Write(const Collider& trigger, const Collider& visitor, int32_t message)
+    {
+        const Visit visit = std::minmax<std::string>(trigger.GetName(), visitor.GetName());
+        const bool begins = message == kOnTriggerEnter.GetID();
+        if (s_Visits.contains(visit) == begins && s_Fault.empty())
+            s_Fault = std::string(trigger.GetName()) + " hears \"" +
+                      GetMessageHandler().GetMessageByID(message).GetName() + "\" of " + visitor.GetName() +
+                      (begins ? ", who is there already" : ", who isn't there");
+        if (begins)
+            s_Visits.insert(visit);
+        else if (message == kOnTriggerExit.GetID())
+            s_Visits.erase(visit);
+    }
+};
+REGISTER_NATIVE_CLASS(VisitorBook, "Test", {.initialize = &VisitorBook::InitializeClass})
+
+void AddBody(GameObject& guest)
+{
+    auto& body = PhysicsSystem::Add<Rigidbody>(guest);
+    body.SetConstraints(kFreezePosition | kFreezeRotation);
+}
+
+/// No two of them touch by a hair: places lie half a metre apart, and sizes are no multiples of that.
+void AddCollider(GameObject& guest, int kind)
+{
+    if (kind == 0)
+        PhysicsSystem::Add<BoxCollider>(guest).SetSize(Vector3f::kOne * 1.1f);
+    else if (kind == 1)
+        PhysicsSystem::Add<SphereCollider>(guest).SetRadius(0.56f);
+    else
+        PhysicsSystem::Add<CapsuleCollider>(guest).SetRadius(0.57f);
+}
+
+/// Those below a game object, by their names.
+struct Party
+{
+    Party() : root(&PhysicsSystem::MakeGameObject("Party", Vector3f::kZero))
+    {
+        for (const char* name : kNames)
+        {
+            GameObject& guest = PhysicsSystem::MakeGameObject(name, Vector3f::kZero);
+            guest.GetTransform()->SetParent(root->GetTransform());
+            PhysicsSystem::Add<VisitorBook>(guest);
+            const size_t place = guests.size();
+            guest.GetTransform()->SetLocalPosition({float(place) / 2, 0, 0});
+            AddCollider(guest, int(place) % 3);
+            guest.GetComponent<Collider>()->SetIsTrigger(place % 2);
+            if (place < 4)
+                AddBody(guest);
+            guests.push_back(&guest);
+        }
+    }
+    ~Party() { DestroyObjectImmediate(root); }
+    Party(const Party&) = delete;
+
+    /// Those whose shapes are new have no visitors yet.
+    void NoticeNewShapes() const
+    {
+        for (const GameObject* guest : guests)
+        {
+            const auto* collider = guest->GetComponent<Collider>();
+            PxShape* shape = collider ? collider->GetShape() : nullptr;
+            if (!shape || !shape->getName())
+                VisitorBook::Forget(guest->GetName());
+            if (shape)
+                shape->setName("known");
+        }
+    }
+
+    GameObject* root;
+    std::vector<GameObject*> guests;
+};
+
+struct Change
+{
+    const char* name;
+    void (*make)(GameObject& guest, int value); // from 0 to 5
+};
+template <class T, auto kChange>
+void Make(GameObject& guest, int value)
+{
+    if (auto* component = guest.GetComponent<T>())
+        kChange(*component, value);
+}
+constexpr Change kChanges[] = {
+    {"is placed",
+     [](GameObject& g, int v) {
+         g.GetTransform()->SetLocalPosition({float(v) / 2, 0, 0});
+     }},
+    {"is placed further off",
+     [](GameObject& g, int v) {
+         g.GetTransform()->SetLocalPosition({0, 0, float(v)});
+     }},
+    {"grows", [](GameObject& g, int v) { g.GetTransform()->SetLocalScale(Vector3f::kOne * (1 + 0.27f * float(v))); }},
+    {"is off or on", [](GameObject& g, int v) { g.SetActive(v > 1); }},
+    {"changes its layer", [](GameObject& g, int v) { g.SetLayer(v < 2 ? kGhostLayer : 0); }},
+    {"has a body or none",
+     [](GameObject& g, int)
+     {
+         if (auto* body = g.GetComponent<Rigidbody>())
+             DestroyObjectImmediate(body);
+         else
+             AddBody(g);
+     }},
+    {"has another collider or none",
+     [](GameObject& g, int v)
+     {
+         if (auto* collider = g.GetComponent<Collider>())
+             DestroyObjectImmediate(collider);
+         if (v > 0)
+             AddCollider(g, v % 3);
+     }},
+    {"has its collider on or off", &Make<Collider, [](Collider& c, int v) { c.SetEnabled(v > 1); }>},
+    {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>},
+    {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>},
+    {"excludes layers or not", &Make<Collider, [](Collider& c, int v) { c.SetExcludeLayers(v < 2); }>},
+    {"includes layers or not", &Make<Collider, [](Collider& c, int v) { c.SetIncludeLayers(v < 2); }>},
+    {"is kinematic or not", &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetIsKinematic(v % 2); }>},
+    {"has its body placed", &Make<Rigidbody,
+                                  [](Rigidbody& b, int v) {
+                                      b.SetPosition({float(v) / 2, 0, 0});
+                                  }>},
+    {"moves there", &Make<Rigidbody,
+                          [](Rigidbody& b, int v) {
+                              b.MovePosition({float(v) / 2, 0, 0});
+                          }>},
+    {"excludes layers with its body or not", &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetExcludeLayers(v < 2); }>},
+    {"sleeps", &Make<Rigidbody, [](Rigidbody& b, int) { b.Sleep(); }>},
+    {"detects continuously or not",
+     &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode(v % 4)); }>},
+};
+
+using Answer = void (*)(Collider& visitor);
+constexpr Answer kAnswers[] = {
+    [](Collider& c) { c.SetEnabled(false); },
+    [](Collider& c) { c.SetIsTrigger(!c.GetIsTrigger()); },
+    [](Collider& c) { c.GetGameObject().SetActive(false); },
+    [](Collider& c) {
+        c.GetGameObject().GetTransform()->SetLocalPosition({0, 9, 0});
+    },
+};
+
+struct TriggerStoriesTest : testing::Test, PhysicsSystem
+{
+    static std::string Tell(ToldStory& story)
+    {
+        VisitorBook::Begin();
+        Party party;
+        const auto pass = [&](int steps)
+        {
+            for (int i = 0; i < steps; ++i)
+            {
+                party.NoticeNewShapes();
+                Step();
+            }
+            party.NoticeNewShapes();
+        };
+        while (story.NextStep() && VisitorBook::s_Fault.empty())
+        {
+            GameObject& guest = *party.guests[size_t(story.Pick(int(party.guests.size())))];
+            const int value = story.Pick(6);
+            switch (story.Pick(8))
+            {
+            case 0:
+                story.Tell("%d steps pass", value == 5 ? 40 : value + 1); // they fall asleep
+                pass(value == 5 ? 40 : value + 1);
+                break;
+            case 1:
+                if (GameObject& parent = *party.guests[size_t(value)];
+                    !parent.GetTransform()->IsChildOf(*guest.GetTransform()))
+                {
+                    story.Tell("%s goes with %s", guest.GetName(), parent.GetName());
+                    guest.GetTransform()->SetParent(parent.GetTransform());
+                }
+                break;
+            case 2:
+                story.Tell("the next visit is answered in way %d", value % 4);
+                VisitorBook::s_Answer = kAnswers[value % 4];
+                break;
+            default:
+                const Change& change = story.Pick(kChanges);
+                story.Tell("%s %s: %d", guest.GetName(), change.name, value);
+                change.make(guest, value);
+            }
+        }
+        VisitorBook::s_Answer = nullptr;
+        pass(2);
+        if (!VisitorBook::s_Fault.empty())
+            return VisitorBook::s_Fault;
+
+        const std::set<VisitorBook::Visit> visits = std::exchange(VisitorBook::s_Visits, {});
+        party.root->SetActive(false);
+        auto* copy = static_cast<GameObject*>(CloneObject(*party.root));
+        copy->SetActive(true);
+        Step(2);
+        DestroyObjectImmediate(copy);
+        const std::set<VisitorBook::Visit> expected = std::exchange(VisitorBook::s_Visits, {});
+        for (const VisitorBook::Visit& visit : visits)
+            if (!expected.contains(visit))
+                return visit.first + " still thinks to be with " + visit.second;
+        for (const VisitorBook::Visit& visit : expected)
+            if (!visits.contains(visit))
+                return visit.first + " has not heard of " + visit.second;
+        return "";
+    }
+};
+} // namespace
+
+TEST_F(TriggerStoriesTest, KnowWhoIsInside)
+{
+    GetPhysicsManager().IgnoreLayerCollision(0, kGhostLayer, true);
+    GetPhysicsManager().SetDefaultMaxDepenetrationVelocity(1e-3f); // all stay where they are put
+    TellStories({.count = 300, .length = 20}, &TriggerStoriesTest::Tell);
+}
