@@ -245,7 +245,6 @@ private:
     void KeepDefaultValues();
     void BindPlayables();
     void RebindClips();
-    void BindRig();
     void ReleaseAnimatedRenderers();
 
     void CreateControllerPlayable();
@@ -292,7 +291,6 @@ private:
     bool m_FireEvents = true;
     bool m_LogWarnings = true;
     std::unique_ptr<AnimatorRig> m_Rig; // once it has an avatar, or needs none
-    bool m_KeepsRig = false;            // it isn't bound, but only since others play clips now
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
     std::unique_ptr<KeptDefaultValues> m_KeptValues; // while it is disabled

@@ -14,7 +14,6 @@
 #include "Runtime/Transform/TransformChangeDispatch.h"
 
 #include <algorithm>
-#include <utility>
 
 // How an animator gets all that it plays with.
 
@@ -23,9 +22,6 @@ void Animator::Initialize()
     const GameObject* gameObject = GetGameObjectPtr();
     if (m_IsWritingProperties || !gameObject || !gameObject->IsActive())
         return;
-    const bool keepsRig = std::exchange(m_KeepsRig, false) && m_Rig && !m_Jobs; // jobs may move other transforms
-    if (keepsRig && Object::FindLoaded(m_AvatarRoot) == &m_Rig->root)
-        return BindRig();
     ClearInternalState();
 
     const AvatarConstant* constant = nullptr;
@@ -41,11 +37,6 @@ void Animator::Initialize()
     m_Rig =
         std::make_unique<AnimatorRig>(*gameObject->GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
     m_Rig->context.animator = this;
-    BindRig();
-}
-
-void Animator::BindRig()
-{
     CreateControllerPlayable();
     CollectControllerPlayables();
     SetupControllerBindings();
@@ -67,7 +58,6 @@ void Animator::Rebind(bool writeDefaultValues)
         ClearControllerDataSet();
         m_LastBindings = nullptr; // what it shows now is how it is by default
     }
-    m_KeepsRig = false;
     Initialize();
     StartVisibility();
     ApplyPlayableCulling();
@@ -361,7 +351,6 @@ void Animator::AddBoundPlayable(AnimationPlayableOutput& output)
     if (!source)
         return;
     ClearControllerDataSet();
-    m_KeepsRig = true;
     ApplyPlayableCulling();
     CollectControllerPlayables();
 }
@@ -377,7 +366,6 @@ void Animator::RemoveBoundPlayable(AnimationPlayableOutput& output)
     m_Outputs.erase(std::find(m_Outputs.begin(), m_Outputs.end(), &output));
     if (!source)
         return;
-    m_KeepsRig = true;
     if (source == GetOwnControllerPlayable())
         m_RecorderMode = kRecorderOffline;
     CollectControllerPlayables();

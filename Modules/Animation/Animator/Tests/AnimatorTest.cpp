@@ -162,23 +162,6 @@ TEST_F(AnimatorTest, LaysOutputsOverEachOther)
 }
 
 /// Clips are laid over what it was like before any of them, however often that changes.
-TEST_F(AnimatorTest, FiguresKnowTheirLastStepWhenOthersComeAndGo)
-{
-    puppet.SetRuntimeAnimatorController(
-        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
-    GetWay(1);
-    const AvatarInstance* const avatar = puppet.GetAvatarInstance();
-    PlayableGraph& graph = MakeGraph();
-    AnimationPlayableOutput& other = MakeOutput(MakePlayable(graph, MakeClip("first", "arm", 4, 4)));
-    for (Animator* target : {static_cast<Animator*>(nullptr), &puppet})
-    {
-        other.SetTarget(target);
-        GetWay(1);
-        EXPECT_EQ(puppet.GetAvatarInstance(), avatar);
-    }
-    graph.Destroy();
-}
-
 TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
 {
     MakeChild(root, "leg");
