@@ -1,7 +1,6 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -29,7 +28,7 @@ FrameTimingManager::FrameTimingManager(GfxDevice& device)
     : m_Device(device)
     , m_LastFrameClose(Now())
     , m_PresentWaitTime(kProfilerRender, "Gfx.WaitForPresentOnGfxThread", ProfilerMarker::kCpuSamples)
-    , m_FrameRateWaitTime(kProfilerVSync, "WaitForTargetFPS", ProfilerMarker::kCpuSamples)
+    , m_FrameRateWaitTime(kProfilerVSync, "WaitForTargetFPS", ProfilerMarker::kCpuSamples, &m_PresentWaitTime)
     , m_GpuTime(kProfilerRender, "FrameTime.GPU", ProfilerMarker::kGpuSamples)
 {
     constexpr const char* kNames[] = {"CPU Total Frame Time", "CPU Main Thread Frame Time",
@@ -108,9 +107,7 @@ void FrameTimingManager::UpdateFrame()
     FrameTiming& closed = GetFrame(n);
     closed.frameStartTicks = lastFrameClose;
     closed.cpuTotalMs = (now - lastFrameClose) / 1e6;
-    const uint64_t presentWait = m_PresentWaitTime.Take(), frameRateWait = m_FrameRateWaitTime.Take();
-    const bool isNested = GetFramePacingMode() == FramePacingMode::VSync; // then the one waits within the other
-    closed.cpuPresentWaitMs = (isNested ? std::max(presentWait, frameRateWait) : presentWait + frameRateWait) / 1e6;
+    closed.cpuPresentWaitMs = (m_PresentWaitTime.Take() + m_FrameRateWaitTime.Take()) / 1e6;
     closed.cpuMainMs = std::max(closed.cpuTotalMs - closed.cpuPresentWaitMs, 0.0);
     closed.scaleX = m_ScaleX;
     closed.scaleY = m_ScaleY;

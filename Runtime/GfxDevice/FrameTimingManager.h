@@ -11,7 +11,7 @@ struct ProfilerCounter;
 struct FrameTiming
 {
     double cpuTotalMs;       ///< from the end of the frame before it to its own end, on the main thread
-    double cpuMainMs;        ///< of that without the next one
+    double cpuMainMs;        ///< the same without cpuPresentWaitMs
     double cpuPresentWaitMs; ///< waiting for the frame before to be shown, or for the frame rate
     double cpuRenderMs;      ///< on the render thread, without waiting for commands
     double gpuMs;
@@ -85,7 +85,7 @@ private:
     ProfilerCounter* m_Counters[4] = {}; // total, main thread, render thread, GPU
 
     MarkerTime m_PresentWaitTime;
-    MarkerTime m_FrameRateWaitTime;
+    MarkerTime m_FrameRateWaitTime; // with vertical sync, the device waits for both at once
     MarkerTime m_GpuTime;
 
     // Of the thread that carries out the commands

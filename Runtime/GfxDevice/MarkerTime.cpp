@@ -3,8 +3,9 @@
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Stavlex/Timer.h"
 
-MarkerTime::MarkerTime(uint16_t category, const char* markerName, ProfilerMarker::Samples samples)
-    : m_Category(category), m_Samples(samples), m_MarkerName(markerName)
+MarkerTime::MarkerTime(uint16_t category, const char* markerName, ProfilerMarker::Samples samples,
+                       const MarkerTime* around)
+    : m_Category(category), m_Samples(samples), m_MarkerName(markerName), m_Around(around)
 {
 }
 
@@ -31,7 +32,7 @@ void MarkerTime::OnSample(ProfilerMarker&, uint16_t event, uint16_t, const Profi
     const uint64_t now = self.m_Samples == ProfilerMarker::kGpuSamples ? *static_cast<const uint64_t*>(data->data)
                                                                        : Stavlex_Timer_GetHighPrecisionTimerTicks();
     if (event == kProfilerBegin)
-        self.m_Begin = now;
+        self.m_Begin = self.m_Around && self.m_Around->m_Begin != 0 ? 0 : now;
     else if (const uint64_t begin = self.m_Begin.exchange(0); event == kProfilerEnd && begin != 0)
         self.m_Elapsed += now - begin;
 }

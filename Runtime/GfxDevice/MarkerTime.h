@@ -8,7 +8,9 @@
 class MarkerTime
 {
 public:
-    MarkerTime(uint16_t category, const char* markerName, ProfilerMarker::Samples samples);
+    /// What lies within a sample of `around` counts there, and not here.
+    MarkerTime(uint16_t category, const char* markerName, ProfilerMarker::Samples samples,
+               const MarkerTime* around = nullptr);
     MarkerTime(const MarkerTime&) = delete;
     ~MarkerTime() { Stop(); }
 
@@ -26,8 +28,9 @@ private:
     const uint16_t m_Category;
     const ProfilerMarker::Samples m_Samples;
     const char* m_MarkerName;
+    const MarkerTime* const m_Around;
     ProfilerMarker* m_Marker = nullptr;
     ProfilerMarker::Listener m_Listener{&OnSample, this};
-    std::atomic<uint64_t> m_Begin{0};
+    std::atomic<uint64_t> m_Begin{0}; // of the open sample; 0 without one
     std::atomic<uint64_t> m_Elapsed{0};
 };

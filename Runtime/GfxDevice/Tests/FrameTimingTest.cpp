@@ -4,7 +4,6 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
-#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Stavlex/Timer.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -211,27 +210,27 @@ TEST_F(FrameTimingTest, KeepsTheLast32CompleteFrames)
 
 TEST_F(FrameTimingTest, VerticalSyncIsWaitedForOnce)
 {
-    QualitySettings& quality = *MakeObject<QualitySettings>();
-    quality.Reset();
-    SetManagerPtrInContext(kQualitySettings, &quality);
-    quality.SetVSyncCount(1);
     ProfilerMarker* present = ProfilerManager::Get()->FindMarker(kProfilerRender, "Gfx.WaitForPresentOnGfxThread");
     ProfilerMarker* pace = ProfilerManager::Get()->FindMarker(kProfilerVSync, "WaitForTargetFPS");
-    for (int frame = 0; frame < 6; ++frame)
+    const auto waitForPace = [&]
     {
-        present->BeginSample();
         pace->BeginSample();
         std::this_thread::sleep_for(std::chrono::milliseconds(2));
         pace->EndSample();
+    };
+    for (int frame = 0; frame < 6; ++frame)
+    {
+        waitForPace(); // as after a frame that wasn't rendered
+        present->BeginSample();
+        waitForPace();
         present->EndSample();
         RunFrame();
     }
     FrameTiming last;
     ASSERT_EQ(timing.GetLatestTimings(1, &last), 1u);
-    EXPECT_GE(last.cpuPresentWaitMs, 2);
+    EXPECT_GE(last.cpuPresentWaitMs, 4);
     EXPECT_GT(last.cpuMainMs, 0);
     EXPECT_NEAR(last.cpuMainMs + last.cpuPresentWaitMs, last.cpuTotalMs, 1e-6);
-    SetManagerPtrInContext(kQualitySettings, nullptr);
 }
 
 TEST_F(FrameTimingTest, TheProfilerShowsTimesAndCounts)
