@@ -291,7 +291,9 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         TriggerModule::Action* const actions[] = {&trigger.inside, &trigger.outside, &trigger.enter, &trigger.exit};
         *actions[number % 4] = TriggerModule::Action(number / 4 % 3);
         system.MarkScriptModified();
-        return story.Tell("does %d at the gate when %d", number / 4 % 3, number % 4);
+        constexpr const char* kWho[] = {"those inside", "those outside", "who enters", "who leaves"};
+        constexpr const char* kWhat[] = {"ignores", "kills", "tells scripts of"};
+        return story.Tell("%s %s the gate", kWhat[number / 4 % 3], kWho[number % 4]);
     }
     case 10:
         system.PrepareChange(true);

@@ -226,62 +226,79 @@ public:
         Transform& transform = *gameObject.GetTransform();
         auto* body = gameObject.GetComponent<Rigidbody>();
         auto* collider = gameObject.GetComponent<Collider>();
-        const uint32_t change = Pick(21);
-        m_Text += std::string(gameObject.GetName()) + ": " + std::to_string(change) + "\n";
-        switch (change)
+        const auto tell = [&](const char* what) { m_Text += std::string(gameObject.GetName()) + " " + what + "\n"; };
+        switch (Pick(21))
         {
         case 0:
+            tell("is off or on");
             return gameObject.SetActive(Pick(4) != 0);
         case 1:
+            tell("is placed");
             return transform.SetLocalPosition(Point());
         case 2:
+            tell("is turned");
             return transform.SetLocalRotation(Normalize(Quaternionf(Number(), Number(), Number(), 2)));
         case 3:
+            tell("is scaled");
             return transform.SetLocalScale(Pick(3) ? Vector3f::kOne * Scale() : Vector3f(Scale(), Scale(), Scale()));
         case 4:
+            tell("has another parent");
             return Reparent(transform);
         case 5:
+            tell("has a body or none");
             if (body)
                 return DestroyObjectImmediate(body);
             return AddBody(gameObject);
         case 6:
+            tell("has another layer");
             return gameObject.SetLayer(Pick(32));
         case 7:
+            m_Text += "a step passes\n";
             return PhysicsSystem::Step();
         case 8:
+            tell("has one more collider, or one less");
             if (collider && Pick(2))
                 return DestroyObjectImmediate(collider);
             return AddCollider(gameObject);
         case 9:
         case 10:
+            tell("is kinematic or not");
             if (body)
                 body->SetIsKinematic(!body->GetIsKinematic());
             return;
         case 11:
+            tell("detects collisions in another way");
             if (body)
                 body->SetCollisionDetectionMode(CollisionDetectionMode(Pick(4)));
             return;
         case 12:
+            tell("is a trigger or not");
             if (collider)
                 collider->SetIsTrigger(!collider->GetIsTrigger());
             return;
         case 13:
+            tell("provides contacts or not");
             if (collider)
                 collider->SetProvidesContacts(!collider->GetProvidesContacts());
             return;
         case 14:
+            tell("has its collider off or on");
             if (collider)
                 collider->SetEnabled(!collider->GetEnabled());
             return;
         case 15:
         case 16:
         case 17:
+            tell("has a setting of its body changed");
             return Set(body, kBodySettings);
         case 18:
+            tell("has a setting of its collider changed");
             return Set(collider, kColliderSettings);
         case 19:
+            m_Text += "the mesh is unloaded\n";
             return UnloadAsset(GetStoredAsset<Mesh>("mesh"));
         default:
+            tell("has a collider of another shape");
             return Resize(collider);
         }
     }

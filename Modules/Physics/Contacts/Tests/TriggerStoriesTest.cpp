@@ -210,7 +210,7 @@ constexpr Change kChanges[] = {
      }},
     {"has its collider on or off", &Make<Collider, [](Collider& c, int v) { c.SetEnabled(v > 1); }>},
     {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>},
-    {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>},
+    {"is a trigger or not", &Make<Collider, [](Collider& c, int v) { c.SetIsTrigger(v % 2); }>}, // twice as often
     {"excludes layers or not", &Make<Collider, [](Collider& c, int v) { c.SetExcludeLayers(v < 2); }>},
     {"includes layers or not", &Make<Collider, [](Collider& c, int v) { c.SetIncludeLayers(v < 2); }>},
     {"is kinematic or not", &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetIsKinematic(v % 2); }>},
@@ -228,14 +228,20 @@ constexpr Change kChanges[] = {
      &Make<Rigidbody, [](Rigidbody& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode(v % 4)); }>},
 };
 
-using Answer = void (*)(Collider& visitor);
+/// What a script does to the next visitor, as soon as it hears of the visit.
+struct Answer
+{
+    const char* name;
+    void (*give)(Collider& visitor);
+};
 constexpr Answer kAnswers[] = {
-    [](Collider& c) { c.SetEnabled(false); },
-    [](Collider& c) { c.SetIsTrigger(!c.GetIsTrigger()); },
-    [](Collider& c) { c.GetGameObject().SetActive(false); },
-    [](Collider& c) {
-        c.GetGameObject().GetTransform()->SetLocalPosition({0, 9, 0});
-    },
+    {"loses its collider", [](Collider& c) { c.SetEnabled(false); }},
+    {"becomes a trigger, or none", [](Collider& c) { c.SetIsTrigger(!c.GetIsTrigger()); }},
+    {"is switched off", [](Collider& c) { c.GetGameObject().SetActive(false); }},
+    {"is sent away",
+     [](Collider& c) {
+         c.GetGameObject().GetTransform()->SetLocalPosition({0, 9, 0});
+     }},
 };
 
 struct TriggerStoriesTest : testing::Test, PhysicsSystem
@@ -272,8 +278,8 @@ struct TriggerStoriesTest : testing::Test, PhysicsSystem
                 }
                 break;
             case 2:
-                story.Tell("the next visit is answered in way %d", value % 4);
-                VisitorBook::s_Answer = kAnswers[value % 4];
+                story.Tell("the next visitor %s", kAnswers[value % 4].name);
+                VisitorBook::s_Answer = kAnswers[value % 4].give;
                 break;
             default:
                 const Change& change = story.Pick(kChanges);
