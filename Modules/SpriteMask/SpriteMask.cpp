@@ -50,12 +50,11 @@ REGISTER_NATIVE_CLASS(SpriteMask, "SpriteMask", {.initialize = &SpriteMask::Init
 
 void SpriteMask::InitializeClass()
 {
-    RegisterRendererType(kRendererSpriteMask,
-                         {.update = &UpdateRendererTransforms<SpriteMask>,
-                          .findAssets = [](Renderer& renderer) { static_cast<SpriteMask&>(renderer).ResolveSprite(); },
-                          .writeProperties = &WriteProperties,
-                          .buildOnMainThread = &BuildNodes,
-                          .nodesPerRenderer = kEndCount});
+    RegisterRendererType(kRendererSpriteMask, {.update = &UpdateRendererTransforms<SpriteMask>,
+                                               .findAssets = &FindAssets<SpriteMask, &SpriteMask::ResolveSprite>,
+                                               .writeProperties = &WriteProperties,
+                                               .buildOnMainThread = &BuildNodes,
+                                               .nodesPerRenderer = kEndCount});
 }
 
 // --- Life ---

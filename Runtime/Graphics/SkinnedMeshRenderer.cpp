@@ -50,12 +50,12 @@ void SkinnedMeshRenderer::InitializeClass()
     GetMessageHandler().Register<SkinnedMeshRenderer, &SkinnedMeshRenderer::OnDidModifyMeshDelete>(
         kOnDidModifyMeshDelete);
     RegisterAllowNameConversion("SkinnedMeshRenderer", "m_LodMesh", "m_Mesh");
-    RegisterRendererType(kRendererSkinnedMesh, {.update = &UpdateJob,
-                                                .createUpdateRecord = &CreateUpdateRecord,
-                                                .applyUpdate = &FinalizeUpdate,
-                                                .beginFrame = &SkinnedMeshRendererManager::BeginFrame,
-                                                .findAssets = [](Renderer& renderer)
-                                                { static_cast<SkinnedMeshRenderer&>(renderer).ResolveMesh(); }});
+    RegisterRendererType(kRendererSkinnedMesh,
+                         {.update = &UpdateJob,
+                          .createUpdateRecord = &CreateUpdateRecord,
+                          .applyUpdate = &FinalizeUpdate,
+                          .beginFrame = &SkinnedMeshRendererManager::BeginFrame,
+                          .findAssets = &FindAssets<SkinnedMeshRenderer, &SkinnedMeshRenderer::ResolveMesh>});
     SkinnedMeshRendererManager::Initialize();
     RegisterBlendShapeAnimationBinding();
 }

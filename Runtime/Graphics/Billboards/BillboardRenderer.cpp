@@ -24,9 +24,9 @@ REGISTER_NATIVE_CLASS(BillboardRenderer, "Core", {.initialize = &BillboardRender
 
 void BillboardRenderer::InitializeClass()
 {
-    RegisterRendererType(kRendererBillboard, {.update = &UpdateTransforms, .findAssets = [](Renderer& renderer) {
-                                                  static_cast<BillboardRenderer&>(renderer).RefreshBillboard();
-                                              }});
+    RegisterRendererType(kRendererBillboard,
+                         {.update = &UpdateTransforms,
+                          .findAssets = &FindAssets<BillboardRenderer, &BillboardRenderer::RefreshBillboard>});
 }
 
 BillboardRenderer::BillboardRenderer(MemLabelId label, ObjectCreationMode mode)

@@ -87,8 +87,7 @@ void MeshRenderer::InitializeClass()
                                          .createUpdateRecord = [](Renderer*) -> RendererUpdateRecord*
                                          { return NewWithLabel<MeshRendererUpdate>(kMemTempJobAlloc); },
                                          .applyUpdate = &FinalizeUpdate,
-                                         .findAssets = [](Renderer& renderer)
-                                         { static_cast<MeshRenderer&>(renderer).UpdateCachedMeshes(); },
+                                         .findAssets = &FindAssets<MeshRenderer, &MeshRenderer::UpdateCachedMeshes>,
                                          .buildOnMainThread = &BuildNodes<false>,
                                          .buildOnJob = &BuildNodes<true>});
 }

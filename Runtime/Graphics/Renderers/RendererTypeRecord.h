@@ -33,7 +33,7 @@ struct RendererTypeRecord
     void (*beforeSingleUpdate)(Renderer& renderer) = nullptr;
     /// Before the renderers of each frame are updated.
     void (*beginFrame)(RendererScene& scene, uint32_t frameCount) = nullptr;
-    /// Looks again for what it shows, after RendererUpdateManager::AssetWasLost. Runs no scripts.
+    /// Looks again for what it shows, after RendererUpdateManager::AssetWasLost: see FindAssets. Runs no scripts.
     void (*findAssets)(Renderer& renderer) = nullptr;
 
     // --- Properties ---
@@ -62,6 +62,13 @@ struct RendererTypeRecord
     void* (*beginExtraction)(RenderQueueExtractionContext& extraction) = nullptr;
     void (*endExtraction)(void* value) = nullptr;
 };
+
+/// For the record of a type whose class has a function for it: `.findAssets = &FindAssets<Flag, &Flag::ResolveCloth>`.
+template <class T, void (T::*kFind)()>
+void FindAssets(Renderer& renderer)
+{
+    (static_cast<T&>(renderer).*kFind)();
+}
 
 /// In the place of what was known of the type. Main thread, while nothing is drawn.
 void RegisterRendererType(RendererType type, const RendererTypeRecord& record);
