@@ -14,27 +14,39 @@ float GetMixerGain(float decibels)
     return decibels > -80 ? FastExp2(decibels * 0.05f * 3.322996f) : 0;
 }
 
-/// On the way from one value to another. The curves have numbers in stored mixers.
-static float Interpolate(uint32_t type, float from, float to, float t)
+/// As stored mixers number them.
+enum TransitionCurve : uint32_t
 {
-    constexpr uint32_t kCurveCount = 7;
-    if (from == to || (t >= 1 && type < kCurveCount))
+    kLinear,
+    kSmooth,
+    kSlowStart,
+    kFastStart,
+    kJumpAtStart,
+    kJumpAtEnd,
+    kEvenAmplitude, ///< of a value in decibels
+    kCurveCount
+};
+
+/// On the way from one value to another.
+static float Interpolate(uint32_t curve, float from, float to, float t)
+{
+    if (from == to || (t >= 1 && curve < kCurveCount))
         return to;
-    switch (type)
+    switch (curve)
     {
-    case 0:
+    case kLinear:
         return from + (to - from) * t;
-    case 1:
+    case kSmooth:
         return from + (to - from) * (3 * t * t - 2 * t * t * t);
-    case 2:
+    case kSlowStart:
         return from + (to - from) * t * t;
-    case 3:
+    case kFastStart:
         return from + (to - from) * std::sqrt(t);
-    case 4: // at the start
+    case kJumpAtStart:
         return t > 1e-9f ? to : from;
-    case 5: // at the end
+    case kJumpAtEnd:
         return from;
-    case 6: // decibels, so that the amplitude changes evenly
+    case kEvenAmplitude:
         return 6.0206003f *
                FastLog2(FastExp2(from * 0.1660964f + FastLog2(1 - t)) + FastExp2(to * 0.1660964f + FastLog2(t)));
     default:
@@ -90,13 +102,13 @@ void AudioMixerRuntime::AdvanceTransition(float deltaTime)
 void AudioMixerRuntime::EvaluateSnapshot()
 {
     const AudioMixerConstant::SnapshotConstant& target = m_Constant.snapshots[m_Settings.snapshotIndex];
-    const auto evaluate = [&](uint32_t parameter, uint32_t type)
+    const auto evaluate = [&](uint32_t parameter, uint32_t curve)
     {
         m_CurrentValues[parameter] =
-            Interpolate(type, m_Settings.startValues[parameter], target.values[parameter], m_Settings.position);
+            Interpolate(curve, m_Settings.startValues[parameter], target.values[parameter], m_Settings.position);
     };
     for (uint32_t i = 0; i < m_CurrentValues.size(); ++i)
-        evaluate(i, 0);
+        evaluate(i, kLinear);
     for (size_t i = 0; i < target.transitionIndices.size(); ++i)
         evaluate(target.transitionIndices[i], target.transitionTypes[i]);
 }
@@ -105,7 +117,7 @@ void AudioMixerRuntime::EvaluateBlend()
 {
     for (size_t i = 0; i < m_CurrentValues.size(); ++i)
         m_CurrentValues[i] =
-            Interpolate(0, m_Settings.startValues[i], m_Settings.blendTargetValues[i], m_Settings.position);
+            Interpolate(kLinear, m_Settings.startValues[i], m_Settings.blendTargetValues[i], m_Settings.position);
 }
 
 void AudioMixerRuntime::ApplySettings(const AudioMixerSettings& settings)
