@@ -194,10 +194,10 @@ struct Cell
     int32_t dx, dy; ///< to the pixel that the edge runs through
 };
 
-class Transform
+class DistanceTransform
 {
 public:
-    Transform(const GrayPicture& shape, int32_t spread, bool isInverted);
+    DistanceTransform(const GrayPicture& shape, int32_t spread, bool isInverted);
 
     void Run();
     float GetDistance(size_t index) const { return m_Cells[index].distance; }
@@ -217,7 +217,7 @@ private:
 };
 } // namespace
 
-Transform::Transform(const GrayPicture& shape, int32_t spread, bool isInverted)
+DistanceTransform::DistanceTransform(const GrayPicture& shape, int32_t spread, bool isInverted)
     : m_Shape(shape)
     , m_Spread(spread)
     , m_IsInverted(isInverted)
@@ -228,7 +228,7 @@ Transform::Transform(const GrayPicture& shape, int32_t spread, bool isInverted)
 }
 
 /// How far the edge lies from the centre of a pixel that it covers in part, when it runs across the given direction.
-float Transform::GetEdgeOffset(float gx, float gy, float coverage)
+float DistanceTransform::GetEdgeOffset(float gx, float gy, float coverage)
 {
     if (gx == 0.0F || gy == 0.0F)
         return 0.5F - coverage;
@@ -242,13 +242,13 @@ float Transform::GetEdgeOffset(float gx, float gy, float coverage)
     return -0.5F * (more + less) + sqrtf(2.0F * more * less * (1.0F - coverage));
 }
 
-float Transform::GetShapePixel(int32_t x, int32_t y) const
+float DistanceTransform::GetShapePixel(int32_t x, int32_t y) const
 {
     const bool isThere = x >= 0 && x < m_Shape.width && y >= 0 && y < m_Shape.height;
     return isThere ? float(m_Shape.pixels[size_t(y) * m_Shape.width + x]) : 0.0F;
 }
 
-float Transform::GetOffsetOfPixel(int32_t x, int32_t y, float coverage) const
+float DistanceTransform::GetOffsetOfPixel(int32_t x, int32_t y, float coverage) const
 {
     constexpr float kStraight = 1.4142135F;
     const auto get = [&](int32_t dx, int32_t dy) { return GetShapePixel(x + dx, y + dy); };
@@ -258,7 +258,7 @@ float Transform::GetOffsetOfPixel(int32_t x, int32_t y, float coverage) const
 }
 
 /// Takes over what the neighbour knows, if that is nearer.
-void Transform::Learn(Cell& cell, int32_t x, int32_t y, int32_t dx, int32_t dy) const
+void DistanceTransform::Learn(Cell& cell, int32_t x, int32_t y, int32_t dx, int32_t dy) const
 {
     if (x + dx < 0 || x + dx >= m_Width || y + dy < 0 || y + dy >= m_Height)
         return;
@@ -272,7 +272,7 @@ void Transform::Learn(Cell& cell, int32_t x, int32_t y, int32_t dx, int32_t dy) 
         cell = {cell.coverage, distance, toX, toY};
 }
 
-void Transform::Run()
+void DistanceTransform::Run()
 {
     for (int32_t y = 0; y < m_Height; ++y)
         for (int32_t x = 0; x < m_Width; ++x)
@@ -309,10 +309,11 @@ void Transform::Run()
 
 GrayPicture ComputeAntiAliasedDistanceField(const GrayPicture& shape, int32_t spread)
 {
-    Transform transforms[] = {{shape, spread, false}, {shape, spread, true}};
+    DistanceTransform transforms[] = {{shape, spread, false}, {shape, spread, true}};
     JobFence fence;
     ScheduleJobForEach(
-        fence, [](void* userData, uint32_t index) { static_cast<Transform*>(userData)[index].Run(); }, transforms, 2);
+        fence, [](void* userData, uint32_t index) { static_cast<DistanceTransform*>(userData)[index].Run(); },
+        transforms, 2);
     SyncFence(fence, true); // no other glyph's field meanwhile, which would wait in turn
 
     GrayPicture field = MakeField(shape.width, shape.height, spread);
