@@ -44,7 +44,7 @@ public:
     /// the last time, or -1.
     bool FindTetrahedron(const Vector3f& position, int32_t hint, LightProbeSample& sample) const;
 
-    /// Where no probes were found, it is what there is without probes. Modes without probes give none.
+    /// The ambient light where no probes were found. Modes without probes give none.
     SphericalHarmonicsL2 GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const;
     /// How much arrives of the baked lights: one for each channel of shadow masks.
     Vector4f GetInterpolatedProbeOcclusion(const LightProbeSample& sample) const;

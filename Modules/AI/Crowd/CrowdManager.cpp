@@ -56,7 +56,7 @@ bool CrowdManager::SetNavMesh(NavMesh* navMesh, const HeightMeshQuery* heightMes
     m_HeightMeshQuery = heightMeshQuery;
     m_CurrentPathRequest = 0;
     for (CrowdAgent& agent : m_Agents)
-        agent.m_Corners.origin = 0; // the same references name other ground
+        agent.m_Corners.origin = 0; // they lie on the old mesh; the new one may use the same references
     bool isWhole = m_PathQueue.Init(navMesh, maxPathNodes) &&
                    NavMeshSucceeded(m_NavMeshQuery.Init(navMesh, std::min(maxPathNodes, kMaxNodes)));
     for (NavMeshQuery& query : m_WorkerQueries)

@@ -124,7 +124,7 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int3
         if (x >= cells.minX && x <= cells.maxX && y >= cells.minY && y <= cells.maxY)
         {
             const auto ends = int32_t(GetNearEnds(dx, dy));
-            const Int4 compared{0, -1, -1, ends}, wanted{0, x, y, ends};
+            const Int4 compared{0, -1, -1, ends}, wanted{0, x, y, ends}; // of an Entry, in its order
             const uint32_t bucket = GetBucket(x, y);
             for (int32_t n = m_Buckets[bucket]; n < m_Buckets[bucket + 1]; ++n)
             {
@@ -132,7 +132,7 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int3
                     return count;
                 const Int4 entry = std::bit_cast<Int4>(m_Entries[n]);
                 items[count] = entry[0];
-                count += GetSetLanes((entry & compared) == wanted) == 15;
+                count += GetSetLanes((entry & compared) == wanted) == 0b1111;
             }
         }
         if (dx == dy || (dx < 0 && dx == -dy) || (dx > 0 && dx == 1 - dy))

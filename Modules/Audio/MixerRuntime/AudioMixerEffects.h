@@ -55,7 +55,7 @@ struct AudioMixerFader
 struct AudioMixerEffect
 {
     SoundKit::DSP* dsp = nullptr;
-    size_t parameterCount = SIZE_MAX; // damaged mixers have more values for it
+    size_t parameterCount = SIZE_MAX; // until it refuses one: damaged mixers have values for more than there are
     // With a wet level: the effect and what went into it come together here.
     SoundKit::DSP* mixDSP = nullptr;
     SoundKit::DSPConnection* wetConnection = nullptr;

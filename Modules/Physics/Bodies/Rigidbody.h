@@ -134,8 +134,9 @@ public:
     Vector3f GetRelativePointVelocity(const Vector3f& offset) const; ///< along the world's axes
 
     bool IsSleeping() const;
-    void Sleep();       ///< until something that is awake touches it, if only in the next step
-    void SettleSleep(); ///< when that step begins
+    /// Until something that is awake touches it. If something does so already, it wakes up in the next step.
+    void Sleep();
+    void SettleSleep(); ///< for that, when the step begins
     void WakeUp();
 
     // --- Forces: only bodies that are in a scene and not kinematic feel them ---

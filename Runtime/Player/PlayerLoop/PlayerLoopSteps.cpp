@@ -104,7 +104,8 @@ void RenderOffscreenUI()
         toolkit->RenderOffscreen();
 }
 
-/// A frame that isn't rendered presents nothing, which would hand over its commands and keep it from running ahead.
+/// Presenting hands over a frame's commands, and keeps the main thread from running ahead of the device. Frames that
+/// aren't rendered present nothing: here they do both.
 void FinishSkippedFrame()
 {
     GfxDevice* device = GetGfxDevice();
