@@ -212,6 +212,16 @@ bool IsAnyoneSqueezed(const PhysicsStage& stage)
     return false;
 }
 
+/// A body takes a kinematic one along, right through whatever is in its way.
+bool IsAnyoneCarried(const PhysicsStage& stage)
+{
+    bool isCarried = false;
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+        if (const auto* body = stage.Get(i).GetComponent<Rigidbody>())
+            isCarried |= body->GetIsKinematic() && body->GetParentBody();
+    return isCarried;
+}
+
 /// Where all are, whenever they have come to rest. A story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
 {
@@ -224,11 +234,14 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
         if (IsAnyoneSqueezed(stage))
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
+        const bool isAnyoneCarried = IsAnyoneCarried(stage);
         for (int i = 0; i < steps; ++i)
         {
             twist.beforeStep(stage);
             PhysicsSystem::Step();
             twist.afterStep(stage);
+            if (isAnyoneCarried && IsAnyoneSqueezed(stage))
+                return places;
         }
         if (steps != plot.stepsUntilRest)
             continue;

@@ -36,6 +36,10 @@ void Animator::Initialize()
         constant = m_Jobs->ChooseAvatar(constant, GetAvatar(), GetAvatarRoot().GetGameObject());
     m_Rig =
         std::make_unique<AnimatorRig>(*gameObject->GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
+    m_Rig->avatar.input = m_LastInput;
+    m_Rig->avatar.memory = m_LastMemory;
+    m_Rig->avatar.memory.isFirstEvaluation |= !m_IsVisible; // where nobody looks, only the first one is sure to come
+    m_Rig->ReadRoot();
     m_Rig->context.animator = this;
     CreateControllerPlayable();
     CollectControllerPlayables();
@@ -74,7 +78,12 @@ void Animator::ClearInternalState()
     InvokeEvent(kObjectAnimatorEvent);
     SyncFence(m_ConsumerFence);
     ClearControllerDataSet();
-    m_Rig = nullptr;
+    if (m_Rig)
+    {
+        m_LastInput = m_Rig->avatar.input;
+        m_LastMemory = m_Rig->avatar.memory;
+        m_Rig = nullptr;
+    }
     m_AvatarRoot = 0;
     m_AvatarLink.Detach();
     if (m_RecorderMode != kRecorderOffline)

@@ -43,6 +43,20 @@ const Change kChanges[] = {
              {NameID(Play::kStates[choice % 4]), -1, 0.1F * float(choice % 7), 0.37F, 0, true});
      }},
     {"animator's speed", [](const Puppet& puppet, int choice) { puppet.animator.SetSpeed(0.5F * float(choice % 4)); }},
+    {"events", [](const Puppet& puppet, int choice) { puppet.animator.SetFireEvents(choice % 3); }},
+    {"blended speeds", [](const Puppet& puppet, int choice) { puppet.animator.SetLinearVelocityBlending(choice % 2); }},
+    {"match a target",
+     [](const Puppet& puppet, int choice)
+     {
+         const float start = 0.1F * float(choice / 5 % 10);
+         puppet.animator.MatchTarget({.position = Vector3f(1, 0, float(choice % 3)),
+                                      .rotation = Quaternionf::kIdentity,
+                                      .bodyPart = choice % 5,
+                                      .weights = {.position = Vector3f(1, 0, 1), .rotation = 0.5F},
+                                      .startTime = start,
+                                      .targetTime = start + 0.2F},
+                                     choice % 2);
+     }},
 };
 
 /// What must change nothing, whenever it happens.
@@ -156,8 +170,7 @@ const Disturbance kDisturbances[] = {
          output.SetTarget(&puppet.animator);
          output.SetSourcePlayable(&graph.CreatePlayable<AnimationClipPlayable>(), 0);
          graph.Destroy();
-     },
-     false, true},
+     }},
     {"hangs elsewhere for a moment", false,
      [](const Puppet& puppet)
      {
@@ -205,8 +218,6 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                         {
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
-                            if (!play.feetStand)
-                                disturbed.LetFeetSlide();
                             hasHiddenPoses |= disturbance.hidesPoses;
                         }
                         for (int frames = story.Pick(3); frames >= 0; --frames)
@@ -242,7 +253,8 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     }
                     // States that don't write defaults show what went before; a transition can't be entered in its
                     // middle.
-                    if (!play.writesDefaults || play.feetStand || old.IsInTransition())
+                    if (!play.writesDefaults || play.feetStand || old.IsInTransition() ||
+                        old.animator.GetTargetMatch().IsRunning())
                         return "";
                     const Puppet fresh(play);
                     fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());
