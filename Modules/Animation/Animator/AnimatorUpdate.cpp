@@ -236,7 +236,8 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
         rig.ReadRoot();
     rig.ProcessRootMotion({animator.m_Sources.data(), animator.m_Sources.size()}, job.input);
     rig.avatar.ApplyFeetPivot();
-    animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
+    if (!animator.IsPlayingBack()) // what is recorded has got there already
+        animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
     MeasureMotion(animator);
     if (!animator.m_IsFiringEvents)
         for (const AnimatorSource& source : animator.m_Sources)

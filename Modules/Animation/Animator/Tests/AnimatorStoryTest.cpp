@@ -55,7 +55,7 @@ const Change kChanges[] = {
                                       .weights = {.position = Vector3f(1, 0, 1), .rotation = 0.5F},
                                       .startTime = start,
                                       .targetTime = start + 0.2F},
-                                     choice % 2);
+                                     false); // one that ends early goes by the pose before, which may be gone
      }},
 };
 
