@@ -81,10 +81,9 @@ bool LoadImageIntoTexture(Texture2D& texture, std::span<const uint8_t> file, boo
 {
     const bool isDecoded = Decode(texture, file);
     texture.ForgetStoredPixels();
-    if (isDecoded)
-        texture.Apply(true, markNonReadable);
-    else
+    if (!isDecoded)
         ShowQuestionMark(texture);
+    texture.Apply(true, markNonReadable);
     return isDecoded;
 }
 

@@ -82,12 +82,13 @@ void main()
     vec3 toLight = _LightPos.xyz - place;
     float falloff = texture(_LightTextureB0, vec2(dot(toLight, toLight) * _LightPos.w)).r;
 #endif
+    // Along the edges of things, neighbouring pixels are far apart in the world: always the finest level.
 #ifdef SPOT
-    falloff *= inLight.w < 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w).a : 0.0;
+    falloff *= inLight.w < 0.0 ? textureLod(_LightTexture0, inLight.xy / inLight.w, 0.0).a : 0.0;
 #elif defined(POINT_COOKIE)
-    falloff *= texture(_LightTexture0, inLight.xyz).a;
+    falloff *= textureLod(_LightTexture0, inLight.xyz, 0.0).a;
 #elif defined(DIRECTIONAL_COOKIE)
-    falloff *= texture(_LightTexture0, inLight.xy).a;
+    falloff *= textureLod(_LightTexture0, inLight.xy, 0.0).a;
 #endif
     float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * getShadow(place);
     color = vec4(texture(_CameraGBufferTexture0, texCoord).rgb * _LightColor.rgb * light, 0);

@@ -16,8 +16,8 @@ void LightProbeContext::Init()
         m_IndirectScale = lighting->GetIndirectOutputScale();
         m_LightsCoarseLODs = lighting->GetRealtimeGI();
     }
-    constexpr int32_t kNoLightOutside = 1;
-    m_EndsAtOutermostProbes = GetGraphicsSettings().m_LightProbeOutsideHullStrategy == kNoLightOutside;
+    constexpr int32_t kAmbientOutside = 1;
+    m_EndsAtOutermostProbes = GetGraphicsSettings().m_LightProbeOutsideHullStrategy == kAmbientOutside;
     const LightProbesManager& manager = GetCurrentLightProbes();
     const bool hasProbes = manager.GetSharedData().data.GetProbeCount() > 0;
     m_Probes = SharedObjectRef<const SharedLightProbeData>(hasProbes ? &manager.GetSharedData() : nullptr);
@@ -82,6 +82,9 @@ LightProbeContext::WeightedProbes LightProbeContext::GetProbes(const LightProbeS
 
 SphericalHarmonicsL2 LightProbeContext::GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const
 {
+    const bool hasBaked = mode == kLightProbesBaked || mode == kLightProbesAll;
+    if (hasBaked && sample.index < 0)
+        return m_AmbientProbe;
     SphericalHarmonicsL2 light;
     const auto add = [&](const dynamic_array<SphericalHarmonicsL2>* coefficients, float scale)
     {
@@ -90,7 +93,7 @@ SphericalHarmonicsL2 LightProbeContext::GetInterpolatedProbe(const LightProbeSam
             if (uint32_t(probes.indices[i]) < coefficients->size())
                 light.AddWeighted((*coefficients)[probes.indices[i]], probes.weights[i] * scale);
     };
-    if (m_Probes && (mode == kLightProbesBaked || mode == kLightProbesAll))
+    if (m_Probes && hasBaked)
         add(&m_Probes->coefficients, 1);
     if (mode == kLightProbesRealtime || mode == kLightProbesAll)
         add(m_RealtimeCoefficients, m_IndirectScale);
@@ -144,7 +147,7 @@ void LightProbeContext::CalculateInterpolatedLightAndOcclusionProbe(const Vector
 {
     LightProbeSample sample;
     FindTetrahedron(position, cell, sample);
-    light = GetInterpolatedProbeOrAmbient(sample, kLightProbesAll);
+    light = GetInterpolatedProbe(sample, kLightProbesAll);
     occlusion = GetInterpolatedProbeOcclusion(sample);
     cell = sample.index;
 }

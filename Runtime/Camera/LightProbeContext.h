@@ -25,7 +25,7 @@ enum LightProbeMode : uint32_t
 ///     probes.Init();                                            // on the main thread; then any thread may ask
 ///     LightProbeSample sample;
 ///     probes.FindTetrahedron(position, lastCell, sample);       // remember sample.index for the next time
-///     const SphericalHarmonicsL2 light = probes.GetInterpolatedProbeOrAmbient(sample, kLightProbesAll);
+///     const SphericalHarmonicsL2 light = probes.GetInterpolatedProbe(sample, kLightProbesAll);
 class LightProbeContext
 {
 public:
@@ -44,12 +44,8 @@ public:
     /// the last time, or -1.
     bool FindTetrahedron(const Vector3f& position, int32_t hint, LightProbeSample& sample) const;
 
-    /// Modes without probes give none.
+    /// Where no probes were found, it is what there is without probes. Modes without probes give none.
     SphericalHarmonicsL2 GetInterpolatedProbe(const LightProbeSample& sample, LightProbeMode mode) const;
-    SphericalHarmonicsL2 GetInterpolatedProbeOrAmbient(const LightProbeSample& sample, LightProbeMode mode) const
-    {
-        return HasCells() ? GetInterpolatedProbe(sample, mode) : m_AmbientProbe;
-    }
     /// How much arrives of the baked lights: one for each channel of shadow masks.
     Vector4f GetInterpolatedProbeOcclusion(const LightProbeSample& sample) const;
     /// The same for one light, by the number that baking gave it.
@@ -72,7 +68,7 @@ private:
     SphericalHarmonicsL2 m_AmbientProbe;
     float m_IndirectScale = 1;
     bool m_LightsCoarseLODs = false;
-    bool m_EndsAtOutermostProbes = false;                                        ///< places beyond have none
+    bool m_EndsAtOutermostProbes = false;                                        ///< places beyond find none
     SharedObjectRef<const SharedLightProbeData> m_Probes;                        // none: there are no probes
     const dynamic_array<SphericalHarmonicsL2>* m_RealtimeCoefficients = nullptr; // may be null
 };

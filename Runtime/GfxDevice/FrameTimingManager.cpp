@@ -27,7 +27,6 @@ uint64_t Now()
 FrameTimingManager::FrameTimingManager(GfxDevice& device)
     : m_Device(device)
     , m_LastFrameClose(Now())
-    , m_PlayerLoopTime(kProfilerPlayerLoop, "PlayerLoop", ProfilerMarker::kCpuSamples)
     , m_PresentWaitTime(kProfilerRender, "Gfx.WaitForPresentOnGfxThread", ProfilerMarker::kCpuSamples)
     , m_FrameRateWaitTime(kProfilerVSync, "WaitForTargetFPS", ProfilerMarker::kCpuSamples)
     , m_GpuTime(kProfilerRender, "FrameTime.GPU", ProfilerMarker::kGpuSamples)
@@ -75,7 +74,7 @@ uint32_t FrameTimingManager::GetLatestTimings(uint32_t count, FrameTiming* timin
 void FrameTimingManager::SetEnabled(bool enabled)
 {
     m_Enabled = enabled;
-    for (MarkerTime* time : {&m_PlayerLoopTime, &m_PresentWaitTime, &m_FrameRateWaitTime, &m_GpuTime})
+    for (MarkerTime* time : {&m_PresentWaitTime, &m_FrameRateWaitTime, &m_GpuTime})
         enabled ? time->Start() : time->Stop();
     if (enabled)
     {
@@ -108,9 +107,8 @@ void FrameTimingManager::UpdateFrame()
     FrameTiming& closed = GetFrame(n);
     closed.frameStartTicks = lastFrameClose;
     closed.cpuTotalMs = (now - lastFrameClose) / 1e6;
-    const double wait = double(m_PresentWaitTime.Take() + m_FrameRateWaitTime.Take());
-    closed.cpuMainMs = std::max(m_PlayerLoopTime.Take() - wait, 0.0) / 1e6; // the first loop has begun unmeasured
-    closed.cpuPresentWaitMs = wait / 1e6;
+    closed.cpuPresentWaitMs = (m_PresentWaitTime.Take() + m_FrameRateWaitTime.Take()) / 1e6;
+    closed.cpuMainMs = std::max(closed.cpuTotalMs - closed.cpuPresentWaitMs, 0.0);
     closed.scaleX = m_ScaleX;
     closed.scaleY = m_ScaleY;
     closed.syncValue = uint32_t(m_SyncValue);

@@ -84,7 +84,6 @@ private:
     uint64_t m_LastFrameClose;
     ProfilerCounter* m_Counters[4] = {}; // total, main thread, render thread, GPU
 
-    MarkerTime m_PlayerLoopTime;
     MarkerTime m_PresentWaitTime;
     MarkerTime m_FrameRateWaitTime;
     MarkerTime m_GpuTime;

@@ -112,7 +112,8 @@ struct NativeStack
 {
     explicit NativeStack(ScriptingExceptionPtr exception)
     {
-        trenox_native_stack_trace(exception, &addresses, &count, &imageUUID, &imageName);
+        if (exception)
+            trenox_native_stack_trace(exception, &addresses, &count, &imageUUID, &imageName);
     }
     NativeStack(const NativeStack&) = delete;
     ~NativeStack()
@@ -222,7 +223,8 @@ void LogScriptingException(ScriptingExceptionPtr exception, int32_t contextInsta
     const NativeStack nativeStack(exception);
     LogEntry entry;
     entry.message = message.c_str();
-    entry.exceptionClassName = scripting_class_get_name(scripting_object_get_class(exception));
+    if (exception) // scripts may log null
+        entry.exceptionClassName = scripting_class_get_name(scripting_object_get_class(exception));
     entry.shortStackTrace = shortTrace.c_str();
     entry.stackTrace = text.stackTrace.c_str();
     entry.line = -1;

@@ -6,6 +6,7 @@
 #include "Runtime/Serialize/JSONText.h"
 
 #include <atomic>
+#include <cmath>
 #include <rapidjson/writer.h>
 
 namespace
@@ -47,27 +48,49 @@ bool IsPlainText(core::string_ref text)
     return isPlain(characters);
 }
 
-class Writer : public rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>
+using PlainWriter = rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>;
+
+/// Only the values: whoever calls it knows what stands between them.
+class Writer : PlainWriter
 {
 public:
-    using rapidjson::Writer<Buffer, rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator>::Writer;
+    using PlainWriter::PlainWriter;
 
+    void Mark(char mark) { os_->Put(mark); }
+    void Copy(core::string_ref json) { memcpy(os_->Push(json.size()), json.data(), json.size()); }
     void Text(core::string_ref text)
     {
         if (!IsPlainText(text))
-            return void(String(text.data(), rapidjson::SizeType(text.size())));
-        Prefix(rapidjson::kStringType);
+            return void(WriteString(text.data(), rapidjson::SizeType(text.size())));
         char* const written = os_->Push(text.size() + 2);
         written[0] = '"';
         memcpy(written + 1, text.data(), text.size());
         written[text.size() + 1] = '"';
     }
-
-    /// What is JSON already.
-    void Copy(core::string_ref json, rapidjson::Type type)
+    void Number(int64_t value)
     {
-        Prefix(type);
-        memcpy(os_->Push(json.size()), json.data(), json.size());
+        Write([=](char* to) { return rapidjson::internal::i64toa(value, to); });
+    }
+    void Number(uint64_t value)
+    {
+        Write([=](char* to) { return rapidjson::internal::u64toa(value, to); });
+    }
+    void Number(double value)
+    {
+        if (std::isfinite(value))
+            Write([=](char* to) { return rapidjson::internal::dtoa(value, to); });
+        else
+            WriteDouble(value);
+    }
+    void Bool(bool value) { WriteBool(value); }
+
+private:
+    template <class Function>
+    void Write(const Function& function)
+    {
+        constexpr size_t kLongest = 25; // of all numbers
+        char* const begin = os_->Push(kLongest);
+        os_->Pop(kLongest - (function(begin) - begin));
     }
 };
 } // namespace
@@ -86,6 +109,7 @@ struct JSONWrite::Document
     {
         Kind kind;
         uint32_t metaFlags; // with those of the fields around it
+        bool hasMembers = false;
     };
 
     /// Writers come and go, often many a second: some wait for the next one, with their memory.
@@ -102,7 +126,6 @@ struct JSONWrite::Document
         if (document->buffer.GetSize() > kLargest)
             return;
         document->buffer.Clear();
-        document->writer.Reset(document->buffer);
         document->open.clear();
         for (std::atomic<Document*>& waiting : s_Waiting)
             if (Document* none = nullptr; waiting.compare_exchange_strong(none, document.get()))
@@ -125,19 +148,27 @@ struct JSONWrite::Document
         open.back().kind = kind;
         return &writer;
     }
+    /// Of the open object or array.
+    void BeginMember()
+    {
+        if (open.back().hasMembers)
+            writer.Mark(',');
+        open.back().hasMembers = true;
+    }
+    /// False when the open field has another value already.
+    bool OpenObject()
+    {
+        if (open.back().kind == kObject)
+            return true;
+        if (!BeginValue(kObject))
+            return false;
+        writer.Mark('{');
+        return true;
+    }
 };
 
 namespace
 {
-/// The end of the first string of a text that begins with one: behind its quotation mark.
-size_t EndOfString(core::string_ref text)
-{
-    size_t end = 1;
-    while (text[end] != '"')
-        end += text[end] == '\\' ? 2 : 1;
-    return end + 1;
-}
-
 /// The same text on several lines.
 core::string Indent(const core::string& compact)
 {
@@ -205,37 +236,33 @@ bool JSONWrite::BeginField(const char* name, uint32_t metaFlags)
 {
     if ((metaFlags & kMetaNotInJSON) && HasFlag(kTransferSkipNamesInJSON))
         return false;
-    Document::Field& parent = m_Document->open.back();
-    if (parent.kind == Document::kUndecided || parent.kind == Document::kValue)
-    {
-        Writer* writer = m_Document->BeginValue(Document::kObject);
-        if (!writer)
-            return false;
-        writer->StartObject();
-    }
+    const Document::Field& parent = m_Document->open.back();
+    if (parent.kind != Document::kArray && !m_Document->OpenObject())
+        return false;
+    m_Document->BeginMember();
     if (parent.kind == Document::kObject)
+    {
         m_Document->writer.Text(name);
+        m_Document->writer.Mark(':');
+    }
     m_Document->open.push_back({Document::kUndecided, metaFlags | parent.metaFlags});
     return true;
 }
 
 void JSONWrite::EndField()
 {
-    Writer& writer = m_Document->writer;
     const Document::Kind kind = m_Document->open.back().kind;
     m_Document->open.pop_back();
     if (kind == Document::kUndecided)
-        writer.StartObject();
-    if (kind == Document::kUndecided || kind == Document::kObject)
-        writer.EndObject();
-    else if (kind == Document::kArray)
-        writer.EndArray();
+        m_Document->writer.Copy("{}");
+    else if (kind != Document::kValue)
+        m_Document->writer.Mark(kind == Document::kObject ? '}' : ']');
 }
 
 void JSONWrite::BeginArray()
 {
     if (Writer* writer = m_Document->BeginValue(Document::kArray))
-        writer->StartArray();
+        writer->Mark('[');
 }
 
 void JSONWrite::SetVersion(int16_t version)
@@ -262,7 +289,7 @@ void JSONWrite::SetBool(bool value)
 void JSONWrite::SetInteger(int64_t value)
 {
     if (Writer* writer = m_Document->BeginValue())
-        writer->Int64(value);
+        writer->Number(value);
 }
 
 void JSONWrite::SetInteger64(uint64_t bits, bool isSigned)
@@ -279,14 +306,14 @@ void JSONWrite::SetInteger64(uint64_t bits, bool isSigned)
     }
     else if (Writer* writer = m_Document->BeginValue())
     {
-        writer->Uint64(bits);
+        writer->Number(bits);
     }
 }
 
 void JSONWrite::SetDouble(double value)
 {
     if (Writer* writer = m_Document->BeginValue())
-        writer->Double(value == 0 ? 0.0 : value); // zero has no sign in the text
+        writer->Number(value == 0 ? 0.0 : value); // zero has no sign in the text
 }
 
 void JSONWrite::OutputToString(core::string& text, bool pretty) const
@@ -315,7 +342,7 @@ template <>
 void JSONWrite::TransferBasicData(const JSONText& json)
 {
     if (Writer* writer = m_Document->BeginValue())
-        writer->Copy(json.text, rapidjson::kObjectType);
+        writer->Copy(json.text);
 }
 
 template <>
@@ -324,19 +351,10 @@ void JSONWrite::TransferBasicData(const JSONMembers& members)
     constexpr size_t kSmallest = 6; // {"":0}
     if (members.object.size() < kSmallest || members.object[0] != '{')
         return;
-    Document::Field& field = m_Document->open.back();
-    if (field.kind != Document::kObject)
-    {
-        Writer* writer = m_Document->BeginValue(Document::kObject);
-        if (!writer)
-            return;
-        writer->StartObject();
-    }
-    // The writer counts names and values by turns: all that follows the first name passes for its value.
-    const core::string_ref text = members.object.substr(1, members.object.size() - 2);
-    const size_t nameSize = EndOfString(text);
-    m_Document->writer.Copy(text.substr(0, nameSize), rapidjson::kStringType);
-    m_Document->writer.Copy(text.substr(nameSize + 1), rapidjson::kObjectType);
+    if (!m_Document->OpenObject())
+        return;
+    m_Document->BeginMember();
+    m_Document->writer.Copy(members.object.substr(1, members.object.size() - 2));
 }
 
 bool MinifyJSON(core::string_ref text, core::string& compact)
@@ -347,7 +365,7 @@ bool MinifyJSON(core::string_ref text, core::string& compact)
     rapidjson::StringStream stream(terminated.c_str());
     rapidjson::GenericReader<rapidjson::UTF8<>, rapidjson::UTF8<>, JSONAllocator> reader;
     Buffer buffer;
-    Writer writer(buffer);
+    PlainWriter writer(buffer);
     if (reader.Parse<kFlags>(stream, writer).IsError())
         return false;
     compact.assign(buffer.GetString(), buffer.GetSize());

@@ -169,17 +169,30 @@ bool NeedsRepath(const CrowdAgent& agent, const NavMesh& navMesh)
            (corridor.m_Flags & kCorridorPartial && isOnLastStep && corridor.IsStale(navMesh));
 }
 
-/// Takes the polygons that a ray to the point crosses, if nothing is in its way.
-static void WalkStraight(CrowdAgent& agent, const Vector3f& point, const QueryFilter& filter, const NavMeshQuery& query)
+namespace
 {
-    constexpr int32_t kMaxCrossed = 32;
+/// The polygons between an agent and a place.
+struct StraightWay
+{
+    StraightWay(const CrowdAgent& agent, const Vector3f& point, const QueryFilter& filter, const NavMeshQuery& query)
+    {
+        query.Raycast(agent.m_Corridor.GetFirstPoly(), agent.m_Position, point, filter, hit, crossed, &count,
+                      kMaxCrossed);
+    }
+
+    /// If nothing is in the way.
+    void Take(PathCorridor& corridor) const
+    {
+        if (count >= 2 && hit.m_T > 0.99F)
+            MergePathStart(corridor.m_Path, crossed, count);
+    }
+
+    static constexpr int32_t kMaxCrossed = 32;
     NavMeshPolyRef crossed[kMaxCrossed];
     int32_t count;
     NavMeshRaycastHit hit;
-    query.Raycast(agent.m_Corridor.GetFirstPoly(), agent.m_Position, point, filter, hit, crossed, &count, kMaxCrossed);
-    if (count >= 2 && hit.m_T > 0.99F)
-        MergePathStart(agent.m_Corridor.m_Path, crossed, count);
-}
+};
+} // namespace
 
 void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& query)
 {
@@ -199,7 +212,7 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
     constexpr float kNearSqr = 0.0001F;
     const auto isAway = [&](const Vector3f& corner) { return SqrMagnitude(corner - agent.m_Position) >= kNearSqr; };
     if (corners.count == 1 && isAway(corners.points[0]))
-        WalkStraight(agent, corners.points[0], filter, query);
+        StraightWay(agent, corners.points[0], filter, query).Take(corridor);
     if (corners.count < 2 || !isAway(corners.points[1]))
         return;
     // Straight to the second corner, if that costs less than around the first.
@@ -210,10 +223,11 @@ void UpdateCorners(CrowdAgent& agent, const QueryFilter& filter, NavMeshQuery& q
         return hit.m_PathCost;
     };
     const Vector3f &first = corners.points[0], &second = corners.points[1];
-    const float straight = getCost(corridor.GetFirstPoly(), agent.m_Position, second);
-    if (straight >= 1 &&
-        straight < getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
-        WalkStraight(agent, second, filter, query);
+    const StraightWay straight(agent, second, filter, query);
+    if (straight.hit.m_PathCost >= 1 &&
+        straight.hit.m_PathCost <
+            getCost(corridor.GetFirstPoly(), agent.m_Position, first) + getCost(corners.polys[0], first, second))
+        straight.Take(corridor);
 }
 
 // --- Where the manager sends its agents ---

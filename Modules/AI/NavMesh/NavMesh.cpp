@@ -13,21 +13,6 @@ static bool IsSurfaceBefore(const NavMeshSurfaceData& surface, int32_t id)
     return surface.m_Id < id;
 }
 
-Vector3f NavMeshTile::ToLocal(const Vector3f& point) const
-{
-    return m_Transformed ? RotateVectorByQuat(Conjugate(m_Rotation), point - m_Position) : point;
-}
-
-Vector3f NavMeshTile::ToWorld(const Vector3f& point) const
-{
-    return m_Transformed ? RotateVectorByQuat(m_Rotation, point) + m_Position : point;
-}
-
-Vector3f NavMeshTile::DirectionToWorld(const Vector3f& direction) const
-{
-    return m_Transformed ? RotateVectorByQuat(m_Rotation, direction) : direction;
-}
-
 NavMesh::~NavMesh()
 {
     CompleteDependencies();

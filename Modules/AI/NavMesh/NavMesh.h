@@ -96,9 +96,18 @@ struct NavMeshTile : NavMeshTileLayout
 {
     bool IsLive() const { return m_Header != nullptr; }
 
-    Vector3f ToLocal(const Vector3f& point) const;
-    Vector3f ToWorld(const Vector3f& point) const;
-    Vector3f DirectionToWorld(const Vector3f& direction) const;
+    Vector3f ToLocal(const Vector3f& point) const
+    {
+        return m_Transformed ? RotateVectorByQuat(Conjugate(m_Rotation), point - m_Position) : point;
+    }
+    Vector3f ToWorld(const Vector3f& point) const
+    {
+        return m_Transformed ? RotateVectorByQuat(m_Rotation, point) + m_Position : point;
+    }
+    Vector3f DirectionToWorld(const Vector3f& direction) const
+    {
+        return m_Transformed ? RotateVectorByQuat(m_Rotation, direction) : direction;
+    }
 
     int32_t m_SurfaceId = 0;
     uint32_t m_Salt = 1;

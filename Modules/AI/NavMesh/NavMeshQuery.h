@@ -127,7 +127,6 @@ private:
     bool GetPortalPointsOfLink(NavMeshPolyRef from, const NavMeshPolyLink& link, Vector3f& left, Vector3f& right) const;
     bool AppendPortalCorners(int32_t first, int32_t last, const NavMeshPolyRef* path, const Vector3f& target,
                              bool includeLastPair, CornerList& corners) const;
-    NavMeshPolyRef GetUsablePoly(NavMeshPolyRef ref) const;
 
     NavMesh* m_NavMesh = nullptr;
 

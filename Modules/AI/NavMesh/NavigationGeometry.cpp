@@ -1,5 +1,6 @@
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
 
+#include <bitset>
 #include <cmath>
 
 namespace
@@ -27,10 +28,19 @@ bool IntersectLineEdge(const Vector2f& p, const Vector2f& d, const Vector2f& a, 
 bool FindFurthestCommon(const dynamic_array<NavMeshPolyRef>& path, const NavMeshPolyRef* visited, int count,
                         size_t& inPath, int& inVisited)
 {
+    // Paths are long, and most of their polygons were not visited: few of those share a place with one that was.
+    constexpr size_t kPlaceCount = 1021;
+    std::bitset<kPlaceCount> places;
+    for (int i = 0; i < count; ++i)
+        places.set(visited[i] % kPlaceCount);
     for (inPath = path.size(); inPath-- > 0;)
+    {
+        if (!places[path[inPath] % kPlaceCount])
+            continue;
         for (inVisited = count; inVisited-- > 0;)
             if (path[inPath] == visited[inVisited])
                 return true;
+    }
     return false;
 }
 

@@ -94,25 +94,17 @@ NavMeshStatus NavMeshQuery::FindCorners(const Vector3f& start, const Vector3f& e
 
     // A funnel from the apex through the portals. Where it closes, the path turns, and a new one begins. All of it is
     // in the space of the tile that the apex lies in.
-    const auto toLocal = [&](NavMeshPolyRef ref, const Vector3f& point)
-    {
-        const NavMeshTile* tile = m_NavMesh->GetTileByRef(ref);
-        return tile ? tile->ToLocal(point) : point;
-    };
-    const auto toWorld = [&](NavMeshPolyRef ref, const Vector3f& point)
-    {
-        const NavMeshTile* tile = m_NavMesh->GetTileByRef(ref);
-        return tile ? tile->ToWorld(point) : point;
-    };
+    const NavMeshTile* tile = m_NavMesh->GetTileByRef(path[0]); // none for off-mesh connections
+    const auto toLocal = [&](const Vector3f& point) { return tile ? tile->ToLocal(point) : point; };
     int32_t apexIndex = 0, leftIndex = -1, rightIndex = -1;
-    Vector3f apex = toLocal(path[0], start), funnelLeft = Vector3f::kZero, funnelRight = Vector3f::kZero;
+    Vector3f apex = toLocal(start), funnelLeft = Vector3f::kZero, funnelRight = Vector3f::kZero;
     for (int32_t i = 1; pathSize > 1 && i <= pathSize; ++i)
     {
         Vector3f left = end, right = end;
         if (i < pathSize && !NavMeshSucceeded(GetPortalPoints(path[i - 1], path[i], left, right)))
             return kNavMeshFailure | kNavMeshInvalidParam;
-        left = toLocal(path[apexIndex], left);
-        right = toLocal(path[apexIndex], right);
+        left = toLocal(left);
+        right = toLocal(right);
         float t;
         if (i == 1 && DistancePointSegmentSqr2D(apex, left, right, t) < 4.0000004e-6F)
             continue; // we stand in it
@@ -124,10 +116,12 @@ NavMeshStatus NavMeshQuery::FindCorners(const Vector3f& start, const Vector3f& e
         if (turnsLeft || Cross2D(funnelRight, l) > 0)
         {
             const int32_t index = turnsLeft ? leftIndex : rightIndex;
-            const Vector3f corner = toWorld(path[apexIndex], apex + (turnsLeft ? funnelLeft : funnelRight));
+            const Vector3f localCorner = apex + (turnsLeft ? funnelLeft : funnelRight);
+            const Vector3f corner = tile ? tile->ToWorld(localCorner) : localCorner;
             if (!AppendPortalCorners(apexIndex, index, path, corner, false, list))
                 return finish(kNavMeshBufferTooSmall);
-            apex = toLocal(path[index], corner);
+            tile = m_NavMesh->GetTileByRef(path[index]);
+            apex = toLocal(corner);
             apexIndex = i = index;
             funnelLeft = funnelRight = Vector3f::kZero;
             continue;

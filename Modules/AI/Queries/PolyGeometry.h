@@ -4,13 +4,25 @@
 
 #include <span>
 
-/// What lies around a polygon, in its tile's space.
-struct PolyGeometry
+/// A polygon's outline, in its tile's space.
+struct PolyCorners
+{
+    PolyCorners(const NavMesh& navMesh, NavMeshPolyRef ref, NavMeshPolyRef* neighbors = nullptr,
+                int neighborsPerEdge = 0)
+        : count(navMesh.GetPolyGeometry(ref, vertices, neighbors, neighborsPerEdge))
+    {
+    }
+
+    Vector3f vertices[kNavMeshVertsPerPoly];
+    int count;
+};
+
+/// And what lies around it.
+struct PolyGeometry : PolyCorners
 {
     static constexpr int kNeighborsPerEdge = 4;
 
-    PolyGeometry(const NavMesh& navMesh, NavMeshPolyRef ref)
-        : count(navMesh.GetPolyGeometry(ref, vertices, neighbors, kNeighborsPerEdge))
+    PolyGeometry(const NavMesh& navMesh, NavMeshPolyRef ref) : PolyCorners(navMesh, ref, neighbors, kNeighborsPerEdge)
     {
     }
 
@@ -28,7 +40,5 @@ struct PolyGeometry
         }
     }
 
-    Vector3f vertices[kNavMeshVertsPerPoly];
     NavMeshPolyRef neighbors[kNavMeshVertsPerPoly * kNeighborsPerEdge]; ///< of each edge, up to the first 0
-    int count;
 };

@@ -34,17 +34,6 @@ bool LeadsThrough(const NavMeshPolyLink& link, const Vector3f& a, const Vector3f
 }
 } // namespace
 
-/// The reference, or 0.
-NavMeshPolyRef NavMeshQuery::GetUsablePoly(NavMeshPolyRef ref) const
-{
-    const NavMeshTile* tile;
-    const NavMeshPoly* poly;
-    return !IsOffMeshRef(ref) && NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(ref, tile, poly)) &&
-                   IsUsable(*tile, *poly)
-               ? ref
-               : 0;
-}
-
 NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& startPos, const Vector3f& endPos,
                                     const QueryFilter& filter, NavMeshRaycastHit& hit, NavMeshPolyRef* polys,
                                     int32_t* polyCount, int32_t maxPolys) const
@@ -57,7 +46,11 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
     if (!startTile)
         return kNavMeshFailure | kNavMeshInvalidParam;
     const Vector3f start = startTile->ToLocal(startPos), end = startTile->ToLocal(endPos);
-    const bool isStartUsable = GetUsablePoly(startRef) != 0;
+    const NavMeshTile* tile = nullptr;
+    const NavMeshPoly* poly = nullptr; // none for off-mesh connections
+    if (!IsOffMeshRef(startRef))
+        m_NavMesh->GetTileAndPolyByRef(startRef, tile, poly);
+    const bool isStartUsable = poly && IsUsable(*tile, *poly);
 
     NavMeshStatus status = kNavMeshSuccess;
     NavMeshPolyRef current = startRef, previous = startRef, checkpoint = 0;
@@ -67,10 +60,7 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
     {
         hit.m_LastPoly = previous;
         hit.m_HitPoly = current;
-        const NavMeshTile* tile;
-        const NavMeshPoly* poly;
-        if (IsOffMeshRef(current) || !NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(current, tile, poly)) ||
-            poly->m_VertCount == 0)
+        if (!poly || poly->m_VertCount == 0)
             break;
         Vector3f vertices[kNavMeshVertsPerPoly];
         for (int i = 0; i < poly->m_VertCount; ++i)
@@ -101,16 +91,20 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
         const Vector3f &a = vertices[exit], &b = vertices[(exit + 1) % poly->m_VertCount];
         const Vector3f crossing = Lerp(start, end, tmax);
         NavMeshPolyRef next = 0;
-        for (uint32_t i = m_NavMesh->GetFirstLink(current); i != kNavMeshNone && !next;
+        const NavMeshTile* nextTile;
+        const NavMeshPoly* nextPoly;
+        for (uint32_t i = tile->m_PolyFirstLink[poly - tile->m_Polys]; i != kNavMeshNone && !next;
              i = m_NavMesh->GetLink(i).m_Next)
         {
             const NavMeshPolyLink& link = m_NavMesh->GetLink(i);
-            if (link.m_Edge == exit && !IsOffMeshRef(link.m_Ref) && LeadsThrough(link, a, b, crossing))
-                next = GetUsablePoly(link.m_Ref);
+            if (link.m_Edge == exit && !IsOffMeshRef(link.m_Ref) && LeadsThrough(link, a, b, crossing) &&
+                NavMeshSucceeded(m_NavMesh->GetTileAndPolyByRef(link.m_Ref, nextTile, nextPoly)) &&
+                IsUsable(*nextTile, *nextPoly))
+                next = link.m_Ref;
         }
         if (visits % 5 == 0)
             checkpoint = current; // rounding could lead in a circle
-        if (!next || !filter.Passes(m_NavMesh->GetPolyFlags(next)) || !isStartUsable || next == checkpoint)
+        if (!next || !filter.Passes(nextPoly->m_Flags) || !isStartUsable || next == checkpoint)
         {
             hit.m_HitPoly = next;
             const Vector3f normal(b.z - a.z, 0, a.x - b.x);
@@ -120,6 +114,8 @@ NavMeshStatus NavMeshQuery::Raycast(NavMeshPolyRef startRef, const Vector3f& sta
         }
         previous = current;
         current = next;
+        tile = nextTile;
+        poly = nextPoly;
     }
     hit.m_PathCost = Magnitude(endPos - startPos) * cost;
     return status;

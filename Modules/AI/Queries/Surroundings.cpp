@@ -8,7 +8,7 @@
 
 namespace
 {
-void Project(const PolyGeometry& poly, const Vector3f& axis, float& min, float& max)
+void Project(const PolyCorners& poly, const Vector3f& axis, float& min, float& max)
 {
     min = __FLT_MAX__;
     max = -__FLT_MAX__;
@@ -21,11 +21,11 @@ void Project(const PolyGeometry& poly, const Vector3f& axis, float& min, float& 
 }
 
 /// As seen from above, by more than a hair.
-bool DoOverlap(const PolyGeometry& a, const PolyGeometry& b)
+bool DoOverlap(const PolyCorners& a, const PolyCorners& b)
 {
     if (a.count == 0 || b.count == 0)
         return false;
-    for (const PolyGeometry* poly : {&a, &b})
+    for (const PolyCorners* poly : {&a, &b})
         for (int i = 0, j = poly->count - 1; i < poly->count; j = i++)
         {
             const Vector3f &from = poly->vertices[j], &to = poly->vertices[i];
@@ -163,24 +163,22 @@ NavMeshStatus NavMeshQuery::CollectLocalPolygons(NavMeshPolyRef startRef, const 
     count = 0;
     if (!m_NavMesh->IsValidPolyRef(startRef))
         return kNavMeshFailure | kNavMeshInvalidParam;
-    NavMeshStatus status = kNavMeshSuccess;
     const auto store = [&](NavMeshPolyRef ref, NavMeshPolyRef parent)
     {
         if (count >= maxCount)
-        {
-            status |= kNavMeshBufferTooSmall;
-            return;
-        }
+            return false;
         refs[count] = ref;
         if (parents)
             parents[count] = parent;
         ++count;
+        return true;
     };
 
     m_TinyNodePool->Clear();
     NavMeshNode* node = m_TinyNodePool->GetNode(startRef);
     node->m_ParentAndState = kNodeClosed;
-    store(startRef, 0);
+    if (!store(startRef, 0))
+        return kNavMeshSuccess | kNavMeshBufferTooSmall;
 
     constexpr int kMaxWaiting = 48;
     NavMeshPolyRef queue[kTinyPoolSize] = {startRef}; // each polygon waits but once
@@ -200,19 +198,20 @@ NavMeshStatus NavMeshQuery::CollectLocalPolygons(NavMeshPolyRef startRef, const 
                 continue;
             node->m_ParentAndState = kNodeClosed;
 
-            const PolyGeometry poly(*m_NavMesh, ref);
+            const PolyCorners poly(*m_NavMesh, ref);
             const auto isInTheWay = [&](NavMeshPolyRef other) {
                 return m_NavMesh->FindLink(firstLink, other) == kNavMeshNone &&
-                       DoOverlap(poly, PolyGeometry(*m_NavMesh, other));
+                       DoOverlap(poly, PolyCorners(*m_NavMesh, other));
             };
             if (std::any_of(refs, refs + count, isInTheWay))
                 continue;
-            store(ref, current);
+            if (!store(ref, current))
+                return kNavMeshSuccess | kNavMeshBufferTooSmall;
             if (last - first - 1 < kMaxWaiting)
                 queue[last++] = ref;
         }
     }
-    return status;
+    return kNavMeshSuccess;
 }
 
 NavMeshStatus NavMeshQuery::GetPolygonEdgeSegments(NavMeshPolyRef ref, const QueryFilter& filter, Vector3f* segments,

@@ -2,6 +2,7 @@
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 namespace
@@ -122,15 +123,16 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int3
         const int32_t x = middleX + dx, y = middleY + dy;
         if (x >= cells.minX && x <= cells.maxX && y >= cells.minY && y <= cells.maxY)
         {
-            const uint32_t ends = GetNearEnds(dx, dy);
+            const auto ends = int32_t(GetNearEnds(dx, dy));
+            const Int4 compared{0, -1, -1, ends}, wanted{0, x, y, ends};
             const uint32_t bucket = GetBucket(x, y);
             for (int32_t n = m_Buckets[bucket]; n < m_Buckets[bucket + 1]; ++n)
             {
                 if (count == maxItems)
                     return count;
-                const Entry& entry = m_Entries[n];
-                items[count] = entry.item;
-                count += (entry.x == x) & (entry.y == y) & ((entry.ends & ends) == ends);
+                const Int4 entry = std::bit_cast<Int4>(m_Entries[n]);
+                items[count] = entry[0];
+                count += GetSetLanes((entry & compared) == wanted) == 15;
             }
         }
         if (dx == dy || (dx < 0 && dx == -dy) || (dx > 0 && dx == 1 - dy))

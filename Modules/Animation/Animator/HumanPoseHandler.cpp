@@ -47,6 +47,13 @@ Transform* HumanPoseHandler::GetRoot() const
 
 // --- Transforms ---
 
+/// In lengths of the human, who is as large as the root's scale has it: a pose fits figures of any scale.
+static xform GetRootX(const Transform& root)
+{
+    const xform x = GetWorldXform(root.GetTransformAccess());
+    return {x.t * TransformMath::InvertScale(x.s), x.q};
+}
+
 void HumanPoseHandler::ReadTransforms()
 {
     if (!m_Transforms)
@@ -58,7 +65,7 @@ void HumanPoseHandler::ReadTransforms()
     SkeletonPoseCopy(*m_Avatar.m_AvatarSkeletonPose, m_Pose);
     m_Transforms->Read(m_Pose);
     if (const Transform* root = GetRoot())
-        m_Pose[0] = GetWorldXform(root->GetTransformAccess());
+        m_Pose[0] = GetRootX(*root);
 }
 
 void HumanPoseHandler::WriteTransforms()
@@ -107,7 +114,7 @@ void HumanPoseHandler::SetHumanPose(const HumanPose& pose)
     SkeletonPose& local = poses.Make();
     HumanPose placed;
     HumanPoseToSkeletonPose(human, pose, nullptr, {}, placed, local, poses.Make(), true);
-    HumanSkeletonToAvatar(m_Avatar, root ? GetWorldXform(root->GetTransformAccess()) : xform(), local, m_Pose);
+    HumanSkeletonToAvatar(m_Avatar, root ? GetRootX(*root) : xform(), local, m_Pose);
 }
 
 // --- Joints ---

@@ -211,8 +211,9 @@ core::string CheckParents(const HumanDescription& description, const NamedTransf
 class Builder
 {
 public:
-    Builder(GameObject& root, const HumanDescription& description, bool isHuman)
-        : m_Root(*root.GetTransform()), m_Description(description), m_IsHuman(isHuman)
+    /// What an avatar knows already of the transforms stays as it is, wherever they are by now.
+    Builder(GameObject& root, const HumanDescription& description, bool isHuman, const AvatarConstant* known = nullptr)
+        : m_Root(*root.GetTransform()), m_Description(description), m_IsHuman(isHuman), m_Known(known)
     {
     }
 
@@ -222,11 +223,13 @@ public:
 
 private:
     void PlaceSkeleton(SkeletonPose& pose) const;
+    bool KnowsHuman(const Skeleton& skeleton) const;
     Human* BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, RuntimeAllocator& allocator) const;
 
     const Transform& m_Root;
     const HumanDescription& m_Description;
     const bool m_IsHuman;
+    const AvatarConstant* const m_Known;
     NamedTransforms m_Transforms{kMemTempAlloc};
 };
 
@@ -287,9 +290,15 @@ AvatarConstant* Builder::Build(RuntimeAllocator& allocator, Avatar::PathTable& p
     }
     SkeletonPoseCopy(defaults, pose);
     PlaceSkeleton(pose);
+    if (m_Known)
+    {
+        SkeletonPoseCopyByID(*m_Known->m_AvatarSkeleton, *m_Known->m_AvatarSkeletonPose, skeleton, pose);
+        SkeletonPoseCopyByID(*m_Known->m_AvatarSkeleton, *m_Known->m_DefaultPose, skeleton, defaults);
+    }
 
     if (m_IsHuman)
-        avatar->m_Human = BuildHuman(skeleton, pose, allocator);
+        avatar->m_Human =
+            KnowsHuman(skeleton) ? CopyHuman(*m_Known->m_Human, allocator) : BuildHuman(skeleton, pose, allocator);
     else if (!m_Description.m_RootMotionBoneName.empty())
         avatar->m_RootMotionBoneIndex = FindByName(m_Transforms, m_Description.m_RootMotionBoneName);
     if (avatar->m_RootMotionBoneIndex != -1)
@@ -307,6 +316,15 @@ void Builder::PlaceSkeleton(SkeletonPose& pose) const
         if (node != -1)
             pose[node] = {ToLanes(bone.m_Position), ToLanes(bone.m_Rotation), ToLanes(bone.m_Scale)};
     }
+}
+
+/// With all of its bones where they were.
+bool Builder::KnowsHuman(const Skeleton& skeleton) const
+{
+    if (!m_Known)
+        return false;
+    const BlobArray<uint32_t>& ids = m_Known->m_Human->m_Skeleton->m_ID;
+    return std::all_of(ids.begin(), ids.end(), [&](uint32_t id) { return SkeletonFindNode(skeleton, id) != -1; });
 }
 
 /// The bones of a human, and what lies between them. Node 0 is what carries the hips.
@@ -352,13 +370,16 @@ HumanParts::HumanParts(const HumanMapping& mapping, const Skeleton& whole, Runti
         nodes[bone] = mapping.nodes[bone] == -1 ? -1 : places[mapping.nodes[bone]];
 }
 
-/// Joints turn about axes that follow from the posture.
+/// Joints turn about axes that follow from the posture. Where the root stands, and how large it is, doesn't count.
 void SetupAxes(Human& human, const Skeleton& parts, const Skeleton& skeleton, const SkeletonPose& pose,
                RuntimeAllocator& allocator)
 {
+    SkeletonPose& local = *CreateSkeletonPose(skeleton.GetNodeCount(), allocator);
     SkeletonPose& global = *CreateSkeletonPose(skeleton.GetNodeCount(), allocator);
     SkeletonPose& humanPose = *CreateSkeletonPose(parts.GetNodeCount(), allocator);
-    SkeletonPoseComputeGlobal(skeleton, pose, global);
+    SkeletonPoseCopy(pose, local);
+    local[0] = {};
+    SkeletonPoseComputeGlobal(skeleton, local, global);
     SkeletonPoseCopyByID(skeleton, global, parts, humanPose);
     humanPose[0] = {};
     HumanAdjustMass(human);
@@ -369,6 +390,7 @@ void SetupAxes(Human& human, const Skeleton& parts, const Skeleton& skeleton, co
         HandSetupAxes(*human.m_RightHand, humanPose, parts, false);
     DestroySkeletonPose(&humanPose, allocator);
     DestroySkeletonPose(&global, allocator);
+    DestroySkeletonPose(&local, allocator);
 }
 
 Human* Builder::BuildHuman(const Skeleton& skeleton, const SkeletonPose& pose, RuntimeAllocator& allocator) const
@@ -432,9 +454,8 @@ core::string BuildAvatar(Avatar& avatar, GameObject& root, const HumanDescriptio
 
 AvatarConstant* BuildAvatarConstantForHierarchy(const Avatar* avatar, GameObject& root, RuntimeAllocator& allocator)
 {
-    const bool isHuman = avatar && avatar->IsHuman();
-    const HumanDescription description =
-        avatar && avatar->IsValid() ? avatar->GetHumanDescription() : HumanDescription();
+    const bool isValid = avatar && avatar->IsValid(), isHuman = isValid && avatar->IsHuman();
+    const HumanDescription description = isValid ? avatar->GetHumanDescription() : HumanDescription();
     core::string error;
     if (isHuman)
         error =
@@ -443,7 +464,8 @@ AvatarConstant* BuildAvatarConstantForHierarchy(const Avatar* avatar, GameObject
                                "the asset or create a new one.",
                                avatar->GetName())
                 : CheckDescription(description);
-    Builder builder(root, description, isHuman);
+    const AvatarConstant* known = isValid ? avatar->GetAvatarConstant() : nullptr;
+    Builder builder(root, description, isHuman, known && known->GetNodeCount() ? known : nullptr);
     if (error.empty())
         error = builder.Collect(false);
     if (!error.empty())

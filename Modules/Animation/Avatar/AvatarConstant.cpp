@@ -65,15 +65,26 @@ bool PrepareAvatar(AvatarConstant& avatar, RuntimeAllocator& allocator)
     return AreNodes(humanNodes, humanSkeleton.GetNodeCount());
 }
 
-AvatarConstant* CopyAvatar(const AvatarConstant& avatar, RuntimeAllocator& allocator, uint32_t* size)
+template <class Record>
+static Record* Copy(const Record& record, RuntimeAllocator& allocator, uint32_t* size)
 {
     dynamic_array<uint8_t> block(kMemTempAlloc);
     constexpr int32_t kThisPlatform = -2;
     OffsetBlobWriter writer(block, 0, kThisPlatform);
-    writer.Transfer(const_cast<AvatarConstant&>(avatar), "m_Avatar");
+    writer.Transfer(const_cast<Record&>(record), "data");
     if (size)
         *size = uint32_t(block.size());
-    void* copy = allocator.Allocate(block.size(), alignof(AvatarConstant));
+    void* copy = allocator.Allocate(block.size(), alignof(Record));
     std::memcpy(copy, block.data(), block.size());
-    return static_cast<AvatarConstant*>(copy);
+    return static_cast<Record*>(copy);
+}
+
+AvatarConstant* CopyAvatar(const AvatarConstant& avatar, RuntimeAllocator& allocator, uint32_t* size)
+{
+    return Copy(avatar, allocator, size);
+}
+
+Human* CopyHuman(const Human& human, RuntimeAllocator& allocator)
+{
+    return Copy(human, allocator, nullptr);
 }

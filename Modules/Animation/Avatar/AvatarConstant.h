@@ -36,6 +36,7 @@ bool PrepareAvatar(AvatarConstant& avatar, RuntimeAllocator& allocator);
 
 /// In one block, whose size is stored, too.
 AvatarConstant* CopyAvatar(const AvatarConstant& avatar, RuntimeAllocator& allocator, uint32_t* size = nullptr);
+Human* CopyHuman(const Human& human, RuntimeAllocator& allocator);
 
 void RegisterOldAvatarNames();
 

@@ -142,8 +142,10 @@ TEST_F(ImageLoadingTest, OtherFilesBecomeAQuestionMark)
     damaged[30] ^= 1;
     for (const Bytes& file : {Bytes(), Bytes{1, 2, 3}, Bytes{0xFF, 'P', 'N', 'G'}, damaged})
     {
+        device.TakeCalls();
         EXPECT_FALSE(LoadImageIntoTexture(*texture, file, false));
         EXPECT_EQ(GetKind(), "8 x 8 RGB8 UNorm, 1 levels");
+        EXPECT_THAT(device.TakeCalls(), testing::HasSubstr("flat 8 x 8")) << "whoever shows it shows the mark";
         EXPECT_EQ(texture->GetPixel(0, 0, 3, 0), ColorRGBAf(1, 0, 0, 1)) << "the point below";
         EXPECT_EQ(texture->GetPixel(0, 0, 3, 2), ColorRGBAf(1, 1, 1, 1));
         EXPECT_EQ(texture->GetPixel(0, 0, 1, 6), ColorRGBAf(1, 0, 0, 1)) << "the bow above";

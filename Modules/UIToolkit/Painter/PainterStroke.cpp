@@ -348,9 +348,12 @@ void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t inde
         getEnd(first, first.isArc ? PieceEndTangent(first, curve, true) : curve.GetTangent(first.t0), color);
     for (const BezierPiece& piece : pieces)
     {
+        ColorRGBA32 nextColor = color;
         if (m_HasStrokeGradient)
+        {
             progress.distance += piece.GetLength();
-        const ColorRGBA32 nextColor = EvaluateStrokeColor(progress.GetPosition());
+            nextColor = EvaluateStrokeColor(progress.GetPosition());
+        }
         WriteBezierPiece(piece, command.origin, color, nextColor);
         color = nextColor;
     }
@@ -362,29 +365,37 @@ void UIPainter2D::StrokeBezier(PathCommand& command, size_t ordinal, size_t inde
 void UIPainter2D::WriteBezierPiece(const BezierPiece& piece, Vector2f origin, ColorRGBA32 from, ColorRGBA32 to)
 {
     const float halfWidth = lineWidth * 0.5F;
-    const Vector2f corners[] = {piece.outerStart, piece.outerEnd, piece.innerEnd, piece.innerStart};
-    const float tipRadius = Magnitude(piece.mid - piece.innerEnd);
-    const bool isTip = piece.offsetsCross && tipRadius <= halfWidth;
-    size_t first = m_Mesh.vertices.size();
-    for (int i = 0; i < 4; ++i)
+    // Of an arc, from its centre; where the inner edge is a point, from there. Lines count across.
+    Vector2f startCentre = piece.centre, endCentre = piece.centre;
+    float outerRadius = piece.radius + halfWidth, innerRadius = piece.radius - halfWidth;
+    if (!piece.isArc)
     {
-        ColorRGBA32 color = i == 1 || i == 2 ? to : from;
-        const Vector2f position = corners[i] + origin;
-        const Vector2f across = corners[i] - corners[3 - i];
-        const Vector2f ray = corners[i] - piece.centre;
-        if (piece.collapsed)
-            WriteVertex(position, color, Vector2f(2.0F, 0.0F)); // the dot is all there is
-        else if (!piece.isArc && i < 2)
-            WriteVertex(position, color, across / (lineWidth + kEdgeMargin), across / kEdgeMargin);
-        else if (!piece.isArc)
-            WriteVertex(position, color, Vector2f::kZero, Vector2f::kZero);
-        else if (isTip)
-            WriteVertex(position, color,
-                        i < 2 ? (corners[i] - piece.innerEnd) / (tipRadius + halfWidth) : Vector2f::kZero);
-        else
-            WriteVertex(position, color, ray / (piece.radius + halfWidth),
-                        piece.radius > halfWidth ? ray / (piece.radius - halfWidth) : UIRVertex::kNoArc);
+        startCentre = piece.innerStart;
+        endCentre = piece.innerEnd;
+        outerRadius = lineWidth + kEdgeMargin;
+        innerRadius = kEdgeMargin;
     }
+    else if (const float tipRadius = Magnitude(piece.mid - piece.innerEnd);
+             piece.offsetsCross && tipRadius <= halfWidth)
+    {
+        startCentre = endCentre = piece.innerEnd;
+        outerRadius = tipRadius + halfWidth;
+        innerRadius = 0.0F;
+    }
+    const auto writeCorner = [&](Vector2f corner, Vector2f centre, ColorRGBA32 color)
+    {
+        const Vector2f ray = corner - centre;
+        if (piece.collapsed)
+            WriteVertex(corner + origin, color, Vector2f(2.0F, 0.0F)); // the dot is all there is
+        else
+            WriteVertex(corner + origin, color, ray / outerRadius,
+                        innerRadius > 0.0F ? ray / innerRadius : UIRVertex::kNoArc);
+    };
+    size_t first = m_Mesh.vertices.size();
+    writeCorner(piece.outerStart, startCentre, from);
+    writeCorner(piece.outerEnd, endCentre, to);
+    writeCorner(piece.innerEnd, endCentre, to);
+    writeCorner(piece.innerStart, startCentre, from);
     AddFan(first, 4);
 
     if (piece.offsetsCross) // the outer edge is round

@@ -52,7 +52,7 @@ void UIPainter2D::BeginSegment(bool addBeginCap)
     if (m_SubPathEnded)
     {
         if (addBeginCap && (m_Commands.empty() || m_Commands.back().type != PathCommand::kBeginCap))
-            m_Commands.push_back({.type = PathCommand::kBeginCap});
+            m_Commands.emplace_back(PathCommand::kBeginCap);
         m_SubPathEnded = false;
     }
     else if (!m_Commands.empty() && m_Commands.back().IsSegment())
@@ -82,7 +82,7 @@ void UIPainter2D::EndSubPath(bool addEndCap)
         if (points.start == points.end)
             return;
     }
-    m_Commands.push_back({.type = PathCommand::kEndCap});
+    m_Commands.emplace_back(PathCommand::kEndCap);
 }
 
 void UIPainter2D::BeginPath()
@@ -102,7 +102,7 @@ void UIPainter2D::MoveTo(Vector2f point)
         return;
     EndSubPath(true);
     if (m_Commands.empty() || m_Commands.back().type != PathCommand::kMoveTo)
-        m_Commands.push_back({.type = PathCommand::kMoveTo});
+        m_Commands.emplace_back(PathCommand::kMoveTo);
     m_CurrentPoint = point;
     m_HasCurrentPoint = true;
     m_SubPathFirstIndex = m_Commands.size();
@@ -207,13 +207,8 @@ void UIPainter2D::AddCurve(Vector2f control1, Vector2f control2, Vector2f point)
 {
     BeginSegment(true);
     const Vector2f origin = Min(Min(m_CurrentPoint, control1), Min(control2, point));
-    m_Commands.push_back({.type = PathCommand::kBezierCurveTo,
-                          .p0 = m_CurrentPoint - origin,
-                          .p1 = control1 - origin,
-                          .p2 = control2 - origin,
-                          .p3 = point - origin,
-                          .start = m_CurrentPoint,
-                          .origin = origin});
+    m_Commands.emplace_back(PathCommand::kBezierCurveTo, m_CurrentPoint - origin, control1 - origin, control2 - origin,
+                            point - origin, m_CurrentPoint, origin);
     m_CurrentPoint = point;
 }
 

@@ -182,6 +182,7 @@ TEST_F(FrameTimingTest, KeepsTheLast32CompleteFrames)
             EXPECT_EQ(frame.syncValue, 37 - i);
             EXPECT_EQ(frame.scaleX, 0.5F);
             EXPECT_GT(frame.cpuTotalMs, 0);
+            EXPECT_EQ(frame.cpuMainMs, frame.cpuTotalMs); // nobody waited
             EXPECT_GT(frame.cpuRenderMs, 0);
             EXPECT_LT(frame.cpuRenderMs, frame.cpuTotalMs);
             EXPECT_GE(frame.presentTicks, frame.firstSubmitTicks);

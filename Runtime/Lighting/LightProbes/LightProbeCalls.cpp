@@ -52,7 +52,7 @@ SphericalHarmonicsL2 GetInterpolatedProbe(const Vector3f& position, Renderer* re
     context.Init();
     LightProbeSample sample;
     context.FindTetrahedron(position, renderer ? renderer->GetLightProbeHint() : -1, sample);
-    return context.GetInterpolatedProbeOrAmbient(sample, kLightProbesAll);
+    return context.GetInterpolatedProbe(sample, kLightProbesAll);
 }
 
 void CalculateMany(const LightProbeContext& context, const Vector3f* positions, int32_t* cells,

@@ -60,7 +60,8 @@ TEST_F(ScriptingExceptionTest, ReachesTheLogWithItsNativeFrames)
     };
     const auto describe = [](void* text, const LogEntry& entry, LogType type, bool)
     {
-        EXPECT_EQ(type, kLogTypeException);
+        if (type != kLogTypeException)
+            return;
         const auto* frames = reinterpret_cast<const uintptr_t*>(entry.extraValue2);
         std::string& all = *static_cast<std::string*>(text);
         all = std::string(entry.exceptionClassName) + "|" + entry.message + "|" + entry.extraText1 + entry.extraText2;
@@ -72,8 +73,9 @@ TEST_F(ScriptingExceptionTest, ReachesTheLogWithItsNativeFrames)
     listeners.Register(describe, &logged);
     auto* const original = std::exchange(trenox_native_stack_trace, tellFrames);
     LogScriptingException(CreateArgumentException("%d keys", 2), 0, "Door: ");
+    EXPECT_EQ(logged, "ArgumentException|Door: ArgumentException: 2 keys|U 11 12");
+    LogScriptingException(nullptr, 0, "Door: ");
+    EXPECT_EQ(logged, "|Door: |");
     trenox_native_stack_trace = original;
     listeners.Unregister(describe, &logged);
-
-    EXPECT_EQ(logged, "ArgumentException|Door: ArgumentException: 2 keys|U 11 12");
 }

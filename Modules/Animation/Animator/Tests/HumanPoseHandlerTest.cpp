@@ -29,6 +29,7 @@ TEST_F(HumanPoseHandlerTest, ReadsWhatItHasWritten)
 {
     person->GetTransform()->SetLocalPosition(Vector3f(3, 1, -2));
     person->GetTransform()->SetLocalRotation(EulerToQuaternion(Vector3f(0, 1, 0)));
+    person->GetTransform()->SetLocalScale(Vector3f(2, 2, 2));
     HumanPoseHandler handler(*avatar, person->GetTransform()), other(*avatar, person->GetTransform());
     DestroyObjectImmediate(avatar); // nobody needs it any more
 

@@ -5,6 +5,7 @@
 #include "Modules/Animation/Avatar/SkeletonValues.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Tests/Support/AnimationSystem.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
@@ -77,6 +78,10 @@ TEST_F(AvatarTest, PeopleAreBuiltFromTransforms)
     description.m_ArmStretch = 0.25F;
     GameObject& person = MakePerson(description);
     MakeChild(person, "Hat"); // stands for nothing
+    // Wherever they are, and however large
+    person.GetTransform()->SetLocalPosition(Vector3f(3, 4, 5));
+    person.GetTransform()->SetLocalRotation(EulerToQuaternion(Vector3f(0.2F, 1, 0)));
+    person.GetTransform()->SetLocalScale(Vector3f(2, 2, 2));
     description.m_Human[kLeftFoot].m_Limit = {.m_Min = {0, -10, 0}, .m_Max = {0, 20, 0}, .m_Modified = true};
     auto* avatar = CreateEngineObject<Avatar>();
     ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
@@ -102,6 +107,30 @@ TEST_F(AvatarTest, PeopleAreBuiltFromTransforms)
     GameObject& stage = MakeGameObject("Stage", Vector3f::kZero);
     person.GetTransform()->SetParent(stage.GetTransform());
     EXPECT_EQ(FindAvatarRoot(*avatar->GetAvatarConstant(), *stage.GetTransform(), true), person.GetTransform());
+}
+
+TEST_F(AvatarTest, PeopleStayThemselvesWhenTheyPutOnAHat)
+{
+    HumanDescription description;
+    GameObject& person = MakePerson(description);
+    auto* avatar = CreateEngineObject<Avatar>();
+    ASSERT_EQ(BuildAvatar(*avatar, person, description, true), "");
+    const int32_t muscle = BodyMuscleFromBone(kLeftFoot, 1);
+    avatar->SetMuscleMinMax(muscle, -10, 10);
+    Transform& rig = person.GetTransform()->GetChild(0);
+    rig.GetChild(0).SetLocalPosition(Vector3f(0, 0.1F, 0)); // the hips, as they sit down
+    MakeChild(rig.GetGameObject(), "Hat");
+
+    AnimationBlobAllocator allocator(30720, kMemAnimation);
+    const AvatarConstant& before = *avatar->GetAvatarConstant();
+    const AvatarConstant* whole = BuildAvatarConstantForHierarchy(avatar, person, allocator);
+    ASSERT_TRUE(whole);
+    EXPECT_EQ(whole->GetNodeCount(), before.GetNodeCount() + 1);
+    constexpr int32_t kHipsNode = 2;
+    for (const auto pose : {&AvatarConstant::m_AvatarSkeletonPose, &AvatarConstant::m_DefaultPose})
+        EXPECT_EQ((*(whole->*pose))[kHipsNode].t[1], (*(before.*pose))[kHipsNode].t[1]);
+    EXPECT_EQ(whole->m_Human->m_Scale, before.m_Human->m_Scale);
+    EXPECT_EQ(whole->m_Human->GetAxes(kLeftFoot).m_Limit.m_Max[1], avatar->FindAxes(kLeftFoot)->m_Limit.m_Max[1]);
 }
 
 TEST_F(AvatarTest, WhatHangsOnUnknownTransformsIsLeftOut)

@@ -405,6 +405,26 @@ TEST_F(ForwardRenderLoopTest, NothingShinesBesideASpotlight)
     };
     EXPECT_GT(findBrightest(90, 160), 40);
     EXPECT_EQ(findBrightest(0, 84), 0) << "the lamp is in the middle, above the ground";
+
+    // Nor do dark lines run around things, whichever way they are lit.
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    AddCube({2, 0, 0.5F}, {1, 1, 1, 1});
+    std::vector<int> forward;
+    int differentCount = 0;
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+    {
+        m_Camera.SetRenderingPath(path);
+        RenderFrame();
+        for (int i = 0; i < 160 * 120; ++i)
+        {
+            const int light = window.GetPixel(i % 160, i / 160)[0];
+            if (path == kRenderPathForward)
+                forward.push_back(light);
+            else
+                differentCount += std::abs(light - forward[i]) > 20;
+        }
+    }
+    EXPECT_EQ(differentCount, 0);
     GetBuiltinResourceManager().DestroyLoadedResources();
 }
 

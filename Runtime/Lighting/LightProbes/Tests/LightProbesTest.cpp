@@ -66,7 +66,7 @@ struct LightProbesTest : testing::Test, JobThreads, ScriptingSystem
         context.Init();
         LightProbeSample sample;
         context.FindTetrahedron(position, -1, sample);
-        return context.GetInterpolatedProbeOrAmbient(sample, mode).sh[0];
+        return context.GetInterpolatedProbe(sample, mode).sh[0];
     }
 };
 } // namespace
@@ -189,6 +189,7 @@ TEST_F(LightProbesTest, LightAndShadowsAreBlended)
     manager.SetRealtimeCoefficients(nullptr, false);
     EXPECT_TRUE(manager.GetRealtimeCoefficients());
 
+    GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
     LightProbeContext frame;
     frame.Init();
     const CapturedLog log;
@@ -208,6 +209,7 @@ TEST_F(LightProbesTest, LightAndShadowsAreBlended)
 
     EXPECT_FALSE(frame.FindTetrahedron({0, 5, 0}, -1, sample)); // above all probes
     EXPECT_EQ(frame.GetOcclusionForLight(sample, 7), 1);
+    EXPECT_NEAR(frame.GetInterpolatedProbe(sample, kLightProbesAll).sh[0], 1, 1e-4F) << "the ambient light";
     GetGraphicsSettings().m_LightProbeOutsideHullStrategy = 0;
     frame.Init();
     EXPECT_TRUE(frame.FindTetrahedron({0, 5, 0}, -1, sample));
