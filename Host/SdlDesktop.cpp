@@ -1,6 +1,7 @@
 #include "Host/SdlDesktop.h"
 
 #include "Host/Application.h"
+#include "Host/DisplayServerLoss.h"
 #include "Host/GLWindowSurface.h"
 #include "Host/KeyboardLayout.h"
 #include "Host/LongClipboardText.h"
@@ -239,6 +240,7 @@ std::unique_ptr<Host::Desktop> Host::SdlDesktop::Connect()
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return nullptr;
     }
+    EndWithX11Server();
     SDL_EnableScreenSaver();
     return std::make_unique<SdlDesktop>();
 }

@@ -19,9 +19,14 @@ int main(int argumentCount, char** arguments)
         for (const GameData::ComputeKernel& kernel : GameData::ReadComputeFile(source))
             texts.insert(kernel.metalCode);
     else
-        for (const GameData::ShaderPass& pass : GameData::ReadShaderFile(source).passes)
-            for (const GameData::ShaderVariant& variant : pass.variants)
-                texts.insert(variant.metalCode);
+    {
+        GameData::ShaderDescription shader = GameData::ReadShaderFile(source);
+        shader.alternatives.push_back({shader.tags, shader.passes});
+        for (const GameData::SubShader& alternative : shader.alternatives)
+            for (const GameData::ShaderPass& pass : alternative.passes)
+                for (const GameData::ShaderVariant& variant : pass.variants)
+                    texts.insert(variant.metalCode);
+    }
     std::ofstream file(arguments[2], std::ios::binary);
     for (const std::string& text : texts)
         file << (text == *texts.begin() ? "" : "// --- The next text ---\n") << text;

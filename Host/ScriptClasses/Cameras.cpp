@@ -16,6 +16,11 @@ static const auto s_Camera = Class<Camera, Behaviour>("QuarnEngine.Camera", "Qua
                                  .StaticMethod("FireOnPreRender", &Fire<&Camera::onPreRender>)
                                  .StaticMethod("FireOnPostRender", &Fire<&Camera::onPostRender>);
 
+static const auto s_OnDemandRendering =
+    Class<OnDemandRendering, TrenoxObject>("QuarnEngine.Rendering.OnDemandRendering", "QuarnEngine.CoreModule.dll")
+        .StaticMethod("GetRenderFrameInterval",
+                      [](int32_t& interval) { interval = OnDemandRendering::renderFrameInterval; });
+
 Array<Camera*>* Camera::GetAllCameras()
 {
     auto* cameras = Array<Camera*>::New(CallEngine<"QuarnEngine.Camera::GetAllCamerasCount", int32_t>());

@@ -153,4 +153,15 @@ private:
     }
 };
 
+/// Saves power where little moves, as in menus: scripts go on in each frame, but only some frames are drawn.
+struct OnDemandRendering
+{
+    static inline int32_t renderFrameInterval = 1; ///< of so many frames, one is drawn
+
+    static float GetEffectiveRenderFrameRate()
+    {
+        return CallEngine<"QuarnEngine.Rendering.OnDemandRendering::GetEffectiveRenderFrameRate", float>();
+    }
+};
+
 } // namespace QuarnEngine

@@ -25,7 +25,7 @@ enum class LightShadows : int32_t
 {
     kNone,
     kHard,
-    kSoft,
+    kSoft, ///< where the quality level allows them
 };
 
 /// Lights up what lies in its range. A directional light, like the sun, has no range: only where it looks counts.

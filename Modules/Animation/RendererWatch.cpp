@@ -5,23 +5,30 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <utility>
 
 void RendererWatch::Start(const Transform& root)
 {
     Stop();
     m_Root = root.GetInstanceID();
+    ++s_StartedCount;
     Collect(root);
+}
+
+void RendererWatch::Notice(Renderer& renderer)
+{
+    const int32_t id = renderer.GetInstanceID();
+    if (!m_Root || std::find(m_Renderers.begin(), m_Renderers.end(), id) != m_Renderers.end())
+        return;
+    m_Renderers.push_back(id);
+    renderer.AddEvent(&OnRendererEvent, this);
 }
 
 void RendererWatch::Collect(const Transform& transform, const Object* ignored)
 {
     auto* renderer = transform.GetGameObject().GetComponent<Renderer>();
-    if (renderer && renderer != ignored &&
-        std::find(m_Renderers.begin(), m_Renderers.end(), renderer->GetInstanceID()) == m_Renderers.end())
-    {
-        m_Renderers.push_back(renderer->GetInstanceID());
-        renderer->AddEvent(&OnRendererEvent, this);
-    }
+    if (renderer && renderer != ignored)
+        Notice(*renderer);
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         Collect(transform.GetChild(i), ignored);
 }
@@ -32,6 +39,8 @@ void RendererWatch::Stop()
         if (Object* renderer = Object::FindLoaded(id))
             renderer->RemoveEvent(&OnRendererEvent, this);
     m_Renderers.clear();
+    if (std::exchange(m_Root, 0))
+        --s_StartedCount;
 }
 
 bool RendererWatch::IsAnyVisible() const

@@ -3,10 +3,11 @@
 #include "Runtime/BaseClasses/Object.h"
 #include "Runtime/Core/DynamicArray.h"
 
+class Renderer;
 class Transform;
 
 /// The renderers on a game object and below it, for a component that need only move what is seen. Those that are added
-/// later are found when none of the others is seen any more.
+/// later are found when they come into sight, or when none of the others is seen any more.
 class RendererWatch
 {
 public:
@@ -21,14 +22,19 @@ public:
     void Start(const Transform& root);
     void Stop();
     bool IsAnyVisible() const;
+    /// A renderer below the root has come into sight: it may be a new one.
+    void Notice(Renderer& renderer);
+    static bool IsAnyStarted() { return s_StartedCount > 0; }
 
 private:
     static void OnRendererEvent(void* watch, Object* renderer, int32_t event);
     /// Those that aren't watched yet.
     void Collect(const Transform& transform, const Object* ignored = nullptr);
 
+    static inline uint32_t s_StartedCount = 0;
+
     const Callback m_Callback;
     void* const m_Owner;
-    int32_t m_Root = 0; // instance ID of the transform
+    int32_t m_Root = 0; // instance ID of the transform; 0: it was not started
     dynamic_array<int32_t> m_Renderers{kMemAnimation};
 };

@@ -188,6 +188,7 @@ ClothResult SimulatedCloth::ApplyChanges(const Vector3f& gravity)
     const bool isOn = m_IsWanted && m_IsRunning; // it starts and stops only when time passes
     if (!isOn || !renderer || (m_HasFailed && GetMeshState() == m_MeshState))
         return ClothResult::kWaits;
+    renderer->ResolveMesh();
     renderer->SetClothSlot(m_Slot); // from now on it skins for us
     ClothResult result = UpdateMesh();
     if (result == ClothResult::kWorks && m_MustRebuild)

@@ -193,6 +193,31 @@ void ParticleBuffer::EnsureEmitAccumulators(int count)
         AddArray(emitAccumulator[emitAccumulatorCount], 0.0f);
 }
 
+bool ParticleBuffer::HasTriggerEvents() const
+{
+    return std::any_of(std::begin(triggerEvents), std::end(triggerEvents),
+                       [](const dynamic_array<ParticleTriggerEntry>& events) { return !events.empty(); });
+}
+
+void ParticleBuffer::FollowTriggerEvents(std::span<const uint32_t> origins)
+{
+    constexpr uint32_t kDead = UINT32_MAX;
+    dynamic_array<uint32_t> slots(GetCapacity(), kDead, kMemTempAlloc);
+    for (size_t i = 0; i < origins.size(); ++i)
+        slots[origins[i]] = uint32_t(i);
+    for (dynamic_array<ParticleTriggerEntry>& events : triggerEvents)
+        for (ParticleTriggerEntry& event : events)
+            event.particleIndex = event.particleIndex < slots.size() ? slots[event.particleIndex] : kDead;
+}
+
+void ParticleBuffer::DropLostTriggerEvents()
+{
+    for (dynamic_array<ParticleTriggerEntry>& events : triggerEvents)
+        events.resize(size_t(std::remove_if(events.begin(), events.end(),
+                                            [this](const ParticleTriggerEntry& event) { return !IsCurrent(event); }) -
+                             events.begin()));
+}
+
 void ParticleBuffer::SetHasTriggerInside(bool has)
 {
     if (std::exchange(hasTriggerInside, has) == has)

@@ -7,6 +7,8 @@
 #include "Runtime/Core/DynamicBitSet.h"
 #include "Runtime/Math/Float4.h"
 
+#include <span>
+
 /// A vector for each particle, by its components.
 struct ParticleVectors
 {
@@ -53,6 +55,17 @@ public:
     void CopyParticle(size_t to, size_t from);
     /// What the slot knows of the particle that was in it: its trail, its light, whether it was in a trigger.
     void ResetHistory(size_t index);
+
+    bool HasTriggerEvents() const;
+    /// After some have died. `origins`: the slots that those left had before.
+    void FollowTriggerEvents(std::span<const uint32_t> origins);
+    /// Whether it is still about the particle in that slot.
+    bool IsCurrent(const ParticleTriggerEntry& event) const
+    {
+        return event.particleIndex < GetCount() && randomSeed[event.particleIndex] == event.randomSeed;
+    }
+    /// Scripts give changed particles back in the order of the events.
+    void DropLostTriggerEvents();
 
     void EnableAxisOfRotation();
     void EnableAngularVelocity();

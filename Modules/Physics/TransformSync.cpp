@@ -9,6 +9,8 @@
 #include "Runtime/Transform/TransformChangeDispatch.h"
 #include "Runtime/Transform/TransformHierarchyChangeDispatch.h"
 
+#include <utility>
+
 namespace
 {
 struct ChangeSystems
@@ -23,6 +25,7 @@ struct ChangeSystems
     TransformHierarchySystemHandle articulationParent = -1;
 };
 ChangeSystems s_Systems;
+dynamic_array<int32_t> s_CollidersWithoutAsset(kMemPhysics); // their instance IDs
 
 uint64_t Bit(TransformChangeSystemHandle handle)
 {
@@ -112,10 +115,18 @@ void SyncColliders()
                                        collider.TransformChanged(change.changedSystems & Bit(s_Systems.colliderScale));
                                    });
 }
+
+void CreateLostColliders()
+{
+    for (const int32_t id : std::exchange(s_CollidersWithoutAsset, dynamic_array<int32_t>(kMemPhysics)))
+        if (auto* collider = static_cast<Collider*>(Object::FindLoaded(id)))
+            collider->CreateIfNeeded();
+}
 } // namespace
 
 void SyncTransforms()
 {
+    CreateLostColliders();
     const uint64_t systems = GetPhysicsSystemMask() | Bit(s_Systems.bodyAnimation);
     if (!TransformChangeDispatch::Get().HasChanges(systems))
         return;
@@ -130,6 +141,11 @@ void RequestColliderSync(const GameObject& gameObject)
     hierarchy->changedMask[index] |= systems;
     hierarchy->combinedChangedMask |= systems;
     TransformChangeDispatch::Get().QueueHierarchy(*hierarchy);
+}
+
+void ColliderLostAsset(const Collider& collider)
+{
+    s_CollidersWithoutAsset.push_back(collider.GetInstanceID());
 }
 
 void SyncTransformsIfAutomatic()
@@ -191,6 +207,7 @@ void RegisterTransformSystems()
 
 void UnregisterTransformSystems()
 {
+    s_CollidersWithoutAsset.clear_dealloc();
     for (TransformChangeSystemHandle* handle :
          {&s_Systems.colliderScale, &s_Systems.colliderPose, &s_Systems.bodyPosition, &s_Systems.bodyRotation,
           &s_Systems.bodyAnimation})

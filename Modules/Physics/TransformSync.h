@@ -3,6 +3,7 @@
 #include <cstdint>
 
 class ArticulationBody;
+class Collider;
 class GameObject;
 class Rigidbody;
 
@@ -14,6 +15,9 @@ void SyncTransforms();
 void SyncTransformsIfAutomatic();
 /// The next SyncTransforms calls PoseChanged for its colliders, even if they haven't moved.
 void RequestColliderSync(const GameObject& gameObject);
+/// The mesh or terrain that it was made of is gone. If a script has only unloaded it, the next SyncTransforms loads it
+/// again for those who stand on it.
+void ColliderLostAsset(const Collider& collider);
 
 /// Systems of the TransformChangeDispatch that needn't hear of a transform that goes to where the physics has it.
 uint64_t GetPhysicsSystemMask();

@@ -8,6 +8,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -49,10 +50,12 @@ REGISTER_NATIVE_CLASS(SpriteMask, "SpriteMask", {.initialize = &SpriteMask::Init
 
 void SpriteMask::InitializeClass()
 {
-    RegisterRendererType(kRendererSpriteMask, {.update = &UpdateRendererTransforms<SpriteMask>,
-                                               .writeProperties = &WriteProperties,
-                                               .buildOnMainThread = &BuildNodes,
-                                               .nodesPerRenderer = kEndCount});
+    RegisterRendererType(kRendererSpriteMask,
+                         {.update = &UpdateRendererTransforms<SpriteMask>,
+                          .findAssets = [](Renderer& renderer) { static_cast<SpriteMask&>(renderer).ResolveSprite(); },
+                          .writeProperties = &WriteProperties,
+                          .buildOnMainThread = &BuildNodes,
+                          .nodesPerRenderer = kEndCount});
 }
 
 // --- Life ---
@@ -123,6 +126,12 @@ void SpriteMask::SetSprite(PPtr<Sprite> sprite)
         return;
     m_Sprite = sprite;
     OnSpriteChanged();
+}
+
+void SpriteMask::OnSpriteDestroyed()
+{
+    m_CachedSprite = nullptr;
+    GetRendererUpdateManager().AssetWasLost(*this);
 }
 
 void SpriteMask::OnSpriteChanged()

@@ -81,7 +81,7 @@ private:
 
     ~SpriteMask() override = default;
 
-    void OnSpriteDestroyed() override { m_CachedSprite = nullptr; }
+    void OnSpriteDestroyed() override;
     void OnSpriteChanged() override;
     void ResolveSprite();
     void UpdateLocalBounds();

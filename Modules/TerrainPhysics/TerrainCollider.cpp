@@ -115,7 +115,9 @@ void TerrainCollider::Create(const Component* ignoredBody)
 void TerrainCollider::HeightFieldReplaced(bool isGone)
 {
     Cleanup();
-    if (!isGone)
+    if (isGone)
+        ColliderLostAsset(*this);
+    else
         RecreateIfActive(nullptr);
 }
 

@@ -388,8 +388,9 @@ void TextFormatter::AlignLine(size_t first, ptrdiff_t last, ptrdiff_t lastShifte
 /// Moves the line down to where it belongs, and tells how far.
 TextFormatter::Step TextFormatter::FinishLine(size_t first, size_t end, float* outOffset)
 {
-    const auto size =
-        int32_t(first < end ? *std::max_element(m_FontSizes.begin() + first, m_FontSizes.begin() + end) : 0);
+    const float* const sizes = m_FontSizes.begin(); // all the same, unless there is markup
+    const size_t sizesEnd = m_Tags.empty() ? std::min(first + 1, end) : end;
+    const auto size = int32_t(first < end ? *std::max_element(sizes + first, sizes + sizesEnd) : 0);
     const Font& font = m_Font.GetOwner();
     const float ascent = Snap(m_Font.ScaleToSize(m_Font.GetAscent(), size));
     const float descent = Snap(m_Font.ScaleToSize(m_Font.GetDescent(), size));

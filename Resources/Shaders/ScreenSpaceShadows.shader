@@ -1,6 +1,7 @@
 // Collects the shadows of a directional light for the whole image.
 #pragma shader Hidden/Internal-ScreenSpaceShadows
 #pragma property _ShadowMapTexture texture white
+#pragma alternative ShadowmapFilter PCF_SOFT
 #pragma state zWrite 0 zTest 8 culling 0
 #pragma pass
 #pragma keywords _ SHADOWS_SPLIT_SPHERES
@@ -87,13 +88,25 @@ vec4 findCascade(vec3 place, float depth)
 #endif
 }
 
+#ifdef PCF_SOFT
+uniform vec4 _ShadowMapTexture_TexelSize;
+float getLight(vec3 coord)
+{
+    vec4 way = vec4(_ShadowMapTexture_TexelSize.xy, -_ShadowMapTexture_TexelSize.xy) * 0.5;
+    return (texture(_ShadowMapTexture, coord + vec3(way.xy, 0)) + texture(_ShadowMapTexture, coord + vec3(way.zy, 0)) +
+            texture(_ShadowMapTexture, coord + vec3(way.xw, 0)) + texture(_ShadowMapTexture, coord + vec3(way.zw, 0))) * 0.25;
+}
+#else
+float getLight(vec3 coord) { return texture(_ShadowMapTexture, coord); }
+#endif
+
 void main()
 {
     vec4 found = findPlace(), place = vec4(found.xyz, 1);
     vec4 isWithin = findCascade(found.xyz, found.w);
     vec4 coord = (quarn_WorldToShadow0 * place) * isWithin.x + (quarn_WorldToShadow1 * place) * isWithin.y +
                  (quarn_WorldToShadow2 * place) * isWithin.z + (quarn_WorldToShadow3 * place) * isWithin.w;
-    float light = dot(isWithin, vec4(1)) > 0.0 ? texture(_ShadowMapTexture, coord.xyz) : 1.0;
+    float light = dot(isWithin, vec4(1)) > 0.0 ? getLight(coord.xyz) : 1.0;
     float fade = distance(place.xyz, quarn_ShadowFadeCenterAndType.xyz) * _LightShadowData.z + _LightShadowData.w;
     color = vec4(min(mix(_LightShadowData.x, 1.0, light) + clamp(fade, 0.0, 1.0), 1.0));
 }

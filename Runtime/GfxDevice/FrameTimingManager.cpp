@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/FrameTimingManager.h"
 
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Player/FramePacing.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -107,7 +108,9 @@ void FrameTimingManager::UpdateFrame()
     FrameTiming& closed = GetFrame(n);
     closed.frameStartTicks = lastFrameClose;
     closed.cpuTotalMs = (now - lastFrameClose) / 1e6;
-    closed.cpuPresentWaitMs = (m_PresentWaitTime.Take() + m_FrameRateWaitTime.Take()) / 1e6;
+    const uint64_t presentWait = m_PresentWaitTime.Take(), frameRateWait = m_FrameRateWaitTime.Take();
+    const bool isNested = GetFramePacingMode() == FramePacingMode::VSync; // then the one waits within the other
+    closed.cpuPresentWaitMs = (isNested ? std::max(presentWait, frameRateWait) : presentWait + frameRateWait) / 1e6;
     closed.cpuMainMs = std::max(closed.cpuTotalMs - closed.cpuPresentWaitMs, 0.0);
     closed.scaleX = m_ScaleX;
     closed.scaleY = m_ScaleY;

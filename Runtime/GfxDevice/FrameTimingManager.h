@@ -11,7 +11,7 @@ struct ProfilerCounter;
 struct FrameTiming
 {
     double cpuTotalMs;       ///< from the end of the frame before it to its own end, on the main thread
-    double cpuMainMs;        ///< without the next one
+    double cpuMainMs;        ///< of that without the next one
     double cpuPresentWaitMs; ///< waiting for the frame before to be shown, or for the frame rate
     double cpuRenderMs;      ///< on the render thread, without waiting for commands
     double gpuMs;

@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/TextureStreamingManager.h"
 #include "Runtime/Lighting/LightProbeProxyVolumeManager.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbeAnchorManager.h"
+#include "Runtime/Modules/AnimationModuleInterface.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/TexturesOfSheet.h"
@@ -363,6 +364,8 @@ void Renderer::GetLODInfo(uint32_t& groupIndex, uint8_t& levels) const
 void Renderer::BecameVisible()
 {
     m_Data.flags.isVisible = 1;
+    if (const AnimationModuleInterface* animation = GetAnimationModuleInterface())
+        animation->OnRendererBecameVisible(*this);
     InvokeEvent(kObjectBecameVisible);
     SendMessage(kOnBecameVisible, {});
 }

@@ -8,6 +8,8 @@
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
 
+#include <utility>
+
 // Between the transform dispatch, which it uses, and all that renders.
 static StaticObject<RendererUpdateManager> s_Manager(kMemRenderer, -1);
 
@@ -32,8 +34,26 @@ void RendererUpdateManager::WatchTransforms(RendererType type)
     m_AllRenderersMask = dispatch.GetSystemMaskForInterests(kInterestRendererUpdate);
 }
 
+void RendererUpdateManager::AssetWasLost(const Renderer& renderer)
+{
+    m_WithoutAssets.push_back(renderer.GetInstanceID());
+}
+
+void RendererUpdateManager::FindLostAssets()
+{
+    const dynamic_array<int32_t> renderers = std::exchange(m_WithoutAssets, dynamic_array<int32_t>(kMemRenderer));
+    for (const int32_t id : renderers)
+    {
+        auto* const renderer = static_cast<Renderer*>(Object::FindLoaded(id));
+        const GameObject* const gameObject = renderer ? renderer->GetGameObjectPtr() : nullptr;
+        if (gameObject && gameObject->IsActive()) // others find them when they are activated
+            GetRendererTypeRecord(renderer->GetRendererType()).findAssets(*renderer);
+    }
+}
+
 void RendererUpdateManager::BeginFrame(RendererScene& scene)
 {
+    FindLostAssets();
     for (uint32_t type = 0; type < kRendererTypeCount; ++type)
         if (const auto beginFrame = GetRendererTypeRecord(RendererType(type)).beginFrame)
             beginFrame(scene, m_FrameCount);

@@ -34,6 +34,9 @@ public:
     /// The renderer's own data changed: it counts as moved.
     void DirtyRenderer(Renderer& renderer);
 
+    /// A mesh or sprite that it shows is gone. If a script has only unloaded it, the next frame loads it again.
+    void AssetWasLost(const Renderer& renderer);
+
     /// Whether some renderer has to be updated.
     bool HasChanges() const;
     void UpdateAll(RendererScene& scene);
@@ -56,9 +59,11 @@ private:
         uint64_t systemMask = 0; // of all changes that count
     };
 
+    void FindLostAssets();
     RendererUpdateRecord* CreateRecord(RendererType type, Renderer* renderer, RendererScene& scene) const;
 
     Type m_Types[kRendererTypeCount];
+    dynamic_array<int32_t> m_WithoutAssets{kMemRenderer}; // their instance IDs
     uint64_t m_AllRenderersMask = 0;
     uint32_t m_FrameCount = 0;
 };

@@ -53,7 +53,9 @@ void SkinnedMeshRenderer::InitializeClass()
     RegisterRendererType(kRendererSkinnedMesh, {.update = &UpdateJob,
                                                 .createUpdateRecord = &CreateUpdateRecord,
                                                 .applyUpdate = &FinalizeUpdate,
-                                                .beginFrame = &SkinnedMeshRendererManager::BeginFrame});
+                                                .beginFrame = &SkinnedMeshRendererManager::BeginFrame,
+                                                .findAssets = [](Renderer& renderer)
+                                                { static_cast<SkinnedMeshRenderer&>(renderer).ResolveMesh(); }});
     SkinnedMeshRendererManager::Initialize();
     RegisterBlendShapeAnimationBinding();
 }
@@ -186,6 +188,7 @@ void SkinnedMeshRenderer::OnDidModifyMeshDelete()
     m_CachedMesh = nullptr;
     ++m_MeshVersion;
     MarkDirty();
+    GetRendererUpdateManager().AssetWasLost(*this);
 }
 
 void SkinnedMeshRenderer::SetClothSlot(int32_t slot)

@@ -47,6 +47,8 @@ public:
     // --- What moves it ---
 
     PPtr<Mesh> GetMesh() const { return m_Mesh; }
+    /// If it was unloaded, it is drawn in this frame again.
+    void ResolveMesh();
     void SetMesh(PPtr<Mesh> mesh);
     const dynamic_array<PPtr<Transform>>& GetBones() const { return m_Bones; }
     void SetBones(const dynamic_array<PPtr<Transform>>& bones);
@@ -125,7 +127,6 @@ protected:
     void UnregisterProbeAnchor() override;
 
 private:
-    void ResolveMesh();
     void OnDidModifyMesh();
     void OnDidModifyMeshDelete();
     void TakeOverMeshRenderer();

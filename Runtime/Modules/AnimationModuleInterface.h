@@ -11,6 +11,7 @@ class Component;
 class GameObject;
 class Matrix4x4f;
 class Object;
+class Renderer;
 struct JobFence;
 struct NativeTypeRecord;
 
@@ -99,6 +100,9 @@ public:
     }
     /// For jobs that use what the animator writes: they run after this fence, and leave theirs here. Null without one.
     virtual JobFence* GetAnimatorJobFence(Component& animator) const { return nullptr; }
+    /// Before the renderer tells those who watch it. Figures that stand still while nobody sees them may not know it
+    /// yet.
+    virtual void OnRendererBecameVisible(Renderer&) const {}
 
 protected:
     ~AnimationModuleInterface() = default;

@@ -6,6 +6,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/GarbageCollector.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -86,9 +87,10 @@ void TimeManager::NotifyFramePhase(FramePhase phase)
     {
         GarbageCollectorFrameStep();
     }
-    else if (phase == FramePhase::TimeUpdate && mode == FramePacingMode::TargetFrameRate)
+    // Nobody waits for the display when the last frame wasn't rendered.
+    else if (phase == FramePhase::TimeUpdate && (mode == FramePacingMode::TargetFrameRate || !WillCurrentFrameRender()))
     {
-        WaitForTargetFPS(mode);
+        WaitForTargetFPS(FramePacingMode::TargetFrameRate);
         StampFrame();
     }
     else if (phase == FramePhase::BeforePresent && mode == FramePacingMode::VSync)

@@ -7,7 +7,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/DestroyedTextures.h"
-#include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
@@ -155,6 +155,7 @@ void SpriteRenderer::OnSpriteChanged()
 void SpriteRenderer::OnSpriteDestroyed()
 {
     m_CachedSprite = nullptr;
+    GetRendererUpdateManager().AssetWasLost(*this);
     NotifyScripts();
 }
 

@@ -33,7 +33,7 @@ bool Stream::Decode()
         return false;
     if (m_IsAtEnd)
     {
-        if (!m_Loops)
+        if (!m_Loops || m_IsEmpty)
             return false;
         m_IsAtEnd = false;
         m_SeekTo = m_Content.m_LoopStart;
@@ -54,6 +54,8 @@ bool Stream::Decode()
         m_Decoder->Read(m_Ring.Data() + size_t(place) * size_t(m_Content.m_Channels), wanted, kPCMFloat);
     m_DecodedFrame += got;
     m_SeekTo = m_DecodedFrame;
+    m_EmptyReads = got > 0 ? 0 : m_EmptyReads + 1;
+    m_IsEmpty = m_EmptyReads > 1;
     m_Written.store(written + got, std::memory_order_release);
     if (got < wanted || (m_Loops && m_DecodedFrame == loopEnd))
     {
@@ -90,6 +92,8 @@ bool Stream::Seek(uint32_t frame)
         return false;
     m_SeekTo = frame;
     m_IsAtEnd = m_IsPulled = false;
+    m_EmptyReads = 0;
+    m_IsEmpty = false;
     m_Written = m_Read = 0;
     m_EndsWritten = m_EndsRead = 0;
     m_HasEnded = false;
@@ -111,7 +115,7 @@ uint32_t Stream::Read(float* frames, uint32_t count)
             available = m_Ends[nextEnd % kMaxEnds] - read;
             if (available == 0)
             {
-                m_HasEnded = !m_Loops;
+                m_HasEnded = !m_Loops || m_IsEmpty;
                 m_Frame = m_HasEnded ? m_Frame.load() : m_Content.m_LoopStart.load();
                 m_EndsRead.store(nextEnd + 1, std::memory_order_release);
                 continue;

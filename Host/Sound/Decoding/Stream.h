@@ -52,6 +52,7 @@ private:
     uint32_t m_SeekTo = 0;       // before it goes on, unless it is there
     bool m_IsAtEnd = false;      // the decoder, until the loop is wanted
     bool m_IsPulled = false;     // nobody plays it: there is nothing to decode ahead
+    uint32_t m_EmptyReads = 0;   // in a row
 
     // The ring. Both counters run on; the mixer owns m_Read, and the stream thread m_Written.
     Buffer<float> m_Ring{kDecodeMemory};
@@ -65,6 +66,7 @@ private:
     std::atomic<uint32_t> m_EndsRead{0};
 
     std::atomic<bool> m_Loops{false};
+    std::atomic<bool> m_IsEmpty{false}; // a whole loop without a frame, as of a file that is gone: it ends
     std::atomic<bool> m_HasEnded{false};
     std::atomic<uint32_t> m_Frame{0};
 };

@@ -374,3 +374,49 @@ TEST_F(SoundKitTest, PlaysWhatStillArrives)
     Render(500);
     sound->Release();
 }
+
+TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
+{
+    static std::string s_File;
+    static size_t s_Position;
+    static std::atomic<bool> s_IsGone;
+    s_File = WriteWAV(MakeTone(440, kRate));
+    s_IsGone = false;
+    constexpr FileFunctions kDisk = {[](const char*, uint32_t* size, void** handle)
+                                     {
+                                         *size = uint32_t(s_File.size());
+                                         *handle = &s_File;
+                                         return kOk;
+                                     },
+                                     [](void*) { return kOk; },
+                                     [](void*, void* buffer, uint32_t size, uint32_t* read)
+                                     {
+                                         if (s_IsGone)
+                                             return kBadFile;
+                                         *read = uint32_t(s_File.copy(static_cast<char*>(buffer), size, s_Position));
+                                         s_Position += *read;
+                                         return *read == size ? kOk : kEndOfFile;
+                                     },
+                                     [](void*, uint32_t position)
+                                     {
+                                         s_Position = position;
+                                         return kOk;
+                                     }};
+    Sound* sound = nullptr;
+    ASSERT_EQ(system.CreateSound("disk", kCreateStream | k2D | kLoopNormal, {.files = &kDisk}, &sound), kOk);
+    Channel* channel = Play(*sound);
+    const auto render = [&](int blocks)
+    {
+        for (int i = 0; i < blocks && channel->IsPlaying(); ++i)
+        {
+            Render(1);
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+    };
+    render(2 * kRate / int(kBlock));
+    EXPECT_TRUE(channel->IsPlaying());
+    s_IsGone = true;
+    render(10000);
+    EXPECT_FALSE(channel->IsPlaying());
+    sound->Release();
+}

@@ -256,11 +256,11 @@ void NavMeshManager::OnNavMeshDataDestroyed(NavMeshData& data)
 {
     dynamic_array<int32_t> surfaceIds(kMemTempAlloc);
     GetInstanceIdsOfData(data, surfaceIds);
+    for (SceneNavMeshDataEntry& entry : m_SceneData)
+        if (std::ranges::find(surfaceIds, entry.m_SurfaceId) != surfaceIds.end())
+            entry.m_SurfaceId = SceneNavMeshDataEntry::kLost;
     for (const int32_t surfaceId : surfaceIds)
         RemoveNavMeshData(surfaceId);
-    for (size_t i = m_SceneData.size(); i-- > 0;)
-        if (m_SceneData[i].m_Data == &data)
-            m_SceneData.erase_swap_back(&m_SceneData[i]);
     m_BuildOperations->Cancel(data);
 }
 

@@ -2,6 +2,7 @@
 
 #include "Modules/AI/Crowd/CrowdManager.h"
 #include "Modules/AI/NavMesh/NavMeshHit.h"
+#include "Runtime/BaseClasses/PPtr.h"
 
 #include <memory>
 #include <utility>
@@ -201,11 +202,15 @@ private:
     };
     struct SceneNavMeshDataEntry
     {
-        NavMeshData* m_Data;
+        static constexpr int32_t kLost = -1;
+
+        PPtr<NavMeshData> m_Data;
         int32_t m_SceneHandle;
-        int32_t m_SurfaceId; // 0: could not be loaded
+        int32_t m_SurfaceId; // 0: could not be loaded; kLost: its data went, and the next update looks for them
     };
 
+    int32_t AddSceneData(NavMeshData& data);
+    void FindLostSceneData();
     bool SetUpCrowd();
     int32_t LoadData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
     void UnloadInstance(NavMeshDataInstance& instance);

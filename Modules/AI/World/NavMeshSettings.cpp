@@ -100,16 +100,28 @@ void NavMeshManager::OnSceneLoaded(int32_t sceneHandle, AwakeFromLoadQueue& obje
     NavMeshData* data = settings ? settings->GetNavMeshData() : nullptr;
     if (!data)
         return;
-    int32_t surfaceId = 0;
-    for (const SceneNavMeshDataEntry& entry : m_SceneData)
-        if (entry.m_Data == data && IsValidInstance(entry.m_SurfaceId)) // scripts may have removed all data
-        {
-            surfaceId = entry.m_SurfaceId;
-            break;
-        }
-    if (surfaceId == 0)
-        surfaceId = AddNavMeshData(*data);
+    const int32_t surfaceId = AddSceneData(*data);
     m_SceneData.push_back({data, sceneHandle, surfaceId});
+}
+
+/// Scenes with the same data share their surface.
+int32_t NavMeshManager::AddSceneData(NavMeshData& data)
+{
+    for (const SceneNavMeshDataEntry& entry : m_SceneData)
+        if (entry.m_Data == PPtr<NavMeshData>(&data) && IsValidInstance(entry.m_SurfaceId)) // scripts may remove it
+            return entry.m_SurfaceId;
+    return AddNavMeshData(data);
+}
+
+/// Whoever walks there goes on if a script has only unloaded them.
+void NavMeshManager::FindLostSceneData()
+{
+    for (SceneNavMeshDataEntry& entry : m_SceneData)
+        if (entry.m_SurfaceId == SceneNavMeshDataEntry::kLost)
+        {
+            NavMeshData* const data = entry.m_Data;
+            entry.m_SurfaceId = data ? AddSceneData(*data) : 0;
+        }
 }
 
 /// One that others were merged into has the data of all of them.

@@ -43,6 +43,7 @@ NavMeshAgent* GetAgent(const TransformAccess& transform)
 void NavMeshManager::AIUpdate()
 {
     CallOnNavMeshPreUpdate();
+    FindLostSceneData();
     if (m_World)
     {
         m_Carving->ApplyCarveResults();

@@ -81,6 +81,7 @@ public:
     void SetAvatar(Avatar* avatar);
     int32_t GetCullingMode() const { return m_CullingMode; }
     void SetCullingMode(int32_t mode);
+    RendererWatch& GetRendererWatch() { return m_Renderers; }
     int32_t GetUpdateMode() const { return m_UpdateMode; }
     void SetUpdateMode(int32_t mode);
     bool GetApplyRootMotion() const { return m_ApplyRootMotion; }
@@ -89,6 +90,12 @@ public:
     void SetLinearVelocityBlending(bool blend);
     bool GetStabilizeFeet() const { return m_StabilizeFeet; }
     void SetStabilizeFeet(bool stabilize);
+    /// How much the feet of a human that stand on the ground lead the motion. 0 unless it is initialised.
+    float GetFeetPivotActive() const { return IsInitialized() ? m_FeetPivotActive : 0; }
+    void SetFeetPivotActive(float active) { m_FeetPivotActive = active; }
+    /// Whether a human's upper layers shift its balance. False unless it is initialised.
+    bool GetLayersAffectMassCenter() const { return IsInitialized() && m_LayersAffectMassCenter; }
+    void SetLayersAffectMassCenter(bool affect) { m_LayersAffectMassCenter = affect; }
     bool GetAllowConstantClipSamplingOptimization() const { return m_AllowConstantClipSamplingOptimization; }
     void SetAllowConstantClipSamplingOptimization(bool allow);
     bool HasTransformHierarchy() const { return m_HasTransformHierarchy; }
@@ -279,6 +286,8 @@ private:
     bool m_WriteDefaultValuesOnDisable = false;
 
     float m_Speed = 1;
+    float m_FeetPivotActive = 1;
+    bool m_LayersAffectMassCenter = false;
     bool m_FireEvents = true;
     bool m_LogWarnings = true;
     std::unique_ptr<AnimatorRig> m_Rig; // once it has an avatar, or needs none

@@ -73,19 +73,10 @@ static void BindPlaying()
 
 // --- Motion ---
 
-/// A number that the evaluation keeps, or takes into account.
-template <auto kRecord, auto kField>
-static auto GetValue(Animator& animator)
+static float GetPivotWeight(Animator& animator)
 {
     const AvatarInstance* avatar = animator.GetAvatarInstance();
-    using Value = std::remove_cvref_t<decltype(avatar->*kRecord.*kField)>;
-    return avatar ? avatar->*kRecord.*kField : Value();
-}
-template <auto kRecord, auto kField, class Value>
-static void SetValue(Animator& animator, Value value)
-{
-    if (AvatarInstance* avatar = animator.GetAvatarInstance())
-        avatar->*kRecord.*kField = value;
+    return avatar ? avatar->memory.pivotWeight : 0;
 }
 
 /// Position or rotation of where something stands. `kFind` gives null when there is nothing.
@@ -154,12 +145,10 @@ static void BindMotion()
         ANIMATOR, "bodyRotationInternal");
     BindProperty<&IsRootDrivenByCurves>(ANIMATOR, "isRootPositionOrRotationControlledByCurves");
     BindProperty<&GetGravityWeight>(ANIMATOR, "gravityWeight");
-    BindProperty<&GetValue<&AvatarInstance::memory, &AvatarMemory::pivotWeight>>(ANIMATOR, "pivotWeight");
-    BindProperty<&GetValue<&AvatarInstance::input, &AvatarInput::feetPivotActive>,
-                 &SetValue<&AvatarInstance::input, &AvatarInput::feetPivotActive, float>>(ANIMATOR, "feetPivotActive");
-    BindProperty<&GetValue<&AvatarInstance::input, &AvatarInput::layersAffectMassCenter>,
-                 &SetValue<&AvatarInstance::input, &AvatarInput::layersAffectMassCenter, bool>>(
-        ANIMATOR, "layersAffectMassCenter");
+    BindProperty<&GetPivotWeight>(ANIMATOR, "pivotWeight");
+    BindProperty<&Animator::GetFeetPivotActive, &Animator::SetFeetPivotActive>(ANIMATOR, "feetPivotActive");
+    BindProperty<&Animator::GetLayersAffectMassCenter, &Animator::SetLayersAffectMassCenter>(ANIMATOR,
+                                                                                             "layersAffectMassCenter");
     BindInternalCall<&Animator::ApplyBuiltinRootMotion>(CALL("ApplyBuiltinRootMotion"));
 
     BindInternalCall<&Animator::SetTarget>(CALL("SetTarget"));

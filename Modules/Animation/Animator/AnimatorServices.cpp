@@ -1,8 +1,12 @@
 #include "Modules/Animation/Animator/Animator.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Binding/AnimationServices.h"
+#include "Modules/Animation/Legacy/Animation.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
+#include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Transform/Transform.h"
 
 Component* AnimationServices::FindAnimator(const GameObject& gameObject) const
 {
@@ -40,4 +44,19 @@ bool AnimationServices::GetSkeletonBoneMatrices(Component& animator, const uint1
 JobFence* AnimationServices::GetAnimatorJobFence(Component& animator) const
 {
     return &static_cast<Animator&>(animator).GetConsumerFence();
+}
+
+void AnimationServices::OnRendererBecameVisible(Renderer& renderer) const
+{
+    const GameObject* const gameObject = renderer.GetGameObjectPtr();
+    if (!gameObject || !RendererWatch::IsAnyStarted())
+        return;
+    for (const Transform* transform = gameObject->GetTransform(); transform; transform = transform->GetParent())
+    {
+        const GameObject& above = transform->GetGameObject();
+        if (auto* animator = above.GetComponent<Animator>())
+            animator->GetRendererWatch().Notice(renderer);
+        if (auto* animation = above.GetComponent<Animation>())
+            animation->GetRendererWatch().Notice(renderer);
+    }
 }

@@ -216,6 +216,8 @@ void AnimatorUpdate::PrepareMotion(Job& job)
     input.deltaTime = job.input.deltaTime;
     input.linearVelocityBlending = animator.m_LinearVelocityBlending;
     input.stabilizeFeet = animator.m_StabilizeFeet;
+    input.feetPivotActive = animator.m_FeetPivotActive;
+    input.layersAffectMassCenter = animator.m_LayersAffectMassCenter;
     job.input.targetBodyPart = input.targetBodyPart;
     job.input.targetTime = input.targetTime;
     if (!animator.m_IsFiringEvents)

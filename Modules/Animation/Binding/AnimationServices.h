@@ -19,6 +19,7 @@ public:
     bool GetSkeletonBoneMatrices(Component& animator, const uint16_t* bones, size_t count,
                                  const Matrix4x4f& worldToSpace, Matrix4x4f* matrices) const override;
     JobFence* GetAnimatorJobFence(Component& animator) const override;
+    void OnRendererBecameVisible(Renderer& renderer) const override;
 
 private:
     GenericAnimationBindings m_Bindings;

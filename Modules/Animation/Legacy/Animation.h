@@ -64,6 +64,7 @@ public:
     void SetAnimatePhysics(bool animate);
     int32_t GetCullingType() const { return m_CullingType; }
     void SetCullingType(int32_t cullingType);
+    RendererWatch& GetRendererWatch() { return m_Renderers; }
 
     // --- Clips ---
 

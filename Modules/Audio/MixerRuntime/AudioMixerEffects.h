@@ -55,6 +55,7 @@ struct AudioMixerFader
 struct AudioMixerEffect
 {
     SoundKit::DSP* dsp = nullptr;
+    size_t parameterCount = SIZE_MAX; // damaged mixers have more values for it
     // With a wet level: the effect and what went into it come together here.
     SoundKit::DSP* mixDSP = nullptr;
     SoundKit::DSPConnection* wetConnection = nullptr;

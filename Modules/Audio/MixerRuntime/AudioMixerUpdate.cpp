@@ -207,12 +207,15 @@ void AudioMixerRuntime::ApplyEffects()
             ApplyWetLevel(i);
             ApplyBypass(i);
         }
-        for (size_t p = 0; p < constant.parameterIndices.size(); ++p)
+        size_t& count = m_Effects[i].parameterCount;
+        for (size_t p = 0; p < std::min(constant.parameterIndices.size(), count); ++p)
         {
             const uint32_t parameter = constant.parameterIndices[p];
             if (!HasChanged(parameter))
                 continue;
             const SoundKit::Result result = unit->SetParameter(int32_t(p), m_CurrentValues[parameter]);
+            if (result == SoundKit::kInvalidParameter)
+                count = p;
             if (result != SoundKit::kInvalidNumber)
                 Check(result);
         }

@@ -72,6 +72,18 @@ TEST_F(AudioMixerTest, DamagedMixersDoNothing)
     }
 }
 
+TEST_F(AudioMixerTest, EffectsWithTooManyValuesTellItOnce)
+{
+    const uint32_t lost = mixer.AddValue({NAN});
+    mixer.effects = {{.type = 3, .group = 0, .parameters = std::vector<uint32_t>(20, lost)}};
+    mixer.AddTo(scene);
+    StoreSource("Radio", 1000, mixer.groups[0].object);
+    Load();
+    testing::internal::CaptureStdout();
+    PlayFrames(3);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "");
+}
+
 TEST_F(AudioMixerTest, OldGroupsAreRead)
 {
     mixer.AddTo(scene);

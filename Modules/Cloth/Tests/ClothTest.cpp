@@ -15,11 +15,13 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 
 #include <cmath>
 #include <utility>
@@ -112,6 +114,23 @@ struct ClothTest : testing::Test, RenderingSystem, TestScripts
     }
 };
 } // namespace
+
+TEST_F(ClothTest, FlagsBlowOnWhenTheirMeshWasUnloaded)
+{
+    GameData::SerializedFile file;
+    file.Add(GameData::Mesh(
+        {.vertices = {{{0, 0, 0}}, {{0, 1, 0}}, {{1, 0, 0}}, {{1, 1, 0}}}, .subMeshes = {{0, 1, 2, 2, 1, 3}}}));
+    folder.Write("cloth", file.Bytes());
+    Cloth& flag = AddFlag({});
+    GetRenderer(flag).SetMesh(GetStoredAsset<Mesh>("cloth"));
+    Run(1);
+    FixAtPole(flag);
+    flag.SetExternalAcceleration({0, 0, 20});
+    Run(20);
+    UnloadAsset(GetStoredAsset("cloth"));
+    Run(20);
+    EXPECT_GT(flag.GetSimulated()->GetPositions()[2].z, 0.3f);
+}
 
 TEST_F(ClothTest, FlagsBlowInTheWind)
 {

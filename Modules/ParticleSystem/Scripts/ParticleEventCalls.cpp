@@ -100,7 +100,7 @@ FoundParticles FindParticles(ParticleSystem& system, int32_t event)
     FoundParticles found;
     const ParticleBuffer& particles = AwaitParticles(system);
     for (const ParticleTriggerEntry& entry : GetEntries(system, event))
-        if (entry.particleIndex < particles.GetCount() && particles.randomSeed[entry.particleIndex] == entry.randomSeed)
+        if (particles.IsCurrent(entry))
         {
             found.particles.push_back(ReadParticle(particles, entry.particleIndex));
             found.entries.push_back(entry);

@@ -182,9 +182,8 @@ void ParticleSystem::SendEventMessages()
     const CollisionModule& collision = m_Data->modules.collision;
     if (collision.enabled && collision.collisionMessages)
         SendCollisionMessages();
-    const auto hasEntries = [](const dynamic_array<ParticleTriggerEntry>& events) { return !events.empty(); };
-    if (m_Data->modules.trigger.enabled &&
-        std::any_of(std::begin(particles.triggerEvents), std::end(particles.triggerEvents), hasEntries))
+    particles.DropLostTriggerEvents();
+    if (m_Data->modules.trigger.enabled && particles.HasTriggerEvents())
     {
         SendMessage(kOnParticleTrigger, {});
         for (float& age : particles.agePercent) // scripts may have killed some

@@ -5,6 +5,7 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 
 #include <algorithm>
+#include <numeric>
 
 static ProfilerMarker s_Shape("ParticleSystem.ShapeModule", kProfilerParticles);
 static ProfilerMarker s_ExternalForces("ParticleSystem.ExternalForcesModule", kProfilerParticles);
@@ -197,6 +198,10 @@ void KillDeadParticles(ParticleSystemUpdateContext& context, size_t first)
     }
     const bool keepsDead = KeepsDead(context) && particles.hasTrails;
     size_t count = particles.GetCount();
+    dynamic_array<uint32_t> origins(kMemTempAlloc); // while earlier steps have events to tell
+    if (particles.HasTriggerEvents())
+        origins.resize(count);
+    std::iota(origins.begin(), origins.end(), 0);
     for (size_t i = firstMortal & ~size_t(3); i < count;)
     {
         bool hasKilled = false;
@@ -207,10 +212,14 @@ void KillDeadParticles(ParticleSystemUpdateContext& context, size_t first)
                 continue;
             KillParticle(context, particle, count);
             hasKilled = true;
+            if (!origins.empty())
+                origins[particle] = origins[count];
         }
         if (!hasKilled) // else others have come into the group
             i += 4;
     }
+    if (!origins.empty())
+        particles.FollowTriggerEvents({origins.data(), count});
     particles.SetCount(count);
 }
 

@@ -124,6 +124,39 @@ TEST_F(ParticlePhysicsTest, ParticlesEnterAndLeaveTriggers)
     EXPECT_LT(last, 3);
 }
 
+TEST_F(ParticlePhysicsTest, EventsOfLongFramesFollowTheirParticles)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.13f); // of several steps
+    ParticleSystem& system = MakeSystem();
+    TriggerModule& trigger = system.GetModules().trigger;
+    trigger.enabled = true;
+    trigger.primitives.resize(1);
+    trigger.primitives[0] = PPtr<Component>(wall);
+    trigger.inside = TriggerModule::Action::kIgnore;
+    trigger.enter = TriggerModule::Action::kCallback;
+    trigger.radiusScale = 0.01f;
+    ParticleBuffer& particles = system.GetParticles();
+    size_t entered = 0;
+    for (int i = 0; i < 20; ++i)
+    {
+        const size_t before = particles.GetCount();
+        Emit(system, i % 3 < 2 ? 8 : 0);
+        for (size_t particle = before; particle < particles.GetCount(); particle += 2)
+            particles.invStartLifetime[particle] = 1 / 0.36f; // dies just after the next ones have entered
+        GetTimeManager().Update(0);
+        ParticleSystemManager::Get().BeginUpdateAll();
+        system.AwaitJob();
+        for (const ParticleTriggerEntry& entry : particles.triggerEvents[kParticleEnter])
+        {
+            ASSERT_TRUE(particles.IsCurrent(entry)) << "in frame " << i;
+            EXPECT_GT(particles.position.z[entry.particleIndex], 0.9f);
+            ++entered;
+        }
+        ParticleSystemManager::Get().EndUpdateAll();
+    }
+    EXPECT_GT(entered, 90);
+}
+
 TEST_F(ParticlePhysicsTest, TriggersOfBothKindsAreToldApart)
 {
     InitializePhysics2DModule();

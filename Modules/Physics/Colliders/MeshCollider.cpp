@@ -4,6 +4,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Cooking/CollisionMeshCooking.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/TransformSync.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
@@ -252,6 +253,12 @@ void MeshCollider::Create(const Component* ignoredBody)
         return;
     WithGeometry(scaled, [&](const PxGeometry& geometry) { CreateWithGeometry(geometry, ignoredBody); });
     m_IsMeshDirty = false;
+}
+
+void MeshCollider::OnDidModifyMeshDelete(Mesh* mesh)
+{
+    Cleanup();
+    ColliderLostAsset(*this);
 }
 
 void MeshCollider::Cleanup()

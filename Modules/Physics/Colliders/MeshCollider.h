@@ -58,7 +58,7 @@ private:
     template <class Function>
     void WithGeometry(const ScaledMesh& mesh, Function function) const;
     void OnDidModifyMesh() { m_IsMeshDirty = true; }
-    void OnDidModifyMeshDelete(Mesh* mesh) { Cleanup(); }
+    void OnDidModifyMeshDelete(Mesh* mesh);
 
     PPtr<Mesh> m_Mesh;
     uint32_t m_CookingOptions = 30;

@@ -32,15 +32,32 @@ void PhysicMaterial::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(PhysicMaterial)
 
+/// Of a material that was unloaded, which shapes still have. Null when there is none.
+static PxMaterial* FindPxMaterial(int32_t instanceID)
+{
+    dynamic_array<PxMaterial*> materials(GetPhysicsSDK()->getNbMaterials(), kMemTempAlloc);
+    GetPhysicsSDK()->getMaterials(materials.data(), PxU32(materials.size()));
+    const auto found = std::find_if(materials.begin(), materials.end(),
+                                    [instanceID](const PxMaterial* material)
+                                    { return reinterpret_cast<intptr_t>(material->userData) == instanceID; });
+    return found != materials.end() ? *found : nullptr;
+}
+
 void PhysicMaterial::AwakeFromLoad(AwakeFromLoadMode mode)
 {
     Super::AwakeFromLoad(mode);
     if (!m_PxMaterial && GetPhysicsSDK())
     {
-        m_PxMaterial = GetPhysicsSDK()->createMaterial(0, 0, 0);
+        m_PxMaterial = IsPersistent() ? FindPxMaterial(GetInstanceID()) : nullptr;
+        if (m_PxMaterial)
+            m_PxMaterial->acquireReference();
+        else
+            m_PxMaterial = GetPhysicsSDK()->createMaterial(0, 0, 0);
         if (!m_PxMaterial)
             LogErrorObject(GetInstanceID(), "Could not create Material. Maybe you have too many materials in your "
                                             "scene. Only 65535 are allowed.");
+        else
+            m_PxMaterial->userData = reinterpret_cast<void*>(intptr_t(GetInstanceID()));
     }
     ApplyValues();
 }

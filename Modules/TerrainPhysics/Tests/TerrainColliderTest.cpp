@@ -23,6 +23,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Terrain.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
@@ -181,6 +182,21 @@ TEST_F(TerrainColliderTest, TheGroundGoesWithItsData)
     DestroyObjectHighLevel(ground.GetTerrainData());
     EXPECT_EQ(Probe(5, 5), -1);
     EXPECT_EQ(CountStaticActors(), 0u);
+}
+
+TEST_F(TerrainColliderTest, UnloadedDataComeBackForThoseWhoStandOnThem)
+{
+    GameData::SerializedFile file;
+    file.Add(MakeSlope());
+    folder.Write("hills", file.Bytes());
+    AddCollider(*GetStoredAsset<TerrainData>("hills"));
+    auto& ball = Add<Rigidbody>(MakeGameObject("Ball", {8, 2.6f, 8}));
+    Add<BoxCollider>(ball.GetGameObject());
+    Step(200);
+    const float height = ball.GetPosition().y;
+    UnloadAsset(GetStoredAsset("hills"));
+    Step(50);
+    EXPECT_NEAR(ball.GetPosition().y, height, 0.01f);
 }
 
 TEST_F(TerrainColliderTest, TreesAreSolid)

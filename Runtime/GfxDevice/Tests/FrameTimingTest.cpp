@@ -4,12 +4,14 @@
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Profiler/ProfilerManager.h"
 #include "Stavlex/Timer.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <gtest/gtest.h>
 
+#include <thread>
 #include <vector>
 
 namespace
@@ -205,6 +207,31 @@ TEST_F(FrameTimingTest, KeepsTheLast32CompleteFrames)
         EXPECT_EQ(timing.GetLatestTimings(100, timings.data()), 0u);
         settings.enableFrameTimingStats = true;
     }
+}
+
+TEST_F(FrameTimingTest, VerticalSyncIsWaitedForOnce)
+{
+    QualitySettings& quality = *MakeObject<QualitySettings>();
+    quality.Reset();
+    SetManagerPtrInContext(kQualitySettings, &quality);
+    quality.SetVSyncCount(1);
+    ProfilerMarker* present = ProfilerManager::Get()->FindMarker(kProfilerRender, "Gfx.WaitForPresentOnGfxThread");
+    ProfilerMarker* pace = ProfilerManager::Get()->FindMarker(kProfilerVSync, "WaitForTargetFPS");
+    for (int frame = 0; frame < 6; ++frame)
+    {
+        present->BeginSample();
+        pace->BeginSample();
+        std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        pace->EndSample();
+        present->EndSample();
+        RunFrame();
+    }
+    FrameTiming last;
+    ASSERT_EQ(timing.GetLatestTimings(1, &last), 1u);
+    EXPECT_GE(last.cpuPresentWaitMs, 2);
+    EXPECT_GT(last.cpuMainMs, 0);
+    EXPECT_NEAR(last.cpuMainMs + last.cpuPresentWaitMs, last.cpuTotalMs, 1e-6);
+    SetManagerPtrInContext(kQualitySettings, nullptr);
 }
 
 TEST_F(FrameTimingTest, TheProfilerShowsTimesAndCounts)

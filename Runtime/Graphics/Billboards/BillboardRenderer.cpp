@@ -24,7 +24,9 @@ REGISTER_NATIVE_CLASS(BillboardRenderer, "Core", {.initialize = &BillboardRender
 
 void BillboardRenderer::InitializeClass()
 {
-    RegisterRendererType(kRendererBillboard, {.update = &UpdateTransforms});
+    RegisterRendererType(kRendererBillboard, {.update = &UpdateTransforms, .findAssets = [](Renderer& renderer) {
+                                                  static_cast<BillboardRenderer&>(renderer).RefreshBillboard();
+                                              }});
 }
 
 BillboardRenderer::BillboardRenderer(MemLabelId label, ObjectCreationMode mode)
@@ -80,6 +82,7 @@ void BillboardRenderer::OnAssetDestroyed()
 {
     m_AssetNode.Unlink();
     m_Asset = nullptr; // the reference stays: the asset may be loaded again
+    GetRendererUpdateManager().AssetWasLost(*this);
     OnAssetChanged();
 }
 

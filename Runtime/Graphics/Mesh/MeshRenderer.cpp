@@ -87,6 +87,8 @@ void MeshRenderer::InitializeClass()
                                          .createUpdateRecord = [](Renderer*) -> RendererUpdateRecord*
                                          { return NewWithLabel<MeshRendererUpdate>(kMemTempJobAlloc); },
                                          .applyUpdate = &FinalizeUpdate,
+                                         .findAssets = [](Renderer& renderer)
+                                         { static_cast<MeshRenderer&>(renderer).UpdateCachedMeshes(); },
                                          .buildOnMainThread = &BuildNodes<false>,
                                          .buildOnJob = &BuildNodes<true>});
 }
@@ -218,6 +220,7 @@ void MeshRenderer::OnDidModifyMeshDelete()
         if (!Object::FindLoaded(link->reference.GetInstanceID())) // the others stay
             link->mesh = nullptr;
     UpdateLocalBounds();
+    GetRendererUpdateManager().AssetWasLost(*this);
 }
 
 int32_t MeshRenderer::GetStaticBatchMeshID() const

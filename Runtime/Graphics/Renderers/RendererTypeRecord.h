@@ -33,6 +33,8 @@ struct RendererTypeRecord
     void (*beforeSingleUpdate)(Renderer& renderer) = nullptr;
     /// Before the renderers of each frame are updated.
     void (*beginFrame)(RendererScene& scene, uint32_t frameCount) = nullptr;
+    /// Looks again for what it shows, after RendererUpdateManager::AssetWasLost. Runs no scripts.
+    void (*findAssets)(Renderer& renderer) = nullptr;
 
     // --- Properties ---
 

@@ -35,10 +35,13 @@
 #include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Shaders/Shader.h"
 
+#include <utility>
+
 namespace
 {
 ProfilerMarker s_PlayerLoop("PlayerLoop", kProfilerPlayerLoop);
-bool s_HadTextFieldInput; // when the frame's scripts began
+bool s_HadTextFieldInput;    // when the frame's scripts began
+uint32_t s_LastSkippedFrame; // its fence; 0 when the last frame was rendered
 
 void CallScripts(ScriptingMethodPtr method)
 {
@@ -101,9 +104,20 @@ void RenderOffscreenUI()
         toolkit->RenderOffscreen();
 }
 
+/// A frame that isn't rendered presents nothing, which would hand over its commands and keep it from running ahead.
+void FinishSkippedFrame()
+{
+    GfxDevice* device = GetGfxDevice();
+    const uint32_t last = std::exchange(s_LastSkippedFrame, device->InsertCPUFence());
+    device->WaitOnCPUFence(last);
+}
+
 void FinishFrameRendering()
 {
-    if (WillCurrentFrameRender() && !IsBatchmode())
+    if (!WillCurrentFrameRender())
+        return FinishSkippedFrame();
+    s_LastSkippedFrame = 0;
+    if (!IsBatchmode())
         PlayerRenderFrame();
 }
 

@@ -21,6 +21,8 @@ void SpriteRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // sprites are seen from both sides
     RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>,
+                                           .findAssets = [](Renderer& renderer)
+                                           { static_cast<SpriteRenderer&>(renderer).ResolveSprite(); },
                                            .writeProperties = &WriteShaderProperties,
                                            .willRender = &OnVisible,
                                            .buildOnMainThread = &BuildNodes<false>,

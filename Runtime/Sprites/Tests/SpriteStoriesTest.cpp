@@ -8,6 +8,7 @@
 #include "Runtime/Sprites/SpriteAtlasManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/GameData/Sprite.h"
+#include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
@@ -34,6 +35,16 @@ constexpr int kMostObjects = 8; // each has sorting orders of its own: those of 
 /// off and on, in their clones, and drawn one by one.
 struct SpriteStoriesTest : testing::Test, SpriteScene
 {
+    SpriteStoriesTest()
+    {
+        GameData::SerializedFile file;
+        const std::string white(32, '\xFF'), black(16, '\0'), clear(16, '\x7F');
+        const GameData::ObjectRef stripes = file.Add(
+            GameData::Texture2D({.name = "stripes", .width = 4, .height = 4, .pixels = white + black + clear}));
+        file.Add(GameData::Sprite({.name = "flag", .texture = stripes, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4}));
+        folder.Write("flag", file.Bytes());
+    }
+
     void Begin()
     {
         Texture2D& frame = AddTexture(8, "rrggggrr"
@@ -62,6 +73,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         packed.AwakeFromLoad(kAwakeFromFile);
         sprites.insert(sprites.end() - 1, &packed);
         assets.insert(assets.end(), sprites.begin(), sprites.end() - 1);
+        sprites.insert(sprites.end() - 1, GetStoredAsset<Sprite>("flag", 2));
         for (int i = 0; i < 3; ++i)
             Add({"Transform", i < 2 ? "SpriteRenderer" : "SpriteMask"});
     }
@@ -199,7 +211,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
     PPtr<SpriteAtlas> atlas; // which has the last sprite
     PPtr<Texture2D> atlasPage;
     std::vector<Object*> assets;
-    std::vector<Sprite*> sprites;
+    std::vector<PPtr<Sprite>> sprites;
     std::vector<PPtr<GameObject>> objects;
 };
 
@@ -423,8 +435,9 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
     }
     case 3:
     {
-        story.Tell("the stored texture is unloaded");
-        return UnloadAsset(GetStoredTexture(folder));
+        const bool isSprite = story.Toss();
+        story.Tell("the stored %s is unloaded", isSprite ? "sprite" : "texture");
+        return UnloadAsset(isSprite ? GetStoredAsset("flag", 2) : GetStoredTexture(folder));
     }
     default:
         const int index = story.Pick(int(sprites.size()) - 1);

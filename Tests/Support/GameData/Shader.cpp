@@ -474,12 +474,15 @@ StoredObject Shader(const ShaderDescription& shader)
                        String("m_TextureName", pass.grabTexture.value_or("")), TagMap("m_Tags", {})})
             .Version(2);
     };
-    const auto describeSubShader = [&](const std::vector<ShaderPass>& passes)
+    const auto describeSubShader = [&](const SubShader& subShader)
     {
-        return Struct("data", "SerializedSubShader",
-                      {Vector("m_Passes", passes, describePass), TagMap("m_Tags", shader.tags), Int("m_LOD", 0)});
+        return Struct(
+            "data", "SerializedSubShader",
+            {Vector("m_Passes", subShader.passes, describePass), TagMap("m_Tags", subShader.tags), Int("m_LOD", 0)});
     };
-    Field subShaders = Vector("m_SubShaders", std::vector<std::vector<ShaderPass>>{shader.passes}, describeSubShader);
+    std::vector<SubShader> allSubShaders = shader.alternatives;
+    allSubShaders.insert(allSubShaders.begin(), {shader.tags, shader.passes});
+    Field subShaders = Vector("m_SubShaders", allSubShaders, describeSubShader);
 
     Field parsedForm =
         Struct("m_ParsedForm", "SerializedShader",

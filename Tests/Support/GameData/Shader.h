@@ -54,6 +54,13 @@ struct ShaderPass
     std::optional<std::string> grabTexture = {}; // copies the screen into a texture of that name, or of the usual one
 };
 
+/// Other passes, which the engine takes where it looks for such a tag.
+struct SubShader
+{
+    std::map<std::string, std::string> tags;
+    std::vector<ShaderPass> passes;
+};
+
 /// A shader compiled for OpenGL Core, and for Metal as far as its variants have texts for that:
 ///
 ///     file.Add(Shader({.name = "Lamp", .passes = {{.name = "Main", .variants = {{{}, text}}}}}));
@@ -65,6 +72,7 @@ struct ShaderDescription
     std::vector<ShaderPass> passes = {};
     std::string fallback = {};
     std::vector<std::array<std::string, 2>> dependencies = {}; // what for, and another shader
+    std::vector<SubShader> alternatives = {};
 };
 
 StoredObject Shader(const ShaderDescription& shader);

@@ -116,6 +116,7 @@ ShaderDescription ReadShaderSource(const std::string& text)
     ShaderDescription shader;
     Section all;
     std::vector<Section> passes;
+    std::map<std::string, std::vector<std::string>> alternatives; // values of tags
     Section* section = &all;
     std::string* code = &all.common;
     std::istringstream lines(text);
@@ -137,6 +138,11 @@ ShaderDescription ReadShaderSource(const std::string& text)
         {
             auto& [role, name] = shader.dependencies.emplace_back();
             std::getline(words >> role >> std::ws, name);
+        }
+        else if (directive == "alternative")
+        {
+            words >> word;
+            std::getline(words >> std::ws, alternatives[word].emplace_back());
         }
         else if (directive == "property")
             shader.properties.push_back(ReadProperty(words));
@@ -169,17 +175,38 @@ ShaderDescription ReadShaderSource(const std::string& text)
             throw std::runtime_error("shader " + shader.name + ": what is \"" + line + "\"?");
     }
     shader.tags = all.tags;
-    for (const Section& pass : passes)
-        shader.passes.push_back(MakePass(all, pass));
+    const auto makePasses = [&](const std::string& defines)
+    {
+        Section common = all;
+        common.common = defines + all.common;
+        std::vector<ShaderPass> made;
+        for (const Section& pass : passes)
+            made.push_back(MakePass(common, pass));
+        return made;
+    };
+    shader.passes = makePasses("");
+    for (const auto& [tag, values] : alternatives)
+        for (const std::string& value : values)
+        {
+            SubShader& alternative = shader.alternatives.emplace_back(all.tags);
+            alternative.tags[tag] = value;
+            alternative.passes = makePasses("#define " + value + " 1\n");
+        }
     return shader;
 }
 
 ShaderDescription ReadShaderFile(const std::filesystem::path& path)
 {
     ShaderDescription shader = ReadShaderSource(ReadText(path));
-    for (ShaderPass& pass : shader.passes)
-        for (ShaderVariant& variant : pass.variants)
-            variant.metalCode = TranslateToMetal(variant.code);
+    const auto translate = [](std::vector<ShaderPass>& passes)
+    {
+        for (ShaderPass& pass : passes)
+            for (ShaderVariant& variant : pass.variants)
+                variant.metalCode = TranslateToMetal(variant.code);
+    };
+    translate(shader.passes);
+    for (SubShader& alternative : shader.alternatives)
+        translate(alternative.passes);
     return shader;
 }
 

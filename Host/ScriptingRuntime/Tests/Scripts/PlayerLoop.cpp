@@ -1,6 +1,7 @@
+#include "Host/ScriptClasses/Cameras.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
-// A script that gives the frame one more system.
+// A script that gives the frame one more system, and one that leaves frames out.
 
 using namespace QuarnEngine;
 
@@ -50,8 +51,11 @@ void AddBell()
     Expect(s_GetCurrent()->Length() == 133 && s_GetDefault()->Length() == 132);
 }
 
-const auto s_PlayerLoopCalls = Class<void, System::Object>("Game.PlayerLoopCalls")
-                                   .StaticMethod("AddBell", &AddBell)
-                                   .StaticMethod("ExpectOneRing", [] { Expect(std::exchange(Bell::rings, 0) == 1); })
-                                   .StaticMethod("ExpectSilence", [] { Expect(Bell::rings == 0); });
+const auto s_PlayerLoopCalls =
+    Class<void, System::Object>("Game.PlayerLoopCalls")
+        .StaticMethod("AddBell", &AddBell)
+        .StaticMethod("ExpectOneRing", [] { Expect(std::exchange(Bell::rings, 0) == 1); })
+        .StaticMethod("ExpectSilence", [] { Expect(Bell::rings == 0); })
+        .StaticMethod("DrawEachThirdFrame", [] { OnDemandRendering::renderFrameInterval = 3; })
+        .StaticMethod("DrawEachFrame", [] { OnDemandRendering::renderFrameInterval = 1; });
 } // namespace

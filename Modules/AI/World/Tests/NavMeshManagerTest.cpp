@@ -6,6 +6,7 @@
 #include "Runtime/Serialize/AwakeFromLoadQueue.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/NavigationSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <cmath>
@@ -231,6 +232,32 @@ TEST_F(NavMeshManagerTest, ScenesShareTheirData)
     manager.OnScenesMerged(2, 3);
     manager.OnSceneUnloaded(3);
     EXPECT_EQ(manager.GetInstanceCount(), 0u) << "both grounds went with the merged scene";
+}
+
+TEST_F(NavMeshManagerTest, ScenesKeepTheirGroundWhenItsDataAreUnloaded)
+{
+    const std::string floor = FloorTile(0, 0, 4).Bytes();
+    GameData::StoredObject stored = GameData::NavMeshData();
+    stored["m_NavMeshTiles"].Append()["m_MeshData"] = floor;
+    GameData::SerializedFile file;
+    file.Add(stored);
+    folder.Write("ground", file.Bytes());
+    auto& scene = *MakeObject<NavMeshSettings>();
+    GameData::StoredObject sceneSettings = GameData::NavMeshSettings();
+    sceneSettings["m_NavMeshData"] = GameData::ObjectRef{GetStoredAsset("ground")->GetInstanceID(), 0};
+    ReadStored(scene, sceneSettings);
+    AwakeFromLoadQueue queue;
+    queue.Add(scene);
+    manager.OnSceneLoaded(1, queue, kLoadSceneAdditive);
+    manager.OnSceneLoaded(2, queue, kLoadSceneAdditive);
+    UnloadAsset(GetStoredAsset("ground"));
+    EXPECT_EQ(manager.GetInstanceCount(), 0u);
+    RunFrames();
+    EXPECT_EQ(manager.GetInstanceCount(), 1u);
+    EXPECT_EQ(GetCorners({1, 0, 1}, {3, 0, 3}), (Corners{{1, 1}, {3, 3}}));
+    manager.OnSceneUnloaded(1);
+    manager.OnSceneUnloaded(2);
+    EXPECT_EQ(manager.GetInstanceCount(), 0u);
 }
 
 TEST_F(NavMeshManagerTest, ExactGroundIsTheHighestThatOneCanStepOn)

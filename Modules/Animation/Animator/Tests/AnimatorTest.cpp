@@ -288,6 +288,16 @@ TEST_F(AnimatorTest, MovesForThoseWhoSeeItsNewClothes)
     EXPECT_THAT(GetWay(1), Are({0.2F}));
 }
 
+TEST_F(AnimatorTest, MovesInTheFirstClothesThatItGets)
+{
+    puppet.SetRuntimeAnimatorController(
+        &MakeController(MakeClip("wave", "arm", 0, 2), MakeClip("stretch", "arm", 10, 10)));
+    puppet.SetCullingMode(kAnimatorCullsCompletely);
+    EXPECT_THAT(GetWay(1), Are({0}));
+    Add<MeshRenderer>(MakeChild(root, "coat").GetGameObject()).BecameVisible();
+    EXPECT_THAT(GetWay(1), Are({0.2F}));
+}
+
 TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
 {
     Transform& leg = MakeChild(root, "leg");

@@ -271,7 +271,7 @@ Puppet::Puppet(const Play& play) : Puppet(Make(play))
 {
     animator.SetRuntimeAnimatorController(play.controller);
     if (!play.feetStand)
-        LetFeetSlide();
+        animator.SetFeetPivotActive(0);
 }
 
 GameObject& Puppet::Make(const Play& play)
@@ -291,14 +291,6 @@ GameObject& Puppet::Make(const Play& play)
     animator.SetAvatar(play.avatar);
     animator.SetApplyRootMotion(play.appliesRootMotion);
     return root;
-}
-
-void Puppet::LetFeetSlide() const
-{
-    if (!animator.IsInitialized())
-        animator.Initialize();
-    if (AvatarInstance* human = animator.GetHumanInstance())
-        human->input.feetPivotActive = 0;
 }
 
 void Puppet::TakeState(const Puppet& other) const

@@ -68,7 +68,6 @@ struct Puppet : StoryFigure
     {
         return HasMachineThat([](const StateMachineMemory& machine) { return machine.isInTransition; });
     }
-    void LetFeetSlide() const;
     /// Of another one that plays the same.
     void TakeState(const Puppet& other) const;
 

@@ -14,7 +14,9 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
 #include <cmath>
@@ -30,13 +32,11 @@ struct ColliderStateTest : testing::Test, PhysicsSystem
 {
     ColliderStateTest()
     {
-        const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {0, 0, 2}};
-        const uint16_t triangles[] = {0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2};
-        mesh.SetVertices(corners, 4);
-        mesh.SetIndices(triangles, 12, 0, kPrimitiveTriangles);
+        GameData::SerializedFile file;
+        file.Add(GameData::Mesh({.vertices = {{{0, 0, 0}}, {{1, 0, 0}}, {{0, 1, 0}}, {{0, 0, 2}}},
+                                 .subMeshes = {{0, 1, 2, 0, 2, 3, 0, 3, 1, 1, 3, 2}}}));
+        folder.Write("mesh", file.Bytes());
     }
-
-    Mesh& mesh = *Mesh::Create();
 };
 
 /// What PhysX has: a text, with a "#" for each number.
@@ -217,7 +217,7 @@ constexpr Setting<C> kColliderSettings[] = {
 class Mischief
 {
 public:
-    Mischief(Transform& root, Mesh& mesh, Scope scope) : m_Root(root), m_Mesh(mesh), m_Scope(scope) {}
+    Mischief(Transform& root, Scope scope) : m_Root(root), m_Scope(scope) {}
 
     void Do(uint32_t seed)
     {
@@ -226,7 +226,7 @@ public:
         Transform& transform = *gameObject.GetTransform();
         auto* body = gameObject.GetComponent<Rigidbody>();
         auto* collider = gameObject.GetComponent<Collider>();
-        const uint32_t change = Pick(20);
+        const uint32_t change = Pick(21);
         m_Text += std::string(gameObject.GetName()) + ": " + std::to_string(change) + "\n";
         switch (change)
         {
@@ -279,6 +279,8 @@ public:
             return Set(body, kBodySettings);
         case 18:
             return Set(collider, kColliderSettings);
+        case 19:
+            return UnloadAsset(GetStoredAsset<Mesh>("mesh"));
         default:
             return Resize(collider);
         }
@@ -344,7 +346,7 @@ private:
             PhysicsSystem::Add<CapsuleCollider>(gameObject);
             break;
         default:
-            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(&m_Mesh);
+            PhysicsSystem::Add<MeshCollider>(gameObject).SetSharedMesh(GetStoredAsset<Mesh>("mesh"));
         }
     }
 
@@ -363,19 +365,18 @@ private:
     std::minstd_rand m_Random;
     std::string m_Text;
     Transform& m_Root;
-    Mesh& m_Mesh;
     Scope m_Scope;
 };
 } // namespace
 
 TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
 {
-    const auto tell = [&](const Story& story, Scope scope)
+    const auto tell = [](const Story& story, Scope scope)
     {
         GameObject& root = MakeGameObject("Root", Vector3f::kZero);
         for (const char* name : {"A", "B", "C", "D", "E", "F"})
             MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
-        Mischief mischief(*root.GetTransform(), mesh, scope);
+        Mischief mischief(*root.GetTransform(), scope);
         for (const uint32_t seed : story)
             mischief.Do(seed);
         SyncTransforms();

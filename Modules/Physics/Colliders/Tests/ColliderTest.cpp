@@ -4,7 +4,9 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CapsuleCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
+#include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -13,7 +15,9 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
+#include "Tests/Support/GameData/PhysicsComponents.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StoredAssets.h"
 
 #include <gtest/gtest.h>
 
@@ -185,4 +189,18 @@ TEST_F(ColliderTest, MeshesTellWhyTheyCannotCollide)
     DestroyObjectImmediate(&mesh);
     EXPECT_FALSE(collider.GetShape());
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(ColliderTest, ScriptsChangeMaterialsOfThoseWhoTouchAlsoOnceTheyWereUnloaded)
+{
+    GameData::SerializedFile file;
+    file.Add(GameData::PhysicMaterial("Rubber"));
+    folder.Write("rubber", file.Bytes());
+    auto& ball = Add<SphereCollider>(MakeGameObject("Ball", Vector3f::kZero));
+    ball.SetMaterial(GetStoredAsset<PhysicMaterial>("rubber"));
+    UnloadAsset(GetStoredAsset("rubber"));
+    GetStoredAsset<PhysicMaterial>("rubber")->SetBounciness(0.75f);
+    PxMaterial* material;
+    ball.GetShape()->getMaterials(&material, 1);
+    EXPECT_EQ(material->getRestitution(), 0.75f);
 }

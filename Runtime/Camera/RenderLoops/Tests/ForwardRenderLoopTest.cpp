@@ -280,6 +280,30 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     }
 }
 
+TEST_F(ForwardRenderLoopTest, SoftShadowsHaveWiderEdges)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    AddCube({0, 1.5F, 0}, {0, 0, 0, 1});
+    Light& sun = AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1});
+    const auto countHalfShadows = [&](LightShadowType shadows)
+    {
+        sun.SetShadows(shadows);
+        RenderFrame();
+        int brightest = 0, count = 0;
+        for (int i = 0; i < 160 * 60; ++i)
+            brightest = std::max(brightest, int(window.GetPixel(i % 160, i / 160)[0]));
+        for (int i = 0; i < 160 * 60; ++i)
+            count += std::abs(window.GetPixel(i % 160, i / 160)[0] - brightest / 2) < brightest / 3;
+        return count;
+    };
+    const int hard = countHalfShadows(kShadowHard);
+    EXPECT_GT(hard, 0);
+    EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
+}
+
 /// Draws everything twice in one pass, in both halves of the window.
 struct SideBySideHeadset : Headset
 {

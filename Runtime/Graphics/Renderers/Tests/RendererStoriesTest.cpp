@@ -18,9 +18,11 @@
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -160,7 +162,7 @@ void SetMaterial(Stage& stage, Renderer& renderer, int value);
 void SetParent(Stage& stage, GameObject& object, int value);
 
 constexpr Property<GameObject> kObjectProperties[] = {
-    {"mesh", 3, &SetMesh},
+    {"mesh", 4, &SetMesh},
     {"material", 3, &SetOf<Renderer, &SetMaterial>},
     {"second material", 2,
      &SetOf<Renderer,
@@ -289,6 +291,9 @@ struct RendererStoriesTest : testing::Test, RenderingSystem
         camera["orthographic size"] = 4;
         AddBehaviour(scene, AddGameObject(scene, "Eye", {.position = {0, 0, -5}}), std::move(camera));
         LoadScene(scene);
+        GameData::SerializedFile assets;
+        assets.Add(GameData::Mesh(GameData::CubeMesh()));
+        folder.Write("cube", assets.Bytes());
         shader = &AddShaderFile("Runtime/Graphics/Renderers/Tests/Tinted.shader");
     }
 
@@ -386,7 +391,7 @@ void SetMesh(Stage& stage, GameObject& object, int value)
 {
     const PPtr<Mesh> mesh = stage.meshes.members[size_t(value % 2)].owner;
     if (auto* filter = object.GetComponent<MeshFilter>())
-        filter->SetSharedMesh(value < 2 ? mesh : PPtr<Mesh>());
+        filter->SetSharedMesh(value < 2 ? mesh : value == 2 ? PPtr<Mesh>(GetStoredAsset<Mesh>("cube")) : PPtr<Mesh>());
     else if (auto* skinned = object.GetComponent<SkinnedMeshRenderer>())
         skinned->SetMesh(mesh); // always one: without, the weights of its blend shapes are refused
 }
@@ -477,6 +482,11 @@ TEST_F(RendererStoriesTest, LookAsIfMadeLikeThat)
                             materials.Change(*this, story);
                         else if (who < 6)
                             objects.Change(*this, story);
+                        else if (who == 6)
+                        {
+                            story.Tell("the stored mesh is unloaded");
+                            UnloadAsset(GetStoredAsset("cube"));
+                        }
                         else
                         {
                             story.Tell("a frame is seen");

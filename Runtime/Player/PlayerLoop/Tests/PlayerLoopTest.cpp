@@ -9,6 +9,7 @@
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/Behaviour.h"
 #include "Runtime/GameCode/DelayedCallManager.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
@@ -17,6 +18,7 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Player/TimeManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -88,8 +90,19 @@ public:
     }
     void PresentFrame() override { s_Trace += "present "; }
     void InvokeFrameCallbacks() override { s_Trace += "finish "; }
+    uint32_t InsertCPUFence() override
+    {
+        s_Trace += "fence ";
+        return ++fence;
+    }
+    void WaitOnCPUFence(uint32_t awaited) override
+    {
+        if (awaited)
+            s_Trace += "wait ";
+    }
 
     bool skipsPresentBeforeUpdate = false;
+    uint32_t fence = 0;
 };
 
 struct PlayerLoopTest : testing::Test, ScriptingSystem
@@ -269,6 +282,27 @@ TEST_F(PlayerLoopTest, ShowsFrames)
     SetBatchmode(true);
     EXPECT_EQ(RunFrame(), "finish ");
     SetBatchmode(false);
+}
+
+TEST_F(PlayerLoopTest, LeavesFramesOutAtTheSamePace)
+{
+    InstallPlayerLoopCallbacks();
+    device.skipsPresentBeforeUpdate = true;
+    GetQualitySettings().SetVSyncCount(1);
+    const int32_t maxVSyncCount = std::exchange(GetGraphicsCaps().m_MaxVSyncCount, 1);
+    RunScript("Game.PlayerLoopCalls", "DrawEachThirdFrame");
+    while (RunFrame().find("present") == std::string::npos)
+        ;
+    const double start = GetTimeSinceStartup();
+    for (int i = 0; i < 2; ++i)
+    {
+        EXPECT_EQ(RunFrame(), "fence ");
+        EXPECT_EQ(RunFrame(), "fence wait "); // the device keeps up
+        EXPECT_EQ(RunFrame(), "begin end finish present ");
+    }
+    EXPECT_GT(GetTimeSinceStartup() - start, 3 / 60.0); // nobody waits for this device, but the other frames take time
+    RunScript("Game.PlayerLoopCalls", "DrawEachFrame");
+    GetGraphicsCaps().m_MaxVSyncCount = maxVSyncCount;
 }
 
 #ifndef ENGINE_SANITIZER

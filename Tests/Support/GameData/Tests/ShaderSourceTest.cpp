@@ -12,6 +12,7 @@ TEST(ShaderSource, MakesEveryVariantOfEveryPass)
 #pragma property _Glow texture:4 black
 #pragma state culling 0
 #pragma tag QUEUE Transparent
+#pragma alternative Weather STORM
 uniform vec4 _Color;
 #pragma vertex
 V
@@ -41,4 +42,10 @@ F
                                       "#ifdef VERTEX\n#version 150\n#define LIT 1\n#define COLD 1\n// A lamp.\n"
                                       "uniform vec4 _Color;\nV\n#endif\n");
     EXPECT_EQ(shader.passes[1].variants.size(), 1u);
+
+    ASSERT_EQ(shader.alternatives.size(), 1u);
+    const SubShader& storm = shader.alternatives[0];
+    EXPECT_EQ(storm.tags, (std::map<std::string, std::string>{{"QUEUE", "Transparent"}, {"Weather", "STORM"}}));
+    ASSERT_EQ(storm.passes.size(), 2u);
+    EXPECT_NE(storm.passes[0].variants[3].code.find("#define STORM 1"), std::string::npos);
 }
