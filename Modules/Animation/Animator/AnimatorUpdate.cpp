@@ -218,6 +218,8 @@ void AnimatorUpdate::PrepareMotion(Job& job)
     input.stabilizeFeet = animator.m_StabilizeFeet;
     input.feetPivotActive = animator.m_FeetPivotActive;
     input.layersAffectMassCenter = animator.m_LayersAffectMassCenter;
+    input.targetBodyPart = animator.m_TargetBodyPart;
+    input.targetTime = animator.m_TargetTime;
     job.input.targetBodyPart = input.targetBodyPart;
     job.input.targetTime = input.targetTime;
     if (!animator.m_IsFiringEvents)

@@ -77,7 +77,8 @@ const PhysicsChange kChanges[] = {
                           b.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
                       })},
     {"is moved", Change<Rigidbody>([](Rigidbody& b, V v) { b.MovePosition(b.GetPosition() + v * 0.05f); })},
-    {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetVelocity(v * 3); })},
+    {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v)
+                                    { b.IsInScene() && !b.GetIsKinematic() ? b.SetVelocity(v * 3) : void(); })},
     {"is pushed", Change<Rigidbody>([](Rigidbody& b, V v) { b.AddForce(v * 3, kImpulse); })},
     {"sleeps", Change<Rigidbody>([](Rigidbody& b, V) { b.Sleep(); }), kChangedByWaking},
     {"turns kinematic, or back", Change<Rigidbody>([](Rigidbody& b, V) { b.SetIsKinematic(!b.GetIsKinematic()); })},
