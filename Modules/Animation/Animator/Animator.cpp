@@ -50,8 +50,8 @@ void Animator::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_CullingMode, "m_CullingMode");
     transfer.Transfer(m_UpdateMode, "m_UpdateMode");
     transfer.Transfer(m_ApplyRootMotion, "m_ApplyRootMotion");
-    transfer.Transfer(m_LinearVelocityBlending, "m_LinearVelocityBlending");
-    transfer.Transfer(m_StabilizeFeet, "m_StabilizeFeet");
+    transfer.Transfer(m_AvatarInput.linearVelocityBlending, "m_LinearVelocityBlending");
+    transfer.Transfer(m_AvatarInput.stabilizeFeet, "m_StabilizeFeet");
     transfer.Align();
     if (transfer.IsVersionSmallerOrEqual(2))
     {
@@ -155,11 +155,11 @@ void Animator::SetApplyRootMotion(bool apply)
 }
 void Animator::SetLinearVelocityBlending(bool blend)
 {
-    SetField(m_LinearVelocityBlending, blend);
+    SetField(m_AvatarInput.linearVelocityBlending, blend);
 }
 void Animator::SetStabilizeFeet(bool stabilize)
 {
-    SetField(m_StabilizeFeet, stabilize);
+    SetField(m_AvatarInput.stabilizeFeet, stabilize);
 }
 void Animator::SetAllowConstantClipSamplingOptimization(bool allow)
 {

@@ -86,16 +86,16 @@ public:
     void SetUpdateMode(int32_t mode);
     bool GetApplyRootMotion() const { return m_ApplyRootMotion; }
     void SetApplyRootMotion(bool apply);
-    bool GetLinearVelocityBlending() const { return m_LinearVelocityBlending; }
+    bool GetLinearVelocityBlending() const { return m_AvatarInput.linearVelocityBlending; }
     void SetLinearVelocityBlending(bool blend);
-    bool GetStabilizeFeet() const { return m_StabilizeFeet; }
+    bool GetStabilizeFeet() const { return m_AvatarInput.stabilizeFeet; }
     void SetStabilizeFeet(bool stabilize);
     /// How much the feet of a human that stand on the ground lead the motion. 0 unless it is initialised.
-    float GetFeetPivotActive() const { return IsInitialized() ? m_FeetPivotActive : 0; }
-    void SetFeetPivotActive(float active) { m_FeetPivotActive = active; }
+    float GetFeetPivotActive() const { return IsInitialized() ? m_AvatarInput.feetPivotActive : 0; }
+    void SetFeetPivotActive(float active) { m_AvatarInput.feetPivotActive = active; }
     /// Whether a human's upper layers shift its balance. False unless it is initialised.
-    bool GetLayersAffectMassCenter() const { return IsInitialized() && m_LayersAffectMassCenter; }
-    void SetLayersAffectMassCenter(bool affect) { m_LayersAffectMassCenter = affect; }
+    bool GetLayersAffectMassCenter() const { return IsInitialized() && m_AvatarInput.layersAffectMassCenter; }
+    void SetLayersAffectMassCenter(bool affect) { m_AvatarInput.layersAffectMassCenter = affect; }
     bool GetAllowConstantClipSamplingOptimization() const { return m_AllowConstantClipSamplingOptimization; }
     void SetAllowConstantClipSamplingOptimization(bool allow);
     bool HasTransformHierarchy() const { return m_HasTransformHierarchy; }
@@ -278,21 +278,17 @@ private:
     int32_t m_CullingMode = kAnimatorAlwaysAnimates;
     int32_t m_UpdateMode = kAnimatorFollowsFrames;
     bool m_ApplyRootMotion = false;
-    bool m_LinearVelocityBlending = false;
-    bool m_StabilizeFeet = false;
     bool m_HasTransformHierarchy = true;
     bool m_AllowConstantClipSamplingOptimization = true;
     bool m_KeepAnimatorStateOnDisable = false;
     bool m_WriteDefaultValuesOnDisable = false;
 
     float m_Speed = 1;
-    float m_FeetPivotActive = 1;
-    bool m_LayersAffectMassCenter = false;
-    int32_t m_TargetBodyPart = -1;
-    float m_TargetTime = 1;
     bool m_FireEvents = true;
     bool m_LogWarnings = true;
+
     std::unique_ptr<AnimatorRig> m_Rig; // once it has an avatar, or needs none
+    AvatarInput m_AvatarInput;          // for each rig in turn, as scripts want it. Some of it is stored
     AvatarMemory m_LastMemory;          // of the rig before, for the next one: where its feet stand
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;

@@ -120,7 +120,7 @@ static Quaternionf GetTargetRotation(Animator& animator)
 {
     const Quaternionf& rotation = animator.GetMotion().targetRotation;
     const AvatarInstance* avatar = animator.GetAvatarInstance();
-    const int32_t goal = avatar ? avatar->input.targetBodyPart - 2 : -1;
+    const int32_t goal = avatar ? avatar->input.targetBodyPart - kFirstTargetGoal : -1;
     if (goal < 0 || goal >= kHumanGoalCount)
         return rotation;
     return ToQuaternion(QuatNormalizeSafe(QuatMul(ToLanes(rotation), HumanGetGoalAxisRotation(goal))));

@@ -407,10 +407,10 @@ bool Animator::SupportsOnAnimatorMove() const
 
 void Animator::SetTarget(int32_t bodyPart, float normalizedTime)
 {
-    if (!GetAvatarInstance() || bodyPart < 0 || bodyPart >= 2 + kHumanGoalCount || !GetOwnControllerPlayable())
+    if (!GetAvatarInstance() || bodyPart < 0 || bodyPart >= kTargetBodyPartCount || !GetOwnControllerPlayable())
         return;
-    m_TargetBodyPart = bodyPart;
-    m_TargetTime = normalizedTime;
+    m_AvatarInput.targetBodyPart = bodyPart;
+    m_AvatarInput.targetTime = normalizedTime;
 }
 
 void Animator::MatchTarget(const TargetMatch::Request& request, bool completes)

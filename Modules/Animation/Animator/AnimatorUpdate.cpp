@@ -213,13 +213,8 @@ void AnimatorUpdate::PrepareMotion(Job& job)
                 source.playable->AllocateTree(rig.context, false);
     }
     AvatarInput& input = rig.avatar.input;
+    input = animator.m_AvatarInput;
     input.deltaTime = job.input.deltaTime;
-    input.linearVelocityBlending = animator.m_LinearVelocityBlending;
-    input.stabilizeFeet = animator.m_StabilizeFeet;
-    input.feetPivotActive = animator.m_FeetPivotActive;
-    input.layersAffectMassCenter = animator.m_LayersAffectMassCenter;
-    input.targetBodyPart = animator.m_TargetBodyPart;
-    input.targetTime = animator.m_TargetTime;
     job.input.targetBodyPart = input.targetBodyPart;
     job.input.targetTime = input.targetTime;
     if (!animator.m_IsFiringEvents)

@@ -7,12 +7,10 @@
 #include <algorithm>
 #include <cmath>
 
-static constexpr int32_t kBody = 1, kFirstLimb = 2;
-
 std::optional<float> TargetMatch::Start(const Request& request, const AnimatorControllerPlayable& playable)
 {
     AnimatorStateInfo state;
-    if (request.bodyPart < 0 || request.bodyPart >= kFirstLimb + kHumanGoalCount || IsRunning() ||
+    if (request.bodyPart < 0 || request.bodyPart >= kTargetBodyPartCount || IsRunning() ||
         playable.GetLayerCount() == 0 || playable.IsInTransition(0) || !playable.GetStateInfo(0, kCurrentState, state))
         return {};
     // In this time through the state, or the next. It may have begun already.
@@ -74,13 +72,13 @@ void TargetMatch::Apply(const AnimatorControllerPlayable* playable, AvatarInstan
     if (m_IsFinishing)
     {
         part = {};
-        if (avatar.constant.IsHuman() && input.targetBodyPart >= kBody)
-            part = input.targetBodyPart == kBody
+        if (avatar.constant.IsHuman() && input.targetBodyPart >= kTargetBody)
+            part = input.targetBodyPart == kTargetBody
                        ? avatar.output->humanPose->m_RootX
-                       : avatar.output->humanPose->m_GoalArray[input.targetBodyPart - kFirstLimb].m_X;
+                       : avatar.output->humanPose->m_GoalArray[input.targetBodyPart - kFirstTargetGoal].m_X;
     }
-    if (input.targetBodyPart >= kFirstLimb)
-        part.q = QuatNormalizeSafe(QuatMul(part.q, HumanGetGoalAxisRotation(input.targetBodyPart - kFirstLimb)));
+    if (input.targetBodyPart >= kFirstTargetGoal)
+        part.q = QuatNormalizeSafe(QuatMul(part.q, HumanGetGoalAxisRotation(input.targetBodyPart - kFirstTargetGoal)));
     CorrectMotion(avatar, part, share);
     if (share == 1)
         Stop();

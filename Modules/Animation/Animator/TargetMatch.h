@@ -4,6 +4,8 @@
 #include "Runtime/Math/Quaternionf.h"
 #include "Runtime/Math/Vector3f.h"
 
+#include <optional>
+
 class AnimatorControllerPlayable;
 
 /// How much of the way the part of the body is taken there.
@@ -14,7 +16,7 @@ struct TargetMatchWeights
 };
 
 /// Bends the motion of a state so that a part of the body gets to a place at a certain time of the state: a hand to a
-/// ledge, say. The parts of the body count as in AvatarInput.
+/// ledge, say.
 class TargetMatch
 {
 public:
@@ -22,7 +24,7 @@ public:
     {
         Vector3f position;
         Quaternionf rotation;
-        int32_t bodyPart;
+        int32_t bodyPart; ///< of TargetBodyPart
         TargetMatchWeights weights;
         float startTime; ///< of the state's first layer, in times through it; only the fraction counts
         float targetTime;

@@ -3,12 +3,22 @@
 #include "Modules/Animation/Avatar/AnimationNodeOutput.h"
 #include "Modules/Animation/Avatar/AvatarConstant.h"
 
+/// What scripts may ask where it will be, or send somewhere. Known to them by number.
+enum TargetBodyPart : int32_t
+{
+    kNoTarget = -1,
+    kTargetObject = 0,
+    kTargetBody = 1,
+    kFirstTargetGoal = 2, ///< hands and feet: see HumanGoalIndex
+    kTargetBodyPartCount = kFirstTargetGoal + kHumanGoalCount
+};
+
 /// What an animator wants of a step.
 struct AvatarInput
 {
-    float deltaTime = 0; ///< in seconds
-    int32_t targetBodyPart = -1;
-    float targetTime = 1;
+    float deltaTime = 0;                ///< in seconds
+    int32_t targetBodyPart = kNoTarget; ///< of TargetBodyPart
+    float targetTime = 1;               ///< of the state
     float feetPivotActive = 1; ///< how much the feet that stand on the ground lead the motion
     bool stabilizeFeet = false;
     bool layersAffectMassCenter = false;

@@ -1,6 +1,7 @@
 #include "Modules/Animation/Playables/AnimationClipPlayable.h"
 
 #include "Modules/Animation/AnimationScriptingClasses.h"
+#include "Modules/Animation/Avatar/AvatarInstance.h"
 #include "Modules/Animation/Avatar/SkeletonValues.h"
 #include "Modules/Animation/Clip/ClipEvaluation.h"
 #include "Modules/Animation/Clip/ClipTransform.h"
@@ -371,15 +372,15 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
                            evaluation.loops);
     xform target = CycleTransform(root.motionX, root.startX, root.stopX,
                                   int32_t(GetClipTime(input.targetTime).cycle - evaluation.time.cycle));
-    constexpr int32_t kBody = 1, kFirstGoal = 2, kLastGoal = 5;
-    if (isHuman && input.targetBodyPart >= kBody && input.targetBodyPart <= kLastGoal)
+    if (isHuman && input.targetBodyPart >= kTargetBody && input.targetBodyPart < kTargetBodyPartCount)
     {
         HumanPose pose;
         HumanPoseFromClip(evaluation.constant, clipInput, values, root, pose, evaluation.loops);
-        if (input.targetBodyPart >= kFirstGoal)
+        if (input.targetBodyPart >= kFirstTargetGoal)
             evaluation.CompleteGoals(*context.avatar->m_Human, pose);
-        target = target * (input.targetBodyPart == kBody ? pose.m_RootX
-                                                         : pose.m_GoalArray[input.targetBodyPart - kFirstGoal].m_X);
+        target = target * (input.targetBodyPart == kTargetBody
+                               ? pose.m_RootX
+                               : pose.m_GoalArray[input.targetBodyPart - kFirstTargetGoal].m_X);
     }
     output.motion.motionX = RelativeTo(evaluation.root.motionX, target);
 }
