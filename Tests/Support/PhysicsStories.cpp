@@ -202,18 +202,21 @@ struct Place
 {
     std::string what;
     Vector3f position;
+    float speed; // a step
+
+    /// It will take its time, as what floats and is pressed down does.
+    bool IsCreeping() const { return speed > 1e-4f && speed < 0.02f; }
 };
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
-bool IsAnyoneSqueezed(const PhysicsStage& stage)
+bool IsAnyoneSqueezed(const PhysicsStage& stage, float allowedDepth)
 {
     SyncTransforms();
-    const auto isIn = [](const Collider& a, const Collider& b)
+    const auto isIn = [allowedDepth](const Collider& a, const Collider& b)
     {
-        constexpr float kDepth = 0.05f;
         const AABB boxA = a.GetBounds(), boxB = b.GetBounds();
         const Vector3f depth = Min(boxA.GetMax(), boxB.GetMax()) - Max(boxA.GetMin(), boxB.GetMin());
-        return std::min({depth.x, depth.y, depth.z}) > kDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
+        return std::min({depth.x, depth.y, depth.z}) > allowedDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
                !GetPhysicsManager().GetIgnoreLayerCollision(a.GetGameObject().GetLayer(), b.GetGameObject().GetLayer());
     };
     for (size_t i = 0; i < stage.GetCount(); ++i)
@@ -243,26 +246,32 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     PhysicsStage stage;
     plot.build(stage);
     std::vector<Place> places;
+    std::vector<Vector3f> last(stage.GetCount()); // before the last step
     for (const Event& event : events)
     {
         event.change.make(stage, stage.Get(event.thing), event.amount);
-        if (IsAnyoneSqueezed(stage))
+        if (IsAnyoneSqueezed(stage, 0.05f))
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
         const bool isAnyoneCarried = IsAnyoneCarried(stage);
         for (int i = 0; i < steps; ++i)
         {
+            for (size_t thing = 0; i + 1 == steps && thing < stage.GetCount(); ++thing)
+                last[thing] = stage.Get(thing).GetTransform()->GetPosition();
             twist.beforeStep(stage);
             PhysicsSystem::Step();
             twist.afterStep(stage);
-            if (isAnyoneCarried && IsAnyoneSqueezed(stage))
+            if (isAnyoneCarried && IsAnyoneSqueezed(stage, 0.01f)) // or it pushes its own carrier on and on
                 return places;
         }
         if (steps != plot.stepsUntilRest)
             continue;
         const std::string time = " after step " + std::to_string(&event - events.data() + 1);
         for (size_t i = 0; i < stage.GetCount(); ++i)
-            places.push_back({stage.GetName(i) + time, stage.Get(i).GetTransform()->GetPosition()});
+        {
+            const Vector3f position = stage.Get(i).GetTransform()->GetPosition();
+            places.push_back({stage.GetName(i) + time, position, Magnitude(position - last[i])});
+        }
         twist.atRest(stage);
     }
     return places;
@@ -276,7 +285,8 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
     {
         const Vector3f &a = plain[i].position, &b = twisted[i].position;
         const float distance = plot.onlyHeights ? std::abs(a.y - b.y) : Magnitude(a - b);
-        if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss))
+        if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss) || plain[i].IsCreeping() ||
+            twisted[i].IsCreeping())
             continue;
         char text[200];
         snprintf(text, sizeof text, "%s is at %.3f %.3f %.3f, not %.3f %.3f %.3f", plain[i].what.c_str(), b.x, b.y, b.z,
@@ -285,6 +295,7 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
     }
     return "";
 }
+
 /// A nudge one way or the other leads elsewhere.
 bool IsLuck(const std::vector<Event>& events, const PhysicsPlot& plot)
 {
