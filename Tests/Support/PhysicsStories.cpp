@@ -202,10 +202,6 @@ struct Place
 {
     std::string what;
     Vector3f position;
-    float speed; // a step
-
-    /// It will take its time, as what floats and is pressed down does.
-    bool IsCreeping() const { return speed > 1e-4f && speed < 0.02f; }
 };
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
@@ -240,6 +236,8 @@ bool IsAnyoneCarried(const PhysicsStage& stage)
     return isCarried;
 }
 
+constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
+
 /// Where all are, whenever they have come to rest. A story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
 {
@@ -267,12 +265,15 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
         if (steps != plot.stepsUntilRest)
             continue;
         const std::string time = " after step " + std::to_string(&event - events.data() + 1);
+        bool isAtRest = true; // what floats may take its time
         for (size_t i = 0; i < stage.GetCount(); ++i)
         {
             const Vector3f position = stage.Get(i).GetTransform()->GetPosition();
-            places.push_back({stage.GetName(i) + time, position, Magnitude(position - last[i])});
+            places.push_back({stage.GetName(i) + time, position});
+            isAtRest &= position.y < kAbyss || Magnitude(position - last[i]) < 1e-4f;
         }
-        twist.atRest(stage);
+        if (isAtRest)
+            twist.atRest(stage);
     }
     return places;
 }
@@ -280,13 +281,11 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
 /// Empty when there is none.
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
-    constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
     for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)
     {
         const Vector3f &a = plain[i].position, &b = twisted[i].position;
         const float distance = plot.onlyHeights ? std::abs(a.y - b.y) : Magnitude(a - b);
-        if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss) || plain[i].IsCreeping() ||
-            twisted[i].IsCreeping())
+        if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss))
             continue;
         char text[200];
         snprintf(text, sizeof text, "%s is at %.3f %.3f %.3f, not %.3f %.3f %.3f", plain[i].what.c_str(), b.x, b.y, b.z,
