@@ -9,6 +9,7 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -481,4 +482,44 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
     }
     ResetInterpolationPoses(GetDefaultPhysicsScene());
     ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+}
+
+/// Scripts turn whoever looks around, and let go of what flies.
+TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
+{
+    constexpr float kFrame = 0.007f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Transform& anchor = *MakeGameObject("Anchor", {3, 2, 1}).GetTransform();
+    const std::function<void(Transform&, int)> changes[] = {
+        [&](Transform& transform, int i) { transform.SetParent(i % 2 ? &anchor : nullptr); },
+        [](Transform& transform, int i) {
+            transform.SetLocalRotation(EulerToQuaternion({0, 0.0005f * float(i), 0}));
+        },
+    };
+    for (const auto& change : changes)
+    {
+        Rigidbody& body = MakeBody();
+        body.SetInterpolation(kInterpolate);
+        body.SetVelocity({1, 0, 0});
+        float last = 0;
+        for (int i = 0; i < 60; ++i)
+        {
+            GetTimeManager().Update(0);
+            if (GetTimeManager().HasFixedStepThisFrame())
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+            while (GetTimeManager().StepFixedTime())
+                Step();
+            InterpolateBodies(GetDefaultPhysicsScene());
+            const float x = GetTransform(body).GetPosition().x;
+            if (i > 10)
+            {
+                EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+            }
+            last = x;
+            change(GetTransform(body), i);
+        }
+        Step();
+        EXPECT_NEAR(body.GetRotation().y, GetTransform(body).GetRotation().y, 1e-5f);
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
 }
