@@ -120,7 +120,7 @@ public:
     void SyncPoseFromTransform();
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);
-    // It falls and is shown on its way there: nobody has moved the transform.
+    // Whether the transform is where it is shown between two steps. Then nobody else has moved it.
     bool IsShownAt(const Vector3f& position) const;
     bool IsShownAt(const Quaternionf& rotation) const;
     /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
