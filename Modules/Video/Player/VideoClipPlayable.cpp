@@ -99,6 +99,9 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
     if (!m_Playback || m_Delays.start > 0)
         return;
     VideoPresentationClock& clock = m_Playback->GetPresentationClock();
+    // Else slow motion would have the film hurry ahead and jump back.
+    clock.SetSourceClock(
+        GetVideoSourceClock(GetGraph()->GetTimeUpdateMode() == kGameTime ? kVideoGameTime : kVideoUnscaledGameTime));
     if (!m_Playback->IsPlayingOrPaused())
         clock.SetTime(GetTime());
     clock.SetReferenceTime(GetTime());

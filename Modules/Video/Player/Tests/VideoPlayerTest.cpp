@@ -506,6 +506,33 @@ TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
+{
+    constexpr float kSpeed = 0.3F;
+    GetTimeManager().SetTimeScale(kSpeed);
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    graph.SetTimeUpdateMode(kGameTime);
+    auto& output = graph.CreateOutput<TexturePlayableOutput>();
+    auto& film = graph.CreatePlayable<VideoClipPlayable>();
+    RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
+    output.SetTarget(&target);
+    output.SetSourcePlayable(&film, 0);
+    film.SetClip(&MakeClip());
+    for (int i = 0; i < 60; ++i)
+    {
+        PlayFrame();
+        graph.Evaluate(0, 0, kSpeed / kFrameRate);
+        WaitForJobs();
+        if (i < 10) // it is opened
+            continue;
+        ShowTexture(target);
+        EXPECT_NEAR(ReadNumber(), film.GetTime() * kFrameRate, 1.5) << i;
+    }
+    graph.Destroy();
+    GetTimeManager().SetTimeScale(1);
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(VideoPlayerTest, ScriptsPlayFilmsByThemselves)
 {
     MakeClip({.frameCount = 5});
