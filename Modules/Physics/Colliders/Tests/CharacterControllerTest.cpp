@@ -5,11 +5,14 @@
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Ray.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -162,6 +165,11 @@ TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)
 TEST_F(CharacterControllerTest, FollowsItsTransformAndSize)
 {
     controller.GetGameObject().GetTransform()->SetPosition({5, 3, 0});
+    SyncTransforms();
+    RaycastHit hit; // rays find it there, though the physics hasn't gone on
+    const Ray ray({5, 9, 0}, {0, -1, 0});
+    EXPECT_TRUE(SceneQuery::Raycast(GetDefaultPhysicsScene(), ray, 7, {}, hit));
+    EXPECT_TRUE(controller.Raycast(ray, 7, hit));
     Step();
     EXPECT_LT(Magnitude(controller.GetBounds().m_Center - Vector3f(5, 3, 0)), 0.01f);
     controller.SetHeight(4);
