@@ -293,6 +293,8 @@ void Rigidbody2D::HierarchyChanged()
         return;
     UpdateParentBody();
     RejoinScene();
+    if (IsInterpolatedNow(m_MovementState))
+        return;
     m_MovementState.isAhead |= m_MovementState.isPreviousValid; // nobody interpolates it any further
     m_MovementState.isPreviousValid = false;
 }

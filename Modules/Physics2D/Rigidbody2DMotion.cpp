@@ -41,6 +41,19 @@ static bool HasMoved(const Vector3f& position, const Vector3f& from)
     return std::abs(position.x - from.x) > kSmallestMove || std::abs(position.y - from.y) > kSmallestMove;
 }
 
+static bool HasTurned(const Quaternionf& rotation, const Quaternionf& from)
+{
+    constexpr float kSmallestTurn = 1e-5F;
+    const auto differs = [&](float sign) // opposite quaternions are the same rotation
+    {
+        return std::abs(rotation.x - sign * from.x) > kSmallestTurn ||
+               std::abs(rotation.y - sign * from.y) > kSmallestTurn ||
+               std::abs(rotation.z - sign * from.z) > kSmallestTurn ||
+               std::abs(rotation.w - sign * from.w) > kSmallestTurn;
+    };
+    return differs(1) && differs(-1);
+}
+
 /// Moves ask for it before they look at the body.
 static void SyncIfAutomatic()
 {
@@ -240,9 +253,13 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             state.isAhead = true; // there is no such place: the transform comes back
             return;
         }
-        // Whoever changes only the depth of a body that is shown on its way doesn't mean to hold it back.
-        if (state.isPreviousValid && m_Interpolate == kInterpolate2D)
+        // Whoever changes only the depth of a body that is shown on its way, or its parent, doesn't mean to hold it
+        // back.
+        if (state.isPreviousValid && m_Interpolate != kDontInterpolate2D)
+        {
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
+            hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
+        }
         state.shown = pose;
     }
     dynamic_array<Joint2D*> joints(kMemTempAlloc);
@@ -267,10 +284,17 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         RecalculateContacts();
         if (!isAnimated)
         {
-            state.current = state.shown;
-            state.current.position.x = position.x;
-            state.current.position.y = position.y;
-            ResetPoses();
+            if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
+            {
+                state.previous.rotation = state.current.rotation = state.shown.rotation;
+            }
+            else
+            {
+                state.current = state.shown;
+                state.current.position.x = position.x;
+                state.current.position.y = position.y;
+                ResetPoses();
+            }
             if (hasMoved)
                 FinishMovePosition();
             if (hasTurned)

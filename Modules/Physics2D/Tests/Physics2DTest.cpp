@@ -5,9 +5,13 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/Angles.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
+#include <functional>
 #include <gtest/gtest.h>
 #include <limits>
 
@@ -191,4 +195,44 @@ TEST_F(Physics2DTest, BodiesStayWhenTheirTransformIsNowhere)
     Step();
     EXPECT_EQ(body.GetPosition(), Vector2f(3, 4));
     EXPECT_EQ(GetHeight(body), 4);
+}
+
+/// Scripts turn whoever aims, and let go of what flies.
+TEST_F(Physics2DTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
+{
+    constexpr float kFrame = 0.007F;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Transform& anchor = *MakeGameObject("Anchor", {3, 2, 1}).GetTransform();
+    const std::function<void(Transform&, int)> changes[] = {
+        [&](Transform& transform, int i) { transform.SetParent(i % 2 ? &anchor : nullptr); },
+        [](Transform& transform, int i) {
+            transform.SetLocalRotation(EulerToQuaternion({0, 0, 0.0005F * float(i)}));
+        },
+    };
+    Physics2DManager& manager = *GetPhysics2DManager();
+    for (const auto& change : changes)
+    {
+        auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
+        body.SetGravityScale(0);
+        body.SetInterpolation(kInterpolate2D);
+        body.SetVelocity({1, 0});
+        Transform& transform = *body.GetGameObject().GetTransform();
+        float last = 0;
+        for (int i = 0; i < 60; ++i)
+        {
+            GetTimeManager().Update(0);
+            while (GetTimeManager().StepFixedTime())
+                Step();
+            manager.InterpolatePoses(*manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()));
+            if (i > 10)
+            {
+                EXPECT_NEAR(transform.GetPosition().x - last, kFrame, 2e-4F) << "frame " << i;
+            }
+            last = transform.GetPosition().x;
+            change(transform, i);
+        }
+        Step();
+        EXPECT_NEAR(body.GetRotation(), GetAngle2D(transform.GetRotation()) * 180 / kPi, 0.01F);
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
 }

@@ -69,7 +69,8 @@ Vector3f GetPlaceNear(const Rigidbody& body, V way)
 }
 
 const PhysicsChange kChanges[] = {
-    {"moves", Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + v * 0.3f); })},
+    {"moves", Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + v * 0.3f); }),
+     kChangedByMotion},
     {"turns", Change<Transform>(
                   [](Transform& t, V v) {
                       t.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
