@@ -57,7 +57,7 @@ void StoreInterpolationPoses(PhysicsSceneRecord& scene)
                         {
                             InterpolationEntry& entry = entries[i];
                             const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-                            entry.isRestarted = false;
+                            entry.isRestarted = entry.isShown = false;
                             entry.position = FromPx(pose.p);
                             entry.rotation = FromPx(pose.q);
                         }
@@ -79,7 +79,8 @@ void WriteBackArticulations(const PxScene& scene)
     }
 }
 
-/// Characters are no part of the body that they stand on, and hear nothing of its moves. The transforms are moved already.
+/// Characters are no part of the body that they stand on, and hear nothing of its moves. The transforms are moved
+/// already.
 void TakeControllersAlong(const PhysicsSceneRecord& scene)
 {
     PxControllerManager& controllers = *scene.GetControllerManager();
@@ -156,20 +157,24 @@ void SimulatePhysics(uint32_t handle, float step)
 template <class Function>
 static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
 {
-    dynamic_array<const InterpolationEntry*> entries(kMemTempAlloc);
-    for (const InterpolationEntry& entry : scene.GetInterpolatedBodies())
+    dynamic_array<InterpolationEntry*> entries(kMemTempAlloc);
+    for (InterpolationEntry& entry : scene.GetInterpolatedBodies())
         if (!IsAtRest(entry))
             entries.push_back(&entry);
     std::stable_sort(entries.begin(), entries.end(),
                      [](const InterpolationEntry* a, const InterpolationEntry* b)
                      { return a->body->GetSceneDepth() < b->body->GetSceneDepth(); });
-    for (const InterpolationEntry* entry : entries)
+    for (InterpolationEntry* entry : entries)
         function(*entry);
 }
 
-static void ShowAt(const Rigidbody& body, const Vector3f& position, const Quaternionf& rotation)
+static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Quaternionf& rotation)
 {
-    body.GetGameObject().GetTransform()->SetPositionAndRotationExcluding(position, rotation, GetPhysicsSystemMask());
+    entry.isShown = true;
+    entry.shownPosition = position;
+    entry.shownRotation = rotation;
+    entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(position, rotation,
+                                                                                GetPhysicsSystemMask());
 }
 
 void ResetInterpolationPoses(uint32_t handle)
@@ -179,12 +184,12 @@ void ResetInterpolationPoses(uint32_t handle)
         return;
     SyncTransforms(); // what scripts have moved since the last step stays there
     ForEachInterpolated(*scene,
-                        [](const InterpolationEntry& entry)
+                        [](InterpolationEntry& entry)
                         {
                             if (entry.body->FollowsJump())
                                 return;
                             const PxTransform pose = entry.body->GetActor()->getGlobalPose();
-                            ShowAt(*entry.body, FromPx(pose.p), FromPx(pose.q));
+                            ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
                         });
     TakeControllersAlong(*scene);
 }
@@ -234,7 +239,7 @@ void InterpolateBodies(uint32_t handle)
     const double elapsed = GetTimeManager().GetCurTime() - scene->lastSimulationTime;
     const auto part = float(std::clamp(elapsed / scene->lastSimulationDelta, 0.0, 1.0));
     ForEachInterpolated(*scene,
-                        [&](const InterpolationEntry& entry)
+                        [&](InterpolationEntry& entry)
                         {
                             if (entry.isRestarted)
                                 return;
@@ -243,7 +248,7 @@ void InterpolateBodies(uint32_t handle)
                             const Pose pose = body.GetInterpolation() == kInterpolate
                                                   ? Interpolate(entry, actor, part)
                                                   : Extrapolate(body, actor, float(elapsed));
-                            ShowAt(body, pose.position, pose.rotation);
+                            ShowAt(entry, pose.position, pose.rotation);
                         });
     TakeControllersAlong(*scene);
 }

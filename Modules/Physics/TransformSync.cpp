@@ -91,8 +91,11 @@ void SyncBodies()
         auto* body = transform.GetGameObject().GetComponent<Rigidbody>();
         if (!body)
             continue;
-        const bool hasMoved = change.changedSystems & Bit(s_Systems.bodyPosition);
-        const bool hasTurned = change.changedSystems & Bit(s_Systems.bodyRotation);
+        // Also one that has only got another parent counts as changed.
+        const bool hasMoved =
+            change.changedSystems & Bit(s_Systems.bodyPosition) && !body->IsShownAt(transform.GetPosition());
+        const bool hasTurned =
+            change.changedSystems & Bit(s_Systems.bodyRotation) && !body->IsShownAt(transform.GetRotation());
         // What an animation moves pushes others out of its way.
         const bool teleport = !(body->GetIsKinematic() && change.changedSystems & Bit(s_Systems.bodyAnimation));
         if (hasMoved && hasTurned)

@@ -135,6 +135,21 @@ constexpr Twist kTwists[] = {
      }},
 };
 
+/// Hardly to be seen, each another way than the next. Whoever lands on an edge after that may fall off.
+template <int kWay>
+void Nudge(PhysicsStage& stage)
+{
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+    {
+        auto* body = stage.Get(i).GetComponent<Rigidbody>();
+        const float distance = (i + kWay) % 2 ? 0.02f : -0.02f;
+        if (body && !body->GetIsKinematic())
+            body->SetPosition(body->GetPosition() + Vector3f(kWay < 2 ? distance : 0, 0, kWay < 2 ? 0 : distance));
+    }
+}
+constexpr Twist kNudges[] = {
+    {.atRest = &Nudge<0>}, {.atRest = &Nudge<1>}, {.atRest = &Nudge<2>}, {.atRest = &Nudge<3>}};
+
 // --- Stories ---
 
 struct Event
@@ -190,15 +205,14 @@ struct Place
 };
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
-bool IsAnyoneSqueezed(const PhysicsStage& stage)
+bool IsAnyoneSqueezed(const PhysicsStage& stage, float allowedDepth)
 {
     SyncTransforms();
-    const auto isIn = [](const Collider& a, const Collider& b)
+    const auto isIn = [allowedDepth](const Collider& a, const Collider& b)
     {
-        constexpr float kDepth = 0.05f;
         const AABB boxA = a.GetBounds(), boxB = b.GetBounds();
         const Vector3f depth = Min(boxA.GetMax(), boxB.GetMax()) - Max(boxA.GetMin(), boxB.GetMin());
-        return std::min({depth.x, depth.y, depth.z}) > kDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
+        return std::min({depth.x, depth.y, depth.z}) > allowedDepth && !a.GetIsTrigger() && !b.GetIsTrigger() &&
                !GetPhysicsManager().GetIgnoreLayerCollision(a.GetGameObject().GetLayer(), b.GetGameObject().GetLayer());
     };
     for (size_t i = 0; i < stage.GetCount(); ++i)
@@ -212,30 +226,54 @@ bool IsAnyoneSqueezed(const PhysicsStage& stage)
     return false;
 }
 
+/// A body takes a kinematic one along, right through whatever is in its way.
+bool IsAnyoneCarried(const PhysicsStage& stage)
+{
+    bool isCarried = false;
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+        if (const auto* body = stage.Get(i).GetComponent<Rigidbody>())
+            isCarried |= body->GetIsKinematic() && body->GetParentBody();
+    return isCarried;
+}
+
+constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
+
 /// Where all are, whenever they have come to rest. A story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
 {
     PhysicsStage stage;
     plot.build(stage);
     std::vector<Place> places;
+    std::vector<Vector3f> last(stage.GetCount()); // before the last step
     for (const Event& event : events)
     {
         event.change.make(stage, stage.Get(event.thing), event.amount);
-        if (IsAnyoneSqueezed(stage))
+        if (IsAnyoneSqueezed(stage, 0.05f))
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
+        const bool isAnyoneCarried = IsAnyoneCarried(stage);
         for (int i = 0; i < steps; ++i)
         {
+            for (size_t thing = 0; i + 1 == steps && thing < stage.GetCount(); ++thing)
+                last[thing] = stage.Get(thing).GetTransform()->GetPosition();
             twist.beforeStep(stage);
             PhysicsSystem::Step();
             twist.afterStep(stage);
+            if (isAnyoneCarried && IsAnyoneSqueezed(stage, 0.01f)) // or it pushes its own carrier on and on
+                return places;
         }
         if (steps != plot.stepsUntilRest)
             continue;
         const std::string time = " after step " + std::to_string(&event - events.data() + 1);
+        bool isAtRest = true; // what floats may take its time
         for (size_t i = 0; i < stage.GetCount(); ++i)
-            places.push_back({stage.GetName(i) + time, stage.Get(i).GetTransform()->GetPosition()});
-        twist.atRest(stage);
+        {
+            const Vector3f position = stage.Get(i).GetTransform()->GetPosition();
+            places.push_back({stage.GetName(i) + time, position});
+            isAtRest &= position.y < kAbyss || Magnitude(position - last[i]) < 1e-4f;
+        }
+        if (isAtRest)
+            twist.atRest(stage);
     }
     return places;
 }
@@ -243,7 +281,6 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
 /// Empty when there is none.
 std::string FindDifference(const std::vector<Place>& plain, const std::vector<Place>& twisted, const PhysicsPlot& plot)
 {
-    constexpr float kAbyss = -6; // whoever has fallen in there doesn't rest yet
     for (size_t i = 0; i < std::min(plain.size(), twisted.size()); ++i)
     {
         const Vector3f &a = plain[i].position, &b = twisted[i].position;
@@ -256,6 +293,15 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
         return text;
     }
     return "";
+}
+
+/// A nudge one way or the other leads elsewhere.
+bool IsLuck(const std::vector<Event>& events, const PhysicsPlot& plot)
+{
+    const std::vector<Place> first = Play(events, plot, kNudges[0]);
+    return std::any_of(std::begin(kNudges) + 1, std::end(kNudges),
+                       [&](const Twist& nudge)
+                       { return !FindDifference(first, Play(events, plot, nudge), plot).empty(); });
 }
 } // namespace
 
@@ -277,7 +323,7 @@ void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)
                         const std::vector<Event> events = Invent(story, plot, twist);
                         const std::string difference =
                             FindDifference(Play(events, plot, {}), Play(events, plot, twist), plot);
-                        return difference.empty() ? difference : difference + ":\n" + Describe(events);
+                        return difference.empty() || IsLuck(events, plot) ? "" : difference + ":\n" + Describe(events);
                     });
     }
 }

@@ -12,4 +12,9 @@ struct InterpolationEntry
     Quaternionf rotation = Quaternionf::kIdentity;
     /// It jumped: it is not moved before the next step has begun.
     bool isRestarted = true;
+
+    // Where its transform was put between steps, if it was
+    bool isShown = false;
+    Vector3f shownPosition = Vector3f::kZero;
+    Quaternionf shownRotation = Quaternionf::kIdentity;
 };

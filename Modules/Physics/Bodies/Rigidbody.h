@@ -10,6 +10,7 @@ class Collider;
 class Joint;
 class MeshCollider;
 class PhysicsSceneRecord;
+struct InterpolationEntry;
 struct RaycastHit;
 struct RootMotionData;
 enum QueryTriggerInteraction : int32_t;
@@ -119,6 +120,9 @@ public:
     void SyncPoseFromTransform();
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);
+    // It falls and is shown on its way there: nobody has moved the transform.
+    bool IsShownAt(const Vector3f& position) const;
+    bool IsShownAt(const Quaternionf& rotation) const;
     /// After a step: brings the transform to where the actor is. Systems of the mask don't hear of it.
     void WriteBackPose(uint64_t excludedSystems);
     void ApplyConstraints(); ///< holds what is frozen
@@ -245,6 +249,7 @@ private:
     void UpdateInterpolationRegistration();
     void RemoveInterpolationEntry();
     void RestartInterpolation();
+    InterpolationEntry* GetInterpolationEntry() const;
     void SetKinematicTarget(const physx::PxTransform& target, bool followsTransform);
     void MoveActor(const physx::PxTransform& pose);
     physx::PxTransform GetKinematicTarget() const;

@@ -100,7 +100,9 @@ void Rigidbody::SetRotation(const Quaternionf& rotation, bool teleport, bool fol
         return;
     if (m_IsKinematic)
         SetKinematicTarget(PxTransform(GetKinematicTarget().p, ToPx(rotation)), followsTransform);
-    if (!m_IsKinematic || teleport)
+    if (InterpolationEntry* entry = GetInterpolationEntry(); entry && followsTransform && !m_IsKinematic)
+        entry->rotation = entry->shownRotation = rotation; // it is shown on its way as before
+    else if (!m_IsKinematic || teleport)
         RestartInterpolation();
     if (teleport)
         m_Actor->setGlobalPose(PxTransform(m_Actor->getGlobalPose().p, ToPx(rotation)));
@@ -247,10 +249,32 @@ void Rigidbody::RemoveInterpolationEntry()
     m_InterpolationIndex = -1;
 }
 
+InterpolationEntry* Rigidbody::GetInterpolationEntry() const
+{
+    return m_InterpolationIndex == -1 ? nullptr : &m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex];
+}
+
 void Rigidbody::RestartInterpolation()
 {
-    if (m_InterpolationIndex != -1)
-        m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex].isRestarted = true;
+    if (InterpolationEntry* entry = GetInterpolationEntry())
+    {
+        entry->isRestarted = true;
+        entry->isShown = false;
+    }
+}
+
+bool Rigidbody::IsShownAt(const Vector3f& position) const
+{
+    const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
+    constexpr float kRounding = 5e-7f; // of the way through other parents; slow moves are longer
+    return entry && entry->isShown &&
+           Magnitude(entry->shownPosition - position) <= kRounding * (1 + Magnitude(position));
+}
+
+bool Rigidbody::IsShownAt(const Quaternionf& rotation) const
+{
+    const InterpolationEntry* entry = m_IsKinematic ? nullptr : GetInterpolationEntry();
+    return entry && entry->isShown && PoseMatches(ToPx({}, entry->shownRotation), ToPx({}, rotation));
 }
 
 // --- Animations ---

@@ -251,7 +251,10 @@ void CharacterController::Create(const Component*)
         static_cast<PxCapsuleController*>(m_PhysicsScene->GetControllerManager()->createController(description));
     if (!m_Controller)
         return;
-    m_Controller->getActor()->getShapes(&m_Shape, 1);
+    PxRigidDynamic& actor = *m_Controller->getActor();
+    // The controller gives it a place for the next step. Queries find it there at once, also while time stands still.
+    actor.setRigidBodyFlag(PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES, true);
+    actor.getShapes(&m_Shape, 1);
     m_Shape->userData = static_cast<Object*>(this);
     PxFilterData words = m_Shape->getSimulationFilterData();
     SetLayer(words, GetGameObject().GetLayer());

@@ -280,6 +280,18 @@ dynamic_array<RaycastHit> SceneQuery::SweepBodyAll(const Rigidbody& body, const 
 
 // --- Single colliders ---
 
+/// Where all queries find it: characters are ahead of their actor until the next step.
+static PxTransform GetQueriedPose(const PxShape& shape)
+{
+    const PxRigidActor& actor = *shape.getActor();
+    const auto* const body = actor.is<PxRigidDynamic>();
+    if (PxTransform target; body &&
+                            body->getRigidBodyFlags() & PxRigidBodyFlag::eUSE_KINEMATIC_TARGET_FOR_SCENE_QUERIES &&
+                            body->getKinematicTarget(target))
+        return target.transform(shape.getLocalPose());
+    return PxShapeExt::getGlobalPose(shape, actor);
+}
+
 bool SceneQuery::RaycastCollider(const Collider& collider, const Ray& ray, float distance, RaycastHit& hit,
                                  const PxGeometry* geometry)
 {
@@ -290,7 +302,7 @@ bool SceneQuery::RaycastCollider(const Collider& collider, const Ray& ray, float
     PxRaycastHit found;
     const uint32_t count = PxGeometryQuery::raycast(
         ToPx(ray.origin), ToPx(ray.direction), geometry ? *geometry : shape->getGeometry().any(),
-        PxShapeExt::getGlobalPose(*shape, *shape->getActor()), LimitDistance(distance), GetHitFlags(), 1, &found);
+        GetQueriedPose(*shape), LimitDistance(distance), GetHitFlags(), 1, &found);
     if (count == 0 || !(found.distance > 0))
         return false;
     found.shape = const_cast<PxShape*>(shape);

@@ -269,9 +269,10 @@ void GfxDeviceGLES::FlushRandomWriteTargets()
             BindImageTexture(target.texture, uint32_t(i), 0);
         else if (target.buffer != kNoGfxBufferID && m_State->program)
         {
-            const auto& buffers = m_State->program->GetParameters()->m_BufferParams;
-            if (size_t(i) < buffers.size())
-                BindComputeBuffer(target.buffer, i, buffers[i].deviceWords[0], buffers[i].deviceWords[1], false, true);
+            for (const auto& buffer : m_State->program->GetParameters()->m_BufferParams)
+                if (buffer.index != -1 && int32_t(uint32_t(buffer.index) & GLBindingWord::kPlaceMask) == i)
+                    BindComputeBuffer(target.buffer, buffer.index, buffer.deviceWords[0], buffer.deviceWords[1], false,
+                                      true);
         }
     }
 }

@@ -9,6 +9,7 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
@@ -344,6 +345,28 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)
     }
 }
 
+TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
+{
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetSize({10, 1, 10});
+    Rigidbody& crate = MakeBody({0, 0.5f, 0});
+    GameObject& lid = MakeGameObject("Lid", {0, 1.1f, 0});
+    lid.GetTransform()->SetParent(&GetTransform(crate));
+    Add<BoxCollider>(lid).SetSize({1, 0.2f, 1});
+    Rigidbody& rider = MakeBody({0, 1.7f, 0});
+    for (Rigidbody* body : {&crate, &rider})
+    {
+        Add<BoxCollider>(body->GetGameObject());
+        body->SetUseGravity(true);
+    }
+    Step(100);
+    EXPECT_TRUE(crate.IsSleeping() && rider.IsSleeping());
+    crate.SetIsKinematic(true);
+    Step(100);
+    GetTransform(crate).SetLocalScale({1, 0.8f, 1});
+    Step(100);
+    EXPECT_NEAR(rider.GetPosition().y, 0.5f + 0.7f * 0.8f + 0.5f, 0.02f);
+}
+
 TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
 {
     for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
@@ -459,4 +482,44 @@ TEST_F(RigidbodyTest, KinematicBodiesStayOnTheBodyAboveWhileTheyAreShownBetweenS
     }
     ResetInterpolationPoses(GetDefaultPhysicsScene());
     ExpectNear(GetTransform(turret).GetLocalPosition(), {1, 0, 0});
+}
+
+/// Scripts turn whoever looks around, and let go of what flies.
+TEST_F(RigidbodyTest, BodiesGoOnEvenlyWhileScriptsTurnThemOrChangeTheirParents)
+{
+    constexpr float kFrame = 0.007f;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    Transform& anchor = *MakeGameObject("Anchor", {3, 2, 1}).GetTransform();
+    const std::function<void(Transform&, int)> changes[] = {
+        [&](Transform& transform, int i) { transform.SetParent(i % 2 ? &anchor : nullptr); },
+        [](Transform& transform, int i) {
+            transform.SetLocalRotation(EulerToQuaternion({0, 0.0005f * float(i), 0}));
+        },
+    };
+    for (const auto& change : changes)
+    {
+        Rigidbody& body = MakeBody();
+        body.SetInterpolation(kInterpolate);
+        body.SetVelocity({1, 0, 0});
+        float last = 0;
+        for (int i = 0; i < 60; ++i)
+        {
+            GetTimeManager().Update(0);
+            if (GetTimeManager().HasFixedStepThisFrame())
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+            while (GetTimeManager().StepFixedTime())
+                Step();
+            InterpolateBodies(GetDefaultPhysicsScene());
+            const float x = GetTransform(body).GetPosition().x;
+            if (i > 10)
+            {
+                EXPECT_NEAR(x - last, kFrame, 1e-4f) << "frame " << i;
+            }
+            last = x;
+            change(GetTransform(body), i);
+        }
+        Step();
+        EXPECT_NEAR(body.GetRotation().y, GetTransform(body).GetRotation().y, 1e-5f);
+        DestroyObjectImmediate(&body.GetGameObject());
+    }
 }

@@ -5,11 +5,14 @@
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Ray.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -162,6 +165,11 @@ TEST_F(CharacterControllerTest, ReportsContactsAlsoWhenItWasOff)
 TEST_F(CharacterControllerTest, FollowsItsTransformAndSize)
 {
     controller.GetGameObject().GetTransform()->SetPosition({5, 3, 0});
+    SyncTransforms();
+    RaycastHit hit; // rays find it there, though the physics hasn't gone on
+    const Ray ray({5, 9, 0}, {0, -1, 0});
+    EXPECT_TRUE(SceneQuery::Raycast(GetDefaultPhysicsScene(), ray, 7, {}, hit));
+    EXPECT_TRUE(controller.Raycast(ray, 7, hit));
     Step();
     EXPECT_LT(Magnitude(controller.GetBounds().m_Center - Vector3f(5, 3, 0)), 0.01f);
     controller.SetHeight(4);
@@ -275,18 +283,32 @@ TEST_F(CharacterControllerTest, WalksOnAsIfItWereNew)
         const auto places = WalkAbout(hero);
         DestroyObjectImmediate(&hero.GetGameObject());
 
-        heroes.MakeAll(addHero);
-        C& other = *heroes.members[0].owner;
-        GetTransform(other).SetPosition(start);
-        const auto expected = WalkAbout(other);
-        DestroyObjectImmediate(&other.GetGameObject());
-        for (size_t i = 0; i < places.size(); ++i)
-            if (const Vector3f& a = places[i].first, &b = expected[i].first;
-                !(Magnitude(a - b) < 0.1f) || places[i].second != expected[i].second)
-                return core::Format("from %g %g %g, it is at %g %g %g after %zu steps, not %g %g %g", start.x, start.y,
-                                    start.z, a.x, a.y, a.z, 10 * i + 10, b.x, b.y, b.z)
-                    .c_str();
-        return "";
+        const auto walkAnew = [&](const Vector3f& from)
+        {
+            heroes.MakeAll(addHero);
+            C& other = *heroes.members[0].owner;
+            GetTransform(other).SetPosition(from);
+            const auto otherPlaces = WalkAbout(other);
+            DestroyObjectImmediate(&other.GetGameObject());
+            return otherPlaces;
+        };
+        const auto findDifference = [&](const auto& expected) -> std::string
+        {
+            for (size_t i = 0; i < places.size(); ++i)
+                if (const Vector3f& a = places[i].first, &b = expected[i].first;
+                    !(Magnitude(a - b) < 0.1f) || places[i].second != expected[i].second)
+                    return core::Format("from %g %g %g, it is at %g %g %g after %zu steps, not %g %g %g", start.x,
+                                        start.y, start.z, a.x, a.y, a.z, 10 * i + 10, b.x, b.y, b.z)
+                        .c_str();
+            return "";
+        };
+        const std::string difference = findDifference(walkAnew(start));
+        // How one gets past an edge may hang on a hair.
+        for (const float x : {-0.002f, 0.002f})
+            for (const float z : {-0.002f, 0.002f})
+                if (!difference.empty() && findDifference(walkAnew(start + Vector3f(x, 0, z))).empty())
+                    return "";
+        return difference;
     };
     TellStories({.count = 60, .length = 12}, tell);
 }

@@ -22,8 +22,8 @@ protected:
     }
     GpuProgram* CreateProgram(core::string_ref vertex, core::string_ref fragment)
     {
-        const core::string text = core::string("#ifdef VERTEX\n#version 410\n") + vertex +
-                                  "\n#endif\n#ifdef FRAGMENT\n#version 410\nout vec4 SV_Target0;\n" + fragment +
+        const core::string text = core::string("#ifdef VERTEX\n#version 430\n") + vertex +
+                                  "\n#endif\n#ifdef FRAGMENT\n#version 430\nout vec4 SV_Target0;\n" + fragment +
                                   "\n#endif\n";
         const dynamic_array<uint8_t> source(reinterpret_cast<const uint8_t*>(text.begin()),
                                             reinterpret_cast<const uint8_t*>(text.end()));
@@ -46,6 +46,10 @@ protected:
     GfxDeviceGLES& m_Device = static_cast<GfxDeviceGLES&>(m_Offscreen.device);
     ShaderPropertySheet m_Material{kMemShader};
     ShaderPropertySheet m_Globals{kMemShader};
+};
+
+class GfxDeviceGLESWriteTest : OffscreenCompute, public GfxDeviceGLESDrawTest
+{
 };
 } // namespace
 
@@ -127,5 +131,26 @@ TEST_F(GfxDeviceGLESDrawTest, DrawsFacesThatRunClockwiseBeforeTheyAreTurned)
                 EXPECT_EQ(GetPixel(4, 4)[0] == 255, isUpsideDown ^ isMirrored ^ showsBacks)
                     << isUpsideDown << isMirrored << showsBacks;
             }
+    m_Device.DestroyGpuProgram(program);
+}
+
+TEST_F(GfxDeviceGLESWriteTest, ShadersWriteIntoBuffersByTheirPlace)
+{
+    // The place counts, not how many buffers there are.
+    GpuProgram* const program = CreateProgram(R"(
+        void main() { gl_Position = vec4(gl_VertexID == 2 ? 3 : -1, gl_VertexID == 1 ? 3 : -1, 0, 1); })",
+                                              R"(
+        layout(std430, binding = 3) buffer _Counts { uint counts[]; };
+        void main() { atomicAdd(counts[1], 1u); SV_Target0 = vec4(1); })");
+    uint32_t counts[2] = {};
+    GfxBuffer* const buffer = m_Device.CreateAndInitBuffer(
+        {.size = sizeof(counts), .stride = 4, .target = kGfxBufferStructured, .id = AllocateGfxResourceID()}, counts);
+    m_Device.SetRandomWriteTargetBuffer(3, buffer->GetDesc().id);
+    Use(program);
+    m_Device.DrawProcedural(kPrimitiveTriangles, 3, 1);
+    m_Device.ClearRandomWriteTargets();
+    m_Device.ReadBufferData(buffer->GetDesc().id, counts, sizeof(counts), 0);
+    EXPECT_EQ(counts[1], 64U);
+    m_Device.DeleteBuffer(buffer);
     m_Device.DestroyGpuProgram(program);
 }
