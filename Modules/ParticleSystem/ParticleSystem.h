@@ -81,8 +81,15 @@ public:
     /// The last job that works on the particles. Scripts add jobs of their own behind it.
     const JobFence& GetLastJob() const { return m_Schedule.fence; }
     void SetLastJob(const JobFence& fence) { m_Schedule.fence = fence; }
-    /// Room for what those want to know of the particles.
-    void* GetScriptJobData() { return m_ScriptJobData; }
+    /// What those find the system by. It begins as a list does, so that several threads can share the particles.
+    struct ScriptJobList
+    {
+        ParticleSystem* system;
+        int32_t particleCount = 0; ///< once the last job is done
+    };
+    ScriptJobList& GetScriptJobList();
+    /// In a job, or when none runs.
+    void UpdateScriptJobList() { m_ScriptJobList.particleCount = int32_t(GetParticles().GetCount()); }
     /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
     /// What was missed can no longer be made up for at once: it would come out otherwise.
@@ -244,5 +251,5 @@ private:
     ParticleSystemMainSettings m_MainSettings;
     ParticleSystemRuntimeState m_State;
     Schedule m_Schedule;
-    alignas(16) uint8_t m_ScriptJobData[256] = {};
+    ScriptJobList m_ScriptJobList = {this};
 };

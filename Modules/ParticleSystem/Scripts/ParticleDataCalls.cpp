@@ -236,7 +236,8 @@ void CopyJobData(ParticleSystem& system, ScriptingParticleData& data)
 
 void BindJobs()
 {
-    BindInternalCall(CALL "GetManagedJobData", [](ParticleSystem& self) { return self.GetScriptJobData(); });
+    BindInternalCall(CALL "GetManagedJobData",
+                     [](ParticleSystem& self) { return static_cast<void*>(&self.GetScriptJobList()); });
     BindInternalCall(CALL "GetManagedJobHandle_Injected", [](ParticleSystem& self) { return self.GetLastJob(); });
     BindInternalCall(CALL "SetManagedJobHandle_Injected",
                      [](ParticleSystem& self, const JobFence& job)

@@ -123,6 +123,13 @@ void ParticleSystem::AwaitJob()
     ApplyColliderForces();
 }
 
+ParticleSystem::ScriptJobList& ParticleSystem::GetScriptJobList()
+{
+    if (m_Schedule.fence.IsEmpty())
+        UpdateScriptJobList();
+    return m_ScriptJobList;
+}
+
 void ParticleSystem::SyncJobs(bool waitForRendering)
 {
     AwaitJob();

@@ -153,6 +153,10 @@ void ParticleSystemManager::UpdateScheduler::ScheduleJobs()
             const ProfilerMarker::AutoSample sample(s_UpdateJob);
             auto& updated = *static_cast<ParticleSystemUpdateContext*>(data);
             UpdateParticleSystem(updated);
+            dynamic_array<ParticleSystem*> changed({&updated.system}, kMemTempAlloc);
+            CollectBelow(updated, changed);
+            for (ParticleSystem* system : changed)
+                system->UpdateScriptJobList();
             updated.Release();
         };
         JobFence fence;

@@ -24,9 +24,10 @@ TEST_F(ParticleCallsTest, ScriptsAskWhileAJobMovesTheParticles)
     auto& system = Add<ParticleSystem>(MakeGameObject("sparks", Vector3f::kZero));
     system.GetMainSettings().cullingMode = ParticleSystemCullingMode::kAlwaysSimulate;
     system.Play(true);
+    system.Emit(20);
     GetTimeManager().SetCaptureDeltaTime(0.02f);
-    for (const char* method :
-         {"AskForModules", "AskForSizes", "AskForProceduralSimulation", "AskForCollisions", "AskForTriggers"})
+    for (const char* method : {"AskForModules", "AskForSizes", "AskForProceduralSimulation", "AskForCollisions",
+                               "AskForTriggers", "PushByJobs"})
     {
         GetTimeManager().Update(0);
         ParticleSystemManager::Get().BeginUpdateAll();

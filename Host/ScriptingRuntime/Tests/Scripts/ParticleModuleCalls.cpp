@@ -1,7 +1,9 @@
 #include "Host/ScriptClasses/Particles.h"
+#include "Host/ScriptClasses/PhysicsCommands.h"
 #include "Host/ScriptClasses/Script.h"
 #include "Host/ScriptingRuntime/Tests/Scripts/Expect.h"
 
+#include <algorithm>
 #include <cmath>
 
 using namespace QuarnEngine;
@@ -165,6 +167,79 @@ void AskForCollisions()
            0);
 }
 
+// --- Jobs of scripts on the particles ---
+
+/// Where a system keeps its particles.
+struct ParticleArrays
+{
+    int32_t count;
+    float* positions[3];
+    float* velocities[3];
+    void* others[25];
+};
+
+struct JobRanges
+{
+    int32_t words[4];
+    void* pointers[2];
+};
+const auto s_JobRanges = Class<JobRanges>("Game.ParticleJobRanges");
+
+struct PushJob
+{
+    float speed;
+};
+const auto s_PushJob = Class<PushJob>("Game.PushJob");
+
+struct PushFunction : System::Delegate
+{
+    /// The list begins with the system.
+    void Invoke(PushJob& job, int64_t list, int64_t, JobRanges& ranges, int32_t thread)
+    {
+        ParticleArrays particles;
+        CallEngine<"QuarnEngine.ParticleSystem::CopyManagedJobData">(*reinterpret_cast<void**>(list), &particles);
+        int32_t begin = 0, end = particles.count;
+        const auto push = [&] {
+            std::for_each(particles.velocities[0] + begin, particles.velocities[0] + end,
+                          [&](float& x) { x += job.speed; });
+        };
+        if (thread < 0)
+            push();
+        else
+            while (CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::GetWorkStealingRange", bool>(&ranges, thread,
+                                                                                                    &begin, &end))
+                push();
+    }
+};
+const auto s_PushFunction =
+    Class<PushFunction, System::Delegate>("Game.PushFunction").Method("Invoke", &PushFunction::Invoke);
+
+/// One job has them all, another shares them among threads.
+void PushByJobs()
+{
+    ParticleSystem* const sparks = FindSparks();
+    PushJob job = {1000};
+    JobScheduleParameters parameters = {
+        CallEngine<"QuarnEngine.ParticleSystem::GetManagedJobHandle_Injected", JobHandle>(sparks), 1,
+        CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::CreateJobReflectionData", void*>(
+            Type::Of<PushJob>(), Type::Of<PushJob>(), static_cast<System::Object*>(New<PushFunction>()),
+            static_cast<System::Object*>(nullptr), static_cast<System::Object*>(nullptr)),
+        &job};
+    void* const list = CallEngine<"QuarnEngine.ParticleSystem::GetManagedJobData", void*>(sparks);
+    parameters.dependsOn =
+        CallEngine<"QuarnEngine.ParticleSystem::ScheduleManagedJob_Injected", JobHandle>(&parameters, list);
+    CallEngine<"QuarnEngine.ParticleSystem::SetManagedJobHandle_Injected">(
+        sparks,
+        CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::ScheduleParallelForDeferArraySize_Injected", JobHandle>(
+            &parameters, 4, list, static_cast<void*>(nullptr)));
+
+    Array<ParticleSystem::Particle>* const particles = Array<ParticleSystem::Particle>::New(100);
+    const int32_t count = sparks->GetParticles(particles);
+    Expect(count >= 20);
+    for (int32_t i = 0; i < count; ++i)
+        Expect(std::abs((*particles)[i].velocity.x - 2000) < 100);
+}
+
 void AskForTriggers()
 {
     Expect(CallEngine<"QuarnEngine.ParticleSystemExtensionsImpl::GetSafeTriggerParticlesSize", int32_t>(FindSparks(),
@@ -182,6 +257,7 @@ const auto s_ParticleModuleCalls = Class<void>("Game.ParticleModuleCalls")
                                        .StaticMethod("AskForSizes", &AskForSizes)
                                        .StaticMethod("AskForProceduralSimulation", &AskForProceduralSimulation)
                                        .StaticMethod("AskForCollisions", &AskForCollisions)
-                                       .StaticMethod("AskForTriggers", &AskForTriggers);
+                                       .StaticMethod("AskForTriggers", &AskForTriggers)
+                                       .StaticMethod("PushByJobs", &PushByJobs);
 
 } // namespace
