@@ -287,8 +287,10 @@ Vector3f Camera::ViewportToCameraPoint(const Vector3f& viewport, StereoEye eye)
 
 void Camera::CalculateFrustumCorners(const Rectf& viewport, float distance, StereoEye eye, Vector3f (&corners)[4])
 {
+    const Matrix4x4f projection = GetProjectionMatrixOfEye(eye);
+    const bool isOrthographic = projection.Get(3, 2) == 0;
     Matrix4x4f clipToCamera;
-    Matrix4x4f::Invert(GetProjectionMatrixOfEye(eye), clipToCamera);
+    Matrix4x4f::Invert(projection, clipToCamera);
     const float left = 2 * viewport.x - 1, right = left + 2 * viewport.width;
     const float bottom = 2 * viewport.y - 1, top = bottom + 2 * viewport.height;
     const Vector2f ndc[4] = {{left, bottom}, {left, top}, {right, top}, {right, bottom}};
@@ -296,7 +298,9 @@ void Camera::CalculateFrustumCorners(const Rectf& viewport, float distance, Ster
     {
         const bool hasPlace =
             clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc[i].x, ndc[i].y, kFarDepth), corners[i]);
-        if (hasPlace)
+        if (hasPlace && isOrthographic) // as wide at all distances
+            corners[i].z = -distance;
+        else if (hasPlace)
             corners[i] *= distance / -corners[i].z;
     }
 }

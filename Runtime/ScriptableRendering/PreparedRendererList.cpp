@@ -143,18 +143,13 @@ static const SubShader& GetActiveSubShader(const Shader& shader)
     return shader.GetRuntimeShader()->GetActiveSubShader();
 }
 
-static bool IsPassDisabled(const SharedMaterialData& material, int32_t tag)
-{
-    return std::ranges::find(material.disabledPassTags, tag) != material.disabledPassTags.end();
-}
-
 void PreparedRendererList::FindPasses(const SharedMaterialData& material, bool hasOwnMotion,
                                       dynamic_array<int32_t>& passes) const
 {
     for (const int32_t name : m_Drawing.passNames)
     {
         const bool isForced = hasOwnMotion && name == kShaderTagMotionVectors;
-        if (name < 0 || (!isForced && IsPassDisabled(material, name)))
+        if (name < 0 || (!isForced && !material.IsPassEnabled(name)))
             continue;
         const int32_t pass = GetActiveSubShader(*material.shader).FindPass(name);
         if (pass >= 0)
@@ -189,7 +184,7 @@ void PreparedRendererList::CollectMaterial(uint32_t nodeIndex, uint32_t slot, co
     if (m_DrawsMotion && !hasOwnMotion && !hasMotionPass)
         return;
     if (m_Filter.excludesMovingObjects && node.flags.motionVectorMode != kMotionVectorsCamera && hasMotionPass &&
-        (hasOwnMotion || !IsPassDisabled(*material, kShaderTagMotionVectors)))
+        (hasOwnMotion || material->IsPassEnabled(kShaderTagMotionVectors)))
         return;
 
     int32_t onlyPass = -1;
@@ -274,7 +269,7 @@ void PreparedRendererList::CollectCommand(uint32_t nodeIndex, int32_t commandInd
         return;
     const bool hasMotionPass = GetActiveSubShader(*material->shader).FindPass(kShaderTagMotionVectors) >= 0;
     if (m_Filter.excludesMovingObjects && hasMotionPass &&
-        (hasMotion || !IsPassDisabled(*material, kShaderTagMotionVectors)))
+        (hasMotion || material->IsPassEnabled(kShaderTagMotionVectors)))
         return;
 
     dynamic_array<int32_t> passes(kMemTempAlloc);

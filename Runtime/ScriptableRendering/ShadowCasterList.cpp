@@ -241,7 +241,7 @@ void ShadowCasterList::DrawCommand(GroupCommand& command, SRPBatcher& batcher) c
     pass.shader = pass.material->shader;
     pass.subShader = pass.shader->GetRuntimeShader()->GetActiveSubShaderIndex();
     pass.pass = pass.shader->GetShadowCasterPass(pass.subShader, pass.passIndex, pass.subShader);
-    if (!pass.pass || pass.material->needsBatchUpdate ||
+    if (!pass.pass || !pass.material->IsPassEnabled(kShaderTagShadowCaster) || pass.material->needsBatchUpdate ||
         ReportSRPBatcherIncompatibility(command, *pass.shader, pass.subShader))
         return;
     command.PrepareMetadata(*pass.shader);

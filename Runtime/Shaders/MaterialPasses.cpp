@@ -129,8 +129,7 @@ void Material::SetShaderPassEnabled(int32_t lightModeTag, bool enabled)
 
 bool Material::GetShaderPassEnabled(int32_t lightModeTag) const
 {
-    const dynamic_array<int32_t>& disabled = m_SharedData->disabledPassTags;
-    return std::find(disabled.begin(), disabled.end(), lightModeTag) == disabled.end();
+    return m_SharedData->IsPassEnabled(lightModeTag);
 }
 
 // --- Tags ---

@@ -2,6 +2,8 @@
 
 #include "Runtime/Graphics/RenderBufferManager.h"
 
+#include <algorithm>
+
 SharedMaterialData::SharedMaterialData(MemLabelId label)
     : SharedObject(label), keywords(label), properties(NewWithLabel<ShaderPropertySheet>(label, label))
 {
@@ -32,4 +34,9 @@ SharedMaterialData::~SharedMaterialData()
 {
     RenderBufferManager::ReleaseGraphicsBufferDeferred(constantBuffer);
     properties->Release();
+}
+
+bool SharedMaterialData::IsPassEnabled(int32_t lightModeTag) const
+{
+    return std::ranges::find(disabledPassTags, lightModeTag) == disabledPassTags.end();
 }

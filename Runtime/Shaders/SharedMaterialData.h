@@ -30,6 +30,9 @@ public:
     /// For changing what others hold.
     SharedMaterialData(const SharedMaterialData& source);
 
+    /// Scripts may switch passes off, by their "LightMode".
+    bool IsPassEnabled(int32_t lightModeTag) const;
+
     Shader* shader = nullptr;                                         ///< whose properties and keywords these are
     ShaderKeywordSet keywords;                                        ///< what the material itself turns on
     dynamic_array<core::string> unresolvedKeywordNames{kMemMaterial}; ///< that the shader doesn't know
@@ -47,7 +50,7 @@ public:
     bool hasLostTextures = false; ///< they were destroyed: those that are stored can be loaded again
 
     int32_t ownerInstanceID = 0;                           ///< the material that built it last
-    dynamic_array<int32_t> disabledPassTags{kMemMaterial}; ///< "LightMode" tags of passes that are not drawn
+    dynamic_array<int32_t> disabledPassTags{kMemMaterial}; ///< see IsPassEnabled
     ShaderTagMap overrideTags{kMemMaterial};
 
     // For batches: see ShaderBatching. Kept up to date while the batcher is active.

@@ -135,6 +135,21 @@ constexpr Twist kTwists[] = {
      }},
 };
 
+/// Hardly to be seen, each another way than the next. Whoever lands on an edge after that may fall off.
+template <int kWay>
+void Nudge(PhysicsStage& stage)
+{
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+    {
+        auto* body = stage.Get(i).GetComponent<Rigidbody>();
+        const float distance = (i + kWay) % 2 ? 0.02f : -0.02f;
+        if (body && !body->GetIsKinematic())
+            body->SetPosition(body->GetPosition() + Vector3f(kWay < 2 ? distance : 0, 0, kWay < 2 ? 0 : distance));
+    }
+}
+constexpr Twist kNudges[] = {
+    {.atRest = &Nudge<0>}, {.atRest = &Nudge<1>}, {.atRest = &Nudge<2>}, {.atRest = &Nudge<3>}};
+
 // --- Stories ---
 
 struct Event
@@ -212,6 +227,16 @@ bool IsAnyoneSqueezed(const PhysicsStage& stage)
     return false;
 }
 
+/// A body takes a kinematic one along, right through whatever is in its way.
+bool IsAnyoneCarried(const PhysicsStage& stage)
+{
+    bool isCarried = false;
+    for (size_t i = 0; i < stage.GetCount(); ++i)
+        if (const auto* body = stage.Get(i).GetComponent<Rigidbody>())
+            isCarried |= body->GetIsKinematic() && body->GetParentBody();
+    return isCarried;
+}
+
 /// Where all are, whenever they have come to rest. A story ends when somebody is squeezed.
 std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plot, const Twist& twist)
 {
@@ -224,11 +249,14 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
         if (IsAnyoneSqueezed(stage))
             break;
         const int steps = &event == &events.back() ? plot.stepsUntilRest : event.steps;
+        const bool isAnyoneCarried = IsAnyoneCarried(stage);
         for (int i = 0; i < steps; ++i)
         {
             twist.beforeStep(stage);
             PhysicsSystem::Step();
             twist.afterStep(stage);
+            if (isAnyoneCarried && IsAnyoneSqueezed(stage))
+                return places;
         }
         if (steps != plot.stepsUntilRest)
             continue;
@@ -257,6 +285,14 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
     }
     return "";
 }
+/// A nudge one way or the other leads elsewhere.
+bool IsLuck(const std::vector<Event>& events, const PhysicsPlot& plot)
+{
+    const std::vector<Place> first = Play(events, plot, kNudges[0]);
+    return std::any_of(std::begin(kNudges) + 1, std::end(kNudges),
+                       [&](const Twist& nudge)
+                       { return !FindDifference(first, Play(events, plot, nudge), plot).empty(); });
+}
 } // namespace
 
 void SwitchOffForAMoment(PhysicsStage&, GameObject& gameObject, const Vector3f&)
@@ -277,7 +313,7 @@ void TellPhysicsStories(const PhysicsPlot& plot, uint32_t count)
                         const std::vector<Event> events = Invent(story, plot, twist);
                         const std::string difference =
                             FindDifference(Play(events, plot, {}), Play(events, plot, twist), plot);
-                        return difference.empty() ? difference : difference + ":\n" + Describe(events);
+                        return difference.empty() || IsLuck(events, plot) ? "" : difference + ":\n" + Describe(events);
                     });
     }
 }

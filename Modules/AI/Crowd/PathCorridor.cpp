@@ -1,6 +1,7 @@
 #include "Modules/AI/Crowd/PathCorridor.h"
 
 #include "Modules/AI/NavMesh/NavigationGeometry.h"
+#include "Runtime/Core/CityHash.h"
 
 /// As seen from above the ground, which may be a wall.
 static float GetFlatDistanceSqr(const Vector3f& a, const Vector3f& b, const NavMeshTile* tile)
@@ -43,10 +44,17 @@ void PathCorridor::MovePosition(const Vector3f& position, const NavMeshQuery& qu
 
 NavMeshStatus PathCorridor::FindCorners(CornerBuffer& corners, const NavMeshQuery& query) const
 {
+    const Vector3f ends[] = {m_Position, m_Target};
+    const uint64_t endsHash = CityHash64WithSeed(ends, sizeof(ends), query.GetNavMesh()->GetGroundVersion());
+    const uint64_t origin = CityHash64WithSeed(m_Path.data(), m_Path.size() * sizeof(NavMeshPolyRef), endsHash);
+    if (corners.count > 0 && corners.origin == origin)
+        return kNavMeshSuccess;
+
     CornerBuffer found;
     const NavMeshStatus status = query.FindCorners(m_Position, m_Target, m_Path.data(), m_Path.size(), found.points,
                                                    found.flags, found.polys, found.count, kMaxCorners);
     corners.count = 0;
+    corners.origin = origin;
     if (!NavMeshSucceeded(status) || found.count == 0)
         return status;
 

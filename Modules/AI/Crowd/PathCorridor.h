@@ -21,6 +21,7 @@ struct CornerBuffer
     uint8_t flags[kMaxCorners];
     NavMeshPolyRef polys[kMaxCorners];
     Vector3f points[kMaxCorners];
+    uint64_t origin = 0; ///< a hash of all that they follow from
 };
 
 /// The polygons from where an agent stands to where it wants to be. The first one may be 0: it stands nowhere.
@@ -34,7 +35,8 @@ struct PathCorridor
                  const NavMeshQuery& query);
     /// Along the ground, as near to the position as that leads.
     void MovePosition(const Vector3f& position, const NavMeshQuery& query, const QueryFilter& filter);
-    /// Without those that are already reached, and up to the first off-mesh connection.
+    /// Without those that are already reached, and up to the first off-mesh connection. What the buffer holds stays if
+    /// nothing has changed since it was found there.
     NavMeshStatus FindCorners(CornerBuffer& corners, const NavMeshQuery& query) const;
     /// Looks for a shorter way to polygons that are near.
     bool OptimizePathTopology(NavMeshQuery& query, const QueryFilter& filter);

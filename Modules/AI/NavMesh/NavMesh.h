@@ -312,6 +312,8 @@ public:
 
     /// Changes whenever there may be ways that there weren't before.
     uint32_t GetWayVersion() const { return m_WayVersion; }
+    /// Changes whenever a tile goes, and with every link between polygons that comes or goes.
+    uint64_t GetGroundVersion() const { return m_GroundVersion; }
 
     // --- Jobs that read the mesh ---
 
@@ -354,6 +356,7 @@ private:
     uint32_t m_FirstActiveOffMeshConnection = kNavMeshNone;
     uint32_t m_OffMeshConnectionVersion = 1;
     uint32_t m_WayVersion = 1;
+    uint64_t m_GroundVersion = 1;
     dynamic_array<JobFence> m_Dependencies;
     dynamic_array<NavMeshQuery*> m_Queries;
 };

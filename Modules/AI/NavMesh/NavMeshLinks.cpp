@@ -163,6 +163,7 @@ NavMeshStatus NavMesh::RemoveTile(NavMeshPolyRef tileRef, int32_t surfaceId, uin
              { return location.x == tile.m_Header->x && location.y == tile.m_Header->y; });
     UnconnectLinks(tile);
     UnconnectOffMeshConnectionsForTile(tileRef);
+    ++m_GroundVersion;
 
     const bool freesData = tile.m_Flags & kTileFreeData;
     if (data)
@@ -190,6 +191,7 @@ bool NavMesh::PushLink(uint32_t& firstLink, const NavMeshPolyLink& link)
     m_Links[index].m_Next = firstLink;
     firstLink = index;
     ++m_WayVersion;
+    ++m_GroundVersion;
     return true;
 }
 
@@ -219,6 +221,7 @@ void NavMesh::RemoveLink(NavMeshPolyRef from, NavMeshPolyRef to)
         connection->m_Ends[edge].m_ConnectedPoly = other != kNavMeshNone ? m_Links[other].m_Ref : 0;
     }
     m_Links.Free(index);
+    ++m_GroundVersion;
 }
 
 void NavMesh::ConnectIntLinks(uint32_t tileIndex)

@@ -120,6 +120,7 @@ void Animator::Deactivate(DeactivateOperation operation)
     if (m_WriteDefaultValuesOnDisable)
         WriteDefaultValues();
     ClearInternalState();
+    m_LastMemory = {}; // it may come back elsewhere
     if (!m_KeepAnimatorStateOnDisable)
         m_LastBindings = nullptr;
     m_Renderers.Stop();
@@ -271,6 +272,7 @@ void Animator::OnControllerChanged()
     m_KeptValues = nullptr;
     ClearInternalState();
     ClearInternalControllerPlayable();
+    m_LastMemory = {};
     m_LastBindings = nullptr; // it begins anew, and is shown as it is until then
 }
 
@@ -296,6 +298,7 @@ void Animator::OnClipEventsChanged(AnimationClip* clip)
 void Animator::OnAvatarChanged()
 {
     ClearInternalState();
+    m_LastMemory = {};
 }
 
 void Animator::OnComponentAdded(Component* component)

@@ -288,9 +288,12 @@ private:
     float m_Speed = 1;
     float m_FeetPivotActive = 1;
     bool m_LayersAffectMassCenter = false;
+    int32_t m_TargetBodyPart = -1;
+    float m_TargetTime = 1;
     bool m_FireEvents = true;
     bool m_LogWarnings = true;
     std::unique_ptr<AnimatorRig> m_Rig; // once it has an avatar, or needs none
+    AvatarMemory m_LastMemory;          // of the rig before, for the next one: where its feet stand
     int32_t m_AvatarRoot = 0;           // instance ID; 0 until somebody asks
     JobFence m_ConsumerFence;
     std::unique_ptr<KeptDefaultValues> m_KeptValues; // while it is disabled

@@ -36,6 +36,9 @@ void Animator::Initialize()
         constant = m_Jobs->ChooseAvatar(constant, GetAvatar(), GetAvatarRoot().GetGameObject());
     m_Rig =
         std::make_unique<AnimatorRig>(*gameObject->GetTransform(), GetAvatarRoot(), constant, m_HasTransformHierarchy);
+    m_Rig->avatar.memory = m_LastMemory;
+    m_Rig->avatar.memory.isFirstEvaluation |= !m_IsVisible; // where nobody looks, only the first one is sure to come
+    m_Rig->ReadRoot();
     m_Rig->context.animator = this;
     CreateControllerPlayable();
     CollectControllerPlayables();
@@ -74,7 +77,11 @@ void Animator::ClearInternalState()
     InvokeEvent(kObjectAnimatorEvent);
     SyncFence(m_ConsumerFence);
     ClearControllerDataSet();
-    m_Rig = nullptr;
+    if (m_Rig)
+    {
+        m_LastMemory = m_Rig->avatar.memory;
+        m_Rig = nullptr;
+    }
     m_AvatarRoot = 0;
     m_AvatarLink.Detach();
     if (m_RecorderMode != kRecorderOffline)
@@ -400,11 +407,10 @@ bool Animator::SupportsOnAnimatorMove() const
 
 void Animator::SetTarget(int32_t bodyPart, float normalizedTime)
 {
-    AvatarInstance* avatar = GetAvatarInstance();
-    if (!avatar || bodyPart < 0 || bodyPart >= 2 + kHumanGoalCount || !GetOwnControllerPlayable())
+    if (!GetAvatarInstance() || bodyPart < 0 || bodyPart >= 2 + kHumanGoalCount || !GetOwnControllerPlayable())
         return;
-    avatar->input.targetBodyPart = bodyPart;
-    avatar->input.targetTime = normalizedTime;
+    m_TargetBodyPart = bodyPart;
+    m_TargetTime = normalizedTime;
 }
 
 void Animator::MatchTarget(const TargetMatch::Request& request, bool completes)
@@ -412,5 +418,6 @@ void Animator::MatchTarget(const TargetMatch::Request& request, bool completes)
     m_TargetMatch.SetCompletes(completes);
     const AnimatorControllerPlayable* playable = GetOwnControllerPlayable();
     if (playable && IsInitialized())
-        m_TargetMatch.Start(request, *playable, m_Rig->avatar.input);
+        if (const std::optional<float> time = m_TargetMatch.Start(request, *playable))
+            SetTarget(request.bodyPart, *time);
 }

@@ -218,6 +218,8 @@ void AnimatorUpdate::PrepareMotion(Job& job)
     input.stabilizeFeet = animator.m_StabilizeFeet;
     input.feetPivotActive = animator.m_FeetPivotActive;
     input.layersAffectMassCenter = animator.m_LayersAffectMassCenter;
+    input.targetBodyPart = animator.m_TargetBodyPart;
+    input.targetTime = animator.m_TargetTime;
     job.input.targetBodyPart = input.targetBodyPart;
     job.input.targetTime = input.targetTime;
     if (!animator.m_IsFiringEvents)
@@ -238,7 +240,8 @@ void AnimatorUpdate::EvaluateMotion(Job& job)
         rig.ReadRoot();
     rig.ProcessRootMotion({animator.m_Sources.data(), animator.m_Sources.size()}, job.input);
     rig.avatar.ApplyFeetPivot();
-    animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
+    if (!animator.IsPlayingBack()) // what is recorded has got there already
+        animator.m_TargetMatch.Apply(animator.GetOwnControllerPlayable(), rig.avatar);
     MeasureMotion(animator);
     if (!animator.m_IsFiringEvents)
         for (const AnimatorSource& source : animator.m_Sources)

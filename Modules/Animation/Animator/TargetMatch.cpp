@@ -9,12 +9,12 @@
 
 static constexpr int32_t kBody = 1, kFirstLimb = 2;
 
-void TargetMatch::Start(const Request& request, const AnimatorControllerPlayable& playable, AvatarInput& input)
+std::optional<float> TargetMatch::Start(const Request& request, const AnimatorControllerPlayable& playable)
 {
     AnimatorStateInfo state;
     if (request.bodyPart < 0 || request.bodyPart >= kFirstLimb + kHumanGoalCount || IsRunning() ||
         playable.GetLayerCount() == 0 || playable.IsInTransition(0) || !playable.GetStateInfo(0, kCurrentState, state))
-        return;
+        return {};
     // In this time through the state, or the next. It may have begun already.
     const float cycles = std::trunc(state.normalizedTime), fraction = state.normalizedTime - cycles;
     float start = cycles + request.startTime, target = cycles + request.targetTime;
@@ -33,7 +33,7 @@ void TargetMatch::Start(const Request& request, const AnimatorControllerPlayable
     if (start > target)
     {
         if (!state.loop)
-            return;
+            return {};
         target += 1;
     }
     m_StartTime = start;
@@ -43,8 +43,7 @@ void TargetMatch::Start(const Request& request, const AnimatorControllerPlayable
         Length3(ToLanes(request.rotation)) > 0 || request.rotation.w != 0 ? request.rotation : Quaternionf::kIdentity;
     m_Weights = request.weights;
     m_IsFinishing = false;
-    input.targetBodyPart = request.bodyPart;
-    input.targetTime = target;
+    return target;
 }
 
 void TargetMatch::Apply(const AnimatorControllerPlayable* playable, AvatarInstance& avatar)

@@ -29,8 +29,9 @@ public:
     };
 
     bool IsRunning() const { return m_StartTime >= 0; }
-    /// Ignored while one runs, during a transition, and when the time in a state that doesn't loop is over.
-    void Start(const Request& request, const AnimatorControllerPlayable& playable, AvatarInput& input);
+    /// Ignored while one runs, during a transition, and when the time in a state that doesn't loop is over. Else it
+    /// answers when the part will be there, for SetTarget.
+    std::optional<float> Start(const Request& request, const AnimatorControllerPlayable& playable);
     void SetCompletes(bool completes) { m_Completes = completes; } ///< also when the state is left before its time
     void Stop() { m_StartTime = -1; }
     void FinishNow() { m_IsFinishing = true; } ///< with the next step

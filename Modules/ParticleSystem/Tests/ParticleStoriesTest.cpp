@@ -520,6 +520,7 @@ std::string Tell(const Story& steps, Twist twist, Course& course)
     while (story.NextStep())
     {
         effect.Change(story);
+        GetTimeManager().SetCaptureDeltaTime(story.Pick(4) == 0 ? 0.1F : 0.02F); // of several steps, or of one
         for (int frames = story.Pick(6) + 1; frames > 0; --frames)
         {
             GetTimeManager().Update(0);

@@ -364,6 +364,9 @@ void Rigidbody::SetIsKinematic(bool isKinematic)
     UpdateInterpolationRegistration();
     m_KinematicFollowsTransform = isKinematic;
     WakeUp();
+    // PhysX has forgotten who sleeps on it, and wouldn't wake them when it goes.
+    for (const Collider* collider : GetColliders(m_Actor))
+        collider->WakeBodiesNear();
 }
 
 // --- Bodies above and below ---

@@ -87,6 +87,7 @@ public:
     void RecreateIfActive(const Component* ignoredBody);
     void TransformChanged(bool isScaled);
 
+    void WakeBodiesNear() const; ///< unless it is a trigger. It has a shape
     void SetCollisionsDisabled(bool disabled);
     void SetCollisionDetectionMode(int32_t mode);
     /// To be called when the messages that the game object or its body answer have changed.
@@ -135,7 +136,6 @@ protected:
     virtual void ShapeSettingsChanged() {}
     /// PhysX lets bodies sleep on whatever a static actor does to them.
     void WakeBodiesIn(const AABB& box) const;
-    void WakeBodiesNear() const;
     void PrepareCreate(); ///< nobody reads the physics, and the old shape is gone
     bool IsActiveAndEnabled() const;
     void TellVehicles() const; ///< whose ground it may be, while there is a shape

@@ -31,7 +31,8 @@ static void AddMaterialPasses(const RenderNodeQueue& nodes, uint32_t nodeIndex, 
 {
     const RenderNode& node = nodes.GetNode(nodeIndex);
     const RenderNodeMaterial& material = node.materials[materialIndex];
-    if (!material.data || !material.data->shader || (kind == kPassesForDepth && !IsOpaque(material)))
+    if (!material.data || !material.data->shader || (kind == kPassesForDepth && !IsOpaque(material)) ||
+        (kind == kPassesForShadows && !material.data->IsPassEnabled(kShaderTagShadowCaster)))
         return;
     NodePass pass = {.material = material.data,
                      .node = nodeIndex,

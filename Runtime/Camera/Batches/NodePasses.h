@@ -36,7 +36,7 @@ struct NodePass
 
 enum NodePassKind
 {
-    kPassesForShadows,    ///< the shadow caster pass of each material
+    kPassesForShadows,    ///< the shadow caster pass of each material that has it on
     kPassesForDepth,      ///< the same, without what is transparent or only throws a shadow
     kPassesForReplacement ///< all passes of the replacement
 };

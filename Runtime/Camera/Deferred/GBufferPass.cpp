@@ -81,8 +81,7 @@ void GBufferPass::AddDraws(uint32_t index, const DeferredLayers& layers)
     const RenderNode& node = m_Context->m_RenderNodes.GetNode(object.nodeIndex);
     const RuntimeShader& shader = *object.shader->GetRuntimeShader();
     const SubShader& subShader = shader.GetSubShader(shader.GetSubShaderForPath(kPathGroupDeferred));
-    const dynamic_array<int32_t>& disabled = object.material->disabledPassTags;
-    if (std::find(disabled.begin(), disabled.end(), kLightModeTags[kLightModeDeferred]) != disabled.end())
+    if (!object.material->IsPassEnabled(kLightModeTags[kLightModeDeferred]))
         return;
     uint32_t stencil = kStencilSurface | layers.GetBit(node.layer);
     if (!node.HasLightmap(kStaticLightmap) &&

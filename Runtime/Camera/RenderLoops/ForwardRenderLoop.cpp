@@ -196,8 +196,7 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
     {
         if ((pass.GetFlags() & ShaderPass::kSoftVegetation) != 0 && !allowsSoftVegetation)
             return false;
-        const dynamic_array<int32_t>& disabled = material->disabledPassTags;
-        if (std::find(disabled.begin(), disabled.end(), kLightModeTags[pass.GetLightMode()]) != disabled.end())
+        if (!material->IsPassEnabled(kLightModeTags[pass.GetLightMode()]))
             return false;
         switch (pass.GetLightMode())
         {

@@ -163,6 +163,15 @@ TEST_F(CameraProjectionTest, KnowsHowMuchItSees)
     constexpr int kSigns[4][2] = {{-1, -1}, {-1, 1}, {1, 1}, {1, -1}};
     for (int i = 0; i < 4; ++i)
         ExpectNear(corners[i], Vector3f(kSigns[i][0] * 10.0F, kSigns[i][1] * 10.0F, -10), 0.01F);
+
+    camera.SetOrthographic(true);
+    camera.SetOrthographicSize(3);
+    for (const float distance : {1.0F, 200.0F})
+    {
+        camera.CalculateFrustumCorners(Rectf(0, 0, 1, 1), distance, kStereoEyeMono, corners);
+        for (int i = 0; i < 4; ++i)
+            ExpectNear(corners[i], Vector3f(kSigns[i][0] * 3.0F, kSigns[i][1] * 3.0F, -distance), 0.001F);
+    }
 }
 
 TEST_F(CameraProjectionTest, DrawsIntoItsPartOfTheTarget)

@@ -176,9 +176,23 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         }
         if (!isSame(Look()))
             return "it looks different after it was off and on";
-        for (GameObject* object : objects) // skeletons are scripts
+        Material& material = *GetGraphicsSettings().m_SpritesDefaultMaterial;
+        const auto isSameInstanced = [&]
+        {
+            material.SetEnableInstancingVariants(true);
+            const bool isSameNow = isSame(Look());
+            material.SetEnableInstancingVariants(false);
+            return isSameNow;
+        };
+        if (!isSameInstanced())
+            return "it looks different with instancing";
+        for (GameObject* object : objects) // skeletons are scripts, and no block is stored
             if (auto* renderer = object ? object->GetComponent<SpriteRenderer>() : nullptr)
+            {
                 renderer->DeactivateDeformableBuffer();
+                renderer->SetPropertyBlock(nullptr);
+                renderer->SetPropertyBlockForMaterial(0, nullptr);
+            }
         seen = Look();
         for (GameObject* root : GetRoots())
         {
@@ -187,12 +201,8 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         }
         if (!isSame(Look()))
             return "its clone looks different";
-        Material& material = *GetGraphicsSettings().m_SpritesDefaultMaterial;
-        material.SetEnableInstancingVariants(true);
-        const bool isSameInstanced = isSame(Look());
-        material.SetEnableInstancingVariants(false);
-        if (!isSameInstanced)
-            return "it looks different with instancing";
+        if (!isSameInstanced())
+            return "its clone looks different with instancing";
         SeparateSprites();
         return isSame(Look()) ? "" : "it looks different when each sprite is drawn by itself";
     }
@@ -264,12 +274,12 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
         return;
     case 13:
     {
-        static const FastPropertyName s_Glow("_Glow"); // which nobody sees
+        static const FastPropertyName s_Tint("_Color");
         const bool isForMaterial = story.Toss(), isNull = story.Toss();
         tell(isForMaterial ? "block of the material" : "block", !isNull);
         const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
         block->Release();
-        block->SetFloat(s_Glow, 1);
+        block->SetVector(s_Tint, story.Toss() ? Vector4f(1, 0.5F, 1, 1) : Vector4f(0, 1, 1, 0.7F));
         block->ComputeHashes();
         if (isForMaterial)
             renderer.SetPropertyBlockForMaterial(0, isNull ? nullptr : block.Get());

@@ -220,6 +220,23 @@ TEST_F(CrowdManagerTest, WaysThatCloseAreWalkedAround)
     crowd.SetAreaCost(40, 5);
 }
 
+TEST_F(CrowdManagerTest, WhoWaitsNoticesThatTheGroundFarAheadHasGone)
+{
+    Begin();
+    const NavMeshPolyRef next = floor.Add(FloorTile(1, 0, 16));
+    const CrowdHandle agent = Add({1.5F, 0, 8.5F});
+    crowd.SetAgentDestination(agent, {30.5F, 0, 8.5F});
+    crowd.Update(kFrame);
+    crowd.SetAgentStopped(agent, true);
+    for (int i = 0; i < 50; ++i)
+        crowd.Update(kFrame);
+    EXPECT_NEAR(crowd.GetAgentRemainingDistance(agent), 29, 0.5F);
+    floor.navMesh.RemoveTile(next, floor.surface);
+    crowd.Update(kFrame);
+    crowd.Update(kFrame);
+    EXPECT_FALSE(crowd.AgentHasPath(agent));
+}
+
 TEST_F(CrowdManagerTest, PathsOfOthersMustLeadOverTheAgent)
 {
     Begin();

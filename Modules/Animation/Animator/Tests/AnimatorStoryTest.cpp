@@ -14,12 +14,29 @@ using GameData::NameID;
 
 namespace
 {
+/// A new override controller, with the same overrides if there are any.
+AnimatorOverrideController& GiveOverrides(const Puppet& puppet)
+{
+    RuntimeAnimatorController* controller = puppet.animator.GetRuntimeAnimatorController();
+    auto* last = dynamic_object_cast<AnimatorOverrideController>(controller);
+    auto& overrides = *CreateEngineObject<AnimatorOverrideController>();
+    overrides.SetController(GetBaseAnimatorController(controller));
+    if (last)
+        for (const PPtr<AnimationClip>& clip : dynamic_array<PPtr<AnimationClip>>(last->GetOriginalClips()))
+            overrides.SetClip(clip, last->GetOverrideClip(clip), false);
+    puppet.animator.SetRuntimeAnimatorController(&overrides);
+    if (last)
+        DestroyObjectImmediate(last);
+    return overrides;
+}
+
 /// What a game does with animators. Both puppets live through it.
 struct Change
 {
     const char* name;
     void (*apply)(const Puppet& puppet, int choice);
 };
+constexpr char kOtherClip[] = "other clip";
 const Change kChanges[] = {
     {"wait", [](const Puppet&, int) {}},
     {"speed", [](const Puppet& puppet, int choice)
@@ -43,6 +60,27 @@ const Change kChanges[] = {
              {NameID(Play::kStates[choice % 4]), -1, 0.1F * float(choice % 7), 0.37F, 0, true});
      }},
     {"animator's speed", [](const Puppet& puppet, int choice) { puppet.animator.SetSpeed(0.5F * float(choice % 4)); }},
+    {kOtherClip,
+     [](const Puppet& puppet, int choice)
+     {
+         auto& overrides = static_cast<AnimatorOverrideController&>(*puppet.animator.GetRuntimeAnimatorController());
+         const dynamic_array<PPtr<AnimationClip>> clips = overrides.GetOriginalClips();
+         overrides.SetClip(clips[size_t(choice) % clips.size()], clips[size_t(choice / 7) % clips.size()], true);
+     }},
+    {"events", [](const Puppet& puppet, int choice) { puppet.animator.SetFireEvents(choice % 3); }},
+    {"blended speeds", [](const Puppet& puppet, int choice) { puppet.animator.SetLinearVelocityBlending(choice % 2); }},
+    {"match a target",
+     [](const Puppet& puppet, int choice)
+     {
+         const float start = 0.1F * float(choice / 5 % 10);
+         puppet.animator.MatchTarget({.position = Vector3f(1, 0, float(choice % 3)),
+                                      .rotation = Quaternionf::kIdentity,
+                                      .bodyPart = choice % 5,
+                                      .weights = {.position = Vector3f(1, 0, 1), .rotation = 0.5F},
+                                      .startTime = start,
+                                      .targetTime = start + 0.2F},
+                                     false); // one that ends early goes by the pose before, which may be gone
+     }},
 };
 
 /// What must change nothing, whenever it happens.
@@ -131,16 +169,8 @@ const Disturbance kDisturbances[] = {
          AnimatorSystem::RunFrame();
          DestroyObjectImmediate(&copy);
      }},
-    {"gets an override controller that overrides nothing", true,
-     [](const Puppet& puppet)
-     {
-         RuntimeAnimatorController* controller = puppet.animator.GetRuntimeAnimatorController();
-         auto* overrides = CreateEngineObject<AnimatorOverrideController>();
-         overrides->SetController(GetBaseAnimatorController(controller));
-         puppet.animator.SetRuntimeAnimatorController(overrides);
-         if (controller->Is<AnimatorOverrideController>())
-             DestroyObjectImmediate(controller);
-     }},
+    {"gets an override controller that overrides nothing else", true,
+     [](const Puppet& puppet) { GiveOverrides(puppet); }},
     {"hears that its clips have changed", false,
      [](const Puppet& puppet)
      {
@@ -156,8 +186,7 @@ const Disturbance kDisturbances[] = {
          output.SetTarget(&puppet.animator);
          output.SetSourcePlayable(&graph.CreatePlayable<AnimationClipPlayable>(), 0);
          graph.Destroy();
-     },
-     false, true},
+     }},
     {"hangs elsewhere for a moment", false,
      [](const Puppet& puppet)
      {
@@ -172,10 +201,12 @@ const Disturbance kDisturbances[] = {
 struct AnimatorStoryTest : testing::Test, AnimatorSystem
 {
     /// One step of a story.
-    static void Tell(ToldStory& story, std::initializer_list<const Puppet*> puppets)
+    static void Tell(ToldStory& story, std::initializer_list<const Puppet*> puppets, bool haveOverrides = false)
     {
         const Change& change = story.Pick(kChanges);
         const int choice = story.Pick(1000);
+        if (change.name == kOtherClip && !haveOverrides)
+            return;
         story.Tell("%s %d", change.name, choice);
         for (const Puppet* puppet : puppets)
             change.apply(*puppet, choice);
@@ -194,14 +225,19 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                         return "";
                     const Play play(story);
                     const Puppet calm(play), disturbed(play);
+                    const bool haveOverrides = story.Toss();
+                    if (haveOverrides)
+                        for (const Puppet* puppet : {&calm, &disturbed})
+                            GiveOverrides(*puppet);
                     RunFrame();
                     bool hasHiddenPoses = false;
                     while (story.NextStep())
                     {
-                        Tell(story, {&calm, &disturbed});
+                        Tell(story, {&calm, &disturbed}, haveOverrides);
                         const Disturbance& disturbance = story.Pick(kDisturbances);
                         if (story.Toss() && (play.writesDefaults || !disturbance.writesDefaults) &&
-                            !(play.feetStand && disturbance.forgetsFeet))
+                            !(play.feetStand && disturbance.forgetsFeet) &&
+                            !(haveOverrides && disturbance.hidesPoses)) // what the next clips don't move stays there
                         {
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
@@ -240,7 +276,8 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                     }
                     // States that don't write defaults show what went before; a transition can't be entered in its
                     // middle.
-                    if (!play.writesDefaults || play.feetStand || old.IsInTransition())
+                    if (!play.writesDefaults || play.feetStand || old.IsInTransition() ||
+                        old.animator.GetTargetMatch().IsRunning())
                         return "";
                     const Puppet fresh(play);
                     fresh.root.GetTransform()->SetLocalPosition(old.root.GetTransform()->GetLocalPosition());

@@ -25,6 +25,7 @@ Play::Play(ToldStory& story)
     , writesDefaults(story.Toss())
     , movesRoot(story.Toss())
     , appliesRootMotion(story.Toss())
+    , animatesTint(story.Toss() && writesDefaults)
 {
     if (story.Pick(3) == 0)
         MakeAvatar();
@@ -175,7 +176,7 @@ AnimationClip* Play::MakeClip(ToldStory& story, int number)
     if (story.Pick(3) == 0)
         addValues("", MonoBehaviour::GetClassType(), "angle", GetScript("Game.Dial"), float(story.Pick(5)),
                   float(story.Pick(5)));
-    if (writesDefaults && story.Pick(3) == 0) // else it is lost when it is switched off
+    if (animatesTint)
         addValues("", Renderer::GetClassType(), "material._Tint.g", nullptr, float(story.Pick(5)),
                   float(story.Pick(5)));
     if (writesDefaults && story.Pick(4) == 0) // else it matters how much of a leg is there in the midst of a fade

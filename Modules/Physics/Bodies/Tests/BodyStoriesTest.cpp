@@ -60,6 +60,14 @@ void ChangeParent(PhysicsStage& stage, GameObject& gameObject, const Vector3f& a
 }
 
 using V = const Vector3f&;
+
+/// What is frozen holds only while nobody is shown between steps.
+Vector3f GetPlaceNear(const Rigidbody& body, V way)
+{
+    const bool isFrozen = body.GetConstraints() & kFreezePositionY;
+    return body.GetPosition() + Vector3f(way.x, isFrozen ? 0 : way.y, way.z);
+}
+
 const PhysicsChange kChanges[] = {
     {"moves", Change<Transform>([](Transform& t, V v) { t.SetPosition(t.GetPosition() + v * 0.3f); })},
     {"turns", Change<Transform>(
@@ -67,17 +75,18 @@ const PhysicsChange kChanges[] = {
                       t.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
                   })},
     {"grows", Change<Transform>([](Transform& t, V v) { t.SetLocalScale(Vector3f::kOne + v * 0.3f); })},
-    {"gets another parent", &ChangeParent},
+    {"gets another parent", &ChangeParent, kChangedByMotion},
     {"is off, or on again", [](PhysicsStage&, GameObject& o, V) { o.SetActive(!o.IsSelfActive()); }},
     {"changes its layer", [](PhysicsStage&, GameObject& o, V) { o.SetLayer(o.GetLayer() ^ kOtherLayer); }},
 
-    {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(b.GetPosition() + v * 0.3f); })},
+    {"is placed", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetPosition(GetPlaceNear(b, v * 0.3f)); })},
     {"is turned", Change<Rigidbody>(
                       [](Rigidbody& b, V v) {
                           b.SetRotation(EulerToQuaternion({0, v.y * 2, 0}));
                       })},
-    {"is moved", Change<Rigidbody>([](Rigidbody& b, V v) { b.MovePosition(b.GetPosition() + v * 0.05f); })},
-    {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v) { b.GetIsKinematic() ? void() : b.SetVelocity(v * 3); })},
+    {"is moved", Change<Rigidbody>([](Rigidbody& b, V v) { b.MovePosition(GetPlaceNear(b, v * 0.05f)); })},
+    {"is thrown", Change<Rigidbody>([](Rigidbody& b, V v)
+                                    { b.IsInScene() && !b.GetIsKinematic() ? b.SetVelocity(v * 3) : void(); })},
     {"is pushed", Change<Rigidbody>([](Rigidbody& b, V v) { b.AddForce(v * 3, kImpulse); })},
     {"sleeps", Change<Rigidbody>([](Rigidbody& b, V) { b.Sleep(); }), kChangedByWaking},
     {"turns kinematic, or back", Change<Rigidbody>([](Rigidbody& b, V) { b.SetIsKinematic(!b.GetIsKinematic()); })},

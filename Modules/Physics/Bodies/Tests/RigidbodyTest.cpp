@@ -344,6 +344,28 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)
     }
 }
 
+TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
+{
+    Add<BoxCollider>(MakeGameObject("Floor", {0, -0.5f, 0})).SetSize({10, 1, 10});
+    Rigidbody& crate = MakeBody({0, 0.5f, 0});
+    GameObject& lid = MakeGameObject("Lid", {0, 1.1f, 0});
+    lid.GetTransform()->SetParent(&GetTransform(crate));
+    Add<BoxCollider>(lid).SetSize({1, 0.2f, 1});
+    Rigidbody& rider = MakeBody({0, 1.7f, 0});
+    for (Rigidbody* body : {&crate, &rider})
+    {
+        Add<BoxCollider>(body->GetGameObject());
+        body->SetUseGravity(true);
+    }
+    Step(100);
+    EXPECT_TRUE(crate.IsSleeping() && rider.IsSleeping());
+    crate.SetIsKinematic(true);
+    Step(100);
+    GetTransform(crate).SetLocalScale({1, 0.8f, 1});
+    Step(100);
+    EXPECT_NEAR(rider.GetPosition().y, 0.5f + 0.7f * 0.8f + 0.5f, 0.02f);
+}
+
 TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
 {
     for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})

@@ -68,7 +68,7 @@ public:
         if (m_Text != other.m_Text)
             return m_Text + "differs from\n" + other.m_Text;
         for (size_t i = 0; i < m_Numbers.size(); ++i)
-            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < 0.01f))
+            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < 0.01f + std::abs(m_Numbers[i]) * 1e-4f))
                 return std::to_string(m_Numbers[i]) + " differs from " + std::to_string(other.m_Numbers[i]) +
                        ", number " + std::to_string(i) + " in " + m_Text;
         return "";

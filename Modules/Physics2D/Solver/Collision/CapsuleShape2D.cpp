@@ -57,8 +57,9 @@ bool CapsuleShape2D::RayCast(RayCastOutput2D& output, const RayCastInput2D& inpu
     const float lengthSquared = SqrMagnitude(d);
     if (lengthSquared < kSolverEpsilon)
         return false;
-    const bool isSecondNearer = SqrMagnitude(input.p1 - w2) < SqrMagnitude(input.p1 - w1);
-    for (const Vector2f& cap : {isSecondNearer ? w2 : w1, isSecondNearer ? w1 : w2})
+    bool isHit = false; // caps of short capsules overlap: the ray may get into the farther one first
+    float nearest = input.maxFraction * lengthSquared;
+    for (const Vector2f& cap : {w1, w2})
     {
         const Vector2f s = input.p1 - cap;
         const float b = std::max(SqrMagnitude(s) - radius * radius, 0.0F);
@@ -67,13 +68,14 @@ bool CapsuleShape2D::RayCast(RayCastOutput2D& output, const RayCastInput2D& inpu
         if (discriminant < 0)
             continue;
         const float a = -(c + __builtin_sqrtf(discriminant));
-        if (!(a >= 0 && a <= input.maxFraction * lengthSquared))
+        if (!(a >= 0 && a <= nearest))
             continue;
+        isHit = true;
+        nearest = a;
         output.fraction = a / lengthSquared;
         output.normal = ToDirection(s + output.fraction * d);
-        return true;
     }
-    return false;
+    return isHit;
 }
 
 AABB2D CapsuleShape2D::ComputeAABB(const Transform2D& transform, int32_t childIndex, bool addSkin) const

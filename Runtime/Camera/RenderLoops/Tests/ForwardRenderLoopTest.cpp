@@ -744,6 +744,32 @@ TEST_F(ForwardRenderLoopTest, UnlitThingsReceiveNoShadows)
     EXPECT_EQ(CountDraws(), draws);
 }
 
+TEST_F(ForwardRenderLoopTest, MaterialsSwitchTheirShadowsOff)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    Material& material = *Material::CreateMaterial(*m_Shader, 0);
+    MeshRenderer& cube = AddCube({0, 1.5F, 0}, 1, material);
+    const auto sumLight = [&]
+    {
+        RenderFrame();
+        int sum = 0;
+        for (int i = 0; i < 160 * 120; ++i)
+            sum += window.GetPixel(i % 160, i / 160)[0];
+        return sum;
+    };
+    const int withShadow = sumLight();
+    cube.SetShadowCastingMode(kShadowCastingOff);
+    const int withoutShadow = sumLight();
+    EXPECT_GT(withoutShadow, withShadow);
+    cube.SetShadowCastingMode(kShadowCastingOn);
+    material.SetShaderPassEnabled(kShaderTagShadowCaster, false);
+    EXPECT_EQ(sumLight(), withoutShadow);
+}
+
 TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");

@@ -21,6 +21,11 @@ TEST(Shape2D, PointsRaysAndBoxesAgreeWithTheOutline)
     {
         const int kind = round % RandomShapes::kKindCount;
         const std::unique_ptr<Shape2D> shape = random.Make(kind);
+        if (kind == Shape2D::kCapsule) // some are almost round
+        {
+            auto& capsule = static_cast<CapsuleShape2D&>(*shape);
+            capsule.vertex2 = capsule.vertex1 + random.Get(0.01F, 1) * (capsule.vertex2 - capsule.vertex1);
+        }
         const Transform2D transform = random.GetTransform(2);
         const NaiveShape naive(*shape, transform);
         const auto getGap = [&](const Vector2f& p)
