@@ -46,8 +46,8 @@ static void CopyImage(const RenderTexture* source, RenderTexture* destination,
                        {.flags = flags, .destinationSlice = GetAllSlices(destination)});
 }
 
-/// Of what an image comes into from elsewhere. Else what an effect draws over it may be hidden by something that nobody
-/// sees. Null is the back buffer.
+/// Of what an image comes into from elsewhere. Else what an effect or a script draws over it may be hidden by something
+/// that nobody sees. Null is the back buffer.
 static void ClearDepth(RenderTexture* target)
 {
     if (target && target->GetDescriptor().depthStencilFormat == kFormatNone)
@@ -168,7 +168,10 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
     if (present.empty())
     {
         if (source != destination)
+        {
+            ClearDepth(destination);
             CopyImageToPlace(source, destination);
+        }
         return;
     }
 

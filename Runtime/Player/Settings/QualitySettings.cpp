@@ -141,12 +141,7 @@ void QualitySettings::ApplySettings(int32_t previousLevel, bool applyExpensiveCh
         return;
     const QualitySetting& previous = m_QualitySettings[previousLevel];
     if (previous.antiAliasing != level.antiAliasing)
-    {
-        if (ScreenManager* screen = GetScreenManagerPtr())
-            screen->ReapplyResolution();
-        if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
-            vrDevice->MarkEyeTexturesDirty();
-    }
+        ApplyAntiAliasing();
     if (previous.vSyncCount != level.vSyncCount)
         ApplyVSyncCount();
 }
@@ -155,6 +150,15 @@ void QualitySettings::ApplyVSyncCount()
 {
     if (GfxDevice* device = GetUncheckedGfxDevice())
         device->SetSwapInterval(std::clamp(GetCurrent().vSyncCount, 0, GetGraphicsCaps().m_MaxVSyncCount));
+}
+
+/// The window and headsets have surfaces with as many samples.
+void QualitySettings::ApplyAntiAliasing()
+{
+    if (ScreenManager* screen = GetScreenManagerPtr())
+        screen->ReapplyResolution();
+    if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
+        vrDevice->MarkEyeTexturesDirty();
 }
 
 void QualitySettings::Changed(Consequence consequence, bool report)
@@ -175,6 +179,14 @@ void QualitySettings::SetLODSettings(float lodBias, int32_t maximumLODLevel, boo
     level.lodBias = lodBias;
     level.maximumLODLevel = maximumLODLevel;
     Changed(kApply, reportChange);
+}
+
+void QualitySettings::SetAntiAliasing(int32_t sampleCount)
+{
+    const int32_t previous = GetCurrent().antiAliasing;
+    Set(&QualitySetting::antiAliasing, sampleCount, kValidate);
+    if (GetCurrent().antiAliasing != previous)
+        ApplyAntiAliasing();
 }
 
 void QualitySettings::SetVSyncCount(int32_t count, bool force)

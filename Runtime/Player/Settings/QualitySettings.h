@@ -72,7 +72,7 @@ public:
     void SetSkinWeights(int32_t value) { Set(&QualitySetting::skinWeights, value, kApply); }
     void SetGlobalTextureMipmapLimit(int32_t value) { Set(&QualitySetting::globalTextureMipmapLimit, value, kApply); }
     void SetAnisotropicTextures(int32_t value) { Set(&QualitySetting::anisotropicTextures, value, kApply); }
-    void SetAntiAliasing(int32_t value) { Set(&QualitySetting::antiAliasing, value, kValidate); }
+    void SetAntiAliasing(int32_t sampleCount);
     void SetRealtimeGICPUUsage(int32_t value) { Set(&QualitySetting::realtimeGICPUUsage, value); }
     void SetSoftParticles(bool value) { Set(&QualitySetting::softParticles, value); }
     void SetSoftVegetation(bool value) { Set(&QualitySetting::softVegetation, value); }
@@ -133,6 +133,7 @@ private:
     int32_t GetNearestLevel(int32_t level) const { return std::clamp<int32_t>(level, 0, m_QualitySettings.size() - 1); }
     int32_t FindMipmapLimitGroup(core::string_ref name) const;
     void ApplyVSyncCount();
+    static void ApplyAntiAliasing();
 
     dynamic_array<QualitySetting> m_QualitySettings;            // at least one, once consistent
     dynamic_array<core::string> m_TextureMipmapLimitGroupNames; // every level has settings for each, in this order

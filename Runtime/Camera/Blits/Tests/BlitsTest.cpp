@@ -195,6 +195,15 @@ TEST_F(BlitsTest, EffectsDrawOverTheImageOfATexture)
     camera.AddImageFilter({&camera, Turn, false, false, ImageFilter::kNormal});
     RenderFrame();
     EXPECT_THAT(Show(target), Each(kGreen));
+
+    // Nor does an earlier frame's depth hide what is drawn when the frame is done.
+    camera.RemoveImageFilter({&camera, Turn, false, false, ImageFilter::kNormal});
+    camera.SetForceIntoRT(true);
+    RenderTexture::SetActive(&target);
+    GetGfxDevice()->Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 0, 0);
+    RenderFrame();
+    Graphics::Blit(nullptr, &target, *s_Turn);
+    EXPECT_THAT(Show(target), Each(kGreen));
 }
 
 // --- Cubes ---

@@ -3,6 +3,7 @@
 #include "Runtime/Graphics/Texture.h"
 #include "Runtime/Player/PlayerPrefs.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/ScreenManager.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/ObjectSystem.h"
 #include "Tests/Support/StoredObjects.h"
@@ -107,6 +108,22 @@ TEST_F(QualitySettingsTest, KeepsValuesInRange)
     check(&Q::SetShadowDistance, &L::shadowDistance, -1.0f, 0.0f);
     quality.SetVSyncCount(9);
     EXPECT_EQ(quality.GetCurrent().vSyncCount, 4);
+}
+
+TEST_F(QualitySettingsTest, TellsTheScreenOfItsSamples)
+{
+    struct Screen : ScreenManager
+    {
+        void ReapplyResolution() override { ++count; }
+        int count = 0;
+    } screen;
+    SetScreenManager(&screen);
+    quality.SetAntiAliasing(4);
+    quality.SetAntiAliasing(5); // which is 4
+    EXPECT_EQ(screen.count, 1);
+    quality.SetQualityLevel(0, true);
+    EXPECT_EQ(screen.count, 2);
+    SetScreenManager(nullptr);
 }
 
 TEST_F(QualitySettingsTest, RemembersTheLevel)
