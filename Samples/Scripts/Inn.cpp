@@ -6,6 +6,8 @@
 #include "Host/ScriptClasses/Shaders.h"
 #include "Host/ScriptClasses/UIToolkit.h"
 
+#include <algorithm>
+
 namespace Lanterns
 {
 using namespace UIElements;
@@ -138,12 +140,16 @@ void Inn::OnGUI()
     GUI::Label({10, 10, 200, 24}, m_HasWon ? "Score: 18" : "Score: 0");
     if (!m_HasWon)
         return;
-    constexpr float kScale = 0.35F; // large letters, seen from afar
+    // Large letters, seen from afar: as large as there is room for below the menu.
+    constexpr float kWordWidth = 1330, kLineHeight = 345;
+    const float room = float(Screen::GetHeight()) - place.y - kHeight;
+    const float scale = std::clamp(room / kLineHeight, 0.05F, 0.35F);
     Matrix4x4 matrix;
     for (int i = 0; i < 3; ++i)
-        matrix.m[5 * i] = kScale;
+        matrix.m[5 * i] = scale;
     GUI::SetMatrix(matrix);
-    GUI::Label({60, (place.y + kHeight) / kScale, 2000, 400}, "<size=300>VICTORY</size>");
+    GUI::Label({(place.x + kWidth / 2) / scale - kWordWidth / 2, (place.y + kHeight) / scale, 2000, 400},
+               "<size=300>VICTORY</size>");
 }
 
 static const auto s_Inn = Class<Inn, MonoBehaviour>("Lanterns.Inn").Method("OnGUI", &Inn::OnGUI);
