@@ -41,3 +41,21 @@ private:
 };
 
 void TellStories(StoryPlan plan, const std::function<std::string(ToldStory&)>& tell);
+
+/// For fixtures that change a scene, and then compare it with one that was built as it has become:
+///
+///     TEST_F(LanternStoriesTest, LookAsIfBuiltAnew) { TellStoriesOf(*this, {.count = 50, .length = 12}); }
+template <class Fixture>
+void TellStoriesOf(Fixture& fixture, StoryPlan plan)
+{
+    TellStories(plan,
+                [&fixture](ToldStory& story)
+                {
+                    fixture.Begin();
+                    while (story.NextStep())
+                        fixture.Change(story);
+                    std::string difference = fixture.FindDifference();
+                    fixture.End();
+                    return difference;
+                });
+}

@@ -181,15 +181,6 @@ void TextStoriesTest::Change(ToldStory& story)
 
 TEST_F(TextStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStories({.count = 100, .length = 15},
-                [this](ToldStory& story)
-                {
-                    Begin();
-                    while (story.NextStep())
-                        Change(story);
-                    const std::string difference = FindDifference();
-                    End();
-                    return difference;
-                });
+    TellStoriesOf(*this, {.count = 100, .length = 15});
 }
 } // namespace

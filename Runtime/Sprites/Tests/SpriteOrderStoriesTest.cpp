@@ -244,14 +244,5 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
 
 TEST_F(SpriteOrderStoriesTest, LieAsAPainterLaysThem)
 {
-    TellStories({.count = 60, .length = 20},
-                [this](ToldStory& story)
-                {
-                    Begin();
-                    while (story.NextStep())
-                        Change(story);
-                    const std::string difference = FindDifference();
-                    End();
-                    return difference;
-                });
+    TellStoriesOf(*this, {.count = 60, .length = 20});
 }

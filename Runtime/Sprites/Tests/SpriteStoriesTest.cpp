@@ -472,15 +472,6 @@ void SpriteStoriesTest::Change(ToldStory& story)
 
 TEST_F(SpriteStoriesTest, LookAsIfBuiltAnew)
 {
-    const auto tell = [this](ToldStory& story)
-    {
-        Begin();
-        while (story.NextStep())
-            Change(story);
-        const std::string difference = FindDifference();
-        End();
-        return difference;
-    };
-    TellStories({.count = 60, .length = 15}, tell);
+    TellStoriesOf(*this, {.count = 60, .length = 15});
 }
 } // namespace

@@ -52,6 +52,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
             maps[i]->GetComponent<Tilemap>()->BoxFill({0, 0, 0}, tiles[size_t(i)], 0, i, 3, 4);
         }
     }
+    void End() { DestroyObjectHighLevel(grid); }
 
     void Change(ToldStory& story);
     void ChangeMap(ToldStory& story, Tilemap& map);
@@ -283,15 +284,6 @@ void TilemapStoriesTest::Change(ToldStory& story)
 
 TEST_F(TilemapStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStories({.count = 80, .length = 15},
-                [this](ToldStory& story)
-                {
-                    Begin();
-                    while (story.NextStep())
-                        Change(story);
-                    const std::string difference = FindDifference();
-                    DestroyObjectHighLevel(grid);
-                    return difference;
-                });
+    TellStoriesOf(*this, {.count = 80, .length = 15});
 }
 } // namespace

@@ -204,15 +204,6 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
 
 TEST_F(CanvasClickStoriesTest, ScriptsFindWhatIsSeen)
 {
-    TellStories({.count = 100, .length = 20},
-                [this](ToldStory& story)
-                {
-                    Begin();
-                    while (story.NextStep())
-                        Change(story);
-                    const std::string difference = FindDifference();
-                    End();
-                    return difference;
-                });
+    TellStoriesOf(*this, {.count = 100, .length = 20});
 }
 } // namespace

@@ -85,6 +85,7 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             AddThing({"RectTransform", "CanvasRenderer"}, *things.back());
         }
     }
+    void End() { DestroyObjectHighLevel(top); }
     void AddThing(std::initializer_list<const char*> components, const GameObject& parent)
     {
         const size_t index = things.size();
@@ -316,15 +317,6 @@ void CanvasStoriesTest::Change(ToldStory& story)
 
 TEST_F(CanvasStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStories({.count = 150, .length = 20},
-                [this](ToldStory& story)
-                {
-                    Begin();
-                    while (story.NextStep())
-                        Change(story);
-                    const std::string difference = FindDifference();
-                    DestroyObjectHighLevel(top);
-                    return difference;
-                });
+    TellStoriesOf(*this, {.count = 150, .length = 20});
 }
 } // namespace

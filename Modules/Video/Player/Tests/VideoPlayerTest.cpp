@@ -144,6 +144,16 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         texture.SetRenderTextureDesc(desc);
         return texture;
     }
+    /// Shows a film on the texture, as a timeline does.
+    VideoClipPlayable& AddFilm(PlayableGraph& graph, RenderTexture& target)
+    {
+        auto& output = graph.CreateOutput<TexturePlayableOutput>();
+        auto& film = graph.CreatePlayable<VideoClipPlayable>();
+        output.SetTarget(&target);
+        output.SetSourcePlayable(&film, 0);
+        film.SetClip(&MakeClip());
+        return film;
+    }
     /// Of the picture that fills the window.
     int ReadNumber()
     {
@@ -454,12 +464,8 @@ TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
 TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
 {
     PlayableGraph& graph = *PlayableGraph::Create().Get();
-    auto& output = graph.CreateOutput<TexturePlayableOutput>();
-    auto& film = graph.CreatePlayable<VideoClipPlayable>();
     RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
-    output.SetTarget(&target);
-    output.SetSourcePlayable(&film, 0);
-    film.SetClip(&MakeClip());
+    VideoClipPlayable& film = AddFilm(graph, target);
     film.SetLooped(true);
     film.SetStartDelay(0.2);
     const auto playFrames = [&](int count)
@@ -512,12 +518,8 @@ TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
     GetTimeManager().SetTimeScale(kSpeed);
     PlayableGraph& graph = *PlayableGraph::Create().Get();
     graph.SetTimeUpdateMode(kGameTime);
-    auto& output = graph.CreateOutput<TexturePlayableOutput>();
-    auto& film = graph.CreatePlayable<VideoClipPlayable>();
     RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
-    output.SetTarget(&target);
-    output.SetSourcePlayable(&film, 0);
-    film.SetClip(&MakeClip());
+    VideoClipPlayable& film = AddFilm(graph, target);
     for (int i = 0; i < 60; ++i)
     {
         PlayFrame();
