@@ -7,7 +7,9 @@
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
 #include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/RelativeJoint2D.h"
 #include "Modules/Physics2D/Joints/SliderJoint2D.h"
+#include "Modules/Physics2D/Joints/TargetJoint2D.h"
 #include "Modules/Physics2D/Joints/WheelJoint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
@@ -103,9 +105,10 @@ void Describe(StateDescription& text, const Joint2D& joint, Scope scope)
     text.Add(GetNameOf(solved.bodyA));
     text.Add(GetNameOf(solved.bodyB));
     text.Add(solved.collideConnected ? "touches" : "doesn't");
+    if (scope == Scope::kKnownToCopies)
+        return;
     text.Add(solved.GetAnchorA());
-    if (scope == Scope::kAll)
-        text.Add(solved.GetAnchorB());
+    text.Add(solved.GetAnchorB());
 }
 
 void Describe(StateDescription& text, const Transform& transform, Scope scope)
@@ -154,18 +157,6 @@ constexpr Setting<B> kBodySettings[] = {
     {"detection", [](B& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode2D(v % 2)); }},
     {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 3)); }},
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
-    {"position",
-     [](B& b, int v)
-     {
-         b.SetPosition(ToVector(v));
-         Physics2DSystem::Step(); // then the transform is there, too
-     }},
-    {"rotation",
-     [](B& b, int v)
-     {
-         b.SetRotation(float(v) * 30);
-         Physics2DSystem::Step();
-     }},
 };
 
 using C = Collider2D;
@@ -239,7 +230,17 @@ constexpr Setting<J> kJointSettings[] = {
      }},
     {"rope", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v) { s.maxDistanceOnly = (v > 1); }>},
     {"distance", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v) { s.distance = float(v); }>},
+    {"spring", &Adjust<SpringJoint2D, [](SpringSettings2D& s, int v) { s.frequency = float(v); }>},
     {"limits", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useLimits = (v > 1); }>},
+    {"motor", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useMotor = (v > 1); }>},
+    {"speed", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v) * 90; }>},
+    {"motor", &Adjust<SliderJoint2D, [](SliderSettings2D& s, int v) { s.useMotor = (v > 1); }>},
+    {"speed", &Adjust<SliderJoint2D, [](SliderSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v); }>},
+    {"motor", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.useMotor = (v > 1); }>},
+    {"speed", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v) * 90; }>},
+    {"suspension", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.suspension.m_Angle = float(v) * 30; }>},
+    {"target", &Adjust<TargetJoint2D, [](TargetSettings2D& s, int v) { s.target = ToVector(v); }>},
+    {"place", &Adjust<RelativeJoint2D, [](RelativeSettings2D& s, int v) { s.linearOffset = ToVector(v); }>},
 };
 
 constexpr const char* kNames[] = {"Ann", "Bob", "Cleo", "Dan", "Eve", "Finn"};
@@ -276,13 +277,21 @@ struct Playground
         auto* collider = child.GetComponent<Collider2D>();
         auto* joint = child.GetComponent<Joint2D>();
         const int what = story.Pick(16), value = story.Pick(4);
-        isMoved |= what < 5 || what == 15;
+        if (isFixed && (what == 1 || what == 2 || what == 3 || what == 4 || what == 7))
+            return;
         switch (what)
         {
         case 0:
             story.Tell("%s is off or on: %d", name, value);
             return child.SetActive(value != 0);
         case 1:
+            if (body && story.Toss())
+            {
+                story.Tell("%s has its body placed: %d", name, value);
+                body->SetPosition(ToVector(value));
+                body->SetRotation(float(value) * 30);
+                return Physics2DSystem::Step(); // then the transform is there, too
+            }
             story.Tell("%s is placed: %d", name, value);
             return transform.SetLocalPosition({float(value), float(value % 2), 0});
         case 2:
@@ -377,8 +386,17 @@ struct Playground
         if (!child.GetComponent<Rigidbody2D>())
             return;
         Joint2D* joint;
-        switch (story.Pick(5))
+        switch (story.Pick(8))
         {
+        case 5:
+            joint = &Physics2DSystem::Add<TargetJoint2D>(child);
+            return;
+        case 6:
+            joint = &Physics2DSystem::Add<RelativeJoint2D>(child);
+            break;
+        case 7:
+            joint = &Physics2DSystem::Add<SpringJoint2D>(child);
+            break;
         case 0:
             joint = &Physics2DSystem::Add<DistanceJoint2D>(child);
             break;
@@ -413,7 +431,7 @@ struct Playground
     GameObject* root;
     std::vector<GameObject*> children;
     PhysicsMaterial2D* ice;
-    bool isMoved = false; ///< joints may hold others than they found
+    bool isFixed = false; ///< nobody is moved
 };
 
 StateDescription DescribeAll(const GameObject& root, Scope scope)
@@ -427,34 +445,58 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
 
 struct PhysicsState2DTest : testing::Test, Physics2DSystem
 {
+    PhysicsState2DTest()
+    {
+        // Nobody moves by itself.
+        GetPhysics2DSettings()->SetGravity(Vector2f::kZero);
+        for (uint32_t layer = 0; layer < 4; ++layer)
+            for (uint32_t other = 0; other <= layer; ++other)
+                GetPhysics2DSettings()->IgnoreLayerCollision(layer, other, true);
+    }
+
+    static std::string CompareWithCopy(GameObject& root, Scope scope, int steps = 0)
+    {
+        auto* copy = static_cast<GameObject*>(CloneObject(root));
+        copy->SetName(root.GetName());
+        Step(steps);
+        const std::string difference = DescribeAll(root, scope).FindDifference(DescribeAll(*copy, scope));
+        DestroyObjectImmediate(copy);
+        return difference.empty() ? "" : "a copy: " + difference;
+    }
+    static std::string CompareWithItselfAfterPause(GameObject& root)
+    {
+        const StateDescription before = DescribeAll(root, Scope::kAll);
+        root.SetActive(false);
+        root.SetActive(true);
+        const std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
+        return difference.empty() ? "" : "after a pause: " + difference;
+    }
 };
 
 TEST_F(PhysicsState2DTest, ItDoesNotMatterHowThingsCameAbout)
 {
-    // Nobody moves by itself.
-    GetPhysics2DSettings()->SetGravity(Vector2f::kZero);
-    for (uint32_t layer = 0; layer < 4; ++layer)
-        for (uint32_t other = 0; other <= layer; ++other)
-            GetPhysics2DSettings()->IgnoreLayerCollision(layer, other, true);
     TellStories({.count = 300, .length = 50},
-                [](ToldStory& story) -> std::string
+                [](ToldStory& story)
                 {
                     Playground playground;
                     while (story.NextStep())
                         playground.Change(story);
-                    const Scope known = playground.isMoved ? Scope::kKnownToCopies : Scope::kAll;
-                    const StateDescription present = DescribeAll(*playground.root, known);
-                    auto* copy = static_cast<GameObject*>(CloneObject(*playground.root));
-                    copy->SetName("Root");
-                    const std::string difference = present.FindDifference(DescribeAll(*copy, known));
-                    DestroyObjectImmediate(copy);
-                    if (!difference.empty())
-                        return "a copy: " + difference;
+                    const std::string difference = CompareWithCopy(*playground.root, Scope::kKnownToCopies);
+                    return difference.empty() ? CompareWithItselfAfterPause(*playground.root) : difference;
+                });
+}
 
-                    const StateDescription before = DescribeAll(*playground.root, Scope::kAll);
-                    playground.root->SetActive(false);
-                    playground.root->SetActive(true);
-                    const std::string change = before.FindDifference(DescribeAll(*playground.root, Scope::kAll));
-                    return change.empty() ? "" : "after a pause: " + change;
+/// Copies of those that nobody has moved also go on alike.
+TEST_F(PhysicsState2DTest, JointsHoldAndDriveAsTheirCopies)
+{
+    TellStories({.count = 300, .length = 30},
+                [](ToldStory& story)
+                {
+                    Playground playground;
+                    playground.isFixed = true;
+                    while (story.NextStep())
+                        playground.Change(story);
+                    const std::string difference = CompareWithCopy(*playground.root, Scope::kAll);
+                    return difference.empty() ? CompareWithCopy(*playground.root, Scope::kAll, 5) : difference;
                 });
 }
