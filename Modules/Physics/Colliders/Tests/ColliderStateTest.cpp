@@ -15,8 +15,8 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/PhysicsDescription.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StateDescription.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
@@ -46,7 +46,7 @@ enum class Scope
     kAll
 };
 
-void Describe(PhysicsDescription& text, const Collider& collider, Scope scope)
+void Describe(StateDescription& text, const Collider& collider, Scope scope)
 {
     const PxShape* shape = collider.GetShape();
     if (!shape)
@@ -75,7 +75,7 @@ void Describe(PhysicsDescription& text, const Collider& collider, Scope scope)
     text.Add(PxShapeExt::getWorldBounds(*shape, actor, 1).getDimensions());
 }
 
-void Describe(PhysicsDescription& text, const Rigidbody& body, Scope scope)
+void Describe(StateDescription& text, const Rigidbody& body, Scope scope)
 {
     const PxRigidDynamic& actor = *body.GetActor();
     text.Add(body.IsInScene() && actor.getScene() ? "body" : "body outside");
@@ -112,7 +112,7 @@ void Describe(PhysicsDescription& text, const Rigidbody& body, Scope scope)
     text.Add(inertia);
 }
 
-void Describe(PhysicsDescription& text, const Transform& transform, Scope scope)
+void Describe(StateDescription& text, const Transform& transform, Scope scope)
 {
     const GameObject& gameObject = transform.GetGameObject();
     text.Add(gameObject.GetName());
@@ -357,7 +357,7 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         for (const uint32_t seed : story)
             mischief.Do(seed);
         SyncTransforms();
-        PhysicsDescription before, after;
+        StateDescription before, after;
         Describe(before, *root.GetTransform(), scope);
         if (scope == Scope::kStored)
         {

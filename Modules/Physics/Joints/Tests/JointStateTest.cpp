@@ -10,8 +10,8 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
-#include "Tests/Support/PhysicsDescription.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StateDescription.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <gtest/gtest.h>
@@ -21,7 +21,7 @@
 
 namespace
 {
-void Describe(PhysicsDescription& text, const PxD6Joint& joint)
+void Describe(StateDescription& text, const PxD6Joint& joint)
 {
     for (int axis = 0; axis < PxD6Axis::eCOUNT; ++axis)
         text.Add(uint32_t(joint.getMotion(PxD6Axis::Enum(axis))));
@@ -54,7 +54,7 @@ void Describe(PhysicsDescription& text, const PxD6Joint& joint)
 }
 
 /// It has a motor or a spring or neither, in joints of two kinds.
-void DescribeHinge(PhysicsDescription& text, const PxJoint& joint)
+void DescribeHinge(StateDescription& text, const PxJoint& joint)
 {
     const auto describeLimit = [&](const PxJointAngularLimitPair& limit)
     {
@@ -84,7 +84,7 @@ void DescribeHinge(PhysicsDescription& text, const PxJoint& joint)
     }
 }
 
-void Describe(PhysicsDescription& text, const PxDistanceJoint& joint)
+void Describe(StateDescription& text, const PxDistanceJoint& joint)
 {
     text.Add(uint32_t(joint.getDistanceJointFlags()));
     text.Add(PxVec3(joint.getMinDistance(), joint.getMaxDistance(), joint.getTolerance()));
@@ -96,7 +96,7 @@ const char* GetNameOf(const PxRigidActor* actor)
     return actor ? static_cast<Component*>(static_cast<Object*>(actor->userData))->GetGameObject().GetName() : "world";
 }
 
-void Describe(PhysicsDescription& text, const Joint& joint)
+void Describe(StateDescription& text, const Joint& joint)
 {
     text.Add(joint.GetGameObject().GetName());
     const PxJoint* physXJoint = joint.GetPhysXJoint();
@@ -369,10 +369,10 @@ struct Workshop
     bool isMoved = false; // copies count places from where they are
 };
 
-PhysicsDescription DescribeAll(const GameObject& root)
+StateDescription DescribeAll(const GameObject& root)
 {
     SyncTransforms();
-    PhysicsDescription text;
+    StateDescription text;
     const Transform& transform = *root.GetTransform();
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         if (const auto* joint = transform.GetChild(i).GetGameObject().GetComponent<Joint>())
@@ -394,7 +394,7 @@ TEST_F(JointStateTest, ItDoesNotMatterHowJointsCameAbout)
                     while (story.NextStep())
                         workshop.Change(story);
                     workshop.SwitchAllOn();
-                    const PhysicsDescription present = DescribeAll(*workshop.root);
+                    const StateDescription present = DescribeAll(*workshop.root);
 
                     if (!workshop.isMoved)
                     {
