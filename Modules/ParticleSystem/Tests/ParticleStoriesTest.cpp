@@ -467,6 +467,9 @@ void Effect::ReplaceByClone()
         for (size_t k = 0; k < records.size() && particles.hasTriggerInside && copied.hasTriggerInside; ++k)
             copied.triggerInside.Set(k, particles.triggerInside[k]);
         SetPlaybackState(to, playback);
+        const ShapeModule& shape = from.GetModules().shape; // scripts have it rounded, and it may be on its last step
+        to.GetModules().shape.arcPhase = shape.arcPhase;
+        to.GetModules().shape.radiusPhase = shape.radiusPhase;
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
         state.modifiedAtRuntime = known.modifiedAtRuntime; // prewarmed at once or step by step
