@@ -26,6 +26,8 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"
 
+#include <utility>
+
 namespace
 {
 ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
@@ -35,15 +37,22 @@ void SetBackBufferActive()
     RenderTexture::SetActive(nullptr);
 }
 
+bool HasCamera(int32_t display)
+{
+    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
+        if (Camera* camera = PPtr<Camera>(instanceID);
+            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
+            return true;
+    return false;
+}
+
 /// Whether a camera or a canvas has it for its target.
 bool IsFurtherDisplayInUse(int32_t display)
 {
     if (!IsDisplayActive(display))
         return false;
-    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
-        if (Camera* camera = PPtr<Camera>(instanceID);
-            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
-            return true;
+    if (HasCamera(display))
+        return true;
     UIRenderingInterface* canvases = GetUIRenderingInterface();
     return canvases && canvases->HasContentForDisplay(display);
 }
@@ -97,6 +106,14 @@ void PresentFrame(GfxDevice& device)
 }
 } // namespace
 
+static bool s_ShowsLastFrame; // the display that is being drawn
+
+void BeginOverlay()
+{
+    if (std::exchange(s_ShowsLastFrame, false))
+        GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
+}
+
 void RenderUIOverlays(int32_t display)
 {
     if (UIRenderingInterface* canvases = GetUIRenderingInterface())
@@ -109,10 +126,12 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
+    s_ShowsLastFrame = !HasCamera(display);
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
         RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
+    s_ShowsLastFrame = false;
 }
 
 void PlayerRenderFrame()
