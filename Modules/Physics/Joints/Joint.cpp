@@ -380,7 +380,7 @@ void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transf
         rotation.SetBasis(x, y, Cross(x, y));
         pose.q = ToPx(Normalize(MatrixToQuaternion(rotation)));
     }
-    if (pose.isFinite())
+    if (pose.isFinite() && IsPlace(FromPx(pose.p)))
         m_Joint->setLocalPose(actor, pose);
 }
 

@@ -219,8 +219,11 @@ constexpr Setting<J> kJointSettings[] = {
     {"connected anchor",
      [](J& j, int v)
      {
-         if (auto* anchored = dynamic_object_cast<AnchoredJoint2D>(&j))
-             anchored->SetConnectedAnchor(ToVector(v));
+         auto* anchored = dynamic_object_cast<AnchoredJoint2D>(&j);
+         if (!anchored)
+             return;
+         anchored->SetAutoConfigureConnectedAnchor(false); // or copies would find out another one
+         anchored->SetConnectedAnchor(ToVector(v));
      }},
     {"automatic connected anchor",
      [](J& j, int v)
@@ -229,7 +232,8 @@ constexpr Setting<J> kJointSettings[] = {
              anchored->SetAutoConfigureConnectedAnchor(v > 1);
      }},
     {"rope", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v) { s.maxDistanceOnly = (v > 1); }>},
-    {"distance", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v) { s.distance = float(v); }>},
+    {"distance", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v)
+                         { s = {.autoConfigureDistance = false, .distance = float(v)}; }>},
     {"spring", &Adjust<SpringJoint2D, [](SpringSettings2D& s, int v) { s.frequency = float(v); }>},
     {"limits", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useLimits = (v > 1); }>},
     {"motor", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useMotor = (v > 1); }>},
@@ -239,8 +243,10 @@ constexpr Setting<J> kJointSettings[] = {
     {"motor", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.useMotor = (v > 1); }>},
     {"speed", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v) * 90; }>},
     {"suspension", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.suspension.m_Angle = float(v) * 30; }>},
-    {"target", &Adjust<TargetJoint2D, [](TargetSettings2D& s, int v) { s.target = ToVector(v); }>},
-    {"place", &Adjust<RelativeJoint2D, [](RelativeSettings2D& s, int v) { s.linearOffset = ToVector(v); }>},
+    {"target", &Adjust<TargetJoint2D,
+                       [](TargetSettings2D& s, int v) { s = {.target = ToVector(v), .autoConfigureTarget = false}; }>},
+    {"place", &Adjust<RelativeJoint2D, [](RelativeSettings2D& s, int v)
+                      { s = {.autoConfigureOffset = false, .linearOffset = ToVector(v)}; }>},
 };
 
 constexpr const char* kNames[] = {"Ann", "Bob", "Cleo", "Dan", "Eve", "Finn"};

@@ -578,3 +578,22 @@ TEST_F(JointTest, RefusesWhatIsNoNumber)
     Step(5);
     ExpectNear(GetTransform(joint).GetPosition(), Vector3f::kZero);
 }
+
+/// One damaged number in a scene.
+TEST_F(JointTest, WhoeverIsEndlesslyFarAwayTakesNobodyAlong)
+{
+    for (const bool moves : {false, true})
+    {
+        Rigidbody& lost = MakeBody(moves ? Vector3f::kZero : Vector3f(3.4e38f, 0, 0));
+        auto& hinge = MakeJoint<HingeJoint>({3, 0, 0});
+        hinge.SetConnectedBody(&lost);
+        auto& rope = MakeJoint<SpringJoint>({3, -2, 0});
+        rope.SetConnectedBody(&GetBody(hinge));
+        Step(2);
+        if (moves)
+            lost.GetGameObject().GetTransform()->SetPosition({3.4e38f, 0, 0});
+        Step(20);
+        for (const Joint* joint : {static_cast<Joint*>(&hinge), static_cast<Joint*>(&rope)})
+            EXPECT_LT(Magnitude(GetTransform(*joint).GetPosition()), 10) << moves;
+    }
+}
