@@ -27,6 +27,7 @@
 #include "Runtime/Screens/DisplayList.h"
 
 #include <utility>
+#include <vector>
 
 namespace
 {
@@ -91,6 +92,26 @@ void FinishDeviceFrame(GfxDevice& device)
     device.InvokeFrameCallbacks();
 }
 
+constexpr int32_t kNoDisplay = -1;
+int32_t s_DisplayWithoutCamera = kNoDisplay; // while it is drawn
+std::vector<int32_t> s_DisplaysToClear;
+
+/// Between two frames, as scripts may draw on the screen before the next one begins.
+void ClearDisplaysWithoutCamera(GfxDevice& device)
+{
+    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // whose back buffers are new in each frame
+        s_DisplaysToClear.clear();
+    for (const int32_t display : s_DisplaysToClear)
+    {
+        device.SetActiveDisplay(display);
+        SetBackBufferActive();
+        device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
+    }
+    if (!s_DisplaysToClear.empty())
+        device.SetActiveDisplay(GetMainDisplayIndex());
+    s_DisplaysToClear.clear();
+}
+
 void PresentFrame(GfxDevice& device)
 {
     FinishDeviceFrame(device);
@@ -103,15 +124,14 @@ void PresentFrame(GfxDevice& device)
     device.SetInvertProjectionMatrix(false);
     device.PresentFrameWithParam(copy);
     SetFrameAwaitingPresent(false);
+    ClearDisplaysWithoutCamera(device);
 }
 } // namespace
 
-static bool s_ShowsLastFrame; // the display that is being drawn
-
 void BeginOverlay()
 {
-    if (std::exchange(s_ShowsLastFrame, false))
-        GetGfxDevice()->Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
+    if (s_DisplayWithoutCamera != kNoDisplay)
+        s_DisplaysToClear.push_back(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
 }
 
 void RenderUIOverlays(int32_t display)
@@ -126,12 +146,12 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
-    s_ShowsLastFrame = !HasCamera(display);
+    s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
         RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
-    s_ShowsLastFrame = false;
+    s_DisplayWithoutCamera = kNoDisplay;
 }
 
 void PlayerRenderFrame()
