@@ -42,6 +42,10 @@ QuarnWebRequest* QuarnWebRequest::MakeUpload(Method method, std::string_view url
 
 std::string QuarnWebRequest::GetError()
 {
+    if (GetResult() == kProtocolError)
+        return "HTTP/1.1 " + std::to_string(GetResponseCode()) + " " +
+               CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetHTTPStatusString", std::string>(
+                   GetResponseCode());
     return CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetWebErrorString", std::string>(
         CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetError", uint32_t>(this));
 }

@@ -340,7 +340,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     {
         return CallEngine<CALL "get_result", Result>(this);
     }
-    /// Empty without an error
+    /// Empty without an error. Servers are quoted: "HTTP/1.1 404 Not Found".
     std::string GetError();
     int64_t GetResponseCode()
     {

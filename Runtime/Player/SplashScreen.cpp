@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/XRStartupInterface.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
@@ -257,6 +258,8 @@ bool DrawSplashScreen(bool clearScreen)
 
 void UpdateSplashScreenFrame()
 {
-    if (!IsSplashScreenFinished())
-        DrawSplashScreen(!IsSplashScreenFadingOrDone());
+    if (IsSplashScreenFinished())
+        return;
+    BeginOverlay();
+    DrawSplashScreen(!IsSplashScreenFadingOrDone());
 }

@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -189,7 +190,10 @@ static void SetAndReport(Object& material, T& member, T value)
 
 void Material::SetCustomRenderQueue(int32_t queue)
 {
+    if (m_CustomRenderQueue == queue)
+        return;
     SetAndReport(*this, m_CustomRenderQueue, queue);
+    GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMaterial, GetInstanceID());
 }
 
 void Material::SetLightmapFlags(uint32_t flags)

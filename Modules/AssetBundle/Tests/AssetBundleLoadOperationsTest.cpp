@@ -394,6 +394,18 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
         for (auto* twin : twins)
             EXPECT_TRUE(finish(twin));
     }
+    // They come in whole, however close together.
+    for (int i = 0; i < 50; ++i)
+    {
+        GetCachingManager().ClearCache();
+        AssetBundleLoadFromDownloadOperation* const twins[] = {start(), start()};
+        {
+            const std::jthread other(download, twins[0]);
+            download(twins[1]);
+        }
+        for (auto* twin : twins)
+            twin->Release();
+    }
     WriteBytesToFile("damaged", 7, data);
     auto* damaged = start();
     EXPECT_FALSE(damaged->OpenFromCache());

@@ -109,6 +109,7 @@ void Joint::ReplacePhysXJoint(const Actors& actors)
     {
         frames[0] = m_Joint->getLocalPose(PxJointActorIndex::eACTOR0);
         frames[1] = m_Joint->getLocalPose(PxJointActorIndex::eACTOR1);
+        m_AreFramesStale |= !m_Joint->getScene(); // the connected actor is gone, which its frame belongs to
         m_Joint->release();
     }
     m_AreFramesStale |= actors != before;
@@ -229,6 +230,7 @@ void Joint::ConnectActors(const Actors& actors)
         Wake(actors);
         m_AreFramesStale = true;
     }
+    m_AreFramesStale |= m_Rest.connected != GetPlace().connected; // one body that is off after another, or the world
     if (std::exchange(m_AreFramesStale, false))
     {
         UpdateRest();
@@ -378,7 +380,7 @@ void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transf
         rotation.SetBasis(x, y, Cross(x, y));
         pose.q = ToPx(Normalize(MatrixToQuaternion(rotation)));
     }
-    if (pose.isFinite())
+    if (pose.isFinite() && IsPlace(FromPx(pose.p)))
         m_Joint->setLocalPose(actor, pose);
 }
 

@@ -84,6 +84,7 @@ void VideoMediaPlayback::Close()
     m_Seek.reset();
     m_Prepared = {};
     m_LoopPoint = {};
+    m_Updated = {};
     InvalidateJobs();
     if (m_Media)
         m_Media->CancelPendingDecode(); // it may still be opening
@@ -204,10 +205,13 @@ void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
     if (m_IsOpen && !m_Seek)
     {
         const int64_t present = m_Media->TimeToFrame(GetTime());
-        const int64_t distance = m_Media->TimeToFrame(seconds) - present;
+        const int64_t target = m_Media->TimeToFrame(seconds), distance = target - present;
         // A film that has ended is at its beginning once it loops, which is still to be shown.
         const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
-        if (distance == 0 || (distance == 1 && !hasBegunAnew))
+        // It was never shown, and decoding is past it, since it couldn't keep up.
+        const bool isLost =
+            m_LastFrameIndex != target && HasFrameAfter(loops * duration + m_Media->FrameToTime(target));
+        if (!isLost && (distance == 0 || (distance == 1 && !hasBegunAnew)))
         {
             // There is nothing to read anew. A step drops as much sound as it skips.
             const bool isSeeking = m_Clock.m_IsSeeking;
@@ -346,6 +350,7 @@ void VideoMediaPlayback::Update()
     UpdateSourceRate();
     if (m_Seek && m_Seek->isScheduled && IsFenceDone(m_Seek->fence))
         CompleteSeek();
+    m_Updated();
     if (m_IsClosing || m_Seek || !IsAtEnd())
         return;
     if (!m_Loop)

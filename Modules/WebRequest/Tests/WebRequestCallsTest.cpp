@@ -151,7 +151,7 @@ TEST(WebRequestGameTest, DownloadsAssets)
           "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes", "sound: 0.25",
           "bundle by itself: No running.", "bundle when asked: No running.", "bundle from the cache: No running.",
           "no bundle: Data Processing Error, see Download Handler error; Failed to decompress",
-          "no bundle: Received no data in response; Received no data", "no bundle: Generic/unknown HTTP error; "})
+          "no bundle: Received no data in response; Received no data", "no bundle: HTTP/1.1 404 Not Found; "})
         EXPECT_THAT(game.output, HasSubstr(line));
     EXPECT_EQ(bundleCount, 1) << "it is kept";
 }

@@ -121,7 +121,9 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
         }
         sides[i] = GetDirection(side);
 
-        // Short segments don't twist the ribbon: both of their ends turn towards the mean.
+        // Short segments don't twist the ribbon: both of their ends turn towards the mean. Where it goes straight back,
+        // there is none but what rounding leaves.
+        constexpr float kLeastSquaredMean = 1e-8F;
         if (i == 0 || length >= shortLength || (strip.isLoop && i >= count - 2))
             continue;
         const Vector2f mean = (sides[i - 1] + sides[i]) * 0.5F;
@@ -129,7 +131,7 @@ void LineLayout::FindSides(const LineStrip& strip, float maximumWidth)
         for (Vector2f* turned : {&sides[i - 1], &sides[i]})
         {
             const Vector2f candidate = mean + (*turned - mean) * own;
-            if (SqrMagnitude(candidate) > 1e-30F)
+            if (SqrMagnitude(candidate) > kLeastSquaredMean)
                 *turned = GetDirection(candidate);
         }
     }

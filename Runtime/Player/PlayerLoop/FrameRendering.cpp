@@ -26,6 +26,9 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"
 
+#include <utility>
+#include <vector>
+
 namespace
 {
 ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
@@ -35,15 +38,22 @@ void SetBackBufferActive()
     RenderTexture::SetActive(nullptr);
 }
 
+bool HasCamera(int32_t display)
+{
+    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
+        if (Camera* camera = PPtr<Camera>(instanceID);
+            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
+            return true;
+    return false;
+}
+
 /// Whether a camera or a canvas has it for its target.
 bool IsFurtherDisplayInUse(int32_t display)
 {
     if (!IsDisplayActive(display))
         return false;
-    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
-        if (Camera* camera = PPtr<Camera>(instanceID);
-            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
-            return true;
+    if (HasCamera(display))
+        return true;
     UIRenderingInterface* canvases = GetUIRenderingInterface();
     return canvases && canvases->HasContentForDisplay(display);
 }
@@ -82,6 +92,26 @@ void FinishDeviceFrame(GfxDevice& device)
     device.InvokeFrameCallbacks();
 }
 
+constexpr int32_t kNoDisplay = -1;
+int32_t s_DisplayWithoutCamera = kNoDisplay; // while it is drawn
+std::vector<int32_t> s_DisplaysToClear;
+
+/// Between two frames, as scripts may draw on the screen before the next one begins.
+void ClearDisplaysWithoutCamera(GfxDevice& device)
+{
+    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // whose back buffers are new in each frame
+        s_DisplaysToClear.clear();
+    for (const int32_t display : s_DisplaysToClear)
+    {
+        device.SetActiveDisplay(display);
+        SetBackBufferActive();
+        device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
+    }
+    if (!s_DisplaysToClear.empty())
+        device.SetActiveDisplay(GetMainDisplayIndex());
+    s_DisplaysToClear.clear();
+}
+
 void PresentFrame(GfxDevice& device)
 {
     FinishDeviceFrame(device);
@@ -94,8 +124,15 @@ void PresentFrame(GfxDevice& device)
     device.SetInvertProjectionMatrix(false);
     device.PresentFrameWithParam(copy);
     SetFrameAwaitingPresent(false);
+    ClearDisplaysWithoutCamera(device);
 }
 } // namespace
+
+void BeginOverlay()
+{
+    if (s_DisplayWithoutCamera != kNoDisplay)
+        s_DisplaysToClear.push_back(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
+}
 
 void RenderUIOverlays(int32_t display)
 {
@@ -109,10 +146,12 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
+    s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
         RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
+    s_DisplayWithoutCamera = kNoDisplay;
 }
 
 void PlayerRenderFrame()

@@ -16,10 +16,10 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StateDescription.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
-#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -39,46 +39,6 @@ struct ColliderStateTest : testing::Test, PhysicsSystem
     }
 };
 
-/// What PhysX has: a text, with a "#" for each number.
-class Description
-{
-public:
-    void Add(const char* word) { (m_Text += word) += ' '; }
-    void Add(uint32_t bits) { Add(std::to_string(bits).c_str()); }
-    void Add(float number)
-    {
-        Add("#");
-        m_Numbers.push_back(number);
-    }
-    void Add(const PxVec3& vector)
-    {
-        Add(vector.x);
-        Add(vector.y);
-        Add(vector.z);
-    }
-    void Add(const PxTransform& pose)
-    {
-        Add(pose.p);
-        Add(pose.q.rotate(PxVec3(1, 2, 3)));
-    }
-
-    /// Empty when there is none.
-    std::string FindDifference(const Description& other) const
-    {
-        if (m_Text != other.m_Text)
-            return m_Text + "differs from\n" + other.m_Text;
-        for (size_t i = 0; i < m_Numbers.size(); ++i)
-            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < 0.01f + std::abs(m_Numbers[i]) * 1e-4f))
-                return std::to_string(m_Numbers[i]) + " differs from " + std::to_string(other.m_Numbers[i]) +
-                       ", number " + std::to_string(i) + " in " + m_Text;
-        return "";
-    }
-
-private:
-    std::string m_Text;
-    std::vector<float> m_Numbers;
-};
-
 /// A copy knows only what is stored.
 enum class Scope
 {
@@ -86,7 +46,7 @@ enum class Scope
     kAll
 };
 
-void Describe(Description& text, const Collider& collider, Scope scope)
+void Describe(StateDescription& text, const Collider& collider, Scope scope)
 {
     const PxShape* shape = collider.GetShape();
     if (!shape)
@@ -115,7 +75,7 @@ void Describe(Description& text, const Collider& collider, Scope scope)
     text.Add(PxShapeExt::getWorldBounds(*shape, actor, 1).getDimensions());
 }
 
-void Describe(Description& text, const Rigidbody& body, Scope scope)
+void Describe(StateDescription& text, const Rigidbody& body, Scope scope)
 {
     const PxRigidDynamic& actor = *body.GetActor();
     text.Add(body.IsInScene() && actor.getScene() ? "body" : "body outside");
@@ -152,7 +112,7 @@ void Describe(Description& text, const Rigidbody& body, Scope scope)
     text.Add(inertia);
 }
 
-void Describe(Description& text, const Transform& transform, Scope scope)
+void Describe(StateDescription& text, const Transform& transform, Scope scope)
 {
     const GameObject& gameObject = transform.GetGameObject();
     text.Add(gameObject.GetName());
@@ -397,7 +357,7 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         for (const uint32_t seed : story)
             mischief.Do(seed);
         SyncTransforms();
-        Description before, after;
+        StateDescription before, after;
         Describe(before, *root.GetTransform(), scope);
         if (scope == Scope::kStored)
         {

@@ -12,6 +12,8 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 
+#include <cmath>
+#include <cstring>
 #include <vector>
 
 namespace
@@ -175,6 +177,22 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
                 }
 }
 
+static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points)
+{
+    const LineStrip strip = {.parameters = &look,
+                             .points = points,
+                             .toRibbon = Matrix4x4f::identity,
+                             .fromRibbon = Matrix4x4f::identity};
+    const LineStripSize size(look, strip.GetPointCount(), false);
+    std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
+    std::vector<uint16_t> indices(size.indexCount);
+    BuildLineStrip(strip, vertices.data(), indices.data());
+    std::vector<Vector3f> positions(size.vertexCount);
+    for (size_t i = 0; i < positions.size(); ++i)
+        memcpy(&positions[i], &vertices[i * size.vertexStride], sizeof(Vector3f));
+    return positions;
+}
+
 TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
 {
     LineParameters look(kMemTempAlloc);
@@ -182,18 +200,22 @@ TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
     look.numCapVertices = 1;
     for (const float z : {-5.0F, 5.0F})
     {
-        const Vector3f points[] = {{0, 0, z}, {1, 0, z}};
-        const LineStrip strip = {.parameters = &look,
-                                 .points = points,
-                                 .toRibbon = Matrix4x4f::identity,
-                                 .fromRibbon = Matrix4x4f::identity};
-        const LineStripSize size(look, strip.GetPointCount(), false);
-        std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
-        std::vector<uint16_t> indices(size.indexCount);
-        BuildLineStrip(strip, vertices.data(), indices.data());
         float end = 0;
-        for (size_t i = 0; i < size.vertexCount; ++i)
-            end = std::max(end, *reinterpret_cast<const float*>(&vertices[i * size.vertexStride]));
+        for (const Vector3f& vertex : BuildFlatStrip(look, std::vector<Vector3f>{{0, 0, z}, {1, 0, z}}))
+            end = std::max(end, vertex.x);
         EXPECT_FLOAT_EQ(end, 1.5F);
+    }
+}
+
+TEST(LineStripTest, ShortStripsThatGoStraightBackKeepTheirWidth)
+{
+    LineParameters look(kMemTempAlloc);
+    look.alignment = kLineAlignTransformZ;
+    for (float angle = 0; angle < 3; angle += 0.1F)
+    {
+        const Vector3f forward(std::cos(angle), std::sin(angle), 0), across(-forward.y, forward.x, 0);
+        const std::vector<Vector3f> points = {Vector3f::kZero, forward * 0.9F, forward * 0.3F};
+        for (const Vector3f& vertex : BuildFlatStrip(look, points))
+            EXPECT_NEAR(std::abs(Dot(vertex, across)), 0.5F, 0.001F) << angle;
     }
 }
