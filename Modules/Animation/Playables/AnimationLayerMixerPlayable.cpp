@@ -136,11 +136,7 @@ void AnimationLayerMixerPlayable::AllocateMemory(const AnimatorEvaluationContext
     m_Memory->below = CreateValueArray(*context.layout, m_Memory->allocator);
     for (Layer& layer : m_Layers)
     {
-        if (!layer.output.Fit(*context.layout, context.avatar->IsHuman()))
-        {
-            ValueArrayCopy(*context.defaultValues, layer.output->values);
-            layer.isShown = false;
-        }
+        layer.isShown &= layer.output.Fit(*context.layout, *context.defaultValues, context.avatar->IsHuman());
         m_Memory->layers.push_back(std::make_unique<LayerMemory>(context, layer, m_Memory->allocator));
     }
     if (m_OptimizesSingleLayer && !m_Memory->layers.empty())

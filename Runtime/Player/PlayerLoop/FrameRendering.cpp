@@ -26,8 +26,8 @@
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"
 
+#include <set>
 #include <utility>
-#include <vector>
 
 namespace
 {
@@ -38,13 +38,34 @@ void SetBackBufferActive()
     RenderTexture::SetActive(nullptr);
 }
 
-bool HasCamera(int32_t display)
+/// One that isMeant(camera) is true for
+template <class Predicate>
+bool HasCamera(int32_t display, Predicate isMeant)
 {
     for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
         if (Camera* camera = PPtr<Camera>(instanceID);
-            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
+            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display && isMeant(*camera))
             return true;
     return false;
+}
+
+bool HasCamera(int32_t display)
+{
+    return HasCamera(display, [](const Camera&) { return true; });
+}
+
+/// Whether the last frame would be seen around what cameras clear. One that clears nothing wants to see it.
+bool HasBorder(int32_t display)
+{
+    const auto clears = [](const Camera& camera)
+    { return camera.m_ClearFlags == kCameraClearSkybox || camera.m_ClearFlags == kCameraClearSolidColor; };
+    const auto decidesOnAll = [&](const Camera& camera)
+    {
+        const Rectf& rect = camera.m_NormalizedViewPortRect;
+        const bool isWhole = rect.x <= 0 && rect.y <= 0 && rect.x + rect.width >= 1 && rect.y + rect.height >= 1;
+        return isWhole && (clears(camera) || camera.m_ClearFlags == kCameraClearNothing);
+    };
+    return HasCamera(display, clears) && !HasCamera(display, decidesOnAll);
 }
 
 /// Whether a camera or a canvas has it for its target.
@@ -94,10 +115,10 @@ void FinishDeviceFrame(GfxDevice& device)
 
 constexpr int32_t kNoDisplay = -1;
 int32_t s_DisplayWithoutCamera = kNoDisplay; // while it is drawn
-std::vector<int32_t> s_DisplaysToClear;
+std::set<int32_t> s_DisplaysToClear;         // no camera covers them
 
 /// Between two frames, as scripts may draw on the screen before the next one begins.
-void ClearDisplaysWithoutCamera(GfxDevice& device)
+void ClearUncoveredDisplays(GfxDevice& device)
 {
     if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // whose back buffers are new in each frame
         s_DisplaysToClear.clear();
@@ -124,14 +145,14 @@ void PresentFrame(GfxDevice& device)
     device.SetInvertProjectionMatrix(false);
     device.PresentFrameWithParam(copy);
     SetFrameAwaitingPresent(false);
-    ClearDisplaysWithoutCamera(device);
+    ClearUncoveredDisplays(device);
 }
 } // namespace
 
 void BeginOverlay()
 {
     if (s_DisplayWithoutCamera != kNoDisplay)
-        s_DisplaysToClear.push_back(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
+        s_DisplaysToClear.insert(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
 }
 
 void RenderUIOverlays(int32_t display)
@@ -146,6 +167,8 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
+    if (HasBorder(display))
+        s_DisplaysToClear.insert(display);
     s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
