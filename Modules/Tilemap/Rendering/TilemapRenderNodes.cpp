@@ -260,6 +260,7 @@ static void AttachTo(RenderNode& node, TilemapDraw* tilemap)
 {
     node.drawData = tilemap;
     node.draw = &TilemapDraw::Draw;
+    node.geometryFlags = uint32_t(tilemap->maskInteraction);
 }
 
 int32_t TilemapRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
