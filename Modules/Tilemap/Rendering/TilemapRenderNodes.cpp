@@ -337,8 +337,9 @@ void TilemapRenderer::BuildTileNodes(RenderNodeQueuePrepareContext& context, uin
         const AABB bounds = TransformAABB(sprite.bounds, matrix);
         if (std::none_of(m_Views.begin(), m_Views.end(), [&](const View& view) { return view.Shows(bounds); }))
             return;
-        SpriteDraw* const draw = SpriteDraw::Create(
-            *sprite.data, sprite.secondaryTextures, last ? static_cast<const SpriteDraw*>(last->drawData) : nullptr, context.memory);
+        SpriteDraw* const draw =
+            SpriteDraw::Create(*sprite.data, sprite.secondaryTextures,
+                               last ? static_cast<const SpriteDraw*>(last->drawData) : nullptr, context.memory);
         if (!draw)
             return;
         draw->color = GetDrawnTileColor(tilemap, tile);
