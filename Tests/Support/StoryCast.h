@@ -18,8 +18,8 @@ struct StoryProperty
 };
 
 /// The place of a property, for those who ask for its value. Nothing compiles when there is none of the name.
-template <class Owner, size_t kCount>
-consteval size_t FindProperty(const StoryProperty<Owner> (&properties)[kCount], std::string_view name)
+template <class Property, size_t kCount>
+consteval size_t FindProperty(const Property (&properties)[kCount], std::string_view name)
 {
     size_t place = 0;
     while (properties[place].name != name)

@@ -51,6 +51,7 @@ void Joint::Reset()
     m_EnableCollision = false;
     m_EnablePreprocessing = true;
     m_BreakForce = m_BreakTorque = __builtin_inff();
+    m_AreFramesStale = true; // new components are reset when they hold something already
 }
 
 // --- Life ---

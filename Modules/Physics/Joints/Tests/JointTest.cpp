@@ -396,6 +396,16 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
     }
 }
 
+/// Also for those who want to go on from there.
+TEST_F(JointTest, NewJointsTellWhereTheyHold)
+{
+    auto& hinge = MakeJoint<HingeJoint>({3, 4, 5});
+    ExpectNear(hinge.GetConnectedAnchor(), {3, 4, 5});
+    hinge.SetAutoConfigureConnectedAnchor(false);
+    Step(20);
+    ExpectNear(GetTransform(hinge).GetPosition(), {3, 4, 5}, 0.01f);
+}
+
 /// The world holds a door where it is, not where its post had it.
 TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
 {

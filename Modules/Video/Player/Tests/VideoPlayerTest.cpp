@@ -113,15 +113,16 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         RenderFrame();
     }
 
-    /// The same with the graphs that play.
-    void PlayGraphFrame()
+    /// The same with the graphs that play. Games may leave out drawing in some frames.
+    void PlayGraphFrame(bool draws = true)
     {
         PlayFrame();
         DirectorManager& director = GetDirectorManager();
         director.SampleTime();
         director.RunPhase(kDirectorUpdate);
         director.DeferredEvaluate();
-        director.RunPhase(kDirectorRenderImage);
+        if (draws)
+            director.RunPhase(kDirectorRenderImage);
     }
 
     /// For films whose pictures nobody waits for.
@@ -597,7 +598,8 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
         if (!story.NextStep())
             return "";
         const bool isRecorded = story.Toss();
-        story.Tell("%s", isRecorded ? "recorded" : "as it comes");
+        int interval = 1 + 2 * story.Pick(2);
+        story.Tell("%s, every frame of %d is drawn", isRecorded ? "recorded" : "as it comes", interval);
         GetTimeManager().SetCaptureDeltaTime(isRecorded ? 1.0F / kFrameRate : 0);
         RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
         PlayableGraph& graph = *PlayableGraph::Create().Get();
@@ -608,7 +610,7 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
         {
             for (int i = 0; i < count; ++i)
             {
-                PlayGraphFrame();
+                PlayGraphFrame(i % interval == 0);
                 WaitForJobs();
             }
         };
@@ -622,6 +624,7 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
             story.Tell("%s, and %d frames pass: %g", event.name, count, film.GetTime());
         }
 
+        interval = 1;
         std::string difference;
         const auto compare = [&](const char* when, int tolerance)
         {

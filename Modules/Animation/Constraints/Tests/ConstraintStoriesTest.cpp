@@ -1,0 +1,242 @@
+#include "Modules/Animation/Constraints/AimConstraint.h"
+#include "Modules/Animation/Constraints/ConstraintManager.h"
+#include "Modules/Animation/Constraints/LookAtConstraint.h"
+#include "Modules/Animation/Constraints/ParentConstraint.h"
+#include "Modules/Animation/Constraints/PositionConstraint.h"
+#include "Modules/Animation/Constraints/RotationConstraint.h"
+#include "Modules/Animation/Constraints/ScaleConstraint.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/AnimationSystem.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <gtest/gtest.h>
+
+// Transforms that constraints tie to each other, while everything about them changes. In each frame they come to where
+// their copies do, which know nothing of what was before.
+
+namespace
+{
+constexpr int kCount = 7;
+
+/// One follows only those before it, and has only these above it: nobody waits for himself.
+struct Mobile
+{
+    Mobile() : root(&AnimationSystem::MakeGameObject("root", Vector3f::kZero))
+    {
+        for (int i = 0; i < kCount; ++i)
+            parts[i] = &AddPart(i);
+    }
+    ~Mobile() { DestroyObjectImmediate(root); }
+    Mobile(const Mobile&) = delete;
+
+    GameObject& AddPart(int i) const
+    {
+        GameObject& part =
+            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i), float(i % 3), 1));
+        part.GetTransform()->SetParent(root->GetTransform());
+        return part;
+    }
+
+    /// Null for the first one.
+    Transform* PickSource(ToldStory& story, int part) const
+    {
+        return part ? parts[story.Pick(part)]->GetTransform() : nullptr;
+    }
+
+    void Change(ToldStory& story);
+    void ChangeConstraint(ToldStory& story, int index, IConstraint& constraint) const;
+    void AddConstraint(ToldStory& story, int index) const;
+    void Replace(int index);
+
+    GameObject* root;
+    GameObject* parts[kCount];
+};
+
+Vector3f PickVector(ToldStory& story)
+{
+    const auto pick = [&] { return float(story.Pick(5)) / 2 - 1; };
+    const float x = pick(), y = pick();
+    return {x, y, pick()};
+}
+
+void Mobile::AddConstraint(ToldStory& story, int index) const
+{
+    GameObject& part = *parts[index];
+    IConstraint* constraint;
+    switch (story.Pick(6))
+    {
+    case 0:
+        constraint = &AnimationSystem::Add<PositionConstraint>(part);
+        break;
+    case 1:
+        constraint = &AnimationSystem::Add<RotationConstraint>(part);
+        break;
+    case 2:
+        constraint = &AnimationSystem::Add<ScaleConstraint>(part);
+        break;
+    case 3:
+        constraint = &AnimationSystem::Add<AimConstraint>(part);
+        break;
+    case 4:
+        constraint = &AnimationSystem::Add<LookAtConstraint>(part);
+        break;
+    default:
+        constraint = &AnimationSystem::Add<ParentConstraint>(part);
+    }
+    if (Transform* source = PickSource(story, index))
+        constraint->AddSource({PPtr<Transform>(source), 1});
+    constraint->SetActive(true);
+}
+
+/// Somebody else has the name and the place, and nobody follows him.
+void Mobile::Replace(int index)
+{
+    Transform& old = *parts[index]->GetTransform();
+    while (old.GetChildCount())
+        old.GetChild(0).SetParent(root->GetTransform());
+    DestroyObjectImmediate(parts[index]);
+    parts[index] = &AddPart(index);
+}
+
+void Mobile::ChangeConstraint(ToldStory& story, int index, IConstraint& constraint) const
+{
+    const int what = story.Pick(9), value = story.Pick(4);
+    story.Tell("the constraint of %d changes: %d, %d", index, what, value);
+    const int32_t count = int32_t(constraint.GetSources().size());
+    auto* single = dynamic_object_cast<SingleValueConstraint>(&constraint);
+    auto* parent = dynamic_object_cast<ParentConstraint>(&constraint);
+    auto* aim = dynamic_object_cast<AimConstraint>(&constraint);
+    switch (what)
+    {
+    case 0:
+        return constraint.SetWeight(float(value) / 3);
+    case 1:
+        return constraint.SetActive(value != 0);
+    case 2:
+        return constraint.SetEnabled(value != 0);
+    case 3:
+        if (Transform* source = PickSource(story, index))
+            constraint.AddSource({PPtr<Transform>(source), float(value) / 2});
+        return;
+    case 4:
+        return constraint.RemoveSource(value);
+    case 5:
+        if (Transform* source = PickSource(story, index); source && value < count)
+            constraint.SetSource(value, {PPtr<Transform>(value ? source : nullptr), 0.5F});
+        return;
+    case 6:
+        if (parent && count)
+            parent->SetTranslationOffset(value % count, PickVector(story));
+        else if (single)
+            single->SetOffset(PickVector(story));
+        return;
+    case 7:
+        if (parent)
+            parent->SetRotationAxes(uint32_t(value * 2 + 1));
+        else if (single)
+            single->SetAxes(uint32_t(value * 2 + 1));
+        return;
+    default:
+        if (aim)
+        {
+            aim->SetWorldUpObject(PPtr<Transform>(value ? PickSource(story, index) : nullptr));
+            aim->SetWorldUpType(value);
+        }
+        else if (single)
+            single->SetAtRest(PickVector(story));
+    }
+}
+
+void Mobile::Change(ToldStory& story)
+{
+    const int index = story.Pick(kCount), value = story.Pick(4);
+    Transform& transform = *parts[index]->GetTransform();
+    auto* constraint = parts[index]->GetComponent<IConstraint>();
+    switch (story.Pick(constraint ? 16 : 8))
+    {
+    case 0:
+        story.Tell("%d moves", index);
+        return transform.SetLocalPosition(PickVector(story) * 2);
+    case 1:
+        story.Tell("%d turns", index);
+        return transform.SetLocalRotation(EulerToQuaternion(PickVector(story)));
+    case 2:
+        story.Tell("%d grows", index);
+        return transform.SetLocalScale(Vector3f::kOne * (0.5F + float(value) / 2));
+    case 3:
+        if (Transform* parent = value ? PickSource(story, index) : root->GetTransform())
+        {
+            story.Tell("%d hangs from %s", index, parent->GetName());
+            transform.SetParent(parent);
+        }
+        return;
+    case 4:
+        story.Tell("%d is %s", index, value ? "on" : "off");
+        return parts[index]->SetActive(value != 0);
+    case 5:
+        story.Tell("%d is replaced", index);
+        return Replace(index);
+    case 6:
+    case 7:
+        if (constraint)
+        {
+            story.Tell("%d is free", index);
+            return DestroyObjectImmediate(constraint);
+        }
+        story.Tell("%d is constrained", index);
+        return AddConstraint(story, index);
+    default:
+        return ChangeConstraint(story, index, *constraint);
+    }
+}
+
+/// The first that is elsewhere than in the copy, or nothing.
+std::string Compare(const Transform& a, const Transform& b)
+{
+    const Vector3f &place = a.GetPosition(), &other = b.GetPosition();
+    const float turn = AngularDistance(a.GetRotation(), b.GetRotation());
+    if (!(Magnitude(place - other) < 0.001F) || !(turn < 0.01F) ||
+        !(Magnitude(a.GetLocalScale() - b.GetLocalScale()) < 0.001F))
+    {
+        char text[200];
+        snprintf(text, sizeof text, "%s is at %g %g %g, its copy at %g %g %g, turned by %g", a.GetName(), place.x,
+                 place.y, place.z, other.x, other.y, other.z, turn);
+        return text;
+    }
+    for (uint32_t i = 0; i < a.GetChildCount(); ++i)
+        if (std::string difference = Compare(a.GetChild(i), b.GetChild(i)); !difference.empty())
+            return difference;
+    return "";
+}
+} // namespace
+
+struct ConstraintStoriesTest : testing::Test, AnimationSystem
+{
+};
+
+TEST_F(ConstraintStoriesTest, AllFollowAsTheirCopiesDo)
+{
+    TellStories({.count = 300, .length = 40},
+                [](ToldStory& story)
+                {
+                    Mobile mobile;
+                    std::string difference;
+                    while (difference.empty() && story.NextStep())
+                    {
+                        mobile.Change(story);
+                        if (story.Pick(3) == 0)
+                            continue; // another change in the same frame
+                        auto* copy = static_cast<GameObject*>(CloneObject(*mobile.root));
+                        ConstraintManager::Get().Update();
+                        difference = Compare(*mobile.root->GetTransform(), *copy->GetTransform());
+                        DestroyObjectImmediate(copy);
+                        if (story.Toss())
+                            ConstraintManager::Get().Update(); // without the copy
+                    }
+                    return difference;
+                });
+}
