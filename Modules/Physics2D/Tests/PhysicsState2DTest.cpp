@@ -14,6 +14,7 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
+#include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -24,6 +25,7 @@
 #include "Tests/Support/StoryCast.h"
 
 #include <gtest/gtest.h>
+#include <set>
 
 // Whatever happens to a hierarchy of 2D bodies, colliders and joints, the solver has of it in the end what it has of a
 // fresh copy, and the same once more after all of it was off.
@@ -407,6 +409,30 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
 }
 } // namespace
 
+/// Whom rays meet, each its own, and who is there.
+std::vector<std::set<std::string>> CastRays()
+{
+    constexpr float kFirst = -5.87f, kNext = 0.53f; // not along edges
+    const Physics2DManager& manager = *GetPhysics2DManager();
+    const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
+    std::vector<std::set<std::string>> met;
+    for (int i = 0; i < 25; ++i)
+    {
+        std::set<std::string> rayNames;
+        for (const RaycastHit2D& hit : query.Raycast({kFirst + kNext * float(i), 50}, {0, -1}, 100))
+            rayNames.insert(static_cast<Collider2D*>(Object::FindLoaded(hit.colliderID))->GetName());
+        met.push_back(rayNames);
+        for (int j = 0; j < 25; ++j)
+        {
+            std::set<std::string>& names = met.emplace_back();
+            for (const Collider2D* collider :
+                 query.OverlapPoint({kFirst + kNext * float(i), kFirst + kNext * float(j)}))
+                names.insert(collider->GetName());
+        }
+    }
+    return met;
+}
+
 struct PhysicsState2DTest : testing::Test, Physics2DSystem
 {
     PhysicsState2DTest()
@@ -430,10 +456,17 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     static std::string CompareWithItselfAfterPause(GameObject& root)
     {
         const StateDescription before = DescribeAll(root, Scope::kAll);
+        const std::vector<std::set<std::string>> met = CastRays();
         root.SetActive(false);
         root.SetActive(true);
         const std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
-        return difference.empty() ? "" : "after a pause: " + difference;
+        if (!difference.empty())
+            return "after a pause: " + difference;
+        const std::vector<std::set<std::string>> others = CastRays();
+        int count = 0; // one or two may pass an edge by a hair
+        for (size_t i = 0; i < met.size(); ++i)
+            count += met[i] != others[i];
+        return count > 2 ? std::to_string(count) + " rays meet others after a pause" : "";
     }
 };
 

@@ -191,24 +191,61 @@ void Mobile::Change(ToldStory& story)
     }
 }
 
-/// The first that is elsewhere than in the copy, or nothing.
-std::string Compare(const Transform& a, const Transform& b)
+/// Where all are, as their parents see them.
+struct Pose
 {
-    const Vector3f &place = a.GetPosition(), &other = b.GetPosition();
-    const float turn = AngularDistance(a.GetRotation(), b.GetRotation());
-    if (!(Magnitude(place - other) < 0.001F) || !(turn < 0.01F) ||
-        !(Magnitude(a.GetLocalScale() - b.GetLocalScale()) < 0.001F))
+    explicit Pose(const GameObject& root) { Read(*root.GetTransform()); }
+
+    void ApplyTo(const GameObject& root) const
     {
-        char text[200];
-        snprintf(text, sizeof text, "%s is at %g %g %g, its copy at %g %g %g, turned by %g", a.GetName(), place.x,
-                 place.y, place.z, other.x, other.y, other.z, turn);
-        return text;
+        size_t next = 0;
+        Apply(*root.GetTransform(), next);
     }
-    for (uint32_t i = 0; i < a.GetChildCount(); ++i)
-        if (std::string difference = Compare(a.GetChild(i), b.GetChild(i)); !difference.empty())
-            return difference;
-    return "";
-}
+    /// The first that is elsewhere, or nothing.
+    std::string Compare(const Pose& copy) const
+    {
+        for (size_t i = 0; i < parts.size(); ++i)
+        {
+            const Part &a = parts[i], &b = copy.parts[i];
+            const float turn = AngularDistance(a.rotation, b.rotation);
+            if (Magnitude(a.position - b.position) < 0.001F && turn < 0.01F && Magnitude(a.scale - b.scale) < 0.001F)
+                continue;
+            char text[200];
+            snprintf(text, sizeof text, "%s is at %g %g %g, its copy at %g %g %g, turned by %g", a.name.c_str(),
+                     a.position.x, a.position.y, a.position.z, b.position.x, b.position.y, b.position.z, turn);
+            return text;
+        }
+        return "";
+    }
+
+private:
+    struct Part
+    {
+        std::string name;
+        Vector3f position;
+        Quaternionf rotation;
+        Vector3f scale;
+    };
+
+    void Read(const Transform& transform)
+    {
+        parts.push_back({transform.GetName(), transform.GetLocalPosition(), transform.GetLocalRotation(),
+                         transform.GetLocalScale()});
+        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+            Read(transform.GetChild(i));
+    }
+    void Apply(Transform& transform, size_t& next) const
+    {
+        const Part& part = parts[next++];
+        transform.SetLocalPosition(part.position);
+        transform.SetLocalRotation(part.rotation);
+        transform.SetLocalScale(part.scale);
+        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+            Apply(transform.GetChild(i), next);
+    }
+
+    std::vector<Part> parts;
+};
 } // namespace
 
 struct ConstraintStoriesTest : testing::Test, AnimationSystem
@@ -227,12 +264,16 @@ TEST_F(ConstraintStoriesTest, AllFollowAsTheirCopiesDo)
                         mobile.Change(story);
                         if (story.Pick(3) == 0)
                             continue; // another change in the same frame
-                        auto* copy = static_cast<GameObject*>(CloneObject(*mobile.root));
+                        const Pose before(*mobile.root);
                         ConstraintManager::Get().Update();
-                        difference = Compare(*mobile.root->GetTransform(), *copy->GetTransform());
+                        const Pose after(*mobile.root);
+                        if (story.Pick(3))
+                            continue; // or the copy would have all found out anew in each frame
+                        auto* copy = static_cast<GameObject*>(CloneObject(*mobile.root));
+                        before.ApplyTo(*copy);
+                        ConstraintManager::Get().Update();
+                        difference = after.Compare(Pose(*copy));
                         DestroyObjectImmediate(copy);
-                        if (story.Toss())
-                            ConstraintManager::Get().Update(); // without the copy
                     }
                     return difference;
                 });

@@ -6,6 +6,7 @@
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -13,6 +14,8 @@
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -22,6 +25,7 @@
 
 #include <gtest/gtest.h>
 #include <random>
+#include <set>
 
 // Whatever happens to a hierarchy of bodies and colliders, PhysX has of it in the end what it has of a fresh copy, and
 // the same once more after all of it was off.
@@ -127,6 +131,52 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
     text.Add("\n");
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         Describe(text, transform.GetChild(i), scope);
+}
+
+/// Whom rays from above meet, each its own.
+std::vector<std::set<std::string>> CastRays()
+{
+    constexpr float kFirst = -3.87f, kNext = 0.71f; // not along edges
+    std::vector<std::set<std::string>> met;
+    for (int i = 0; i < 144; ++i)
+    {
+        std::set<std::string>& names = met.emplace_back();
+        const Vector3f start(kFirst + kNext * float(i % 12), 50, kFirst + kNext * float(i / 12));
+        for (const RaycastHit& hit : SceneQuery::RaycastAll(0, {start, -Vector3f::kYAxis}, 100, {}))
+            names.insert(static_cast<Collider*>(Object::FindLoaded(hit.colliderID))->GetName());
+    }
+    return met;
+}
+
+/// Nothing when they meet the same, but for one or two that pass an edge by a hair.
+std::string CompareRays(const std::vector<std::set<std::string>>& before,
+                        const std::vector<std::set<std::string>>& after)
+{
+    std::string difference;
+    int count = 0;
+    for (size_t i = 0; i < before.size(); ++i)
+        if (before[i] != after[i] && ++count)
+        {
+            difference = "ray " + std::to_string(i) + " met";
+            for (const std::string& name : before[i])
+                difference += " " + name;
+            difference += ", now";
+            for (const std::string& name : after[i])
+                difference += " " + name;
+            difference += "\n";
+        }
+    return count > 2 ? difference : "";
+}
+
+bool IsAnySkewed(const Transform& transform)
+{
+    const auto* collider = transform.GetGameObject().GetComponent<Collider>();
+    if (collider && !collider->ScalesQuickly())
+        return true;
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        if (IsAnySkewed(transform.GetChild(i)))
+            return true;
+    return false;
 }
 
 using B = Rigidbody;
@@ -359,6 +409,7 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         SyncTransforms();
         StateDescription before, after;
         Describe(before, *root.GetTransform(), scope);
+        std::string difference;
         if (scope == Scope::kStored)
         {
             auto* copy = static_cast<GameObject*>(CloneObject(root));
@@ -368,12 +419,16 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         }
         else
         {
+            const std::vector<std::set<std::string>> met = CastRays();
             root.SetActive(false);
             root.SetActive(true);
+            if (!IsAnySkewed(*root.GetTransform()))
+                difference = CompareRays(met, CastRays());
             Describe(after, *root.GetTransform(), scope);
         }
         DestroyObjectImmediate(&root);
-        const std::string difference = before.FindDifference(after);
+        if (difference.empty())
+            difference = before.FindDifference(after);
         return difference.empty() ? difference : difference + mischief.GetText();
     };
     TellStories({.count = 600, .length = 100},
