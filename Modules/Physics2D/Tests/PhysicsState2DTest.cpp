@@ -25,7 +25,6 @@
 #include "Tests/Support/StoryCast.h"
 
 #include <gtest/gtest.h>
-#include <set>
 
 // Whatever happens to a hierarchy of 2D bodies, colliders and joints, the solver has of it in the end what it has of a
 // fresh copy, and the same once more after all of it was off.
@@ -407,15 +406,14 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
     Describe(text, *root.GetTransform(), scope);
     return text;
 }
-} // namespace
 
 /// Whom rays meet, each its own, and who is there.
-std::vector<std::set<std::string>> CastRays()
+RayMeetings CastRays()
 {
     constexpr float kFirst = -5.87f, kNext = 0.53f; // not along edges
     const Physics2DManager& manager = *GetPhysics2DManager();
     const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
-    std::vector<std::set<std::string>> met;
+    RayMeetings met;
     for (int i = 0; i < 25; ++i)
     {
         std::set<std::string> rayNames;
@@ -432,6 +430,7 @@ std::vector<std::set<std::string>> CastRays()
     }
     return met;
 }
+} // namespace
 
 struct PhysicsState2DTest : testing::Test, Physics2DSystem
 {
@@ -456,17 +455,13 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     static std::string CompareWithItselfAfterPause(GameObject& root)
     {
         const StateDescription before = DescribeAll(root, Scope::kAll);
-        const std::vector<std::set<std::string>> met = CastRays();
+        const RayMeetings met = CastRays();
         root.SetActive(false);
         root.SetActive(true);
-        const std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
-        if (!difference.empty())
-            return "after a pause: " + difference;
-        const std::vector<std::set<std::string>> others = CastRays();
-        int count = 0; // one or two may pass an edge by a hair
-        for (size_t i = 0; i < met.size(); ++i)
-            count += met[i] != others[i];
-        return count > 2 ? std::to_string(count) + " rays meet others after a pause" : "";
+        std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
+        if (difference.empty())
+            difference = FindDifference(met, CastRays());
+        return difference.empty() ? "" : "after a pause: " + difference;
     }
 };
 
