@@ -71,6 +71,7 @@ TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
     Terrain& terrain = AddStripes();
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         terrain.SetDrawInstanced(isInstanced);
         terrain.GetSettings().splatMapDistance = 1000;
         RenderFrame();
@@ -192,6 +193,7 @@ TEST_F(TerrainRenderingTest, HillsThrowShadows)
     Look({64, 70, -10}, {0.7F, 0, 0});
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         terrain.SetDrawInstanced(isInstanced);
         RenderFrame();
         EXPECT_TRUE(window.Shows("Shadows"));
@@ -208,6 +210,7 @@ TEST_F(TerrainOnMetalTest, LooksTheSame)
     Terrain& terrain = AddStripes();
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         terrain.SetDrawInstanced(isInstanced);
         RenderFrame();
         EXPECT_TRUE(window.Shows("Layers"));

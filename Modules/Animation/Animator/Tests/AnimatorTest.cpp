@@ -303,6 +303,7 @@ TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
     Transform& leg = MakeChild(root, "leg");
     for (const bool writesDefaults : {true, false})
     {
+        SCOPED_TRACE(writesDefaults);
         leg.SetLocalPosition(Vector3f(5, 0, 0));
         AnimationClip &kick = MakeClip("kick", "leg", 7, 7), &wave = MakeClip("wave", "arm", 1, 1);
         GameData::AnimatorControllerDescription description = {
@@ -527,6 +528,7 @@ TEST_F(AnimatorTest, ShowsRecordings)
     puppet.StartPlayback();
     for (const float time : {0.2F, 0.05F, 0.3F, 0.0F})
     {
+        SCOPED_TRACE(time);
         puppet.SetPlaybackTime(time);
         EXPECT_THAT(GetWay(2), Are({0.4F + 2 * time, 0.4F + 2 * time}));
     }
