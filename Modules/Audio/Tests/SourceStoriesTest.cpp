@@ -215,4 +215,151 @@ TEST_F(SourceStoriesTest, SoundsAsOneMadeAnew)
                     return difference;
                 });
 }
+
+// --- Where it is in its clip ---
+
+/// A source, and what a listener with a watch and the scripts' notes would say of it.
+struct Watched
+{
+    AudioSource& source;
+    double length = 0; // of the clip, in frames
+    double place = 0;  // there
+    double wanted = 0; // for the next start
+    double pitch = 1;
+    bool loops = false;
+    bool plays = false; // or is paused
+    bool isPaused = false;
+    double delay = 0;   // until it begins, in frames
+    bool isNew = false; // no time has passed since it was told to play
+
+    void Play(double framesLater = 0)
+    {
+        source.Play(-framesLater / AudioOutput::kRate);
+        HasBegun(framesLater);
+    }
+    void SwitchOffAndOn(bool playsOnAwake)
+    {
+        source.SetPlayOnAwake(playsOnAwake);
+        source.SetEnabled(false);
+        source.SetEnabled(true);
+        plays = false;
+        if (playsOnAwake)
+            HasBegun(0);
+    }
+    void HasBegun(double framesLater)
+    {
+        if (!plays || !isPaused || isNew)
+        {
+            place = wanted < length ? wanted : 0;
+            delay = framesLater;
+            isNew = true;
+        }
+        plays = true;
+        isPaused = false;
+    }
+    void Stop()
+    {
+        source.Stop();
+        plays = false;
+    }
+    void SetPaused(bool pauses)
+    {
+        pauses ? source.Pause() : source.UnPause();
+        isPaused = pauses;
+    }
+    void MoveTo(double frame)
+    {
+        source.SetTimeSamples(uint32_t(frame));
+        place = wanted = frame;
+    }
+    void SetClip(AudioClip& clip)
+    {
+        plays &= source.GetClip() == &clip;
+        source.SetClip(&clip);
+        length = clip.GetSampleCount();
+    }
+    void SetPitch(double newPitch) { source.SetPitch(float(pitch = newPitch)); }
+    void SetLoop(bool newLoop) { source.SetLoop(loops = newLoop); }
+    void Pass(double frames)
+    {
+        isNew = false;
+        if (!plays)
+            place = 0;
+        if (!plays || isPaused)
+            return;
+        const double waited = std::min(frames, delay);
+        delay -= waited;
+        place += (frames - waited) * pitch;
+        if (loops)
+            place = std::fmod(place, length);
+        else
+            plays = place < length;
+    }
+    /// Or has ended in this moment.
+    bool IsNearEnd() const { return length - place < 2 * AudioOutput::kBlock; }
+
+    std::string FindDifference() const
+    {
+        constexpr double kRounded = 4;
+        if (source.IsPlaying() != (plays && !isPaused))
+            return source.IsPlaying() ? "it says that it plays" : "it says that it doesn't play";
+        const double expected = plays ? place : wanted, told = source.GetTimeSamples();
+        const double distance = std::abs(told - expected);
+        if (std::min(distance, loops ? std::abs(distance - length) : distance) > kRounded)
+            return "it is at " + std::to_string(told) + " in place of " + std::to_string(expected);
+        return "";
+    }
+};
+
+TEST_F(SourceStoriesTest, PlaysWhereScriptsPutIt)
+{
+    AudioClip* const all[] = {&MakeClip(1100, 9000), &MakeClip(1200, 24000, kCompressedInMemory)};
+    TellStories({.count = 100, .length = 30},
+                [&](ToldStory& story) -> std::string
+                {
+                    Watched watched{AddSource()};
+                    watched.SetClip(*all[0]);
+                    std::string difference;
+                    while (difference.empty() && story.NextStep())
+                    {
+                        const int value = story.Pick(4);
+                        const char* const kSteps[] = {"time passes", "time passes", "plays", "stops", "pauses",
+                                                      "goes on",     "is put to",   "clip",  "pitch", "loops",
+                                                      "plays later", "all pause", "is off and on"};
+                        const int step = story.Pick(int(std::size(kSteps)));
+                        story.Tell("%s %d", kSteps[step], value);
+                        switch (step)
+                        {
+                        case 0:
+                        case 1:
+                            for (int i = 0; i < 1 + value * 3; ++i)
+                            {
+                                PlayFrames(1);
+                                watched.Pass(kBlock);
+                            }
+                            break;
+                        case 2: watched.Play(); break;
+                        case 3: watched.Stop(); break;
+                        case 4: watched.SetPaused(true); break;
+                        case 5: watched.SetPaused(false); break;
+                        case 6: watched.MoveTo(2000 * value); break;
+                        case 7: watched.SetClip(*all[value % 2]); break;
+                        case 8: watched.SetPitch(kPitches[value]); break;
+                        case 9: watched.SetLoop(value % 2); break;
+                        case 10: watched.Play(kBlock * value); break;
+                        case 11:
+                            manager.SetListenerPause(true);
+                            PlayFrames(value);
+                            manager.SetListenerPause(false);
+                            watched.isNew &= value == 0;
+                            break;
+                        default: watched.SwitchOffAndOn(value % 2);
+                        }
+                        if (!watched.IsNearEnd())
+                            difference = watched.FindDifference();
+                    }
+                    DestroyObjectImmediate(&watched.source.GetGameObject());
+                    return difference;
+                });
+}
 } // namespace
