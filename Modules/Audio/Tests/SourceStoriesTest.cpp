@@ -35,6 +35,7 @@ struct SourceStoriesTest : testing::Test, AudioSystem
 
     AudioClip* clips[3];
     AudioClip* shot;
+    AudioClip* const shortClips[2] = {&MakeClip(1100, 9000), &MakeClip(1200, 24000, kCompressedInMemory)};
 };
 using World = SourceStoriesTest;
 
@@ -311,50 +312,55 @@ struct Watched
     }
 };
 
+struct Step
+{
+    const char* name;
+    void (*take)(Watched& watched, World& world, int value);
+};
+const Step kSteps[] = {
+    {"time passes",
+     [](Watched& watched, World& world, int value)
+     {
+         for (int i = 0; i < 1 + value * 3; ++i)
+         {
+             world.PlayFrames(1);
+             watched.Pass(World::kBlock);
+         }
+     }},
+    {"plays", [](Watched& watched, World&, int) { watched.Play(); }},
+    {"plays later", [](Watched& watched, World&, int value) { watched.Play(World::kBlock * value); }},
+    {"stops", [](Watched& watched, World&, int) { watched.Stop(); }},
+    {"pauses", [](Watched& watched, World&, int) { watched.SetPaused(true); }},
+    {"goes on", [](Watched& watched, World&, int) { watched.SetPaused(false); }},
+    {"is put to", [](Watched& watched, World&, int value) { watched.MoveTo(2000 * value); }},
+    {"clip", [](Watched& watched, World& world, int value) { watched.SetClip(*world.shortClips[value % 2]); }},
+    {"pitch", [](Watched& watched, World&, int value) { watched.SetPitch(kPitches[value]); }},
+    {"loops", [](Watched& watched, World&, int value) { watched.SetLoop(value % 2); }},
+    {"is off and on", [](Watched& watched, World&, int value) { watched.SwitchOffAndOn(value % 2); }},
+    {"all pause",
+     [](Watched& watched, World& world, int value)
+     {
+         world.manager.SetListenerPause(true);
+         world.PlayFrames(value);
+         world.manager.SetListenerPause(false);
+         watched.isNew &= value == 0;
+     }},
+};
+
 TEST_F(SourceStoriesTest, PlaysWhereScriptsPutIt)
 {
-    AudioClip* const all[] = {&MakeClip(1100, 9000), &MakeClip(1200, 24000, kCompressedInMemory)};
     TellStories({.count = 100, .length = 30},
                 [&](ToldStory& story) -> std::string
                 {
                     Watched watched{AddSource()};
-                    watched.SetClip(*all[0]);
+                    watched.SetClip(*shortClips[0]);
                     std::string difference;
                     while (difference.empty() && story.NextStep())
                     {
                         const int value = story.Pick(4);
-                        const char* const kSteps[] = {"time passes", "time passes", "plays", "stops", "pauses",
-                                                      "goes on",     "is put to",   "clip",  "pitch", "loops",
-                                                      "plays later", "all pause", "is off and on"};
-                        const int step = story.Pick(int(std::size(kSteps)));
-                        story.Tell("%s %d", kSteps[step], value);
-                        switch (step)
-                        {
-                        case 0:
-                        case 1:
-                            for (int i = 0; i < 1 + value * 3; ++i)
-                            {
-                                PlayFrames(1);
-                                watched.Pass(kBlock);
-                            }
-                            break;
-                        case 2: watched.Play(); break;
-                        case 3: watched.Stop(); break;
-                        case 4: watched.SetPaused(true); break;
-                        case 5: watched.SetPaused(false); break;
-                        case 6: watched.MoveTo(2000 * value); break;
-                        case 7: watched.SetClip(*all[value % 2]); break;
-                        case 8: watched.SetPitch(kPitches[value]); break;
-                        case 9: watched.SetLoop(value % 2); break;
-                        case 10: watched.Play(kBlock * value); break;
-                        case 11:
-                            manager.SetListenerPause(true);
-                            PlayFrames(value);
-                            manager.SetListenerPause(false);
-                            watched.isNew &= value == 0;
-                            break;
-                        default: watched.SwitchOffAndOn(value % 2);
-                        }
+                        const Step& step = story.Pick(3) == 0 ? kSteps[0] : story.Pick(kSteps);
+                        story.Tell("%s %d", step.name, value);
+                        step.take(watched, *this, value);
                         if (!watched.IsNearEnd())
                             difference = watched.FindDifference();
                     }
