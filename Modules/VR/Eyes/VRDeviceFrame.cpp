@@ -184,11 +184,10 @@ void VRDevice::MirrorEyeTextures(uint32_t mode, RenderTexture* target)
 
 void VRDevice::SetCaptureParameters(int32_t width, int32_t height, int32_t stereoMode)
 {
-    constexpr uint32_t kHiddenAndLasting = 61;
     if (!m_EyeTextures)
         return;
     ReleaseCaptureTexture();
-    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
+    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved);
     texture->SetRenderTextureDesc(m_EyeTextures->BuildSizedTextureDesc(width, height));
     m_CaptureTexture = texture;
     m_CaptureMode = stereoMode;

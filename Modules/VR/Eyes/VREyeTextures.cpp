@@ -117,7 +117,6 @@ bool VREyeTextures::CreateEyeTextureSet(VREyeTextureSet& set, uint32_t layout, u
 bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const char* name,
                                      const TextureRequest& request)
 {
-    constexpr uint32_t kHiddenAndLasting = 61;
     const bool keepsSize = request.isDevices && (m_Desc.flags & kVREyeTexturesKeepSize);
     const bool isArray = set.layout == kVRLayoutArray;
     const bool hasDepth = !(request.isDevices && m_CopyThroughEngine && !request.wantsDepth);
@@ -138,7 +137,7 @@ bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const c
         desc.dimension = kTexDim2DArray;
         desc.volumeDepth = 2;
     }
-    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
+    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved);
     set.eyeTexture[eye] = texture; // which ReleaseEyeTextures finds, whatever happens
     texture->SetName(name);
     texture->SetRenderTextureDesc(desc);

@@ -5,6 +5,9 @@
 
 struct SerializedShader;
 
+/// Up to this render queue objects are opaque, behind it transparent.
+constexpr int32_t kLastOpaqueQueue = 2500;
+
 /// A shader in the form in which it is drawn with: subshaders with their passes, for this device. Made from the stored
 /// form when the shader is loaded.
 ///
