@@ -240,7 +240,8 @@ std::unique_ptr<Host::Desktop> Host::SdlDesktop::Connect()
         SDL_QuitSubSystem(SDL_INIT_VIDEO);
         return nullptr;
     }
-    EndWithX11Server();
+    if (driver == "x11")
+        EndWithX11Server();
     SDL_EnableScreenSaver();
     return std::make_unique<SdlDesktop>();
 }

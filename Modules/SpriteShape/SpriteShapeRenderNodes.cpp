@@ -168,6 +168,7 @@ void SpriteShapeRenderer::FinishNode(RenderNode& node, RenderNodeMemory& memory)
     memory.Hold(*m_RenderData);
     node.drawData = new (block) ShapeDraw{m_RenderData.Get(), m_Color, m_MaskInteraction};
     node.draw = &DrawShapeNode;
+    node.geometryFlags = uint32_t(m_MaskInteraction);
     node.ClearLightingData();
     if (m_SpriteSortPoint != kSpriteSortsByPivot)
         return;

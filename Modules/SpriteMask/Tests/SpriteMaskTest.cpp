@@ -1,5 +1,6 @@
 #include "Modules/SpriteMask/SpriteMask.h"
 
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
@@ -75,6 +76,28 @@ TEST_F(SpriteMaskTest, HidesAndShows)
     RenderFrame();
     EXPECT_TRUE(window.Shows("KeyholesInWalls"));
     EXPECT_EQ(log.GetText(), "");
+}
+
+TEST_F(SpriteMaskTest, LinesThatIgnoreItAreSeenWhole)
+{
+    AddMask({0, 0});
+    const auto addLine = [](float y, SpriteMaskInteraction interaction, int16_t order)
+    {
+        GameObject& object = *CreateActiveGameObjectWithComponents("line", {"Transform", "LineRenderer"});
+        auto& line = *object.GetComponent<LineRenderer>();
+        line.SetMaterial(GetGraphicsSettings().m_SpritesDefaultMaterial.GetInstanceID(), 0);
+        line.SetPositionCount(2);
+        line.SetPositions(std::vector<Vector3f>{{-1, y, 0}, {1, y, 0}});
+        line.SetMaskInteraction(interaction);
+        line.SetPropertyBlock(nullptr); // then both have the same properties: none
+        line.SetSortingOrder(order);
+    };
+    addLine(0, kSpriteIgnoresMasks, 1);
+    RenderFrame();
+    const Picture alone = window.GetPicture();
+    addLine(0, kSpriteVisibleOutsideMask, 0);
+    RenderFrame();
+    EXPECT_EQ(alone.CountDifferences(window.GetPicture()), 0U);
 }
 
 TEST_F(SpriteMaskTest, KeepsItsRangeInOrder)

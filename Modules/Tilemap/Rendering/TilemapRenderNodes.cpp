@@ -72,12 +72,9 @@ void TilemapRenderer::FindChunks(const Tilemap& tilemap)
             m_Chunks[last = place];
 }
 
-/// Nobody tells a map. Its chunks would go on showing them.
-void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
+/// The IDs of all sprites that can be drawn: another sum tells that some have come or gone.
+static uint32_t AddUpSprites(const Tilemap& tilemap)
 {
-    const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
-    if (std::exchange(m_DestroyedCount, count) == count)
-        return;
     uint32_t sum = 0;
     const auto add = [&](const auto& sprites)
     {
@@ -87,7 +84,15 @@ void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
     };
     add(tilemap.GetTiles().sprites);
     add(tilemap.GetTiles().frameSprites);
-    m_AreChunksStale |= std::exchange(m_SpriteSum, sum) != sum;
+    return sum;
+}
+
+/// Nobody tells a map. Its chunks would go on showing them.
+void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
+{
+    const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
+    if (std::exchange(m_DestroyedCount, count) != count)
+        m_AreChunksStale |= AddUpSprites(tilemap) != m_SpriteSum;
 }
 
 /// Notes what the view shows, and has triangles ready for that.
@@ -136,6 +141,7 @@ void TilemapRenderer::BuildChunks(const Tilemap& tilemap)
             places.push_back(place);
     if (places.empty())
         return;
+    m_SpriteSum = AddUpSprites(tilemap);
     const TileSpriteTable sprites(tilemap.GetTiles(), nullptr);
     ForEachJobBlock(places.size(), 1,
                     [&](size_t first, size_t end)
@@ -260,6 +266,7 @@ static void AttachTo(RenderNode& node, TilemapDraw* tilemap)
 {
     node.drawData = tilemap;
     node.draw = &TilemapDraw::Draw;
+    node.geometryFlags = uint32_t(tilemap->maskInteraction);
 }
 
 int32_t TilemapRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)

@@ -114,7 +114,7 @@ TEST(WebRequestGameTest, DownloadsAssets)
     const std::map<std::string, WebServer::Answer> answers = {
         {"/text", {.status = 302, .headers = {{"Location", "/text/new"}}}},
         {"/text/new", {.body = "good news"}},
-        {"/picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
+        {"/my%20picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
         {"/sound.wav", {.body = WriteWAV(MakeTone(440, 12000))}},
         {"/bundle", {.body = street.ToArchive().Bytes()}},
         {"/nothing", {}},

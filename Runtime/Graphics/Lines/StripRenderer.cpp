@@ -290,6 +290,7 @@ int32_t StripRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNo
     RenderNode& node = queue.GetNode(uint32_t(index));
     node.drawData = new (block) StripDraw{m_Buffers.Get(), m_Range, m_VertexStride, m_IndexSize, m_MaskInteraction};
     node.draw = &DrawStripNode;
+    node.geometryFlags = uint32_t(m_MaskInteraction);
     // The vertices lie in the world.
     node.worldMatrix = node.previousWorldMatrix = Matrix4x4f::identity;
     node.transformType = 0;

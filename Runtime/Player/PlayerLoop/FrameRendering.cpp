@@ -1,7 +1,5 @@
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 
-#include "Runtime/BaseClasses/PPtr.h"
-#include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RenderPipeline.h"
@@ -21,13 +19,11 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"
-
-#include <utility>
-#include <vector>
 
 namespace
 {
@@ -36,15 +32,6 @@ ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
 void SetBackBufferActive()
 {
     RenderTexture::SetActive(nullptr);
-}
-
-bool HasCamera(int32_t display)
-{
-    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
-        if (Camera* camera = PPtr<Camera>(instanceID);
-            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
-            return true;
-    return false;
 }
 
 /// Whether a camera or a canvas has it for its target.
@@ -92,26 +79,6 @@ void FinishDeviceFrame(GfxDevice& device)
     device.InvokeFrameCallbacks();
 }
 
-constexpr int32_t kNoDisplay = -1;
-int32_t s_DisplayWithoutCamera = kNoDisplay; // while it is drawn
-std::vector<int32_t> s_DisplaysToClear;
-
-/// Between two frames, as scripts may draw on the screen before the next one begins.
-void ClearDisplaysWithoutCamera(GfxDevice& device)
-{
-    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // whose back buffers are new in each frame
-        s_DisplaysToClear.clear();
-    for (const int32_t display : s_DisplaysToClear)
-    {
-        device.SetActiveDisplay(display);
-        SetBackBufferActive();
-        device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
-    }
-    if (!s_DisplaysToClear.empty())
-        device.SetActiveDisplay(GetMainDisplayIndex());
-    s_DisplaysToClear.clear();
-}
-
 void PresentFrame(GfxDevice& device)
 {
     FinishDeviceFrame(device);
@@ -124,15 +91,9 @@ void PresentFrame(GfxDevice& device)
     device.SetInvertProjectionMatrix(false);
     device.PresentFrameWithParam(copy);
     SetFrameAwaitingPresent(false);
-    ClearDisplaysWithoutCamera(device);
+    ClearUncoveredDisplays(device);
 }
 } // namespace
-
-void BeginOverlay()
-{
-    if (s_DisplayWithoutCamera != kNoDisplay)
-        s_DisplaysToClear.push_back(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
-}
 
 void RenderUIOverlays(int32_t display)
 {
@@ -146,12 +107,12 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
-    s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
+    BeginDisplay(display);
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
         RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
-    s_DisplayWithoutCamera = kNoDisplay;
+    EndDisplay();
 }
 
 void PlayerRenderFrame()

@@ -365,8 +365,6 @@ void SpriteDraw::AttachTo(RenderNode& node)
     node.geometryFlags = maskInteraction & 3;
     if (secondaryTextures)
         node.geometryFlags += 4 * secondaryTextures->GetValueHash();
-    // Masked ones change a state of the pass: others apply it anew.
-    node.propertiesLayoutHash += uint32_t(maskInteraction);
 }
 
 const SpriteDraw* SpriteDraw::Find(const RenderNode& node)

@@ -17,17 +17,11 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
 {
     static constexpr int kCount = 7;
 
-    SpriteOrderStoriesTest() : camera(*FindCamera())
+    SpriteOrderStoriesTest()
     {
         for (const char* color : {"r", "g", "b", "w", "k"})
             sprites.push_back(&AddSprite(
                 {.texture = &AddTexture(1, color), .rect = {0, 0, 1, 1}, .pivot = {0.5F, 0}, .pixelsToUnits = 1.3F}));
-    }
-    static Camera* FindCamera()
-    {
-        dynamic_array<Object*> found;
-        Object::FindObjectsOfType(Camera::GetClassType(), found, true);
-        return static_cast<Camera*>(found[0]);
     }
 
     void Begin()
@@ -51,8 +45,8 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
 
     void SortBy(TransparencySortMode mode, const Vector3f& axis)
     {
-        camera.SetTransparencySortMode(sortMode = mode);
-        camera.SetTransparencySortAxis(sortAxis = axis);
+        camera->SetTransparencySortMode(sortMode = mode);
+        camera->SetTransparencySortAxis(sortAxis = axis);
     }
 
     /// No two are equally near, whatever counts as near.
@@ -129,7 +123,7 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         switch (sortMode)
         {
         case kSortPerspective:
-            return Magnitude(place - camera.GetGameObject().GetTransform()->GetPosition());
+            return Magnitude(place - camera->GetGameObject().GetTransform()->GetPosition());
         case kSortCustomAxis:
             return Dot(place, sortAxis);
         default:
@@ -233,7 +227,6 @@ struct SpriteOrderStoriesTest : testing::Test, SpriteScene
         return seen.CountDifferences(Look()) <= 4 ? "" : "they don't lie in the order" + order;
     }
 
-    Camera& camera;
     TransparencySortMode sortMode = kSortDefault;
     Vector3f sortAxis = Vector3f::kZAxis;
     std::vector<Sprite*> sprites;

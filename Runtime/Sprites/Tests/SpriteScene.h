@@ -29,11 +29,11 @@ struct SpriteScene : RenderingSystem, TestScripts
 
         GameObject& object = *CreateActiveGameObjectWithComponents("camera", {"Transform", "Camera"});
         object.GetComponent<Transform>()->SetPosition({0, 0, -5});
-        Camera& camera = *object.GetComponent<Camera>();
-        camera.SetOrthographic(true);
-        camera.SetOrthographicSize(1.5F);
-        camera.SetClearFlags(kCameraClearSolidColor);
-        camera.SetBackgroundColor(ColorRGBAf(0.3F, 0.3F, 0.3F, 1));
+        camera = object.GetComponent<Camera>();
+        camera->SetOrthographic(true);
+        camera->SetOrthographicSize(1.5F);
+        camera->SetClearFlags(kCameraClearSolidColor);
+        camera->SetBackgroundColor(ColorRGBAf(0.3F, 0.3F, 0.3F, 1));
     }
 
     /// Rows from the top, a letter for each pixel: r, g, b, w, k, or a blank for nothing.
@@ -83,4 +83,11 @@ struct SpriteScene : RenderingSystem, TestScripts
             static_cast<SpriteRenderer*>(renderer)->SetMaterial(Material::CreateMaterial(shader, 0)->GetInstanceID(),
                                                                 0);
     }
+
+    void LookAway(bool looksAway)
+    {
+        camera->GetGameObject().GetTransform()->SetPosition({looksAway ? 50.0F : 0.0F, 0, -5});
+    }
+
+    Camera* camera;
 };

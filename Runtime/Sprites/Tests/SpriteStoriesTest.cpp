@@ -5,11 +5,9 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
-#include "Runtime/Sprites/SpriteAtlasManager.h"
-#include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Runtime/Sprites/Tests/PackedSprite.h"
 #include "Tests/Support/GameData/Sprite.h"
 #include "Tests/Support/GameData/Texture.h"
-#include "Tests/Support/StoredObjects.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <algorithm>
@@ -29,7 +27,7 @@ const std::array<Vector3f, 64> kBentVertices = []
         vertices[i] = Vector3f(std::cos(float(i) * 1.7F) * 0.6F, std::sin(float(i) * 1.7F) * 0.4F, 0);
     return vertices;
 }();
-constexpr int kMostObjects = 8; // each has sorting orders of its own: those of equals would hang on their addresses
+constexpr int kMostObjects = 10; // each has sorting orders of its own: those of equals would hang on their addresses
 
 /// Sprites, masks and groups change while a camera looks. In the end they look as if they had always been so: switched
 /// off and on, in their clones, and drawn one by one.
@@ -66,33 +64,30 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
                    &AddSprite({.texture = &moon, .rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .border = {1, 0, 1, 0}}),
                    &AddSprite({.texture = GetStoredTexture(folder), .rect = {0, 0, 2, 2}, .pixelsToUnits = 2}),
                    nullptr};
-        Sprite& packed = *MakeObject<Sprite>();
-        ReadStored(packed,
-                   GameData::Sprite(
-                       {.rect = {0, 0, 4, 4}, .pixelsToUnits = 4, .renderDataKey = kPackedKey, .atlasTags = {"page"}}));
-        packed.AwakeFromLoad(kAwakeFromFile);
-        sprites.insert(sprites.end() - 1, &packed);
-        assets.insert(assets.end(), sprites.begin(), sprites.end() - 1);
+        sprites.insert(sprites.end() - 1, &PackedSprite::Make());
+        for (size_t i = 0; i + 1 < sprites.size(); ++i)
+            assets.emplace_back(sprites[i]);
         sprites.insert(sprites.end() - 1, GetStoredAsset<Sprite>("flag", 2));
-        for (int i = 0; i < 3; ++i)
-            Add({"Transform", i < 2 ? "SpriteRenderer" : "SpriteMask"});
+        for (int i = 0; i < 6; ++i)
+            Add({"Transform", i % 3 < 2 ? "SpriteRenderer" : "SpriteMask"});
     }
 
     void End()
     {
         for (GameObject* root : GetRoots())
             DestroyObjectHighLevel(root);
-        DropAtlas();
-        for (Object* asset : assets)
-            DestroyObjectHighLevel(asset);
+        packed.DropAtlas();
+        for (const PPtr<Object>& asset : assets)
+            if (Object* left = asset)
+                DestroyObjectHighLevel(left);
         objects.clear();
     }
 
     void Add(ComponentNames components)
     {
         GameObject& object = *CreateActiveGameObjectWithComponents("puppet", components);
-        const auto place = float(objects.size());
-        object.GetTransform()->SetPosition(Vector3f(place * 0.8F - 1, 0.3F - place * 0.1F, 0));
+        const size_t place = objects.size();
+        object.GetTransform()->SetPosition(Vector3f(float(place % 4) * 0.8F - 1, 0.3F - float(place / 4) * 0.8F, 0));
         if (auto* renderer = object.GetComponent<SpriteRenderer>())
             renderer->SetSprite(sprites[objects.size() % 2 == 0 ? 0 : 3]);
         if (auto* mask = object.GetComponent<SpriteMask>())
@@ -112,35 +107,6 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
             renderer->SetSortingOrder(order);
         if (auto* group = object.GetComponent<SortingGroup>())
             group->SetSortingOrder(order + 1);
-    }
-
-    /// With its page. Another one may have the sprite at another place.
-    void BringAtlas(int place)
-    {
-        Texture2D& page = AddTexture(8, "rrggwwww"
-                                        "rrggwkkw"
-                                        "bbggwkkw"
-                                        "bbrrwwww"
-                                        "kkkk ww "
-                                        "kwwkwrrw"
-                                        "kwwkwrrw"
-                                        "kkkk ww ");
-        const auto x = float(place % 2 * 4), y = float(place / 2 * 4);
-        atlas = MakeObject<SpriteAtlas>();
-        ReadStored(*atlas, GameData::SpriteAtlas("Page", "page",
-                                                 {{.renderDataKey = kPackedKey,
-                                                   .texture = {page.GetInstanceID(), 0},
-                                                   .textureRect = {x, y, 4, 4},
-                                                   .uvTransform = {4, x + 2, 4, y + 2}}}));
-        GetSpriteAtlasManager().Register(atlas);
-        atlasPage = &page;
-    }
-    void DropAtlas()
-    {
-        if (Object* page = atlasPage)
-            DestroyObjectHighLevel(page);
-        if (Object* old = atlas)
-            DestroyObjectHighLevel(old);
     }
 
     void Change(ToldStory& story);
@@ -166,6 +132,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 4;
+        LookAway(false);
         Picture seen = Look();
         const auto isSame = [&](const Picture& other) { return seen.CountDifferences(other) <= kAtEdges; };
         for (GameObject* root : GetRoots())
@@ -207,10 +174,8 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
         return isSame(Look()) ? "" : "it looks different when each sprite is drawn by itself";
     }
 
-    static constexpr GameData::Hash128 kPackedKey = {1, 2, 3, 4};
-    PPtr<SpriteAtlas> atlas; // which has the last sprite
-    PPtr<Texture2D> atlasPage;
-    std::vector<Object*> assets;
+    PackedSprite packed;
+    std::vector<PPtr<Object>> assets;
     std::vector<PPtr<Sprite>> sprites;
     std::vector<PPtr<GameObject>> objects;
 };
@@ -411,7 +376,7 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
 
 void SpriteStoriesTest::ChangeAsset(ToldStory& story)
 {
-    switch (story.Pick(7))
+    switch (story.Pick(8))
     {
     case 0:
     {
@@ -423,21 +388,44 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
     }
     case 1:
         story.Tell("the atlas goes, and another texture comes");
-        DropAtlas();
+        packed.DropAtlas();
         assets.push_back(&AddTexture(1, "r"));
+        for (GameObject* object : objects) // who tiles it notices with the next change
+            if (auto* renderer = object ? object->GetComponent<SpriteRenderer>() : nullptr)
+                renderer->SetSize(renderer->GetSize());
         return;
     case 2:
     {
         const int place = story.Pick(4);
         story.Tell("an atlas comes: %d", place);
-        DropAtlas();
-        return BringAtlas(place);
+        return packed.BringAtlas(place);
     }
     case 3:
     {
         const bool isSprite = story.Toss();
         story.Tell("the stored %s is unloaded", isSprite ? "sprite" : "texture");
         return UnloadAsset(isSprite ? GetStoredAsset("flag", 2) : GetStoredTexture(folder));
+    }
+    case 4:
+    {
+        PPtr<Sprite>& sprite = sprites[size_t(story.Pick(3))];
+        const Vector2f size(float(2 + story.Pick(5)), float(2 + story.Pick(5)));
+        story.Tell("sprite %d is destroyed, and one of %g by %g pixels comes", int(&sprite - sprites.data()), size.x,
+                   size.y);
+        DestroyObjectHighLevel(sprite);
+        sprite = &AddSprite({.texture = &static_cast<Texture2D&>(*assets[0]),
+                             .rect = {1, 1, size.x, size.y},
+                             .pivot = {0.5F * float(story.Pick(3)), 0.5F},
+                             .pixelsToUnits = 6,
+                             .border = {1, 1, 1, 0}});
+        assets.emplace_back(sprite);
+        return;
+    }
+    case 5:
+    {
+        const bool looksAway = story.Toss();
+        story.Tell("the camera looks %s", looksAway ? "away" : "here");
+        return LookAway(looksAway);
     }
     default:
         const int index = story.Pick(int(sprites.size()) - 1);
@@ -472,6 +460,6 @@ void SpriteStoriesTest::Change(ToldStory& story)
 
 TEST_F(SpriteStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStoriesOf(*this, {.count = 60, .length = 15});
+    TellStoriesOf(*this, {.count = 60, .length = 50});
 }
 } // namespace

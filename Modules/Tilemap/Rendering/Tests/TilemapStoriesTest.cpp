@@ -1,10 +1,12 @@
+#include "Modules/SpriteMask/SpriteMask.h"
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/Camera/SortDistance.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
-#include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Runtime/Sprites/Tests/PackedSprite.h"
 #include "Tests/Support/ToldStory.h"
 
 namespace
@@ -22,21 +24,27 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
                                           "ggkg"
                                           "kggg"
                                           " rr ");
-        Texture2D& stones = AddTexture(2, "wkbw");
         tree = &AddSprite({.texture = &leaves, .rect = {0, 0, 4, 4}, .pivot = {0.5F, 0.25F}, .pixelsToUnits = 10});
-        rock = &AddSprite({.texture = &stones, .rect = {0, 0, 2, 2}, .pixelsToUnits = 8});
         Show(*tree, kOutside).GetGameObject().SetName("tree");
-        Show(*rock, kOutside).GetGameObject().SetName("rock");
+        Show(PackedSprite::Make(), kOutside).GetGameObject().SetName("rock");
+        Sprite& keyhole = AddSprite({.texture = &leaves, .rect = {0, 0, 4, 4}, .pixelsToUnits = 2});
+        CreateActiveGameObjectWithComponents("mask", {"Transform", "SpriteMask"})
+            ->GetComponent<SpriteMask>()
+            ->SetSprite(&keyhole);
         RunScript("Game.TilemapCalls", "MakeScenery");
         dynamic_array<Object*> found;
         Object::FindObjectsOfType(MonoBehaviour::GetClassType(), found, true);
         tiles.assign(found.begin(), found.end());
         tiles.emplace_back();
         EXPECT_EQ(tiles.size(), 4u);
+        // No two are equally near, or their properties would say which is in front.
+        camera->SetTransparencySortMode(kSortCustomAxis);
+        camera->SetTransparencySortAxis({0.13F, 1, 0.37F});
     }
 
     void Begin()
     {
+        rock.BringAtlas(0);
         grid = CreateActiveGameObjectWithComponents("grid", {"Transform", "Grid"});
         grid->GetComponent<Grid>()->SetCellSize({0.3F, 0.3F, 1});
         for (int i = 0; i < 2; ++i)
@@ -57,6 +65,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
     void Change(ToldStory& story);
     void ChangeMap(ToldStory& story, Tilemap& map);
     void ChangeLooks(ToldStory& story, GameObject& map);
+    void ChangeScene(ToldStory& story);
 
     Picture Look()
     {
@@ -89,6 +98,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
     }
     std::string FindDifference()
     {
+        LookAway(false);
         const auto isSame = [&](const Picture& seen) { return seen.CountDifferences(Look()) == 0; };
         Picture seen = Look();
         const bool isActive = grid->IsSelfActive();
@@ -97,9 +107,14 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         if (!isSame(seen))
             return "the maps look different after they were off and on";
 
-        // Animations begin anew in what follows.
+        // Animations begin anew in what follows, and no block is stored.
         for (GameObject* map : maps)
+        {
             map->GetComponent<Tilemap>()->SwapTileAsset(tiles[2], {});
+            auto& renderer = *map->GetComponent<TilemapRenderer>();
+            renderer.SetPropertyBlock(nullptr);
+            renderer.SetSettings(renderer.GetSettings()); // has a property for masks again
+        }
         seen = Look();
         DestroyObjectHighLevel(std::exchange(grid, static_cast<GameObject*>(CloneObject(*grid))));
         if (!isSame(seen))
@@ -111,7 +126,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
 
     std::vector<PPtr<Object>> tiles; // the third is animated, the last is none
     Sprite* tree;
-    Sprite* rock;
+    PackedSprite rock;
     GameObject* grid = nullptr;
     GameObject* maps[2];
     double time = 0;
@@ -197,7 +212,7 @@ void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
     Grid& cells = *grid->GetComponent<Grid>();
     const int value = story.Pick(6);
     const auto tell = [&](const char* what) { story.Tell("%s of map %d: %d", what, &object == maps[1], value); };
-    switch (story.Pick(17))
+    switch (story.Pick(20))
     {
     case 0:
         tell("colour");
@@ -259,17 +274,54 @@ void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
     case 15:
         tell("grid on");
         return cells.SetEnabled(!cells.GetEnabled());
+    case 16:
+        tell("swizzle");
+        return cells.SetCellSwizzle(GridCellSwizzle(story.Toss() ? 0 : value));
+    case 17:
+        tell("culling bounds");
+        settings.detectChunkCullingBounds = value % 2;
+        settings.chunkCullingBounds = Vector3f::kOne * float(value);
+        return renderer.SetSettings(settings);
+    case 18:
+    {
+        static const FastPropertyName s_Tint("_Color");
+        tell("block");
+        const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+        block->Release();
+        block->SetVector(s_Tint, Vector4f(1, 0.5F, float(value) / 6, 1));
+        block->ComputeHashes();
+        return renderer.SetPropertyBlock(value == 0 ? nullptr : block.Get());
+    }
     default:
         tell("material");
         renderer.GetAndAssignInstantiatedMaterial(0, true);
     }
 }
 
+void TilemapStoriesTest::ChangeScene(ToldStory& story)
+{
+    const int value = story.Pick(4);
+    switch (story.Pick(3))
+    {
+    case 0:
+        story.Tell("the rock's atlas goes");
+        return rock.DropAtlas();
+    case 1:
+        story.Tell("an atlas comes: %d", value);
+        return rock.BringAtlas(value);
+    default:
+        story.Tell("the camera looks %s", value < 2 ? "away" : "here");
+        LookAway(value < 2);
+    }
+}
+
 void TilemapStoriesTest::Change(ToldStory& story)
 {
     GameObject& object = *maps[story.Pick(2)];
-    const int kind = story.Pick(7);
-    if (kind == 0)
+    const int kind = story.Pick(8);
+    if (kind == 7)
+        ChangeScene(story);
+    else if (kind == 0)
     {
         story.Tell("a frame is seen");
         GetTimeManager().Update(time += 0.4);
@@ -284,6 +336,6 @@ void TilemapStoriesTest::Change(ToldStory& story)
 
 TEST_F(TilemapStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStoriesOf(*this, {.count = 80, .length = 15});
+    TellStoriesOf(*this, {.count = 80, .length = 50});
 }
 } // namespace

@@ -184,6 +184,15 @@ TEST_F(CanvasDrawingTest, WithoutCameraNothingOfTheLastFrameIsSeen)
     EXPECT_EQ(draw(), std::pair(255, 0));
     image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(60, 0, 0));
     EXPECT_EQ(draw(), std::pair(0, 255));
+
+    // Nor beside one
+    Camera& camera = *CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera"})->GetComponent<Camera>();
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetBackgroundColor(ColorRGBAf(0, 1, 0, 1));
+    camera.SetNormalizedViewportRect(Rectf(0, 0, 0.5F, 1));
+    draw();
+    image.GetGameObject().SetActive(false);
+    EXPECT_EQ(draw(), std::pair(0, 0));
 }
 
 TEST_F(CanvasDrawingTest, MasksCutWhatIsInThem)

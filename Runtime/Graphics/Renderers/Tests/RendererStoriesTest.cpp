@@ -23,7 +23,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/StoredAssets.h"
-#include "Tests/Support/ToldStory.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <array>
 #include <vector>
@@ -217,6 +217,11 @@ constexpr Property<GameObject> kObjectProperties[] = {
                 if (Transform* joint = renderer.GetBones()[1])
                     joint->SetLocalPosition({float(value), 0, 0});
             }>},
+    {"most weights", 2,
+     &SetOf<SkinnedMeshRenderer, [](Stage&, SkinnedMeshRenderer& renderer, int value) { renderer.SetQuality(value); }>},
+    {"root bone", 2,
+     &SetOf<SkinnedMeshRenderer, [](Stage&, SkinnedMeshRenderer& renderer, int value)
+            { renderer.SetRootBone(value ? renderer.GetBones()[1] : PPtr<Transform>()); }>},
     {"update off screen", 2,
      &SetOf<SkinnedMeshRenderer,
             [](Stage&, SkinnedMeshRenderer& renderer, int value) { renderer.SetUpdateWhenOffscreen(value != 0); }>},
@@ -234,6 +239,14 @@ constexpr Property<GameObject> kObjectProperties[] = {
     {"corners", 2,
      &SetOf<LineRenderer, [](Stage&, LineRenderer& line, int value)
             { line.SetParameter(&LineParameters::numCornerVertices, value * 3); }>},
+    {"caps", 2,
+     &SetOf<LineRenderer, [](Stage&, LineRenderer& line, int value)
+            { line.SetParameter(&LineParameters::numCapVertices, value * 3); }>},
+    {"end's colour", 2,
+     &SetOf<LineRenderer,
+            [](Stage&, LineRenderer& line, int value) {
+                line.ChangeParameters().SetEndColor({1, 1, value ? 0.0F : 1.0F, 1});
+            }>},
     {"loop", 2, &SetOf<LineRenderer, [](Stage&, LineRenderer& line, int value) { line.SetLoop(value != 0); }>},
     {"local points", 2,
      &SetOf<LineRenderer, [](Stage&, LineRenderer& line, int value) { line.SetUseWorldSpace(value == 0); }>},
@@ -261,6 +274,11 @@ struct Cast
         story.Tell("%s of %s %d becomes %d", properties[property].name, name, index, value);
         members[size_t(index)].values[size_t(property)] = value;
         properties[property].set(stage, *members[size_t(index)].owner, value);
+    }
+    void ForgetValues()
+    {
+        for (Member& member : members)
+            member.values = {};
     }
     /// For owners that are new.
     void SetAll(Stage& stage)
@@ -463,15 +481,14 @@ std::string RendererStoriesTest::FindDifference()
 
 TEST_F(RendererStoriesTest, LookAsIfMadeLikeThat)
 {
-    TellStories({.count = 60, .length = 15},
+    TellStories({.count = 60, .length = 80},
                 [this](ToldStory& story)
                 {
-                    for (auto& member : meshes.members)
-                        member.values = {};
-                    for (auto& member : materials.members)
-                        member.values = {};
-                    for (auto& member : objects.members)
-                        member.values = {};
+                    meshes.ForgetValues();
+                    materials.ForgetValues();
+                    objects.ForgetValues();
+                    for (size_t i = 0; i < objects.members.size(); ++i) // all are seen
+                        objects.members[i].values[FindProperty(kObjectProperties, "place")] = int(i);
                     MakeAll();
                     while (story.NextStep())
                     {
