@@ -32,6 +32,7 @@ void VideoClipPlayable::SetLooped(bool looped)
 
 void VideoClipPlayable::AdvanceTime(double delta)
 {
+    m_LastAdvance = GetTimeManager().GetFrameCount();
     const bool isPauseDue = !HasFlag(kHasSetTime) && m_Delays.Advance(delta);
     TexturePlayable::AdvanceTime(delta);
     if (!isPauseDue)
@@ -97,14 +98,14 @@ void VideoClipPlayable::OnSeekDone(void* self)
     playable.m_HasSought = true;
 }
 
-/// Once a frame. While nobody evaluates the playable, nobody else looks whether it has been moved, and whether its
-/// picture is decoded by now.
+/// Once a frame. While the playable stands, nobody else looks whether it has been moved, and whether its picture is
+/// decoded by now.
 void VideoClipPlayable::OnUpdated(void* self)
 {
     auto& playable = *static_cast<VideoClipPlayable*>(self);
     VideoPlayback& playback = *playable.m_Playback;
-    const bool isEvaluated = GetTimeManager().GetFrameCount() - playable.m_LastEvaluation <= 1;
-    if (isEvaluated || playable.m_IsSeeking || playable.m_Delays.start > 0)
+    const bool isRunning = GetTimeManager().GetFrameCount() - playable.m_LastAdvance <= 1;
+    if (isRunning || playable.m_IsSeeking || playable.m_Delays.start > 0)
         return;
     playback.PausePlayback();
     const int64_t wanted = playable.GetFrameAt(playable.GetFilmTime()), shown = playable.m_ShownFrame;
@@ -124,7 +125,6 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
         CreatePlayback();
     if (!m_Playback || m_Delays.start > 0)
         return;
-    m_LastEvaluation = GetTimeManager().GetFrameCount();
     m_Playback->SetPlaybackSpeed(std::max(frame.effectiveSpeed, 0.0F));
     if (!m_Playback->IsPrepared())
         return m_Playback->StartPlayback();

@@ -59,5 +59,5 @@ private:
     bool m_IsSeeking = false;
     bool m_HasSought = false; // since it was last shown: time may have gone on a good deal
     int64_t m_ShownFrame = -1;
-    int64_t m_LastEvaluation = 0; // in which frame of the game
+    int64_t m_LastAdvance = 0; // in which frame of the game
 };

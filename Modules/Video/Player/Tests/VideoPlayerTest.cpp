@@ -113,15 +113,16 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         RenderFrame();
     }
 
-    /// The same with the graphs that play.
-    void PlayGraphFrame()
+    /// The same with the graphs that play. Games may leave out drawing in some frames.
+    void PlayGraphFrame(bool draws = true)
     {
         PlayFrame();
         DirectorManager& director = GetDirectorManager();
         director.SampleTime();
         director.RunPhase(kDirectorUpdate);
         director.DeferredEvaluate();
-        director.RunPhase(kDirectorRenderImage);
+        if (draws)
+            director.RunPhase(kDirectorRenderImage);
     }
 
     /// For films whose pictures nobody waits for.
@@ -165,6 +166,12 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         output.SetSourcePlayable(&film, 0);
         film.SetClip(&clip);
         return film;
+    }
+    static int GetDueFrame(const VideoClipPlayable& film)
+    {
+        const int frame = int(std::floor(film.GetTime() * kFrameRate + 0.1)); // it is nearly due
+        const int frameInLoop = (frame % kFrameCount + kFrameCount) % kFrameCount;
+        return film.GetLooped() ? frameInLoop : std::clamp(frame, 0, kFrameCount - 1);
     }
     /// Of the picture that fills the window.
     int ReadNumber()
@@ -597,7 +604,8 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
         if (!story.NextStep())
             return "";
         const bool isRecorded = story.Toss();
-        story.Tell("%s", isRecorded ? "recorded" : "as it comes");
+        int interval = 1 + 2 * story.Pick(2);
+        story.Tell("%s, every frame of %d is drawn", isRecorded ? "recorded" : "as it comes", interval);
         GetTimeManager().SetCaptureDeltaTime(isRecorded ? 1.0F / kFrameRate : 0);
         RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
         PlayableGraph& graph = *PlayableGraph::Create().Get();
@@ -608,7 +616,7 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
         {
             for (int i = 0; i < count; ++i)
             {
-                PlayGraphFrame();
+                PlayGraphFrame(i % interval == 0);
                 WaitForJobs();
             }
         };
@@ -622,15 +630,12 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
             story.Tell("%s, and %d frames pass: %g", event.name, count, film.GetTime());
         }
 
+        interval = 1;
         std::string difference;
         const auto compare = [&](const char* when, int tolerance)
         {
-            constexpr int kLoops = 10; // more than any story goes back
-            const int frame = int(film.GetTime() * kFrameRate + kLoops * kFrameCount + 0.1) - kLoops * kFrameCount;
-            const int wanted =
-                film.GetLooped() ? (frame + kLoops * kFrameCount) % kFrameCount : std::clamp(frame, 0, kFrameCount - 1);
             ShowTexture(target);
-            const int shown = ReadNumber(), distance = std::abs(shown - wanted);
+            const int shown = ReadNumber(), wanted = GetDueFrame(film), distance = std::abs(shown - wanted);
             if (difference.empty() && std::min(distance, kFrameCount - distance) > tolerance)
                 difference =
                     std::string(when) + " it shows " + std::to_string(shown) + " in place of " + std::to_string(wanted);
