@@ -26,6 +26,7 @@ void AnimationNodeOutput::ResetMotion()
 {
     motion = {};
     hasRootMotion = false;
+    humanParts = FullHumanPoseMask();
 }
 
 void AnimationNodeOutput::ResetHuman()
@@ -33,6 +34,7 @@ void AnimationNodeOutput::ResetHuman()
     for (HumanPose* pose : {humanPose.get(), bodyPose.get()})
         if (pose)
             *pose = {};
+    humanParts = FullHumanPoseMask();
     hasMuscles = footIK = playableIK = false;
     isUnadjusted = true;
 }
@@ -53,6 +55,7 @@ void AnimationNodeOutput::CopyAllButValues(const AnimationNodeOutput& other)
         *humanPose = *other.humanPose;
         *bodyPose = *other.bodyPose;
     }
+    humanParts = other.humanParts;
     hasMuscles = other.hasMuscles;
     footIK = other.footIK;
     playableIK = other.playableIK;

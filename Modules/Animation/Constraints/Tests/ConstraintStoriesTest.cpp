@@ -36,7 +36,7 @@ struct Mobile
     GameObject& AddPart(int i) const
     {
         GameObject& part =
-            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i), float(i % 3), 1));
+            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i) * 1.13F, float(i % 3) * 0.87F, float(i) * 0.19F));
         part.GetTransform()->SetParent(root->GetTransform());
         return part;
     }
@@ -56,9 +56,10 @@ struct Mobile
     GameObject* parts[kCount];
 };
 
+/// Hardly ever the same twice: who aims at where he is may look anywhere.
 Vector3f PickVector(ToldStory& story)
 {
-    const auto pick = [&] { return float(story.Pick(5)) / 2 - 1; };
+    const auto pick = [&] { return float(story.Pick(2001)) / 1000 - 1; };
     const float x = pick(), y = pick();
     return {x, y, pick()};
 }

@@ -13,6 +13,8 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
@@ -381,7 +383,14 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
     {
         GameObject& root = MakeGameObject("Root", Vector3f::kZero);
         for (const char* name : {"A", "B", "C", "D", "E", "F"})
-            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+        {
+            GameObject& child = MakeGameObject(name, Vector3f::kZero);
+            child.GetTransform()->SetParent(root.GetTransform());
+            if (*name > 'C')
+                continue;
+            Add<MeshFilter>(child).SetSharedMesh(GetStoredAsset<Mesh>("mesh")); // which new colliders fit
+            Add<MeshRenderer>(child);
+        }
         Mischief mischief(*root.GetTransform(), scope);
         for (const uint32_t seed : story)
             mischief.Do(seed);
