@@ -13,7 +13,9 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/StereoRenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <utility>
 
@@ -88,7 +90,11 @@ void VRDevice::BeginFrame()
             ReleaseEyeTextures();
     }
     if (m_EyeTextures)
+    {
         m_EyeTextures->SelectFrame(m_SDK.frameIndex);
+        if (HasUncoveredParts(GetMainDisplayIndex(), [](const Camera& camera) { return camera.GetStereoEnabled(); }))
+            m_EyeTextures->ClearFrame();
+    }
     if (m_InputManager)
         m_InputManager->UpdateNodes();
     UpdateTrackedCameras();

@@ -185,17 +185,18 @@ bool VREyeTextures::ReleaseEyeTextures()
     return isReleased;
 }
 
+static void ClearEyeTexture(RenderTexture* texture)
+{
+    if (!texture || !texture->IsCreated())
+        return;
+    RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
+    GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
+}
+
 void VREyeTextures::ClearEyeTextures()
 {
     RenderTexture* const active = RenderTexture::GetActive();
-    ForEachTexture(
-        [](RenderTexture* texture)
-        {
-            if (!texture->IsCreated())
-                return;
-            RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
-            GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
-        });
+    ForEachTexture(&ClearEyeTexture);
     RenderTexture::SetActive(active);
 }
 
@@ -297,6 +298,16 @@ void VREyeTextures::SelectFrame(uint32_t frameIndex)
     VREyeTextureSet* const set = &m_Sets[frameIndex % m_Sets.size()];
     m_CurrentSet = m_CopyThroughEngine ? &m_EngineSet : set;
     m_DeviceSet = m_CopyThroughEngine ? set : nullptr;
+}
+
+void VREyeTextures::ClearFrame()
+{
+    if (!m_CurrentSet)
+        return;
+    RenderTexture* const active = RenderTexture::GetActive();
+    for (RenderTexture* texture : m_CurrentSet->eyeTexture)
+        ClearEyeTexture(texture);
+    RenderTexture::SetActive(active);
 }
 
 RenderTexture* VREyeTextures::GetEyeTexture(uint32_t eye) const

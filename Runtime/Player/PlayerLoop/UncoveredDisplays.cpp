@@ -41,14 +41,26 @@ bool DecidesOnWholeDisplay(const Camera& camera)
 }
 } // namespace
 
+static bool IsAnyCamera(const Camera&)
+{
+    return true;
+}
+
 bool HasCamera(int32_t display)
 {
-    return HasCameraThat([](const Camera&) { return true; }, display);
+    return HasCameraThat(&IsAnyCamera, display);
+}
+
+bool HasUncoveredParts(int32_t display, bool (*isMeant)(const Camera&))
+{
+    const auto clears = [&](const Camera& camera) { return isMeant(camera) && ClearsColor(camera); };
+    const auto decides = [&](const Camera& camera) { return isMeant(camera) && DecidesOnWholeDisplay(camera); };
+    return HasCameraThat(clears, display) && !HasCameraThat(decides, display);
 }
 
 void BeginDisplay(int32_t display)
 {
-    if (HasCameraThat(&ClearsColor, display) && !HasCameraThat(&DecidesOnWholeDisplay, display))
+    if (HasUncoveredParts(display, &IsAnyCamera))
         s_UncoveredDisplays.insert(display);
     s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
 }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+class Camera;
 class GfxDevice;
 
 // On OpenGL a frame begins with what the screen has shown before, and cameras clear only what they fill. Around them,
@@ -25,3 +26,6 @@ void ClearUncoveredDisplays(GfxDevice& device);
 
 /// Whether one draws on it.
 bool HasCamera(int32_t display);
+
+/// Whether its cameras clear only a part of it, of those that are meant.
+bool HasUncoveredParts(int32_t display, bool (*isMeant)(const Camera&));
