@@ -15,7 +15,6 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
-#include "Runtime/Screens/DisplayList.h"
 
 #include <utility>
 
@@ -92,7 +91,7 @@ void VRDevice::BeginFrame()
     if (m_EyeTextures)
     {
         m_EyeTextures->SelectFrame(m_SDK.frameIndex);
-        if (HasUncoveredParts(GetMainDisplayIndex(), [](const Camera& camera) { return camera.GetStereoEnabled(); }))
+        if (HasUncoveredEyes())
             m_EyeTextures->ClearFrame();
     }
     if (m_InputManager)

@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
@@ -185,19 +186,9 @@ bool VREyeTextures::ReleaseEyeTextures()
     return isReleased;
 }
 
-static void ClearEyeTexture(RenderTexture* texture)
-{
-    if (!texture || !texture->IsCreated())
-        return;
-    RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
-    GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
-}
-
 void VREyeTextures::ClearEyeTextures()
 {
-    RenderTexture* const active = RenderTexture::GetActive();
     ForEachTexture(&ClearEyeTexture);
-    RenderTexture::SetActive(active);
 }
 
 // --- Descriptions ---
@@ -302,12 +293,8 @@ void VREyeTextures::SelectFrame(uint32_t frameIndex)
 
 void VREyeTextures::ClearFrame()
 {
-    if (!m_CurrentSet)
-        return;
-    RenderTexture* const active = RenderTexture::GetActive();
-    for (RenderTexture* texture : m_CurrentSet->eyeTexture)
-        ClearEyeTexture(texture);
-    RenderTexture::SetActive(active);
+    if (m_CurrentSet)
+        std::ranges::for_each(m_CurrentSet->eyeTexture, &ClearEyeTexture);
 }
 
 RenderTexture* VREyeTextures::GetEyeTexture(uint32_t eye) const
