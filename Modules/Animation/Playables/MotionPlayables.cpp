@@ -136,7 +136,7 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
     else if (!hadPrevious)
     {
         m_Previous = current;
-        return;
+        return output.ResetMotion(); // where the clip has got to since its start is no step
     }
     if (!m_HasPrevious)
         return;

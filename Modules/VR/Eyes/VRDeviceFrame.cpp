@@ -13,6 +13,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/StereoRenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <utility>
@@ -88,7 +89,11 @@ void VRDevice::BeginFrame()
             ReleaseEyeTextures();
     }
     if (m_EyeTextures)
+    {
         m_EyeTextures->SelectFrame(m_SDK.frameIndex);
+        if (HasUncoveredEyes())
+            m_EyeTextures->ClearFrame();
+    }
     if (m_InputManager)
         m_InputManager->UpdateNodes();
     UpdateTrackedCameras();

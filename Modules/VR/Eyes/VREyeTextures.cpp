@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
@@ -186,16 +187,7 @@ bool VREyeTextures::ReleaseEyeTextures()
 
 void VREyeTextures::ClearEyeTextures()
 {
-    RenderTexture* const active = RenderTexture::GetActive();
-    ForEachTexture(
-        [](RenderTexture* texture)
-        {
-            if (!texture->IsCreated())
-                return;
-            RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
-            GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
-        });
-    RenderTexture::SetActive(active);
+    ForEachTexture(&ClearEyeTexture);
 }
 
 // --- Descriptions ---
@@ -296,6 +288,12 @@ void VREyeTextures::SelectFrame(uint32_t frameIndex)
     VREyeTextureSet* const set = &m_Sets[frameIndex % m_Sets.size()];
     m_CurrentSet = m_CopyThroughEngine ? &m_EngineSet : set;
     m_DeviceSet = m_CopyThroughEngine ? set : nullptr;
+}
+
+void VREyeTextures::ClearFrame()
+{
+    if (m_CurrentSet)
+        std::ranges::for_each(m_CurrentSet->eyeTexture, &ClearEyeTexture);
 }
 
 RenderTexture* VREyeTextures::GetEyeTexture(uint32_t eye) const

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Screens/DisplayList.h"
 
@@ -41,14 +42,27 @@ bool DecidesOnWholeDisplay(const Camera& camera)
 }
 } // namespace
 
+static bool IsAnyCamera(const Camera&)
+{
+    return true;
+}
+
+/// Whether its cameras clear only a part of it, of those that are meant.
+static bool HasUncoveredParts(int32_t display, bool (*isMeant)(const Camera&))
+{
+    const auto clears = [&](const Camera& camera) { return isMeant(camera) && ClearsColor(camera); };
+    const auto decides = [&](const Camera& camera) { return isMeant(camera) && DecidesOnWholeDisplay(camera); };
+    return HasCameraThat(clears, display) && !HasCameraThat(decides, display);
+}
+
 bool HasCamera(int32_t display)
 {
-    return HasCameraThat([](const Camera&) { return true; }, display);
+    return HasCameraThat(&IsAnyCamera, display);
 }
 
 void BeginDisplay(int32_t display)
 {
-    if (HasCameraThat(&ClearsColor, display) && !HasCameraThat(&DecidesOnWholeDisplay, display))
+    if (HasUncoveredParts(display, &IsAnyCamera))
         s_UncoveredDisplays.insert(display);
     s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
 }
@@ -76,4 +90,21 @@ void ClearUncoveredDisplays(GfxDevice& device)
         device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
     }
     device.SetActiveDisplay(GetMainDisplayIndex());
+}
+
+// --- Headsets ---
+
+bool HasUncoveredEyes()
+{
+    return HasUncoveredParts(GetMainDisplayIndex(), [](const Camera& camera) { return camera.GetStereoEnabled(); });
+}
+
+void ClearEyeTexture(RenderTexture* texture)
+{
+    if (!texture || !texture->IsCreated())
+        return;
+    RenderTexture* const active = RenderTexture::GetActive();
+    RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
+    GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
+    RenderTexture::SetActive(active);
 }

@@ -679,9 +679,12 @@ TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
     auto& motion = graph.CreatePlayable<AnimationMotionXToDeltaPlayable>();
     motion.isAbsolute = false;
     motion.SetInputCount(1);
-    Playable::Connect(&MakePlayable(graph, walk), &motion, 0, 0);
+    AnimationClipPlayable& sceneClip = MakePlayable(graph, walk);
+    sceneClip.SetTime(2.5);
+    Playable::Connect(&sceneClip, &motion, 0, 0);
     AnimationPlayableOutput& scene = MakeOutput(motion);
     scene.SetTarget(&animator);
+    EXPECT_NEAR(getStep(), pace, 1e-4F) << "it begins in the middle";
     for (const float weight : {0.0F, 0.3F, 0.7F, 1.0F})
     {
         scene.SetWeight(weight);
