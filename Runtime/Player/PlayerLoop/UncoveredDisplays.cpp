@@ -40,20 +40,20 @@ bool DecidesOnWholeDisplay(const Camera& camera)
     const bool fillsDisplay = rect.x <= 0 && rect.y <= 0 && rect.x + rect.width >= 1 && rect.y + rect.height >= 1;
     return fillsDisplay && (ClearsColor(camera) || camera.m_ClearFlags == kCameraClearNothing);
 }
-} // namespace
 
-static bool IsAnyCamera(const Camera&)
+bool IsAnyCamera(const Camera&)
 {
     return true;
 }
 
-/// Whether its cameras clear only a part of it, of those that are meant.
-static bool HasUncoveredParts(int32_t display, bool (*isMeant)(const Camera&))
+/// Whether those of its cameras that are meant clear only a part of it.
+bool HasUncoveredParts(int32_t display, bool (*isMeant)(const Camera&))
 {
     const auto clears = [&](const Camera& camera) { return isMeant(camera) && ClearsColor(camera); };
     const auto decides = [&](const Camera& camera) { return isMeant(camera) && DecidesOnWholeDisplay(camera); };
     return HasCameraThat(clears, display) && !HasCameraThat(decides, display);
 }
+} // namespace
 
 bool HasCamera(int32_t display)
 {
