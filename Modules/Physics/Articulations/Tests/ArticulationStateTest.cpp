@@ -3,7 +3,6 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -204,23 +203,11 @@ struct ArticulationStateTest : testing::Test, PhysicsSystem
 TEST_F(ArticulationStateTest, ItDoesNotMatterHowRobotsCameAbout)
 {
     TellStories({.count = 300, .length = 30},
-                [](ToldStory& story) -> std::string
+                [](ToldStory& story)
                 {
                     Robot robot;
                     while (story.NextStep())
                         robot.Change(story);
-                    const StateDescription present = DescribeAll(*robot.root);
-                    if (!robot.hasMoved)
-                    {
-                        auto* copy = static_cast<GameObject*>(CloneObject(*robot.root));
-                        const std::string difference = present.FindDifference(DescribeAll(*copy));
-                        DestroyObjectImmediate(copy);
-                        if (!difference.empty())
-                            return "a copy: " + difference;
-                    }
-                    robot.root->SetActive(false);
-                    robot.root->SetActive(true);
-                    const std::string change = present.FindDifference(DescribeAll(*robot.root));
-                    return change.empty() ? "" : "after a pause: " + change;
+                    return FindTraceOfPast(*robot.root, !robot.hasMoved, &DescribeAll);
                 });
 }
