@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -74,3 +75,24 @@ private:
     std::string m_Text;
     std::vector<float> m_Numbers;
 };
+
+/// Whom each of many rays has met, by their names.
+using RayMeetings = std::vector<std::set<std::string>>;
+
+/// The last ray that meets others than before. One or two may pass an edge by a hair: they make no difference.
+inline std::string FindDifference(const RayMeetings& before, const RayMeetings& after)
+{
+    const auto list = [](const std::set<std::string>& names)
+    {
+        std::string text;
+        for (const std::string& name : names)
+            text += " " + name;
+        return text;
+    };
+    std::string difference;
+    int count = 0;
+    for (size_t i = 0; i < before.size(); ++i)
+        if (before[i] != after[i] && ++count > 2)
+            difference = "ray " + std::to_string(i) + " met" + list(before[i]) + ", now" + list(after[i]) + "\n";
+    return difference;
+}

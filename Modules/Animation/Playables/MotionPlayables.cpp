@@ -143,8 +143,13 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
         return;
     xform delta = RelativeTo(previous, current);
     delta.t /= GetHumanScale(context);
-    output.motion = {.deltaTime = input.deltaTime};
-    output.motion.SetDelta(delta);
+    MotionOutput& motion = output.motion;
+    motion.deltaTime = input.deltaTime;
+    motion.SetDelta(delta);
+    motion.motionX = {};
+    // It gets exactly there: neither gravity nor a foot that stands leads it elsewhere. The feet stay, for whoever
+    // mixes this with a motion that follows them.
+    motion.gravityWeight = motion.planarWeight = 0;
     output.hasRootMotion = true;
     m_Previous = isAbsolute ? root : current;
 }

@@ -274,6 +274,18 @@ TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
     EXPECT_NEAR(source.GetTime(), 0.49f, 0.002f);
 }
 
+TEST_F(AudioSourceTest, BeginsAnewWhenItWasPausedAtTheEnd)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000, 700));
+    source.Play();
+    PlayFrames(2);
+    source.Pause();
+    source.Play();
+    EXPECT_TRUE(source.IsPlaying());
+    EXPECT_NE(FindStart(PlayFrames(1)), -1);
+}
+
 TEST_F(AudioSourceTest, BeginsClipsThatAreTooShortForItsTime)
 {
     AudioSource& source = AddSource();

@@ -36,7 +36,7 @@ struct Mobile
     GameObject& AddPart(int i) const
     {
         GameObject& part =
-            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i), float(i % 3), 1));
+            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i) * 1.13F, float(i % 3) * 0.87F, float(i) * 0.19F));
         part.GetTransform()->SetParent(root->GetTransform());
         return part;
     }
@@ -56,40 +56,29 @@ struct Mobile
     GameObject* parts[kCount];
 };
 
+/// Hardly ever the same twice: who aims at where he is may look anywhere.
 Vector3f PickVector(ToldStory& story)
 {
-    const auto pick = [&] { return float(story.Pick(5)) / 2 - 1; };
+    const auto pick = [&] { return float(story.Pick(2001)) / 1000 - 1; };
     const float x = pick(), y = pick();
     return {x, y, pick()};
 }
 
+template <class T>
+IConstraint& Add(GameObject& part)
+{
+    return AnimationSystem::Add<T>(part);
+}
+constexpr IConstraint& (*kConstraintKinds[])(GameObject&) = {&Add<PositionConstraint>, &Add<RotationConstraint>,
+                                                             &Add<ScaleConstraint>,    &Add<AimConstraint>,
+                                                             &Add<LookAtConstraint>,   &Add<ParentConstraint>};
+
 void Mobile::AddConstraint(ToldStory& story, int index) const
 {
-    GameObject& part = *parts[index];
-    IConstraint* constraint;
-    switch (story.Pick(6))
-    {
-    case 0:
-        constraint = &AnimationSystem::Add<PositionConstraint>(part);
-        break;
-    case 1:
-        constraint = &AnimationSystem::Add<RotationConstraint>(part);
-        break;
-    case 2:
-        constraint = &AnimationSystem::Add<ScaleConstraint>(part);
-        break;
-    case 3:
-        constraint = &AnimationSystem::Add<AimConstraint>(part);
-        break;
-    case 4:
-        constraint = &AnimationSystem::Add<LookAtConstraint>(part);
-        break;
-    default:
-        constraint = &AnimationSystem::Add<ParentConstraint>(part);
-    }
+    IConstraint& constraint = story.Pick(kConstraintKinds)(*parts[index]);
     if (Transform* source = PickSource(story, index))
-        constraint->AddSource({PPtr<Transform>(source), 1});
-    constraint->SetActive(true);
+        constraint.AddSource({PPtr<Transform>(source), 1});
+    constraint.SetActive(true);
 }
 
 /// Somebody else has the name and the place, and nobody follows him.
@@ -104,43 +93,52 @@ void Mobile::Replace(int index)
 
 void Mobile::ChangeConstraint(ToldStory& story, int index, IConstraint& constraint) const
 {
-    const int what = story.Pick(9), value = story.Pick(4);
-    story.Tell("the constraint of %d changes: %d, %d", index, what, value);
+    const int value = story.Pick(4);
+    const auto tell = [&](const char* what) { story.Tell("%s of %d's constraint: %d", what, index, value); };
     const int32_t count = int32_t(constraint.GetSources().size());
     auto* single = dynamic_object_cast<SingleValueConstraint>(&constraint);
     auto* parent = dynamic_object_cast<ParentConstraint>(&constraint);
     auto* aim = dynamic_object_cast<AimConstraint>(&constraint);
-    switch (what)
+    switch (story.Pick(9))
     {
     case 0:
+        tell("weight");
         return constraint.SetWeight(float(value) / 3);
     case 1:
+        tell("activity");
         return constraint.SetActive(value != 0);
     case 2:
+        tell("switch");
         return constraint.SetEnabled(value != 0);
     case 3:
+        tell("one more source");
         if (Transform* source = PickSource(story, index))
             constraint.AddSource({PPtr<Transform>(source), float(value) / 2});
         return;
     case 4:
+        tell("one source less");
         return constraint.RemoveSource(value);
     case 5:
+        tell("another source");
         if (Transform* source = PickSource(story, index); source && value < count)
             constraint.SetSource(value, {PPtr<Transform>(value ? source : nullptr), 0.5F});
         return;
     case 6:
+        tell("offset");
         if (parent && count)
             parent->SetTranslationOffset(value % count, PickVector(story));
         else if (single)
             single->SetOffset(PickVector(story));
         return;
     case 7:
+        tell("axes");
         if (parent)
             parent->SetRotationAxes(uint32_t(value * 2 + 1));
         else if (single)
             single->SetAxes(uint32_t(value * 2 + 1));
         return;
     default:
+        tell(aim ? "upward direction" : "place at rest");
         if (aim)
         {
             aim->SetWorldUpObject(PPtr<Transform>(value ? PickSource(story, index) : nullptr));
@@ -194,24 +192,61 @@ void Mobile::Change(ToldStory& story)
     }
 }
 
-/// The first that is elsewhere than in the copy, or nothing.
-std::string Compare(const Transform& a, const Transform& b)
+/// Where all are, as their parents see them.
+struct Pose
 {
-    const Vector3f &place = a.GetPosition(), &other = b.GetPosition();
-    const float turn = AngularDistance(a.GetRotation(), b.GetRotation());
-    if (!(Magnitude(place - other) < 0.001F) || !(turn < 0.01F) ||
-        !(Magnitude(a.GetLocalScale() - b.GetLocalScale()) < 0.001F))
+    explicit Pose(const GameObject& root) { Read(*root.GetTransform()); }
+
+    void ApplyTo(const GameObject& root) const
     {
-        char text[200];
-        snprintf(text, sizeof text, "%s is at %g %g %g, its copy at %g %g %g, turned by %g", a.GetName(), place.x,
-                 place.y, place.z, other.x, other.y, other.z, turn);
-        return text;
+        size_t next = 0;
+        Apply(*root.GetTransform(), next);
     }
-    for (uint32_t i = 0; i < a.GetChildCount(); ++i)
-        if (std::string difference = Compare(a.GetChild(i), b.GetChild(i)); !difference.empty())
-            return difference;
-    return "";
-}
+    /// The first that is elsewhere, or nothing.
+    std::string Compare(const Pose& copy) const
+    {
+        for (size_t i = 0; i < parts.size(); ++i)
+        {
+            const Part &a = parts[i], &b = copy.parts[i];
+            const float turn = AngularDistance(a.rotation, b.rotation);
+            if (Magnitude(a.position - b.position) < 0.001F && turn < 0.01F && Magnitude(a.scale - b.scale) < 0.001F)
+                continue;
+            char text[200];
+            snprintf(text, sizeof text, "%s is at %g %g %g, its copy at %g %g %g, turned by %g", a.name.c_str(),
+                     a.position.x, a.position.y, a.position.z, b.position.x, b.position.y, b.position.z, turn);
+            return text;
+        }
+        return "";
+    }
+
+private:
+    struct Part
+    {
+        std::string name;
+        Vector3f position;
+        Quaternionf rotation;
+        Vector3f scale;
+    };
+
+    void Read(const Transform& transform)
+    {
+        parts.push_back({transform.GetName(), transform.GetLocalPosition(), transform.GetLocalRotation(),
+                         transform.GetLocalScale()});
+        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+            Read(transform.GetChild(i));
+    }
+    void Apply(Transform& transform, size_t& next) const
+    {
+        const Part& part = parts[next++];
+        transform.SetLocalPosition(part.position);
+        transform.SetLocalRotation(part.rotation);
+        transform.SetLocalScale(part.scale);
+        for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+            Apply(transform.GetChild(i), next);
+    }
+
+    std::vector<Part> parts;
+};
 } // namespace
 
 struct ConstraintStoriesTest : testing::Test, AnimationSystem
@@ -230,12 +265,16 @@ TEST_F(ConstraintStoriesTest, AllFollowAsTheirCopiesDo)
                         mobile.Change(story);
                         if (story.Pick(3) == 0)
                             continue; // another change in the same frame
-                        auto* copy = static_cast<GameObject*>(CloneObject(*mobile.root));
+                        const Pose before(*mobile.root);
                         ConstraintManager::Get().Update();
-                        difference = Compare(*mobile.root->GetTransform(), *copy->GetTransform());
+                        const Pose after(*mobile.root);
+                        if (story.Pick(3))
+                            continue; // or the copy would have all found out anew in each frame
+                        auto* copy = static_cast<GameObject*>(CloneObject(*mobile.root));
+                        before.ApplyTo(*copy);
+                        ConstraintManager::Get().Update();
+                        difference = after.Compare(Pose(*copy));
                         DestroyObjectImmediate(copy);
-                        if (story.Toss())
-                            ConstraintManager::Get().Update(); // without the copy
                     }
                     return difference;
                 });

@@ -6,13 +6,18 @@
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -127,6 +132,32 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
     text.Add("\n");
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         Describe(text, transform.GetChild(i), scope);
+}
+
+/// Whom rays from above meet, each its own.
+RayMeetings CastRays()
+{
+    constexpr float kFirst = -3.87f, kNext = 0.71f; // not along edges
+    RayMeetings met;
+    for (int i = 0; i < 144; ++i)
+    {
+        std::set<std::string>& names = met.emplace_back();
+        const Vector3f start(kFirst + kNext * float(i % 12), 50, kFirst + kNext * float(i / 12));
+        for (const RaycastHit& hit : SceneQuery::RaycastAll(0, {start, -Vector3f::kYAxis}, 100, {}))
+            names.insert(static_cast<Collider*>(Object::FindLoaded(hit.colliderID))->GetName());
+    }
+    return met;
+}
+
+bool IsAnySkewed(const Transform& transform)
+{
+    const auto* collider = transform.GetGameObject().GetComponent<Collider>();
+    if (collider && !collider->ScalesQuickly())
+        return true;
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        if (IsAnySkewed(transform.GetChild(i)))
+            return true;
+    return false;
 }
 
 using B = Rigidbody;
@@ -352,13 +383,21 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
     {
         GameObject& root = MakeGameObject("Root", Vector3f::kZero);
         for (const char* name : {"A", "B", "C", "D", "E", "F"})
-            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+        {
+            GameObject& child = MakeGameObject(name, Vector3f::kZero);
+            child.GetTransform()->SetParent(root.GetTransform());
+            if (*name > 'C')
+                continue;
+            Add<MeshFilter>(child).SetSharedMesh(GetStoredAsset<Mesh>("mesh")); // which new colliders fit
+            Add<MeshRenderer>(child);
+        }
         Mischief mischief(*root.GetTransform(), scope);
         for (const uint32_t seed : story)
             mischief.Do(seed);
         SyncTransforms();
         StateDescription before, after;
         Describe(before, *root.GetTransform(), scope);
+        std::string difference;
         if (scope == Scope::kStored)
         {
             auto* copy = static_cast<GameObject*>(CloneObject(root));
@@ -368,12 +407,16 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         }
         else
         {
+            const RayMeetings met = CastRays();
             root.SetActive(false);
             root.SetActive(true);
+            if (!IsAnySkewed(*root.GetTransform()))
+                difference = FindDifference(met, CastRays());
             Describe(after, *root.GetTransform(), scope);
         }
         DestroyObjectImmediate(&root);
-        const std::string difference = before.FindDifference(after);
+        if (difference.empty())
+            difference = before.FindDifference(after);
         return difference.empty() ? difference : difference + mischief.GetText();
     };
     TellStories({.count = 600, .length = 100},
