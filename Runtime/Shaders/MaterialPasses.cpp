@@ -174,7 +174,6 @@ int32_t Material::GetActualRenderQueue() const
 {
     if (m_CustomRenderQueue >= 0)
         return m_CustomRenderQueue;
-    constexpr int32_t kGeometryQueue = 2000;
     const Shader* const shader = GetShader();
     return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kGeometryQueue;
 }

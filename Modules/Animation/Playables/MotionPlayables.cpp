@@ -74,8 +74,7 @@ static AnimationClip* GetRootClip()
     static PPtr<AnimationClip> s_Clip;
     if (AnimationClip* clip = s_Clip)
         return clip;
-    constexpr uint32_t kHideAndDontSave = 61;
-    auto* clip = CreateEngineObject<AnimationClip>(kHideAndDontSave);
+    auto* clip = CreateEngineObject<AnimationClip>(kHiddenAndNeverSaved);
     AnimationCurveVec3 positions;
     positions.AddKey({0, Vector3f::kZero});
     positions.AddKey({1, Vector3f::kOne});
@@ -137,7 +136,7 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
     else if (!hadPrevious)
     {
         m_Previous = current;
-        return;
+        return output.ResetMotion(); // where the clip has got to since its start is no step
     }
     if (!m_HasPrevious)
         return;

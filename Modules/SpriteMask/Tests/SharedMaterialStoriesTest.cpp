@@ -88,8 +88,16 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         std::vector<ParticleRecord> particles(1, particle);
         system.SetParticles(particles, 0);
     }
-    static constexpr void (*kKinds[])(SharedMaterialStoriesTest& stage, GameObject& object) = {
-        &MakeSprite, &MakeLine, &MakeQuad<false>, &MakeTilemap, &MakeShape, &MakeParticles, &MakeQuad<true>};
+    struct Kind
+    {
+        const char* name;
+        void (*make)(SharedMaterialStoriesTest& stage, GameObject& object);
+    };
+    static constexpr Kind kKinds[] = {
+        {"sprite", &MakeSprite},           {"line", &MakeLine},   {"mesh", &MakeQuad<false>},
+        {"tilemap", &MakeTilemap},         {"shape", &MakeShape}, {"particle", &MakeParticles},
+        {"coloured mesh", &MakeQuad<true>}};
+    static const Kind& GetKind(size_t index) { return kKinds[index % std::size(kKinds)]; }
     Mesh& MakeMesh(bool hasColors);
 
     // --- The story ---
@@ -100,7 +108,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         {
             GameObject& object = MakeGameObject("thing", {0.4F * float(i % 7) - 1.2F, 0.6F * float(i / 7) - 0.4F, 0});
             objects.push_back(&object);
-            kKinds[i % std::size(kKinds)](*this, object);
+            GetKind(i).make(*this, object);
             Renderer& renderer = *object.GetComponent<Renderer>();
             renderer.SetMaterialCount(object.GetComponent<SpriteShapeRenderer>() ? 2 : 1);
             SetMaterial(renderer, *GetGraphicsSettings().m_SpritesDefaultMaterial);
@@ -184,7 +192,7 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
     GameObject& object = *objects[index];
     Renderer& renderer = *object.GetComponent<Renderer>();
     const auto tell = [&](const char* what)
-    { story.Tell("%s of %d, of kind %d: %d", what, int(index), int(index % std::size(kKinds)), value); };
+    { story.Tell("%s of %d, a %s: %d", what, int(index), GetKind(index).name, value); };
     switch (story.Pick(8))
     {
     case 0:

@@ -74,6 +74,7 @@ TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
     Terrain& terrain = AddStripes();
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         terrain.SetDrawInstanced(isInstanced);
         terrain.GetSettings().splatMapDistance = 1000;
         RenderFrame();
@@ -218,6 +219,7 @@ TEST_F(TerrainRenderingTest, HillsThrowShadows)
     Look({64, 70, -10}, {0.7F, 0, 0});
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         terrain.SetDrawInstanced(isInstanced);
         RenderFrame();
         EXPECT_TRUE(window.Shows("Shadows"));
@@ -234,6 +236,7 @@ TEST_F(TerrainOnMetalTest, LooksTheSame)
     Terrain& terrain = AddStripes();
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         terrain.SetDrawInstanced(isInstanced);
         RenderFrame();
         EXPECT_TRUE(window.Shows("Layers"));

@@ -104,7 +104,6 @@ bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, 
 /// With deferred shading, all lights light all objects, except where that can't be done.
 static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRendererScene& scene)
 {
-    constexpr int32_t kLastOpaqueQueue = 2500;
     if (NeedsForwardLight(node, scene.lightProbes, scene.activeLights))
         return true;
     return std::any_of(node.materials, node.materials + node.materialCount,

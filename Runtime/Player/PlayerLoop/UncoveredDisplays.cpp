@@ -5,6 +5,7 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/InitializeGfxDevice.h"
+#include "Runtime/Graphics/GraphicsHelper.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Screens/DisplayList.h"
 
@@ -39,16 +40,29 @@ bool DecidesOnWholeDisplay(const Camera& camera)
     const bool fillsDisplay = rect.x <= 0 && rect.y <= 0 && rect.x + rect.width >= 1 && rect.y + rect.height >= 1;
     return fillsDisplay && (ClearsColor(camera) || camera.m_ClearFlags == kCameraClearNothing);
 }
+
+bool IsAnyCamera(const Camera&)
+{
+    return true;
+}
+
+/// Whether those of its cameras that are meant clear only a part of it.
+bool HasUncoveredParts(int32_t display, bool (*isMeant)(const Camera&))
+{
+    const auto clears = [&](const Camera& camera) { return isMeant(camera) && ClearsColor(camera); };
+    const auto decides = [&](const Camera& camera) { return isMeant(camera) && DecidesOnWholeDisplay(camera); };
+    return HasCameraThat(clears, display) && !HasCameraThat(decides, display);
+}
 } // namespace
 
 bool HasCamera(int32_t display)
 {
-    return HasCameraThat([](const Camera&) { return true; }, display);
+    return HasCameraThat(&IsAnyCamera, display);
 }
 
 void BeginDisplay(int32_t display)
 {
-    if (HasCameraThat(&ClearsColor, display) && !HasCameraThat(&DecidesOnWholeDisplay, display))
+    if (HasUncoveredParts(display, &IsAnyCamera))
         s_UncoveredDisplays.insert(display);
     s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
 }
@@ -66,8 +80,15 @@ void EndDisplay()
 
 void ClearUncoveredDisplays(GfxDevice& device)
 {
+    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // which has new back buffers anyway
+        s_UncoveredDisplays.clear();
+    ClearUncoveredDisplaysForRedraw(device);
+}
+
+void ClearUncoveredDisplaysForRedraw(GfxDevice& device)
+{
     const std::set<int32_t> displays = std::exchange(s_UncoveredDisplays, {});
-    if (displays.empty() || GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // which has new back buffers anyway
+    if (displays.empty())
         return;
     for (const int32_t display : displays)
     {
@@ -76,4 +97,21 @@ void ClearUncoveredDisplays(GfxDevice& device)
         device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
     }
     device.SetActiveDisplay(GetMainDisplayIndex());
+}
+
+// --- Headsets ---
+
+bool HasUncoveredEyes()
+{
+    return HasUncoveredParts(GetMainDisplayIndex(), [](const Camera& camera) { return camera.GetStereoEnabled(); });
+}
+
+void ClearEyeTexture(RenderTexture* texture)
+{
+    if (!texture || !texture->IsCreated())
+        return;
+    RenderTexture* const active = RenderTexture::GetActive();
+    RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
+    GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
+    RenderTexture::SetActive(active);
 }

@@ -345,8 +345,9 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
     case 6:
         if (auto* group = object.GetComponent<SortingGroup>())
         {
+            static constexpr const char* kChanges[] = {"goes", "is switched off or on", "joins the root or leaves it"};
             const int change = story.Pick(3);
-            story.Tell("the group of %d changes: %d", index, change);
+            story.Tell("the group of %d %s", index, kChanges[change]);
             if (change == 0)
                 return DestroyObjectHighLevel(group);
             return change == 1 ? group->SetEnabled(!group->GetEnabled())

@@ -306,6 +306,7 @@ TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
     Transform& leg = MakeChild(root, "leg");
     for (const bool writesDefaults : {true, false})
     {
+        SCOPED_TRACE(writesDefaults);
         leg.SetLocalPosition(Vector3f(5, 0, 0));
         AnimationClip &kick = MakeClip("kick", "leg", 7, 7), &wave = MakeClip("wave", "arm", 1, 1);
         GameData::AnimatorControllerDescription description = {
@@ -530,6 +531,7 @@ TEST_F(AnimatorTest, ShowsRecordings)
     puppet.StartPlayback();
     for (const float time : {0.2F, 0.05F, 0.3F, 0.0F})
     {
+        SCOPED_TRACE(time);
         puppet.SetPlaybackTime(time);
         EXPECT_THAT(GetWay(2), Are({0.4F + 2 * time, 0.4F + 2 * time}));
     }
@@ -616,6 +618,17 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     playable.playback.playableIK = true;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+
+    // On a horse, which takes it along by two metres in each frame.
+    Animator& horse = Add<Animator>(MakeGameObject("horse", Vector3f::kZero));
+    animator.GetGameObject().GetTransform()->SetParent(&MakeChild(horse.GetGameObject(), "saddle"));
+    MakeOutput(MakePlayable(MakeGraph(), MakeClip("gallop", "saddle", 0, 20))).SetTarget(&horse);
+    for (const float way : {2, 4})
+    {
+        GetField<Vector3f>(reachingArm, "target") = target + Vector3f(way, 0, 0);
+        RunFrame();
+        EXPECT_LT(Magnitude(hand.GetPosition() - target - Vector3f(way, 0, 0)), 1e-3F);
+    }
 }
 
 /// As a game ships them: without the curves from which the clip was made.
@@ -677,9 +690,12 @@ TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
     auto& motion = graph.CreatePlayable<AnimationMotionXToDeltaPlayable>();
     motion.isAbsolute = false;
     motion.SetInputCount(1);
-    Playable::Connect(&MakePlayable(graph, walk), &motion, 0, 0);
+    AnimationClipPlayable& sceneClip = MakePlayable(graph, walk);
+    sceneClip.SetTime(2.5);
+    Playable::Connect(&sceneClip, &motion, 0, 0);
     AnimationPlayableOutput& scene = MakeOutput(motion);
     scene.SetTarget(&animator);
+    EXPECT_NEAR(getStep(), pace, 1e-4F) << "it begins in the middle";
     for (const float weight : {0.0F, 0.3F, 0.7F, 1.0F})
     {
         scene.SetWeight(weight);

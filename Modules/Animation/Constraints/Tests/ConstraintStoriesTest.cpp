@@ -35,8 +35,8 @@ struct Mobile
 
     GameObject& AddPart(int i) const
     {
-        GameObject& part =
-            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i) * 1.13F, float(i % 3) * 0.87F, float(i) * 0.19F));
+        GameObject& part = AnimationSystem::MakeGameObject(
+            std::to_string(i).c_str(), Vector3f(float(i) * 1.13F, float(i % 3) * 0.87F, float(i) * 0.19F));
         part.GetTransform()->SetParent(root->GetTransform());
         return part;
     }

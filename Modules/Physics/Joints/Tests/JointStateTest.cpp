@@ -7,7 +7,6 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
@@ -372,26 +371,12 @@ struct JointStateTest : testing::Test, PhysicsSystem
 TEST_F(JointStateTest, ItDoesNotMatterHowJointsCameAbout)
 {
     TellStories({.count = 300, .length = 40},
-                [](ToldStory& story) -> std::string
+                [](ToldStory& story)
                 {
                     Workshop workshop;
                     while (story.NextStep())
                         workshop.Change(story);
                     workshop.SwitchAllOn();
-                    const StateDescription present = DescribeAll(*workshop.root);
-
-                    if (!workshop.isMoved)
-                    {
-                        auto* copy = static_cast<GameObject*>(CloneObject(*workshop.root));
-                        const std::string difference = present.FindDifference(DescribeAll(*copy));
-                        DestroyObjectImmediate(copy);
-                        if (!difference.empty())
-                            return "a copy: " + difference;
-                    }
-
-                    workshop.root->SetActive(false);
-                    workshop.root->SetActive(true);
-                    const std::string change = present.FindDifference(DescribeAll(*workshop.root));
-                    return change.empty() ? "" : "after a pause: " + change;
+                    return FindTraceOfPast(*workshop.root, !workshop.isMoved, &DescribeAll);
                 });
 }

@@ -299,6 +299,7 @@ TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
     m_Camera.SetRenderingPath(kRenderPathDeferred);
     for (const bool hasHDR : {false, true})
     {
+        SCOPED_TRACE(hasHDR);
         m_Camera.SetHDR(hasHDR);
         RenderFrame();
         EXPECT_TRUE(window.Shows("ShadowsOfAll"));
@@ -623,6 +624,7 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
     material.SetEnableInstancingVariants(true);
     for (const GfxThreadingMode mode : {kGfxThreadingModeDirect, kGfxThreadingModeThreaded}) // then jobs help
     {
+        SCOPED_TRACE(mode);
         g_GfxThreadingMode = mode;
         EXPECT_LT(CountDraws(), drawsAlone / 10);
         EXPECT_TRUE(window.Shows("Crowd"));

@@ -141,6 +141,7 @@ TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
         AddBox({x, 1, 0}, Vector3f::kOne);
     for (const bool isInstanced : {false, true})
     {
+        SCOPED_TRACE(isInstanced);
         m_Material.SetEnableInstancingVariants(isInstanced);
         RenderFrame();
         EXPECT_TRUE(window.Shows("RedAndBlue"));
