@@ -516,12 +516,15 @@ TEST_F(ForwardRenderLoopTest, LightsShineThroughTheirCookies)
             };
             const int whole = getBrightness(nullptr);
             EXPECT_GT(whole, 20) << path << type;
-            if (type == kLightDirectional)
+            if (type == kLightPoint)
+            {
+                EXPECT_EQ(getBrightness(GetBuiltinBlackCubeTexture()), 0) << path;
+            }
+            else
+            {
+                EXPECT_EQ(getBrightness(GetBuiltinBlackTexture()), 0) << path;
                 EXPECT_NEAR(getBrightness(GetBuiltinWhiteTexture()), whole, 1) << path;
-            EXPECT_EQ(getBrightness(type == kLightDirectional ? static_cast<Texture*>(GetBuiltinBlackTexture())
-                                                              : GetBuiltinBlackCubeTexture()),
-                      0)
-                << path << type;
+            }
             light.SetEnabled(false);
         }
     }
