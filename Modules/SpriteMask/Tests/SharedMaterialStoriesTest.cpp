@@ -12,9 +12,13 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/ToldStory.h"
 
+#include <algorithm>
+#include <tuple>
 #include <vector>
 
 namespace
@@ -56,7 +60,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
     }
     static void MakeTilemap(SharedMaterialStoriesTest& stage, GameObject& object)
     {
-        Add<Grid>(object).SetCellSize({0.4F, 0.4F, 1});
+        Add<Grid>(object).SetCellSize({0.4F, 0.4F, 0});
         Add<Tilemap>(object).BoxFill({0, 0, 0}, stage.tile, -1, -1, 0, 0);
         Add<TilemapRenderer>(object);
     }
@@ -96,16 +100,18 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
 
     void Begin()
     {
+        mask.SetSprite(&sprite);
         for (size_t i = 0; i < 2 * std::size(kKinds); ++i)
         {
-            GameObject& object = MakeGameObject("thing", {0.4F * float(i % 7) - 1.2F, 0.6F * float(i / 7) - 0.4F, 0});
+            GameObject& object = MakeGameObject("thing", Vector3f::kZero);
             objects.push_back(&object);
             kKinds[i % std::size(kKinds)](*this, object);
             Renderer& renderer = *object.GetComponent<Renderer>();
             renderer.SetMaterialCount(object.GetComponent<SpriteShapeRenderer>() ? 2 : 1);
             SetMaterial(renderer, *GetGraphicsSettings().m_SpritesDefaultMaterial);
-            SetOrder(i, 0);
         }
+        for (size_t i = 0; i < objects.size(); ++i)
+            SetPlace(i, 0.4F * float(i % 7) - 1.2F, 0.6F * float(i / 7) - 0.4F, 0);
     }
     void End()
     {
@@ -121,10 +127,29 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
             renderer.SetMaterial(material.GetInstanceID(), i);
     }
-    /// No two are the same.
-    void SetOrder(size_t index, int height)
+    /// Of those that have the same, no two are equally far away.
+    void SetOrder(size_t index, int order)
     {
-        objects[index]->GetComponent<Renderer>()->SetSortingOrder(int16_t(height * int(objects.size()) + int(index)));
+        objects[index]->GetComponent<Renderer>()->SetSortingOrder(int16_t(order));
+    }
+    void SetPlace(size_t index, float x, float y, int distance)
+    {
+        constexpr float kStep = 0.05F;
+        const size_t place = size_t(distance) * objects.size() + index;
+        objects[index]->GetTransform()->SetPosition({x, y, kStep * float(place)});
+    }
+    /// As a painter would lay them.
+    void OrderByDistance()
+    {
+        std::vector<std::tuple<int, float, Renderer*>> all;
+        for (GameObject* object : objects)
+        {
+            auto* const renderer = object->GetComponent<Renderer>();
+            all.emplace_back(renderer->GetSortingOrder(), -object->GetTransform()->GetPosition().z, renderer);
+        }
+        std::sort(all.begin(), all.end());
+        for (size_t i = 0; i < all.size(); ++i)
+            std::get<Renderer*>(all[i])->SetSortingOrder(int16_t(i));
     }
     void Change(ToldStory& story);
     Picture Look()
@@ -143,7 +168,22 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
             own.push_back(&material);
             SetMaterial(*object->GetComponent<Renderer>(), material);
         }
-        return seen.CountDifferences(Look()) <= kAtEdges ? "" : "they look different with a material each";
+        if (seen.CountDifferences(Look()) > kAtEdges)
+            return "they look different with a material each";
+        OrderByDistance();
+        if (seen.CountDifferences(Look()) > kAtEdges)
+            return "they don't lie as a painter would lay them";
+
+        mask.SetSprite(nullptr); // groups don't know it
+        const Picture unmasked = Look();
+        for (GameObject* object : objects)
+        {
+            auto& renderer = *object->GetComponent<Renderer>();
+            Add<SortingGroup>(*object).SetSortingOrder(renderer.GetSortingOrder());
+            renderer.SetSortingOrder(0);
+        }
+        GetSortingGroupManager().Update();
+        return unmasked.CountDifferences(Look()) <= kAtEdges ? "" : "they look different in groups";
     }
 
     Texture2D& stripes = AddTexture(4, "rrrr"
@@ -229,7 +269,7 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
         return renderer.SetEnabled(value > 0);
     case 5:
         tell("place");
-        return object.GetTransform()->SetPosition({0.5F * float(value) - 0.8F, 0.2F * float(index % 4) - 0.4F, 0});
+        return SetPlace(index, 0.5F * float(value) - 0.8F, 0.2F * float(index % 4) - 0.4F, value % 3);
     case 6:
         story.Tell("the mask's sprite: %d", value > 0);
         return mask.SetSprite(value > 0 ? &sprite : nullptr);
