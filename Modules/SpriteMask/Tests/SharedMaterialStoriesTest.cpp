@@ -5,6 +5,10 @@
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Modules/UI/Canvas.h"
+#include "Modules/UI/CanvasManager.h"
+#include "Modules/UI/CanvasRenderer.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -92,8 +96,18 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         std::vector<ParticleRecord> particles(1, particle);
         system.SetParticles(particles, 0);
     }
+    static void MakeCanvas(SharedMaterialStoriesTest& stage, GameObject& object)
+    {
+        AddComponentByName(object, "RectTransform");
+        Add<Canvas>(object).SetRenderMode(Canvas::kWorldSpace);
+        auto& image = Add<CanvasRenderer>(object);
+        image.SetMesh(&stage.MakeMesh(true));
+        image.SetMaterialCount(1);
+        image.SetTexture(&stage.stripes);
+    }
     static constexpr void (*kKinds[])(SharedMaterialStoriesTest& stage, GameObject& object) = {
-        &MakeSprite, &MakeLine, &MakeQuad<false>, &MakeTilemap, &MakeShape, &MakeParticles, &MakeQuad<true>};
+        &MakeSprite, &MakeLine,      &MakeQuad<false>, &MakeTilemap,
+        &MakeShape,  &MakeParticles, &MakeQuad<true>,  &MakeCanvas};
     Mesh& MakeMesh(bool hasColors);
 
     // --- The story ---
@@ -106,12 +120,12 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
             GameObject& object = MakeGameObject("thing", Vector3f::kZero);
             objects.push_back(&object);
             kKinds[i % std::size(kKinds)](*this, object);
-            Renderer& renderer = *object.GetComponent<Renderer>();
-            renderer.SetMaterialCount(object.GetComponent<SpriteShapeRenderer>() ? 2 : 1);
-            SetMaterial(renderer, *GetGraphicsSettings().m_SpritesDefaultMaterial);
+            if (auto* renderer = object.GetComponent<Renderer>())
+                renderer->SetMaterialCount(renderer->Is<SpriteShapeRenderer>() ? 2 : 1);
+            SetMaterial(object, *GetGraphicsSettings().m_SpritesDefaultMaterial);
         }
         for (size_t i = 0; i < objects.size(); ++i)
-            SetPlace(i, 0.4F * float(i % 7) - 1.2F, 0.6F * float(i / 7) - 0.4F, 0);
+            SetPlace(i, 0.4F * float(i % 8) - 1.4F, 0.6F * float(i / 8) - 0.4F, 0);
     }
     void End()
     {
@@ -122,15 +136,26 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         objects.clear();
         own.clear();
     }
-    static void SetMaterial(Renderer& renderer, const Material& material)
+    static void SetMaterial(GameObject& object, Material& material)
     {
+        if (auto* image = object.GetComponent<CanvasRenderer>())
+            return image->SetMaterial(&material, 0);
+        auto& renderer = *object.GetComponent<Renderer>();
         for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
             renderer.SetMaterial(material.GetInstanceID(), i);
     }
     /// Of those that have the same, no two are equally far away.
-    void SetOrder(size_t index, int order)
+    static void SetOrder(GameObject& object, int order)
     {
-        objects[index]->GetComponent<Renderer>()->SetSortingOrder(int16_t(order));
+        if (auto* canvas = object.GetComponent<Canvas>())
+            canvas->SetSortingOrder(int16_t(order));
+        else
+            object.GetComponent<Renderer>()->SetSortingOrder(int16_t(order));
+    }
+    static int GetOrder(const GameObject& object)
+    {
+        const auto* canvas = object.GetComponent<Canvas>();
+        return canvas ? canvas->GetSortingOrder() : object.GetComponent<Renderer>()->GetSortingOrder();
     }
     void SetPlace(size_t index, float x, float y, int distance)
     {
@@ -141,20 +166,21 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
     /// As a painter would lay them.
     void OrderByDistance()
     {
-        std::vector<std::tuple<int, float, Renderer*>> all;
+        std::vector<std::tuple<int, float, GameObject*>> all;
         for (GameObject* object : objects)
-        {
-            auto* const renderer = object->GetComponent<Renderer>();
-            all.emplace_back(renderer->GetSortingOrder(), -object->GetTransform()->GetPosition().z, renderer);
-        }
+            all.emplace_back(GetOrder(*object), -object->GetTransform()->GetPosition().z, object);
         std::sort(all.begin(), all.end());
         for (size_t i = 0; i < all.size(); ++i)
-            std::get<Renderer*>(all[i])->SetSortingOrder(int16_t(i));
+            SetOrder(*std::get<GameObject*>(all[i]), int(i));
     }
     void Change(ToldStory& story);
     Picture Look()
     {
+        GetCanvasManager()->UpdateCanvasesForRendering(false);
+        GetCanvasManager()->EmitCanvasGeometry();
         RenderFrame();
+        GetRendererScene().ClearIntermediateRenderers();
+        CameraDataMap::ClearAllIntermediateRenderers();
         return window.GetPicture();
     }
     std::string FindDifference()
@@ -166,7 +192,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
             Material& material =
                 *Material::CreateMaterial(*GetGraphicsSettings().m_SpritesDefaultMaterial->GetShader(), 0);
             own.push_back(&material);
-            SetMaterial(*object->GetComponent<Renderer>(), material);
+            SetMaterial(*object, material);
         }
         if (seen.CountDifferences(Look()) > kAtEdges)
             return "they look different with a material each";
@@ -178,9 +204,10 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         const Picture unmasked = Look();
         for (GameObject* object : objects)
         {
-            auto& renderer = *object->GetComponent<Renderer>();
-            Add<SortingGroup>(*object).SetSortingOrder(renderer.GetSortingOrder());
-            renderer.SetSortingOrder(0);
+            if (!object->GetComponent<Renderer>())
+                continue;
+            Add<SortingGroup>(*object).SetSortingOrder(int16_t(GetOrder(*object)));
+            SetOrder(*object, 0);
         }
         GetSortingGroupManager().Update();
         return unmasked.CountDifferences(Look()) <= kAtEdges ? "" : "they look different in groups";
@@ -222,14 +249,14 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
     const auto index = size_t(story.Pick(int(objects.size())));
     const int value = story.Pick(4);
     GameObject& object = *objects[index];
-    Renderer& renderer = *object.GetComponent<Renderer>();
+    auto* const renderer = object.GetComponent<Renderer>();
     const auto tell = [&](const char* what)
     { story.Tell("%s of %d, of kind %d: %d", what, int(index), int(index % std::size(kKinds)), value); };
     switch (story.Pick(8))
     {
     case 0:
         tell("order");
-        return SetOrder(index, value);
+        return SetOrder(object, value);
     case 1:
     case 2:
     {
@@ -262,11 +289,13 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
         if (value & 2)
             block->SetTexture(s_Texture, &stripes);
         block->ComputeHashes();
-        return renderer.SetPropertyBlock(value == 0 ? nullptr : block.Get());
+        if (renderer)
+            renderer->SetPropertyBlock(value == 0 ? nullptr : block.Get());
+        return;
     }
     case 4:
         tell("switch");
-        return renderer.SetEnabled(value > 0);
+        return renderer ? renderer->SetEnabled(value > 0) : object.GetComponent<Canvas>()->SetEnabled(value > 0);
     case 5:
         tell("place");
         return SetPlace(index, 0.5F * float(value) - 0.8F, 0.2F * float(index % 4) - 0.4F, value % 3);
