@@ -39,6 +39,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         dynamic_array<Object*> tiles;
         Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
         tile = tiles[0];
+        AddSmallCamera();
     }
 
     // --- All kinds ---
@@ -183,10 +184,27 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         CameraDataMap::ClearAllIntermediateRenderers();
         return window.GetPicture();
     }
+    /// What the small camera shows.
+    static Picture CutOut(const Picture& all)
+    {
+        constexpr uint32_t kWidth = 60, kHeight = 60;
+        Picture part = {kWidth, kHeight, {}};
+        for (uint32_t y = 0; y < kHeight; ++y)
+        {
+            const auto end = all.rows.begin() + ptrdiff_t((y + 1) * all.width * 4);
+            part.rows.insert(part.rows.end(), end - kWidth * 4, end);
+        }
+        return part;
+    }
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 4;
         const Picture seen = Look();
+        camera->SetEnabled(false);
+        const Picture small = Look();
+        camera->SetEnabled(true);
+        if (CutOut(seen).CountDifferences(CutOut(small)) > 0)
+            return "the small camera shows something else when it is alone";
         for (GameObject* object : objects)
         {
             Material& material =
