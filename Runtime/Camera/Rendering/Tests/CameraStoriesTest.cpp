@@ -412,8 +412,12 @@ TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
                             cameras.Change(story);
                         else
                         {
-                            story.Tell("a frame is seen");
+                            const bool isSmall = story.Toss();
+                            story.Tell("a frame is seen%s", isSmall ? " in a smaller window" : "");
+                            if (isSmall)
+                                screen.SetSize(kWidth / 2, kHeight, kWindowed);
                             Look();
+                            screen.SetSize(kWidth, kHeight, kWindowed);
                         }
                     const std::string difference = FindDifference();
                     log.TakeText(); // vertices can't be lit by this shader
