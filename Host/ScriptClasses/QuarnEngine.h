@@ -231,7 +231,10 @@ struct Transform : Component
     Vector3 TransformPoint(const Vector3& point);        ///< from here into the world
     Vector3 InverseTransformPoint(const Vector3& point); ///< from the world to here
     // The same for directions, which keep their length.
-    Vector3 TransformDirection(const Vector3& direction) { return GetRotation() * direction; }
+    Vector3 TransformDirection(const Vector3& direction)
+    {
+        return CallEngine<"QuarnEngine.Transform::TransformDirection_Injected", Vector3>(this, direction);
+    }
     Vector3 InverseTransformDirection(const Vector3& direction)
     {
         return CallEngine<"QuarnEngine.Transform::InverseTransformDirection_Injected", Vector3>(this, direction);

@@ -42,11 +42,37 @@ QuarnWebRequest* QuarnWebRequest::MakeUpload(Method method, std::string_view url
 
 std::string QuarnWebRequest::GetError()
 {
+    if (GetResult() == kProtocolError)
+        return "HTTP/1.1 " + std::to_string(GetResponseCode()) + " " +
+               CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetHTTPStatusString", std::string>(
+                   GetResponseCode());
     return CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetWebErrorString", std::string>(
         CallEngine<"QuarnEngine.Networking.QuarnWebRequest::GetError", uint32_t>(this));
 }
 
 // --- Addresses ---
+
+/// People write "fog of war.png" and names in their own letters, where addresses have "%20" and the like.
+static std::string EscapeURL(std::string_view url)
+{
+    std::string escaped;
+    for (const char c : url)
+    {
+        if (uint8_t(c) > ' ' && uint8_t(c) < 0x7F)
+        {
+            escaped += c;
+            continue;
+        }
+        constexpr char kDigits[] = "0123456789ABCDEF";
+        escaped += {'%', kDigits[uint8_t(c) / 16], kDigits[uint8_t(c) % 16]};
+    }
+    return escaped;
+}
+
+void QuarnWebRequest::SetURL(std::string_view url)
+{
+    Check(CallEngine<"QuarnEngine.Networking.QuarnWebRequest::SetUrl", uint32_t>(this, EscapeURL(url)));
+}
 
 /// "a/./b/../c" is "a/c".
 static std::string RemoveDots(std::string_view path)
@@ -72,6 +98,7 @@ static std::string RemoveDots(std::string_view path)
 static std::string RedirectTo(std::string from, std::string location)
 {
     constexpr auto kNone = std::string::npos;
+    location = EscapeURL(location);
     const size_t scheme = location.find(':');
     if (scheme != kNone && scheme < location.find_first_of("/?#"))
         return location;

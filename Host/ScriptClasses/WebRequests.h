@@ -277,10 +277,8 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     }
 
     // Before it is sent. Afterwards, and for what can't be sent, they throw.
-    void SetURL(std::string_view url)
-    {
-        Check(CallEngine<CALL "SetUrl", uint32_t>(this, url));
-    }
+    /// Spaces and the letters of all languages are fine.
+    void SetURL(std::string_view url);
     void SetMethod(Method method)
     {
         Check(CallEngine<CALL "SetMethod", uint32_t>(this, method));
@@ -340,7 +338,7 @@ struct QuarnWebRequest : WebObject<"QuarnEngine.Networking.QuarnWebRequest::Rele
     {
         return CallEngine<CALL "get_result", Result>(this);
     }
-    /// Empty without an error
+    /// Empty without an error. Servers are quoted: "HTTP/1.1 404 Not Found".
     std::string GetError();
     int64_t GetResponseCode()
     {

@@ -10,6 +10,7 @@ TEST(DisplayServerLoss, EndsTheProgramWithoutItsDestructors)
 {
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
+    GTEST_FLAG_SET(death_test_style, "threadsafe"); // other tests have windows
     const auto loseServer = []
     {
         Host::EndWithX11Server();
@@ -19,4 +20,13 @@ TEST(DisplayServerLoss, EndsTheProgramWithoutItsDestructors)
         XSync(display, False);
     };
     EXPECT_EXIT(loseServer(), testing::ExitedWithCode(1), "is gone");
+
+    const auto loseServerUnnoticed = []
+    {
+        Host::EndWithX11Server();
+        for (int file = 3; file < 100; ++file)
+            shutdown(file, SHUT_RDWR); // whichever leads to the server
+        sleep(20);
+    };
+    EXPECT_EXIT(loseServerUnnoticed(), testing::ExitedWithCode(1), "is gone");
 }

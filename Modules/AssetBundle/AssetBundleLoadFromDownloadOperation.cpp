@@ -76,11 +76,8 @@ public:
     }
 
     bool Lock() { return m_Lock.Lock(kFileLockExclusive); }
-    void Unlock()
-    {
-        m_Lock.Lock(kFileUnlock);
-        m_Lock.Delete(false);
-    }
+    /// Wherever it is moved, nobody can delete it before the cache has locked it, too.
+    void ShareLock() { m_Lock.Lock(kFileLockShared); }
 
 private:
     FileSystemEntry m_Lock;
@@ -140,13 +137,12 @@ void AssetBundleLoadFromDownloadOperation::KeepFolder(std::unique_ptr<BundleFold
     if (!cache)
         return;
     auto& download = static_cast<FolderForDownload&>(*folder);
-    download.Unlock();
+    download.ShareLock();
     if (CreateFolderIfMissing(cache->GetPath()).empty() ||
         !MoveCacheFolderReplacing(download.GetPath(), m_VersionFolder))
     {
         LogWarning("Couldn't move cache data '%s' into place '%s' when caching AssetBundle '%s'.",
                    download.GetPath().c_str(), m_VersionFolder.c_str(), m_Name.c_str());
-        download.Lock();
         return;
     }
     if (!cache->MarkEntryUsed(m_VersionFolder, {kCacheDataFile}))

@@ -205,6 +205,7 @@ bool ContentFileLoader::MakeObjects(std::unique_ptr<CacheReaderBase> reader)
             kSerializedFileNoError)
             return false;
     }
+    m_File.streamedDataPrefix = DeleteLastPathNameComponent(m_Request.record.path); // files name their neighbours
     ListObjects();
     AllocateInstanceIDs();
     ProduceObjects();

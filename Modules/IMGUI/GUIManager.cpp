@@ -5,6 +5,7 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"
@@ -64,6 +65,8 @@ void GUIManager::RepaintDisplay(int32_t display)
     const ProfilerMarker::AutoSample sample(s_Repaint);
     if (display == GetMainDisplayIndex()) // with which each frame begins: the others add to what it says
         GetInputManager().SetTextFieldInput(false);
+    if (!m_Scripts.IsEmpty())
+        BeginOverlay();
     InputEvent event = m_Displays[display].lastEvent;
     event.type = InputEvent::kRepaint;
     event.displayIndex = display;

@@ -242,6 +242,7 @@ private:
     void EnsureRenderer();
     MinMaxAABB CalculateParticleBounds() const;
     MinMaxAABB EstimateBounds() const;
+    float GetScaleOfSizes() const;
     float GetSizeMargin() const;
     template <class TransferFunction>
     void ReadOldLayout(TransferFunction& transfer);

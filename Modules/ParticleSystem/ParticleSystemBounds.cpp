@@ -179,6 +179,21 @@ MinMaxAABB ParticleSystem::EstimateBounds() const
     return box;
 }
 
+/// Particles are as large as their emitter has them, whatever space they move in.
+float ParticleSystem::GetScaleOfSizes() const
+{
+    if (m_MainSettings.simulationSpace == ParticleSystemSimulationSpace::kLocal)
+        return 1;
+    const Vector3f scale = m_State.emitterScale;
+    const float inWorld = std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
+    if (m_MainSettings.IsInWorldSpace())
+        return inWorld;
+    constexpr float kFlat = 0.0001f;
+    const Matrix4x4f& space = m_State.localToWorld;
+    return inWorld / std::max(kFlat, std::min({Magnitude(space.GetAxis(0)), Magnitude(space.GetAxis(1)),
+                                               Magnitude(space.GetAxis(2))}));
+}
+
 /// What a particle may need around its centre.
 float ParticleSystem::GetSizeMargin() const
 {
@@ -213,6 +228,7 @@ float ParticleSystem::GetSizeMargin() const
             axis *= meshExtent[i];
         size = std::max(size, axis);
     }
+    size *= GetScaleOfSizes();
     const Vector3f pivot = renderer.pivot;
     const float pivotMargin = std::max({std::abs(pivot.x), std::abs(pivot.y), std::abs(pivot.z)}) * size;
 
@@ -222,11 +238,6 @@ float ParticleSystem::GetSizeMargin() const
         size *= std::max(1.0f, (light ? light->GetRange() : 1) * modules.lights.rangeCurve.GetScalar());
     }
     size *= 0.71f; // half the diagonal
-    if (m_MainSettings.simulationSpace != ParticleSystemSimulationSpace::kLocal)
-    {
-        const Vector3f scale = m_State.emitterScale;
-        size *= std::max({std::abs(scale.x), std::abs(scale.y), std::abs(scale.z)});
-    }
     const dynamic_array<ParticleSpriteInfo>& sprites = modules.uv.spriteRenderInfo;
     if (modules.uv.enabled && modules.uv.mode == UVModule::Mode::kSprites && sprites.size() > 1)
     {

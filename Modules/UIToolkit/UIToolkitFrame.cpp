@@ -10,6 +10,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 
 #define RUNTIME "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative"
 
@@ -104,8 +105,10 @@ public:
     void EmitGeometry(bool isOnScreen, int32_t display) override { TellOfCameras(isOnScreen, display); }
     void RenderOverlays() override
     {
-        if (s_ArePanelsShown)
-            Call<&UIToolkitScriptingClasses::Runtime_RepaintOverlayPanels>();
+        if (!s_ArePanelsShown)
+            return;
+        BeginOverlay();
+        Call<&UIToolkitScriptingClasses::Runtime_RepaintOverlayPanels>();
     }
     void RenderOffscreen() override
     {

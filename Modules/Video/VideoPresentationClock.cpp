@@ -132,14 +132,6 @@ void VideoPresentationClock::SetExternalReference(const VideoExternalReference* 
         return;
     Settle();
     m_Reference = reference;
-    m_HasReference = reference;
     m_ReferenceTime = reference ? reference->time : 0;
     m_FollowedTime = m_Time;
-}
-
-void VideoPresentationClock::SetReferenceTime(double time)
-{
-    Settle();
-    m_FollowedTime = time;
-    m_HasReference = true;
 }

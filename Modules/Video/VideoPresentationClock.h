@@ -67,9 +67,7 @@ public:
 
     /// The reference outlives the clock, or is taken back.
     void SetExternalReference(const VideoExternalReference* reference);
-    /// Or somebody tells now and then where the film ought to be.
-    void SetReferenceTime(double time);
-    bool HasReference() const { return m_HasReference; }
+    bool HasReference() const { return m_Reference; }
     double GetReferenceTime() const; ///< where the film would be if it had followed the reference
 
     bool m_IsSeeking = false;
@@ -90,7 +88,6 @@ private:
     double m_Rate = 1;
     const VideoSourceClock* m_Source;
     const VideoExternalReference* m_Reference = nullptr;
-    bool m_HasReference = false;
 
     // The film's time and the reading of its source when it was last settled; the same by the reference.
     double m_Time = 0;

@@ -35,6 +35,7 @@ void main()
 #pragma fragment
 #pragma include TreeLight.glsl
 #pragma include TreeDissolve.glsl
+#pragma include Fog.glsl
 uniform sampler2D _MainTex, _NormalTex;
 uniform vec4 _TerrainTreeLightDirections[4], _TerrainTreeLightColors[4];
 in vec4 tint;
@@ -49,12 +50,14 @@ void main()
     dissolve(tint.a);
     color.rgb *= tint.rgb;
     vec4 normal = texture(_NormalTex, uv);
-    if (normal.a < 0.5)
-        return; // it has light on it
-    vec3 n = normalize(normal.xyz * 2.0 - 1.0), axis = normalize(right);
-    n = axis * n.x + vec3(0.0, n.y, 0.0) + vec3(axis.z, 0.0, -axis.x) * n.z;
-    vec3 light = getLightAround(n);
-    for (int i = 0; i < 4; ++i)
-        light += _TerrainTreeLightColors[i].rgb * max(dot(n, _TerrainTreeLightDirections[i].xyz), 0.0);
-    color.rgb *= light;
+    if (normal.a >= 0.5) // else it has light on it
+    {
+        vec3 n = normalize(normal.xyz * 2.0 - 1.0), axis = normalize(right);
+        n = axis * n.x + vec3(0.0, n.y, 0.0) + vec3(axis.z, 0.0, -axis.x) * n.z;
+        vec3 light = getLightAround(n);
+        for (int i = 0; i < 4; ++i)
+            light += _TerrainTreeLightColors[i].rgb * max(dot(n, _TerrainTreeLightDirections[i].xyz), 0.0);
+        color.rgb *= light;
+    }
+    color.rgb = inFog(color.rgb);
 }

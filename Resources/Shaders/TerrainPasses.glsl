@@ -1,5 +1,5 @@
-// How the ground is drawn: in the light of the sun and of all that is around, then in that of each lamp. It throws
-// shadows.
+// How the ground is drawn: in the light of the sun and of all that is around, or was baked, then in that of each lamp. It
+// throws shadows.
 #pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag RENDERTYPE Opaque
 #pragma keywords _ INSTANCING_ON
@@ -8,17 +8,20 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
+#pragma keywords _ LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
 #pragma vertex
 #pragma include TerrainVertex.glsl
 uniform vec4 _ProjectionParams;
-out vec3 normal, inImage;
-out vec2 uv;
+out vec3 place, normal, inImage;
+out vec2 uv, lightmapCoord;
 void main()
 {
     SELECT_EYE
     normal = getNormal();
     uv = getUV();
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(getPosition(), 1));
+    lightmapCoord = getLightmapCoord();
+    place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
     // From 0 to 1, once z has divided it. Some images are drawn upside down.
     inImage = vec3((vec2(gl_Position.x, gl_Position.y * _ProjectionParams.x) + gl_Position.w) * 0.5, gl_Position.w);
 #ifdef QUARN_SINGLE_PASS_STEREO
@@ -30,24 +33,32 @@ void main()
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
 #pragma include ColorSpace.glsl
-uniform vec4 _WorldSpaceLightPos0, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+#pragma include BakedLight.glsl
+#pragma include ShadowFade.glsl
 #ifdef SHADOWS_SCREEN
 #pragma include StereoImage.glsl
 uniform IMAGE_SAMPLER _ShadowMapTexture;
 #endif
-in vec3 normal, inImage;
-in vec2 uv;
+in vec3 place, normal, inImage;
+in vec2 uv, lightmapCoord;
 out vec4 color;
 void main()
 {
     cutHoles(uv);
     vec4 n = vec4(normalize(normal), 1);
-    vec3 around = fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
-    float sun = max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+    vec3 sun = _LightColor0.rgb * max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+    float shadow = 1.0, fade = 1.0;
 #ifdef SHADOWS_SCREEN
-    sun *= texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
+    shadow = texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
+    fade = getShadowFade(place, getDepth());
 #endif
-    vec3 surface = getSurface(uv) * (around + _LightColor0.rgb * sun);
+#ifdef LIGHTMAP_ON
+    vec3 light = getBakedLightAndSun(lightmapCoord, n.xyz, sun, shadow, fade);
+#else
+    vec3 light = fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0))) + sun * shadow;
+#endif
+    vec3 surface = getSurface(uv) * light;
     color = vec4(mix(quarn_FogColor.rgb * getShare(uv), surface, getClearness()), 1);
 }
 #pragma pass Lamp
@@ -58,65 +69,29 @@ void main()
 #pragma vertex
 #pragma include TerrainVertex.glsl
 out vec3 place, normal;
-out vec2 uv;
+out vec2 uv, lightmapCoord;
 void main()
 {
     SELECT_EYE
     normal = getNormal();
     uv = getUV();
+    lightmapCoord = getLightmapCoord();
     place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
-uniform sampler2D _LightTexture0, _LightTextureB0;
-uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
-uniform mat4 quarn_WorldToLight;
+#pragma include LampLight.glsl
+#pragma include BakedLight.glsl
 in vec3 place, normal;
-in vec2 uv;
+in vec2 uv, lightmapCoord;
 out vec4 color;
-#if defined(SHADOWS_CUBE) || defined(SHADOWS_DEPTH)
-#ifdef POINT
-uniform samplerCubeShadow _ShadowMapTexture;
-uniform vec4 _LightPositionRange, _LightProjectionParams;
-float getShadow()
-{
-    vec3 way = place - _LightPositionRange.xyz;
-    vec3 size = abs(way);
-    float depth = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
-    depth = _LightProjectionParams.y / depth - _LightProjectionParams.x;
-#ifdef METAL
-    depth = 1.0 - depth; // near things have the greater one
-#endif
-    return texture(_ShadowMapTexture, vec4(way, depth));
-}
-#else
-uniform sampler2DShadow _ShadowMapTexture;
-uniform mat4 quarn_WorldToShadow0;
-float getShadow()
-{
-    vec4 coord = quarn_WorldToShadow0 * vec4(place, 1);
-    return texture(_ShadowMapTexture, coord.xyz / coord.w);
-}
-#endif
-#else
-float getShadow() { return 1.0; }
-#endif
 void main()
 {
     cutHoles(uv);
-    vec4 inLight = quarn_WorldToLight * vec4(place, 1);
-    float falloff = 1.0;
-#ifdef POINT
-    falloff = texture(_LightTexture0, vec2(dot(inLight.xyz, inLight.xyz))).r;
-#elif defined(SPOT)
-    falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
-    falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
-#endif
-    vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normalize(normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
-    color = vec4(getSurface(uv) * _LightColor0.rgb * (falloff * light * getClearness()), 0);
+    vec3 light = getLampLight(place, normalize(normal), getBakedShadow(lightmapCoord));
+    color = vec4(getSurface(uv) * light * getClearness(), 0);
 }
 #pragma pass Shadow
 #pragma tag LIGHTMODE ShadowCaster

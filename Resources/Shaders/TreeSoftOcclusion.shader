@@ -45,6 +45,44 @@ void main()
     color.rgb = inFog(color.rgb * _TreeInstanceColor.rgb * (getLightAround(n) + sun));
     color.a = 1.0;
 }
+#pragma pass Lamp
+#pragma tag LIGHTMODE ForwardAdd
+#pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
+#pragma keywords POINT SPOT DIRECTIONAL
+#pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma vertex
+#pragma include TreeVertex.glsl
+in vec3 in_NORMAL0;
+in vec2 in_TEXCOORD0;
+out vec3 place, normal;
+out vec2 uv;
+void main()
+{
+    SELECT_EYE
+    place = getPlace().xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
+    normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
+    uv = in_TEXCOORD0;
+}
+#pragma fragment
+#pragma include TreeDissolve.glsl
+#pragma include Fog.glsl
+#pragma include LampLight.glsl
+uniform sampler2D _MainTex;
+uniform vec4 _Color, _TreeInstanceColor;
+uniform float _Cutoff;
+in vec3 place, normal;
+in vec2 uv;
+out vec4 color;
+void main()
+{
+    color = texture(_MainTex, uv) * _Color;
+    if (color.a < _Cutoff)
+        discard;
+    dissolve(_TreeInstanceColor.a);
+    color.rgb *= _TreeInstanceColor.rgb * getLampLight(place, normalize(normal), 1.0) * getClearness();
+    color.a = 0.0;
+}
 #pragma pass Shadow
 #pragma tag LIGHTMODE ShadowCaster
 #pragma vertex

@@ -28,6 +28,7 @@
 #include "Stavlex/Timer.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstring>
 
 namespace
@@ -660,7 +661,7 @@ double GfxDevice::GetLastPresentationTime()
 
 void GfxDevice::AddSetPassCallStat()
 {
-    ++g_GfxDeviceStats.m_Counters.setPassCalls;
+    std::atomic_ref(g_GfxDeviceStats.m_Counters.setPassCalls).fetch_add(1, std::memory_order_relaxed); // jobs draw, too
 }
 
 void GfxDevice::AddShadowCasterStat(uint32_t count)

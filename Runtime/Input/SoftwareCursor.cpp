@@ -5,6 +5,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/Cursor.h"
 #include "Runtime/Screens/ScreenManager.h"
 
@@ -14,6 +15,7 @@ void DrawSoftwareCursor(int32_t display)
     const Texture2D* texture = GetSoftwareCursorTexture();
     if (!texture || !GetScreenManager().GetShowCursor())
         return;
+    BeginOverlay();
     GfxDevice& device = *GetGfxDevice();
     const SavedDeviceMatrices saved(device);
     SetupDisplayPixelViewport(device, display);

@@ -6,6 +6,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Modules/XRStartupInterface.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreenDrawing.h"
 #include "Runtime/Player/UnusedAssets.h"
@@ -257,6 +258,8 @@ bool DrawSplashScreen(bool clearScreen)
 
 void UpdateSplashScreenFrame()
 {
-    if (!IsSplashScreenFinished())
-        DrawSplashScreen(!IsSplashScreenFadingOrDone());
+    if (IsSplashScreenFinished())
+        return;
+    BeginOverlay();
+    DrawSplashScreen(!IsSplashScreenFadingOrDone());
 }

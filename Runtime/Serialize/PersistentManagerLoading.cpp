@@ -445,8 +445,10 @@ void PersistentManager::ExtractAwakeFromLoadQueueForIDs(const int32_t* instanceI
         if (waiting == m_ThreadedObjectActivationQueue.end())
             continue;
         queue.Add(*waiting->second.object);
-        m_ThreadedObjectActivationQueue.erase(instanceIDs[i]);
+        m_ThreadedObjectActivationQueue.erase(waiting); // by its ID, the map would shrink again and again
     }
+    if (m_ThreadedObjectActivationQueue.empty())
+        m_ThreadedObjectActivationQueue.clear_dealloc();
 }
 
 /// Loads between two objects of a loading thread's batch. False when that has something of what is needed.

@@ -1,4 +1,5 @@
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/Camera/RenderNodes/BatchRendererGroupChangeRegistry.h"
 #include "Runtime/Graphics/ResizedTextures.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -173,23 +174,25 @@ int32_t Material::GetActualRenderQueue() const
 {
     if (m_CustomRenderQueue >= 0)
         return m_CustomRenderQueue;
-    constexpr int32_t kGeometryQueue = 2000;
     const Shader* const shader = GetShader();
     return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kGeometryQueue;
 }
 
+/// Whether it was another one.
 template <class T>
-static void SetAndReport(Object& material, T& member, T value)
+static bool SetAndReport(Object& material, T& member, T value)
 {
     if (member == value)
-        return;
+        return false;
     member = value;
     ReportObjectChanged(&material);
+    return true;
 }
 
 void Material::SetCustomRenderQueue(int32_t queue)
 {
-    SetAndReport(*this, m_CustomRenderQueue, queue);
+    if (SetAndReport(*this, m_CustomRenderQueue, queue))
+        GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMaterial, GetInstanceID());
 }
 
 void Material::SetLightmapFlags(uint32_t flags)

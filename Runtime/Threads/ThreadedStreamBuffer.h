@@ -76,6 +76,14 @@ public:
         SignalReader();
     }
 
+    /// The same for one of many items, without waiting until all processors see it. A reader that falls asleep at this
+    /// very moment may learn of it only by the next SubmitWrite: that must come before the writer waits for anything.
+    void OfferWrite()
+    {
+        m_WriteTotal.store(m_Writer.position + m_Writer.lapBase, std::memory_order_release);
+        SignalReader();
+    }
+
     /// The largest item that may be written in one piece. Also a good amount to submit at the latest.
     uint32_t GetFlushThreshold() const { return m_FlushThreshold; }
 

@@ -259,7 +259,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
             twist.beforeStep(stage);
             PhysicsSystem::Step();
             twist.afterStep(stage);
-            if (isAnyoneCarried && IsAnyoneSqueezed(stage, 0.01f)) // or it pushes its own carrier on and on
+            if (isAnyoneCarried && IsAnyoneSqueezed(stage, 0.002f)) // or it pushes its own carrier on and on
                 return places;
         }
         if (steps != plot.stepsUntilRest)

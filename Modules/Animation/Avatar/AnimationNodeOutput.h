@@ -21,6 +21,7 @@ public:
     void ResetHuman(); ///< with all that is said of its pose
     /// Of the same layout.
     void CopyFrom(const AnimationNodeOutput& other);
+    void CopyAllButValues(const AnimationNodeOutput& other); ///< of any layout
 
 private:
     HeapRuntimeAllocator m_Allocator{kMemAnimation};
@@ -35,18 +36,20 @@ public:
 
     std::unique_ptr<HumanPose> humanPose;
     std::unique_ptr<HumanPose> bodyPose; ///< without the layers that have no say in where the body is
+    HumanPoseMask humanParts = FullHumanPoseMask(); ///< that it moves: others have a say in the rest
     bool hasMuscles = false;
     bool footIK = false; ///< feet stay where the clips have them
     bool playableIK = false;
     bool isUnadjusted = true; ///< muscles of bones that the skeleton lacks still bend others
 };
 
-/// An output that outlives its binding, as long as the next one is of the same values: a fade may go on from it.
+/// An output that outlives its binding: a fade may go on from it. What the next binding animates besides is as by
+/// default.
 class KeptNodeOutput
 {
 public:
-    /// False when it is a new one.
-    bool Fit(const ValueArrayConstant& layout, bool isHuman);
+    /// False when there was none.
+    bool Fit(const ValueArrayConstant& layout, const ValueArray& defaults, bool isHuman);
 
     explicit operator bool() const { return bool(m_Output); }
     AnimationNodeOutput& operator*() const { return *m_Output; }

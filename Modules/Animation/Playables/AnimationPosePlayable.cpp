@@ -14,7 +14,7 @@ bool AnimationPosePlayable::IsOfType(ScriptingClassPtr type) const
 
 void AnimationPosePlayable::AllocateMemory(const AnimatorEvaluationContext& context)
 {
-    m_Pose.Fit(*context.layout, context.avatar->IsHuman());
+    m_Pose.Fit(*context.layout, *context.defaultValues, context.avatar->IsHuman());
     AnimationPlayable::AllocateMemory(context);
 }
 

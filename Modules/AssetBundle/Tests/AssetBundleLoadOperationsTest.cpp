@@ -375,6 +375,7 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
         crc = CRC32Update(crc, node.bytes.data(), node.bytes.size());
     for (const uint32_t expectedCRC : {CRC32End(crc), 0u})
     {
+        SCOPED_TRACE(expectedCRC);
         core::string damaged;
         ASSERT_TRUE(ReadTextFile(damaged, data));
         std::fill_n(damaged.begin() + 300, 500, '\0');
@@ -393,6 +394,18 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
             download(twin);
         for (auto* twin : twins)
             EXPECT_TRUE(finish(twin));
+    }
+    // They come in whole, however close together.
+    for (int i = 0; i < 50; ++i)
+    {
+        GetCachingManager().ClearCache();
+        AssetBundleLoadFromDownloadOperation* const twins[] = {start(), start()};
+        {
+            const std::jthread other(download, twins[0]);
+            download(twins[1]);
+        }
+        for (auto* twin : twins)
+            twin->Release();
     }
     WriteBytesToFile("damaged", 7, data);
     auto* damaged = start();

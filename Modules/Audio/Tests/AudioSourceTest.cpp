@@ -105,6 +105,7 @@ TEST_F(AudioSourceTest, SettersLimitAndRefuse)
     source.SetClip(&clip);
     for (const float pitch : {NAN, INFINITY, -1.0f})
     {
+        SCOPED_TRACE(pitch);
         source.SetPitch(pitch);
         EXPECT_EQ(source.GetPitch(), 1);
         EXPECT_NE(log.TakeText(), "");

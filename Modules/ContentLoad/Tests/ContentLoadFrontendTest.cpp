@@ -1,4 +1,5 @@
 #include "Modules/ContentLoad/ContentLoadFrontend.h"
+#include "Modules/Audio/Clip/AudioClip.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -9,6 +10,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Managers.h"
 #include "Tests/Support/GameData/Scene.h"
+#include "Tests/Support/GameData/Sound.h"
 #include "Tests/Support/JobThreads.h"
 #include "Tests/Support/ScriptingSystem.h"
 
@@ -130,6 +132,21 @@ TEST_F(ContentLoadTest, ReferencesThatLeadNowhereAreReported)
     EXPECT_EQ(frontend.GetLoadingStatus(missing), kContentFailed);
     EXPECT_TRUE(frontend.IsHandleValid(missing));
     EXPECT_TRUE(frontend.WaitForJobCompletion(frontend.UnloadContentFile(missing, &exception), 20000));
+}
+
+TEST_F(ContentLoadTest, ResourcesLieBesideTheirFile)
+{
+    GameData::StoredObject rain = GameData::AudioClip("rain", {.source = "sounds.resource", .size = 9});
+    rain["m_PreloadAudioData"] = false;
+    GameData::SerializedFile sounds;
+    const GameData::ObjectRef stored = sounds.Add(rain);
+    folder.Write("Levels/sounds", sounds.Bytes());
+
+    const uint64_t file = Load("Levels/sounds");
+    EXPECT_TRUE(Wait(file));
+    const auto* clip = dynamic_object_cast<AudioClip>(Object::IDToPointer(frontend.GetObject(file, stored.pathID)));
+    EXPECT_EQ(clip->GetResource().m_Source, "Levels/sounds.resource");
+    EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_F(ContentLoadTest, PrefabsAndScriptsComeWhole)

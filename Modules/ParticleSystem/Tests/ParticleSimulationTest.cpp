@@ -502,6 +502,7 @@ TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
     system.StopHierarchy(false, true);
     for (const int emitted : {3, 2}) // first in sight, then after all have ended out of sight
     {
+        SCOPED_TRACE(emitted);
         system.GetState().stopTime = -100;
         system.Emit(emitted);
         RunFrames(1);
@@ -569,4 +570,23 @@ TEST_F(ParticleSimulationTest, OwnBoundsGrowWithAllParents)
     RunFrames(1);
     system.FindRenderer()->SetLocalBounds(AABB(Vector3f::kZero, Vector3f::kOne));
     EXPECT_EQ(system.FindRenderer()->GetWorldAABB().GetExtent(), Vector3f(3, 3, 3));
+}
+
+TEST_F(ParticleSimulationTest, BoundsHoldWhatIsDrawnInAnySpace)
+{
+    GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
+    ship.GetTransform()->SetLocalScale({0.1f, 0.1f, 0.1f});
+    for (const auto space : {ParticleSystemSimulationSpace::kLocal, ParticleSystemSimulationSpace::kWorld,
+                             ParticleSystemSimulationSpace::kCustom})
+    {
+        ParticleSystem& system = MakeSystem();
+        system.GetGameObject().GetTransform()->SetLocalScale({4, 4, 4});
+        system.GetMainSettings().simulationSpace = space;
+        system.GetMainSettings().customSimulationSpace = PPtr<Transform>(ship.GetTransform());
+        system.FindRenderer()->SetSetting(&ParticleRendererSettings::pivot, {1, 0, 0}); // in sizes
+        SetBurst(system, 1);
+        system.PlayHierarchy(true);
+        RunFrames(1);
+        EXPECT_GT(system.FindRenderer()->GetWorldAABB().GetExtent().x, 4 * 1.5f) << int(space);
+    }
 }

@@ -161,6 +161,7 @@ public:
         ParticleSystem& drops = ParticleFixture::MakeSystem("drops");
         for (GameObject* below : {&floor, &drops.GetGameObject()})
             below->GetTransform()->SetParent(m_Root->GetTransform());
+        floor.GetTransform()->SetLocalScale(Vector3f::kOne * 0.25F);
         for (int i = 0; i < 2; ++i)
         {
             Modules& modules = Get(i).GetModules();
@@ -237,10 +238,15 @@ void Effect::ChangeSettings(ToldStory& story, ParticleSystem& system)
     system.MarkScriptModified();
 }
 
+constexpr ParticleShapeType kShapes[] = {
+    ParticleShapeType::kSphere,     ParticleShapeType::kHemisphere, ParticleShapeType::kConeBase,
+    ParticleShapeType::kConeVolume, ParticleShapeType::kBox,        ParticleShapeType::kCircle,
+    ParticleShapeType::kEdge,       ParticleShapeType::kDonut,      ParticleShapeType::kRectangle};
+
 void Effect::Control(ToldStory& story, ParticleSystem& system)
 {
     const int number = story.Pick(20);
-    switch (story.Pick(14))
+    switch (story.Pick(19))
     {
     case 0:
         story.Tell("plays");
@@ -317,6 +323,59 @@ void Effect::Control(ToldStory& story, ParticleSystem& system)
         curves[number % 4]->Reset(MinMaxCurve::kConstant, float(number / 4));
         field.shape = ForceFieldShape(number % 3);
         return story.Tell("the planet has %d of %d, and shape %d", number / 4, number % 4, number % 3);
+    }
+    case 14:
+    {
+        system.PrepareChange();
+        ShapeModule& shape = system.GetModules().shape;
+        shape.type = kShapes[number % std::size(kShapes)];
+        shape.arc.mode = shape.radius.mode = MultiModeParameter::Mode(story.Pick(4));
+        shape.arc.value = story.Toss() ? 360 : 90;
+        shape.arc.spread = story.Toss() ? 0 : 0.3F;
+        shape.position.y = float(story.Pick(2));
+        system.MarkScriptModified();
+        return story.Tell("has shape %d, arc %g of mode %d", int(shape.type), shape.arc.value, int(shape.arc.mode));
+    }
+    case 15:
+    {
+        system.PrepareChange();
+        EmissionModule& emission = system.GetModules().emission;
+        emission.burstCount = number % 3;
+        for (ParticleSystemEmissionBurst& burst : emission.bursts)
+            burst = {.time = 0.1F * float(story.Pick(3)), .cycleCount = story.Pick(4), .repeatInterval = 0.07F};
+        for (int i = 0; i < emission.burstCount; ++i)
+            emission.bursts[size_t(i)].probability = story.Toss() ? 1 : 0.5F;
+        system.MarkScriptModified();
+        return story.Tell("has %d bursts", emission.burstCount);
+    }
+    case 16:
+    {
+        system.PrepareChange();
+        ParticleSystemMainSettings& settings = system.GetMainSettings();
+        settings.lengthInSec = 0.25F * float(1 + number % 4);
+        settings.simulationSpeed = 0.5F * float(1 << story.Pick(3));
+        settings.startDelay.Reset(MinMaxCurve::kConstant, number < 10 ? 0 : 0.1F);
+        system.MarkScriptModified();
+        return story.Tell("lasts %g s after %g s, at speed %g", settings.lengthInSec, number < 10 ? 0 : 0.1,
+                          settings.simulationSpeed);
+    }
+    case 17:
+    {
+        system.PrepareChange();
+        MinMaxGradient& color = system.GetModules().initial.startColor;
+        color.Reset(MinMaxGradient::Mode(number % 5));
+        color.minColor = {1, 0, 0, 1};
+        system.MarkScriptModified();
+        return story.Tell("has colours of mode %d", number % 5);
+    }
+    case 18:
+    {
+        system.PrepareChange();
+        system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
+        system.GetMainSettings().customSimulationSpace =
+            PPtr<Transform>(number % 2 ? &m_Root->GetTransform()->GetChild(0) : nullptr);
+        system.MarkScriptModified();
+        return story.Tell("is in the space of %s", number % 2 ? "the floor" : "nothing");
     }
     }
 }
@@ -408,6 +467,9 @@ void Effect::ReplaceByClone()
         for (size_t k = 0; k < records.size() && particles.hasTriggerInside && copied.hasTriggerInside; ++k)
             copied.triggerInside.Set(k, particles.triggerInside[k]);
         SetPlaybackState(to, playback);
+        const ShapeModule& shape = from.GetModules().shape; // scripts have it rounded, and it may be on its last step
+        to.GetModules().shape.arcPhase = shape.arcPhase;
+        to.GetModules().shape.radiusPhase = shape.radiusPhase;
         ParticleSystemRuntimeState& state = to.GetState();
         state.playState = known.playState;
         state.modifiedAtRuntime = known.modifiedAtRuntime; // prewarmed at once or step by step
@@ -461,7 +523,14 @@ std::string Effect::FindFault() const
         system.FindRenderer()->GetWorldAABB();
         const ParticleBuffer& particles = system.GetParticles();
         const MinMaxAABB& bounds = system.GetState().bounds;
-        const float scale = system.GetMainSettings().IsInWorldSpace() ? system.GetState().emitterScale.x : 1;
+        const ParticleSystemSimulationSpace space = system.GetMainSettings().simulationSpace;
+        float scale = space == ParticleSystemSimulationSpace::kLocal ? 1 : system.GetState().emitterScale.x;
+        if (space == ParticleSystemSimulationSpace::kCustom)
+        {
+            const Matrix4x4f& toWorld = system.GetState().localToWorld;
+            scale /=
+                std::max({Magnitude(toWorld.GetAxis(0)), Magnitude(toWorld.GetAxis(1)), Magnitude(toWorld.GetAxis(2))});
+        }
         for (size_t k = 0; k < particles.GetCount(); ++k)
         {
             const Vector3f place = particles.position.Get(k);
@@ -563,6 +632,7 @@ std::string Compare(const Course& expected, const Course& found)
                                            : differ(a.velocity, b.velocity)                               ? "velocity"
                                            : differ(a.rotation, b.rotation)                               ? "rotation"
                                            : differ(a.startSize, b.startSize)                             ? "size"
+                                           : !(a.color == b.color)                                        ? "colour"
                                            : std::abs(a.remainingLifetime - b.remainingLifetime) > 0.001F ? "lifetime"
                                                                                                           : nullptr;
             if (difference)

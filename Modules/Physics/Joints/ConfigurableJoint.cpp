@@ -181,17 +181,17 @@ void ConfigurableJoint::ApplyMotionsAndLimits(PxD6Joint& joint) const
     joint.setTwistLimit(twist);
 }
 
-/// A drive that the mode does not ask for stays in PhysX as it was.
+/// PhysX would go on with a drive that the mode no longer asks for.
 void ConfigurableJoint::ApplyDrives(PxD6Joint& joint) const
 {
     const Settings& s = m_Settings;
+    const bool isSlerp = s.rotationDriveMode != 0;
     joint.setDrive(PxD6Drive::eX, ToPx(s.xDrive));
     joint.setDrive(PxD6Drive::eY, ToPx(s.yDrive));
     joint.setDrive(PxD6Drive::eZ, ToPx(s.zDrive));
-    if (s.rotationDriveMode != 0)
-        return joint.setDrive(PxD6Drive::eSLERP, ToPx(s.slerpDrive));
-    joint.setDrive(PxD6Drive::eTWIST, ToPx(s.angularXDrive));
-    joint.setDrive(PxD6Drive::eSWING, ToPx(s.angularYZDrive));
+    joint.setDrive(PxD6Drive::eSLERP, ToPx(isSlerp ? s.slerpDrive : JointDrive()));
+    joint.setDrive(PxD6Drive::eTWIST, ToPx(isSlerp ? JointDrive() : s.angularXDrive));
+    joint.setDrive(PxD6Drive::eSWING, ToPx(isSlerp ? JointDrive() : s.angularYZDrive));
 }
 
 void ConfigurableJoint::ApplyTargets()

@@ -118,7 +118,8 @@ void HingeJoint::ApplySettings()
 /// A joint in PhysX has either a motor or a spring. Without both, it stays what it is.
 void HingeJoint::MotorOrSpringChanged()
 {
-    if (!GetUsableJoint())
+    const PxJoint* joint = GetUsableJoint();
+    if (!joint || !joint->getScene()) // without its post, the hinge is made anew when that is back
         return;
     if (m_UseMotor != IsSpringInUse() && IsSpringInUse() != bool(GetUsableJoint<PxD6Joint>()))
     {

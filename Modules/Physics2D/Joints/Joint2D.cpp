@@ -54,6 +54,7 @@ void Joint2D::CheckConsistency()
 void Joint2D::Reset()
 {
     Super::Reset();
+    DestroyJoint(true); // what it has found out by itself is gone, too
     m_ConnectedRigidBody = m_LastConnectedRigidBody = {};
     m_EnableCollision = !HasConnectedBody();
     m_BreakForce = m_BreakTorque = __builtin_inff();
@@ -170,6 +171,8 @@ void Joint2D::Create(JointDef2D& definition, const JointBodies2D& bodies)
     definition.bodyB = isOwnBodyFirst ? &bodies.connected : &bodies.own;
     definition.collideConnected = m_EnableCollision;
     m_Joint = m_PhysicsScene->GetWorld()->CreateJoint(definition);
+    m_LastOwnScale = GetOwnScale();
+    m_LastConnectedScale = GetConnectedScale();
     for (PhysicsBody2D* body : {&bodies.own, &bodies.connected})
         if (!(body->flags & PhysicsBody2D::kCreatedAsleep))
             body->WakeUp();
@@ -192,9 +195,11 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
 bool Joint2D::AreBodiesInPlace(const JointBodies2D& bodies) const
 {
     constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // a quarter of a degree
+    const auto isSame = [](const Vector2f& now, const Vector2f& last) { return Magnitude(now - last) < kSmallestMove; };
     const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
-    return m_HasLastPlace && Magnitude(place.position - m_LastPlace.position) < kSmallestMove &&
-           place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s > 1 - kSmallestTurn;
+    const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s;
+    return m_HasLastPlace && isSame(place.position, m_LastPlace.position) && cosine > 1 - kSmallestTurn &&
+           isSame(GetOwnScale(), m_LastOwnScale) && isSame(GetConnectedScale(), m_LastConnectedScale);
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)

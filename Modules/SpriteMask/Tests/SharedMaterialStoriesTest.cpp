@@ -106,9 +106,20 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         image.SetMaterialCount(1);
         image.SetTexture(&stage.stripes);
     }
-    static constexpr void (*kKinds[])(SharedMaterialStoriesTest& stage, GameObject& object) = {
-        &MakeSprite, &MakeLine,      &MakeQuad<false>, &MakeTilemap,
-        &MakeShape,  &MakeParticles, &MakeQuad<true>,  &MakeCanvas};
+    struct Kind
+    {
+        const char* name;
+        void (*make)(SharedMaterialStoriesTest& stage, GameObject& object);
+    };
+    static constexpr Kind kKinds[] = {{"sprite", &MakeSprite},
+                                      {"line", &MakeLine},
+                                      {"mesh", &MakeQuad<false>},
+                                      {"tilemap", &MakeTilemap},
+                                      {"shape", &MakeShape},
+                                      {"particle", &MakeParticles},
+                                      {"coloured mesh", &MakeQuad<true>},
+                                      {"canvas", &MakeCanvas}};
+    static const Kind& GetKind(size_t index) { return kKinds[index % std::size(kKinds)]; }
     Mesh& MakeMesh(bool hasColors);
 
     // --- The story ---
@@ -120,7 +131,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         {
             GameObject& object = MakeGameObject("thing", Vector3f::kZero);
             objects.push_back(&object);
-            kKinds[i % std::size(kKinds)](*this, object);
+            GetKind(i).make(*this, object);
             if (auto* renderer = object.GetComponent<Renderer>())
                 renderer->SetMaterialCount(renderer->Is<SpriteShapeRenderer>() ? 2 : 1);
             SetMaterial(object, *GetGraphicsSettings().m_SpritesDefaultMaterial);
@@ -269,7 +280,7 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
     GameObject& object = *objects[index];
     auto* const renderer = object.GetComponent<Renderer>();
     const auto tell = [&](const char* what)
-    { story.Tell("%s of %d, of kind %d: %d", what, int(index), int(index % std::size(kKinds)), value); };
+    { story.Tell("%s of %d, a %s: %d", what, int(index), GetKind(index).name, value); };
     switch (story.Pick(8))
     {
     case 0:

@@ -101,6 +101,22 @@ struct TreesTest : testing::Test, TerrainScene
         trees.SetTreeInstances(instances, true);
     }
 
+    void ExpectThickFogToHideAll()
+    {
+        RenderSettings& settings = GetRenderSettings();
+        settings.SetFogColor({1, 0, 1, 1}); // like the sky
+        settings.SetFogMode(kFogLinear);
+        settings.SetLinearFogStart(0);
+        settings.SetLinearFogEnd(1);
+        settings.SetUseFog(true);
+        RenderFrame();
+        const std::vector<uint8_t> pixels = window.GetPicture().rows;
+        size_t greenCount = 0; // the sky has none
+        for (size_t i = 1; i < pixels.size(); i += 4)
+            greenCount += pixels[i] > 2;
+        EXPECT_EQ(greenCount, 0U);
+    }
+
     Shader& pictureShader = AddEngineShader("TreeSoftOcclusionRendertex");
     Shader& shader = AddEngineShader("TreeSoftOcclusion");
     Mesh& fir = MakeFir();
@@ -133,7 +149,20 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
         RenderFrame();
         EXPECT_EQ(bool(window.Shows("TreesFromAbove")), tree.widthScale != 5);
     }
+    ExpectThickFogToHideAll();
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(TreesTest, LampsShineOnTreesNearby)
+{
+    Plant({&MakePrefab(MakeBark(shader))});
+    terrain.GetSettings().drawHeightmap = false;
+    sun.SetIntensity(0);
+    RenderFrame();
+    const Picture dark = window.GetPicture();
+    Add<Light>({64, 12, 15}, Vector3f::kZero).SetRange(20);
+    RenderFrame();
+    EXPECT_GT(window.GetPicture().CountDifferences(dark), 1000U);
 }
 
 /// Without a step of the camera.
@@ -173,6 +202,7 @@ TEST_F(TreesTest, UprightPicturesForHeadMountedDisplays)
     Look({64, 22, -8}, {0.2F, 0, 0});
     RenderFrame();
     EXPECT_TRUE(window.Shows("UprightTrees"));
+    ExpectThickFogToHideAll();
     EXPECT_EQ(log.TakeText(), "");
 }
 

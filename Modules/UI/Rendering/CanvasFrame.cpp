@@ -16,6 +16,7 @@
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 
@@ -204,6 +205,7 @@ void CanvasManager::RememberTargetSize(GfxDevice& device, int32_t display)
 
 void CanvasManager::SetupOverlayRendering(GfxDevice& device, int32_t display)
 {
+    BeginOverlay();
     device.Clear(kGfxClearStencil, ColorRGBAf(0, 0, 0, 0), 1, 0);
     const Vector2f size = GetDisplaySize(display);
     device.SetViewport(RectInt(0, 0, int32_t(size.x), int32_t(size.y)));

@@ -232,8 +232,9 @@ bool VideoMediaMemoryOutput::AcquireFrame(double time, VideoPlayback& playback, 
         playback.IsPlaying())
     {
         const double behind = GetWindow(playback, kToleratedFrames);
+        const bool isLast = chosen && !playback.GetLoop() && chosen->index == m_Media.GetFrameCount() - 1;
         const bool isInTime =
-            chosen ? time - chosen->GetShownTime() <= behind
+            chosen ? isLast || time - chosen->GetShownTime() <= behind
                    : selection.first->GetShownTime() - time <= GetWindow(playback, GetDecodeLeadFrames()) &&
                          time - selection.last->GetShownTime() <= behind;
         if (!isInTime && playback.GetPresentationClock().IsSourceClockStepping())

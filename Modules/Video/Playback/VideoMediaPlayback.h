@@ -34,6 +34,8 @@ public:
     void SetPreparedCallback(VideoCallback prepared) { m_Prepared = prepared; }
     /// When the film has come to its end, whether it loops or not.
     void SetLoopPointCallback(VideoCallback loopPoint) { m_LoopPoint = loopPoint; }
+    /// In each update, once it is open.
+    void SetUpdatedCallback(VideoCallback updated) { m_Updated = updated; }
     VideoDelegate m_PreparedDelegate; ///< for those of scripts
     VideoDelegate m_LoopPointDelegate;
     VideoDelegate m_ErrorDelegate; ///< hears why the film can't be opened
@@ -81,6 +83,7 @@ private:
     struct ReadJob;
 
     void SeekMedia(double seconds, VideoCallback completed) override;
+    bool IsFrameNear(int64_t frame, double loopTime) const;
     void OnStop() override;
     bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) override;
     bool GetTextureForNextFrame(Texture* target, int64_t& frameIndex) override;
@@ -116,6 +119,7 @@ private:
 
     VideoCallback m_Prepared;
     VideoCallback m_LoopPoint;
+    VideoCallback m_Updated;
     bool m_Loop = false;
     bool m_SkipOnDrop = true;
     double m_SourceRate;

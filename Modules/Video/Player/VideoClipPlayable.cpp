@@ -4,6 +4,7 @@
 #include "Modules/Video/VideoScriptingClasses.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Player/TimeManager.h"
 
 #include <cmath>
 
@@ -31,6 +32,7 @@ void VideoClipPlayable::SetLooped(bool looped)
 
 void VideoClipPlayable::AdvanceTime(double delta)
 {
+    m_LastAdvance = GetTimeManager().GetFrameCount();
     const bool isPauseDue = !HasFlag(kHasSetTime) && m_Delays.Advance(delta);
     TexturePlayable::AdvanceTime(delta);
     if (!isPauseDue)
@@ -39,55 +41,80 @@ void VideoClipPlayable::AdvanceTime(double delta)
     ReleasePlayback();
 }
 
-void VideoClipPlayable::OnPlayStateChanged(PlayState state)
-{
-    if (m_Playback && state == kPlayStatePaused)
-        m_Playback->PausePlayback();
-}
-
-void VideoClipPlayable::OnPlayerPaused(bool isPaused)
-{
-    if (!IsPlaying())
-        return;
-    if (isPaused)
-        m_Playback->PausePlayback();
-    else if (GetPlayState() == kPlayStatePlaying)
-        m_Playback->StartPlayback();
-}
-
 void VideoClipPlayable::SetTime(double time)
 {
     const VideoClip* clip = GetClip();
     if (m_Looped && clip && clip->GetLength() > 0)
         time = std::fmod(time, clip->GetLength());
-    if (m_Playback && !m_Playback->IsPlaying())
-        SeekTo(time);
     TexturePlayable::SetTime(time);
 }
 
-/// For a film that stands.
-void VideoClipPlayable::SeekTo(double time)
+// --- Where the film is ---
+
+namespace
 {
-    const float frameRate = m_Playback->GetFrameRate();
-    if (int64_t(m_Playback->GetTime() * frameRate) == int64_t(time * frameRate))
-        return;
-    if (m_IsSeeking)
-    {
-        m_NextSeek = time;
-        return;
-    }
+/// Films follow their playable alone: by themselves they stand.
+class PlayableClock final : public VideoSourceClock
+{
+    double GetTime() const override { return 0; }
+    bool IsStepping() const override { return GetVideoSourceClock(kVideoGameTime).IsStepping(); }
+};
+} // namespace
+
+/// Where it should be.
+double VideoClipPlayable::GetFilmTime() const
+{
+    const double time = GetTime(), duration = m_Playback->GetDuration();
+    if (duration <= 0)
+        return 0;
+    if (m_Looped)
+        return time - duration * std::floor(time / duration);
+    return std::max(std::min(time, duration - 1 / m_Playback->GetFrameRate()), 0.0); // it ends with its last frame
+}
+
+/// How far it is behind, the shorter way round when it loops.
+double VideoClipPlayable::MeasureLag() const
+{
+    const double lag = GetFilmTime() - m_Playback->GetTime(), duration = m_Playback->GetDuration();
+    return m_Looped && duration > 0 ? lag - duration * std::round(lag / duration) : lag;
+}
+
+int64_t VideoClipPlayable::GetFrameAt(double time) const
+{
+    constexpr double kTolerance = 0.1; // of a frame that is nearly due
+    return int64_t(time * m_Playback->GetFrameRate() + kTolerance);
+}
+
+void VideoClipPlayable::Seek()
+{
     m_IsSeeking = true;
-    m_Playback->SeekToTime(time, {&OnSeekDone, this});
+    m_Playback->SeekToTime(double(GetFrameAt(GetFilmTime())) / m_Playback->GetFrameRate(), {&OnSeekDone, this});
 }
 
 void VideoClipPlayable::OnSeekDone(void* self)
 {
-    VideoClipPlayable& playable = *static_cast<VideoClipPlayable*>(self);
-    playable.ShowFrame();
-    playable.GetGraph()->RequestDeferredEvaluation();
+    auto& playable = *static_cast<VideoClipPlayable*>(self);
     playable.m_IsSeeking = false;
-    if (const double next = std::exchange(playable.m_NextSeek, -1); next != -1)
-        playable.SeekTo(next);
+    playable.m_HasSought = true;
+}
+
+/// Once a frame. While the playable stands, nobody else looks whether it has been moved, and whether its picture is
+/// decoded by now.
+void VideoClipPlayable::OnUpdated(void* self)
+{
+    auto& playable = *static_cast<VideoClipPlayable*>(self);
+    VideoPlayback& playback = *playable.m_Playback;
+    const bool isRunning = GetTimeManager().GetFrameCount() - playable.m_LastAdvance <= 1;
+    if (isRunning || playable.m_IsSeeking || playable.m_Delays.start > 0)
+        return;
+    playback.PausePlayback();
+    const int64_t wanted = playable.GetFrameAt(playable.GetFilmTime()), shown = playable.m_ShownFrame;
+    if (wanted == shown)
+        return;
+    if (wanted != playable.GetFrameAt(playback.GetTime()) || !playable.ShowFrame())
+        playable.Seek();
+    else if (playable.m_ShownFrame != shown)
+        playable.GetGraph()->RequestDeferredEvaluation();
 }
 
 // --- The film ---
@@ -98,23 +125,35 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
         CreatePlayback();
     if (!m_Playback || m_Delays.start > 0)
         return;
-    VideoPresentationClock& clock = m_Playback->GetPresentationClock();
-    // Else slow motion would have the film hurry ahead and jump back.
-    clock.SetSourceClock(
-        GetVideoSourceClock(GetGraph()->GetTimeUpdateMode() == kGameTime ? kVideoGameTime : kVideoUnscaledGameTime));
-    if (!m_Playback->IsPlayingOrPaused())
-        clock.SetTime(GetTime());
-    clock.SetReferenceTime(GetTime());
-    m_Playback->SetPlaybackSpeed(frame.effectiveSpeed);
-    m_Playback->StartPlayback();
+    m_Playback->SetPlaybackSpeed(std::max(frame.effectiveSpeed, 0.0F));
+    if (!m_Playback->IsPrepared())
+        return m_Playback->StartPlayback();
+    if (!m_IsSeeking)
+        Follow();
     ShowFrame();
 }
 
-void VideoClipPlayable::ShowFrame()
+/// To where the playable is now.
+void VideoClipPlayable::Follow()
 {
-    int64_t frame;
-    if (GetOutputTexture() && IsPlaying())
-        m_Playback->GetTexture(GetOutputTexture(), frame);
+    constexpr double kLongestStep = 0.5; // in seconds: beyond, it is quicker to seek
+    const bool hasSought = std::exchange(m_HasSought, false);
+    const double lag = MeasureLag();
+    if (lag > -kVideoTimeTolerance && (lag < kLongestStep || hasSought))
+    {
+        m_Playback->StartPlayback();
+        m_Playback->GetPresentationClock().Shift(lag);
+        return;
+    }
+    m_Playback->PausePlayback();
+    if (GetFrameAt(GetFilmTime()) != GetFrameAt(m_Playback->GetTime()))
+        Seek();
+}
+
+/// Whether there was one.
+bool VideoClipPlayable::ShowFrame()
+{
+    return GetOutputTexture() && IsPlaying() && m_Playback->GetTexture(GetOutputTexture(), m_ShownFrame);
 }
 
 void VideoClipPlayable::CreatePlayback()
@@ -129,6 +168,9 @@ void VideoClipPlayable::CreatePlayback()
     GetOrCreateOutputTexture(int32_t(clip->GetWidth()), int32_t(clip->GetHeight()));
     m_Playback->SetAdjustToLinearSpace(clip->GetSRGB());
     m_Playback->SetLoop(m_Looped);
+    static constexpr PlayableClock kClock;
+    m_Playback->GetPresentationClock().SetSourceClock(kClock);
+    m_Playback->SetUpdatedCallback({&OnUpdated, this});
 }
 
 void VideoClipPlayable::ReleasePlayback()
@@ -137,7 +179,8 @@ void VideoClipPlayable::ReleasePlayback()
     if (VideoMediaPlayback* playback = std::exchange(m_Playback, nullptr))
         VideoPlaybackMgr::GetGlobal().Release(playback);
     m_IsSeeking = false;
-    m_NextSeek = -1;
+    m_HasSought = false;
+    m_ShownFrame = -1;
 }
 
 void VideoClipPlayable::OnDestroy()

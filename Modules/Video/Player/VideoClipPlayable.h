@@ -11,8 +11,8 @@
 ///     film.SetClip(clip);
 ///     film.SetStartDelay(0.5); // in its own time
 ///
-/// The film is opened while a start delay passes. It plays along with the playable's time; while that stands, it shows
-/// the frame of whatever time is set.
+/// The film is opened while a start delay passes. It has no time of its own: it shows the frame of the playable's,
+/// wherever that goes, and plays on as long as it goes forwards.
 class VideoClipPlayable final : public TexturePlayable
 {
 public:
@@ -34,8 +34,6 @@ public:
     Object* GetOutputObject() override { return GetClip(); }
     void ProcessFrame(int32_t port, const PlayableFrameInfo& frame) override;
     ScriptingClassPtr GetScriptingType() const override;
-    void OnPlayerPaused(bool isPaused) override;
-    void OnPlayStateChanged(PlayState state) override;
     void OnDestroy() override;
     void AdvanceTime(double delta) override;
     bool ConnectInput(Playable*, int32_t, int32_t) override { return false; }
@@ -43,9 +41,14 @@ public:
 private:
     void CreatePlayback();
     void ReleasePlayback();
-    void ShowFrame();
-    void SeekTo(double time);
+    double GetFilmTime() const;
+    double MeasureLag() const;
+    int64_t GetFrameAt(double time) const;
+    bool ShowFrame();
+    void Follow();
+    void Seek();
     static void OnSeekDone(void* self);
+    static void OnUpdated(void* self);
 
     PPtr<VideoClip> m_Clip;
     AssetReference m_ClipReference;
@@ -54,5 +57,7 @@ private:
 
     VideoMediaPlayback* m_Playback = nullptr; // the global playback manager's
     bool m_IsSeeking = false;
-    double m_NextSeek = -1; // once this one is done; -1: none
+    bool m_HasSought = false; // since it was last shown: time may have gone on a good deal
+    int64_t m_ShownFrame = -1;
+    int64_t m_LastAdvance = 0; // in which frame of the game
 };

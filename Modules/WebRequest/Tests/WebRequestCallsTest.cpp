@@ -114,7 +114,7 @@ TEST(WebRequestGameTest, DownloadsAssets)
     const std::map<std::string, WebServer::Answer> answers = {
         {"/text", {.status = 302, .headers = {{"Location", "/text/new"}}}},
         {"/text/new", {.body = "good news"}},
-        {"/picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
+        {"/my%20picture", {.body = {std::istreambuf_iterator<char>(stream), {}}}},
         {"/sound.wav", {.body = WriteWAV(MakeTone(440, 12000))}},
         {"/bundle", {.body = street.ToArchive().Bytes()}},
         {"/nothing", {}},
@@ -151,7 +151,7 @@ TEST(WebRequestGameTest, DownloadsAssets)
           "picture: 3 x 2", "damaged: Failed to create texture from downloaded bytes", "sound: 0.25",
           "bundle by itself: No running.", "bundle when asked: No running.", "bundle from the cache: No running.",
           "no bundle: Data Processing Error, see Download Handler error; Failed to decompress",
-          "no bundle: Received no data in response; Received no data", "no bundle: Generic/unknown HTTP error; "})
+          "no bundle: Received no data in response; Received no data", "no bundle: HTTP/1.1 404 Not Found; "})
         EXPECT_THAT(game.output, HasSubstr(line));
     EXPECT_EQ(bundleCount, 1) << "it is kept";
 }

@@ -175,7 +175,7 @@ bool BatchRenderer::SuitsInstances(const RenderNodeProperties& properties)
 bool BatchRenderer::CanFollow(const RenderItem& item)
 {
     const RenderNode& node = m_Nodes.GetNode(item.node);
-    if (node.draw != m_Draw) // which may leave its textures behind
+    if (node.draw != m_Draw) // another kind of renderer, which may have bound textures of its own
         return false;
     if (node.geometryFlags != m_GeometryFlags || GetInstancingMode(node.capabilities) != m_InstancingMode)
         return false;

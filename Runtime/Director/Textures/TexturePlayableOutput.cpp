@@ -6,6 +6,8 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 
+#include <algorithm>
+
 ScriptingClassPtr TexturePlayableOutput::GetScriptingType() const
 {
     return GetCoreScriptingClasses().TexturePlayableOutput;
@@ -38,6 +40,19 @@ void TexturePlayableOutput::EvaluateAll(std::span<PlayableOutput* const> outputs
         static_cast<TexturePlayableOutput*>(output)->Evaluate();
 }
 
+/// Timelines have a playable above all their tracks, which has no picture of its own: each port lets one track through.
+static RenderTexture* FindPicture(const Playable* playable, int32_t port)
+{
+    int32_t stepsLeft = playable->GetGraph()->GetPlayableCount(); // scripts may just have led them back to themselves
+    while (playable && playable->IsPassthrough() && playable->GetInputCount() > 0 && stepsLeft-- > 0)
+    {
+        const PlayableInput& input = playable->GetInputs()[port < playable->GetInputCount() ? port : 0];
+        playable = input.source;
+        port = std::max(input.sourcePort, 0);
+    }
+    return playable ? TexturePlayable::GetOutputTexture(*playable) : nullptr;
+}
+
 void TexturePlayableOutput::Evaluate()
 {
     if (!GetTarget() || !GetSourcePlayable())
@@ -48,7 +63,7 @@ void TexturePlayableOutput::Evaluate()
     RenderTexture* target = m_Target;
     if (!source || !target)
         return;
-    if (RenderTexture* picture = TexturePlayable::GetOutputTexture(*source))
+    if (RenderTexture* picture = FindPicture(source, GetSourceOutputPort()))
         CopyPicture(*picture, *target);
     else
         target->ClearToBlack();

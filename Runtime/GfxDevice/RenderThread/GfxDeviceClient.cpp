@@ -319,7 +319,7 @@ void GfxDeviceClient::SetShadersMainThread(const GpuProgram* const (&programs)[k
         command.params[type] = params[type];
     }
     WriteGfxCommand(*m_CommandQueue, command); // the values are prepared in the queue itself
-    SubmitCommands();
+    OfferCommands();
 }
 
 // --- Frames ---

@@ -52,6 +52,13 @@ public:
         Record<ID>(std::forward<Arguments>(arguments)...);
         SubmitCommands();
     }
+    /// The same for a draw: others follow, and in the end a command that is submitted, such as the one for the frame.
+    template <GfxCommandID ID, class... Arguments>
+    void RecordDraw(Arguments&&... arguments)
+    {
+        Record<ID>(std::forward<Arguments>(arguments)...);
+        OfferCommands();
+    }
     /// Returns once it is carried out.
     template <GfxCommandID ID, class... Arguments>
     void RecordAndWait(Arguments&&... arguments)
@@ -66,6 +73,11 @@ public:
     {
         if (m_Serialize)
             m_CommandQueue->SubmitWrite();
+    }
+    void OfferCommands()
+    {
+        if (m_Serialize)
+            m_CommandQueue->OfferWrite();
     }
 
     // The operations. Where nothing is said here, the client only passes them on.
@@ -343,7 +355,7 @@ public:
     // Draws
 
     void BeforeDrawCall() override {} // the real device gets ready itself
-    void DrawBuffers(const BatchedDraws& draws) override { RecordAndSubmit<kGfxCmd_DrawBuffers>(draws); }
+    void DrawBuffers(const BatchedDraws& draws) override { RecordDraw<kGfxCmd_DrawBuffers>(draws); }
     VertexDeclaration* GetVertexDeclarationForLayout(const VertexChannelLayout& layout) override
     {
         return m_RealDevice.GetVertexDeclarationForLayout(layout);
@@ -353,29 +365,29 @@ public:
                              const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
                              uint32_t rangeCount, VertexDeclaration* declaration) override
     {
-        RecordAndSubmit<kGfxCmd_DrawBuffersWithArgs>(indexBuffer, indexFormat, streams, strides, streamCount, ranges,
-                                                     rangeCount, declaration);
+        RecordDraw<kGfxCmd_DrawBuffersWithArgs>(indexBuffer, indexFormat, streams, strides, streamCount, ranges,
+                                                rangeCount, declaration);
     }
     void DrawBuffersWithArgsByID(GfxBufferID indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                                  const uint32_t* strides, uint16_t streamCount, const DrawBuffersRange* ranges,
                                  uint32_t rangeCount, VertexDeclaration* declaration) override
     {
-        RecordAndSubmit<kGfxCmd_DrawBuffersWithArgsByID>(indexBuffer, indexFormat, streams, strides, streamCount,
-                                                         ranges, rangeCount, declaration);
+        RecordDraw<kGfxCmd_DrawBuffersWithArgsByID>(indexBuffer, indexFormat, streams, strides, streamCount, ranges,
+                                                    rangeCount, declaration);
     }
     void DrawBuffersIndirect(GfxBuffer* indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                              const uint32_t* strides, uint16_t streamCount, VertexDeclaration* declaration,
                              GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) override
     {
-        RecordAndSubmit<kGfxCmd_DrawBuffersIndirect>(indexBuffer, indexFormat, streams, strides, streamCount,
-                                                     declaration, topology, arguments, argumentsOffset);
+        RecordDraw<kGfxCmd_DrawBuffersIndirect>(indexBuffer, indexFormat, streams, strides, streamCount, declaration,
+                                                topology, arguments, argumentsOffset);
     }
     void DrawBuffersIndirectByID(GfxBufferID indexBuffer, uint8_t indexFormat, GfxBuffer* const* streams,
                                  const uint32_t* strides, uint16_t streamCount, VertexDeclaration* declaration,
                                  GfxPrimitiveType topology, GfxBufferID arguments, uint32_t argumentsOffset) override
     {
-        RecordAndSubmit<kGfxCmd_DrawBuffersIndirectByID>(indexBuffer, indexFormat, streams, strides, streamCount,
-                                                         declaration, topology, arguments, argumentsOffset);
+        RecordDraw<kGfxCmd_DrawBuffersIndirectByID>(indexBuffer, indexFormat, streams, strides, streamCount,
+                                                    declaration, topology, arguments, argumentsOffset);
     }
     uint64_t AllocateTransientGeometry(uint32_t kind, uint64_t count, uint32_t stride) override
     {
@@ -387,26 +399,26 @@ public:
                            const DrawBuffersRange* ranges, size_t rangeCount, VertexDeclaration* declaration,
                            int32_t defaultStream) override
     {
-        RecordAndSubmit<kGfxCmd_DrawVertexStreams>(indices, indexFormat, vertices, vertexStride, ranges, rangeCount,
-                                                   declaration, defaultStream);
+        RecordDraw<kGfxCmd_DrawVertexStreams>(indices, indexFormat, vertices, vertexStride, ranges, rangeCount,
+                                              declaration, defaultStream);
     }
     void DrawProcedural(GfxPrimitiveType topology, uint32_t vertexCount, uint32_t instanceCount) override
     {
-        RecordAndSubmit<kGfxCmd_DrawProcedural>(topology, vertexCount, instanceCount);
+        RecordDraw<kGfxCmd_DrawProcedural>(topology, vertexCount, instanceCount);
     }
     void DrawProceduralIndirect(GfxPrimitiveType topology, GfxBufferID arguments, uint32_t offset) override
     {
-        RecordAndSubmit<kGfxCmd_DrawProceduralIndirect>(topology, arguments, offset);
+        RecordDraw<kGfxCmd_DrawProceduralIndirect>(topology, arguments, offset);
     }
     void DrawProceduralIndexed(GfxPrimitiveType topology, GfxBufferID indexBuffer, uint32_t indexCount,
                                uint32_t instanceCount, uint32_t firstIndex) override
     {
-        RecordAndSubmit<kGfxCmd_DrawProceduralIndexed>(topology, indexBuffer, indexCount, instanceCount, firstIndex);
+        RecordDraw<kGfxCmd_DrawProceduralIndexed>(topology, indexBuffer, indexCount, instanceCount, firstIndex);
     }
     void DrawProceduralIndexedIndirect(GfxPrimitiveType topology, GfxBufferID indexBuffer, GfxBufferID arguments,
                                        uint32_t offset) override
     {
-        RecordAndSubmit<kGfxCmd_DrawProceduralIndexedIndirect>(topology, indexBuffer, arguments, offset);
+        RecordDraw<kGfxCmd_DrawProceduralIndexedIndirect>(topology, indexBuffer, arguments, offset);
     }
     void SetExecutionQueue(uint32_t queue) override { Record<kGfxCmd_SetExecutionQueue>(queue); }
     void SetDrawFlag(uint32_t value) override { Record<kGfxCmd_SetDrawFlag>(value); }

@@ -63,8 +63,7 @@ void CustomRenderTexture::MainThreadCleanup()
 {
     GetCustomRenderTextureManager().Unregister(*this);
     Super::MainThreadCleanup();
-    if (RenderTexture* second = m_DoubleBufferTexture)
-        second->Release();
+    DeleteObjectInternal(m_DoubleBufferTexture);
 }
 
 void CustomRenderTexture::AwakeFromLoad(AwakeFromLoadMode mode)

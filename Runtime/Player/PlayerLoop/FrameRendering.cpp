@@ -1,7 +1,5 @@
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 
-#include "Runtime/BaseClasses/PPtr.h"
-#include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RenderPipeline.h"
@@ -21,6 +19,7 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -40,10 +39,8 @@ bool IsFurtherDisplayInUse(int32_t display)
 {
     if (!IsDisplayActive(display))
         return false;
-    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
-        if (Camera* camera = PPtr<Camera>(instanceID);
-            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display)
-            return true;
+    if (HasCamera(display))
+        return true;
     UIRenderingInterface* canvases = GetUIRenderingInterface();
     return canvases && canvases->HasContentForDisplay(display);
 }
@@ -94,6 +91,7 @@ void PresentFrame(GfxDevice& device)
     device.SetInvertProjectionMatrix(false);
     device.PresentFrameWithParam(copy);
     SetFrameAwaitingPresent(false);
+    ClearUncoveredDisplays(device);
 }
 } // namespace
 
@@ -109,10 +107,12 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
+    BeginDisplay(display);
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
         RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
+    EndDisplay();
 }
 
 void PlayerRenderFrame()

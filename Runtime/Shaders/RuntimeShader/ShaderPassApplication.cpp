@@ -1,7 +1,6 @@
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/Hash.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
-#include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/GfxDevice/GpuProgramParameters.h"
 #include "Runtime/GfxDevice/PropertyValueRef.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -13,7 +12,6 @@
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
-#include <atomic>
 #include <optional>
 
 // Drawing with a pass: variants for the keywords, values for their parameters, fixed-function states.
@@ -174,7 +172,7 @@ ShaderPass::Resolution ShaderPass::FindVariants(const ShaderPassArguments& argum
 
 uint32_t ShaderPass::ApplyPass(const ShaderPassArguments& given)
 {
-    std::atomic_ref(g_GfxDeviceStats.m_Counters.setPassCalls).fetch_add(1, std::memory_order_relaxed); // jobs draw, too
+    GetGfxDevice()->AddSetPassCallStat();
     ShaderPassArguments arguments = given;
     if (arguments.shader)
         arguments.shader->ResolvePassIndices(arguments.subShaderIndex, arguments.passIndex);

@@ -39,8 +39,10 @@ public:
                 m_Stream.WriteStreamingData(Fill(value), value % kLargest, 4 << value % 2 * 2, 16);
                 break;
             }
-            if (random() % 3 == 0)
+            if (const int choice = random() % 6; choice == 0)
                 m_Stream.SubmitWrite();
+            else if (choice == 1)
+                m_Stream.OfferWrite();
         }
         m_Stream.SubmitWrite();
     }

@@ -21,7 +21,7 @@ static Field Resources(std::string name, const std::vector<std::string>& resourc
     {
         return Struct("data", "ComputeShaderResource",
                       {String("name", text), String("generatedName", text), Int("bindPoint", 0),
-                       Int("samplerBindPoint", 0), Int("texDimension", 0)});
+                       Int("samplerBindPoint", 0), Int("texDimension", -1)});
     };
     std::vector<Field> elements;
     for (const std::string& each : resources)
@@ -53,6 +53,7 @@ static Field KernelWithPrograms(const ComputeKernel& kernel)
         indices.push_back(index(keywords, programs.size()));
         programs.push_back(EmptyComputeKernel());
         programs.back()["code"] = code;
+        programs.back()["textures"] = Resources("textures", kernel.textures);
         programs.back()["inBuffers"] = Resources("inBuffers", kernel.inBuffers);
         programs.back()["outBuffers"] = Resources("outBuffers", kernel.outBuffers);
     }
@@ -186,7 +187,7 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
             {
                 if (word == "buffer" && words >> word)
                     (before == "readonly" ? inBuffers : outBuffers).push_back(word);
-                else if ((word == "image2D" || word == "usampler2D") && words >> before)
+                else if ((word == "image2D" || word == "usampler2D" || word == "sampler2D") && words >> before)
                     (word == "image2D" ? images : textures).push_back(before.substr(0, before.size() - 1));
                 before = word;
             }

@@ -36,7 +36,8 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
 ///     ...
 ///
 /// A buffer is declared on one line, with one array, and those that are read come first. So are textures: "image2D"
-/// first, to be written, then "usampler2D", to be read. Metal gets a text made of this one: see TranslateKernelToMetal.
+/// first, to be written, then "sampler2D" and "usampler2D", to be fetched from. Metal gets a text made of this one: see
+/// TranslateKernelToMetal.
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path);
 
 // --- Parts of it, without contents ---

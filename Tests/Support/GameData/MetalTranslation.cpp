@@ -748,6 +748,10 @@ std::string TranslateKernelToMetal(const std::string& code)
                        "atomic_fetch_add_explicit((device atomic_uint*)&value, count, "
                        "memory_order_relaxed);\n}\n" +
                        GetRareFunctions(code);
+    if (code.find(" sampler2D ") != code.npos)
+        text +=
+            "static inline float4 texelFetch(texture2d<float> t, int2 p, int l) { return t.read(uint2(p), uint(l)); "
+            "}\n";
     std::string parameters = "uint3 place [[thread_position_in_grid]], uint lane [[thread_index_in_threadgroup]], "
                              "uint3 group [[threadgroup_position_in_grid]]";
     std::string values = "place, lane, group", sharedVariables;
@@ -771,7 +775,9 @@ std::string TranslateKernelToMetal(const std::string& code)
         add((isReadOnly ? "const device " : "device ") + GetMetalType(elements.type), elements.name, "*", "");
     for (const Variable& texture : stage.uniforms)
     {
-        const std::string type = texture.type == "image2D" ? "texture2d<float, access::write>" : "texture2d<uint>";
+        const std::string type = texture.type == "image2D"      ? "texture2d<float, access::write>"
+                                 : texture.type == "usampler2D" ? "texture2d<uint>"
+                                                                : "texture2d<float>";
         parameters +=
             ", " + type + " " + texture.name + " [[texture(" + std::to_string(&texture - &stage.uniforms[0]) + ")]]";
         members += "    " + type + " " + texture.name + ";\n";

@@ -286,7 +286,7 @@ struct Courier : MonoBehaviour
         }
 
         auto* picture = New<DownloadHandlerTexture>();
-        co_yield Get("/picture", picture)->Send();
+        co_yield Get("/my picture", picture)->Send();
         Texture2D* texture = picture->GetTexture();
         Debug::Log("picture: " + std::to_string(texture->GetWidth()) + " x " + std::to_string(texture->GetHeight()));
         auto* damaged = New<DownloadHandlerTexture>();

@@ -187,6 +187,21 @@ const Disturbance kDisturbances[] = {
          output.SetSourcePlayable(&graph.CreatePlayable<AnimationClipPlayable>(), 0);
          graph.Destroy();
      }},
+    {"has a script's job bound to a value of its own", false,
+     [](const Puppet& puppet)
+     {
+         puppet.animator.ChangeHandles([](AnimatorHandleBindings& handles)
+                                       { handles.BindCustomStreamProperty("warmth", kFloatField); });
+     }},
+    {"has a script's job bound to another transform", false,
+     [](const Puppet& puppet)
+     {
+         if (dynamic_object_cast<AnimatorOverrideController>(puppet.animator.GetRuntimeAnimatorController()))
+             return; // what the next clips don't move stays there, but not what jobs may move
+         puppet.animator.ChangeHandles(
+             [&](AnimatorHandleBindings& handles)
+             { handles.BindStreamTransform(*puppet.parts.back(), puppet.animator.GetAvatarRoot()); });
+     }},
     {"hangs elsewhere for a moment", false,
      [](const Puppet& puppet)
      {

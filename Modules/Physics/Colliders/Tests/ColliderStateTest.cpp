@@ -6,20 +6,25 @@
 #include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/Queries/SceneQuery.h"
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Math/Ray.h"
+#include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/PhysicsSystem.h"
+#include "Tests/Support/StateDescription.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/Stories.h"
 
-#include <cmath>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -39,46 +44,6 @@ struct ColliderStateTest : testing::Test, PhysicsSystem
     }
 };
 
-/// What PhysX has: a text, with a "#" for each number.
-class Description
-{
-public:
-    void Add(const char* word) { (m_Text += word) += ' '; }
-    void Add(uint32_t bits) { Add(std::to_string(bits).c_str()); }
-    void Add(float number)
-    {
-        Add("#");
-        m_Numbers.push_back(number);
-    }
-    void Add(const PxVec3& vector)
-    {
-        Add(vector.x);
-        Add(vector.y);
-        Add(vector.z);
-    }
-    void Add(const PxTransform& pose)
-    {
-        Add(pose.p);
-        Add(pose.q.rotate(PxVec3(1, 2, 3)));
-    }
-
-    /// Empty when there is none.
-    std::string FindDifference(const Description& other) const
-    {
-        if (m_Text != other.m_Text)
-            return m_Text + "differs from\n" + other.m_Text;
-        for (size_t i = 0; i < m_Numbers.size(); ++i)
-            if (!(std::abs(m_Numbers[i] - other.m_Numbers[i]) < 0.01f + std::abs(m_Numbers[i]) * 1e-4f))
-                return std::to_string(m_Numbers[i]) + " differs from " + std::to_string(other.m_Numbers[i]) +
-                       ", number " + std::to_string(i) + " in " + m_Text;
-        return "";
-    }
-
-private:
-    std::string m_Text;
-    std::vector<float> m_Numbers;
-};
-
 /// A copy knows only what is stored.
 enum class Scope
 {
@@ -86,7 +51,7 @@ enum class Scope
     kAll
 };
 
-void Describe(Description& text, const Collider& collider, Scope scope)
+void Describe(StateDescription& text, const Collider& collider, Scope scope)
 {
     const PxShape* shape = collider.GetShape();
     if (!shape)
@@ -115,7 +80,7 @@ void Describe(Description& text, const Collider& collider, Scope scope)
     text.Add(PxShapeExt::getWorldBounds(*shape, actor, 1).getDimensions());
 }
 
-void Describe(Description& text, const Rigidbody& body, Scope scope)
+void Describe(StateDescription& text, const Rigidbody& body, Scope scope)
 {
     const PxRigidDynamic& actor = *body.GetActor();
     text.Add(body.IsInScene() && actor.getScene() ? "body" : "body outside");
@@ -152,7 +117,7 @@ void Describe(Description& text, const Rigidbody& body, Scope scope)
     text.Add(inertia);
 }
 
-void Describe(Description& text, const Transform& transform, Scope scope)
+void Describe(StateDescription& text, const Transform& transform, Scope scope)
 {
     const GameObject& gameObject = transform.GetGameObject();
     text.Add(gameObject.GetName());
@@ -167,6 +132,32 @@ void Describe(Description& text, const Transform& transform, Scope scope)
     text.Add("\n");
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         Describe(text, transform.GetChild(i), scope);
+}
+
+/// Whom rays from above meet, each its own.
+RayMeetings CastRays()
+{
+    constexpr float kFirst = -3.87f, kNext = 0.71f; // not along edges
+    RayMeetings met;
+    for (int i = 0; i < 144; ++i)
+    {
+        std::set<std::string>& names = met.emplace_back();
+        const Vector3f start(kFirst + kNext * float(i % 12), 50, kFirst + kNext * float(i / 12));
+        for (const RaycastHit& hit : SceneQuery::RaycastAll(0, {start, -Vector3f::kYAxis}, 100, {}))
+            names.insert(static_cast<Collider*>(Object::FindLoaded(hit.colliderID))->GetName());
+    }
+    return met;
+}
+
+bool IsAnySkewed(const Transform& transform)
+{
+    const auto* collider = transform.GetGameObject().GetComponent<Collider>();
+    if (collider && !collider->ScalesQuickly())
+        return true;
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        if (IsAnySkewed(transform.GetChild(i)))
+            return true;
+    return false;
 }
 
 using B = Rigidbody;
@@ -392,13 +383,21 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
     {
         GameObject& root = MakeGameObject("Root", Vector3f::kZero);
         for (const char* name : {"A", "B", "C", "D", "E", "F"})
-            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+        {
+            GameObject& child = MakeGameObject(name, Vector3f::kZero);
+            child.GetTransform()->SetParent(root.GetTransform());
+            if (*name > 'C')
+                continue;
+            Add<MeshFilter>(child).SetSharedMesh(GetStoredAsset<Mesh>("mesh")); // which new colliders fit
+            Add<MeshRenderer>(child);
+        }
         Mischief mischief(*root.GetTransform(), scope);
         for (const uint32_t seed : story)
             mischief.Do(seed);
         SyncTransforms();
-        Description before, after;
+        StateDescription before, after;
         Describe(before, *root.GetTransform(), scope);
+        std::string difference;
         if (scope == Scope::kStored)
         {
             auto* copy = static_cast<GameObject*>(CloneObject(root));
@@ -408,12 +407,16 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         }
         else
         {
+            const RayMeetings met = CastRays();
             root.SetActive(false);
             root.SetActive(true);
+            if (!IsAnySkewed(*root.GetTransform()))
+                difference = FindDifference(met, CastRays());
             Describe(after, *root.GetTransform(), scope);
         }
         DestroyObjectImmediate(&root);
-        const std::string difference = before.FindDifference(after);
+        if (difference.empty())
+            difference = before.FindDifference(after);
         return difference.empty() ? difference : difference + mischief.GetText();
     };
     TellStories({.count = 600, .length = 100},

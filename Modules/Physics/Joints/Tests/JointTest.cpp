@@ -171,6 +171,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
 {
     for (const bool hasPost : {true, false})
     {
+        SCOPED_TRACE(hasPost);
         Rigidbody& post = MakeBody();
         post.SetIsKinematic(true);
         auto& door = MakeJoint<HingeJoint>({2, 0, 0});
@@ -243,6 +244,7 @@ TEST_F(JointTest, PlacesOutliveAPause)
     using S = ConfigurableJointSettings;
     for (const bool isWeight : {false, true})
     {
+        SCOPED_TRACE(isWeight);
         Rigidbody& post = MakeBody({0, 5, 0});
         post.SetIsKinematic(true);
         Rigidbody& body = MakeBody({0, 3, 0});
@@ -396,6 +398,31 @@ TEST_F(JointTest, JointsTakeHoldOfWhatComesBack)
     }
 }
 
+/// Also for those who want to go on from there.
+TEST_F(JointTest, NewJointsTellWhereTheyHold)
+{
+    auto& hinge = MakeJoint<HingeJoint>({3, 4, 5});
+    ExpectNear(hinge.GetConnectedAnchor(), {3, 4, 5});
+    hinge.SetAutoConfigureConnectedAnchor(false);
+    Step(20);
+    ExpectNear(GetTransform(hinge).GetPosition(), {3, 4, 5}, 0.01f);
+}
+
+/// The world holds a door where it is, not where its post had it.
+TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
+{
+    for (const bool isPostForgotten : {true, false})
+    {
+        Rigidbody& post = MakeBody({0, 5, 0});
+        auto& door = MakeJoint<HingeJoint>({2, 3, 0});
+        door.SetConnectedBody(&post);
+        post.GetGameObject().Deactivate();
+        door.SetConnectedBody(isPostForgotten ? nullptr : &post);
+        Step(20);
+        ExpectNear(GetTransform(door).GetPosition(), {2, 3, 0}, 0.01f);
+    }
+}
+
 TEST_F(JointTest, SpringJointsKeepDistances)
 {
     auto& spring = MakeJoint<SpringJoint>({4, 0, 0});
@@ -468,6 +495,15 @@ TEST_F(JointTest, ConfigurableJointsLimitAndDrive)
     ExpectNear(GetTransform(slider).GetPosition(), {1, 1, 0}, 0.02f);
     slider.SetLinearLimit({.limit = 0.0001f});
     EXPECT_EQ(slider.GetSettings().linearLimit.limit, 0.001f);
+
+    // Only the drives of the present mode turn it.
+    auto& compass = MakeJoint<ConfigurableJoint>({0, 3, 0});
+    compass.SetDrive(&S::slerpDrive, {.positionSpring = 100, .positionDamper = 20});
+    compass.SetTargetRotation(EulerToQuaternion({1, 0, 0}));
+    compass.SetRotationDriveMode(1);
+    compass.SetRotationDriveMode(0);
+    Step(50);
+    EXPECT_NEAR(AngularDistance(GetTransform(compass).GetRotation(), Quaternionf::kIdentity), 0, 0.01f);
 
     CapturedLog log;
     for (const Quaternionf& rotation : {Quaternionf(0, 0, 0, 0), Quaternionf(0, 0, 0, 2)})
@@ -553,4 +589,23 @@ TEST_F(JointTest, RefusesWhatIsNoNumber)
     joint.SetLinearLimit({kNaN, kNaN, kNaN});
     Step(5);
     ExpectNear(GetTransform(joint).GetPosition(), Vector3f::kZero);
+}
+
+/// One damaged number in a scene.
+TEST_F(JointTest, WhoeverIsEndlesslyFarAwayTakesNobodyAlong)
+{
+    for (const bool moves : {false, true})
+    {
+        Rigidbody& lost = MakeBody(moves ? Vector3f::kZero : Vector3f(3.4e38f, 0, 0));
+        auto& hinge = MakeJoint<HingeJoint>({3, 0, 0});
+        hinge.SetConnectedBody(&lost);
+        auto& rope = MakeJoint<SpringJoint>({3, -2, 0});
+        rope.SetConnectedBody(&GetBody(hinge));
+        Step(2);
+        if (moves)
+            lost.GetGameObject().GetTransform()->SetPosition({3.4e38f, 0, 0});
+        Step(20);
+        for (const Joint* joint : {static_cast<Joint*>(&hinge), static_cast<Joint*>(&rope)})
+            EXPECT_LT(Magnitude(GetTransform(*joint).GetPosition()), 10) << moves;
+    }
 }

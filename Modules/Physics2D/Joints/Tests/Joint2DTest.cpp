@@ -1,4 +1,5 @@
 #include "Modules/Physics2D/Joints/DistanceJoint2D.h"
+#include "Modules/Physics2D/Joints/FixedJoint2D.h"
 #include "Modules/Physics2D/Joints/HingeJoint2D.h"
 #include "Modules/Physics2D/Joints/SliderJoint2D.h"
 #include "Modules/Physics2D/Joints/TargetJoint2D.h"
@@ -69,6 +70,20 @@ TEST_F(Joint2DTest, JointsFindOutWhatTheyHold)
 
     auto& slider = Join<SliderJoint2D>(MakeBody({}), &MakeBody({0, 2, 0}));
     EXPECT_FLOAT_EQ(slider.GetSettings().angle, 90);
+
+    // The world counts, too.
+    EXPECT_EQ(Join<HingeJoint2D>(MakeBody({3, 4, 0})).GetConnectedAnchor(), Vector2f(3, 4));
+    EXPECT_EQ(Join<TargetJoint2D>(MakeBody({3, 4, 0})).GetSettings().target, Vector2f(3, 4));
+    EXPECT_FLOAT_EQ(Join<SpringJoint2D>(MakeBody({3, 4, 0})).GetSettings().distance, 5);
+
+    // What grows moves nobody who hangs on it.
+    Rigidbody2D& hook = MakeBody({6, 0, 0});
+    hook.SetBodyType(kStaticRigidbody);
+    Rigidbody2D& lamp = MakeBody({8, 0, 0});
+    Join<FixedJoint2D>(lamp, &hook);
+    hook.GetGameObject().GetTransform()->SetLocalScale({2, 2, 1});
+    Step(20);
+    EXPECT_NEAR(lamp.GetPosition().x, 8, 0.01F);
 }
 
 /// They don't measure anew what hangs on them when it, or its hook, is off for a moment.

@@ -1,5 +1,6 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/GameData/Canvas.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -165,6 +166,33 @@ TEST_F(CanvasDrawingTest, DrawsOverlaysInTheirOrder)
     group.GetComponent<CanvasGroup>()->SetAlpha(0);
     RenderAll();
     EXPECT_TRUE(window.Shows("OverlaysChanged"));
+}
+
+TEST_F(CanvasDrawingTest, WithoutCameraNothingOfTheLastFrameIsSeen)
+{
+    CanvasRenderer& image = MakeImage(MakeOverlay("menu"), {-60, 0}, {40, 40}, kRed);
+    const auto draw = [&]
+    {
+        GetCanvasManager()->UpdateCanvasesForRendering(false);
+        window.Activate();
+        PresentBeforeUpdate();
+        RenderDisplay(0);
+        SetFrameAwaitingPresent(true);
+        return std::pair(window.GetPixel(40, 50)[0], window.GetPixel(160, 50)[0]);
+    };
+    draw(); // with the first and last frame of the splash screen
+    EXPECT_EQ(draw(), std::pair(255, 0));
+    image.GetGameObject().GetTransform()->SetLocalPosition(Vector3f(60, 0, 0));
+    EXPECT_EQ(draw(), std::pair(0, 255));
+
+    // Nor beside one
+    Camera& camera = *CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera"})->GetComponent<Camera>();
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetBackgroundColor(ColorRGBAf(0, 1, 0, 1));
+    camera.SetNormalizedViewportRect(Rectf(0, 0, 0.5F, 1));
+    draw();
+    image.GetGameObject().SetActive(false);
+    EXPECT_EQ(draw(), std::pair(0, 0));
 }
 
 TEST_F(CanvasDrawingTest, MasksCutWhatIsInThem)

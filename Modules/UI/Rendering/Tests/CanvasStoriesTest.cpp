@@ -129,6 +129,8 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
 
     void Change(ToldStory& story);
     void ChangeThing(ToldStory& story, int index, GameObject& thing);
+    void ChangeGroup(ToldStory& story, int index, CanvasGroup& group);
+    void ChangeCanvas(ToldStory& story, int index, Canvas& canvas);
     void ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer);
 
     Picture Look()
@@ -257,46 +259,69 @@ void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thi
         return transform.SetLocalScale({story.Toss() ? -1.0F : 0.5F, 1, 1});
     default:
         if (auto* group = thing.GetComponent<CanvasGroup>())
+            return ChangeGroup(story, index, *group);
+        if (canvas)
+            return ChangeCanvas(story, index, *canvas);
+        const bool isGroup = story.Toss();
+        story.Tell("%d becomes a %s", index, isGroup ? "group" : "canvas");
+        AddComponentByName(thing, isGroup ? "CanvasGroup" : "Canvas");
+    }
+}
+
+void CanvasStoriesTest::ChangeGroup(ToldStory& story, int index, CanvasGroup& group)
+{
+    const int value = story.Pick(3);
+    switch (story.Pick(4))
+    {
+    case 0:
+        story.Tell("the group of %d is off or on", index);
+        return group.SetEnabled(!group.GetEnabled());
+    case 1:
+        story.Tell("the group of %d leaves those above it, or joins them", index);
+        return group.SetIgnoreParentGroups(!group.GetIgnoreParentGroups());
+    default:
+        story.Tell("the group of %d fades: %d", index, value);
+        return group.SetAlpha(0.5F * float(value));
+    }
+}
+
+void CanvasStoriesTest::ChangeCanvas(ToldStory& story, int index, Canvas& canvas)
+{
+    const bool isRoot = canvas.GetTransform().GetParent() == top->GetTransform();
+    const int value = story.Pick(3);
+    const auto tell = [&](const char* what) { story.Tell("%s of canvas %d: %d", what, index, value); };
+    switch (story.Pick(8))
+    {
+    case 0:
+        tell("switch");
+        return canvas.SetEnabled(!canvas.GetEnabled());
+    case 1:
+        if (!isRoot)
         {
-            const int change = story.Pick(4);
-            story.Tell("the group of %d changes: %d", index, change);
-            if (change == 0)
-                return group->SetEnabled(!group->GetEnabled());
-            return change == 1 ? group->SetIgnoreParentGroups(!group->GetIgnoreParentGroups())
-                               : group->SetAlpha(0.5F * float(story.Pick(3)));
+            tell("end");
+            return DestroyObjectHighLevel(&canvas);
         }
-        if (!canvas)
-        {
-            const bool isGroup = story.Toss();
-            story.Tell("%d becomes a %s", index, isGroup ? "group" : "canvas");
-            AddComponentByName(thing, isGroup ? "CanvasGroup" : "Canvas");
-            return;
-        }
-        const int change = story.Pick(8), value = story.Pick(3);
-        story.Tell("the canvas of %d changes: %d, %d", index, change, value);
-        if (change == 0)
-            return canvas->SetEnabled(!canvas->GetEnabled());
-        if (change == 1 && !isRoot)
-            return DestroyObjectHighLevel(canvas);
-        if (change == 1)
-        {
-            canvas->SetWorldCamera(camera);
-            return canvas->SetRenderMode(Canvas::RenderMode(story.Pick(3)));
-        }
-        if (change == 2)
-            return canvas->SetPixelPerfect(!canvas->GetPixelPerfect());
-        if (change == 3)
-        {
-            scales[size_t(index)] = 0.5F + 0.5F * float(value);
-            return canvas->SetScaleFactor(scales[size_t(index)]);
-        }
-        if (change == 4)
-            return canvas->SetNormalizedSortingGridSize(0.1F + 0.3F * float(value));
-        if (change == 5)
-            return canvas->SetAdditionalShaderChannels(value * Canvas::kTexCoord1);
-        canvas->SetOverrideSorting(!canvas->GetOverrideSorting());
-        if (canvas->GetOverrideSorting())
-            canvas->SetSortingOrder(int16_t(story.Toss() ? index + 2 : -index));
+        tell("mode");
+        canvas.SetWorldCamera(camera);
+        return canvas.SetRenderMode(Canvas::RenderMode(value));
+    case 2:
+        tell("whole pixels");
+        return canvas.SetPixelPerfect(!canvas.GetPixelPerfect());
+    case 3:
+        tell("scale");
+        scales[size_t(index)] = 0.5F + 0.5F * float(value);
+        return canvas.SetScaleFactor(scales[size_t(index)]);
+    case 4:
+        tell("sorting grid");
+        return canvas.SetNormalizedSortingGridSize(0.1F + 0.3F * float(value));
+    case 5:
+        tell("shader channels");
+        return canvas.SetAdditionalShaderChannels(value * Canvas::kTexCoord1);
+    default:
+        tell("own order");
+        canvas.SetOverrideSorting(!canvas.GetOverrideSorting());
+        if (canvas.GetOverrideSorting())
+            canvas.SetSortingOrder(int16_t(value ? index + 2 : -index));
     }
 }
 

@@ -154,6 +154,49 @@ TEST_F(VFXParticleSystemTest, TellsEffectsApartByTheMeshesThatTheyRead)
     EXPECT_NE(hash(1, 0), hash(1, 1));
 }
 
+TEST_F(VFXParticleSystemTest, KernelsReadMeshesAndCurves)
+{
+    ParticleEffect stored(60);
+    stored.AddBuffer("readings", 4);
+    GameData::Field& update = stored.AddDeviceTask(kVFXTaskUpdate, MakeKernel("Readings"));
+    const int firstStream = stored.AddInt(0);
+    const auto read = [&](const char* name, int32_t operation, int operand, int size)
+    {
+        const int expression = stored.AddExpression(kVFXValueNone);
+        GameData::Field& made = stored.infos["m_Expressions"]["m_Expressions"][size_t(expression)];
+        made["op"] = operation;
+        made["data[0]"] = operand;
+        made["data[1]"] = firstStream;
+        stored.wordCount += size - 1;
+        StoredEffect::Map(update["values"], name, expression);
+    };
+    const int mesh = stored.AddExpression(kVFXValueMesh), curve = stored.AddExpression(kVFXValueCurve);
+    const uint32_t meshPlace = uint32_t(stored.wordCount) - 2, curvePlace = meshPlace + 1;
+    read("vertices", kVFXMeshVertexBufferRef, mesh, 4);
+    read("curve", kVFXCurveToTexture, curve, 4);
+    stored.infos["m_Expressions"]["m_DynamicBakeCurveCount"] = 1;
+
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
+    for (const float value : {3.0F, 5.0F}) // and when others come in their place
+    {
+        SCOPED_TRACE(value);
+        const Vector3f positions[] = {{0, 0, 0}, {value, 1, 2}, {0, 1, 0}};
+        Mesh& triangle = *Mesh::Create();
+        triangle.SetVertices(positions, 3);
+        AnimationCurve constant;
+        constant.AddKeyWithTangents(0, value);
+        effect.GetValueStore().SetObject(meshPlace, triangle.GetInstanceID());
+        effect.GetValueStore().Set(curvePlace, constant);
+        Frame(0.05);
+        Frame(0.05);
+        float readings[4] = {};
+        effect.GetInstance().batch->GetGPUBuffer(0).GetBuffer()->GetData(readings, sizeof(readings), 0);
+        EXPECT_THAT(readings, testing::ElementsAre(value, 1, 2, value));
+    }
+    EXPECT_EQ(log.GetText(), "");
+}
+
 TEST_F(VFXParticleSystemTest, ClonesBeginAnewWithTheirValues)
 {
     VisualEffect& effect = MakeEffect(MakeAsset(MakeLanterns().stored));

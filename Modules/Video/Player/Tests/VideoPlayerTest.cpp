@@ -5,6 +5,7 @@
 #include "Modules/Video/Player/VideoClipPlayable.h"
 #include "Modules/Video/Player/VideoManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Director/DirectorManager.h"
 #include "Runtime/Director/PlayableGraph.h"
 #include "Runtime/Director/Textures/TexturePlayableOutput.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -112,6 +113,18 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         RenderFrame();
     }
 
+    /// The same with the graphs that play. Games may leave out drawing in some frames.
+    void PlayGraphFrame(bool draws = true)
+    {
+        PlayFrame();
+        DirectorManager& director = GetDirectorManager();
+        director.SampleTime();
+        director.RunPhase(kDirectorUpdate);
+        director.DeferredEvaluate();
+        if (draws)
+            director.RunPhase(kDirectorRenderImage);
+    }
+
     /// For films whose pictures nobody waits for.
     static void WaitForJobs()
     {
@@ -145,14 +158,20 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         return texture;
     }
     /// Shows a film on the texture, as a timeline does.
-    VideoClipPlayable& AddFilm(PlayableGraph& graph, RenderTexture& target)
+    static VideoClipPlayable& AddFilm(PlayableGraph& graph, RenderTexture& target, VideoClip& clip)
     {
         auto& output = graph.CreateOutput<TexturePlayableOutput>();
         auto& film = graph.CreatePlayable<VideoClipPlayable>();
         output.SetTarget(&target);
         output.SetSourcePlayable(&film, 0);
-        film.SetClip(&MakeClip());
+        film.SetClip(&clip);
         return film;
+    }
+    static int GetDueFrame(const VideoClipPlayable& film)
+    {
+        const int frame = int(std::floor(film.GetTime() * kFrameRate + 0.1)); // it is nearly due
+        const int frameInLoop = (frame % kFrameCount + kFrameCount) % kFrameCount;
+        return film.GetLooped() ? frameInLoop : std::clamp(frame, 0, kFrameCount - 1);
     }
     /// Of the picture that fills the window.
     int ReadNumber()
@@ -382,6 +401,16 @@ TEST_F(VideoPlayerTest, FilmsEndAlikeWhetherOrNotTheySkipFrames)
     }
 }
 
+TEST_F(VideoPlayerTest, RecordedFilmsEndWithTheirLastFrame)
+{
+    VideoPlayer& player = Add<VideoPlayer>(MakeGameObject("film", {0, 0, 0}));
+    player.SetTimeUpdateMode(kVideoGameTime);
+    player.SetPlaybackSpeed(7); // steps over it
+    player.SetClip(&MakeClip());
+    PlayWhile([&] { return player.GetFrame() < 7 || player.IsPlaying(); });
+    EXPECT_EQ(player.GetFrame(), kFrameCount - 1);
+}
+
 /// Wherever a film is sent, whatever came before, it goes on from there, and leaves out no frame. It ends when it
 /// doesn't loop at its last one.
 TEST_F(VideoPlayerTest, PlaysEveryFrameFromWhereItIsPut)
@@ -465,7 +494,7 @@ TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
 {
     PlayableGraph& graph = *PlayableGraph::Create().Get();
     RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
-    VideoClipPlayable& film = AddFilm(graph, target);
+    VideoClipPlayable& film = AddFilm(graph, target, MakeClip());
     film.SetLooped(true);
     film.SetStartDelay(0.2);
     const auto playFrames = [&](int count)
@@ -497,7 +526,7 @@ TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
     film.SetSpeed(1);
     EXPECT_LE(getDelay(20), 1);
     film.SetTime(film.GetTime() + 1); // it jumps
-    EXPECT_LE((getDelay(40) + 5) % kFrameCount, 10);
+    EXPECT_LE(getDelay(20), 1);
 
     film.Pause();
     playFrames(1);
@@ -519,9 +548,11 @@ TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
     PlayableGraph& graph = *PlayableGraph::Create().Get();
     graph.SetTimeUpdateMode(kGameTime);
     RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
-    VideoClipPlayable& film = AddFilm(graph, target);
-    for (int i = 0; i < 60; ++i)
+    VideoClipPlayable& film = AddFilm(graph, target, MakeClip());
+    for (int i = 0; i < 100; ++i)
     {
+        if (i == 60)
+            film.SetSpeed(-1);
         PlayFrame();
         graph.Evaluate(0, 0, kSpeed / kFrameRate);
         WaitForJobs();
@@ -533,6 +564,104 @@ TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
     graph.Destroy();
     GetTimeManager().SetTimeScale(1);
     EXPECT_EQ(log.GetText(), "");
+}
+
+/// Whatever has happened before: in step while it plays, and at the very frame once it stands.
+TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
+{
+    const struct
+    {
+        const char* name;
+        void (*happen)(VideoClipPlayable& film, ToldStory& story);
+    } events[] = {
+        {"another speed",
+         [](VideoClipPlayable& film, ToldStory& story)
+         {
+             constexpr double kSpeeds[] = {0, 0.1, 0.5, 1, 2, 4, -0.5, -1, -3};
+             film.SetSpeed(story.Pick(kSpeeds));
+         }},
+        {"slow motion",
+         [](VideoClipPlayable&, ToldStory& story) { GetTimeManager().SetTimeScale(0.5F * float(story.Pick(3))); }},
+        {"another time", [](VideoClipPlayable& film, ToldStory& story) { film.SetTime(0.19 * story.Pick(20) - 0.3); }},
+        {"away and back",
+         [](VideoClipPlayable& film, ToldStory&)
+         {
+             const double time = film.GetTime();
+             film.SetTime(time + 1);
+             film.SetTime(time);
+         }},
+        {"pause", [](VideoClipPlayable& film, ToldStory&) { film.Pause(); }},
+        {"play", [](VideoClipPlayable& film, ToldStory&) { film.Play(); }},
+        {"the whole graph stops", [](VideoClipPlayable& film, ToldStory&) { film.GetGraph()->Stop(); }},
+        {"the whole graph plays", [](VideoClipPlayable& film, ToldStory&) { film.GetGraph()->Play(); }},
+        {"evaluated by hand", [](VideoClipPlayable& film, ToldStory& story)
+         { GetDirectorManager().EvaluateNow(*film.GetGraph(), 0.1 * story.Pick(4)); }},
+        {"loops or not", [](VideoClipPlayable& film, ToldStory&) { film.SetLooped(!film.GetLooped()); }},
+    };
+    VideoClip& clip = MakeClip();
+    const auto tell = [&](ToldStory& story) -> std::string
+    {
+        if (!story.NextStep())
+            return "";
+        const bool isRecorded = story.Toss();
+        int interval = 1 + 2 * story.Pick(2);
+        story.Tell("%s, every frame of %d is drawn", isRecorded ? "recorded" : "as it comes", interval);
+        GetTimeManager().SetCaptureDeltaTime(isRecorded ? 1.0F / kFrameRate : 0);
+        RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
+        PlayableGraph& graph = *PlayableGraph::Create().Get();
+        VideoClipPlayable& film = AddFilm(graph, target, clip);
+        graph.SetTimeUpdateMode(kGameTime);
+        graph.Play();
+        const auto playFrames = [&](int count)
+        {
+            for (int i = 0; i < count; ++i)
+            {
+                PlayGraphFrame(i % interval == 0);
+                WaitForJobs();
+            }
+        };
+        playFrames(10); // it is opened
+        while (story.NextStep())
+        {
+            const auto& event = story.Pick(events);
+            event.happen(film, story);
+            const int count = story.Pick(3) * story.Pick(8);
+            playFrames(count);
+            story.Tell("%s, and %d frames pass: %g", event.name, count, film.GetTime());
+        }
+
+        interval = 1;
+        std::string difference;
+        const auto compare = [&](const char* when, int tolerance)
+        {
+            ShowTexture(target);
+            const int shown = ReadNumber(), wanted = GetDueFrame(film), distance = std::abs(shown - wanted);
+            if (difference.empty() && std::min(distance, kFrameCount - distance) > tolerance)
+                difference =
+                    std::string(when) + " it shows " + std::to_string(shown) + " in place of " + std::to_string(wanted);
+        };
+        playFrames(8);
+        if (film.GetSpeed() * GetTimeManager().GetTimeScale() == 0)
+            compare("standing", 0);
+        GetTimeManager().SetTimeScale(1);
+        film.SetSpeed(1);
+        film.Play();
+        graph.Play();
+        playFrames(10);
+        for (int i = 0; i < 5; ++i)
+        {
+            playFrames(1);
+            compare("playing", 1);
+        }
+        film.Pause();
+        playFrames(5);
+        compare("paused", 0);
+        graph.Destroy();
+        GetDirectorManager().ProcessCommands();
+        DestroyObjectImmediate(&target);
+        return difference;
+    };
+    TellStories({.count = 20, .length = 10}, tell);
 }
 
 TEST_F(VideoPlayerTest, ScriptsPlayFilmsByThemselves)

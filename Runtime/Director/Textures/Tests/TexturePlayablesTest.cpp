@@ -155,6 +155,17 @@ TEST_F(TexturePlayablesTest, TargetsOfAnyFormatShowThePicture)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(TexturePlayablesTest, TracksOfTimelinesAreShown)
+{
+    auto& timeline = graph.CreatePlayable<Playable>(kPlayableScript);
+    timeline.SetPassthrough(true);
+    timeline.SetOutputCount(2);
+    Playable::Connect(&graph.CreatePlayable<Painting>("vec4(1, 0, 0, 1)", 64, 64), &timeline, 0, -1);
+    Playable::Connect(&graph.CreatePlayable<Painting>("vec4(0, 1, 0, 1)", 64, 64), &timeline, 0, -1);
+    output.SetSourcePlayable(&timeline, 1);
+    EXPECT_EQ(Evaluate(), kGreen);
+}
+
 TEST_F(TexturePlayablesTest, MaterialsDrawTheirInputs)
 {
     // The first picture above, the second below; a second pass turns it all blue.

@@ -114,6 +114,7 @@ TEST_F(CacheTest, FreesTheSpaceOfTheOldestVersions)
     EXPECT_EQ(cache.GetSpaceFree(), 0u);
     ASSERT_TRUE(cache.LockVersion(cache.GetVersionFolder(Name("b", 3))));
     EXPECT_TRUE(cache.FreeSpaceFor(150)) << "at first it holds more than it may";
+    EXPECT_FALSE(cache.FreeSpaceFor(351)) << "which it will never have";
     EXPECT_EQ(List(cache, "a") + List(cache, "b"), "34");
     EXPECT_FALSE(cache.FreeSpaceFor(300));
     EXPECT_EQ(List(cache, "a") + List(cache, "b"), "3");

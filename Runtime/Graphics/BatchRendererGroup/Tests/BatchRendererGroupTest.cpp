@@ -48,13 +48,15 @@ struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
         RunScript("Game.TestPipeline", "Use");
         RenderFrame(); // and so the pipeline begins
         RunScript("Game.TestInstances", "Make");
-        for (int i = 0; i < 2; ++i)
+        for (const int32_t queue : {-1, 2100})
         {
+            SCOPED_TRACE(queue);
+            material.SetCustomRenderQueue(queue); // the group takes up what has changed
             RenderFrame();
             EXPECT_TRUE(window.Shows("Instances"));
+            EXPECT_EQ(BatchRendererGroup::GetSlots()[0]->GetMaterialRecord(1)->renderQueue, queue);
             EXPECT_EQ(log.GetText(), "");
             BatchRendererGroup::FlushAll();
-            material.SetCustomRenderQueue(2000 + i); // the group takes up what has changed
         }
         GraphicsSettings::SetUseSRPBatching(false);
         RenderFrame();

@@ -94,6 +94,10 @@ TEST_F(CustomRenderTextureTest, PaintsOnWhatItPaintedBefore)
     texture.SetDoubleBuffered(true);
     NextFrame();
     EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{102, 0, 0, 255}));
+
+    const int32_t secondID = texture.GetDoubleBufferRenderTexture()->GetInstanceID();
+    DeleteObjectInternal(&texture);
+    EXPECT_FALSE(Object::FindLoaded(secondID));
 }
 
 TEST_F(CustomRenderTextureTest, PaintsAnewWhenTheDeviceHasLostIt)

@@ -134,6 +134,7 @@ TEST_F(RuntimeShaderTest, UnsupportedPassesTakeTheirWayOfRenderingWithThem)
     };
     for (const Case& expected : cases)
     {
+        SCOPED_TRACE(&expected - cases);
         Shader& shader = MakeShader("Test");
         for (const SerializedPass& stored : expected.passes)
             (shader.GetParsedForm().m_SubShaders.empty() ? AddSubShader(shader)
@@ -380,6 +381,7 @@ TEST_F(RuntimeShaderTest, StagesAreChosenAnewWhenTheVariantOfAnotherFails)
     const auto& left = made.GetState().GetProgram(kShaderVertex)->GetVariants();
     ASSERT_EQ(left.size(), 1U);
     EXPECT_EQ(variants[kShaderVertex], left[0]);
+    EXPECT_EQ(device.setPassCalls, 1) << "the device counts them in the frame that it draws";
 }
 
 TEST(RenderQueue, IsANameAndADifference)

@@ -40,6 +40,9 @@ public:
     {
         return Keep(m_Stencil, state);
     }
+    void AddSetPassCallStat() override { ++setPassCalls; }
+
+    int setPassCalls = 0;
 
 private:
     template <class DeviceState, class State>

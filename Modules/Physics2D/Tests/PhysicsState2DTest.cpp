@@ -1,0 +1,494 @@
+#include "Modules/Physics2D/Colliders/BoxCollider2D.h"
+#include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
+#include "Modules/Physics2D/Colliders/CircleCollider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
+#include "Modules/Physics2D/Colliders/EdgeCollider2D.h"
+#include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
+#include "Modules/Physics2D/Joints/DistanceJoint2D.h"
+#include "Modules/Physics2D/Joints/FixedJoint2D.h"
+#include "Modules/Physics2D/Joints/HingeJoint2D.h"
+#include "Modules/Physics2D/Joints/RelativeJoint2D.h"
+#include "Modules/Physics2D/Joints/SliderJoint2D.h"
+#include "Modules/Physics2D/Joints/TargetJoint2D.h"
+#include "Modules/Physics2D/Joints/WheelJoint2D.h"
+#include "Modules/Physics2D/Physics2DManager.h"
+#include "Modules/Physics2D/Physics2DSettings.h"
+#include "Modules/Physics2D/PhysicsMaterial2D.h"
+#include "Modules/Physics2D/Queries/SceneQuery2D.h"
+#include "Modules/Physics2D/Rigidbody2D.h"
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/Physics2DSystem.h"
+#include "Tests/Support/StateDescription.h"
+#include "Tests/Support/StoryCast.h"
+
+#include <gtest/gtest.h>
+
+// Whatever happens to a hierarchy of 2D bodies, colliders and joints, the solver has of it in the end what it has of a
+// fresh copy, and the same once more after all of it was off.
+
+namespace
+{
+const char* GetNameOf(const PhysicsBody2D& body)
+{
+    return body.rigidbody ? body.rigidbody->GetGameObject().GetName() : "ground";
+}
+
+void Describe(StateDescription& text, const Collider2D& collider)
+{
+    text.Add(collider.GetType().className);
+    text.Add(uint32_t(collider.GetErrorState()));
+    for (const PhysicsFixture2D* shape : collider.GetShapes())
+    {
+        text.Add(GetNameOf(*shape->body));
+        text.Add(shape->proxyCount > 0 ? "touches" : "rests");
+        text.Add(shape->isSensor ? "trigger" : "solid");
+        text.Add(shape->density);
+        text.Add(shape->friction);
+        text.Add(shape->restitution);
+        for (const uint32_t layers :
+             {shape->layerBit, shape->forceSendLayers, shape->forceReceiveLayers, shape->contactCaptureLayers})
+            text.Add(layers);
+        text.Add(uint32_t(shape->shape->type));
+        text.Add(shape->shape->radius);
+        const MassData2D mass = shape->shape->ComputeMass(1);
+        text.Add(mass.area);
+        text.Add(shape->body->transform.Apply(mass.center));
+        text.Add(mass.I);
+        for (int32_t i = 0; i < shape->shape->GetChildCount(); ++i)
+        {
+            const AABB2D box = shape->shape->ComputeAABB(shape->body->transform, i, false);
+            text.Add(box.lowerBound);
+            text.Add(box.upperBound);
+        }
+    }
+}
+
+void Describe(StateDescription& text, const Rigidbody2D& rigidbody)
+{
+    const PhysicsBody2D& body = *rigidbody.GetBody();
+    text.Add(uint32_t(body.type));
+    uint32_t passing = PhysicsBody2D::kAwake | PhysicsBody2D::kIsland | PhysicsBody2D::kCreatedAsleep;
+    if (body.IsStatic())
+        passing |= PhysicsBody2D::kAutoSleep;
+    text.Add(body.flags & ~passing);
+    text.Add(body.transform.position);
+    text.Add(Vector2f(body.transform.rotation.c, body.transform.rotation.s));
+    text.Add(body.mass);
+    text.Add(body.inverseMass);
+    text.Add(body.inverseInertia);
+    text.Add(body.GetWorldCenter());
+    text.Add(body.linearFactors);
+    text.Add(body.linearDamping);
+    text.Add(body.angularDamping);
+    text.Add(body.gravityScale);
+}
+
+/// Copies count places and angles from where they are.
+enum class Scope
+{
+    kKnownToCopies,
+    kAll
+};
+
+void Describe(StateDescription& text, const Joint2D& joint, Scope scope)
+{
+    const Rigidbody2D* rigidbody = joint.GetAttachedRigidbody();
+    const JointEdge2D* edge = rigidbody && rigidbody->GetBody() ? rigidbody->GetBody()->joints : nullptr;
+    while (edge && edge->joint->joint != &joint)
+        edge = edge->next;
+    if (!edge)
+        return text.Add("no joint");
+    const PhysicsJoint2D& solved = *edge->joint;
+    text.Add(uint32_t(solved.type));
+    text.Add(GetNameOf(solved.bodyA));
+    text.Add(GetNameOf(solved.bodyB));
+    text.Add(solved.collideConnected ? "touches" : "doesn't");
+    if (scope == Scope::kKnownToCopies)
+        return;
+    text.Add(solved.GetAnchorA());
+    text.Add(solved.GetAnchorB());
+}
+
+void Describe(StateDescription& text, const Transform& transform, Scope scope)
+{
+    const GameObject& gameObject = transform.GetGameObject();
+    text.Add(gameObject.GetName());
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+    {
+        Component& component = gameObject.GetComponentPtrAtIndex(i);
+        if (const auto* collider = dynamic_object_cast<Collider2D>(&component))
+            Describe(text, *collider);
+        else if (const auto* body = dynamic_object_cast<Rigidbody2D>(&component); body && body->GetBody())
+            Describe(text, *body);
+        else if (const auto* joint = dynamic_object_cast<Joint2D>(&component))
+            Describe(text, *joint, scope);
+    }
+    text.Add("\n");
+    for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
+        Describe(text, transform.GetChild(i), scope);
+}
+
+Vector2f ToVector(int v)
+{
+    return {v % 2 ? 0.5f : 0, v / 2 ? -0.25f : 0};
+}
+
+using B = Rigidbody2D;
+constexpr StorySetting<B> kBodySettings[] = {
+    {"type", [](B& b, int v) { b.SetBodyType(RigidbodyType2D(v % 3)); }},
+    {"type", [](B& b, int v) { b.SetBodyType(RigidbodyType2D(v % 3)); }}, // twice as often
+    {"simulation", [](B& b, int v) { b.SetSimulated(v != 0); }},
+    {"full contacts", [](B& b, int v) { b.SetUseFullKinematicContacts(v > 1); }},
+    {"mass", [](B& b, int v) { b.SetMass(1 + float(v)); }},
+    {"automatic mass", [](B& b, int v) { b.SetUseAutoMass(v > 1); }},
+    {"drag", [](B& b, int v) { b.SetDrag(float(v)); }},
+    {"angular drag", [](B& b, int v) { b.SetAngularDrag(float(v)); }},
+    {"gravity", [](B& b, int v) { b.SetGravityScale(float(v)); }},
+    {"constraints", [](B& b, int v) { b.SetConstraints(v * 2 + 1); }},
+    {"constraints", [](B& b, int v) { b.SetConstraints(v * 2); }},
+    {"detection", [](B& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode2D(v % 2)); }},
+    {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies never start asleep
+    {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
+};
+
+using C = Collider2D;
+constexpr StorySetting<C> kColliderSettings[] = {
+    {"density", [](C& c, int v) { c.SetDensity(1 + float(v)); }},
+    {"trigger", [](C& c, int v) { c.SetIsTrigger(v > 1); }},
+    {"composite", [](C& c, int v) { c.SetUsedByComposite(v > 1 && c.IsCompositeCapable()); }},
+    {"offset", [](C& c, int v) { c.SetOffset(ToVector(v)); }},
+    {"switch", [](C& c, int v) { c.SetEnabled(v != 0); }},
+    {"sent forces", [](C& c, int v) { c.SetForceSendLayers(uint32_t(v)); }},
+    {"received forces", [](C& c, int v) { c.SetForceReceiveLayers(uint32_t(v)); }},
+    {"captured contacts", [](C& c, int v) { c.SetContactCaptureLayers(uint32_t(v)); }},
+};
+
+template <class T, auto kSet>
+void SetIf(C& collider, int value)
+{
+    if (auto* own = dynamic_object_cast<T>(&collider))
+        kSet(*own, value);
+}
+constexpr StorySetting<C> kShapeSettings[] = {
+    {"size", &SetIf<BoxCollider2D,
+                    [](BoxCollider2D& c, int v) {
+                        c.SetSize({1 + float(v), 1});
+                    }>},
+    {"edge radius", &SetIf<BoxCollider2D, [](BoxCollider2D& c, int v) { c.SetEdgeRadius(float(v) / 4); }>},
+    {"radius", &SetIf<CircleCollider2D, [](CircleCollider2D& c, int v) { c.SetRadius(0.5f + float(v)); }>},
+    {"size", &SetIf<CapsuleCollider2D,
+                    [](CapsuleCollider2D& c, int v) {
+                        c.SetSize({1 + float(v), 2});
+                    }>},
+    {"direction",
+     &SetIf<CapsuleCollider2D, [](CapsuleCollider2D& c, int v) { c.SetDirection(CapsuleDirection2D(v % 2)); }>},
+    {"edge radius", &SetIf<EdgeCollider2D, [](EdgeCollider2D& c, int v) { c.SetEdgeRadius(float(v) / 4); }>},
+    {"triangulation", &SetIf<PolygonCollider2D, [](PolygonCollider2D& c, int v) { c.SetUseDelaunayMesh(v > 1); }>},
+    {"geometry", &SetIf<CompositeCollider2D,
+                        [](CompositeCollider2D& c, int v) { c.SetGeometryType(CompositeGeometryType(v % 2)); }>},
+};
+
+using J = Joint2D;
+template <class T, auto kSet>
+void Adjust(J& joint, int value)
+{
+    if (auto* own = dynamic_object_cast<T>(&joint))
+    {
+        auto settings = own->GetSettings();
+        kSet(settings, value);
+        own->SetSettings(settings);
+    }
+}
+constexpr StorySetting<J> kJointSettings[] = {
+    {"switch", [](J& j, int v) { j.SetEnabled(v != 0); }},
+    {"collisions", [](J& j, int v) { j.SetEnableCollision(v > 1); }},
+    {"anchor",
+     [](J& j, int v)
+     {
+         if (auto* anchored = dynamic_object_cast<AnchoredJoint2D>(&j))
+             anchored->SetAnchor(ToVector(v));
+     }},
+    {"connected anchor",
+     [](J& j, int v)
+     {
+         auto* anchored = dynamic_object_cast<AnchoredJoint2D>(&j);
+         if (!anchored)
+             return;
+         anchored->SetAutoConfigureConnectedAnchor(false); // or copies would find out another one
+         anchored->SetConnectedAnchor(ToVector(v));
+     }},
+    {"automatic connected anchor",
+     [](J& j, int v)
+     {
+         if (auto* anchored = dynamic_object_cast<AnchoredJoint2D>(&j))
+             anchored->SetAutoConfigureConnectedAnchor(v > 1);
+     }},
+    {"rope", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v) { s.maxDistanceOnly = (v > 1); }>},
+    {"distance", &Adjust<DistanceJoint2D, [](DistanceSettings2D& s, int v)
+                         { s = {.autoConfigureDistance = false, .distance = float(v)}; }>},
+    {"spring", &Adjust<SpringJoint2D, [](SpringSettings2D& s, int v) { s.frequency = float(v); }>},
+    {"limits", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useLimits = (v > 1); }>},
+    {"motor", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.useMotor = (v > 1); }>},
+    {"speed", &Adjust<HingeJoint2D, [](HingeSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v) * 90; }>},
+    {"motor", &Adjust<SliderJoint2D, [](SliderSettings2D& s, int v) { s.useMotor = (v > 1); }>},
+    {"speed", &Adjust<SliderJoint2D, [](SliderSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v); }>},
+    {"motor", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.useMotor = (v > 1); }>},
+    {"speed", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.motor.m_MotorSpeed = float(v) * 90; }>},
+    {"suspension", &Adjust<WheelJoint2D, [](WheelSettings2D& s, int v) { s.suspension.m_Angle = float(v) * 30; }>},
+    {"target", &Adjust<TargetJoint2D,
+                       [](TargetSettings2D& s, int v) { s = {.target = ToVector(v), .autoConfigureTarget = false}; }>},
+    {"place", &Adjust<RelativeJoint2D, [](RelativeSettings2D& s, int v)
+                      { s = {.autoConfigureOffset = false, .linearOffset = ToVector(v)}; }>},
+};
+
+template <class Base, class T>
+Base& AddAs(GameObject& gameObject)
+{
+    return Physics2DSystem::Add<T>(gameObject);
+}
+constexpr Collider2D& (*kColliderKinds[])(GameObject&) = {
+    &AddAs<Collider2D, BoxCollider2D>,  &AddAs<Collider2D, CircleCollider2D>,  &AddAs<Collider2D, CapsuleCollider2D>,
+    &AddAs<Collider2D, EdgeCollider2D>, &AddAs<Collider2D, PolygonCollider2D>, &AddAs<Collider2D, CompositeCollider2D>};
+constexpr Joint2D& (*kJointKinds[])(GameObject&) = {&AddAs<Joint2D, DistanceJoint2D>, &AddAs<Joint2D, HingeJoint2D>,
+                                                    &AddAs<Joint2D, FixedJoint2D>,    &AddAs<Joint2D, SliderJoint2D>,
+                                                    &AddAs<Joint2D, WheelJoint2D>,    &AddAs<Joint2D, TargetJoint2D>,
+                                                    &AddAs<Joint2D, RelativeJoint2D>, &AddAs<Joint2D, SpringJoint2D>};
+
+constexpr const char* kNames[] = {"Ann", "Bob", "Cleo", "Dan", "Eve", "Finn"};
+
+struct Playground
+{
+    Playground() : root(&Physics2DSystem::MakeGameObject("Root", Vector3f::kZero))
+    {
+        for (const char* name : kNames)
+        {
+            GameObject& child = Physics2DSystem::MakeGameObject(name, {float(children.size()), 0, 0});
+            child.GetTransform()->SetParent(root->GetTransform());
+            children.push_back(&child);
+        }
+        ice = MakeObject<PhysicsMaterial2D>();
+        ice->SetFriction(0);
+        ice->SetBounciness(0.5f);
+    }
+    ~Playground()
+    {
+        DestroyObjectImmediate(root);
+        DestroyObjectImmediate(ice);
+    }
+    Playground(const Playground&) = delete;
+
+    GameObject& Pick(ToldStory& story) { return *children[size_t(story.Pick(int(children.size())))]; }
+
+    void Change(ToldStory& story)
+    {
+        GameObject& child = Pick(story);
+        const char* name = child.GetName();
+        Transform& transform = *child.GetTransform();
+        auto* body = child.GetComponent<Rigidbody2D>();
+        auto* collider = child.GetComponent<Collider2D>();
+        auto* joint = child.GetComponent<Joint2D>();
+        const int value = story.Pick(4);
+        switch (story.Pick(isFixed ? 11 : 16)) // whoever moves comes last
+        {
+        case 0:
+            story.Tell("%s is off or on: %d", name, value);
+            return child.SetActive(value != 0);
+        case 1:
+            story.Tell("%s has a body or none", name);
+            if (!body)
+                Physics2DSystem::Add<Rigidbody2D>(child);
+            else if (!joint && !child.GetComponent<CompositeCollider2D>() && !IsAnyJoinedTo(*body))
+                DestroyObjectImmediate(body);
+            return;
+        case 2:
+            story.Tell("%s changes its layer: %d", name, value);
+            return child.SetLayer(uint32_t(value));
+        case 3:
+        case 4:
+            story.Tell("%s has one more collider, or one less", name);
+            return collider && value == 0 ? DestroyObjectImmediate(collider) : AddCollider(story, child);
+        case 5:
+            story.Tell("%s has another joint or none: %d", name, value);
+            return joint ? DestroyObjectImmediate(joint) : AddJoint(story, child);
+        case 6:
+            return Set(story, joint, kJointSettings);
+        case 7:
+            return Set(story, collider, kColliderSettings);
+        case 8:
+            return Set(story, collider, kShapeSettings);
+        case 9:
+            story.Tell("%s slips or not: %d", name, value);
+            if (collider && value > 1)
+                collider->SetSharedMaterial(value % 2 ? ice : nullptr);
+            else if (body && value < 2)
+                body->SetMaterial(value % 2 ? ice : nullptr);
+            return;
+        case 10:
+            return Set(story, body, kBodySettings);
+        case 11:
+            if (body && story.Toss())
+            {
+                story.Tell("%s has its body placed: %d", name, value);
+                body->SetPosition(ToVector(value));
+                body->SetRotation(float(value) * 30);
+                return Physics2DSystem::Step(); // then the transform is there, too
+            }
+            story.Tell("%s is placed: %d", name, value);
+            return transform.SetLocalPosition({float(value), float(value % 2), 0});
+        case 12:
+            story.Tell("%s is turned: %d", name, value);
+            return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5f));
+        case 13:
+            story.Tell("%s is scaled: %d", name, value);
+            return transform.SetLocalScale(value == 3 ? Vector3f(-1, 1, 1) : Vector3f::kOne * (0.5f + float(value)));
+        case 14:
+            if (GameObject& parent = value ? Pick(story) : *root; !parent.GetTransform()->IsChildOf(transform))
+            {
+                story.Tell("%s goes to %s", name, parent.GetName());
+                transform.SetParent(parent.GetTransform(), Transform::SetParentOption(1 + story.Pick(2)));
+            }
+            return;
+        case 15:
+            story.Tell("a step passes");
+            return Physics2DSystem::Step();
+        }
+    }
+
+    /// Without it, joints are gone. Their copies would hang from the world.
+    bool IsAnyJoinedTo(Rigidbody2D& body) const
+    {
+        return std::any_of(children.begin(), children.end(),
+                           [&](const GameObject* child)
+                           {
+                               const auto* joint = child->GetComponent<Joint2D>();
+                               return joint && joint->GetConnectedBody() == PPtr<Rigidbody2D>(&body);
+                           });
+    }
+
+    void AddCollider(ToldStory& story, GameObject& child)
+    {
+        const auto add = story.Pick(kColliderKinds);
+        const bool canBeComposite = child.GetComponent<Rigidbody2D>() && !child.GetComponent<CompositeCollider2D>();
+        if (canBeComposite || add != &AddAs<Collider2D, CompositeCollider2D>)
+            add(child);
+    }
+
+    void AddJoint(ToldStory& story, GameObject& child)
+    {
+        if (!child.GetComponent<Rigidbody2D>())
+            return;
+        Joint2D& joint = story.Pick(kJointKinds)(child);
+        GameObject& other = Pick(story);
+        if (&other != &child && !joint.Is<TargetJoint2D>())
+            joint.SetConnectedBody(other.GetComponent<Rigidbody2D>());
+    }
+
+    template <class T, size_t kCount>
+    static void Set(ToldStory& story, T* component, const StorySetting<T> (&settings)[kCount])
+    {
+        if (component)
+            ChangeOneOf(settings, *component, story);
+    }
+
+    GameObject* root;
+    std::vector<GameObject*> children;
+    PhysicsMaterial2D* ice;
+    bool isFixed = false; ///< nobody moves
+};
+
+StateDescription DescribeAll(const GameObject& root, Scope scope)
+{
+    GetPhysics2DManager()->SyncTransforms();
+    StateDescription text;
+    Describe(text, *root.GetTransform(), scope);
+    return text;
+}
+
+/// Whom rays meet, each its own, and who is there.
+RayMeetings CastRays()
+{
+    constexpr float kFirst = -5.87f, kNext = 0.53f; // not along edges
+    const Physics2DManager& manager = *GetPhysics2DManager();
+    const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
+    RayMeetings met;
+    for (int i = 0; i < 25; ++i)
+    {
+        std::set<std::string> rayNames;
+        for (const RaycastHit2D& hit : query.Raycast({kFirst + kNext * float(i), 50}, {0, -1}, 100))
+            rayNames.insert(static_cast<Collider2D*>(Object::FindLoaded(hit.colliderID))->GetName());
+        met.push_back(rayNames);
+        for (int j = 0; j < 25; ++j)
+        {
+            std::set<std::string>& names = met.emplace_back();
+            for (const Collider2D* collider :
+                 query.OverlapPoint({kFirst + kNext * float(i), kFirst + kNext * float(j)}))
+                names.insert(collider->GetName());
+        }
+    }
+    return met;
+}
+} // namespace
+
+struct PhysicsState2DTest : testing::Test, Physics2DSystem
+{
+    PhysicsState2DTest()
+    {
+        // Nobody moves by itself.
+        GetPhysics2DSettings()->SetGravity(Vector2f::kZero);
+        for (uint32_t layer = 0; layer < 4; ++layer)
+            for (uint32_t other = 0; other <= layer; ++other)
+                GetPhysics2DSettings()->IgnoreLayerCollision(layer, other, true);
+    }
+
+    static std::string CompareWithCopy(GameObject& root, Scope scope, int steps = 0)
+    {
+        auto* copy = static_cast<GameObject*>(CloneObject(root));
+        copy->SetName(root.GetName());
+        Step(steps);
+        const std::string difference = DescribeAll(root, scope).FindDifference(DescribeAll(*copy, scope));
+        DestroyObjectImmediate(copy);
+        return difference.empty() ? "" : "a copy: " + difference;
+    }
+    static std::string CompareWithItselfAfterPause(GameObject& root)
+    {
+        const StateDescription before = DescribeAll(root, Scope::kAll);
+        const RayMeetings met = CastRays();
+        root.SetActive(false);
+        root.SetActive(true);
+        std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
+        if (difference.empty())
+            difference = FindDifference(met, CastRays());
+        return difference.empty() ? "" : "after a pause: " + difference;
+    }
+};
+
+TEST_F(PhysicsState2DTest, ItDoesNotMatterHowThingsCameAbout)
+{
+    TellStories({.count = 300, .length = 50},
+                [](ToldStory& story)
+                {
+                    Playground playground;
+                    while (story.NextStep())
+                        playground.Change(story);
+                    const std::string difference = CompareWithCopy(*playground.root, Scope::kKnownToCopies);
+                    return difference.empty() ? CompareWithItselfAfterPause(*playground.root) : difference;
+                });
+}
+
+/// Copies of those that nobody has moved also go on alike.
+TEST_F(PhysicsState2DTest, JointsHoldAndDriveAsTheirCopies)
+{
+    TellStories({.count = 300, .length = 30},
+                [](ToldStory& story)
+                {
+                    Playground playground;
+                    playground.isFixed = true;
+                    while (story.NextStep())
+                        playground.Change(story);
+                    const std::string difference = CompareWithCopy(*playground.root, Scope::kAll);
+                    return difference.empty() ? CompareWithCopy(*playground.root, Scope::kAll, 5) : difference;
+                });
+}
