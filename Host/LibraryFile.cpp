@@ -1,5 +1,6 @@
 #include "Host/LibraryFile.h"
 
+#include <dlfcn.h>
 #include <elf.h>
 #include <fcntl.h>
 #include <link.h>
@@ -26,9 +27,8 @@ struct LibraryFile
 
     const int descriptor;
 };
-} // namespace
 
-bool Host::IsLibraryCutShort(const char* path)
+bool IsCutShort(const char* path)
 {
     const LibraryFile file(path);
     struct stat status;
@@ -46,4 +46,14 @@ bool Host::IsLibraryCutShort(const char* path)
             return true;
     }
     return false;
+}
+} // namespace
+
+void* Host::OpenLibrary(const char* path, int mode, const char** reason)
+{
+    const bool isCutShort = path && IsCutShort(path); // null is the program itself
+    void* const library = isCutShort ? nullptr : dlopen(path, mode);
+    if (!library && reason)
+        *reason = isCutShort ? "its end is missing" : dlerror();
+    return library;
 }

@@ -2,7 +2,8 @@
 
 namespace Host
 {
-/// Whether the end of a library is missing, as after a download that broke off. This machine's loader would take it all
-/// the same, and the process would die as soon as it touched what isn't there. Anything else is left to the loader.
-bool IsLibraryCutShort(const char* path);
+/// As dlopen does, save that a library whose end is missing is refused, as after a download that broke off: this
+/// machine's loader would take it, and the process would die as soon as it touched what isn't there. When it returns
+/// null, `reason` says why.
+void* OpenLibrary(const char* path, int mode, const char** reason = nullptr);
 } // namespace Host

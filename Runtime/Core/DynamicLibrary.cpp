@@ -18,10 +18,7 @@ void* LoadDynamicLibrary(core::string_ref path, bool global)
     const auto loaded = s_Handles->find(path);
     if (loaded != s_Handles->end())
         return loaded->second;
-    const core::string file(path, kMemTempAlloc);
-    if (Host::IsLibraryCutShort(file.c_str()))
-        return nullptr;
-    void* handle = dlopen(file.c_str(), RTLD_NOW | (global ? RTLD_GLOBAL : 0));
+    void* handle = Host::OpenLibrary(core::string(path, kMemTempAlloc).c_str(), RTLD_NOW | (global ? RTLD_GLOBAL : 0));
     if (handle)
         s_Handles->insert(path, handle);
     return handle;

@@ -144,10 +144,10 @@ const core::string& ResolvePluginPath(core::string_ref name)
 
 void* OpenPluginLibrary(const char* path, bool logErrors)
 {
-    const bool isCutShort = Host::IsLibraryCutShort(path);
-    void* library = isCutShort ? nullptr : dlopen(path, RTLD_NOW);
+    const char* reason;
+    void* library = Host::OpenLibrary(path, RTLD_NOW, &reason);
     if (!library && logErrors)
-        LogWarning("Plugins: Couldn't open %s, error: %s", path, isCutShort ? "its end is missing" : dlerror());
+        LogWarning("Plugins: Couldn't open %s, error: %s", path, reason);
     return library;
 }
 
