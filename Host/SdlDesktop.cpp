@@ -194,10 +194,12 @@ public:
         if (std::exchange(m_ToldSize, size) != size)
             m_OnChange(WindowChange::Resized);
     }
-    /// SDL tells only of what the user moves.
+    /// Of the frame: where the user sees the window, and where its next one opens.
     void TellPlace()
     {
-        const Point place = GetContentRect().GetOrigin();
+        const Rect content = GetContentRect();
+        const Insets borders = GetBorders();
+        const Point place = {content.x - borders.left, content.y - borders.bottom};
         if (std::exchange(m_ToldPlace, place) != place)
             m_OnChange(WindowChange::Moved);
     }
@@ -408,6 +410,7 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
     SdlWindow* window = SdlWindow::Find(change.windowID);
     if (!window)
         return;
+    window->TellPlace(); // also when the window manager has put borders around it, of which SDL says nothing
     switch (change.event)
     {
     case SDL_WINDOWEVENT_ENTER:
@@ -422,8 +425,6 @@ void Host::SdlDesktop::OnWindowEvent(const SDL_WindowEvent& change)
     }
     case SDL_WINDOWEVENT_SIZE_CHANGED:
         return window->TellSize();
-    case SDL_WINDOWEVENT_MOVED:
-        return window->TellPlace();
     case SDL_WINDOWEVENT_EXPOSED:
         return window->OnChange(WindowChange::Exposed);
     case SDL_WINDOWEVENT_CLOSE:

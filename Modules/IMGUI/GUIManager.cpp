@@ -5,7 +5,7 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"

@@ -14,9 +14,3 @@ inline bool IsFinite(const Quaternionf& q)
 {
     return std::isfinite(q.x) && std::isfinite(q.y) && std::isfinite(q.z) && std::isfinite(q.w);
 }
-/// Whether a body can be there. PhysX counts on squares of distances, which must be finite, too.
-inline bool IsPlace(const Vector3f& v)
-{
-    constexpr float kFurthest = 1e18f;
-    return std::abs(v.x) < kFurthest && std::abs(v.y) < kFurthest && std::abs(v.z) < kFurthest;
-}

@@ -9,8 +9,8 @@
 #include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Mono/ScriptingRuntime.h"
-#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 
 #define RUNTIME "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative"
 

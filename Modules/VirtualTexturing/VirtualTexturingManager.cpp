@@ -167,7 +167,6 @@ void VirtualTexturingManager::SendSettings()
 
 void VirtualTexturingManager::CreateDefaultTextures()
 {
-    constexpr uint32_t kHideFlags = 125;
     constexpr struct
     {
         int size;
@@ -176,7 +175,7 @@ void VirtualTexturingManager::CreateDefaultTextures()
     for (size_t i = 0; i < std::size(kTextures); ++i)
     {
         const auto& [size, texel] = kTextures[i];
-        auto* const texture = CreateEngineObject<Texture2D>(kHideFlags);
+        auto* const texture = CreateEngineObject<Texture2D>(kHiddenAndNeverSaved | kHideFlagIsResetting);
         texture->InitTextureFromGraphicsFormat(size, size, kFormatRGBA8_UNorm, {});
         texture->SetName("VTDefaultCache");
         if (ImageReference image; texture->GetWritableImageReference(image, 0, 0))

@@ -85,7 +85,6 @@ static bool DescribeMaterial(const RenderNodeMaterial& material, const Replaceme
 
 void RenderLoopContext::CollectObjects(const ReplacementShader& replacement)
 {
-    constexpr int32_t kLastOpaqueQueue = 2500;
     constexpr uint32_t kAhead = 8; // jobs have just written the nodes, on other processors
     const Vector4f depthRow = m_WorldToCamera.GetRow(2);
     const RenderNodeMaterial* lastMaterial = nullptr;

@@ -181,7 +181,7 @@ bool MemoryFileHandle::Seek(int64_t offset, FileSeekOrigin origin)
     const uint64_t length = m_Data->GetLength();
     const uint64_t target = origin == kSeekBegin     ? offset
                             : origin == kSeekCurrent ? m_Position + offset
-                                                     : length - offset;
+                                                     : length - offset; // counted backwards, unlike on disk
     if (target > length)
         return false;
     m_Position = target;

@@ -50,11 +50,15 @@ public:
     static constexpr uint32_t kIntegerBit = 1 << 15;
     static constexpr int32_t kMostElements = 0xFFFF; ///< of one value
 
+    /// What a shader has numbers as. Stored, by number.
     enum ComponentType : uint32_t
     {
-        kShaderParamFloat = 0,
-        kShaderParamInt = 1
-        // There are more, which differ for the devices alone.
+        kShaderParamFloat,
+        kShaderParamInt,
+        kShaderParamBool,
+        kShaderParamHalf,
+        kShaderParamShort,
+        kShaderParamUInt
     };
     enum ValueFlags : uint8_t
     {

@@ -1,6 +1,7 @@
 #include "Runtime/GfxDevice/InstancedAttributeLayout.h"
 
 #include "Runtime/Core/Hash.h"
+#include "Runtime/GfxDevice/GpuProgramParameters.h"
 
 #include <algorithm>
 #include <iterator>
@@ -62,14 +63,14 @@ const InstancedAttributeLayout::Entry* InstancedAttributeLayout::Add(FastPropert
     Entry entry = {name, stream, kNotBuiltin, 0, uint8_t(rows * columns), offset, size};
     switch (componentType)
     {
-    case 0:
+    case GpuProgramParameters::kShaderParamFloat:
         entry.format = kFloat32;
         break;
-    case 1:
-    case 5:
+    case GpuProgramParameters::kShaderParamInt:
+    case GpuProgramParameters::kShaderParamUInt:
         entry.format = kInt32;
         break;
-    case 3:
+    case GpuProgramParameters::kShaderParamHalf:
         entry.format = kFloat16;
         break;
     default:

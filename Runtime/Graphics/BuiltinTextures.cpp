@@ -52,8 +52,6 @@ constexpr int kMultiSampled = kDimensionCount;
 constexpr int kMultiSampledArray = kDimensionCount + 1;
 TexturePropertyBinding s_DefaultTexEnvs[kDimensionCount + 2];
 
-constexpr uint32_t kNeverUnloadedOrDestroyed = 61 | kHideFlagIsResetting;
-
 GraphicsFormat GetColorFormat()
 {
     return GetActiveColorSpace() == kLinearColorSpace ? kFormatRGBA8_SRGB : kFormatRGBA8_UNorm;
@@ -62,7 +60,7 @@ GraphicsFormat GetColorFormat()
 template <class T>
 T* MakeTexture(const char* name)
 {
-    T* texture = CreateEngineObject<T>(kNeverUnloadedOrDestroyed);
+    T* texture = CreateEngineObject<T>(kHiddenAndNeverSaved | kHideFlagIsResetting);
     texture->SetName(name);
     return texture;
 }

@@ -49,8 +49,9 @@ struct Walk
     }
 };
 
-ColorRGBAf GetPullOrAverage(const ColorRGBAf& pixel, const ColorRGBAf& edge, const ColorRGBAf& average,
-                            CubeEdgeFixupMode mode)
+/// What a pixel near an edge loses there. Pulled ones lose as much as the edge does, others come to be like it.
+ColorRGBAf GetCorrection(const ColorRGBAf& pixel, const ColorRGBAf& edge, const ColorRGBAf& average,
+                         CubeEdgeFixupMode mode)
 {
     return mode == kCubeEdgeFixupPullLinear || mode == kCubeEdgeFixupPullSmooth ? edge - average : pixel - average;
 }
@@ -71,7 +72,7 @@ void FixupEdge(const Walk& a, const Walk& b, int size, CubeEdgeFixupMode mode, i
             for (int face = 0; face < 2; ++face)
             {
                 ColorRGBAf& pixel = ends[face][depth * (face == 0 ? a : b).inward];
-                pixel = pixel - GetPullOrAverage(pixel, old[face], average, mode) * weight;
+                pixel = pixel - GetCorrection(pixel, old[face], average, mode) * weight;
             }
         }
     }
@@ -108,6 +109,8 @@ void FixupCubeEdges(ColorRGBAf* const (&faces)[kFaceCount], int size, CubeEdgeFi
     for (const FaceSide& edge : kEdges)
     {
         const FaceSide other = kNeighbours[edge.face][edge.side];
+        // Sides begin at the left or top. Where a left one meets a bottom one, for example, they run against each
+        // other.
         const bool isReversed = edge.side == other.side || edge.side + other.side == 3;
         FixupEdge(Walk(faces[edge.face], size, edge.side, false), Walk(faces[other.face], size, other.side, isReversed),
                   size, mode, int(std::min(width, uint32_t(size / 2))));

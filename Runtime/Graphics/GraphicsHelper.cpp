@@ -30,13 +30,12 @@ bool CoversTarget(GfxDevice& device, const RectInt& viewport)
 Material* GetClearMaterial()
 {
     constexpr int32_t kPassCount = kGfxClearAll + 1;
-    constexpr uint32_t kNeverUnloaded = 61;
     static int32_t s_Material = 0; // an instance ID: the object may go
     auto* material = dynamic_object_cast<Material>(Object::FindLoaded(s_Material));
     Shader* shader = material ? nullptr : GetShaderNameRegistry().FindShader("Hidden/InternalClear");
     if (shader)
     {
-        material = Material::CreateMaterial(*shader, kNeverUnloaded);
+        material = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
         s_Material = material->GetInstanceID();
     }
     return material && material->GetPassCount() == kPassCount ? material : nullptr;

@@ -10,8 +10,7 @@ REGISTER_NATIVE_CLASS(LowerResBlitTexture, "Core")
 
 LowerResBlitTexture* LowerResBlitTexture::Create()
 {
-    constexpr uint32_t kNeverUnloaded = 61;
-    return CreateEngineObject<LowerResBlitTexture>(kNeverUnloaded);
+    return CreateEngineObject<LowerResBlitTexture>(kHiddenAndNeverSaved);
 }
 
 void LowerResBlitTexture::SetSize(int width, int height)

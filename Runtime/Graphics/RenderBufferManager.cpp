@@ -134,8 +134,7 @@ RenderTexture* RenderBufferManager::TakeFreeTexture(const RenderTextureDesc& des
 
 RenderTexture* RenderBufferManager::MakeTexture(const RenderTextureDesc& desc)
 {
-    constexpr uint32_t kHideFlags = 125;
-    auto* texture = CreateEngineObject<RenderTexture>(kHideFlags);
+    auto* texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved | kHideFlagIsResetting);
     ++m_CreatedCount;
     texture->SetName(core::Format("TempBuffer %d %ix%i", m_CreatedCount, desc.width, desc.height).c_str());
     texture->SetRenderTextureDesc(desc);

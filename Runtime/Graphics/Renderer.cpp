@@ -141,7 +141,6 @@ void Renderer::InitializeClass()
 
 void Renderer::PostInitializeClass()
 {
-    constexpr uint32_t kHiddenAndLasting = 125;
     GameObject* gameObject = static_cast<GameObject*>(Object::Produce(
         GameObject::GetClassType(), GameObject::GetClassType(), 0, kMemBaseObject, kCreateObjectDefault));
     gameObject->Reset();
@@ -153,7 +152,7 @@ void Renderer::PostInitializeClass()
     transform->AwakeFromLoad(kAwakeInstantiated);
     gameObject->AppendComponent(*transform);
     s_IdentityTransform = transform;
-    gameObject->SetHideFlags(kHiddenAndLasting);
+    gameObject->SetHideFlags(kHiddenAndNeverSaved | kHideFlagIsResetting);
 }
 
 void Renderer::CleanupClass()

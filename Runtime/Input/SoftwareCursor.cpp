@@ -5,7 +5,7 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Input/InputManager.h"
-#include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/Cursor.h"
 #include "Runtime/Screens/ScreenManager.h"
 

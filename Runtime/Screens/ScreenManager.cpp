@@ -101,12 +101,11 @@ LowerResBlitTexture& ScreenManager::GetLowerResBlitTexture()
 
 int32_t ScreenManager::PrepareLowerResBlit()
 {
-    constexpr uint32_t kNeverUnloaded = 61;
     static const FastPropertyName s_MainTex("_MainTex");
     LowerResBlitTexture& texture = GetLowerResBlitTexture();
     texture.SetSize(GetWidth(), GetHeight());
     if (Shader* shader = m_BlitMaterial ? nullptr : GetShaderNameRegistry().FindShader("Hidden/BlitCopy"))
-        m_BlitMaterial = Material::CreateMaterial(*shader, kNeverUnloaded);
+        m_BlitMaterial = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
     if (!m_BlitMaterial)
         return -1;
     m_BlitMaterial->SetTexture(s_MainTex, &texture);

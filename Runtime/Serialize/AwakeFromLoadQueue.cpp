@@ -11,7 +11,6 @@
 namespace
 {
 constexpr uint32_t kGameObjectQueue = 1;
-constexpr uint32_t kScriptQueue = 22;
 
 /// Every component relies on a transform, but the file may have lost it.
 void ReplaceLostTransform(GameObject& gameObject)
@@ -136,7 +135,7 @@ void AwakeFromLoadQueue::AwakeFromLoad(AwakeFromLoadMode mode)
     for (uint32_t i = 0; i < kQueueCount; ++i)
     {
         dynamic_array<Item>& queue = m_Queues[i];
-        if (i == kScriptQueue)
+        if (i == AwakeOrderTable::kScriptQueue)
         {
             const auto order = [](const Item& item)
             {

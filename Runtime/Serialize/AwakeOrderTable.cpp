@@ -48,7 +48,6 @@ constexpr ClassPlace kPlacesOfDerivedClasses[] = {
 };
 constexpr uint32_t kTransformQueue = 2;
 constexpr uint32_t kOtherQueue = 7;
-constexpr uint32_t kScriptQueue = 22;
 
 dynamic_array<Place> s_Places(kMemSerialization); // by runtime type index
 
@@ -63,7 +62,7 @@ uint32_t FindQueue(const NativeTypeRecord& type)
     if (IsDerivedFrom(type, "Transform"))
         return kTransformQueue;
     if (ManagedHostAttribute::Of(type))
-        return kScriptQueue;
+        return AwakeOrderTable::kScriptQueue;
     for (const ClassPlace& place : kPlacesOfDerivedClasses)
         if (IsDerivedFrom(type, place.className))
             return place.queue;

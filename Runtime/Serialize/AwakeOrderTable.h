@@ -9,6 +9,8 @@ struct NativeTypeRecord;
 /// are derived from.
 namespace AwakeOrderTable
 {
+constexpr uint32_t kScriptQueue = 22; ///< near the end: all that scripts may want is awake
+
 /// Filled once the classes have their runtime indices.
 void Initialize();
 void Cleanup();

@@ -174,26 +174,25 @@ int32_t Material::GetActualRenderQueue() const
 {
     if (m_CustomRenderQueue >= 0)
         return m_CustomRenderQueue;
-    constexpr int32_t kGeometryQueue = 2000;
     const Shader* const shader = GetShader();
     return shader && shader->GetRuntimeShader() ? shader->GetRuntimeShader()->GetRenderQueue() : kGeometryQueue;
 }
 
+/// Whether it was another one.
 template <class T>
-static void SetAndReport(Object& material, T& member, T value)
+static bool SetAndReport(Object& material, T& member, T value)
 {
     if (member == value)
-        return;
+        return false;
     member = value;
     ReportObjectChanged(&material);
+    return true;
 }
 
 void Material::SetCustomRenderQueue(int32_t queue)
 {
-    if (m_CustomRenderQueue == queue)
-        return;
-    SetAndReport(*this, m_CustomRenderQueue, queue);
-    GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMaterial, GetInstanceID());
+    if (SetAndReport(*this, m_CustomRenderQueue, queue))
+        GetBatchRendererGroupChangeRegistry().NotifyChanged(kRenderResourceMaterial, GetInstanceID());
 }
 
 void Material::SetLightmapFlags(uint32_t flags)

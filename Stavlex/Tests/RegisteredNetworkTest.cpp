@@ -13,6 +13,7 @@ TEST(StavlexBoundedQueue, HandsOverEachEntryOnce)
     static constexpr uint32_t kThreads = 2, kEntries = 5000;
     for (const uint32_t capacity : {1u, 3u, 64u})
     {
+        SCOPED_TRACE(capacity);
         Stavlex_BoundedQueue<uint32_t> queue(capacity);
         std::atomic<uint32_t> taken = 0;
         std::atomic<uint64_t> sum = 0;

@@ -1,8 +1,13 @@
 #pragma once
 
+#include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GameCode/ObjectInstantiation.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -74,3 +79,44 @@ private:
     std::string m_Text;
     std::vector<float> m_Numbers;
 };
+
+/// How a copy of the game object differs from it, if that is to be asked, or it from itself after a pause. `describe`
+/// tells what a solver has of it.
+template <class Describe>
+std::string FindTraceOfPast(GameObject& root, bool asksCopy, const Describe& describe)
+{
+    const StateDescription present = describe(root);
+    if (asksCopy)
+    {
+        auto* copy = static_cast<GameObject*>(CloneObject(root));
+        const std::string difference = present.FindDifference(describe(*copy));
+        DestroyObjectImmediate(copy);
+        if (!difference.empty())
+            return "a copy: " + difference;
+    }
+    root.SetActive(false);
+    root.SetActive(true);
+    const std::string difference = present.FindDifference(describe(root));
+    return difference.empty() ? "" : "after a pause: " + difference;
+}
+
+/// Whom each of many rays has met, by their names.
+using RayMeetings = std::vector<std::set<std::string>>;
+
+/// The last ray that meets others than before. One or two may pass an edge by a hair: they make no difference.
+inline std::string FindDifference(const RayMeetings& before, const RayMeetings& after)
+{
+    const auto list = [](const std::set<std::string>& names)
+    {
+        std::string text;
+        for (const std::string& name : names)
+            text += " " + name;
+        return text;
+    };
+    std::string difference;
+    int count = 0;
+    for (size_t i = 0; i < before.size(); ++i)
+        if (before[i] != after[i] && ++count > 2)
+            difference = "ray " + std::to_string(i) + " met" + list(before[i]) + ", now" + list(after[i]) + "\n";
+    return difference;
+}

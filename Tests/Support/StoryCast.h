@@ -17,6 +17,23 @@ struct StoryProperty
     bool resetsNext = false; ///< the property behind it is as in a new owner afterwards
 };
 
+/// The same without a memory: another value, from 0 to 3, for one of many components.
+template <class Owner>
+struct StorySetting
+{
+    const char* name;
+    void (*set)(Owner& owner, int value);
+};
+
+template <class Owner, size_t kCount>
+void ChangeOneOf(const StorySetting<Owner> (&settings)[kCount], Owner& owner, ToldStory& story)
+{
+    const StorySetting<Owner>& setting = story.Pick(settings);
+    const int value = story.Pick(4);
+    story.Tell("%s of %s becomes %d", setting.name, owner.GetGameObject().GetName(), value);
+    setting.set(owner, value);
+}
+
 /// The place of a property, for those who ask for its value. Nothing compiles when there is none of the name.
 template <class Property, size_t kCount>
 consteval size_t FindProperty(const Property (&properties)[kCount], std::string_view name)

@@ -188,6 +188,7 @@ TEST(GpuLayer, ShowsDrawablesWhenTheirWorkIsDone)
     layer.drawableSize = {3, 2};
     for (const bool isPresentedByHandler : {false, true})
     {
+        SCOPED_TRACE(isPresentedByHandler);
         const Ref<Drawable> drawable = layer.NextDrawable();
         RenderPassDescriptor pass;
         pass.colorAttachments[0].texture = drawable->GetTexture();

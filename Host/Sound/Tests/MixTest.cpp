@@ -453,6 +453,7 @@ TEST_F(MixTest, ZonesReverberate)
     double last = 0;
     for (const float x : {130.0f, 115.0f, 100.0f}) // outside, at the border, inside
     {
+        SCOPED_TRACE(x);
         system.Set3DListenerAttributes({x, 0, 0}, {}, {0, 0, 1}, {0, 1, 0});
         system.Update();
         Play(*played);

@@ -85,6 +85,7 @@ TEST_F(SoundKitTest, KnowsWhatFilesAre)
                        {mp3, kMPEG, kOk, 0},        {mp3, kWAV, kWrongFormat, 0}};
     for (const auto& c : cases)
     {
+        SCOPED_TRACE(&c - cases);
         Sound* sound = nullptr;
         EXPECT_EQ(system.CreateSound(c.file.data(), kCreateSample | kOpenMemoryPoint,
                                      {.length = uint32_t(c.file.size()), .suggestedType = c.suggested}, &sound),

@@ -28,8 +28,7 @@ void NavMeshAgent::InitializeClass()
     s_MoveInterest =
         dispatch.RegisterSystem("NavMeshAgent::s_MoveInterest", kInterestGlobalPosition | kInterestGlobalRotation);
     s_ScaleInterest = dispatch.RegisterSystem("NavMeshAgent::s_ScaleInterest", kInterestGlobalScale);
-    constexpr uint32_t kScriptQueue = 22;
-    AwakeOrderTable::Set(GetClassType(), kScriptQueue, -100);
+    AwakeOrderTable::Set(GetClassType(), AwakeOrderTable::kScriptQueue, -100);
 }
 
 void NavMeshAgent::CleanupClass()

@@ -548,14 +548,7 @@ bool AnimatorBindings::WriteRoot(const ValueArray& values, const TransformAccess
 
 void AnimatorBindings::GetMaterialRenderers(dynamic_array<int32_t>& renderers) const
 {
-    constexpr uint32_t kMaterialPropertyBinding = 22;
-    const AnimationBindingInterface* materials =
-        GenericAnimationBindings::Get().GetCustomBinding(kMaterialPropertyBinding);
-    const Object* last = nullptr;
-    for (const BoundCurve& curve : m_Properties)
-        if (materials && curve.binding == materials && curve.target &&
-            std::exchange(last, curve.target) != curve.target)
-            renderers.push_back(curve.target->GetInstanceID());
+    m_Properties.ListMaterialRenderers(renderers);
 }
 
 // --- Kept values ---

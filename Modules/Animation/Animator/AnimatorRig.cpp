@@ -139,6 +139,8 @@ void AnimatorRig::Process(std::span<const AnimatorSource> sources, AnimationPass
         if (source.buildsOnOthers)
             m_Mix->current.CopyFrom(m_Mix->sum);
         pass.Evaluate(*source.playable, m_Mix->current);
+        if (&source == &sources.front()) // nobody else has a say in what it leaves out
+            m_Mix->current.humanParts = FullHumanPoseMask();
         blend(m_Mix->current, m_Mix->sum, source.weight);
         input.previousValues = &m_Mix->sum.values;
     }

@@ -26,6 +26,7 @@ void AnimationNodeOutput::ResetMotion()
 {
     motion = {};
     hasRootMotion = false;
+    humanParts = FullHumanPoseMask();
 }
 
 void AnimationNodeOutput::ResetHuman()
@@ -33,6 +34,7 @@ void AnimationNodeOutput::ResetHuman()
     for (HumanPose* pose : {humanPose.get(), bodyPose.get()})
         if (pose)
             *pose = {};
+    humanParts = FullHumanPoseMask();
     hasMuscles = footIK = playableIK = false;
     isUnadjusted = true;
 }
@@ -53,45 +55,45 @@ void AnimationNodeOutput::CopyAllButValues(const AnimationNodeOutput& other)
         *humanPose = *other.humanPose;
         *bodyPose = *other.bodyPose;
     }
+    humanParts = other.humanParts;
     hasMuscles = other.hasMuscles;
     footIK = other.footIK;
     playableIK = other.playableIK;
     isUnadjusted = other.isUnadjusted;
 }
 
-/// What both layouts have, with its mask.
-static void CopyKnownValues(std::span<const ValueConstant> sourceLayout, const AnimationNodeOutput& source,
-                            std::span<const ValueConstant> layout, AnimationNodeOutput& output)
+/// Those that both layouts have, with their masks.
+static void CopySharedValues(std::span<const ValueConstant> sourceLayout, const AnimationNodeOutput& source,
+                             std::span<const ValueConstant> layout, AnimationNodeOutput& output)
 {
-    const auto copy = [](auto values, auto mask, const AnimationNodeOutput& from, uint32_t fromIndex,
-                         AnimationNodeOutput& to, uint32_t toIndex)
-    {
-        (to.values.*values)[toIndex] = (from.values.*values)[fromIndex];
-        (to.mask.*mask)[toIndex] = (from.mask.*mask)[fromIndex];
-    };
-    size_t next = 0; // both have the same order, but for a few
+    auto next = sourceLayout.begin(); // most values come in the same order
     for (const ValueConstant& value : layout)
-        for (size_t i = 0; i < sourceLayout.size(); ++i)
+    {
+        const auto isShared = [&](const ValueConstant& other)
+        { return other.m_ID == value.m_ID && other.m_Type == value.m_Type; };
+        auto shared = std::find_if(next, sourceLayout.end(), isShared);
+        if (shared == sourceLayout.end())
+            shared = std::find_if(sourceLayout.begin(), next, isShared);
+        if (shared == sourceLayout.end() || !isShared(*shared))
+            continue;
+        next = shared + 1;
+
+        const auto copy = [&](auto values, auto mask)
         {
-            const size_t place = (next + i) % sourceLayout.size();
-            const ValueConstant& known = sourceLayout[place];
-            if (known.m_ID != value.m_ID || known.m_Type != value.m_Type)
-                continue;
-            next = place + 1;
-            const auto copyValue = [&](auto values, auto mask)
-            { copy(values, mask, source, known.m_Index, output, value.m_Index); };
-            if (value.m_Type == kPositionValue)
-                copyValue(&ValueArray::m_PositionValues, &ValueArrayMask::m_PositionValues);
-            else if (value.m_Type == kQuaternionValue)
-                copyValue(&ValueArray::m_QuaternionValues, &ValueArrayMask::m_QuaternionValues);
-            else if (value.m_Type == kScaleValue)
-                copyValue(&ValueArray::m_ScaleValues, &ValueArrayMask::m_ScaleValues);
-            else if (value.m_Type == kFloatValue)
-                copyValue(&ValueArray::m_FloatValues, &ValueArrayMask::m_FloatValues);
-            else if (value.m_Type == kIntValue)
-                copyValue(&ValueArray::m_IntValues, &ValueArrayMask::m_IntValues);
-            break;
-        }
+            (output.values.*values)[value.m_Index] = (source.values.*values)[shared->m_Index];
+            (output.mask.*mask)[value.m_Index] = (source.mask.*mask)[shared->m_Index];
+        };
+        if (value.m_Type == kPositionValue)
+            copy(&ValueArray::m_PositionValues, &ValueArrayMask::m_PositionValues);
+        else if (value.m_Type == kQuaternionValue)
+            copy(&ValueArray::m_QuaternionValues, &ValueArrayMask::m_QuaternionValues);
+        else if (value.m_Type == kScaleValue)
+            copy(&ValueArray::m_ScaleValues, &ValueArrayMask::m_ScaleValues);
+        else if (value.m_Type == kFloatValue)
+            copy(&ValueArray::m_FloatValues, &ValueArrayMask::m_FloatValues);
+        else if (value.m_Type == kIntValue)
+            copy(&ValueArray::m_IntValues, &ValueArrayMask::m_IntValues);
+    }
 }
 
 bool KeptNodeOutput::Fit(const ValueArrayConstant& layout, const ValueArray& defaults, bool isHuman)
@@ -106,7 +108,7 @@ bool KeptNodeOutput::Fit(const ValueArrayConstant& layout, const ValueArray& def
     const bool isKept = last && bool(last->humanPose) == isHuman;
     if (isKept)
     {
-        CopyKnownValues({m_Values.data(), m_Values.size()}, *last, {values.data(), values.size()}, *m_Output);
+        CopySharedValues({m_Values.data(), m_Values.size()}, *last, {values.data(), values.size()}, *m_Output);
         m_Output->CopyAllButValues(*last);
     }
     m_Values.assign(values.begin(), values.end());

@@ -36,6 +36,7 @@ public:
 
     std::unique_ptr<HumanPose> humanPose;
     std::unique_ptr<HumanPose> bodyPose; ///< without the layers that have no say in where the body is
+    HumanPoseMask humanParts = FullHumanPoseMask(); ///< that it moves: others have a say in the rest
     bool hasMuscles = false;
     bool footIK = false; ///< feet stay where the clips have them
     bool playableIK = false;

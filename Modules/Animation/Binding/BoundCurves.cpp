@@ -1,8 +1,11 @@
 #include "Modules/Animation/Binding/BoundCurves.h"
 
+#include "Modules/Animation/Binding/GenericAnimationBinding.h"
 #include "Runtime/BaseClasses/Object.h"
+#include "Runtime/Graphics/Renderers/RendererAnimationBindings.h"
 
 #include <algorithm>
+#include <utility>
 
 void BoundCurves::Watch()
 {
@@ -35,4 +38,15 @@ void BoundCurves::OnTargetEvent(void* userData, Object* target, int32_t event)
             curve = {};
     Object** place = std::lower_bound(curves.m_Targets.begin(), curves.m_Targets.end(), target);
     curves.m_Targets.erase(place);
+}
+
+void BoundCurves::ListMaterialRenderers(dynamic_array<int32_t>& renderers) const
+{
+    const AnimationBindingInterface* const materials =
+        GenericAnimationBindings::Get().GetCustomBinding(kMaterialPropertyBinding);
+    const Object* last = nullptr; // the curves of one follow each other
+    for (const BoundCurve& curve : m_Curves)
+        if (materials && curve.binding == materials && curve.target &&
+            std::exchange(last, curve.target) != curve.target)
+            renderers.push_back(curve.target->GetInstanceID());
 }

@@ -26,6 +26,8 @@ public:
     bool IsEmpty() const { return m_Curves.empty(); }
     size_t GetCount() const { return m_Curves.size(); }
     size_t GetTargetCount() const { return m_Targets.size(); } ///< different ones, that are left
+    /// Whose materials have animated properties: adds their IDs.
+    void ListMaterialRenderers(dynamic_array<int32_t>& renderers) const;
     const BoundCurve& operator[](size_t index) const { return m_Curves[index]; }
     const BoundCurve* begin() const { return m_Curves.begin(); }
     const BoundCurve* end() const { return m_Curves.end(); }

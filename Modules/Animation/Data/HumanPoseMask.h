@@ -39,6 +39,15 @@ struct HumanPoseMask
     uint32_t words[3] = {};
 };
 
+inline HumanPoseMask operator&(const HumanPoseMask& a, const HumanPoseMask& b)
+{
+    return {{a.words[0] & b.words[0], a.words[1] & b.words[1], a.words[2] & b.words[2]}};
+}
+inline HumanPoseMask operator|(const HumanPoseMask& a, const HumanPoseMask& b)
+{
+    return {{a.words[0] | b.words[0], a.words[1] | b.words[1], a.words[2] | b.words[2]}};
+}
+
 constexpr HumanPoseMask FullHumanPoseMask()
 {
     return {{~0U, ~0U, (1U << (HumanPoseMask::kCount - 64)) - 1}};

@@ -215,13 +215,7 @@ void AnimationStateMixer::Bind(const AnimationStateList& states, Transform& root
                            });
     }
 
-    constexpr uint32_t kMaterialPropertyBinding = 22;
-    const AnimationBindingInterface* materials =
-        GenericAnimationBindings::Get().GetCustomBinding(kMaterialPropertyBinding);
-    const Object* last = nullptr;
-    for (const BoundCurve& curve : *m_Curves)
-        if (materials && curve.binding == materials && std::exchange(last, curve.target) != curve.target)
-            m_MaterialRenderers.push_back(curve.target->GetInstanceID());
+    m_Curves->ListMaterialRenderers(m_MaterialRenderers);
 }
 
 void AnimationStateMixer::Unbind()

@@ -175,16 +175,20 @@ void LayerBlend::BlendRootMotion(AnimationNodeOutput& layer, AnimationNodeOutput
         ValueArrayMaskAnd(*mask, layer.mask);
     const ValueArray& defaults = input.GetDefaults(context);
     const bool isHuman = context.avatar->IsHuman();
+    const HumanPoseMask humanMask = input.humanMask & layer.humanParts;
+    output.humanParts = output.humanParts | humanMask;
+    const bool isRootMeant = layer.humanParts.Test(HumanPoseMask::kRoot);
     // Root motion may travel in the values.
-    if (!input.needsRootTransform || (hasRootMotion && (!isHuman || input.humanMask.Test(HumanPoseMask::kRoot))))
+    if (isRootMeant &&
+        (!input.needsRootTransform || (hasRootMotion && (!isHuman || input.humanMask.Test(HumanPoseMask::kRoot)))))
         ValueArrayBlendLayerTQS(context.rootValues, defaults, layer.values, layer.mask, input.isAdditive, output.values,
                                 output.mask, weight);
     if (input.earlyFloats)
         ValueArrayBlendLayerFloats(defaults, layer.values, layer.mask, input.isAdditive, output.values, output.mask,
                                    weight);
-    if (!layer.hasRootMotion || !input.needsRootMotion || !hasRootMotion || input.isAdditive)
+    if (!layer.hasRootMotion || !input.needsRootMotion || !hasRootMotion || !isRootMeant || input.isAdditive)
         return;
-    MotionOutputLerp(output.motion, layer.motion, isHuman, input.humanMask, weight);
+    MotionOutputLerp(output.motion, layer.motion, isHuman, humanMask, weight);
     output.hasRootMotion = true;
 }
 
@@ -207,7 +211,8 @@ void LayerBlend::BlendAnimation(AnimationNodeOutput& layer, AnimationNodeOutput&
     output.playableIK |= layer.playableIK;
     if (layer.hasMuscles)
     {
-        HumanPoseMask humanMask = input.humanMask;
+        HumanPoseMask humanMask = input.humanMask & layer.humanParts;
+        output.humanParts = output.humanParts | humanMask;
         humanMask.Set(HumanPoseMask::kRoot, humanMask.Test(HumanPoseMask::kRoot) && layer.hasRootMotion);
         humanMask.Set(HumanPoseMask::kLeftFingers, humanMask.Test(HumanPoseMask::kLeftFingers) && human.m_HasLeftHand);
         humanMask.Set(HumanPoseMask::kRightFingers,
@@ -238,11 +243,13 @@ void AnimationLayerMixerPlayable::Process(const AnimatorEvaluationContext& conte
         layerInput.humanMask = m_Layers[0].humanMask;
         m_Layers[0].isShown = true;
         pass.Evaluate(*source, context, layerInput, output);
+        output.humanParts = output.humanParts & layerInput.humanMask;
         if (const ValueArrayMask* mask = m_Memory->layers[0]->mask)
             ValueArrayMaskAnd(*mask, output.mask);
         return pass.KeepCopy(context, layerInput, output, m_Memory->layers[0]->output);
     }
 
+    output.humanParts = {};
     ValueArrayCopy(output.values, *m_Memory->below);
     for (int32_t i = 0; i < GetInputCount(); ++i)
     {

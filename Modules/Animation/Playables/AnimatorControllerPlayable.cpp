@@ -210,7 +210,6 @@ bool AnimatorControllerPlayable::IsOfType(ScriptingClassPtr type) const
 
 void AnimatorControllerPlayable::InstantiateBehaviours()
 {
-    constexpr uint32_t kHideAndDontSave = 61;
     const std::shared_ptr<Instance> instance = m_Instance;
     const dynamic_array<PPtr<MonoBehaviour>> originals = m_Controller->GetBehaviours();
     dynamic_array<PPtr<MonoBehaviour>> behaviours(kMemAnimation);
@@ -229,7 +228,7 @@ void AnimatorControllerPlayable::InstantiateBehaviours()
         auto* copy = dynamic_object_cast<MonoBehaviour>(CloneObject(*original));
         SetExecutionRestrictions(restrictions);
         if (copy)
-            copy->SetHideFlags(kHideAndDontSave);
+            copy->SetHideFlags(kHiddenAndNeverSaved);
         behaviours.push_back(copy);
         if (m_Instance != instance) // the script has reset the animator
         {

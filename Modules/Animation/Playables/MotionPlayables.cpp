@@ -74,8 +74,7 @@ static AnimationClip* GetRootClip()
     static PPtr<AnimationClip> s_Clip;
     if (AnimationClip* clip = s_Clip)
         return clip;
-    constexpr uint32_t kHideAndDontSave = 61;
-    auto* clip = CreateEngineObject<AnimationClip>(kHideAndDontSave);
+    auto* clip = CreateEngineObject<AnimationClip>(kHiddenAndNeverSaved);
     AnimationCurveVec3 positions;
     positions.AddKey({0, Vector3f::kZero});
     positions.AddKey({1, Vector3f::kOne});
@@ -108,6 +107,14 @@ void AnimationMotionXToDeltaPlayable::ProcessRootMotion(const AnimatorEvaluation
         AnchorTransform(context, root, output);
 }
 
+void AnimationMotionXToDeltaPlayable::ProcessAnimation(const AnimatorEvaluationContext& context,
+                                                       const AnimationPassInput& input, AnimationNodeOutput& output)
+{
+    AnimationPassInput sourceInput = input;
+    sourceInput.needsRootTransform = true;
+    AnimationPlayable::ProcessAnimation(context, sourceInput, output);
+}
+
 void AnimationMotionXToDeltaPlayable::AnchorTransform(const AnimatorEvaluationContext& context, const xform& root,
                                                       AnimationNodeOutput& output)
 {
@@ -137,14 +144,19 @@ void AnimationMotionXToDeltaPlayable::WriteMotion(const AnimatorEvaluationContex
     else if (!hadPrevious)
     {
         m_Previous = current;
-        return;
+        return output.ResetMotion(); // where the clip has got to since its start is no step
     }
     if (!m_HasPrevious)
         return;
     xform delta = RelativeTo(previous, current);
     delta.t /= GetHumanScale(context);
-    output.motion = {.deltaTime = input.deltaTime};
-    output.motion.SetDelta(delta);
+    MotionOutput& motion = output.motion;
+    motion.deltaTime = input.deltaTime;
+    motion.SetDelta(delta);
+    motion.motionX = {};
+    // It gets exactly there: neither gravity nor a foot that stands leads it elsewhere. The feet stay, for whoever
+    // mixes this with a motion that follows them.
+    motion.gravityWeight = motion.planarWeight = 0;
     output.hasRootMotion = true;
     m_Previous = isAbsolute ? root : current;
 }

@@ -375,6 +375,7 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
         crc = CRC32Update(crc, node.bytes.data(), node.bytes.size());
     for (const uint32_t expectedCRC : {CRC32End(crc), 0u})
     {
+        SCOPED_TRACE(expectedCRC);
         core::string damaged;
         ASSERT_TRUE(ReadTextFile(damaged, data));
         std::fill_n(damaged.begin() + 300, 500, '\0');

@@ -41,7 +41,8 @@ void AudioSource::Play(double playTime)
         return;
     if (clip)
         clip->EnsureLoaded();
-    if (m_MainChannel && m_MainChannel->m_IsPaused)
+    const bool isInClip = m_MainChannel && (m_MainChannel->IsPlaying() || m_MainChannel->IsWaitingForSound());
+    if (isInClip && m_MainChannel->m_IsPaused) // and not paused at its very end
     {
         Connect(m_MainChannel);
         UnPause();

@@ -105,6 +105,7 @@ TEST_F(AudioSourceTest, SettersLimitAndRefuse)
     source.SetClip(&clip);
     for (const float pitch : {NAN, INFINITY, -1.0f})
     {
+        SCOPED_TRACE(pitch);
         source.SetPitch(pitch);
         EXPECT_EQ(source.GetPitch(), 1);
         EXPECT_NE(log.TakeText(), "");
@@ -272,6 +273,18 @@ TEST_F(AudioSourceTest, GoesOnWhereItWasPaused)
     source.Play(); // anew
     PlayFrames(1);
     EXPECT_NEAR(source.GetTime(), 0.49f, 0.002f);
+}
+
+TEST_F(AudioSourceTest, BeginsAnewWhenItWasPausedAtTheEnd)
+{
+    AudioSource& source = AddSource();
+    source.SetClip(&MakeClip(1000, 700));
+    source.Play();
+    PlayFrames(2);
+    source.Pause();
+    source.Play();
+    EXPECT_TRUE(source.IsPlaying());
+    EXPECT_NE(FindStart(PlayFrames(1)), -1);
 }
 
 TEST_F(AudioSourceTest, BeginsClipsThatAreTooShortForItsTime)

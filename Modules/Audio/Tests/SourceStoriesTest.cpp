@@ -35,6 +35,7 @@ struct SourceStoriesTest : testing::Test, AudioSystem
 
     AudioClip* clips[3];
     AudioClip* shot;
+    AudioClip* const shortClips[2] = {&MakeClip(1100, 9000), &MakeClip(1200, 24000, kCompressedInMemory)};
 };
 using World = SourceStoriesTest;
 
@@ -212,6 +213,158 @@ TEST_F(SourceStoriesTest, SoundsAsOneMadeAnew)
                     for (AudioSource* each : {&source, &copy, &fresh})
                         DestroyObjectImmediate(&each->GetGameObject());
                     log.TakeText();
+                    return difference;
+                });
+}
+
+// --- Where it is in its clip ---
+
+/// A source, and what a listener with a watch and the scripts' notes would say of it.
+struct Watched
+{
+    AudioSource& source;
+    double length = 0; // of the clip, in frames
+    double place = 0;  // there
+    double wanted = 0; // for the next start
+    double pitch = 1;
+    bool loops = false;
+    bool plays = false; // or is paused
+    bool isPaused = false;
+    double delay = 0;   // until it begins, in frames
+    bool isNew = false; // no time has passed since it was told to play
+
+    void Play(double framesLater = 0)
+    {
+        source.Play(-framesLater / AudioOutput::kRate);
+        HasBegun(framesLater);
+    }
+    void SwitchOffAndOn(bool playsOnAwake)
+    {
+        source.SetPlayOnAwake(playsOnAwake);
+        source.SetEnabled(false);
+        source.SetEnabled(true);
+        plays = false;
+        if (playsOnAwake)
+            HasBegun(0);
+    }
+    void HasBegun(double framesLater)
+    {
+        if (!plays || !isPaused || isNew)
+        {
+            place = wanted < length ? wanted : 0;
+            delay = framesLater;
+            isNew = true;
+        }
+        plays = true;
+        isPaused = false;
+    }
+    void Stop()
+    {
+        source.Stop();
+        plays = false;
+    }
+    void SetPaused(bool pauses)
+    {
+        pauses ? source.Pause() : source.UnPause();
+        isPaused = pauses;
+    }
+    void MoveTo(double frame)
+    {
+        source.SetTimeSamples(uint32_t(frame));
+        place = wanted = frame;
+    }
+    void SetClip(AudioClip& clip)
+    {
+        plays &= source.GetClip() == &clip;
+        source.SetClip(&clip);
+        length = clip.GetSampleCount();
+    }
+    void SetPitch(double newPitch) { source.SetPitch(float(pitch = newPitch)); }
+    void SetLoop(bool newLoop) { source.SetLoop(loops = newLoop); }
+    void Pass(double frames)
+    {
+        isNew = false;
+        if (!plays)
+            place = 0;
+        if (!plays || isPaused)
+            return;
+        const double waited = std::min(frames, delay);
+        delay -= waited;
+        place += (frames - waited) * pitch;
+        if (loops)
+            place = std::fmod(place, length);
+        else
+            plays = place < length;
+    }
+    /// Or has ended in this moment.
+    bool IsNearEnd() const { return length - place < 2 * AudioOutput::kBlock; }
+
+    std::string FindDifference() const
+    {
+        constexpr double kRounded = 4;
+        if (source.IsPlaying() != (plays && !isPaused))
+            return source.IsPlaying() ? "it says that it plays" : "it says that it doesn't play";
+        const double expected = plays ? place : wanted, told = source.GetTimeSamples();
+        const double distance = std::abs(told - expected);
+        if (std::min(distance, loops ? std::abs(distance - length) : distance) > kRounded)
+            return "it is at " + std::to_string(told) + " in place of " + std::to_string(expected);
+        return "";
+    }
+};
+
+struct Step
+{
+    const char* name;
+    void (*take)(Watched& watched, World& world, int value);
+};
+const Step kSteps[] = {
+    {"time passes",
+     [](Watched& watched, World& world, int value)
+     {
+         for (int i = 0; i < 1 + value * 3; ++i)
+         {
+             world.PlayFrames(1);
+             watched.Pass(World::kBlock);
+         }
+     }},
+    {"plays", [](Watched& watched, World&, int) { watched.Play(); }},
+    {"plays later", [](Watched& watched, World&, int value) { watched.Play(World::kBlock * value); }},
+    {"stops", [](Watched& watched, World&, int) { watched.Stop(); }},
+    {"pauses", [](Watched& watched, World&, int) { watched.SetPaused(true); }},
+    {"goes on", [](Watched& watched, World&, int) { watched.SetPaused(false); }},
+    {"is put to", [](Watched& watched, World&, int value) { watched.MoveTo(2000 * value); }},
+    {"clip", [](Watched& watched, World& world, int value) { watched.SetClip(*world.shortClips[value % 2]); }},
+    {"pitch", [](Watched& watched, World&, int value) { watched.SetPitch(kPitches[value]); }},
+    {"loops", [](Watched& watched, World&, int value) { watched.SetLoop(value % 2); }},
+    {"is off and on", [](Watched& watched, World&, int value) { watched.SwitchOffAndOn(value % 2); }},
+    {"all pause",
+     [](Watched& watched, World& world, int value)
+     {
+         world.manager.SetListenerPause(true);
+         world.PlayFrames(value);
+         world.manager.SetListenerPause(false);
+         watched.isNew &= value == 0;
+     }},
+};
+
+TEST_F(SourceStoriesTest, PlaysWhereScriptsPutIt)
+{
+    TellStories({.count = 100, .length = 30},
+                [&](ToldStory& story) -> std::string
+                {
+                    Watched watched{AddSource()};
+                    watched.SetClip(*shortClips[0]);
+                    std::string difference;
+                    while (difference.empty() && story.NextStep())
+                    {
+                        const int value = story.Pick(4);
+                        const Step& step = story.Pick(3) == 0 ? kSteps[0] : story.Pick(kSteps);
+                        story.Tell("%s %d", step.name, value);
+                        step.take(watched, *this, value);
+                        if (!watched.IsNearEnd())
+                            difference = watched.FindDifference();
+                    }
+                    DestroyObjectImmediate(&watched.source.GetGameObject());
                     return difference;
                 });
 }

@@ -100,6 +100,7 @@ TEST_F(WebCamTextureTest, AsksForWhatIsNearest)
                   {"None", 4, 2, 30, ""}};
     for (const auto& [device, width, height, fps, told] : kCases)
     {
+        SCOPED_TRACE(device);
         WebCamTexture& texture = MakeTexture(device, width, height, fps);
         texture.Play();
         EXPECT_EQ(TakeTold(), told);

@@ -105,6 +105,7 @@ TEST_F(GameCenterModuleTest, AchievementsAreReportedWhenThePlayerGetsFurther)
     EXPECT_EQ(Hear(1), "TriggerResetAchievementCallback 1\n");
     for (const char* error : {"no connection", ""}) // what has failed is reported again
     {
+        SCOPED_TRACE(error);
         kit.reports.clear();
         kit.error = error;
         Run("ReportProgress");

@@ -9,6 +9,7 @@
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Math/ColorSpace.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
@@ -57,8 +58,7 @@ Hash128 ComputeEnvironmentLightingHash()
 
 Hash128 ComputeSkyboxLightingHash(const Material& skybox)
 {
-    constexpr uint64_t kAllScenes = 0xE000000000000000;
-    const Light* const sun = GetRenderSettings().FindSun(kAllScenes);
+    const Light* const sun = GetRenderSettings().FindSun(RuntimeScene::kDefaultCullingMask);
     const Vector3f toSun =
         sun ? sun->GetGameObject().GetTransform()->TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
     Hash128 direction;

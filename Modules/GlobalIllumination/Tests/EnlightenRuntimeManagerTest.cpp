@@ -165,6 +165,7 @@ TEST_F(EnlightenRuntimeManagerTest, LightFollowsWhatChanges)
     // Paint, drawn now or later
     for (const bool isAsync : {false, true})
     {
+        SCOPED_TRACE(isAsync);
         manager.SetAsyncMaterialUpdates(isAsync);
         const ColorRGBAf color = isAsync ? ColorRGBAf(0, 0, 1, 1) : ColorRGBAf(0, 1, 0, 1);
         PPtr<Material>(wallRenderer->GetMaterial(0))->SetColor(FastPropertyName("_Color"), color);
@@ -323,6 +324,7 @@ TEST(EnlightenWorkerCountTest, TheProjectAndTheMachineDecide)
     RenderingSystem system;
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         GetGraphicsSettings().m_TierSettings[GetGraphicsCaps().m_ActiveTier].realtimeGICPUUsage = test.usage;
         BootConfig::GetGlobalData()->Parse(nullptr, 0, "");
         if (test.bootValue)
@@ -350,6 +352,7 @@ TEST(MaterialUpdatesTest, OnlyAPartOfATerrainIsDrawnAgain)
     } cases[] = {{{0.5F, 0.5F, 0.5F, 0.5F}, 4}, {{0, 0, 0, 0}, 0}, {{-1, 0.1F, 5, 0.1F}, 4}, {{NAN, 0, 1, 1}, 0}};
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         RadiosityDataManager data;
         MaterialUpdates updates(data);
         EXPECT_TRUE(updates.ScheduleTerrain(terrain->GetInstanceID(), test.part, mapping));

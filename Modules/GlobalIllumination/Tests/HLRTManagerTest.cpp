@@ -72,7 +72,7 @@ TEST_F(HLRTManagerTest, AnAtlasHearsOfItsSystems)
         manager->Update();
     EXPECT_EQ(system->GetRequiredUpdates(), 0U);
     for (const int output : {AtlasTextureSet::kIrradiance, AtlasTextureSet::kDirectionality})
-        EXPECT_TRUE(atlas.isDirty[output] && atlas.isValid[output]);
+        EXPECT_TRUE(atlas.isDirty[output] && atlas.isValid[output]) << output;
     EXPECT_FALSE(atlas.isDirty[AtlasTextureSet::kSurfaces]);
     for (const auto& row : outputs[0].texels)
         for (const uint32_t texel : row)

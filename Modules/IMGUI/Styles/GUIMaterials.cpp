@@ -26,10 +26,9 @@ static constexpr const char* kShaderNames[kGUIMaterialCount] = {"Hidden/Internal
 static void CreateClipTexture()
 {
     constexpr int kSize = 16;
-    constexpr uint32_t kSurvivesEverything = 125;
     if (!s_ClipTexture.IsNull())
         return;
-    Texture2D* texture = CreateEngineObject<Texture2D>(kSurvivesEverything);
+    Texture2D* texture = CreateEngineObject<Texture2D>(kHiddenAndNeverSaved | kHideFlagIsResetting);
     texture->InitTextureFromGraphicsFormat(kSize, kSize, kFormatAlpha8_UNorm, {.mipCount = 1});
     texture->SetName("QuarnGUIClip");
     if (ImageReference image; texture->GetWritableImageReference(image, 0, 0))

@@ -92,6 +92,7 @@ TEST_F(ImageLoadingTest, TexturesGetAlphaRedGreenAndBlueFromPNGs)
     };
     for (const auto& c : cases)
     {
+        SCOPED_TRACE(&c - cases);
         EXPECT_TRUE(LoadImageIntoTexture(*texture, c.file, false));
         EXPECT_EQ(texture->GetStoredGraphicsFormat(), kFormatARGB8_UNorm);
         EXPECT_EQ(GetPixels(), c.pixels);

@@ -29,6 +29,7 @@ TEST_F(ParticleCallsTest, ScriptsAskWhileAJobMovesTheParticles)
     for (const char* method : {"AskForModules", "AskForSizes", "AskForProceduralSimulation", "AskForCollisions",
                                "AskForTriggers", "PushByJobs"})
     {
+        SCOPED_TRACE(method);
         GetTimeManager().Update(0);
         ParticleSystemManager::Get().BeginUpdateAll();
         EXPECT_FALSE(system.GetLastJob().IsEmpty());

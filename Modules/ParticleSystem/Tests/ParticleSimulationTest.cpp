@@ -502,6 +502,7 @@ TEST_F(ParticleSimulationTest, WhatScriptsEmitIsThereAfterALookAway)
     system.StopHierarchy(false, true);
     for (const int emitted : {3, 2}) // first in sight, then after all have ended out of sight
     {
+        SCOPED_TRACE(emitted);
         system.GetState().stopTime = -100;
         system.Emit(emitted);
         RunFrames(1);

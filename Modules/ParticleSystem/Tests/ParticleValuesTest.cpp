@@ -121,6 +121,7 @@ TEST(ParticleValuesTest, AnyNumberOfParticlesIsSorted)
     for (const uint32_t count : {0, 1, 100, 5000})
         for (const uint32_t bits : {0xFFFFFFFFu, 0x7FF00000u, 0u}) // digits that all share are skipped
         {
+            SCOPED_TRACE(testing::Message() << count << ' ' << bits);
             dynamic_array<ParticleSortEntry> entries;
             uint64_t sum = 0;
             for (uint32_t i = 0; i < count; ++i)

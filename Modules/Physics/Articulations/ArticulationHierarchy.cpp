@@ -1,7 +1,7 @@
 #include "Modules/Physics/ActorOperations.h"
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Colliders/Collider.h"
-#include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/IsPlace.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -30,7 +30,7 @@ ArticulationBody* GetBody(const PxArticulationLink& link)
 PxTransform GetPose(const Transform& transform)
 {
     const PxTransform pose = ToPx(transform.GetPosition(), transform.GetRotation());
-    return pose.isFinite() && IsPlace(FromPx(pose.p)) ? pose : PxTransform(PxIdentity);
+    return IsPlace(pose) ? pose : PxTransform(PxIdentity);
 }
 
 /// They find the body that is theirs now. With `stopAtBodies`, those of other bodies stay as they are.

@@ -1,5 +1,6 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/IsPlace.h"
 #include "Modules/Physics/PhysX.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
@@ -154,7 +155,7 @@ void Rigidbody::Move(const Vector3f& position, const Quaternionf& rotation)
 void Rigidbody::SyncPoseFromTransform()
 {
     const PxTransform pose = GetTransformPose(*this);
-    if (!m_Actor || !pose.isFinite() || !IsPlace(FromPx(pose.p)))
+    if (!m_Actor || !IsPlace(pose))
         return;
     SyncBatchQueries();
     m_Actor->setGlobalPose(pose);
@@ -166,7 +167,7 @@ void Rigidbody::SyncPoseFromTransform()
 void Rigidbody::PushTransformToActor(bool teleport)
 {
     const PxTransform pose = GetTransformPose(*this);
-    if (!m_Actor || !pose.isFinite() || !IsPlace(FromPx(pose.p)))
+    if (!m_Actor || !IsPlace(pose))
         return;
     SyncBatchQueries();
     m_TransformState = kTransformRests;

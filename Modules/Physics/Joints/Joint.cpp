@@ -4,6 +4,7 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/IsFinite.h"
+#include "Modules/Physics/IsPlace.h"
 #include "Modules/Physics/Joints/JointSettings.h"
 #include "Modules/Physics/PhysicsSDK.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
@@ -51,7 +52,7 @@ void Joint::Reset()
     m_EnableCollision = false;
     m_EnablePreprocessing = true;
     m_BreakForce = m_BreakTorque = __builtin_inff();
-    m_AreFramesStale = true; // new components are reset when they hold something already
+    m_AreFramesStale = true; // new components hold something before they are reset
 }
 
 // --- Life ---
@@ -104,16 +105,14 @@ void Joint::Create()
 
 void Joint::ReplacePhysXJoint(const Actors& actors)
 {
-    const Actors before = GetActors();
+    m_AreFramesStale |= !IsHolding(actors);
     PxTransform frames[2] = {PxTransform(PxIdentity), PxTransform(PxIdentity)};
     if (m_Joint)
     {
         frames[0] = m_Joint->getLocalPose(PxJointActorIndex::eACTOR0);
         frames[1] = m_Joint->getLocalPose(PxJointActorIndex::eACTOR1);
-        m_AreFramesStale |= !m_Joint->getScene(); // the connected actor is gone, which its frame belongs to
         m_Joint->release();
     }
-    m_AreFramesStale |= actors != before;
     m_Joint = CreatePhysXJoint(actors);
     m_Joint->setLocalPose(PxJointActorIndex::eACTOR0, frames[0]);
     m_Joint->setLocalPose(PxJointActorIndex::eACTOR1, frames[1]);
@@ -151,6 +150,12 @@ Joint::Actors Joint::GetActors() const
     if (m_Joint)
         m_Joint->getActors(actors.first, actors.second);
     return actors;
+}
+
+/// An actor that goes takes the joint out of the scene.
+bool Joint::IsHolding(const Actors& actors) const
+{
+    return m_Joint && m_Joint->getScene() && GetActors() == actors;
 }
 
 namespace
@@ -223,15 +228,16 @@ void Joint::Reconnect()
 
 void Joint::ConnectActors(const Actors& actors)
 {
-    const Actors before = GetActors();
-    if (actors != before || !m_Joint->getScene()) // an actor that goes takes the joint out of the scene
+    if (!IsHolding(actors))
     {
+        const Actors before = GetActors();
         m_Joint->setActors(actors.first, actors.second);
         Wake(before);
         Wake(actors);
         m_AreFramesStale = true;
     }
-    m_AreFramesStale |= m_Rest.connected != GetPlace().connected; // one body that is off after another, or the world
+    // Bodies that are off have no actor: one may have followed another, or the world.
+    m_AreFramesStale |= m_Rest.connected != GetPlace().connected;
     if (std::exchange(m_AreFramesStale, false))
     {
         UpdateRest();
@@ -381,7 +387,7 @@ void Joint::SetLocalFrame(PxJointActorIndex::Enum actor, const Transform* transf
         rotation.SetBasis(x, y, Cross(x, y));
         pose.q = ToPx(Normalize(MatrixToQuaternion(rotation)));
     }
-    if (pose.isFinite() && IsPlace(FromPx(pose.p)))
+    if (IsPlace(pose))
         m_Joint->setLocalPose(actor, pose);
 }
 

@@ -130,6 +130,7 @@ protected:
         return joint ? joint->is<T>() : nullptr;
     }
     Actors GetActors() const; ///< that the PhysX joint holds
+    bool IsHolding(const Actors& actors) const;
 
     /// Both bodies are in their scene afterwards, and where their transforms are. Without an own actor there are none.
     Actors PrepareActors();

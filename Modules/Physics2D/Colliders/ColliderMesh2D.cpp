@@ -159,8 +159,7 @@ Mesh* CreateColliderMesh(const Collider2D& collider, bool useBodyPosition, bool 
     dynamic_array<uint32_t> indices(size_t(triangleCount) * kCorners, kMemTempAlloc);
     std::reverse_copy(tessGetElements(tesselator.get()), tessGetElements(tesselator.get()) + indices.size(),
                       indices.begin());
-    constexpr uint32_t kHideFlags = 61;
-    auto* mesh = CreateEngineObject<Mesh>(kHideFlags);
+    auto* mesh = CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
     mesh->SetName(core::Format("Mesh #%u", collider.GetShapeHash()).c_str());
     mesh->SetIndexFormat(kMeshIndices32);
     mesh->SetVertices(reinterpret_cast<const Vector3f*>(tessGetVertices(tesselator.get())),

@@ -195,12 +195,11 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
 bool Joint2D::AreBodiesInPlace(const JointBodies2D& bodies) const
 {
     constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // a quarter of a degree
-    const auto isLast = [](const Vector2f& scale, const Vector2f& last)
-    { return Magnitude(scale - last) < kSmallestMove; };
+    const auto isSame = [](const Vector2f& now, const Vector2f& last) { return Magnitude(now - last) < kSmallestMove; };
     const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
-    return m_HasLastPlace && Magnitude(place.position - m_LastPlace.position) < kSmallestMove &&
-           place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s > 1 - kSmallestTurn &&
-           isLast(GetOwnScale(), m_LastOwnScale) && isLast(GetConnectedScale(), m_LastConnectedScale);
+    const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s;
+    return m_HasLastPlace && isSame(place.position, m_LastPlace.position) && cosine > 1 - kSmallestTurn &&
+           isSame(GetOwnScale(), m_LastOwnScale) && isSame(GetConnectedScale(), m_LastConnectedScale);
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)

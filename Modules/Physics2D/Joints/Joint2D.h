@@ -118,7 +118,7 @@ private:
     PhysicsJoint2D* m_Joint = nullptr;
     Transform2D m_LastPlace; // of the connected body, as the own one saw it when the joint went
     bool m_HasLastPlace = false;
-    Vector2f m_LastOwnScale; // of when it was built
+    Vector2f m_LastOwnScale; // when the joint was built
     Vector2f m_LastConnectedScale;
     PhysicsSceneWorld* m_PhysicsScene = nullptr;
     PPtr<Rigidbody2D> m_LastConnectedRigidBody;

@@ -117,6 +117,7 @@ TEST_F(Physics2DTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
 {
     for (const bool isStatic : {false, true})
     {
+        SCOPED_TRACE(isStatic);
         auto& body = Add<Rigidbody2D>(MakeGameObject("Ball", {0, 0, 0}));
         if (isStatic)
             body.SetBodyType(kStaticRigidbody);

@@ -22,10 +22,9 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 #include "Tests/Support/StateDescription.h"
-#include "Tests/Support/ToldStory.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <gtest/gtest.h>
-#include <set>
 
 // Whatever happens to a hierarchy of 2D bodies, colliders and joints, the solver has of it in the end what it has of a
 // fresh copy, and the same once more after all of it was off.
@@ -132,19 +131,13 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
         Describe(text, transform.GetChild(i), scope);
 }
 
-template <class T>
-struct Setting
-{
-    const char* name;
-    void (*set)(T&, int value); // from 0 to 3
-};
 Vector2f ToVector(int v)
 {
     return {v % 2 ? 0.5f : 0, v / 2 ? -0.25f : 0};
 }
 
 using B = Rigidbody2D;
-constexpr Setting<B> kBodySettings[] = {
+constexpr StorySetting<B> kBodySettings[] = {
     {"type", [](B& b, int v) { b.SetBodyType(RigidbodyType2D(v % 3)); }},
     {"type", [](B& b, int v) { b.SetBodyType(RigidbodyType2D(v % 3)); }}, // twice as often
     {"simulation", [](B& b, int v) { b.SetSimulated(v != 0); }},
@@ -157,12 +150,12 @@ constexpr Setting<B> kBodySettings[] = {
     {"constraints", [](B& b, int v) { b.SetConstraints(v * 2 + 1); }},
     {"constraints", [](B& b, int v) { b.SetConstraints(v * 2); }},
     {"detection", [](B& b, int v) { b.SetCollisionDetectionMode(CollisionDetectionMode2D(v % 2)); }},
-    {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 3)); }},
+    {"sleep", [](B& b, int v) { b.SetSleepMode(RigidbodySleepMode2D(v % 2)); }}, // copies never start asleep
     {"interpolation", [](B& b, int v) { b.SetInterpolation(RigidbodyInterpolation2D(v % 3)); }},
 };
 
 using C = Collider2D;
-constexpr Setting<C> kColliderSettings[] = {
+constexpr StorySetting<C> kColliderSettings[] = {
     {"density", [](C& c, int v) { c.SetDensity(1 + float(v)); }},
     {"trigger", [](C& c, int v) { c.SetIsTrigger(v > 1); }},
     {"composite", [](C& c, int v) { c.SetUsedByComposite(v > 1 && c.IsCompositeCapable()); }},
@@ -179,7 +172,7 @@ void SetIf(C& collider, int value)
     if (auto* own = dynamic_object_cast<T>(&collider))
         kSet(*own, value);
 }
-constexpr Setting<C> kShapeSettings[] = {
+constexpr StorySetting<C> kShapeSettings[] = {
     {"size", &SetIf<BoxCollider2D,
                     [](BoxCollider2D& c, int v) {
                         c.SetSize({1 + float(v), 1});
@@ -209,7 +202,7 @@ void Adjust(J& joint, int value)
         own->SetSettings(settings);
     }
 }
-constexpr Setting<J> kJointSettings[] = {
+constexpr StorySetting<J> kJointSettings[] = {
     {"switch", [](J& j, int v) { j.SetEnabled(v != 0); }},
     {"collisions", [](J& j, int v) { j.SetEnableCollision(v > 1); }},
     {"anchor",
@@ -251,6 +244,19 @@ constexpr Setting<J> kJointSettings[] = {
                       { s = {.autoConfigureOffset = false, .linearOffset = ToVector(v)}; }>},
 };
 
+template <class Base, class T>
+Base& AddAs(GameObject& gameObject)
+{
+    return Physics2DSystem::Add<T>(gameObject);
+}
+constexpr Collider2D& (*kColliderKinds[])(GameObject&) = {
+    &AddAs<Collider2D, BoxCollider2D>,  &AddAs<Collider2D, CircleCollider2D>,  &AddAs<Collider2D, CapsuleCollider2D>,
+    &AddAs<Collider2D, EdgeCollider2D>, &AddAs<Collider2D, PolygonCollider2D>, &AddAs<Collider2D, CompositeCollider2D>};
+constexpr Joint2D& (*kJointKinds[])(GameObject&) = {&AddAs<Joint2D, DistanceJoint2D>, &AddAs<Joint2D, HingeJoint2D>,
+                                                    &AddAs<Joint2D, FixedJoint2D>,    &AddAs<Joint2D, SliderJoint2D>,
+                                                    &AddAs<Joint2D, WheelJoint2D>,    &AddAs<Joint2D, TargetJoint2D>,
+                                                    &AddAs<Joint2D, RelativeJoint2D>, &AddAs<Joint2D, SpringJoint2D>};
+
 constexpr const char* kNames[] = {"Ann", "Bob", "Cleo", "Dan", "Eve", "Finn"};
 
 struct Playground
@@ -284,15 +290,45 @@ struct Playground
         auto* body = child.GetComponent<Rigidbody2D>();
         auto* collider = child.GetComponent<Collider2D>();
         auto* joint = child.GetComponent<Joint2D>();
-        const int what = story.Pick(16), value = story.Pick(4);
-        if (isFixed && (what == 1 || what == 2 || what == 3 || what == 4 || what == 7))
-            return;
-        switch (what)
+        const int value = story.Pick(4);
+        switch (story.Pick(isFixed ? 11 : 16)) // whoever moves comes last
         {
         case 0:
             story.Tell("%s is off or on: %d", name, value);
             return child.SetActive(value != 0);
         case 1:
+            story.Tell("%s has a body or none", name);
+            if (!body)
+                Physics2DSystem::Add<Rigidbody2D>(child);
+            else if (!joint && !child.GetComponent<CompositeCollider2D>() && !IsAnyJoinedTo(*body))
+                DestroyObjectImmediate(body);
+            return;
+        case 2:
+            story.Tell("%s changes its layer: %d", name, value);
+            return child.SetLayer(uint32_t(value));
+        case 3:
+        case 4:
+            story.Tell("%s has one more collider, or one less", name);
+            return collider && value == 0 ? DestroyObjectImmediate(collider) : AddCollider(story, child);
+        case 5:
+            story.Tell("%s has another joint or none: %d", name, value);
+            return joint ? DestroyObjectImmediate(joint) : AddJoint(story, child);
+        case 6:
+            return Set(story, joint, kJointSettings);
+        case 7:
+            return Set(story, collider, kColliderSettings);
+        case 8:
+            return Set(story, collider, kShapeSettings);
+        case 9:
+            story.Tell("%s slips or not: %d", name, value);
+            if (collider && value > 1)
+                collider->SetSharedMaterial(value % 2 ? ice : nullptr);
+            else if (body && value < 2)
+                body->SetMaterial(value % 2 ? ice : nullptr);
+            return;
+        case 10:
+            return Set(story, body, kBodySettings);
+        case 11:
             if (body && story.Toss())
             {
                 story.Tell("%s has its body placed: %d", name, value);
@@ -302,54 +338,22 @@ struct Playground
             }
             story.Tell("%s is placed: %d", name, value);
             return transform.SetLocalPosition({float(value), float(value % 2), 0});
-        case 2:
+        case 12:
             story.Tell("%s is turned: %d", name, value);
             return transform.SetLocalRotation(WithAngle2D(Quaternionf::kIdentity, float(value) * 0.5f));
-        case 3:
+        case 13:
             story.Tell("%s is scaled: %d", name, value);
             return transform.SetLocalScale(value == 3 ? Vector3f(-1, 1, 1) : Vector3f::kOne * (0.5f + float(value)));
-        case 4:
+        case 14:
             if (GameObject& parent = value ? Pick(story) : *root; !parent.GetTransform()->IsChildOf(transform))
             {
                 story.Tell("%s goes to %s", name, parent.GetName());
                 transform.SetParent(parent.GetTransform(), Transform::SetParentOption(1 + story.Pick(2)));
             }
             return;
-        case 5:
-            story.Tell("%s has a body or none", name);
-            if (!body)
-                Physics2DSystem::Add<Rigidbody2D>(child);
-            else if (!joint && !child.GetComponent<CompositeCollider2D>() && !IsAnyJoinedTo(*body))
-                DestroyObjectImmediate(body);
-            return;
-        case 6:
-            story.Tell("%s changes its layer: %d", name, value);
-            return child.SetLayer(uint32_t(value));
-        case 7:
+        case 15:
             story.Tell("a step passes");
             return Physics2DSystem::Step();
-        case 8:
-        case 9:
-            story.Tell("%s has one more collider, or one less", name);
-            return collider && value == 0 ? DestroyObjectImmediate(collider) : AddCollider(story, child);
-        case 10:
-            story.Tell("%s has another joint or none: %d", name, value);
-            return joint ? DestroyObjectImmediate(joint) : AddJoint(story, child);
-        case 11:
-            return Set(story, joint, kJointSettings);
-        case 12:
-            return Set(story, collider, kColliderSettings);
-        case 13:
-            return Set(story, collider, kShapeSettings);
-        case 14:
-            story.Tell("%s slips or not: %d", name, value);
-            if (collider && value > 1)
-                collider->SetSharedMaterial(value % 2 ? ice : nullptr);
-            else if (body && value < 2)
-                body->SetMaterial(value % 2 ? ice : nullptr);
-            return;
-        default:
-            return Set(story, body, kBodySettings);
         }
     }
 
@@ -366,80 +370,33 @@ struct Playground
 
     void AddCollider(ToldStory& story, GameObject& child)
     {
-        switch (story.Pick(6))
-        {
-        case 0:
-            Physics2DSystem::Add<BoxCollider2D>(child);
-            break;
-        case 1:
-            Physics2DSystem::Add<CircleCollider2D>(child);
-            break;
-        case 2:
-            Physics2DSystem::Add<CapsuleCollider2D>(child);
-            break;
-        case 3:
-            Physics2DSystem::Add<EdgeCollider2D>(child);
-            break;
-        case 4:
-            Physics2DSystem::Add<PolygonCollider2D>(child);
-            break;
-        default:
-            if (child.GetComponent<Rigidbody2D>() && !child.GetComponent<CompositeCollider2D>())
-                Physics2DSystem::Add<CompositeCollider2D>(child);
-        }
+        const auto add = story.Pick(kColliderKinds);
+        const bool canBeComposite = child.GetComponent<Rigidbody2D>() && !child.GetComponent<CompositeCollider2D>();
+        if (canBeComposite || add != &AddAs<Collider2D, CompositeCollider2D>)
+            add(child);
     }
 
     void AddJoint(ToldStory& story, GameObject& child)
     {
         if (!child.GetComponent<Rigidbody2D>())
             return;
-        Joint2D* joint;
-        switch (story.Pick(8))
-        {
-        case 5:
-            joint = &Physics2DSystem::Add<TargetJoint2D>(child);
-            return;
-        case 6:
-            joint = &Physics2DSystem::Add<RelativeJoint2D>(child);
-            break;
-        case 7:
-            joint = &Physics2DSystem::Add<SpringJoint2D>(child);
-            break;
-        case 0:
-            joint = &Physics2DSystem::Add<DistanceJoint2D>(child);
-            break;
-        case 1:
-            joint = &Physics2DSystem::Add<HingeJoint2D>(child);
-            break;
-        case 2:
-            joint = &Physics2DSystem::Add<FixedJoint2D>(child);
-            break;
-        case 3:
-            joint = &Physics2DSystem::Add<SliderJoint2D>(child);
-            break;
-        default:
-            joint = &Physics2DSystem::Add<WheelJoint2D>(child);
-        }
+        Joint2D& joint = story.Pick(kJointKinds)(child);
         GameObject& other = Pick(story);
-        if (&other != &child)
-            joint->SetConnectedBody(other.GetComponent<Rigidbody2D>());
+        if (&other != &child && !joint.Is<TargetJoint2D>())
+            joint.SetConnectedBody(other.GetComponent<Rigidbody2D>());
     }
 
     template <class T, size_t kCount>
-    static void Set(ToldStory& story, T* component, const Setting<T> (&settings)[kCount])
+    static void Set(ToldStory& story, T* component, const StorySetting<T> (&settings)[kCount])
     {
-        const Setting<T>& setting = story.Pick(settings);
-        const int value = story.Pick(4);
-        if (!component)
-            return;
-        story.Tell("%s has another %s: %d", component->GetGameObject().GetName(), setting.name, value);
-        setting.set(*component, value);
+        if (component)
+            ChangeOneOf(settings, *component, story);
     }
 
     GameObject* root;
     std::vector<GameObject*> children;
     PhysicsMaterial2D* ice;
-    bool isFixed = false; ///< nobody is moved
+    bool isFixed = false; ///< nobody moves
 };
 
 StateDescription DescribeAll(const GameObject& root, Scope scope)
@@ -449,15 +406,14 @@ StateDescription DescribeAll(const GameObject& root, Scope scope)
     Describe(text, *root.GetTransform(), scope);
     return text;
 }
-} // namespace
 
 /// Whom rays meet, each its own, and who is there.
-std::vector<std::set<std::string>> CastRays()
+RayMeetings CastRays()
 {
     constexpr float kFirst = -5.87f, kNext = 0.53f; // not along edges
     const Physics2DManager& manager = *GetPhysics2DManager();
     const SceneQuery2D query(manager.GetPhysicsScene(manager.GetDefaultPhysicsScene()), {.includeTriggers = true});
-    std::vector<std::set<std::string>> met;
+    RayMeetings met;
     for (int i = 0; i < 25; ++i)
     {
         std::set<std::string> rayNames;
@@ -474,6 +430,7 @@ std::vector<std::set<std::string>> CastRays()
     }
     return met;
 }
+} // namespace
 
 struct PhysicsState2DTest : testing::Test, Physics2DSystem
 {
@@ -498,17 +455,13 @@ struct PhysicsState2DTest : testing::Test, Physics2DSystem
     static std::string CompareWithItselfAfterPause(GameObject& root)
     {
         const StateDescription before = DescribeAll(root, Scope::kAll);
-        const std::vector<std::set<std::string>> met = CastRays();
+        const RayMeetings met = CastRays();
         root.SetActive(false);
         root.SetActive(true);
-        const std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
-        if (!difference.empty())
-            return "after a pause: " + difference;
-        const std::vector<std::set<std::string>> others = CastRays();
-        int count = 0; // one or two may pass an edge by a hair
-        for (size_t i = 0; i < met.size(); ++i)
-            count += met[i] != others[i];
-        return count > 2 ? std::to_string(count) + " rays meet others after a pause" : "";
+        std::string difference = before.FindDifference(DescribeAll(root, Scope::kAll));
+        if (difference.empty())
+            difference = FindDifference(met, CastRays());
+        return difference.empty() ? "" : "after a pause: " + difference;
     }
 };
 

@@ -78,7 +78,7 @@ TEST_F(SpriteMaskTest, HidesAndShows)
     EXPECT_EQ(log.GetText(), "");
 }
 
-TEST_F(SpriteMaskTest, HidesNothingBehindWhatItHides)
+TEST_F(SpriteMaskTest, LinesThatIgnoreItAreSeenWhole)
 {
     AddMask({0, 0});
     const auto addLine = [](float y, SpriteMaskInteraction interaction, int16_t order)

@@ -148,6 +148,7 @@ TEST_F(SpriteShapeTest, NothingIsTooLargeOrTooSmall)
         for (const ShapeSpriteInfo* sprite : sprites)
             for (const bool isClosed : {false, true})
             {
+                SCOPED_TRACE(isClosed);
                 SpriteShapeBuildSettings settings = m_Closed;
                 settings.isClosed = isClosed;
                 settings.useSpriteBorders = settings.stretchTiles = !isClosed;

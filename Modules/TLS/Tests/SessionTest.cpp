@@ -166,6 +166,7 @@ TEST_F(SessionTest, BothEndsTalkUntilOneCloses)
 {
     for (const quarntls_protocol protocol : {QUARNTLS_TLS_1_0, QUARNTLS_TLS_1_1, QUARNTLS_TLS_1_2})
     {
+        SCOPED_TRACE(protocol);
         Open({protocol, protocol});
         EXPECT_EQ(client->Receive(), "");
         EXPECT_EQ(client->error.code, QUARNTLS_INVALID_STATE);

@@ -123,6 +123,7 @@ TEST_F(TLSClientTest, SharedKeysStandForCertificates)
     server.config.sharedKeyIdentity = ToText("player 1");
     for (const bool isKnown : {true, false})
     {
+        SCOPED_TRACE(isKnown);
         client.config.sharedKeyIdentity = ToText(isKnown ? "player 1" : "player 2");
         client.config.transport = server.config.transport = kTransportStream;
         client.config.returnsOnStep = server.config.returnsOnStep = 0;

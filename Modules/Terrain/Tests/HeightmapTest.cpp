@@ -136,6 +136,7 @@ TEST_F(HeightmapTest, HolesStayWhereTheyAreAsTheGroundGrows)
     ground.SetHoles({4, 20, 1, 1}, &solid, false);
     for (const int32_t resolution : {65, 33})
     {
+        SCOPED_TRACE(resolution);
         ground.SetResolution(resolution);
         int32_t count = 0;
         for (int32_t i = 0; i < (resolution - 1) * (resolution - 1); ++i)

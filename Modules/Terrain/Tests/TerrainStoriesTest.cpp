@@ -542,6 +542,7 @@ std::string TerrainStoriesTest::ComparePipelines()
     const Picture picture = window.GetPicture();
     for (const uint32_t flags : {0U, uint32_t(RendererDrawingSettings::kInstancing)})
     {
+        SCOPED_TRACE(flags);
         dynamic_array<Camera*> cameras;
         ScriptableRenderContext context(cameras);
         ScriptableCullingParameters parameters;

@@ -72,7 +72,7 @@ void TilemapRenderer::FindChunks(const Tilemap& tilemap)
             m_Chunks[last = place];
 }
 
-/// Of the sprites that can be drawn. It tells whether some have come or gone.
+/// The IDs of all sprites that can be drawn: another sum tells that some have come or gone.
 static uint32_t AddUpSprites(const Tilemap& tilemap)
 {
     uint32_t sum = 0;

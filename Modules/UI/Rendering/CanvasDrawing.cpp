@@ -9,6 +9,7 @@
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -56,9 +57,8 @@ static Matrix4x4f GetOverlayProjectionMatrix(const Canvas& canvas)
 
 void Canvas::RenderOverlays(GfxDevice& device)
 {
-    constexpr uint64_t kScenesOfGames = 0xE000000000000000;
     const DeviceSample sample(device, s_RenderOverlays, GetInstanceID());
-    if (!(GetGameObject().GetSceneCullingMask() & kScenesOfGames))
+    if (!(GetGameObject().GetSceneCullingMask() & RuntimeScene::kDefaultCullingMask))
         return;
     m_BatchData.output.Sync();
     ForEachBatch(

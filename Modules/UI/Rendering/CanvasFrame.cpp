@@ -14,9 +14,9 @@
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/ScriptingClassTable.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
-#include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 

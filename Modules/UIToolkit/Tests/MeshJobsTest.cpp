@@ -23,6 +23,7 @@ TEST(MeshJobsTest, MeshesGetTheirPlaceAndTheirIds)
     constexpr uint16_t kIndices[] = {0, 1, 2, 3, 4, 65535};
     for (const bool isOverridden : {false, true})
     {
+        SCOPED_TRACE(isOverridden);
         UIRVertex vertices[2];
         uint16_t indices[6];
         ConvertMeshJobData job{source, vertices, 2, MakeTransform(), isOverridden, 77, {11, 12, 13, 14}, 10};

@@ -289,6 +289,7 @@ TEST_F(PainterTest, CornersAreJoinedAsAskedFor)
             EXPECT_TRUE(isPainted(53.3F, -3.3F));
             for (const float limit : {10.0F, 1.0F})
             {
+                SCOPED_TRACE(limit);
                 painter.lineJoin = limit > 1 ? UIPainter2D::kBevelJoin : UIPainter2D::kMiterJoin;
                 painter.SetMiterLimit(limit);
                 EXPECT_FALSE(isPainted(53.3F, -3.3F));

@@ -13,6 +13,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/StereoRenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <utility>
@@ -88,7 +89,11 @@ void VRDevice::BeginFrame()
             ReleaseEyeTextures();
     }
     if (m_EyeTextures)
+    {
         m_EyeTextures->SelectFrame(m_SDK.frameIndex);
+        if (HasUncoveredEyes())
+            m_EyeTextures->ClearFrame();
+    }
     if (m_InputManager)
         m_InputManager->UpdateNodes();
     UpdateTrackedCameras();
@@ -184,11 +189,10 @@ void VRDevice::MirrorEyeTextures(uint32_t mode, RenderTexture* target)
 
 void VRDevice::SetCaptureParameters(int32_t width, int32_t height, int32_t stereoMode)
 {
-    constexpr uint32_t kHiddenAndLasting = 61;
     if (!m_EyeTextures)
         return;
     ReleaseCaptureTexture();
-    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
+    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved);
     texture->SetRenderTextureDesc(m_EyeTextures->BuildSizedTextureDesc(width, height));
     m_CaptureTexture = texture;
     m_CaptureMode = stereoMode;

@@ -19,11 +19,10 @@ static const FastPropertyName s_MainTex("_MainTex");
 
 bool VRDistortion::EnsureMaterial()
 {
-    constexpr uint32_t kHiddenAndNeverSaved = 125;
     if (m_Material)
         return true;
     if (Shader* const shader = GetShaderNameRegistry().FindShader("Hidden/VR/Internal-VRDistortion"))
-        m_Material = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
+        m_Material = Material::CreateMaterial(*shader, kHiddenAndNeverSaved | kHideFlagIsResetting);
     return m_Material;
 }
 
@@ -45,8 +44,7 @@ void VRDistortion::Release()
 
 static Mesh* CreateHiddenMesh()
 {
-    constexpr uint32_t kHiddenAndLasting = 61;
-    return CreateEngineObject<Mesh>(kHiddenAndLasting);
+    return CreateEngineObject<Mesh>(kHiddenAndNeverSaved);
 }
 
 static void BuildDistortMesh(const VRDeviceSDKTable& table, uint32_t eye, bool isShared, Mesh& mesh)

@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
@@ -117,7 +118,6 @@ bool VREyeTextures::CreateEyeTextureSet(VREyeTextureSet& set, uint32_t layout, u
 bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const char* name,
                                      const TextureRequest& request)
 {
-    constexpr uint32_t kHiddenAndLasting = 61;
     const bool keepsSize = request.isDevices && (m_Desc.flags & kVREyeTexturesKeepSize);
     const bool isArray = set.layout == kVRLayoutArray;
     const bool hasDepth = !(request.isDevices && m_CopyThroughEngine && !request.wantsDepth);
@@ -138,7 +138,7 @@ bool VREyeTextures::CreateEyeTexture(VREyeTextureSet& set, uint32_t eye, const c
         desc.dimension = kTexDim2DArray;
         desc.volumeDepth = 2;
     }
-    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndLasting);
+    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved);
     set.eyeTexture[eye] = texture; // which ReleaseEyeTextures finds, whatever happens
     texture->SetName(name);
     texture->SetRenderTextureDesc(desc);
@@ -187,16 +187,7 @@ bool VREyeTextures::ReleaseEyeTextures()
 
 void VREyeTextures::ClearEyeTextures()
 {
-    RenderTexture* const active = RenderTexture::GetActive();
-    ForEachTexture(
-        [](RenderTexture* texture)
-        {
-            if (!texture->IsCreated())
-                return;
-            RenderTexture::SetActive(texture, 0, -1, texture->GetDimension() == kTexDim2DArray ? -1 : 0);
-            GraphicsHelper::Clear(kGfxClearAll, ColorRGBAf::kClear, 1, 0);
-        });
-    RenderTexture::SetActive(active);
+    ForEachTexture(&ClearEyeTexture);
 }
 
 // --- Descriptions ---
@@ -297,6 +288,12 @@ void VREyeTextures::SelectFrame(uint32_t frameIndex)
     VREyeTextureSet* const set = &m_Sets[frameIndex % m_Sets.size()];
     m_CurrentSet = m_CopyThroughEngine ? &m_EngineSet : set;
     m_DeviceSet = m_CopyThroughEngine ? set : nullptr;
+}
+
+void VREyeTextures::ClearFrame()
+{
+    if (m_CurrentSet)
+        std::ranges::for_each(m_CurrentSet->eyeTexture, &ClearEyeTexture);
 }
 
 RenderTexture* VREyeTextures::GetEyeTexture(uint32_t eye) const

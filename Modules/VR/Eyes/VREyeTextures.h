@@ -52,6 +52,8 @@ public:
     // --- A frame ---
 
     void SelectFrame(uint32_t frameIndex);
+    /// Of what the set has shown before.
+    void ClearFrame();
     RenderTexture* GetEyeTexture(uint32_t eye) const;       ///< that cameras draw into
     RenderTexture* GetDeviceEyeTexture(uint32_t eye) const; ///< that it is copied to; null without a copy
     uint32_t GetCurrentLayout() const { return m_CurrentSet ? m_CurrentSet->layout : 0; }

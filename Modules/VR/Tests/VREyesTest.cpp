@@ -161,6 +161,22 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     }
 }
 
+TEST_F(VREyesTest, EarlierPicturesAreNotSeenAroundCameras)
+{
+    AddEngineShader("BlitTexArraySlice");
+    Camera& camera = AddCamera();
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        camera.SetNormalizedViewportRect({0, 0, 1, 1});
+        Restart(path);
+        camera.SetNormalizedViewportRect({0.4F, 0.4F, 0.2F, 0.2F});
+        PlayFrame();
+        const Picture picture = window.GetPicture();
+        Restart(path);
+        EXPECT_TRUE(picture.LooksLike(window.GetPicture())) << path;
+    }
+}
+
 TEST_F(VREyesTest, PicturesFindTheirWayToAnyDisplay)
 {
     // Cameras draw for each eye, the display wants both side by side: the engine copies them.

@@ -28,7 +28,6 @@
 #include <numbers>
 #include <utility>
 
-static constexpr uint32_t kHiddenAndLasting = 61;
 static const FastPropertyName s_MainTex("_MainTex");
 
 static const SplashScreenSettings& GetSettings()
@@ -193,7 +192,7 @@ void VRSplashScreen::CreateQuad(Texture& texture, float width, float height)
     constexpr float kCoordinates[] = {0, 0, 1, 0, 0, 1, 1, 1};
     constexpr uint16_t kIndices[] = {0, 3, 1, 3, 0, 2};
     Mesh& mesh = *Mesh::Create(); // of its own: its colours fade
-    mesh.SetHideFlags(kHiddenAndLasting);
+    mesh.SetHideFlags(kHiddenAndNeverSaved);
     mesh.SetVertices(kCorners, std::size(kCorners));
     mesh.SetUv(0, kCoordinates, 2, std::size(kCorners));
     mesh.SetIndices(kIndices, std::size(kIndices), 0, kPrimitiveTriangles);
@@ -201,7 +200,7 @@ void VRSplashScreen::CreateQuad(Texture& texture, float width, float height)
     SetVisibility(1);
     quad->GetComponent<MeshFilter>()->SetSharedMesh(&mesh);
 
-    Material& material = *Material::CreateMaterial(*shader, kHiddenAndLasting);
+    Material& material = *Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
     m_Material = &material;
     material.SetTexture(s_MainTex, &texture);
     quad->GetComponent<Renderer>()->SetMaterial(material.GetInstanceID(), 0);

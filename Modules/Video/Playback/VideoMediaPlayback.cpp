@@ -195,39 +195,42 @@ void VideoMediaPlayback::OnStop()
 
 // --- Seeking ---
 
+/// Whether the frame is shown now or next, and there: a seek has nothing to read anew. `loopTime` is the clock's at the
+/// film's beginning.
+bool VideoMediaPlayback::IsFrameNear(int64_t frame, double loopTime) const
+{
+    // It was never shown, and decoding is past it, since it couldn't keep up.
+    if (frame != m_LastFrameIndex && HasFrameAfter(loopTime + m_Media->FrameToTime(frame)))
+        return false;
+    const int64_t present = m_Media->TimeToFrame(GetTime());
+    // A film that has ended is at its beginning once it loops, which is still to be shown.
+    const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
+    return frame == present || (frame == present + 1 && !hasBegunAnew);
+}
+
 void VideoMediaPlayback::SeekMedia(double seconds, VideoCallback completed)
 {
     if (!m_Media)
         return;
     const double duration = GetDuration();
-    const double loops = duration > 0 ? std::trunc(m_Clock.GetTime() / duration) : 0;
-    Seek seek{.time = seconds, .clockTime = seconds, .completed = completed};
-    if (m_IsOpen && !m_Seek)
+    const double loopTime = duration > 0 ? duration * std::trunc(m_Clock.GetTime() / duration) : 0;
+    const int64_t frame = m_IsOpen ? m_Media->TimeToFrame(seconds) : 0;
+    if (m_IsOpen && !m_Seek && IsFrameNear(frame, loopTime))
     {
-        const int64_t present = m_Media->TimeToFrame(GetTime());
-        const int64_t target = m_Media->TimeToFrame(seconds), distance = target - present;
-        // A film that has ended is at its beginning once it loops, which is still to be shown.
-        const bool hasBegunAnew = m_Loop && present == 0 && m_LastFrameIndex == int64_t(GetFrameCount()) - 1;
-        // It was never shown, and decoding is past it, since it couldn't keep up.
-        const bool isLost =
-            m_LastFrameIndex != target && HasFrameAfter(loops * duration + m_Media->FrameToTime(target));
-        if (!isLost && (distance == 0 || (distance == 1 && !hasBegunAnew)))
-        {
-            // There is nothing to read anew. A step drops as much sound as it skips.
-            const bool isSeeking = m_Clock.m_IsSeeking;
-            if (distance == 1)
-                Step();
-            m_Clock.m_IsSeeking = isSeeking; // until it is completed
-            seek.clockTime = loops * duration + seconds;
-            seek.isScheduled = true;
-            seek.isNear = true;
-            m_Seek = seek;
-            return;
-        }
+        const bool isSeeking = m_Clock.m_IsSeeking; // until it is completed, though a step ends it
+        if (frame != m_Media->TimeToFrame(GetTime()))
+            Step(); // drops as much sound as it skips
+        m_Clock.m_IsSeeking = isSeeking;
+        m_Seek = Seek{.time = seconds,
+                      .clockTime = loopTime + seconds,
+                      .completed = completed,
+                      .isNear = true,
+                      .isScheduled = true};
+        return;
     }
     m_AudioOutputs.DropAllQueuedFrames();
     InvalidateJobs();
-    m_Seek = seek;
+    m_Seek = Seek{.time = seconds, .clockTime = seconds, .completed = completed};
 }
 
 void VideoMediaPlayback::SeekAhead(double seconds)

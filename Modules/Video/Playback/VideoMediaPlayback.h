@@ -83,6 +83,7 @@ private:
     struct ReadJob;
 
     void SeekMedia(double seconds, VideoCallback completed) override;
+    bool IsFrameNear(int64_t frame, double loopTime) const;
     void OnStop() override;
     bool GetTextureAtClockTime(Texture* target, int64_t& frameIndex) override;
     bool GetTextureForNextFrame(Texture* target, int64_t& frameIndex) override;

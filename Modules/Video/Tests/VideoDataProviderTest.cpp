@@ -50,6 +50,7 @@ TEST_F(VideoDataProviderTest, GivesTheStretchThatThereIs)
     } kCases[] = {{0, 0, "0123456789"}, {3, 4, "3456"}, {8, 4, "89"}, {8, 0, "89"}, {11, 0, ""}, {~0ULL, ~0ULL, ""}};
     for (const auto& [offset, size, expected] : kCases)
     {
+        SCOPED_TRACE(expected);
         const auto file = OpenVideoData(path, offset, size);
         ASSERT_TRUE(file);
         EXPECT_EQ(file->GetSize(), strlen(expected));

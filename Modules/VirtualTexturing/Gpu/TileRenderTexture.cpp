@@ -6,8 +6,7 @@
 
 RenderTexture* CreateTileRenderTexture(const TileKit::TextureDesc& desc, const char* name)
 {
-    constexpr uint32_t kHideFlags = 61;
-    auto* const texture = CreateEngineObject<RenderTexture>(kHideFlags);
+    auto* const texture = CreateEngineObject<RenderTexture>(kHiddenAndNeverSaved);
     texture->SetName(name);
     RenderTextureDesc description;
     description.width = int32_t(desc.width);

@@ -9,6 +9,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
 #include <bit>
@@ -193,4 +194,10 @@ void XRDisplaySubsystem::OnFrameStarted()
 {
     if (IsScriptableRenderPipelineActive())
         occlusionMeshes.UpdateMeshObjects();
+    if (!HasUncoveredEyes())
+        return;
+    uint32_t cleared = 0; // passes may share a texture
+    for (int32_t i = 0; const XRRenderPassDesc* const pass = frameLoop.GetFrame().FindPass(i); ++i)
+        if (std::exchange(cleared, pass->textureID) != pass->textureID)
+            ClearEyeTexture(textures.GetRenderTexture(pass->textureID));
 }

@@ -12,19 +12,11 @@ namespace
 {
 using Parameters = GpuProgramParameters;
 
-/// GpuProgramParameters::ComponentType, as this device's shaders declare it.
-enum MetalComponentType : uint32_t
-{
-    kFloat,
-    kInt,
-    kBool,
-    kHalf,
-    kShort
-};
-
 uint32_t GetComponentSize(uint32_t type)
 {
-    return type == kBool ? 1 : type == kHalf || type == kShort ? 2 : 4;
+    return type == Parameters::kShaderParamBool                                            ? 1
+           : type == Parameters::kShaderParamHalf || type == Parameters::kShaderParamShort ? 2
+                                                                                           : 4;
 }
 
 /// Towards zero, and the nearest number for what is out of range.
@@ -40,11 +32,11 @@ uint32_t Convert(uint32_t word, bool isInteger, uint32_t type)
     const float real = isInteger ? float(int32_t(word)) : std::bit_cast<float>(word);
     switch (type)
     {
-    case kFloat:
+    case Parameters::kShaderParamFloat:
         return std::bit_cast<uint32_t>(real);
-    case kBool:
+    case Parameters::kShaderParamBool:
         return real != 0.0F;
-    case kHalf:
+    case Parameters::kShaderParamHalf:
         return FloatToHalf(real);
     default:
         return isInteger ? word : ToInteger(real);
@@ -89,7 +81,8 @@ public:
         const ElementLayout layout = GetElementLayout(value, m_HasPaddedArrays);
         const uint32_t size = GetComponentSize(value.type);
         const uint32_t total = (count - 1) * layout.stride + layout.components;
-        const bool isSame = !areIntegers && value.type == kFloat && (count == 1 || layout.words == layout.stride);
+        const bool isSame = !areIntegers && value.type == Parameters::kShaderParamFloat &&
+                            (count == 1 || layout.words == layout.stride);
         if (isSame)
         {
             m_Binder.SetConstantBufferData(entry, uint32_t(value.index), words, total * size);

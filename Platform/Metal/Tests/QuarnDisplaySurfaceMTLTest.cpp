@@ -149,6 +149,7 @@ TEST_F(FramePacingTest, GivesFramesBackWhenVerticalSyncChanges)
     double time = 0;
     for (const int count : {1, 1, 1, 1, 0, 0, 0, 0, 0, 2, 2, 2, 2, 1, 0, 0, 0, 0, 0}) // else one of them never ends
     {
+        SCOPED_TRACE(count);
         quality.SetVSyncCount(count);
         const double next = metal.device.GetLastPresentationTime();
         EXPECT_GE(next, time);

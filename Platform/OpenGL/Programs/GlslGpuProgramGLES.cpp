@@ -458,7 +458,6 @@ void GlslGpuProgramGLES::FlushUniforms()
 
 void GlslGpuProgramGLES::SendValue(GLint location, const Parameters::ValueParameter& parameter, const uint32_t* words)
 {
-    constexpr uint32_t kUnsigned = 5;
     const bool isMatrix = (parameter.flags & Parameters::kValueIsMatrix) != 0;
     const bool isVectorArray = (parameter.flags & Parameters::kValueIsVectorArray) != 0;
     const uint32_t columns = isMatrix ? parameter.cols : 1;
@@ -482,7 +481,7 @@ void GlslGpuProgramGLES::SendValue(GLint location, const Parameters::ValueParame
     {
         if (parameter.type == Parameters::kShaderParamFloat)
             sendFloats(location, count, floats);
-        else if (parameter.type == kUnsigned)
+        else if (parameter.type == Parameters::kShaderParamUInt)
             sendNaturals(location, count, words);
         else
             sendIntegers(location, count, reinterpret_cast<const GLint*>(words));

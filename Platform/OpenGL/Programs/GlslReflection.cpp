@@ -61,8 +61,6 @@ struct ValueType
     uint8_t columns;
 };
 
-constexpr uint32_t kBool = 2;
-constexpr uint32_t kUnsigned = 5;
 constexpr ValueType kValueTypes[] = {
     {GL_FLOAT, Parameters::kShaderParamFloat, 1, 1},
     {GL_FLOAT_VEC2, Parameters::kShaderParamFloat, 1, 2},
@@ -72,14 +70,14 @@ constexpr ValueType kValueTypes[] = {
     {GL_INT_VEC2, Parameters::kShaderParamInt, 1, 2},
     {GL_INT_VEC3, Parameters::kShaderParamInt, 1, 3},
     {GL_INT_VEC4, Parameters::kShaderParamInt, 1, 4},
-    {GL_BOOL, kBool, 1, 1},
-    {GL_BOOL_VEC2, kBool, 1, 2},
-    {GL_BOOL_VEC3, kBool, 1, 3},
-    {GL_BOOL_VEC4, kBool, 1, 4},
-    {GL_UNSIGNED_INT, kUnsigned, 1, 1},
-    {GL_UNSIGNED_INT_VEC2, kUnsigned, 1, 2},
-    {GL_UNSIGNED_INT_VEC3, kUnsigned, 1, 3},
-    {GL_UNSIGNED_INT_VEC4, kUnsigned, 1, 4},
+    {GL_BOOL, Parameters::kShaderParamBool, 1, 1},
+    {GL_BOOL_VEC2, Parameters::kShaderParamBool, 1, 2},
+    {GL_BOOL_VEC3, Parameters::kShaderParamBool, 1, 3},
+    {GL_BOOL_VEC4, Parameters::kShaderParamBool, 1, 4},
+    {GL_UNSIGNED_INT, Parameters::kShaderParamUInt, 1, 1},
+    {GL_UNSIGNED_INT_VEC2, Parameters::kShaderParamUInt, 1, 2},
+    {GL_UNSIGNED_INT_VEC3, Parameters::kShaderParamUInt, 1, 3},
+    {GL_UNSIGNED_INT_VEC4, Parameters::kShaderParamUInt, 1, 4},
     {GL_FLOAT_MAT2, Parameters::kShaderParamFloat, 2, 2},
     {GL_FLOAT_MAT3, Parameters::kShaderParamFloat, 3, 3},
     {GL_FLOAT_MAT4, Parameters::kShaderParamFloat, 4, 4},

@@ -32,6 +32,7 @@ TEST(ChosenRenderer, IsWhatTheBuildAndTheMachineHave)
     };
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         g_ForcedGfxDeviceType = test.forced;
         build.m_GraphicsAPIs = test.inBuild;
         ChooseRenderer();

@@ -101,6 +101,7 @@ TEST_F(ScreenManagerTest, OpensTheWindowALittleBelowTheTop)
     };
     for (const auto& test : kCases)
     {
+        SCOPED_TRACE(test.height);
         Start();
         Apply(1000, test.height, kWindowed);
         EXPECT_EQ(desktop.window->rect, test.content);

@@ -114,6 +114,7 @@ TEST_F(HeapsTest, BucketsRoundStrangeSettingsAndEndWhenTheyAreFull)
     };
     for (const Case& c : kCases)
     {
+        SCOPED_TRACE(&c - kCases);
         BucketAllocator buckets("Buckets", c.granularity, c.bucketCount, c.blockSize, c.blockCount, *blocks);
         EXPECT_EQ(buckets.GetLargestSize(), c.largestSize);
         EXPECT_EQ(buckets.Allocate(c.largestSize + 1, 16), nullptr);

@@ -180,6 +180,7 @@ TEST(MemoryManager, ReportsBlocksThatAreFreedTwice)
     CapturedLog log;
     for (const uint64_t size : {20, 1000, 100000})
     {
+        SCOPED_TRACE(size);
         void* block = Allocate(size, 16, kMemTexture);
         Free(block, kMemTexture);
         Free(block, kMemTexture);

@@ -120,6 +120,7 @@ TEST_F(TemporaryMemoryTest, JobMemoryComesOutEvenAmongManyThreads)
 {
     for (const uint32_t blockCount : {4, 64}) // with one cursor for all threads, and with several
     {
+        SCOPED_TRACE(blockCount);
         ThreadsafeLinearAllocator allocator(1024, blockCount, 4, false, "Jobs", *blocks);
         std::vector<std::thread> threads;
         for (int t = 0; t < 4; ++t)

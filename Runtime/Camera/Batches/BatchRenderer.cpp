@@ -35,6 +35,7 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     const RenderNode& node = m_Nodes.GetNode(pass.item.node);
     m_Properties = node.GetPropertiesWithHashes(pass.item.subMesh);
     m_GeometryFlags = node.geometryFlags;
+    m_Draw = node.draw;
     m_IsAlwaysInstanced = (node.capabilities & RenderNode::kIsAlwaysInstanced) != 0;
     const bool canBeInstanced =
         m_CanInstance && ((m_Settings.allowsInstancing && !pass.isForOneItem) || m_IsAlwaysInstanced);
@@ -174,6 +175,8 @@ bool BatchRenderer::SuitsInstances(const RenderNodeProperties& properties)
 bool BatchRenderer::CanFollow(const RenderItem& item)
 {
     const RenderNode& node = m_Nodes.GetNode(item.node);
+    if (node.draw != m_Draw) // another kind of renderer, which may have bound textures of its own
+        return false;
     if (node.geometryFlags != m_GeometryFlags || GetInstancingMode(node.capabilities) != m_InstancingMode)
         return false;
     if (!m_Settings.allowsInstancing &&

@@ -111,6 +111,7 @@ private:
     InstancingMode m_InstancingMode = kInstancingOff;
     RenderNodeProperties m_Properties = {}; ///< of its first item
     uint32_t m_GeometryFlags = 0;
+    RenderNode::DrawFunction m_Draw = nullptr;
     InstancingLayout m_Instancing;
     uint32_t m_SuitableLayout = 0; ///< of properties that instances can have of their own: the last one found
 

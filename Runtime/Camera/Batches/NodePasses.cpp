@@ -7,6 +7,7 @@
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
@@ -19,7 +20,6 @@ static ProfilerMarker s_ReplacementJob("ReplacementPass.Job", kProfilerRender);
 
 static bool IsOpaque(const RenderNodeMaterial& material)
 {
-    constexpr int32_t kLastOpaqueQueue = 2500;
     const int32_t queue =
         material.renderQueue >= 0 ? material.renderQueue : material.data->shader->GetRuntimeShader()->GetRenderQueue();
     return queue <= kLastOpaqueQueue;

@@ -6,6 +6,7 @@
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
 #include "Runtime/Lighting/Projectors/ProjectorNodes.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
 static ProfilerMarker s_RenderLoopJob("RenderForward.RenderLoopJob", kProfilerRender);
 
@@ -203,7 +204,7 @@ void ForwardDrawJob::Drawer::AddLights(const MaterialPass& pass, const RenderNod
 
 void ForwardDrawJob::Run(SharedObject* jobObject, SharedObject* loopObject)
 {
-    constexpr int32_t kLastOpaqueQueue = 2500, kLastQueue = 4999;
+    constexpr int32_t kLastQueue = 4999;
     const ProfilerMarker::AutoSample sample(s_RenderLoopJob);
     auto& job = static_cast<ForwardDrawJob&>(*jobObject);
     auto& loop = static_cast<ForwardRenderLoop&>(*loopObject);

@@ -100,6 +100,22 @@ void ForwardRenderLoop::Prepare()
     m_HasPlainShadowMasks = quality.shadowmaskMode == kPlainShadowMask;
     const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
+    const auto getLightSettings =
+        [&](const RenderObjectData& object, const RenderNode& node, const SubShader& subShader, bool isVertexLit)
+    {
+        ForwardLightSettings settings;
+        settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
+        settings.isLightmapped = object.isLightmapped;
+        settings.isLitByVolume =
+            node.proxyVolume != RenderNode::kNoProbe && !scene.probeVolumes.samples[node.proxyVolume].needsOwnProbe;
+        settings.isVertexLit = isVertexLit;
+        settings.hasLightPasses = subShader.HasForwardAdd();
+        settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
+        settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
+        settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
+        return settings;
+    };
+
     constexpr uint32_t kAhead = 2;
     m_Lighting.emplace_back();
     m_ReceivesShadows.resize(m_Objects.size(), false);
@@ -119,16 +135,7 @@ void ForwardRenderLoop::Prepare()
         {
             if (i + kAhead < m_Objects.size())
                 scene.renderNodes.GetNode(m_Objects[i + kAhead].nodeIndex).PrefetchForLoops();
-            ForwardLightSettings settings;
-            settings.probeMode = EvaluateLightProbeMode(scene.lightProbes, node);
-            settings.isLightmapped = object.isLightmapped;
-            settings.isLitByVolume =
-                node.proxyVolume != RenderNode::kNoProbe && !scene.probeVolumes.samples[node.proxyVolume].needsOwnProbe;
-            settings.isVertexLit = isVertexLit;
-            settings.hasLightPasses = subShader.HasForwardAdd();
-            settings.hasMainLightOnly = subShader.IsForwardBaseOnlyDirectional();
-            settings.maximumPixelLights = m_Options.isVertexLit ? 0 : uint32_t(std::max(quality.pixelLightCount, 0));
-            settings.missingOcclusion = GetMissingOcclusion(node, *m_Context, hasDistantShadowMask);
+            const ForwardLightSettings settings = getLightSettings(object, node, subShader, isVertexLit);
             const std::span<const PerObjectLight> candidates = scene.lightsOfNodes.Get(object.nodeIndex);
             const LightingSource source(settings, node.layer, candidates, scene.activeLights);
             if (!source.HasSameLightingAs(lastSource))

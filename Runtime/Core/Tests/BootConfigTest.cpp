@@ -59,6 +59,7 @@ TEST(BootConfig, ReadsFilesOfAnySize)
 {
     for (const size_t size : {1998, 1999, 50000})
     {
+        SCOPED_TRACE(size);
         const TemporaryFolder folder;
         const std::string value(size - 2, 'v');
         const std::string path = folder.Write("boot.config", "a=" + value);

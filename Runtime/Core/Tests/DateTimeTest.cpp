@@ -19,6 +19,7 @@ TEST(DateTime, SplitsIntoCalendarFields)
     };
     for (const auto& expected : cases)
     {
+        SCOPED_TRACE(expected.ticks);
         int32_t year, month, day, hour, minute, second, fraction;
         DateTime{expected.ticks}.Split(year, month, day, hour, minute, second, fraction);
         EXPECT_EQ(year, expected.year);

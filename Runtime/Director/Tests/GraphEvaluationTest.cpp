@@ -136,6 +136,7 @@ TEST_F(GraphEvaluationTest, WhatLeadsBackToItselfIsNotProcessed)
     MakeOutput(a);
     for (const bool isPassthrough : {false, true})
     {
+        SCOPED_TRACE(isPassthrough);
         a.SetPassthrough(isPassthrough);
         b.SetPassthrough(isPassthrough);
         graph.SetTopologyDirty();

@@ -92,6 +92,7 @@ TEST_F(PlayableTest, TimeWrapsAtTheDuration)
     };
     for (const auto& [mode, duration, times, isDone] : kCases)
     {
+        SCOPED_TRACE(testing::PrintToString(times));
         Playable& playable = Make();
         playable.SetTimeWrapMode(mode);
         playable.SetDuration(duration);

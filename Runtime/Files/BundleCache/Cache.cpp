@@ -194,8 +194,8 @@ bool Cache::FreeSpaceFor(uint64_t bytes)
 {
     Mutex::AutoLock lock(m_Mutex);
     uint64_t onDisk = GetDiskSpaceFree();
-    const uint64_t used = GetUsedBytes(), onEmptyDisk = onDisk + std::min(used, ~onDisk);
-    if (std::min<uint64_t>(m_MaximumAvailableDiskSpace, onEmptyDisk) < bytes)
+    const uint64_t allowed = m_MaximumAvailableDiskSpace, used = GetUsedBytes();
+    if (bytes > allowed || (bytes > onDisk && bytes - onDisk > used))
         return false; // not even an empty cache has so much: nothing is deleted for that
     const auto isEnough = [&] { return std::min<uint64_t>(GetAllowanceLeft(), onDisk) >= bytes; };
     for (auto version = m_Index.begin(); !isEnough() && !m_IsReadOnly && version != m_Index.end();)

@@ -167,6 +167,7 @@ TEST_F(AsyncTextureLoadTest, BringsTexturesOfAllKindsToTheDevice)
     };
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         StreamedTexture& texture = *MakeObject<StreamedTexture>();
         texture.SetName("wall");
         device.calls = {};

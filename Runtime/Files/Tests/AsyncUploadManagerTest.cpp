@@ -118,6 +118,7 @@ TEST_F(AsyncUploadManagerTest, EndsWhatCannotBeRead)
     };
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         Upload upload = {};
         upload.handle = manager.QueueUpload(
             {.path = test.path, .offset = test.offset, .size = test.size, .extraSize = test.extraSize},

@@ -80,7 +80,7 @@ TEST_F(MemoryFileSystemTest, DirectoriesAreListedMovedAndDeleted)
     FileSystemEntry directory("mem:/Dir");
     EXPECT_TRUE(directory.CreateDirectory());
     for (const char* path : {"mem:/Dir/File.txt", "mem:/dir/sub/x", "mem:/dir-other", "mem:/dirt"})
-        EXPECT_TRUE(WriteAt(path, 0, path, kFileModeWrite));
+        EXPECT_TRUE(WriteAt(path, 0, path, kFileModeWrite)) << path;
     const auto list = [](const char* path, bool recursive)
     {
         dynamic_array<FileEntryInfo> found;

@@ -82,6 +82,7 @@ TEST(InitializeGfxDeviceTest, StartsAndEndsTheNullDevice)
                  {{"-force-gfx-jobs", "native"}, kGfxThreadingModeLegacyJobs}}; // which the device has not
     for (const auto& [options, mode] : cases)
     {
+        SCOPED_TRACE(options[0]);
         SetOptions(options);
         GfxDevice* device = InitializeGfxDevice();
         ASSERT_NE(device, nullptr);

@@ -176,6 +176,7 @@ TEST_F(ShaderPropertySheetTest, RenderLoopsSetTheirArraysAtOnce)
     const FastPropertyName positions("_Positions"), colors("_Colors");
     for (const float value : {1.0F, 2.0F})
     {
+        SCOPED_TRACE(value);
         std::fill_n(properties.AddPendingArray(positions, 2), 2, Vector4f(value, 0, 0, 0));
         std::fill_n(properties.AddPendingArray(colors, 1), 1, Vector4f(0, value, 0, 0));
         EXPECT_EQ(properties.FindPendingArray(positions)[1].x, value);

@@ -17,7 +17,6 @@ namespace
 {
 // Stored clips know the bindings by these numbers.
 constexpr uint32_t kMaterialReferenceBinding = 21;
-constexpr uint32_t kMaterialPropertyBinding = 22;
 constexpr uint32_t kRendererBinding = 26;
 constexpr uint32_t kLineBinding = 29;
 constexpr uint32_t kTrailBinding = 30;

@@ -1,5 +1,10 @@
 #pragma once
 
+#include <cstdint>
+
+/// For curves of "material._Color" and the like. Stored clips know it by this number.
+constexpr uint32_t kMaterialPropertyBinding = 22;
+
 /// Lets animation clips drive the materials and the properties of renderers, where there is an animation module. From
 /// when the class is initialised until it is cleaned up.
 void RegisterRendererAnimationBindings();

@@ -51,7 +51,7 @@ TEST_F(CubemapArrayTest, KeepsFacesApart)
                  {4, 5, 1, 0, kTextureAccessOK},
                  {1, 4, 1, 1, kTextureAccessOK}};
     for (const auto& test : cases)
-        EXPECT_EQ(array.SetPixels(colors, test.count, test.face, test.cube, test.mip), test.result);
+        EXPECT_EQ(array.SetPixels(colors, test.count, test.face, test.cube, test.mip), test.result) << &test - cases;
     ColorRGBA32 read[4];
     EXPECT_EQ(array.GetPixels(read, 4, 5, 1, 0), kTextureAccessOK);
     EXPECT_EQ(read[3], colors[3]);

@@ -44,6 +44,7 @@ TEST(GraphicsHelperTest, ClearsOnlyTheViewport)
     EXPECT_EQ(device.cleared, device.viewport);
     for (const bool hadScissor : {false, true})
     {
+        SCOPED_TRACE(hadScissor);
         device.viewport = {0, 0, 4, 4};
         device.scissor = {1, 1, 1, 1};
         device.hasScissor = hadScissor;
@@ -77,6 +78,7 @@ TEST(GraphicsHelperTest, NothingIsLoadedFromPassingSurfaces)
                   "Ignoring MSAA color surface store action as it is memoryless\n"}};
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         GetGraphicsCaps().m_HasMemorylessMSAA = test.hasMemorylessMSAA;
         RenderTargetSetup setup;
         setup.colorCount = 1;

@@ -282,7 +282,8 @@ TEST_F(Texture2DTest, BytesAreTakenOnlyWhereTheyFit)
                  {1, 2, 3, -1, kTextureAccessInvalidArgument},
                  {3, 2, 8, 0, kTextureAccessInvalidMip}};
     for (const auto& test : cases)
-        EXPECT_EQ(texture->SetPixelData(bytes, test.mip, test.elementSize, test.count, test.first), test.result);
+        EXPECT_EQ(texture->SetPixelData(bytes, test.mip, test.elementSize, test.count, test.first), test.result)
+            << &test - cases;
     EXPECT_EQ(texture->GetSharedTextureData()->GetImageData()[16], 3);
 }
 

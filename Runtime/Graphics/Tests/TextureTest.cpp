@@ -64,6 +64,7 @@ TEST_F(TextureTest, SamplerSettingsFollowTheDeviceAndTheProject)
     } cases[] = {{1, 4, 8, 4}, {9, 16, 8, 9}, {9, 4, 8, 9}, {9, 16, 0, 1}};
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(&test - cases);
         GLTextureSettings::SetAnisoLimits(test.minimum, test.maximum);
         EXPECT_EQ(apply({.m_Aniso = test.wanted}).anisoLevel, test.given);
     }

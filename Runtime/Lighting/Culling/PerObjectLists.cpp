@@ -3,6 +3,7 @@
 #include "Runtime/Camera/CameraState.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -85,19 +86,24 @@ static bool IsLightmapped(const RenderNode& node)
     return node.HasLightmap(kStaticLightmap);
 }
 
+bool CanStoreShadowMasks()
+{
+    constexpr uint32_t kTargetsWithoutMasks = 4;
+    return GetGraphicsCaps().m_MaxRenderTargets > kTargetsWithoutMasks;
+}
+
 bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights)
 {
     const bool isLightmapped = IsLightmapped(node);
     if (!isLightmapped && EvaluateLightProbeMode(probes, node) < kLightProbesBaked)
         return false;
     const bool isSubtractive = lights.hasMainLight && lights.lights[0].runtimeRole == kLightRoleBakedIndirect;
-    return isSubtractive || (isLightmapped && (lights.hasDirectionalShadowMaskLight || lights.hasLocalShadowMaskLight));
+    return isSubtractive || (isLightmapped && lights.HasShadowMaskLight() && !CanStoreShadowMasks());
 }
 
 /// With deferred shading, all lights light all objects, except where that can't be done.
 static bool NeedsLightsInDeferredShading(const RenderNode& node, const SharedRendererScene& scene)
 {
-    constexpr int32_t kLastOpaqueQueue = 2500;
     if (NeedsForwardLight(node, scene.lightProbes, scene.activeLights))
         return true;
     return std::any_of(node.materials, node.materials + node.materialCount,

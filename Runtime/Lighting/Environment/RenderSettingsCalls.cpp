@@ -3,6 +3,7 @@
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Environment/Skybox.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Shaders/Material.h"
 
 #define RENDER_SETTINGS "QuarnEngine.RenderSettings"
@@ -18,8 +19,6 @@ void Bind(const char* name)
     BindProperty<[] { return (GetRenderSettings().*kGet)(); },
                  [](Argument value) { (GetRenderSettings().*kSet)(value); }>(RENDER_SETTINGS, name);
 }
-
-constexpr uint64_t kAllScenes = 0xE000000000000000;
 
 const CoreInternalCalls s_Calls(
     []
@@ -45,7 +44,7 @@ const CoreInternalCalls s_Calls(
             "QuarnEngine.Experimental.GlobalIllumination.RenderSettings", "useRadianceAmbientProbe");
 
         Bind<&RenderSettings::GetSkyboxMaterial, &RenderSettings::SetSkyboxMaterial>("skybox");
-        BindProperty<[] { return GetRenderSettings().FindSun(kAllScenes); },
+        BindProperty<[] { return GetRenderSettings().FindSun(RuntimeScene::kDefaultCullingMask); },
                      [](Light* sun) { GetRenderSettings().SetSun(sun); }>(RENDER_SETTINGS, "sun");
 
         BindProperty<[] { return GetRenderSettings().GetCustomReflection(); },

@@ -11,6 +11,7 @@
 #include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Math/SphericalHarmonicsL2.h"
+#include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -27,7 +28,6 @@ SkyboxCaptureContext::SkyboxCaptureContext(GfxDevice& device, Material& material
     , m_SavedState(device)
     , m_WasMirrored(device.GetUserBackfaceMode())
 {
-    constexpr uint64_t kAllScenes = 0xE000000000000000;
     if (!IsReady())
     {
         LogWarning("Failed to begin a new frame, ProcessSkybox will not render the skybox.");
@@ -40,7 +40,7 @@ SkyboxCaptureContext::SkyboxCaptureContext(GfxDevice& device, Material& material
     device.SetProjectionMatrix(projection);
     device.SetWorldMatrix(Matrix4x4f::identity);
 
-    const Light* const sun = GetRenderSettings().FindSun(kAllScenes);
+    const Light* const sun = GetRenderSettings().FindSun(RuntimeScene::kDefaultCullingMask);
     const Vector3f toSun =
         sun ? sun->GetGameObject().GetTransform()->TransformDirection(-Vector3f::kZAxis) : -Vector3f::kZAxis;
     BuiltinShaderParams& constants = device.GetBuiltinParams();

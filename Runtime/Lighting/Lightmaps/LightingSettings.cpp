@@ -26,12 +26,11 @@ void LightingSettings::InitializeClass()
 
 void LightingSettings::PostInitializeClass()
 {
-    constexpr uint32_t kHidden = 61; // from everyone, and no file has them
     s_Default = static_cast<LightingSettings*>(
         Object::Produce(GetClassType(), GetClassType(), 0, kMemBaseObject, kCreateObjectDefault));
     s_Default->Reset();
     s_Default->AwakeFromLoad(kAwakeInstantiated);
-    s_Default->SetHideFlags(kHidden);
+    s_Default->SetHideFlags(kHiddenAndNeverSaved);
 }
 
 void LightingSettings::CleanupClass()

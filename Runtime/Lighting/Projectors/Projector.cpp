@@ -7,6 +7,7 @@
 #include "Runtime/Serialize/AllowNameConversion.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 
 #include <cmath>
 
@@ -70,7 +71,7 @@ void Projector::CheckConsistency()
 
 void Projector::AddToManager()
 {
-    constexpr int32_t kGeometryQueue = 2000, kBehindOpaque = 2501;
+    constexpr int32_t kBehindOpaque = kLastOpaqueQueue + 1;
     const Material* const material = m_Material;
     const int32_t queue = material ? material->GetActualRenderQueue() : kGeometryQueue;
     RemoveFromManager();

@@ -242,6 +242,7 @@ TEST(AnimationCurveTest, InfiniteTimesLeaveNoTrace)
     curve.AddKey(Keyframe(1, 6));
     for (const float time : {-INFINITY, INFINITY, -NAN})
     {
+        SCOPED_TRACE(time);
         curve.Evaluate(time);
         curve.EvaluateClamped(time);
         EXPECT_EQ(curve.Evaluate(-3), 5);

@@ -124,6 +124,7 @@ TEST(QuaternionMathTest, BlendsTheShorterWayRound)
 {
     for (float angle : {0.3F, 2.0F})
     {
+        SCOPED_TRACE(angle);
         const Quaternionf from = EulerToQuaternion(Vector3f(0, 0.5F, 0));
         const Quaternionf to = EulerToQuaternion(Vector3f(0, 0.5F + angle, 0));
         EXPECT_NEAR(AngularDistance(from, -to), angle, 1e-3F);

@@ -47,6 +47,7 @@ TEST(PingTime, OfAnAddressWithoutSenseIsNeverDone)
     };
     for (const auto& [ip, error] : cases)
     {
+        SCOPED_TRACE(ip);
         CapturedLog log;
         PingTime* ping = PingTime::Create(ip);
         ping->Retain();

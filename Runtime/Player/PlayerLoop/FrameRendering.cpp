@@ -1,7 +1,5 @@
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 
-#include "Runtime/BaseClasses/PPtr.h"
-#include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RenderPipeline.h"
@@ -21,13 +19,11 @@
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/ScriptingInvocation.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoop.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/SplashScreen.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Screens/DisplayList.h"
-
-#include <set>
-#include <utility>
 
 namespace
 {
@@ -36,36 +32,6 @@ ProfilerMarker s_PlayerEndOfFrame("PlayerEndOfFrame", kProfilerScripts);
 void SetBackBufferActive()
 {
     RenderTexture::SetActive(nullptr);
-}
-
-/// One that isMeant(camera) is true for
-template <class Predicate>
-bool HasCamera(int32_t display, Predicate isMeant)
-{
-    for (const int32_t instanceID : GetRenderManager().GetOnscreenCameras())
-        if (Camera* camera = PPtr<Camera>(instanceID);
-            camera && camera->IsValidToRender() && camera->GetTargetDisplay() == display && isMeant(*camera))
-            return true;
-    return false;
-}
-
-bool HasCamera(int32_t display)
-{
-    return HasCamera(display, [](const Camera&) { return true; });
-}
-
-/// Whether the last frame would be seen around what cameras clear. One that clears nothing wants to see it.
-bool HasBorder(int32_t display)
-{
-    const auto clears = [](const Camera& camera)
-    { return camera.m_ClearFlags == kCameraClearSkybox || camera.m_ClearFlags == kCameraClearSolidColor; };
-    const auto decidesOnAll = [&](const Camera& camera)
-    {
-        const Rectf& rect = camera.m_NormalizedViewPortRect;
-        const bool isWhole = rect.x <= 0 && rect.y <= 0 && rect.x + rect.width >= 1 && rect.y + rect.height >= 1;
-        return isWhole && (clears(camera) || camera.m_ClearFlags == kCameraClearNothing);
-    };
-    return HasCamera(display, clears) && !HasCamera(display, decidesOnAll);
 }
 
 /// Whether a camera or a canvas has it for its target.
@@ -113,26 +79,6 @@ void FinishDeviceFrame(GfxDevice& device)
     device.InvokeFrameCallbacks();
 }
 
-constexpr int32_t kNoDisplay = -1;
-int32_t s_DisplayWithoutCamera = kNoDisplay; // while it is drawn
-std::set<int32_t> s_DisplaysToClear;         // no camera covers them
-
-/// Between two frames, as scripts may draw on the screen before the next one begins.
-void ClearUncoveredDisplays(GfxDevice& device)
-{
-    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // whose back buffers are new in each frame
-        s_DisplaysToClear.clear();
-    for (const int32_t display : s_DisplaysToClear)
-    {
-        device.SetActiveDisplay(display);
-        SetBackBufferActive();
-        device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
-    }
-    if (!s_DisplaysToClear.empty())
-        device.SetActiveDisplay(GetMainDisplayIndex());
-    s_DisplaysToClear.clear();
-}
-
 void PresentFrame(GfxDevice& device)
 {
     FinishDeviceFrame(device);
@@ -149,12 +95,6 @@ void PresentFrame(GfxDevice& device)
 }
 } // namespace
 
-void BeginOverlay()
-{
-    if (s_DisplayWithoutCamera != kNoDisplay)
-        s_DisplaysToClear.insert(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
-}
-
 void RenderUIOverlays(int32_t display)
 {
     if (UIRenderingInterface* canvases = GetUIRenderingInterface())
@@ -167,14 +107,12 @@ void RenderDisplay(int32_t display)
 {
     GfxDevice& device = *GetGfxDevice();
     device.SetActiveDisplay(display);
-    if (HasBorder(display))
-        s_DisplaysToClear.insert(display);
-    s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
+    BeginDisplay(display);
     GetRenderManager().RenderCameras(display);
     if (!IsUIOverlayRenderedByScripts())
         RenderUIOverlays(display);
     RenderDisplayOverlays(device, display);
-    s_DisplayWithoutCamera = kNoDisplay;
+    EndDisplay();
 }
 
 void PlayerRenderFrame()

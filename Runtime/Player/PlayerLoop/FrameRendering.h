@@ -11,8 +11,6 @@ void PlayerRenderFrame();
 void RenderDisplay(int32_t display);
 /// What canvases and the UI toolkit show above a display's cameras. Render pipelines of the game's own may ask for it.
 void RenderUIOverlays(int32_t display);
-/// Call it before you draw above a display's cameras. Where there are none, the display is cleared for the next frame.
-void BeginOverlay();
 
 /// Lets scripts run that wait for the end of the frame.
 void PlayerEndOfFrame();

@@ -27,6 +27,7 @@ TEST_F(PlayerQuitTest, ScriptsMayRefuse)
     EXPECT_FALSE(input.IsQuitRequested());
     for (const PlayerPauseState state : {kPlayerPaused, kPlayerRunning}) // a paused game stays so
     {
+        SCOPED_TRACE(state);
         SetPlayerPause(state, true);
         EXPECT_FALSE(PlayerCleanup(false));
         EXPECT_EQ(GetPlayerPauseState(), state);

@@ -35,6 +35,7 @@ TEST_F(FileBlockCacheReaderTest, GivesTheSameBytesInEveryOrder)
     for (const uint64_t blockSize : {256, 7168})
         for (const bool readAhead : {false, true})
         {
+            SCOPED_TRACE(testing::Message() << blockSize << ' ' << readAhead);
             FileBlockCacheReader source(kMemTempAlloc, "data", blockSize, readAhead);
             CachedReader reader;
             reader.InitRead(source, 0, m_Bytes.size());

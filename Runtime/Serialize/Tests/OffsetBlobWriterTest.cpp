@@ -95,6 +95,7 @@ TEST(OffsetBlobWriterTest, WritesStructuresThatCanBeUsedWhereTheyLie)
     Bone body{true, 3, &arm, &sameHand, 1};
     for (const bool reduceCopy : {false, true})
     {
+        SCOPED_TRACE(reduceCopy);
         dynamic_array<uint8_t> blob;
         OffsetBlobWriter writer(blob, 0, -2);
         writer.SetReduceCopy(reduceCopy);

@@ -48,6 +48,7 @@ TEST(PackedBitVector, IntsTakeWhatTheGreatestNeeds)
 
     for (const uint32_t limit : {1U, 2U, 300U, 0xFFFFFFFFU})
     {
+        SCOPED_TRACE(limit);
         std::mt19937 random(5);
         std::vector<uint32_t> numbers(100), unpacked(100);
         for (uint32_t& number : numbers)

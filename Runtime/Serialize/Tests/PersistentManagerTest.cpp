@@ -164,6 +164,7 @@ TEST_F(PersistentManagerTest, TwoThreadsNeverLoadTheSameObjectTwice)
     int number = 0;
     for (const int batchSize : {1, 20, kCount})
     {
+        SCOPED_TRACE(batchSize);
         GameData::SerializedFile file;
         for (int i = 1; i <= kCount; ++i)
             file.Add(MakeCard("card", i, {0, i % kCount + 1}));
@@ -245,6 +246,7 @@ TEST_F(PersistentManagerTest, TheMainThreadReadsBetweenTheObjectsOfABatch)
     SlowBatch batch(instanceIDs);
     for (const char* name : {"b", "a"})
     {
+        SCOPED_TRACE(name);
         const Card* card = Load(name, 2998);
         ASSERT_TRUE(card);
         EXPECT_EQ(card->m_Value, 2998);
@@ -336,6 +338,7 @@ TEST_F(PersistentManagerTest, SaysWhyAFileIsRefused)
     };
     for (const auto& test : cases)
     {
+        SCOPED_TRACE(test.name);
         folder.Write(test.name, test.bytes);
         std::string expected = test.message;
         const core::string path = ResolvePath(test.name);

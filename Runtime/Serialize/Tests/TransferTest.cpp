@@ -244,6 +244,7 @@ TEST(Transfer, ReadsVectorsOfTheOtherByteOrder)
 
     for (const uint64_t flags : {uint64_t(0), uint64_t(kTransferSwapBytes)})
     {
+        SCOPED_TRACE(flags);
         TinyBlocks source(data, 16);
         SafeBinaryRead transfer(flags, tree.Root(), 0);
         transfer.GetReader().InitRead(source, 0, data.size());
@@ -296,6 +297,7 @@ TEST(Transfer, FindsStreamedDataBesideTheFile)
 
     for (const char* path : {"", "a"})
     {
+        SCOPED_TRACE(path);
         StreamingInfo present = {uint64_t(1) << 40, 2, core::string(path)};
         const dynamic_array<uint8_t> presentData = Write(present);
         MemoryCacheReader presentSource(presentData.data(), presentData.size());

@@ -50,16 +50,7 @@ int32_t ShaderBatching::FindTexture(FastPropertyName name) const
 
 namespace
 {
-/// What shaders may have numbers as.
-enum ComponentType : uint32_t
-{
-    kFloat,
-    kInt,
-    kBool,
-    kHalf,
-    kShort,
-    kUnsigned
-};
+using Parameters = GpuProgramParameters;
 
 constexpr int32_t kElementStride = 16; // of arrays and matrices
 
@@ -75,11 +66,11 @@ void WriteComponent(uint32_t word, bool isInteger, uint32_t type, uint8_t* desti
     const auto write = [destination](auto value) { memcpy(destination, &value, sizeof(value)); };
     switch (type)
     {
-    case kFloat:
+    case Parameters::kShaderParamFloat:
         return write(real);
-    case kHalf:
+    case Parameters::kShaderParamHalf:
         return write(FloatToHalf(real));
-    case kShort:
+    case Parameters::kShaderParamShort:
         return write(isInteger ? uint16_t(word) : uint16_t(ToInteger(real)));
     default:
         return write(isInteger ? word : uint32_t(ToInteger(real)));
@@ -96,7 +87,7 @@ ShaderPropertyType MaterialBufferMember::GetPropertyType() const
 
 uint32_t MaterialBufferMember::GetComponentSize() const
 {
-    return place.type == kHalf || place.type == kShort ? 2 : 4;
+    return place.type == Parameters::kShaderParamHalf || place.type == Parameters::kShaderParamShort ? 2 : 4;
 }
 
 uint32_t MaterialBufferMember::GetSize() const

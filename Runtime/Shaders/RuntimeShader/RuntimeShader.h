@@ -5,6 +5,9 @@
 
 struct SerializedShader;
 
+/// Render queues. Objects are opaque up to the second of these, and transparent behind it.
+constexpr int32_t kGeometryQueue = 2000, kLastOpaqueQueue = 2500;
+
 /// A shader in the form in which it is drawn with: subshaders with their passes, for this device. Made from the stored
 /// form when the shader is loaded.
 ///

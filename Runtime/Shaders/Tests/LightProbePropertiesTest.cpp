@@ -42,6 +42,7 @@ TEST(LightProbePropertiesTest, PutsProbesIntoTheArraysOfInstances)
 
     for (const uint32_t start : {3u, 0xFFFFFu})
     {
+        SCOPED_TRACE(start);
         sheet.CopyProbeOcclusionArrayFrom(occlusion.data(), start, 1);
         EXPECT_THAT(log.TakeText(), testing::HasSubstr("destStart is out of range. Ignoring."));
     }

@@ -171,6 +171,7 @@ TEST_F(SpritePicturesTest, ManyTakeOneDraw)
     }
     for (const bool isInstanced : {true, false})
     {
+        SCOPED_TRACE(isInstanced);
         GetGraphicsSettings().m_SpritesDefaultMaterial->SetEnableInstancingVariants(isInstanced);
         EXPECT_EQ(countDraws(), emptyCount + 1);
         EXPECT_TRUE(window.Shows("Moths"));

@@ -345,8 +345,9 @@ void SpriteStoriesTest::ChangeObject(ToldStory& story, GameObject& object)
     case 6:
         if (auto* group = object.GetComponent<SortingGroup>())
         {
+            static constexpr const char* kChanges[] = {"goes", "is switched off or on", "joins the root or leaves it"};
             const int change = story.Pick(3);
-            story.Tell("the group of %d changes: %d", index, change);
+            story.Tell("the group of %d %s", index, kChanges[change]);
             if (change == 0)
                 return DestroyObjectHighLevel(group);
             return change == 1 ? group->SetEnabled(!group->GetEnabled())
@@ -382,7 +383,7 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
     {
         story.Tell("the moon is painted anew");
         const dynamic_array<ColorRGBA32> pixels(16, ColorRGBA32(255, 200, 0, 255));
-        auto& moon = static_cast<Texture2D&>(*(Object*)assets[1]);
+        auto& moon = static_cast<Texture2D&>(*assets[1]);
         moon.SetAllPixels32(0, pixels.data(), pixels.size());
         return moon.Apply();
     }
@@ -413,7 +414,7 @@ void SpriteStoriesTest::ChangeAsset(ToldStory& story)
         story.Tell("sprite %d is destroyed, and one of %g by %g pixels comes", int(&sprite - sprites.data()), size.x,
                    size.y);
         DestroyObjectHighLevel(sprite);
-        sprite = &AddSprite({.texture = static_cast<Texture2D*>((Object*)assets[0]),
+        sprite = &AddSprite({.texture = &static_cast<Texture2D&>(*assets[0]),
                              .rect = {1, 1, size.x, size.y},
                              .pivot = {0.5F * float(story.Pick(3)), 0.5F},
                              .pixelsToUnits = 6,

@@ -27,6 +27,7 @@ TEST(Thread, RunsUntilItIsAskedToQuit)
     state.thread.SetPriority(4);
     for (const uint64_t stackSize : {0, 1 << 20}) // a finished thread may run again
     {
+        SCOPED_TRACE(stackSize);
         state.thread.Run(loop, &state, stackSize);
         EXPECT_TRUE(state.thread.IsRunning());
         state.thread.SetPriority(0);

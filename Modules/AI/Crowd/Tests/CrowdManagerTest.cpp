@@ -254,6 +254,7 @@ TEST_F(CrowdManagerTest, PathsOfOthersMustLeadOverTheAgent)
     crowd.SetPathfindingIterationsPerFrame(1);
     for (const int frames : {0, 1})
     {
+        SCOPED_TRACE(frames);
         crowd.MoveAgent(agent, start);
         crowd.SetAgentDestination(agent, {0.5F, 0, 9.5F});
         for (int i = 0; i < frames; ++i)

@@ -168,6 +168,7 @@ TEST(NavMeshSearchTest, CostsDecideWhichWayIsShort)
     // Whatever scripts set, the search ends.
     for (const float cost : {-1.0F, __builtin_nanf(""), __builtin_inff()})
     {
+        SCOPED_TRACE(cost);
         filter.m_AreaCost[0] = filter.m_AreaCost[2] = cost;
         EXPECT_GE(floor.FindPath(start, end, filter).size(), 8);
     }

@@ -168,6 +168,7 @@ TEST(CrowdSteeringTest, GridsFindAllThatIsNear)
     };
     for (const float center : {0.0F, -100000.0F}) // also far out
     {
+        SCOPED_TRACE(center);
         ProximityGrid grid(200);
         grid.Prepare(2, 3);
         std::vector<Box> boxes;

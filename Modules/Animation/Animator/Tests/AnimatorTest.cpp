@@ -1,10 +1,13 @@
 #include "Modules/Animation/Animator/Tests/AnimatorSystem.h"
 #include "Modules/Animation/Avatar/Avatar.h"
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
+#include "Modules/Animation/Avatar/AvatarMask.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
+#include "Modules/Animation/Playables/AnimationLayerMixerPlayable.h"
 #include "Modules/Animation/Playables/AnimationMixerPlayable.h"
+#include "Modules/Animation/Playables/MotionPlayables.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -19,6 +22,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/Avatar.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -303,6 +307,7 @@ TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
     Transform& leg = MakeChild(root, "leg");
     for (const bool writesDefaults : {true, false})
     {
+        SCOPED_TRACE(writesDefaults);
         leg.SetLocalPosition(Vector3f(5, 0, 0));
         AnimationClip &kick = MakeClip("kick", "leg", 7, 7), &wave = MakeClip("wave", "arm", 1, 1);
         GameData::AnimatorControllerDescription description = {
@@ -532,6 +537,7 @@ TEST_F(AnimatorTest, ShowsRecordings)
     puppet.StartPlayback();
     for (const float time : {0.2F, 0.05F, 0.3F, 0.0F})
     {
+        SCOPED_TRACE(time);
         puppet.SetPlaybackTime(time);
         EXPECT_THAT(GetWay(2), Are({0.4F + 2 * time, 0.4F + 2 * time}));
     }
@@ -618,6 +624,17 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     playable.playback.playableIK = true;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+
+    // On a horse, which takes it along by two metres in each frame.
+    Animator& horse = Add<Animator>(MakeGameObject("horse", Vector3f::kZero));
+    animator.GetGameObject().GetTransform()->SetParent(&MakeChild(horse.GetGameObject(), "saddle"));
+    MakeOutput(MakePlayable(MakeGraph(), MakeClip("gallop", "saddle", 0, 20))).SetTarget(&horse);
+    for (const float way : {2, 4})
+    {
+        GetField<Vector3f>(reachingArm, "target") = target + Vector3f(way, 0, 0);
+        RunFrame();
+        EXPECT_LT(Magnitude(hand.GetPosition() - target - Vector3f(way, 0, 0)), 1e-3F);
+    }
 }
 
 /// As a game ships them: without the curves from which the clip was made.
@@ -642,6 +659,98 @@ TEST_F(AnimatorTest, PeopleWalkAsFarAsTheyAreTall)
         RunFrame();
     EXPECT_NEAR(animator.GetGameObject().GetTransform()->GetPosition().z, 16 * 0.1F * 2 * scale, 1e-3F);
     EXPECT_NEAR(hips.GetPosition().y, height, 0.1F);
+}
+
+/// As cut scenes have it, while they take over from what a person does on its own.
+TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
+{
+    Animator& animator = AddPerson();
+    animator.SetApplyRootMotion(true);
+    const auto makeClip = [](const char* name, float pace, int32_t muscle, float value) -> AnimationClip&
+    {
+        auto* clip = CreateEngineObject<AnimationClip>();
+        ReadStored(*clip, GameData::AnimationClip({.name = name,
+                                                   .sampleRate = 1,
+                                                   .human = {{GameData::kHumanBody + 1, {1, 1}},
+                                                             {GameData::kHumanBody + 2, {0, pace}},
+                                                             {GameData::kHumanBody + 6, {1, 1}},
+                                                             {GameData::kHumanMuscles + muscle, {value, value}}}}));
+        return *clip;
+    };
+    AnimationClip& walk = makeClip("walk", 1, BodyMuscleFromBone(kLeftUpperLeg, 2), 0.5F);
+    AnimationClip& wave = makeClip("wave", 0, BodyMuscleFromBone(kLeftUpperArm, 2), 0.9F);
+    MakeOutput(MakePlayable(MakeGraph(), walk)).SetTarget(&animator);
+    const Transform &root = *animator.GetGameObject().GetTransform(), &foot = *animator.GetBoneTransform(kLeftFoot),
+                    &hand = *animator.GetBoneTransform(kLeftHand);
+    const auto getStep = [&]
+    {
+        const float before = root.GetPosition().z;
+        RunFrame();
+        return root.GetPosition().z - before;
+    };
+    getStep();
+    const float pace = getStep();
+    EXPECT_GT(pace, 0.08F);
+
+    PlayableGraph& graph = MakeGraph();
+    auto& motion = graph.CreatePlayable<AnimationMotionXToDeltaPlayable>();
+    motion.isAbsolute = false;
+    motion.SetInputCount(1);
+    AnimationClipPlayable& sceneClip = MakePlayable(graph, walk);
+    sceneClip.SetTime(2.5);
+    Playable::Connect(&sceneClip, &motion, 0, 0);
+    AnimationPlayableOutput& scene = MakeOutput(motion);
+    scene.SetTarget(&animator);
+    EXPECT_NEAR(getStep(), pace, 1e-4F) << "it begins in the middle";
+    for (const float weight : {0.0F, 0.3F, 0.7F, 1.0F})
+    {
+        scene.SetWeight(weight);
+        EXPECT_NEAR(getStep(), pace, 1e-4F) << weight;
+    }
+
+    const auto getPlace = [&](const Transform& part) { return part.GetPosition() - root.GetPosition(); };
+    const Vector3f footBefore = getPlace(foot), handBefore = getPlace(hand);
+    auto* arms = CreateEngineObject<AvatarMask>();
+    for (uint32_t part = 0; part < kMaskBodyPartCount; ++part)
+        arms->SetHumanoidBodyPartActive(part, part == kMaskLeftArm);
+    auto& layers = graph.CreatePlayable<AnimationLayerMixerPlayable>();
+    layers.SetInputCount(1);
+    Playable::Connect(&MakePlayable(graph, wave), &layers, 0, 0);
+    layers.SetLayerMask(0, *arms);
+    scene.SetSourcePlayable(&layers, 0);
+    EXPECT_NEAR(getStep(), pace, 1e-4F);
+    EXPECT_LT(Magnitude(getPlace(foot) - footBefore), 1e-3F);
+    EXPECT_GT(Magnitude(getPlace(hand) - handBefore), 0.1F);
+}
+
+/// A bone leads them, which clips move with all that hangs on it. In cut scenes the object goes there in its stead.
+TEST_F(AnimatorTest, AnimalsGoTheirWayOnce)
+{
+    auto* avatar = CreateEngineObject<Avatar>();
+    ReadStored(*avatar, GameData::Avatar("horse", {{""}, {"arm", 0}}, 1));
+    puppet.SetAvatar(avatar);
+    auto* trot = CreateEngineObject<AnimationClip>();
+    ReadStored(*trot, GameData::AnimationClip(
+                          {.name = "trot",
+                           .sampleRate = 1,
+                           .movements = {{"arm", GameData::ClipMovement::kPosition, {{0, 0, 0}, {2, 0, 0}}}},
+                           .human = {{GameData::kHumanBody, {0, 2}}, {GameData::kHumanBody + 6, {1, 1}}}}));
+    for (const bool appliesRootMotion : {true, false})
+    {
+        root.GetTransform()->SetPosition(Vector3f::kZero);
+        puppet.SetApplyRootMotion(appliesRootMotion);
+        PlayableGraph& graph = MakeGraph();
+        auto& motion = graph.CreatePlayable<AnimationMotionXToDeltaPlayable>();
+        motion.isAbsolute = false;
+        motion.SetInputCount(1);
+        Playable::Connect(&MakePlayable(graph, *trot), &motion, 0, 0);
+        MakeOutput(motion);
+        RunFrame();
+        const float start = root.GetTransform()->GetPosition().x;
+        EXPECT_THAT(GetWay(3), Are({0, 0, 0})) << appliesRootMotion;
+        EXPECT_NEAR(root.GetTransform()->GetPosition().x - start, 0.6F, 1e-5F) << appliesRootMotion;
+        graph.Destroy();
+    }
 }
 
 /// Some clips move muscles, and don't say where that brings hands and feet.

@@ -106,9 +106,9 @@ void Wiring::Change(ToldStory& story)
     case 8:
         if (index == 0)
             return;
-        story.Tell("%d is replaced by one of kind %d", index, choice % 6);
         puppet.graph.DestroyPlayable(node);
         m_Nodes[index] = &Make(choice);
+        story.Tell("%d is replaced by a %s", index, m_Nodes[index]->GetInputCount() ? "mixer" : "clip");
     }
 }
 

@@ -187,6 +187,7 @@ TEST_F(ClipTest, CountsTheTimesThrough)
                  {true, 0.51F, 1, 15, {15.0F / 15, 0.5F, 0}}};
     for (const auto& c : cases)
     {
+        SCOPED_TRACE(&c - cases);
         const ClipTime time = ComputeClipTime(c.loop, c.time, 0, 2, 0, c.speed, c.frameRate);
         EXPECT_NEAR(time.time, c.expected.time, 1e-5F);
         EXPECT_NEAR(time.normalizedTime, c.expected.normalizedTime, 1e-5F);

@@ -76,6 +76,7 @@ TEST_F(ClipBuildingTest, PlayersSeeWhatTheCurvesSay)
 {
     for (const bool highQuality : {true, false})
     {
+        SCOPED_TRACE(highQuality);
         BlockLinearAllocator allocator(block.get(), kBlockSize);
         MuscleClipBuilder builder({0, 1}, 30, highQuality);
         std::vector<std::function<void(const AnimationClipBindingConstant&, const std::vector<float>&, float)>> checks;

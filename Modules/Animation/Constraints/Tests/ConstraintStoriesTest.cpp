@@ -35,8 +35,8 @@ struct Mobile
 
     GameObject& AddPart(int i) const
     {
-        GameObject& part =
-            AnimationSystem::MakeGameObject(std::to_string(i).c_str(), Vector3f(float(i), float(i % 3), 1));
+        GameObject& part = AnimationSystem::MakeGameObject(
+            std::to_string(i).c_str(), Vector3f(float(i) * 1.13F, float(i % 3) * 0.87F, float(i) * 0.19F));
         part.GetTransform()->SetParent(root->GetTransform());
         return part;
     }
@@ -56,40 +56,29 @@ struct Mobile
     GameObject* parts[kCount];
 };
 
+/// Hardly ever the same twice: who aims at where he is may look anywhere.
 Vector3f PickVector(ToldStory& story)
 {
-    const auto pick = [&] { return float(story.Pick(5)) / 2 - 1; };
+    const auto pick = [&] { return float(story.Pick(2001)) / 1000 - 1; };
     const float x = pick(), y = pick();
     return {x, y, pick()};
 }
 
+template <class T>
+IConstraint& Add(GameObject& part)
+{
+    return AnimationSystem::Add<T>(part);
+}
+constexpr IConstraint& (*kConstraintKinds[])(GameObject&) = {&Add<PositionConstraint>, &Add<RotationConstraint>,
+                                                             &Add<ScaleConstraint>,    &Add<AimConstraint>,
+                                                             &Add<LookAtConstraint>,   &Add<ParentConstraint>};
+
 void Mobile::AddConstraint(ToldStory& story, int index) const
 {
-    GameObject& part = *parts[index];
-    IConstraint* constraint;
-    switch (story.Pick(6))
-    {
-    case 0:
-        constraint = &AnimationSystem::Add<PositionConstraint>(part);
-        break;
-    case 1:
-        constraint = &AnimationSystem::Add<RotationConstraint>(part);
-        break;
-    case 2:
-        constraint = &AnimationSystem::Add<ScaleConstraint>(part);
-        break;
-    case 3:
-        constraint = &AnimationSystem::Add<AimConstraint>(part);
-        break;
-    case 4:
-        constraint = &AnimationSystem::Add<LookAtConstraint>(part);
-        break;
-    default:
-        constraint = &AnimationSystem::Add<ParentConstraint>(part);
-    }
+    IConstraint& constraint = story.Pick(kConstraintKinds)(*parts[index]);
     if (Transform* source = PickSource(story, index))
-        constraint->AddSource({PPtr<Transform>(source), 1});
-    constraint->SetActive(true);
+        constraint.AddSource({PPtr<Transform>(source), 1});
+    constraint.SetActive(true);
 }
 
 /// Somebody else has the name and the place, and nobody follows him.
@@ -104,43 +93,52 @@ void Mobile::Replace(int index)
 
 void Mobile::ChangeConstraint(ToldStory& story, int index, IConstraint& constraint) const
 {
-    const int what = story.Pick(9), value = story.Pick(4);
-    story.Tell("the constraint of %d changes: %d, %d", index, what, value);
+    const int value = story.Pick(4);
+    const auto tell = [&](const char* what) { story.Tell("%s of %d's constraint: %d", what, index, value); };
     const int32_t count = int32_t(constraint.GetSources().size());
     auto* single = dynamic_object_cast<SingleValueConstraint>(&constraint);
     auto* parent = dynamic_object_cast<ParentConstraint>(&constraint);
     auto* aim = dynamic_object_cast<AimConstraint>(&constraint);
-    switch (what)
+    switch (story.Pick(9))
     {
     case 0:
+        tell("weight");
         return constraint.SetWeight(float(value) / 3);
     case 1:
+        tell("activity");
         return constraint.SetActive(value != 0);
     case 2:
+        tell("switch");
         return constraint.SetEnabled(value != 0);
     case 3:
+        tell("one more source");
         if (Transform* source = PickSource(story, index))
             constraint.AddSource({PPtr<Transform>(source), float(value) / 2});
         return;
     case 4:
+        tell("one source less");
         return constraint.RemoveSource(value);
     case 5:
+        tell("another source");
         if (Transform* source = PickSource(story, index); source && value < count)
             constraint.SetSource(value, {PPtr<Transform>(value ? source : nullptr), 0.5F});
         return;
     case 6:
+        tell("offset");
         if (parent && count)
             parent->SetTranslationOffset(value % count, PickVector(story));
         else if (single)
             single->SetOffset(PickVector(story));
         return;
     case 7:
+        tell("axes");
         if (parent)
             parent->SetRotationAxes(uint32_t(value * 2 + 1));
         else if (single)
             single->SetAxes(uint32_t(value * 2 + 1));
         return;
     default:
+        tell(aim ? "upward direction" : "place at rest");
         if (aim)
         {
             aim->SetWorldUpObject(PPtr<Transform>(value ? PickSource(story, index) : nullptr));

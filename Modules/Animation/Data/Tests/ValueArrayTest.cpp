@@ -85,6 +85,7 @@ TEST_F(ValueArrayTest, MixesSourcesAndFillsUpWithDefaults)
     b.mask->m_FloatValues[1] = false;
     for (const bool withDefaults : {true, false})
     {
+        SCOPED_TRACE(withDefaults);
         ValueArrayMaskClear(*output.mask);
         ValueArrayWeightsFill(*weights, 0);
         ValueArrayAccumulate(*a.values, *a.mask, *output.values, *output.mask, *weights, 0.25F);

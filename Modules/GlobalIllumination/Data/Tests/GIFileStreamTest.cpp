@@ -43,6 +43,7 @@ TEST_F(GIFileStreamTest, SmallReadsComeFromAPage)
     EXPECT_TRUE(stream.IsOk());
     for (const uint64_t count : {uint64_t(2), ~uint64_t(0) / 4})
     {
+        SCOPED_TRACE(count);
         stream.Seek(9998);
         EXPECT_EQ(stream.Read(bytes, 8, count), 0U);
         EXPECT_FALSE(stream.IsOk());

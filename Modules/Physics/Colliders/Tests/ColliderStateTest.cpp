@@ -13,6 +13,8 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
@@ -25,7 +27,6 @@
 
 #include <gtest/gtest.h>
 #include <random>
-#include <set>
 
 // Whatever happens to a hierarchy of bodies and colliders, PhysX has of it in the end what it has of a fresh copy, and
 // the same once more after all of it was off.
@@ -134,10 +135,10 @@ void Describe(StateDescription& text, const Transform& transform, Scope scope)
 }
 
 /// Whom rays from above meet, each its own.
-std::vector<std::set<std::string>> CastRays()
+RayMeetings CastRays()
 {
     constexpr float kFirst = -3.87f, kNext = 0.71f; // not along edges
-    std::vector<std::set<std::string>> met;
+    RayMeetings met;
     for (int i = 0; i < 144; ++i)
     {
         std::set<std::string>& names = met.emplace_back();
@@ -146,26 +147,6 @@ std::vector<std::set<std::string>> CastRays()
             names.insert(static_cast<Collider*>(Object::FindLoaded(hit.colliderID))->GetName());
     }
     return met;
-}
-
-/// Nothing when they meet the same, but for one or two that pass an edge by a hair.
-std::string CompareRays(const std::vector<std::set<std::string>>& before,
-                        const std::vector<std::set<std::string>>& after)
-{
-    std::string difference;
-    int count = 0;
-    for (size_t i = 0; i < before.size(); ++i)
-        if (before[i] != after[i] && ++count)
-        {
-            difference = "ray " + std::to_string(i) + " met";
-            for (const std::string& name : before[i])
-                difference += " " + name;
-            difference += ", now";
-            for (const std::string& name : after[i])
-                difference += " " + name;
-            difference += "\n";
-        }
-    return count > 2 ? difference : "";
 }
 
 bool IsAnySkewed(const Transform& transform)
@@ -402,7 +383,14 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
     {
         GameObject& root = MakeGameObject("Root", Vector3f::kZero);
         for (const char* name : {"A", "B", "C", "D", "E", "F"})
-            MakeGameObject(name, Vector3f::kZero).GetTransform()->SetParent(root.GetTransform());
+        {
+            GameObject& child = MakeGameObject(name, Vector3f::kZero);
+            child.GetTransform()->SetParent(root.GetTransform());
+            if (*name > 'C')
+                continue;
+            Add<MeshFilter>(child).SetSharedMesh(GetStoredAsset<Mesh>("mesh")); // which new colliders fit
+            Add<MeshRenderer>(child);
+        }
         Mischief mischief(*root.GetTransform(), scope);
         for (const uint32_t seed : story)
             mischief.Do(seed);
@@ -419,11 +407,11 @@ TEST_F(ColliderStateTest, ItDoesNotMatterHowThingsCameAbout)
         }
         else
         {
-            const std::vector<std::set<std::string>> met = CastRays();
+            const RayMeetings met = CastRays();
             root.SetActive(false);
             root.SetActive(true);
             if (!IsAnySkewed(*root.GetTransform()))
-                difference = CompareRays(met, CastRays());
+                difference = FindDifference(met, CastRays());
             Describe(after, *root.GetTransform(), scope);
         }
         DestroyObjectImmediate(&root);

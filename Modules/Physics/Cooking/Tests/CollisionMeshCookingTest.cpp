@@ -55,6 +55,7 @@ TEST_F(CollisionMeshCookingTest, CollidersShareWhatTheyCan)
     Mesh& cube = Load(GameData::Mesh(GameData::CubeMesh()));
     for (const bool isConvex : {false, true})
     {
+        SCOPED_TRACE(isConvex);
         const void* shared = GetPxMesh(Collide(cube, isConvex));
         EXPECT_EQ(GetPxMesh(Collide(cube, isConvex, {1, 2, 3})), shared);
         EXPECT_EQ(GetPxMesh(Collide(cube, isConvex, {1, -2, 3})) == shared, !isConvex);

@@ -7,12 +7,11 @@
 #include "Modules/Physics/TransformSync.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StateDescription.h"
-#include "Tests/Support/ToldStory.h"
+#include "Tests/Support/StoryCast.h"
 
 #include <gtest/gtest.h>
 
@@ -132,12 +131,6 @@ void Describe(StateDescription& text, const Joint& joint)
     text.Add("\n");
 }
 
-template <class T>
-struct Setting
-{
-    const char* name;
-    void (*set)(T&, int value); // from 0 to 3
-};
 Vector3f ToVector(int v)
 {
     return {v == 1 ? 1.0f : 0, v == 2 ? 1.0f : 0, v == 3 ? 0.5f : 0};
@@ -148,14 +141,14 @@ SoftJointLimit ToLimit(int v)
 }
 
 using J = Joint;
-constexpr Setting<J> kFrameSettings[] = {
+constexpr StorySetting<J> kFrameSettings[] = {
     // those of fixed joints aren't stored
     {"anchor", [](J& j, int v) { j.SetAnchor(ToVector(v)); }},
     {"axis", [](J& j, int v) { j.SetAxis(ToVector(v)); }},
     {"connected anchor", [](J& j, int v) { j.SetConnectedAnchor(ToVector(v)); }},
     {"automatic connected anchor", [](J& j, int v) { j.SetAutoConfigureConnectedAnchor(v > 1); }},
 };
-constexpr Setting<J> kSettings[] = {
+constexpr StorySetting<J> kSettings[] = {
     {"break force", [](J& j, int v) { j.SetBreakForce(v == 0 ? __builtin_inff() : float(v) * 1e3f); }},
     {"break torque", [](J& j, int v) { j.SetBreakTorque(v == 0 ? __builtin_inff() : float(v) * 1e3f); }},
     {"collisions", [](J& j, int v) { j.SetEnableCollision(v > 1); }},
@@ -165,7 +158,7 @@ constexpr Setting<J> kSettings[] = {
 };
 
 using H = HingeJoint;
-constexpr Setting<H> kHingeSettings[] = {
+constexpr StorySetting<H> kHingeSettings[] = {
     {"motor",
      [](H& h, int v) {
          h.SetMotor({float(v) * 30, float(v), v == 3});
@@ -188,7 +181,7 @@ SoftJointLimit ToAngle(int v)
 {
     return {.limit = float(v) * 20};
 }
-constexpr Setting<D> kLimbSettings[] = {
+constexpr StorySetting<D> kLimbSettings[] = {
     {"swing axis", [](D& d, int v) { d.SetSwingAxis(ToVector(v)); }},
     {"low twist limit", [](D& d, int v) { d.SetLowTwistLimit(ToAngle(v)); }},
     {"high twist limit", [](D& d, int v) { d.SetHighTwistLimit(ToAngle(v)); }},
@@ -219,7 +212,7 @@ void SetDrive(A& a, int v)
 {
     a.SetDrive(kDrive, {float(v), float(v) * 2, float(v) * 100, v == 1});
 }
-constexpr Setting<A> kAnySettings[] = {
+constexpr StorySetting<A> kAnySettings[] = {
     {"x motion", &SetMotion<&S::xMotion>},
     {"y motion", &SetMotion<&S::yMotion>},
     {"angular x motion", &SetMotion<&S::angularXMotion>},
@@ -257,23 +250,13 @@ constexpr Setting<A> kAnySettings[] = {
 };
 
 using R = SpringJoint;
-constexpr Setting<R> kSpringSettings[] = {
+constexpr StorySetting<R> kSpringSettings[] = {
     {"spring", [](R& r, int v) { r.SetSpring(float(v)); }},
     {"damper", [](R& r, int v) { r.SetDamper(float(v)); }},
     {"shortest distance", [](R& r, int v) { r.SetMinDistance(float(v)); }},
     {"longest distance", [](R& r, int v) { r.SetMaxDistance(float(v)); }},
     {"tolerance", [](R& r, int v) { r.SetTolerance(float(v) / 10); }},
 };
-
-/// Of one joint in a story.
-template <class T, size_t kCount>
-void Set(ToldStory& story, T& joint, const Setting<T> (&settings)[kCount])
-{
-    const Setting<T>& setting = story.Pick(settings);
-    const int value = story.Pick(4);
-    story.Tell("%s: %s %d", joint.GetGameObject().GetName(), setting.name, value);
-    setting.set(joint, value);
-}
 
 constexpr const char* kNames[] = {"Hook", "Bar", "Door", "Arm", "Crane", "Sign", "Rope"};
 
@@ -344,17 +327,17 @@ struct Workshop
             joint->SetConnectedBody(&other == &thing ? nullptr : other.GetComponent<Rigidbody>());
         }
         else if (auto* hinge = dynamic_object_cast<HingeJoint>(joint); hinge && story.Toss())
-            Set(story, *hinge, kHingeSettings);
+            ChangeOneOf(kHingeSettings, *hinge, story);
         else if (auto* limb = dynamic_object_cast<CharacterJoint>(joint); limb && story.Toss())
-            Set(story, *limb, kLimbSettings);
+            ChangeOneOf(kLimbSettings, *limb, story);
         else if (auto* any = dynamic_object_cast<ConfigurableJoint>(joint); any && story.Pick(4))
-            Set(story, *any, kAnySettings);
+            ChangeOneOf(kAnySettings, *any, story);
         else if (auto* spring = dynamic_object_cast<SpringJoint>(joint); spring && story.Toss())
-            Set(story, *spring, kSpringSettings);
+            ChangeOneOf(kSpringSettings, *spring, story);
         else if (!dynamic_object_cast<FixedJoint>(joint) && story.Toss())
-            Set(story, *joint, kFrameSettings);
+            ChangeOneOf(kFrameSettings, *joint, story);
         else
-            Set(story, *joint, kSettings);
+            ChangeOneOf(kSettings, *joint, story);
     }
 
     /// What hangs from something that is off falls. A copy of it hangs from the world.
@@ -388,26 +371,12 @@ struct JointStateTest : testing::Test, PhysicsSystem
 TEST_F(JointStateTest, ItDoesNotMatterHowJointsCameAbout)
 {
     TellStories({.count = 300, .length = 40},
-                [](ToldStory& story) -> std::string
+                [](ToldStory& story)
                 {
                     Workshop workshop;
                     while (story.NextStep())
                         workshop.Change(story);
                     workshop.SwitchAllOn();
-                    const StateDescription present = DescribeAll(*workshop.root);
-
-                    if (!workshop.isMoved)
-                    {
-                        auto* copy = static_cast<GameObject*>(CloneObject(*workshop.root));
-                        const std::string difference = present.FindDifference(DescribeAll(*copy));
-                        DestroyObjectImmediate(copy);
-                        if (!difference.empty())
-                            return "a copy: " + difference;
-                    }
-
-                    workshop.root->SetActive(false);
-                    workshop.root->SetActive(true);
-                    const std::string change = present.FindDifference(DescribeAll(*workshop.root));
-                    return change.empty() ? "" : "after a pause: " + change;
+                    return FindTraceOfPast(*workshop.root, !workshop.isMoved, &DescribeAll);
                 });
 }

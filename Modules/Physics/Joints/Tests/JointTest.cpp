@@ -171,6 +171,7 @@ TEST_F(JointTest, AnglesOutliveAPause)
 {
     for (const bool hasPost : {true, false})
     {
+        SCOPED_TRACE(hasPost);
         Rigidbody& post = MakeBody();
         post.SetIsKinematic(true);
         auto& door = MakeJoint<HingeJoint>({2, 0, 0});
@@ -243,6 +244,7 @@ TEST_F(JointTest, PlacesOutliveAPause)
     using S = ConfigurableJointSettings;
     for (const bool isWeight : {false, true})
     {
+        SCOPED_TRACE(isWeight);
         Rigidbody& post = MakeBody({0, 5, 0});
         post.SetIsKinematic(true);
         Rigidbody& body = MakeBody({0, 3, 0});

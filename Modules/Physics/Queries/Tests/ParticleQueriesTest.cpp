@@ -81,6 +81,7 @@ TEST_F(ParticleQueriesTest, DropsTellWhichTriggersTheyMeet)
     } cases[] = {{kMeetAnyCollider, 0, 0}, {kMeetFirstCollider, 1, 3}, {kMeetAllColliders, 6, 8}};
     for (const auto& [mode, second, last] : cases)
     {
+        SCOPED_TRACE(mode);
         ParticleTriggerSweeps drops = {};
         Rain(drops);
         SweepParticlesAtColliders({&drops, 1}, colliders, mode);

@@ -293,3 +293,22 @@ TEST_F(SceneQueryTest, HitsTellWhereInThePictureTheyAre)
         wall.Deactivate();
     }
 }
+
+/// PhysX arranges all colliders anew from time to time, over many steps. Whoever moves then is found all the same.
+TEST(MovedColliderTest, IsFoundWhereItRests)
+{
+    PhysicsSystem physics;
+    for (int i = 0; i < 20; ++i)
+        PhysicsSystem::Add<BoxCollider>(PhysicsSystem::MakeGameObject("Wall", {float(i) * 3, 0, 10}));
+    GameObject& door = PhysicsSystem::MakeGameObject("Door", Vector3f::kZero);
+    PhysicsSystem::Add<BoxCollider>(door);
+    int missed = 0;
+    for (int i = 0; i < 300; ++i)
+    {
+        const Vector3f place(float(i % 2) * 30, 0, 0);
+        door.GetTransform()->SetPosition(place);
+        PhysicsSystem::Step(2 + i % 10);
+        missed += !SceneQuery::RaycastTest(0, {place + Vector3f(0, 5, 0), -Vector3f::kYAxis}, 10, {});
+    }
+    EXPECT_EQ(missed, 0);
+}

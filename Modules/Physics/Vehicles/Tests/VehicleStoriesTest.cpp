@@ -10,12 +10,19 @@
 #include "Tests/Support/PhysicsStories.h"
 #include "Tests/Support/ToldStory.h"
 
-#include <array>
 #include <gtest/gtest.h>
 
 namespace
 {
 constexpr uint32_t kOtherLayer = 8; // collides with itself alone
+constexpr int kWheelCount = 4;
+
+WheelCollider& AddWheel(GameObject& car, GameObject& wheel, int index)
+{
+    wheel.GetTransform()->SetParent(car.GetTransform());
+    wheel.GetTransform()->SetLocalPosition({index % 2 ? 0.8f : -0.8f, 0, index / 2 ? 1.2f : -1.2f});
+    return PhysicsSystem::Add<WheelCollider>(wheel);
+}
 
 void BuildCar(PhysicsStage& stage)
 {
@@ -27,14 +34,9 @@ void BuildCar(PhysicsStage& stage)
     body.SetDrag(2);
     body.SetAngularDrag(2);
     PhysicsSystem::Add<BoxCollider>(car).SetSize({1.6f, 0.5f, 3});
-    const char* const names[] = {"Rear left", "Rear right", "Front left", "Front right"};
-    for (int i = 0; i < 4; ++i)
-    {
-        GameObject& wheel = stage.Add(names[i], Vector3f::kZero);
-        wheel.GetTransform()->SetParent(car.GetTransform());
-        wheel.GetTransform()->SetLocalPosition({i % 2 ? 0.8f : -0.8f, 0, i / 2 ? 1.2f : -1.2f});
-        PhysicsSystem::Add<WheelCollider>(wheel).SetBrakeTorque(1000);
-    }
+    const char* const names[kWheelCount] = {"Rear left", "Rear right", "Front left", "Front right"};
+    for (int i = 0; i < kWheelCount; ++i)
+        AddWheel(car, stage.Add(names[i], Vector3f::kZero), i).SetBrakeTorque(1000);
 }
 
 /// A car without them tips over.
@@ -96,8 +98,6 @@ namespace
 /// A car on a road without end. It drives like a new one, whatever was done to it.
 struct Car
 {
-    static constexpr int kWheelCount = 4;
-
     static GameObject& Make()
     {
         GameObject& car = PhysicsSystem::MakeGameObject("Car", {0, 0.8f, 0});
@@ -105,12 +105,7 @@ struct Car
         body.SetMass(1000);
         PhysicsSystem::Add<BoxCollider>(car).SetSize({1.6f, 0.5f, 3});
         for (int i = 0; i < kWheelCount; ++i)
-        {
-            GameObject& wheel = PhysicsSystem::MakeGameObject("Wheel", Vector3f::kZero);
-            wheel.GetTransform()->SetParent(car.GetTransform());
-            wheel.GetTransform()->SetLocalPosition({i % 2 ? 0.8f : -0.8f, 0, i / 2 ? 1.2f : -1.2f});
-            PhysicsSystem::Add<WheelCollider>(wheel);
-        }
+            AddWheel(car, PhysicsSystem::MakeGameObject("Wheel", Vector3f::kZero), i);
         return car;
     }
     Car() : root(Make()) {}
@@ -141,17 +136,11 @@ struct Car
         GetBody().SetAngularVelocity(Vector3f::kZero);
     }
 
-    /// Where it gets to, as its driver sees it before.
-    template <class Function>
-    static std::array<Vector3f, 2> Watch(const Car& one, const Car& other, Function drive)
+    PxTransform GetPose() const { return ToPx(GetBody().GetPosition(), GetBody().GetRotation()); }
+    /// Where it has got to since then, as its driver saw it from there.
+    Vector3f GetWayFrom(const PxTransform& start) const
     {
-        const Rigidbody* const bodies[] = {&one.GetBody(), &other.GetBody()};
-        const Vector3f places[] = {bodies[0]->GetPosition(), bodies[1]->GetPosition()};
-        const Quaternionf rotations[] = {bodies[0]->GetRotation(), bodies[1]->GetRotation()};
-        drive();
-        const auto getWay = [&](int i)
-        { return RotateVectorByQuat(Conjugate(rotations[i]), bodies[i]->GetPosition() - places[i]); };
-        return {getWay(0), getWay(1)};
+        return FromPx(start.transformInv(ToPx(GetBody().GetPosition())));
     }
 
     GameObject& root;
@@ -246,7 +235,7 @@ TEST_F(VehicleStoriesTest, CarsDriveLikeTheirClones)
                     while (story.NextStep())
                     {
                         const CarChange& change = story.Pick(kCarChanges);
-                        const int wheel = story.Pick(Car::kWheelCount), value = story.Pick(4), steps = story.Pick(20);
+                        const int wheel = story.Pick(kWheelCount), value = story.Pick(4), steps = story.Pick(20);
                         story.Tell("%s: wheel %d, %d, then %d steps", change.name, wheel, value, steps);
                         change.make(car, car.GetWheel(wheel), value);
                         Step(steps);
@@ -258,13 +247,11 @@ TEST_F(VehicleStoriesTest, CarsDriveLikeTheirClones)
                         each->Drive(0, 0, 2000);
                     }
                     Step(150);
-                    const auto [a, b] = Car::Watch(car, clone,
-                                                   [&]
-                                                   {
-                                                       for (const Car* each : {&car, &clone})
-                                                           each->Drive(200, 10, 0);
-                                                       Step(100);
-                                                   });
+                    const PxTransform start = car.GetPose(), cloneStart = clone.GetPose();
+                    for (const Car* each : {&car, &clone})
+                        each->Drive(200, 10, 0);
+                    Step(100);
+                    const Vector3f a = car.GetWayFrom(start), b = clone.GetWayFrom(cloneStart);
                     if (Magnitude(a - b) < 0.05f)
                         return "";
                     char text[200];

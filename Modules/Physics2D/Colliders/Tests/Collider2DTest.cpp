@@ -89,6 +89,7 @@ TEST_F(Collider2DTest, PolygonsAreCutIntoConvexPieces)
     const Path2D tangle = {{4, 5}, {3, 1}, {3, 4}, {3, 0}, {2, 3}, {4, 1}, {0, 3}};
     for (const bool useDelaunay : {false, true})
     {
+        SCOPED_TRACE(useDelaunay);
         polygon.SetUseDelaunayMesh(useDelaunay);
         setPaths({square});
         EXPECT_EQ(CountShapes(polygon), 1);

@@ -62,6 +62,7 @@ TEST_F(Effector2DTest, WhatFloatsFallsWhenTheWaterGoes)
 {
     for (const bool goesAsAWhole : {false, true})
     {
+        SCOPED_TRACE(goesAsAWhole);
         auto& water = MakeEffector<BuoyancyEffector2D>({200, 10});
         water.GetGameObject().GetComponent<BoxCollider2D>()->SetIsTrigger(true);
         std::vector<Rigidbody2D*> balls;

@@ -111,7 +111,9 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
     const auto change = [&](const int3_storage& cell)
     {
         Transform& transform = *map->GetGameObject().GetTransform();
-        switch (random() % 30)
+        Object* const tile = tiles[kTiles[random() % std::size(kTiles)]];
+        const int3_storage counts = {int(random() % 4), int(random() % 4), 0};
+        switch (random() % 42)
         {
         case 0:
             return transform.SetPosition({float(random() % 9), 2, 0});
@@ -141,6 +143,33 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
             return map->SetAnimationFrame(cell, 1);
         case 12:
             return map->SetTileFlags(cell, 0);
+        case 13:
+        {
+            Matrix4x4f turned;
+            turned.SetTR(Vector3f::kZero, WithAngle2D(Quaternionf::kIdentity, 1.5707964F * float(random() % 4)));
+            map->SetTileFlags(cell, 0);
+            return map->SetTileMatrix(cell, turned);
+        }
+        case 14:
+            return map->SwapTileAsset(tile, tiles[kTiles[random() % std::size(kTiles)]]);
+        case 15:
+        case 16:
+            return map->BoxFill(cell, tile, cell.x, cell.y, cell.x + counts.x, cell.y + counts.y);
+        case 17:
+            return map->InsertCells(cell, counts);
+        case 18:
+        case 19:
+            return map->DeleteCells(cell, counts);
+        case 20:
+            return map->CompressBounds();
+        case 21:
+            return map->RefreshAllTiles();
+        case 22:
+            return collider->SetMaximumTileChangeCount(random() % 5);
+        case 23:
+            if (random() % 8 == 0)
+                map->ClearAllTiles();
+            return;
         default:
             return SetTile(cell.x, cell.y, kTiles[random() % std::size(kTiles)]);
         }
@@ -150,6 +179,8 @@ TEST_F(TilemapCollider2DTest, ChangesLeadToTheSameShapes)
         collider->SetUsedByComposite(round % 20 >= 10);
         for (int i = int(random() % 30); i > 0; --i)
             change({int(random() % 40) - 20, int(random() % 40) - 20, 0});
+        for (const char* tile : {"", "brick"})
+            SetTile(0, 0, tile); // there is always one
         collider->ProcessTilemapChanges();
         GetPhysics2DManager()->SyncTransforms();
         const auto shapes = GetShapes();

@@ -31,7 +31,11 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
             Canvas& canvas = MakeCanvas("canvas");
             canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
             things.push_back(&canvas.GetGameObject());
-            AddButton(canvas.GetGameObject());
+            for (int button = 0; button < 3; ++button)
+            {
+                AddButton(canvas.GetGameObject());
+                things.back()->GetTransform()->SetLocalPosition({40 * float(button) - 50, 15 * float(i) - 20, 0});
+            }
         }
     }
     void End()
@@ -204,6 +208,6 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
 
 TEST_F(CanvasClickStoriesTest, ScriptsFindWhatIsSeen)
 {
-    TellStoriesOf(*this, {.count = 100, .length = 20});
+    TellStoriesOf(*this, {.count = 100, .length = 40});
 }
 } // namespace

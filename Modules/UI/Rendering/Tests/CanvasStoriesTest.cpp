@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <map>
 
 namespace
 {
@@ -50,31 +51,51 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         Vector2f size;
         ColorRGBAf color;
         int texture = 0;
+        int material = kPlain;
         int clip = -1; // or one of the above
         bool isSoft = false;
-        bool hasOwnMaterial = false;
         bool isCulled = false;
-        bool comesTwice = false; // also behind its children
-
-        void GiveTo(CanvasRenderer& renderer, const PPtr<Texture2D>* textures, Material* other) const
-        {
-            Paint(renderer, size, color, textures[texture]);
-            if (hasOwnMaterial)
-                renderer.SetMaterial(other, 0);
-            renderer.SetClippingSoftness(isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
-            clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[clip]);
-            renderer.SetCull(isCulled);
-            renderer.SetHasPopInstruction(comesTwice);
-            renderer.SetMaterialCount(comesTwice, CanvasRenderer::kPopMaterials);
-            if (comesTwice)
-                renderer.SetMaterial(other, 0, CanvasRenderer::kPopMaterials);
-        }
+        bool comesTwice = false; // also behind its children, as masks always do
     };
+    enum
+    {
+        kPlain,
+        kOther,
+        kMask,   ///< shows what is masked below it
+        kMasked, ///< is seen only there
+        kMaskEnd,
+        kMaterialCount
+    };
+    static PPtr<Material> MakeMaterial(int kind)
+    {
+        constexpr float kKeep = 0, kReplace = 2, kEqual = 3, kAlways = 8;
+        Material& material = *Material::CreateMaterial(*Canvas::GetDefaultMaterial()->GetShader(), 0);
+        material.SetFloat(FastPropertyName("_Stencil"), kind == kMask || kind == kMasked);
+        material.SetFloat(FastPropertyName("_StencilComp"), kind == kMasked ? kEqual : kAlways);
+        material.SetFloat(FastPropertyName("_StencilOp"), kind == kMask || kind == kMaskEnd ? kReplace : kKeep);
+        material.SetFloat(FastPropertyName("_ColorMask"), kind == kMaskEnd ? 0 : 15);
+        return &material;
+    }
+    void Give(const Image& image, CanvasRenderer& renderer) const
+    {
+        Paint(renderer, image.size, image.color, textures[image.texture]);
+        renderer.SetMaterial(materials[image.material], 0);
+        renderer.SetClippingSoftness(image.isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
+        image.clip < 0 ? renderer.DisableRectClipping() : renderer.EnableRectClipping(kClips[image.clip]);
+        renderer.SetCull(image.isCulled);
+        const bool comesTwice = image.comesTwice || image.material == kMask;
+        renderer.SetHasPopInstruction(comesTwice);
+        renderer.SetMaterialCount(comesTwice, CanvasRenderer::kPopMaterials);
+        if (comesTwice)
+            renderer.SetMaterial(materials[image.material == kMask ? kMaskEnd : kOther], 0,
+                                 CanvasRenderer::kPopMaterials);
+    }
 
     void Begin()
     {
         things.clear();
         images.clear();
+        scales.clear();
         top = &Make("top", {"RectTransform"});
         for (int i = 0; i < 2; ++i)
         {
@@ -82,10 +103,20 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
             Canvas& canvas = *things.back()->GetComponent<Canvas>();
             canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
             canvas.SetSortingOrder(int16_t(i));
-            AddThing({"RectTransform", "CanvasRenderer"}, *things.back());
+            for (int image = 0; image < 3; ++image)
+            {
+                AddThing({"RectTransform", "CanvasRenderer"}, canvas.GetGameObject());
+                things.back()->GetTransform()->SetLocalPosition({60 * float(image) - 60, 30 * float(i) - 15, 0});
+            }
         }
     }
-    void End() { DestroyObjectHighLevel(top); }
+    void End()
+    {
+        DestroyObjectHighLevel(top);
+        for (Material* material : ownMaterials)
+            DestroyObjectHighLevel(material);
+        ownMaterials.clear();
+    }
     void AddThing(std::initializer_list<const char*> components, const GameObject& parent)
     {
         const size_t index = things.size();
@@ -93,11 +124,13 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         things.push_back(&thing);
         images.push_back({kSizes[index % std::size(kSizes)], {1, 0.6F, float(index % 3) / 2, 1}});
         if (auto* renderer = thing.GetComponent<CanvasRenderer>())
-            images.back().GiveTo(*renderer, textures, other);
+            Give(images.back(), *renderer);
     }
 
     void Change(ToldStory& story);
     void ChangeThing(ToldStory& story, int index, GameObject& thing);
+    void ChangeGroup(ToldStory& story, int index, CanvasGroup& group);
+    void ChangeCanvas(ToldStory& story, int index, Canvas& canvas);
     void ChangeImage(ToldStory& story, int index, CanvasRenderer& renderer);
 
     Picture Look()
@@ -109,10 +142,29 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
     {
         GameObject& clone = static_cast<GameObject&>(*CloneObject(*top));
         DestroyObjectHighLevel(std::exchange(top, &clone));
-        dynamic_array<Object*> renderers;
+        dynamic_array<Object*> canvases, renderers;
+        Object::FindObjectsOfType(Canvas::GetClassType(), canvases, false);
+        for (Object* canvas : canvases)
+            if (const auto scale = scales.find(size_t(atoi(canvas->GetName()))); scale != scales.end())
+                static_cast<Canvas*>(canvas)->SetScaleFactor(scale->second);
         Object::FindObjectsOfType(CanvasRenderer::GetClassType(), renderers, false);
         for (Object* renderer : renderers)
-            images[size_t(atoi(renderer->GetName()))].GiveTo(static_cast<CanvasRenderer&>(*renderer), textures, other);
+            Give(images[size_t(atoi(renderer->GetName()))], static_cast<CanvasRenderer&>(*renderer));
+    }
+    /// Each image is drawn by itself from now on, since it has materials of its own.
+    void SeparateImages()
+    {
+        dynamic_array<Object*> renderers;
+        Object::FindObjectsOfType(CanvasRenderer::GetClassType(), renderers, false);
+        for (Object* object : renderers)
+            for (const auto list : {CanvasRenderer::kMaterials, CanvasRenderer::kPopMaterials})
+            {
+                auto& renderer = static_cast<CanvasRenderer&>(*object);
+                if (renderer.GetMaterialCount(list) == 0)
+                    continue;
+                ownMaterials.push_back(static_cast<Material*>(CloneObject(*renderer.GetMaterial(0, list))));
+                renderer.SetMaterial(ownMaterials.back(), 0, list);
+            }
     }
     /// Relative and absolute, by images. Those on canvases that nobody draws keep what they had: they don't count.
     std::vector<std::pair<int32_t, int32_t>> GetDepths() const
@@ -143,15 +195,21 @@ struct CanvasStoriesTest : testing::Test, CanvasScene
         if (GetDepths() != depths)
             return "the depths of images are others after it was off and on";
         BuildAnew();
-        return isSame() ? "" : "it looks different when put together anew";
+        if (!isSame())
+            return "it looks different when put together anew";
+        SeparateImages();
+        return isSame() ? "" : "it looks different when each image is drawn by itself";
     }
 
     Camera* camera = Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
     GameObject* top = nullptr;
     std::vector<PPtr<GameObject>> things; // named by their place
     std::vector<Image> images;
-    PPtr<Texture2D> textures[4]; // the last one is stored
-    Material* other = Material::CreateMaterial(*Canvas::GetDefaultMaterial()->GetShader(), 0);
+    std::map<size_t, float> scales; // of canvases, by their place. They aren't stored.
+    PPtr<Texture2D> textures[4];    // the last one is stored
+    PPtr<Material> materials[kMaterialCount] = {Canvas::GetDefaultMaterial(), MakeMaterial(kOther), MakeMaterial(kMask),
+                                                MakeMaterial(kMasked), MakeMaterial(kMaskEnd)};
+    std::vector<Material*> ownMaterials;
 };
 
 void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thing)
@@ -201,37 +259,69 @@ void CanvasStoriesTest::ChangeThing(ToldStory& story, int index, GameObject& thi
         return transform.SetLocalScale({story.Toss() ? -1.0F : 0.5F, 1, 1});
     default:
         if (auto* group = thing.GetComponent<CanvasGroup>())
+            return ChangeGroup(story, index, *group);
+        if (canvas)
+            return ChangeCanvas(story, index, *canvas);
+        const bool isGroup = story.Toss();
+        story.Tell("%d becomes a %s", index, isGroup ? "group" : "canvas");
+        AddComponentByName(thing, isGroup ? "CanvasGroup" : "Canvas");
+    }
+}
+
+void CanvasStoriesTest::ChangeGroup(ToldStory& story, int index, CanvasGroup& group)
+{
+    const int value = story.Pick(3);
+    switch (story.Pick(4))
+    {
+    case 0:
+        story.Tell("the group of %d is off or on", index);
+        return group.SetEnabled(!group.GetEnabled());
+    case 1:
+        story.Tell("the group of %d leaves those above it, or joins them", index);
+        return group.SetIgnoreParentGroups(!group.GetIgnoreParentGroups());
+    default:
+        story.Tell("the group of %d fades: %d", index, value);
+        return group.SetAlpha(0.5F * float(value));
+    }
+}
+
+void CanvasStoriesTest::ChangeCanvas(ToldStory& story, int index, Canvas& canvas)
+{
+    const bool isRoot = canvas.GetTransform().GetParent() == top->GetTransform();
+    const int value = story.Pick(3);
+    const auto tell = [&](const char* what) { story.Tell("%s of canvas %d: %d", what, index, value); };
+    switch (story.Pick(8))
+    {
+    case 0:
+        tell("switch");
+        return canvas.SetEnabled(!canvas.GetEnabled());
+    case 1:
+        if (!isRoot)
         {
-            const int change = story.Pick(4);
-            story.Tell("the group of %d changes: %d", index, change);
-            if (change == 0)
-                return group->SetEnabled(!group->GetEnabled());
-            return change == 1 ? group->SetIgnoreParentGroups(!group->GetIgnoreParentGroups())
-                               : group->SetAlpha(0.5F * float(story.Pick(3)));
+            tell("end");
+            return DestroyObjectHighLevel(&canvas);
         }
-        if (!canvas)
-        {
-            const bool isGroup = story.Toss();
-            story.Tell("%d becomes a %s", index, isGroup ? "group" : "canvas");
-            AddComponentByName(thing, isGroup ? "CanvasGroup" : "Canvas");
-            return;
-        }
-        const int change = story.Pick(5);
-        story.Tell("the canvas of %d changes: %d", index, change);
-        if (change == 0)
-            return canvas->SetEnabled(!canvas->GetEnabled());
-        if (change == 1 && !isRoot)
-            return DestroyObjectHighLevel(canvas);
-        if (change == 1)
-        {
-            canvas->SetWorldCamera(camera);
-            return canvas->SetRenderMode(Canvas::RenderMode(story.Pick(3)));
-        }
-        if (change == 2)
-            return canvas->SetPixelPerfect(!canvas->GetPixelPerfect());
-        canvas->SetOverrideSorting(!canvas->GetOverrideSorting());
-        if (canvas->GetOverrideSorting())
-            canvas->SetSortingOrder(int16_t(story.Toss() ? index + 2 : -index));
+        tell("mode");
+        canvas.SetWorldCamera(camera);
+        return canvas.SetRenderMode(Canvas::RenderMode(value));
+    case 2:
+        tell("whole pixels");
+        return canvas.SetPixelPerfect(!canvas.GetPixelPerfect());
+    case 3:
+        tell("scale");
+        scales[size_t(index)] = 0.5F + 0.5F * float(value);
+        return canvas.SetScaleFactor(scales[size_t(index)]);
+    case 4:
+        tell("sorting grid");
+        return canvas.SetNormalizedSortingGridSize(0.1F + 0.3F * float(value));
+    case 5:
+        tell("shader channels");
+        return canvas.SetAdditionalShaderChannels(value * Canvas::kTexCoord1);
+    default:
+        tell("own order");
+        canvas.SetOverrideSorting(!canvas.GetOverrideSorting());
+        if (canvas.GetOverrideSorting())
+            canvas.SetSortingOrder(int16_t(value ? index + 2 : -index));
     }
 }
 
@@ -246,7 +336,7 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
     {
     case 0:
         image.size = kSizes[value];
-        return image.GiveTo(renderer, textures, other);
+        return Give(image, renderer);
     case 1:
         image.color = ColorRGBAf(float(value) / 2, 1, 0.2F, float(story.Pick(3)) / 2);
         return renderer.SetColor(image.color);
@@ -260,14 +350,14 @@ void CanvasStoriesTest::ChangeImage(ToldStory& story, int index, CanvasRenderer&
         image.isSoft = !image.isSoft;
         return renderer.SetClippingSoftness(image.isSoft ? Vector2f(8, 4) : Vector2f(0, 0));
     case 5:
-        image.hasOwnMaterial = !image.hasOwnMaterial;
-        return image.GiveTo(renderer, textures, other);
+        image.material = story.Pick(kMaskEnd);
+        return Give(image, renderer);
     case 6:
         image.isCulled = !image.isCulled;
         return renderer.SetCull(image.isCulled);
     case 7:
         image.comesTwice = !image.comesTwice;
-        return image.GiveTo(renderer, textures, other);
+        return Give(image, renderer);
     default:
         renderer.GetMesh();
         renderer.HasMoved();
@@ -317,6 +407,6 @@ void CanvasStoriesTest::Change(ToldStory& story)
 
 TEST_F(CanvasStoriesTest, LookAsIfBuiltAnew)
 {
-    TellStoriesOf(*this, {.count = 150, .length = 20});
+    TellStoriesOf(*this, {.count = 150, .length = 40});
 }
 } // namespace

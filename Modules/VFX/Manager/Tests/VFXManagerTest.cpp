@@ -35,6 +35,7 @@ TEST_F(VFXManagerTest, IsStoredWhole)
         {0, 0.05F, 30, 500, 30}, {0, 0.05F, 0.001F, 500, 0.05F}, {0.1F, 0.05F, 30, 1, 30}, {0.01F, 1, 0.5F, 100, 1}};
     for (const auto& [step, delta, scrub, stepCount, resultingScrub] : cases)
     {
+        SCOPED_TRACE(scrub);
         stored["m_FixedTimeStep"] = step;
         stored["m_MaxDeltaTime"] = delta;
         stored["m_MaxScrubTime"] = scrub;

@@ -180,6 +180,7 @@ TEST_F(VFXParticleSystemTest, KernelsReadMeshesAndCurves)
     ASSERT_EQ(effect.GetSystems().size(), 2u) << log.GetText();
     for (const float value : {3.0F, 5.0F}) // and when others come in their place
     {
+        SCOPED_TRACE(value);
         const Vector3f positions[] = {{0, 0, 0}, {value, 1, 2}, {0, 1, 0}};
         Mesh& triangle = *Mesh::Create();
         triangle.SetVertices(positions, 3);

@@ -167,6 +167,12 @@ struct VideoPlayerTest : testing::Test, RenderingSystem, TestScripts
         film.SetClip(&clip);
         return film;
     }
+    static int GetDueFrame(const VideoClipPlayable& film)
+    {
+        const int frame = int(std::floor(film.GetTime() * kFrameRate + 0.1)); // it is nearly due
+        const int frameInLoop = (frame % kFrameCount + kFrameCount) % kFrameCount;
+        return film.GetLooped() ? frameInLoop : std::clamp(frame, 0, kFrameCount - 1);
+    }
     /// Of the picture that fills the window.
     int ReadNumber()
     {
@@ -628,12 +634,8 @@ TEST_F(VideoPlayerTest, PlayablesShowTheFrameOfTheirTime)
         std::string difference;
         const auto compare = [&](const char* when, int tolerance)
         {
-            constexpr int kLoops = 10; // more than any story goes back
-            const int frame = int(film.GetTime() * kFrameRate + kLoops * kFrameCount + 0.1) - kLoops * kFrameCount;
-            const int wanted =
-                film.GetLooped() ? (frame + kLoops * kFrameCount) % kFrameCount : std::clamp(frame, 0, kFrameCount - 1);
             ShowTexture(target);
-            const int shown = ReadNumber(), distance = std::abs(shown - wanted);
+            const int shown = ReadNumber(), wanted = GetDueFrame(film), distance = std::abs(shown - wanted);
             if (difference.empty() && std::min(distance, kFrameCount - distance) > tolerance)
                 difference =
                     std::string(when) + " it shows " + std::to_string(shown) + " in place of " + std::to_string(wanted);

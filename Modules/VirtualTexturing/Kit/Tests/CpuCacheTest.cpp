@@ -73,6 +73,7 @@ TEST_F(CpuCacheTest, TilesComeFromPackedAndFromPlainFiles)
 {
     for (const bool isCompressed : {true, false})
     {
+        SCOPED_TRACE(isCompressed);
         GameData::TileSetDescription description = Describe();
         description.isCompressed = isCompressed;
         TileFile file;

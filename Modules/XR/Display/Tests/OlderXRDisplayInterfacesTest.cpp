@@ -234,6 +234,7 @@ TEST_F(OlderXRDisplayInterfacesTest, FramesOfAllVersionsAreUnderstood)
     EXPECT_EQ(s_Hint, old);
     for (const int version : {2, 1})
     {
+        SCOPED_TRACE(version);
         ExpectFrameOf<FrameV4>(version, 1584);
         EXPECT_EQ(s_Hint, old.substr(0, 32) + std::string(1552, '\0'));
     }

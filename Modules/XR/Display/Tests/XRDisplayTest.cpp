@@ -233,6 +233,24 @@ TEST_F(XRDisplayTest, PartsOfThePictureLookTheSameInAllTextures)
     EXPECT_TRUE(window.Shows("PartOfTwoEyes"));
 }
 
+TEST_F(XRDisplayTest, EarlierPicturesAreNotSeenAroundCameras)
+{
+    LoadPost();
+    Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras().front());
+    for (const uint32_t layout : {kXRTexturesSeparate, kXRTextureArray, kXRTextureWide})
+    {
+        camera.SetNormalizedViewportRect({0, 0, 1, 1});
+        StartDisplay(layout);
+        RenderXRFrame();
+        camera.SetNormalizedViewportRect({0.25F, 0.25F, 0.5F, 0.5F});
+        RenderXRFrame();
+        const Picture picture = window.GetPicture();
+        StartDisplay(layout);
+        RenderXRFrame();
+        EXPECT_TRUE(picture.LooksLike(window.GetPicture())) << layout;
+    }
+}
+
 TEST_F(XRDisplayTest, SpritesImagesAndTextsLookTheSameInAllTextures)
 {
     LoadPost();

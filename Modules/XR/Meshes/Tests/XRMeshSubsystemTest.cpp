@@ -261,6 +261,7 @@ TEST_F(XRMeshSubsystemTest, ThePluginsOwnArraysStayAsTheyAre)
     collider.SetSharedMesh(nullptr);
     for (const uint64_t count : {7, 6})
     {
+        SCOPED_TRACE(count);
         s_IndexCount = count;
         Ask(2, mesh.GetInstanceID(), collider.GetInstanceID(), kMeshUVs);
         Finish();

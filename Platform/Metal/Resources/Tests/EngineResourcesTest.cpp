@@ -60,6 +60,7 @@ TEST_P(EngineResourcesTest, RenderTexturesShowWhatWasCopiedThere)
 {
     for (const int samples : {1, 4})
     {
+        SCOPED_TRACE(samples);
         RenderTexture& target = *MakeObject<RenderTexture>();
         target.SetWidth(4);
         target.SetHeight(4);
@@ -137,6 +138,7 @@ TEST_P(EngineResourcesTest, BuffersOfScriptsComeBackAsTheyWereWritten)
 {
     for (const GfxBufferMode mode : {kGfxBufferModeImmutable, kGfxBufferModeInPlace})
     {
+        SCOPED_TRACE(mode);
         GraphicsBuffer buffer(8, 4, kGfxBufferStructured, mode);
         const uint32_t numbers[] = {1, 2, 3, 4, 5, 6, 7, 8};
         buffer.SetData(numbers, sizeof(numbers), 0);

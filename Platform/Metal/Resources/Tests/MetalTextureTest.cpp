@@ -160,6 +160,7 @@ TEST_P(MetalTextureTest, UploadsArriveInEachKindOfMemory)
     const Bytes pixels = MakeBytes((16 + 4 + 1) * 4);
     for (const uint32_t flags : {0U, uint32_t(kUploadReadable)})
     {
+        SCOPED_TRACE(flags);
         Upload(m_A, kFormatRGBA8_UNorm, 4, 4, pixels, 3, flags);
         EXPECT_EQ(GetTextureRecord(m_A)->texture->GetStorageMode(),
                   flags || m_IsApple ? Gpu::StorageMode::Managed : Gpu::StorageMode::Private);

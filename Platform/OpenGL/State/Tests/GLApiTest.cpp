@@ -111,6 +111,7 @@ TEST(GLApiTest, FindsOutTheTargetsOfTexturesThatOthersMade)
 {
     for (const bool asks : {true, false}) // else it tries them
     {
+        SCOPED_TRACE(asks);
         OffscreenGL gl;
         GetGLCaps().hasDirectStateAccess = asks;
         const auto create = [&](GLenum target, int mipCount)

@@ -202,6 +202,7 @@ TEST_F(DeviceTextureTest, UploadsAndCopiesEveryLevelFaceAndSlice)
     const uint32_t copySupport = GetGraphicsCaps().m_CopyTextureSupport;
     for (const int face : {5, 3})
     {
+        SCOPED_TRACE(face);
         GetGraphicsCaps().m_CopyTextureSupport = face == 5 ? copySupport : 0;
         const TextureID copy = CreateTextureID();
         m_Device->UploadTextureCube(copy, nullptr, 0, 0, kSize, kFormatRGBA8_UNorm, kMipCount, kUploadWithoutData);

@@ -285,6 +285,7 @@ TEST_F(FramebufferTest, BringsSamplesTogether)
     RenderSurfaceGLES& target = Create(kFormatRGBA8_UNorm);
     for (const bool isTexture : {false, true})
     {
+        SCOPED_TRACE(isTexture);
         RenderSurfaceGLES& multisampled = Create(
             kFormatRGBA8_UNorm,
             {.samples = 4, .isTexture = isTexture, .flags = isTexture ? uint32_t(kSurfaceCreateNeverResolve) : 0});
@@ -317,8 +318,10 @@ TEST_F(FramebufferTest, CopiesPartsIntoTextures)
 {
     for (const int samples : {1, 4})
     {
+        SCOPED_TRACE(samples);
         for (const GraphicsFormat format : {kFormatRGBA8_UNorm, kFormatRGBA16_SFloat})
         {
+            SCOPED_TRACE(format);
             RenderSurfaceGLES& source = Create(format, {.samples = samples, .isTexture = samples == 1});
             RenderSurfaceGLES& copy = Create(kFormatRGBA8_UNorm, {.width = 8, .height = 8});
             Get().SetRenderTargets(MakeSetup({&source}));

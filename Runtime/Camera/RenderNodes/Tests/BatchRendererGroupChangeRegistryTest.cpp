@@ -17,6 +17,7 @@ TEST(BatchRendererGroupChangeRegistry, KeepsChangesForEachListener)
     RenderResourceChanges changes;
     for (const uint32_t id : {a, b})
     {
+        SCOPED_TRACE(id);
         registry.TakeChanges(id, changes);
         EXPECT_TRUE(changes.changed[kRenderResourceMaterial].empty());
         EXPECT_TRUE(changes.released[kRenderResourceMaterial].contains(2));

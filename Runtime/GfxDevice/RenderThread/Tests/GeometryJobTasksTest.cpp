@@ -14,6 +14,7 @@ TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
     InitializeJobSystem();
     for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
     {
+        SCOPED_TRACE(mode);
         RenderThreadSystem system(mode);
         GfxDevice& device = *system.client;
         GfxBufferDesc desc;

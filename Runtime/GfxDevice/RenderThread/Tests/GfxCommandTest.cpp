@@ -99,6 +99,7 @@ TEST(GfxCommandTest, DataOfAllSizesPassThroughASmallQueue)
     std::string expected;
     for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
     {
+        SCOPED_TRACE(mode);
         RenderThreadSystem system(mode, kQueueSize);
         GfxDevice& device = *system.client;
         for (uint32_t round = 0; round < 300; ++round)

@@ -310,6 +310,7 @@ TEST(GfxDeviceClientTest, CallsArriveAsTheyWereMade)
     std::string expected;
     for (const auto& [mode, borrowsDevice] : cases)
     {
+        SCOPED_TRACE(mode);
         CapturedLog log;
         RenderThreadSystem system(mode);
         std::string calls;
@@ -340,6 +341,7 @@ TEST(GfxDeviceClientTest, RenderPassesReachDevicesThatHaveThem)
     GetGraphicsCaps().m_HasNativeRenderPass = true;
     for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
     {
+        SCOPED_TRACE(mode);
         RenderThreadSystem system(mode);
         GfxDevice& device = *system.client;
         RenderSurfaceDesc desc;
@@ -423,6 +425,7 @@ TEST(GfxDeviceClientTest, ReadBacksTellOfTheNewestRequest)
 {
     for (const GfxThreadingMode mode : {kGfxThreadingModeNonThreaded, kGfxThreadingModeThreaded})
     {
+        SCOPED_TRACE(mode);
         RenderThreadSystem system(mode);
         GfxDevice& device = *system.client;
         AsyncReadbackData* data = device.CreateAsyncReadbackData();

@@ -44,6 +44,7 @@ TEST(GfxDeviceWorkerTest, ReplaysGraphicsJobsInTheirOrder)
     GetGraphicsCaps().m_HasNativeGraphicsJobs = true;
     for (const GfxThreadingMode mode : {kGfxThreadingModeLegacyJobs, kGfxThreadingModeNativeJobs})
     {
+        SCOPED_TRACE(mode);
         RenderThreadSystem system(mode);
         GfxDevice& device = *system.client;
         for (int frame = 0; frame < 10; ++frame)

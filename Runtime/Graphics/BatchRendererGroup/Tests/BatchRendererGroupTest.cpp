@@ -50,6 +50,7 @@ struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
         RunScript("Game.TestInstances", "Make");
         for (const int32_t queue : {-1, 2100})
         {
+            SCOPED_TRACE(queue);
             material.SetCustomRenderQueue(queue); // the group takes up what has changed
             RenderFrame();
             EXPECT_TRUE(window.Shows("Instances"));

@@ -157,6 +157,7 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
             for (const bool isLoop : {false, true})
                 for (const bool isLit : {false, true})
                 {
+                    SCOPED_TRACE(testing::Message() << corners << ' ' << caps << ' ' << isLoop << ' ' << isLit);
                     LineParameters look(kMemTempAlloc);
                     look.numCornerVertices = corners;
                     look.numCapVertices = caps;
@@ -200,6 +201,7 @@ TEST(LineStripTest, RoundEndsLieOutsideWhereverTheStripLies)
     look.numCapVertices = 1;
     for (const float z : {-5.0F, 5.0F})
     {
+        SCOPED_TRACE(z);
         float end = 0;
         for (const Vector3f& vertex : BuildFlatStrip(look, std::vector<Vector3f>{{0, 0, z}, {1, 0, z}}))
             end = std::max(end, vertex.x);

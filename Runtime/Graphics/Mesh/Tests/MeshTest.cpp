@@ -375,6 +375,7 @@ TEST_F(MeshTest, TheDeviceHasRoomForAllIndices)
     mesh.CreateMesh();
     for (const MeshIndexFormat format : {kMeshIndices16, kMeshIndices32})
     {
+        SCOPED_TRACE(format);
         mesh.SetIndexBufferParams(60, format, &exception);
         GraphicsBuffer* buffer = mesh.GetGraphicsBuffer(-1, &exception);
         ASSERT_TRUE(buffer);
@@ -430,6 +431,7 @@ TEST_F(MeshTest, KeepsBonesInTheSmallestForm)
     std::vector<GraphicsBuffer*> buffers;
     for (const auto& [bonesPerVertex, form] : cases)
     {
+        SCOPED_TRACE(form);
         std::vector<BoneWeight1> weights;
         for (const uint8_t count : bonesPerVertex)
             for (uint8_t i = 0; i < count; ++i)

@@ -297,6 +297,7 @@ TEST_F(MeshTransferTest, StreamsVerticesFromResourceFiles)
     const std::vector<DrawRecorder::Draw> expected = {{kPrimitiveTriangles, {0, 1, 0}}};
     for (const bool convertsNormals : {false, true})
     {
+        SCOPED_TRACE(convertsNormals);
         if (convertsNormals)
             stored["m_VertexData"]["m_Channels"][4]["format"] = 4,
             stored["m_VertexData"]["m_Channels"][4]["dimension"] = 4;

@@ -89,6 +89,7 @@ TEST_F(RenderTextureTest, IsRefusedWhenTheDeviceCannotMakeIt)
                   [](RenderTextureDesc& desc) { desc.colorFormat = desc.depthStencilFormat = kFormatNone; }}};
     for (const auto& mistake : cases)
     {
+        SCOPED_TRACE(mistake.error);
         RenderTexture& texture = *MakeObject<RenderTexture>();
         RenderTextureDesc desc;
         mistake.change(desc);

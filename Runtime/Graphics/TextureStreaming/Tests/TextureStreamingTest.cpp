@@ -132,6 +132,7 @@ TEST_F(TextureStreamingTest, ScriptsAskForLevels)
     const Pixel colors[] = {kRed, kGreen, kBlue};
     for (const int level : {2, 0, 1})
     {
+        SCOPED_TRACE(level);
         manager.SetRequestedMipmapLevel(texture, level);
         manager.SetDiscardUnusedMips(true);
         RunFrames();

@@ -106,6 +106,7 @@ TEST_F(RenderSettingsTest, LightComesFromAllSides)
     settings.SetAmbientGroundColor(sky);
     for (const bool usesRadiance : {false, true})
     {
+        SCOPED_TRACE(usesRadiance);
         settings.SetUseRadianceAmbientProbe(usesRadiance);
         settings.SetAmbientMode(kAmbientFlat);
         settings.SetAmbientMode(kAmbientTrilight);

@@ -55,6 +55,7 @@ TEST_F(NativePluginLoaderTest, APluginIsSetUpOnceUnderAllItsNames)
     CapturedLog log;
     for (const char* name : {"Diary.txt", "Nobody", "Nobody.dll", ""})
     {
+        SCOPED_TRACE(name);
         void* library = &log;
         EXPECT_STREQ(FindAndLoadPlugin(name, &library, true), name);
         EXPECT_EQ(library, nullptr);

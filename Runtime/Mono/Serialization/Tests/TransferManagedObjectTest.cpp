@@ -213,6 +213,7 @@ TEST_F(TransferManagedObjectTest, FieldsMayLieAcrossBlocksOfTheFile)
     folder.Write("fields", bytes);
     for (const uint64_t blockSize : {4, 20, 64})
     {
+        SCOPED_TRACE(blockSize);
         FileBlockCacheReader source(kMemTempAlloc, "fields", blockSize, false);
         ScriptObjectOwner owner("Game.StoredFields");
         EXPECT_EQ(owner.Read(source), bytes.size());
@@ -369,6 +370,7 @@ TEST_F(TransferManagedObjectTest, ReferencesThatLeadNowhere)
     };
     for (const auto& each : cases)
     {
+        SCOPED_TRACE(&each - cases);
         ScriptObjectOwner owner("Game.Graph");
         owner.ReadBytes(StoredBytes(Store(each.fields, each.objects)));
         EXPECT_EQ(owner.isWhole, each.summary != nullptr);
@@ -484,6 +486,7 @@ TEST_F(TransferManagedObjectTest, ScriptsOfAScene)
     for (const GameData::ByteOrder order : {GameData::ByteOrder::Little, GameData::ByteOrder::Big})
         for (const bool isOldLayout : {false, true})
         {
+            SCOPED_TRACE(isOldLayout);
             GameData::SerializedFile scene;
             scene.typeTrees = true;
             scene.byteOrder = order;

@@ -149,7 +149,7 @@ TEST_F(SceneLoadingTest, ScriptsDecideWhatSurvivesUntilTheLastMoment)
     };
     Load("Cave", kLoadSceneSingle);
     for (const char* name : {"keeper", "menu", "cave"})
-        EXPECT_TRUE(FindGameObject(name).IsActive());
+        EXPECT_TRUE(FindGameObject(name).IsActive()) << name;
     EXPECT_ANY_THROW(FindGameObject("menu(Clone)"));
 }
 

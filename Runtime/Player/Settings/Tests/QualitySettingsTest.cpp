@@ -49,6 +49,7 @@ TEST_F(QualitySettingsTest, ReadsOlderVersions)
 
     for (const uint16_t version : {3, 2})
     {
+        SCOPED_TRACE(version);
         stored = {.classID = 47, .className = "QualitySettings", .version = version};
         for (const char* name : {"Fastest", "Fast", "Simple", "Good", "Beautiful", "Fantastic"})
             stored.fields.push_back(GetLevelRecord(name));

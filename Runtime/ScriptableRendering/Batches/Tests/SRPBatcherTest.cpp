@@ -144,6 +144,7 @@ struct SRPBatcherTest : testing::Test, RenderingSystem
         blue->Release();
         for (const bool inBatches : {false, true})
         {
+            SCOPED_TRACE(inBatches);
             Draw(inBatches, kPerObjectLightProbe | kPerObjectLightData | kPerObjectLightIndices);
             EXPECT_TRUE(window.Shows("Lamps"));
         }

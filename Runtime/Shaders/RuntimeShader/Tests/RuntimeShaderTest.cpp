@@ -134,6 +134,7 @@ TEST_F(RuntimeShaderTest, UnsupportedPassesTakeTheirWayOfRenderingWithThem)
     };
     for (const Case& expected : cases)
     {
+        SCOPED_TRACE(&expected - cases);
         Shader& shader = MakeShader("Test");
         for (const SerializedPass& stored : expected.passes)
             (shader.GetParsedForm().m_SubShaders.empty() ? AddSubShader(shader)

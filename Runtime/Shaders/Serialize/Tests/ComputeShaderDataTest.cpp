@@ -62,6 +62,7 @@ TEST_F(ComputeShaderDataTest, IsReadAndWrittenAsItLies)
                 std::vector<int>{8, 4, 2};
     for (const bool withTypeTree : {false, true})
     {
+        SCOPED_TRACE(withTypeTree);
         auto* holder = MakeObject<KernelHolder>();
         if (withTypeTree)
             ReadStoredWithTypeTree(*holder, stored, ByteOrder::Big);

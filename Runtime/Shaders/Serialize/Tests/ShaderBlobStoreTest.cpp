@@ -82,6 +82,7 @@ TEST(ShaderBlobStoreTest, DamagedChunksHaveNoRecords)
     const auto make = [] { return MakePrograms({Words({2, 28, 4, 0, 0, 4, 1}) + "here", "gone"}); };
     for (uint32_t limit : {0, 1})
     {
+        SCOPED_TRACE(limit);
         StoredShaderPrograms programs = make();
         programs.compressedBlob.pop_back();
         const Store store(std::move(programs), 3, limit);

@@ -75,6 +75,7 @@ TEST(Shape2D, MassIsThatOfTheArea)
     RandomShapes random;
     for (const int kind : {Shape2D::kCircle, Shape2D::kPolygon, Shape2D::kCapsule})
     {
+        SCOPED_TRACE(kind);
         const std::unique_ptr<Shape2D> shape = random.Make(kind);
         const NaiveShape naive(*shape, Transform2D());
         constexpr double kCell = 0.01;

@@ -183,6 +183,7 @@ TEST_F(PhysicsJoint2DTest, FixedIsStiffOrGivesWayALittle)
 {
     for (const float frequency : {0.0F, 5.0F})
     {
+        SCOPED_TRACE(frequency);
         FixedJointDef2D definition;
         definition.localAnchorB = Vector2f(-2, 0);
         definition.frequency = frequency;

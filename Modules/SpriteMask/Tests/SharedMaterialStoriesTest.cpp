@@ -1,0 +1,255 @@
+#include "Modules/ParticleSystem/ParticleRecord.h"
+#include "Modules/ParticleSystem/ParticleSystem.h"
+#include "Modules/ParticleSystem/ParticleSystemRenderer.h"
+#include "Modules/SpriteMask/SpriteMask.h"
+#include "Modules/SpriteShape/SpriteShapeBuilder.h"
+#include "Modules/SpriteShape/SpriteShapeRenderer.h"
+#include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Sprites/Tests/SpriteScene.h"
+#include "Tests/Support/ToldStory.h"
+
+#include <vector>
+
+namespace
+{
+/// Renderers of all kinds lie on top of each other and share a material, as in most 2D games. They look as if each had
+/// its own.
+struct SharedMaterialStoriesTest : testing::Test, SpriteScene
+{
+    SharedMaterialStoriesTest()
+    {
+        Show(sprite, {100, 100}).GetGameObject().SetName("tree"); // the scripts' tiles take it
+        Show(sprite, {100, 100}).GetGameObject().SetName("rock");
+        RunScript("Game.TilemapCalls", "MakeScenery");
+        dynamic_array<Object*> tiles;
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
+        tile = tiles[0];
+    }
+
+    // --- All kinds ---
+
+    static void MakeSprite(SharedMaterialStoriesTest& stage, GameObject& object)
+    {
+        Add<SpriteRenderer>(object).SetSprite(&stage.sprite);
+    }
+    static void MakeLine(SharedMaterialStoriesTest&, GameObject& object)
+    {
+        auto& line = Add<LineRenderer>(object);
+        line.SetUseWorldSpace(false);
+        line.SetPositionCount(2);
+        line.SetPositions(std::vector<Vector3f>{{-0.5F, -0.3F, 0}, {0.5F, 0.3F, 0}});
+        line.SetParameter(&LineParameters::widthMultiplier, 0.3F);
+        line.ChangeParameters().SetStartColor({1, 0.5F, 0, 1});
+    }
+    template <bool kHasColors>
+    static void MakeQuad(SharedMaterialStoriesTest& stage, GameObject& object)
+    {
+        Add<MeshFilter>(object).SetSharedMesh(&stage.MakeMesh(kHasColors));
+        Add<MeshRenderer>(object);
+    }
+    static void MakeTilemap(SharedMaterialStoriesTest& stage, GameObject& object)
+    {
+        Add<Grid>(object).SetCellSize({0.4F, 0.4F, 1});
+        Add<Tilemap>(object).BoxFill({0, 0, 0}, stage.tile, -1, -1, 0, 0);
+        Add<TilemapRenderer>(object);
+    }
+    static void MakeShape(SharedMaterialStoriesTest& stage, GameObject& object)
+    {
+        static constexpr ShapeAngleRange kAllAround = {0, 360, 1};
+        const ShapeSpriteInfo border(&stage.sprite);
+        const ShapeBuildPoint points[] = {
+            {.position = {-0.4F, -0.4F}}, {.position = {0, 0.4F}}, {.position = {0.4F, -0.4F}}};
+        auto& renderer = Add<SpriteShapeRenderer>(object);
+        renderer.SetTextures(&stage.stripes, {});
+        renderer.SetGeometry({{.isClosed = true, .hasFill = true, .fillSize = {0.4F, 0.4F}},
+                              points,
+                              {&kAllAround, 1},
+                              {&border, 1},
+                              {}});
+    }
+    static void MakeParticles(SharedMaterialStoriesTest&, GameObject& object)
+    {
+        auto& system = Add<ParticleSystem>(object);
+        system.GetMainSettings().playOnAwake = false;
+        system.GetModules().emission.enabled = false;
+        ParticleRecord particle = {};
+        particle.axisOfRotation = {0, 1, 0};
+        particle.startSize = {0.6F, 0.6F, 0.6F};
+        particle.color = ColorRGBA32(255, 0, 200, 255);
+        particle.startLifetime = particle.remainingLifetime = 5;
+        particle.meshIndex = -1;
+        std::vector<ParticleRecord> particles(1, particle);
+        system.SetParticles(particles, 0);
+    }
+    struct Kind
+    {
+        const char* name;
+        void (*make)(SharedMaterialStoriesTest& stage, GameObject& object);
+    };
+    static constexpr Kind kKinds[] = {
+        {"sprite", &MakeSprite},           {"line", &MakeLine},   {"mesh", &MakeQuad<false>},
+        {"tilemap", &MakeTilemap},         {"shape", &MakeShape}, {"particle", &MakeParticles},
+        {"coloured mesh", &MakeQuad<true>}};
+    static const Kind& GetKind(size_t index) { return kKinds[index % std::size(kKinds)]; }
+    Mesh& MakeMesh(bool hasColors);
+
+    // --- The story ---
+
+    void Begin()
+    {
+        for (size_t i = 0; i < 2 * std::size(kKinds); ++i)
+        {
+            GameObject& object = MakeGameObject("thing", {0.4F * float(i % 7) - 1.2F, 0.6F * float(i / 7) - 0.4F, 0});
+            objects.push_back(&object);
+            GetKind(i).make(*this, object);
+            Renderer& renderer = *object.GetComponent<Renderer>();
+            renderer.SetMaterialCount(object.GetComponent<SpriteShapeRenderer>() ? 2 : 1);
+            SetMaterial(renderer, *GetGraphicsSettings().m_SpritesDefaultMaterial);
+            SetOrder(i, 0);
+        }
+    }
+    void End()
+    {
+        for (GameObject* object : objects)
+            DestroyObjectHighLevel(object);
+        for (Object* owned : own)
+            DestroyObjectHighLevel(owned);
+        objects.clear();
+        own.clear();
+    }
+    static void SetMaterial(Renderer& renderer, const Material& material)
+    {
+        for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
+            renderer.SetMaterial(material.GetInstanceID(), i);
+    }
+    /// No two are the same.
+    void SetOrder(size_t index, int height)
+    {
+        objects[index]->GetComponent<Renderer>()->SetSortingOrder(int16_t(height * int(objects.size()) + int(index)));
+    }
+    void Change(ToldStory& story);
+    Picture Look()
+    {
+        RenderFrame();
+        return window.GetPicture();
+    }
+    std::string FindDifference()
+    {
+        constexpr size_t kAtEdges = 4;
+        const Picture seen = Look();
+        for (GameObject* object : objects)
+        {
+            Material& material =
+                *Material::CreateMaterial(*GetGraphicsSettings().m_SpritesDefaultMaterial->GetShader(), 0);
+            own.push_back(&material);
+            SetMaterial(*object->GetComponent<Renderer>(), material);
+        }
+        return seen.CountDifferences(Look()) <= kAtEdges ? "" : "they look different with a material each";
+    }
+
+    Texture2D& stripes = AddTexture(4, "rrrr"
+                                       "gggg"
+                                       "rrrr"
+                                       "bbbb");
+    Sprite& sprite = AddSprite({.texture = &AddTexture(4, "wwww"
+                                                          "wkrw"
+                                                          "wgbw"
+                                                          "wwww"),
+                                .rect = {0, 0, 4, 4},
+                                .pixelsToUnits = 7});
+    SpriteMask& mask = Add<SpriteMask>(MakeGameObject("mask", Vector3f::kZero));
+    PPtr<Object> tile;
+    std::vector<GameObject*> objects;
+    std::vector<Object*> own;
+};
+
+Mesh& SharedMaterialStoriesTest::MakeMesh(bool hasColors)
+{
+    Mesh& mesh = *Mesh::Create();
+    own.push_back(&mesh);
+    const Vector3f corners[] = {{-0.3F, -0.3F, 0}, {-0.3F, 0.3F, 0}, {0.3F, 0.3F, 0}, {0.3F, -0.3F, 0}};
+    constexpr float kTexCoords[] = {0, 0, 0, 1, 1, 1, 1, 0};
+    constexpr uint16_t kIndices[] = {0, 1, 2, 0, 2, 3};
+    const ColorRGBA32 colors[] = {{255, 255, 0, 255}, {255, 0, 0, 255}, {0, 255, 0, 255}, {0, 0, 255, 255}};
+    mesh.SetVertices(corners, 4);
+    mesh.SetUv(0, kTexCoords, 2, 4);
+    mesh.SetColors32(colors, hasColors ? 4 : 0);
+    mesh.SetIndices(kIndices, 6, 0, kPrimitiveTriangles);
+    return mesh;
+}
+
+void SharedMaterialStoriesTest::Change(ToldStory& story)
+{
+    const auto index = size_t(story.Pick(int(objects.size())));
+    const int value = story.Pick(4);
+    GameObject& object = *objects[index];
+    Renderer& renderer = *object.GetComponent<Renderer>();
+    const auto tell = [&](const char* what)
+    { story.Tell("%s of %d, a %s: %d", what, int(index), GetKind(index).name, value); };
+    switch (story.Pick(8))
+    {
+    case 0:
+        tell("order");
+        return SetOrder(index, value);
+    case 1:
+    case 2:
+    {
+        const auto interaction = SpriteMaskInteraction(value % 3);
+        tell("mask interaction");
+        if (auto* masked = object.GetComponent<SpriteRenderer>())
+            masked->SetMaskInteraction(interaction);
+        if (auto* masked = object.GetComponent<LineRenderer>())
+            masked->SetMaskInteraction(interaction);
+        if (auto* masked = object.GetComponent<SpriteShapeRenderer>())
+            masked->SetMaskInteraction(interaction);
+        if (auto* masked = object.GetComponent<ParticleSystemRenderer>())
+            masked->SetMaskInteraction(interaction);
+        if (auto* masked = object.GetComponent<TilemapRenderer>())
+        {
+            TilemapRendererSettings settings = masked->GetSettings();
+            settings.maskInteraction = interaction;
+            masked->SetSettings(settings);
+        }
+        return;
+    }
+    case 3:
+    {
+        static const FastPropertyName s_Color("_Color"), s_Texture("_MainTex");
+        tell("block");
+        const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+        block->Release();
+        if (value & 1)
+            block->SetVector(s_Color, Vector4f(1, 0.5F, 1, 0.8F));
+        if (value & 2)
+            block->SetTexture(s_Texture, &stripes);
+        block->ComputeHashes();
+        return renderer.SetPropertyBlock(value == 0 ? nullptr : block.Get());
+    }
+    case 4:
+        tell("switch");
+        return renderer.SetEnabled(value > 0);
+    case 5:
+        tell("place");
+        return object.GetTransform()->SetPosition({0.5F * float(value) - 0.8F, 0.2F * float(index % 4) - 0.4F, 0});
+    case 6:
+        story.Tell("the mask's sprite: %d", value > 0);
+        return mask.SetSprite(value > 0 ? &sprite : nullptr);
+    default:
+        story.Tell("instancing: %d", value % 2);
+        GetGraphicsSettings().m_SpritesDefaultMaterial->SetEnableInstancingVariants(value % 2 != 0);
+    }
+}
+
+TEST_F(SharedMaterialStoriesTest, LookAsIfEachHadItsOwn)
+{
+    mask.GetGameObject().GetTransform()->SetLocalScale({3, 3, 1});
+    TellStoriesOf(*this, {.count = 100, .length = 30});
+}
+} // namespace
