@@ -102,8 +102,8 @@ void Rigidbody::Sleep()
     m_PendingForces = {};
 }
 
-/// PhysX goes on moving a body that was put to sleep beside others that are awake, and still says that it sleeps. As one
-/// that is merely about to fall asleep, it does so with all that it touches, or wakes up.
+/// PhysX goes on moving a body that was put to sleep beside others that are awake, and still says that it sleeps. As
+/// one that is merely about to fall asleep, it does so with all that it touches, or wakes up.
 void Rigidbody::SettleSleep()
 {
     m_SleepNode.Unlink();

@@ -248,8 +248,8 @@ void ForwardRenderLoop::FindOrder(uint32_t block)
         const ForwardPass& pass = m_Passes[i];
         const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
                                        pass.isFirst};
-        m_OrderKeys[i] = m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
-                                            : GetTransparentOrder(draw);
+        m_OrderKeys[i] =
+            m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance) : GetTransparentOrder(draw);
     }
 }
 
