@@ -7,8 +7,10 @@
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Texture.h"
+#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Modules/XRCaptureInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
@@ -119,6 +121,16 @@ private:
     dynamic_array<SavedCamera> m_Cameras{kMemTempAlloc};
 };
 
+/// The frame's canvases went with the cameras that have drawn them.
+void RenderAgain()
+{
+    const int32_t display = GetMainDisplayIndex();
+    ClearUncoveredDisplaysForRedraw(*GetGfxDevice());
+    if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+        canvases->EmitGeometryForDisplay(display);
+    RenderDisplay(display);
+}
+
 /// Its pixels are every so many of the large image.
 void Scatter(const Image& image, int superSize, int x, int y, const Image& large)
 {
@@ -143,7 +155,7 @@ std::unique_ptr<Image> CaptureSuperSized(int width, int height, int superSize)
         for (int x = 0; x < superSize; ++x)
         {
             cameras.Shift(float(x) / float(superSize) - 0.5F, float(y) / float(superSize) - 0.5F);
-            RenderDisplay(GetMainDisplayIndex());
+            RenderAgain();
             if (!ReadScreen(image))
                 return nullptr;
             Scatter(image, superSize, x, y, *large);

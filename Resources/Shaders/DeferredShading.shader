@@ -10,6 +10,7 @@ uniform sampler2D _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTex
 #pragma state zWrite 0 zTest 8 culling 0
 #pragma keywords DIRECTIONAL DIRECTIONAL_COOKIE POINT POINT_COOKIE SPOT
 #pragma keywords _ SHADOWS_SCREEN SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords _ SHADOWS_SHADOWMASK SHADOWS_SHADOWMASK+LIGHTMAP_SHADOW_MIXING
 #pragma keywords _ QUARN_HDR_ON
 #pragma vertex
 uniform mat4 quarn_MatrixVP;
@@ -68,6 +69,31 @@ float getShadow(vec3 place)
 float getShadow(vec3 place) { return 1.0; }
 #endif
 
+#ifdef SHADOWS_SHADOWMASK
+uniform sampler2D _CameraGBufferTexture4;
+uniform vec4 quarn_OcclusionMaskSelector;
+#pragma include ShadowFade.glsl
+float withBakedShadow(float drawn, vec3 place, float depth)
+{
+    float baked = dot(texture(_CameraGBufferTexture4, texCoord), quarn_OcclusionMaskSelector);
+#ifdef LIGHTMAP_SHADOW_MIXING
+    return min(drawn, baked);
+#elif defined(SHADOWS_SCREEN) || defined(SHADOWS_DEPTH) || defined(SHADOWS_CUBE)
+    // They begin where the drawn ones end.
+    baked = mix(1.0, baked, getShadowFade(place, depth));
+#ifdef SHADOWS_SCREEN
+    return drawn + baked - 1.0; // these have faded as much
+#else
+    return min(drawn, baked);
+#endif
+#else
+    return baked;
+#endif
+}
+#else
+float withBakedShadow(float drawn, vec3 place, float depth) { return drawn; }
+#endif
+
 void main()
 {
     vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
@@ -90,7 +116,8 @@ void main()
 #elif defined(DIRECTIONAL_COOKIE)
     falloff *= textureLod(_LightTexture0, inLight.xy, 0.0).a;
 #endif
-    float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * getShadow(place);
+    float shadow = withBakedShadow(getShadow(place), place, -inView.z);
+    float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * shadow;
     color = vec4(texture(_CameraGBufferTexture0, texCoord).rgb * _LightColor.rgb * light, 0);
 #ifndef QUARN_HDR_ON
     color = exp2(-color);

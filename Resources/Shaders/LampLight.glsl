@@ -1,4 +1,4 @@
-// The light of a lamp, or of a further sun, on a surface.
+// The light of a lamp, or of a further sun, on a surface. Its baked shadow is 1 where there is none.
 uniform sampler2D _LightTexture0, _LightTextureB0;
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
@@ -29,7 +29,7 @@ float getShadow(vec3 place)
 #else
 float getShadow(vec3 place) { return 1.0; }
 #endif
-vec3 getLampLight(vec3 place, vec3 normal)
+vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
 {
     vec4 inLight = quarn_WorldToLight * vec4(place, 1);
     float falloff = 1.0;
@@ -40,6 +40,6 @@ vec3 getLampLight(vec3 place, vec3 normal)
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normal, toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow(place));
+    float light = max(dot(normal, toLight), 0.0) * min(mix(_LightShadowData.x, 1.0, getShadow(place)), bakedShadow);
     return _LightColor0.rgb * (falloff * light);
 }

@@ -39,7 +39,8 @@ void main()
 uniform IMAGE_SAMPLER _CameraDepthTexture;
 uniform sampler2DShadow _ShadowMapTexture;
 uniform mat4 quarn_WorldToShadow0, quarn_WorldToShadow1, quarn_WorldToShadow2, quarn_WorldToShadow3;
-uniform vec4 _LightSplitsNear, _LightSplitsFar, _LightShadowData, quarn_ShadowFadeCenterAndType;
+uniform vec4 _LightSplitsNear, _LightSplitsFar, _LightShadowData;
+#pragma include ShadowFade.glsl
 uniform vec4 quarn_ShadowSplitSpheres0, quarn_ShadowSplitSpheres1, quarn_ShadowSplitSpheres2;
 uniform vec4 quarn_ShadowSplitSpheres3, quarn_ShadowSplitSqRadii;
 in vec2 texCoord;
@@ -107,6 +108,5 @@ void main()
     vec4 coord = (quarn_WorldToShadow0 * place) * isWithin.x + (quarn_WorldToShadow1 * place) * isWithin.y +
                  (quarn_WorldToShadow2 * place) * isWithin.z + (quarn_WorldToShadow3 * place) * isWithin.w;
     float light = dot(isWithin, vec4(1)) > 0.0 ? getLight(coord.xyz) : 1.0;
-    float fade = distance(place.xyz, quarn_ShadowFadeCenterAndType.xyz) * _LightShadowData.z + _LightShadowData.w;
-    color = vec4(min(mix(_LightShadowData.x, 1.0, light) + clamp(fade, 0.0, 1.0), 1.0));
+    color = vec4(min(mix(_LightShadowData.x, 1.0, light) + getShadowFade(place.xyz, found.w), 1.0));
 }

@@ -1,5 +1,5 @@
-// How the ground is drawn: in the light of the sun and of all that is around, then in that of each lamp. It throws
-// shadows.
+// How the ground is drawn: in the light of the sun and of all that is around, or was baked, then in that of each lamp. It
+// throws shadows.
 #pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag RENDERTYPE Opaque
 #pragma keywords _ INSTANCING_ON
@@ -8,17 +8,20 @@
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
+#pragma keywords _ LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
 #pragma vertex
 #pragma include TerrainVertex.glsl
 uniform vec4 _ProjectionParams;
-out vec3 normal, inImage;
-out vec2 uv;
+out vec3 place, normal, inImage;
+out vec2 uv, lightmapCoord;
 void main()
 {
     SELECT_EYE
     normal = getNormal();
     uv = getUV();
-    gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(getPosition(), 1));
+    lightmapCoord = getLightmapCoord();
+    place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
     // From 0 to 1, once z has divided it. Some images are drawn upside down.
     inImage = vec3((vec2(gl_Position.x, gl_Position.y * _ProjectionParams.x) + gl_Position.w) * 0.5, gl_Position.w);
 #ifdef QUARN_SINGLE_PASS_STEREO
@@ -30,24 +33,32 @@ void main()
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
 #pragma include ColorSpace.glsl
-uniform vec4 _WorldSpaceLightPos0, _LightColor0, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+#pragma include BakedLight.glsl
+#pragma include ShadowFade.glsl
 #ifdef SHADOWS_SCREEN
 #pragma include StereoImage.glsl
 uniform IMAGE_SAMPLER _ShadowMapTexture;
 #endif
-in vec3 normal, inImage;
-in vec2 uv;
+in vec3 place, normal, inImage;
+in vec2 uv, lightmapCoord;
 out vec4 color;
 void main()
 {
     cutHoles(uv);
     vec4 n = vec4(normalize(normal), 1);
-    vec3 around = fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
-    float sun = max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+    vec3 sun = _LightColor0.rgb * max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+    float shadow = 1.0, fade = 1.0;
 #ifdef SHADOWS_SCREEN
-    sun *= texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
+    shadow = texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
+    fade = getShadowFade(place, getDepth());
 #endif
-    vec3 surface = getSurface(uv) * (around + _LightColor0.rgb * sun);
+#ifdef LIGHTMAP_ON
+    vec3 light = getBakedLightAndSun(lightmapCoord, n.xyz, sun, shadow, fade);
+#else
+    vec3 light = fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0))) + sun * shadow;
+#endif
+    vec3 surface = getSurface(uv) * light;
     color = vec4(mix(quarn_FogColor.rgb * getShare(uv), surface, getClearness()), 1);
 }
 #pragma pass Lamp
@@ -58,12 +69,13 @@ void main()
 #pragma vertex
 #pragma include TerrainVertex.glsl
 out vec3 place, normal;
-out vec2 uv;
+out vec2 uv, lightmapCoord;
 void main()
 {
     SELECT_EYE
     normal = getNormal();
     uv = getUV();
+    lightmapCoord = getLightmapCoord();
     place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
@@ -71,13 +83,15 @@ void main()
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
 #pragma include LampLight.glsl
+#pragma include BakedLight.glsl
 in vec3 place, normal;
-in vec2 uv;
+in vec2 uv, lightmapCoord;
 out vec4 color;
 void main()
 {
     cutHoles(uv);
-    color = vec4(getSurface(uv) * getLampLight(place, normalize(normal)) * getClearness(), 0);
+    vec3 light = getLampLight(place, normalize(normal), getBakedShadow(lightmapCoord));
+    color = vec4(getSurface(uv) * light * getClearness(), 0);
 }
 #pragma pass Shadow
 #pragma tag LIGHTMODE ShadowCaster

@@ -2,6 +2,7 @@
 // heights are read from a texture.
 #pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
+uniform vec4 quarn_LightmapST;
 #ifdef TERRAIN_DETAILS
 #pragma include DetailVertex.glsl
 #elif defined(INSTANCING_ON)
@@ -46,4 +47,10 @@ in vec2 in_TEXCOORD0;
 vec3 getPosition() { return in_POSITION0; }
 vec3 getNormal() { return in_NORMAL0; }
 vec2 getUV() { return in_TEXCOORD0; }
+#endif
+#ifdef TERRAIN_DETAILS
+in vec2 in_TEXCOORD1; // where they stand on the ground
+vec2 getLightmapCoord() { return in_TEXCOORD1 * quarn_LightmapST.xy + quarn_LightmapST.zw; }
+#else
+vec2 getLightmapCoord() { return getUV() * quarn_LightmapST.xy + quarn_LightmapST.zw; }
 #endif

@@ -80,7 +80,7 @@ void main()
     if (color.a < _Cutoff)
         discard;
     dissolve(_TreeInstanceColor.a);
-    color.rgb *= _TreeInstanceColor.rgb * getLampLight(place, normalize(normal)) * getClearness();
+    color.rgb *= _TreeInstanceColor.rgb * getLampLight(place, normalize(normal), 1.0) * getClearness();
     color.a = 0.0;
 }
 #pragma pass Shadow

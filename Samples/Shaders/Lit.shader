@@ -14,7 +14,7 @@
 #pragma pass
 #pragma tag LIGHTMODE ForwardBase
 #pragma keywords _ SHADOWS_SCREEN
-#pragma keywords _ LIGHTMAP_ON DYNAMICLIGHTMAP_ON
+#pragma keywords _ DYNAMICLIGHTMAP_ON LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
@@ -69,7 +69,7 @@ void main()
 #pragma include ../../Resources/Shaders/Fog.glsl
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _WorldSpaceLightPos0, _LightColor0;
+uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 in vec3 place, normal, sight;
 in vec2 texCoord;
 in vec4 tint;
@@ -78,29 +78,32 @@ out vec4 color;
 #pragma include ../../Resources/Shaders/StereoImage.glsl
 uniform IMAGE_SAMPLER _ShadowMapTexture; // of the whole image
 in vec3 inImage;
-float getLight() { return texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r; }
+float getShadow() { return texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r; }
+#pragma include ../../Resources/Shaders/ShadowFade.glsl
+float getFade() { return getShadowFade(place, getDepth()); }
 #else
-float getLight() { return 1.0; }
+float getShadow() { return 1.0; }
+float getFade() { return 1.0; }
 #endif
 #ifdef LIGHTMAP_ON
-uniform sampler2D quarn_Lightmap;
-uniform vec4 quarn_Lightmap_HDR;
+#pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
-vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb * quarn_Lightmap_HDR.x; }
+vec3 getLight(vec4 n, vec3 sun) { return getBakedLightAndSun(lightmapCoord, n.xyz, sun, getShadow(), getFade()); }
 #elif defined(DYNAMICLIGHTMAP_ON)
 uniform sampler2D quarn_DynamicLightmap;
 uniform vec4 quarn_DynamicLightmap_HDR;
 in vec2 lightmapCoord;
-vec3 getSurroundings(vec4 n)
+vec3 getLight(vec4 n, vec3 sun)
 {
     vec4 light = texture(quarn_DynamicLightmap, lightmapCoord);
-    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y));
+    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getShadow();
 }
 #else
 flat in vec4 redAround, greenAround, blueAround;
-vec3 getSurroundings(vec4 n)
+vec3 getLight(vec4 n, vec3 sun)
 {
-    return fromLinear(max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0)));
+    vec3 around = fromLinear(max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0)));
+    return around + sun * getShadow();
 }
 #endif
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
@@ -129,8 +132,8 @@ vec3 getReflection(vec3 n)
 void main()
 {
     vec4 n = vec4(normalize(gl_FrontFacing ? normal : -normal), 1);
-    vec3 sun = _LightColor0.rgb * (max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0) * getLight());
-    color = texture(_MainTex, texCoord) * tint * vec4(getSurroundings(n) + sun, 1);
+    vec3 sun = _LightColor0.rgb * max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+    color = texture(_MainTex, texCoord) * tint * vec4(getLight(n, sun), 1);
     if (_Mirror > 0.0)
         color.rgb = mix(color.rgb, getReflection(n.xyz), _Mirror);
     color.rgb = inFog(color.rgb + _EmissionColor.rgb);
@@ -168,6 +171,7 @@ void main()
 #pragma pass
 #pragma tag LIGHTMODE Deferred
 #pragma keywords _ LIGHTMAP_ON
+#pragma keywords _ SHADOWS_SHADOWMASK
 #pragma keywords _ QUARN_HDR_ON
 #pragma vertex
 #pragma include LitVertex.glsl
@@ -200,11 +204,14 @@ layout(location = 0) out vec4 surface;
 layout(location = 1) out vec4 reflection;
 layout(location = 2) out vec4 direction;
 layout(location = 3) out vec4 light;
+#ifdef SHADOWS_SHADOWMASK
+layout(location = 4) out vec4 bakedShadows;
+uniform vec4 quarn_ProbesOcclusion;
+#endif
 #ifdef LIGHTMAP_ON
-uniform sampler2D quarn_Lightmap;
-uniform vec4 quarn_Lightmap_HDR;
+#pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
-vec3 getSurroundings(vec4 n) { return texture(quarn_Lightmap, lightmapCoord).rgb * quarn_Lightmap_HDR.x; }
+vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz); }
 #else
 vec3 getSurroundings(vec4 n)
 {
@@ -221,6 +228,13 @@ void main()
 #ifndef QUARN_HDR_ON
     light = exp2(-light);
 #endif
+#ifdef SHADOWS_SHADOWMASK
+#ifdef LIGHTMAP_ON
+    bakedShadows = texture(quarn_ShadowMask, lightmapCoord);
+#else
+    bakedShadows = quarn_ProbesOcclusion;
+#endif
+#endif
 }
 
 // A lamp
@@ -234,12 +248,13 @@ void main()
 #pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
-in vec2 in_TEXCOORD0;
+in vec2 in_TEXCOORD0, in_TEXCOORD1;
 out vec3 place, normal;
-out vec2 texCoord;
+out vec2 texCoord, lightmapCoord;
 void main()
 {
     SELECT_EYE
+    lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
     place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
@@ -247,50 +262,18 @@ void main()
 }
 #pragma fragment
 #pragma include ../../Resources/Shaders/Fog.glsl
-uniform sampler2D _MainTex, _LightTexture0, _LightTextureB0;
-uniform vec4 _Color, _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
-uniform mat4 quarn_WorldToLight;
+#pragma include ../../Resources/Shaders/LampLight.glsl
+#pragma include ../../Resources/Shaders/BakedLight.glsl
+uniform sampler2D _MainTex;
+uniform vec4 _Color;
 in vec3 place, normal;
-in vec2 texCoord;
+in vec2 texCoord, lightmapCoord;
 out vec4 color;
-#ifdef SHADOWS_CUBE
-uniform samplerCubeShadow _ShadowMapTexture;
-uniform vec4 _LightPositionRange, _LightProjectionParams;
-float getShadow()
-{
-    vec3 way = place - _LightPositionRange.xyz;
-    vec3 size = abs(way);
-    float depth = max(max(size.x, max(size.y, size.z)) - _LightProjectionParams.z, 0.00001) * _LightProjectionParams.w;
-    depth = _LightProjectionParams.y / depth - _LightProjectionParams.x;
-#ifdef METAL
-    depth = 1.0 - depth; // near things have the greater one
-#endif
-    return texture(_ShadowMapTexture, vec4(way, depth));
-}
-#elif defined(SHADOWS_DEPTH)
-uniform sampler2DShadow _ShadowMapTexture;
-uniform mat4 quarn_WorldToShadow0;
-float getShadow()
-{
-    vec4 coord = quarn_WorldToShadow0 * vec4(place, 1);
-    return texture(_ShadowMapTexture, coord.xyz / coord.w);
-}
-#else
-float getShadow() { return 1.0; }
-#endif
 void main()
 {
-    vec4 inLight = quarn_WorldToLight * vec4(place, 1);
-    float falloff = 1.0;
-#ifdef POINT
-    falloff = texture(_LightTexture0, vec2(dot(inLight.xyz, inLight.xyz))).r;
-#elif defined(SPOT)
-    falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
-    falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
-#endif
-    vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normalize(gl_FrontFacing ? normal : -normal), toLight), 0.0) * mix(_LightShadowData.x, 1.0, getShadow());
-    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * _LightColor0.rgb * (falloff * light * getClearness()), 0);
+    vec3 n = normalize(gl_FrontFacing ? normal : -normal);
+    vec3 light = getLampLight(place, n, getBakedShadow(lightmapCoord)) * getClearness();
+    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * light, 0);
 }
 
 // Its shadow, and how far away it is from cameras that ask

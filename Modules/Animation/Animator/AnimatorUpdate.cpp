@@ -410,6 +410,8 @@ void AnimatorUpdate::RunIKPass(int32_t layer)
                                        { needsIK |= playable.HasIKPass(layer); });
             if (!needsIK)
                 return;
+            animator.m_Rig->RefreshAccess();
+            animator.m_Rig->avatar.CarryTo(animator.m_Rig->GetRoot()); // whoever carries it is animated, too
             const Flag flag(job, &Animator::m_IsInIKPass);
             animator.GetGameObject().SendMessage(kOnAnimatorIK, MessageArgument(layer));
             if (!job.IsValid())

@@ -9,6 +9,7 @@
 #include "Runtime/Math/Angles.h"
 
 #include <cmath>
+#include <cstring>
 
 AvatarInstance::AvatarInstance(const AvatarConstant& constant)
     : constant(constant), pose(*CreateSkeletonPose(constant.GetNodeCount(), m_Allocator))
@@ -184,6 +185,20 @@ void AvatarInstance::EvaluateIK(bool computesHints)
     memory.footX[0] = placedPose.m_GoalArray[kLeftFootGoal].m_X;
     memory.footX[1] = placedPose.m_GoalArray[kRightFootGoal].m_X;
     ClearWeights(placedPose);
+}
+
+void AvatarInstance::CarryTo(const xform& root)
+{
+    const xform before = std::exchange(memory.avatarX, root);
+    if (std::memcmp(&before, &root, sizeof(xform)) == 0)
+        return;
+    const auto carry = [&](const xform& x) { return root * RelativeTo(before, x); };
+    placedPose.m_RootX = carry(placedPose.m_RootX);
+    for (HumanGoal& goal : placedPose.m_GoalArray)
+    {
+        goal.m_X = carry(goal.m_X);
+        goal.m_HintT = carry({goal.m_HintT}).t;
+    }
 }
 
 void AvatarInstance::ApplyHumanPose()

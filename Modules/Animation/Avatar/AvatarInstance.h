@@ -70,6 +70,8 @@ public:
     /// Reaches for the goals of `placedPose`, which weigh nothing afterwards. Can be repeated.
     void EvaluateIK(bool computesHints);
     void ApplyHumanPose();
+    /// What carries the object has moved on since its pose was made: the pose goes along.
+    void CarryTo(const xform& root);
 
 private:
     HeapRuntimeAllocator m_Allocator{kMemAnimation};

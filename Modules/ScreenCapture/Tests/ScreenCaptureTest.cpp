@@ -1,6 +1,7 @@
 #include "Modules/ImageConversion/ImageDecoder.h"
 #include "Modules/ScreenCapture/CaptureScreen.h"
 #include "Modules/ScreenCapture/ScreenshotFiles.h"
+#include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -69,6 +70,33 @@ TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
     EXPECT_EQ(texture->GetSettings().m_MipBias, 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 2), 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
+}
+
+/// On a canvas before the camera, and on one above all, which shines through where no camera draws.
+TEST(CanvasCaptureTest, LargerImagesShowTheSame)
+{
+    CanvasScene scene;
+    Camera& camera = *CanvasScene::Make("Eye", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetNormalizedViewportRect({0, 0, 0.5F, 1});
+    Canvas& before = CanvasScene::MakeCanvas("before");
+    before.SetRenderMode(Canvas::kScreenSpaceCamera);
+    before.SetWorldCamera(&camera);
+    CanvasScene::MakeImage(before, {0, 0}, {50, 50}, {1, 0, 0, 1});
+    Canvas& above = CanvasScene::MakeCanvas("above");
+    above.SetRenderMode(Canvas::kScreenSpaceOverlay);
+    CanvasScene::MakeImage(above, {50, 0}, {50, 50}, {0, 1, 0, 0.5F});
+
+    GetCanvasManager()->UpdateCanvasesForRendering(false);
+    GetCanvasManager()->EmitCanvasGeometry();
+    RenderDisplay(0);
+    const std::unique_ptr<Image> image = CaptureScreen(1, 1), large = CaptureScreen(2, 1);
+    for (const int x : {50, 150})
+    {
+        const uint8_t* const pixel = image->GetRowPtr(50) + x * 4;
+        EXPECT_THAT(std::vector(pixel, pixel + 2), x == 50 ? ElementsAre(255, 0) : ElementsAre(0, 128));
+        EXPECT_TRUE(std::equal(pixel, pixel + 3, large->GetRowPtr(101) + (2 * x + 1) * 4)) << x;
+    }
 }
 
 TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)

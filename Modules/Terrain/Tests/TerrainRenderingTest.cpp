@@ -1,7 +1,10 @@
 #include "Modules/Terrain/Tests/TerrainScene.h"
 
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
+#include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Tests/Support/StoredObjects.h"
 
 #include <algorithm>
 #include <cmath>
@@ -102,6 +105,29 @@ TEST_F(TerrainRenderingTest, TwoSunsAddUp)
         if (both[i] != ColorRGBA32(255, 0, 255, 255))
             mostOff = std::max(mostOff, std::abs(both[i].g - day[i].g - night[i].g));
     EXPECT_LE(mostOff, 2);
+}
+
+TEST_F(TerrainRenderingTest, BakedLightLiesOnTheGround)
+{
+    Terrain& terrain = AddStripes();
+    sun.SetEnabled(false);
+    GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
+    const std::vector<ColorRGBA32> inWhiteLight = TakePixels();
+    GetRenderSettings().SetAmbientSkyColor({0, 0, 0, 1});
+    SetManagerPtrInContext(kLightmapSettings, MakeObject<LightmapSettings>());
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinWhiteTexture()}});
+    for (const bool isInstanced : {false, true})
+    {
+        terrain.SetDrawInstanced(isInstanced);
+        terrain.SetLightmapIndex(kStaticLightmap, -1);
+        EXPECT_FALSE(TakePixels() == inWhiteLight);
+        terrain.SetLightmapIndex(kStaticLightmap, 0);
+        const std::vector<ColorRGBA32> baked = TakePixels();
+        int mostOff = 0;
+        for (size_t i = 0; i < baked.size(); ++i)
+            mostOff = std::max(mostOff, std::abs(baked[i].g - inWhiteLight[i].g));
+        EXPECT_LE(mostOff, 1);
+    }
 }
 
 TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)

@@ -256,3 +256,13 @@ bool VFXExpressionContainer::IsSound() const
                        [&](const Expression& expression)
                        { return ::IsSound(expression, expressions) && isBakedInPlace(expression); });
 }
+
+void VFXExpressionContainer::LeaveOutUnknown()
+{
+    for (Expression& expression : expressions)
+        if (expression.op != kVFXNoOperation && !IsKnown(expression))
+        {
+            LogError("Invalid operation type: %d", expression.op);
+            expression.op = kVFXNoOperation;
+        }
+}

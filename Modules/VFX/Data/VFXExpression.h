@@ -219,6 +219,8 @@ struct VFXExpressionContainer
     void Clear() { *this = VFXExpressionContainer(); }
     /// Whether operands and results lie where there is room for them. What scripts can change is tested later.
     bool IsSound() const;
+    /// What nobody can evaluate does nothing, and is told once, not in every frame.
+    void LeaveOutUnknown();
 
     dynamic_array<Expression> expressions;
     uint32_t maxCommonExpressionsIndex = kVFXNoIndex; ///< spawners evaluate those from here on

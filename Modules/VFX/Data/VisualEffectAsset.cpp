@@ -69,6 +69,7 @@ void VisualEffectAsset::FinishRead()
 {
     if (!HasRightVersion() || !IsSound())
         ClearContent();
+    m_Infos.expressions.LeaveOutUnknown();
     m_DefaultEventAttribute.Initialize(GetEventAttributeDesc(), true);
     m_ParallelUpdateMode = ComputeParallelUpdateMode();
     m_LayerCount = ComputeLayerCount();

@@ -17,8 +17,10 @@
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ReplacementShader.h"
@@ -42,7 +44,8 @@ ProfilerMarker s_ForwardDepthNormals("RenderDeferred.ForwardObjectsIntoDepthNorm
 // They live as long as the project's shaders are used.
 PPtr<Material> s_ShadingMaterial, s_ReflectionsMaterial, s_DepthNormalsMaterial;
 
-constexpr uint32_t kTargetCount = 4; // colour, reflection, direction, light
+// Colour, reflection, direction, light; then baked shadows, where some light has them.
+constexpr uint32_t kLightTarget = 3, kShadowMaskTarget = 4, kMostTargets = 5;
 
 Material* GetMaterial(const BuiltinShaderSettings& settings, PPtr<Material>& material, int32_t minPassCount)
 {
@@ -91,7 +94,8 @@ private:
     Material* const m_Reflecting;
     const DeferredLayers m_Layers;
     RenderTexture* const m_Target;
-    RenderTexture* m_Targets[kTargetCount] = {};
+    RenderTexture* m_Targets[kMostTargets] = {};
+    const uint32_t m_TargetCount;
 };
 } // namespace
 
@@ -106,6 +110,7 @@ DeferredRender::DeferredRender(RenderLoopContext& context, const CullResults& cu
     , m_Reflecting(GetMaterial(GetGraphicsSettings().m_DeferredReflections, s_ReflectionsMaterial, 2))
     , m_Layers(cull.activeLights)
     , m_Target(m_Camera.GetCurrentTargetTexture())
+    , m_TargetCount(cull.activeLights.HasShadowMaskLight() && CanStoreShadowMasks() ? kMostTargets : kShadowMaskTarget)
 {
 }
 
@@ -134,14 +139,16 @@ bool DeferredRender::GetTempTargets()
     const GraphicsFormat linear = GetLinearFormat(color);
     const GraphicsFormat fine =
         caps.IsFormatSupported(kFormatRGB10A2_UNorm, kUsageRender) ? kFormatRGB10A2_UNorm : linear;
-    const GraphicsFormat formats[] = {color, color, fine, fine};
-    for (uint32_t i = 0; i < kTargetCount; ++i)
+    const GraphicsFormat formats[] = {color, color, fine, fine, linear};
+    constexpr uint32_t kTypes[] = {kBuiltinRTGBuffer0, kBuiltinRTGBuffer1, kBuiltinRTGBuffer2, kBuiltinRTGBuffer3,
+                                   kBuiltinRTGBuffer4};
+    for (uint32_t i = 0; i < m_TargetCount; ++i)
     {
-        const bool isCameraTarget = i == kTargetCount - 1 && m_Stack.hdr;
-        m_Targets[i] =
-            isCameraTarget ? m_Target : GetTempTexture(kBuiltinRTGBuffer0 + i, formats[i], "Deferred GBuffer");
+        const bool isCameraTarget = i == kLightTarget && m_Stack.hdr;
+        m_Targets[i] = isCameraTarget ? m_Target : GetTempTexture(kTypes[i], formats[i], "Deferred GBuffer");
     }
-    return std::all_of(m_Targets, std::end(m_Targets), [](const RenderTexture* texture) { return texture != nullptr; });
+    return std::all_of(m_Targets, m_Targets + m_TargetCount,
+                       [](const RenderTexture* texture) { return texture != nullptr; });
 }
 
 void DeferredRender::SetTarget(RenderTexture& texture)
@@ -183,24 +190,29 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
     const DeviceSample sample(m_Device, s_GBuffer);
     // What will be lit begins with the background; the others with nothing.
     m_Camera.Clear();
-    RenderSurfaceHandle surfaces[kTargetCount];
-    std::transform(m_Targets, std::end(m_Targets), surfaces,
+    if (m_TargetCount > kShadowMaskTarget)
+    {
+        SetTarget(*m_Targets[kShadowMaskTarget]);
+        m_Device.Clear(kGfxClearColor, ColorRGBAf::kWhite, 1, 0);
+    }
+    RenderSurfaceHandle surfaces[kMostTargets];
+    std::transform(m_Targets, m_Targets + m_TargetCount, surfaces,
                    [](const RenderTexture* texture) { return texture->GetColorSurface(); });
-    const uint32_t ownCount = m_Stack.hdr ? kTargetCount - 1 : kTargetCount;
+    const uint32_t ownCount = m_Stack.hdr ? kLightTarget : kLightTarget + 1;
     const auto setTargets = [&](uint32_t count)
     { RenderTexture::SetRenderTargets(count, surfaces, m_Target->GetDepthSurface(), m_Targets[0], 0, -1, 0, 0); };
     setTargets(ownCount);
     m_Device.Clear(kGfxClearColor | kGfxClearStencil, ColorRGBAf::kClear, 1, 0);
-    if (ownCount < kTargetCount)
-        setTargets(kTargetCount);
+    if (ownCount < m_TargetCount)
+        setTargets(m_TargetCount);
 
     m_Device.SetViewMatrix(m_Context.m_WorldToCamera);
     DrawOcclusionMesh(m_Camera);
     m_Camera.ExecuteCommandBuffers(kBeforeGBuffer);
     SetLightmapDecodeValues(*m_Context.m_Scene->lightmaps, m_Properties.sheet);
-    gBuffer.Render();
+    gBuffer.Render(m_TargetCount > kShadowMaskTarget);
     m_Camera.ExecuteCommandBuffers(kAfterGBuffer);
-    for (uint32_t i = 0; i < kTargetCount; ++i)
+    for (uint32_t i = 0; i < m_TargetCount; ++i)
         m_Properties.sheet.SetTexture(FastPropertyName(core::Format("_CameraGBufferTexture%u", i).c_str()),
                                       m_Targets[i]);
     for (const char* name : {"_CameraNormalsTexture", "_LastCameraNormalsTexture"})
@@ -313,15 +325,18 @@ void DeferredRender::RenderLights(const ForwardShadows& shadows)
     SetBlending(m_Shading, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
     const LightShaderContext lights = {m_Device.GetBuiltinParams(), m_Properties, m_Context.m_WorldToCamera,
                                        m_Context.m_SpotCookie};
+    const bool hasPlainShadowMasks = GetQualitySettings().GetCurrent().shadowmaskMode == 0;
     for (const ActiveLight& light : m_Cull.activeLights.lights)
     {
         if (!light.isVisible || light.runtimeRole == kLightRoleBaked)
             continue;
         SetupForwardLight(*light.lightData, 1, lights);
+        SetupLightOcclusionMask(&*light.lightData, hasPlainShadowMasks, lights);
         shadows.Apply(&light, lights);
         RenderLight(light);
     }
     shadows.Apply(nullptr, lights);
+    SetupLightOcclusionMask(nullptr, hasPlainShadowMasks, lights);
     m_Camera.ExecuteCommandBuffers(kAfterLighting);
 }
 

@@ -6,6 +6,7 @@
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Lighting/Culling/PerObjectLists.h"
 #include "Runtime/Lighting/Lightmaps/LightmapBindings.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 
@@ -123,6 +124,7 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
     job.properties.setsStencilState = true;
     const LightShaderContext lights = {device.GetBuiltinParams(), job.properties, gBuffer.m_Context->m_WorldToCamera};
     SetupNoLight(lights);
+    job.properties.keywords.Set(kBuiltinKeywordShadowsShadowmask, gBuffer.m_HasShadowMasks);
     NodePassDrawer drawer(device, nodes, job.properties);
     ObjectConstants& constants = drawer.GetConstants();
     dynamic_array<ForwardLight> noLights(kMemTempAlloc);
@@ -144,6 +146,10 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
         constants.SetProbeVolume(scene.probeVolumes, node.proxyVolume, lighting.probeMode);
         if (!gBuffer.m_ReflectsLater)
             constants.SetReflectionProbes(scene, object.nodeIndex);
+        if (gBuffer.m_HasShadowMasks)
+            constants.SetProbeOcclusion(settings.probeMode >= kLightProbesBaked && scene.lightProbes.HasOcclusion()
+                                            ? scene.lightProbes.GetInterpolatedProbeOcclusion(node.lightProbe)
+                                            : Vector4f(1, 1, 1, 1));
 
         MaterialPass pass = {};
         pass.material = object.material;
@@ -158,11 +164,14 @@ void GBufferJob::Run(SharedObject* jobObject, SharedObject* passObject)
                     {
                         stencil.stencilRef = draw.stencil;
                         SetupLightmaps(*scene.lightmaps, node.lightmapIndex, lights);
+                        if (gBuffer.m_HasShadowMasks)
+                            SetupShadowMaskTexture(*scene.lightmaps, node.lightmapIndex, lights);
                     });
     }
 }
 
-void GBufferPass::Render()
+void GBufferPass::Render(bool hasShadowMasks)
 {
+    m_HasShadowMasks = hasShadowMasks;
     RunDeviceJobs<GBufferJob>(uint32_t(m_Draws.size()), GetGfxDevice()->GetDeviceCountLimit(), *this);
 }

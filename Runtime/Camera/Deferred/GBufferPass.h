@@ -48,8 +48,8 @@ public:
     /// Sorts out which objects can be drawn so; the others go to `rest`.
     void Prepare(const CullResults& cull, const DeferredLayers& layers, bool reflectsLater,
                  dynamic_array<RenderObjectData>& rest);
-    /// Into what is the target.
-    void Render();
+    /// Into what is the target. Shaders are asked for baked shadows where there is a texture for them.
+    void Render(bool hasShadowMasks);
 
     const MinMaxAABB& GetShadowReceivers() const { return m_Receivers; }
 
@@ -63,4 +63,5 @@ private:
     dynamic_array<GBufferDraw> m_Draws{kMemTempJobAlloc};
     MinMaxAABB m_Receivers;
     bool m_ReflectsLater = false;
+    bool m_HasShadowMasks = false;
 };

@@ -53,4 +53,5 @@ struct ActiveLights
     // Whether one has a baked shadow mask.
     bool hasDirectionalShadowMaskLight = false;
     bool hasLocalShadowMaskLight = false;
+    bool HasShadowMaskLight() const { return hasDirectionalShadowMaskLight || hasLocalShadowMaskLight; }
 };

@@ -205,6 +205,7 @@ bool ForwardObjectLighting::IsSame(const ForwardObjectLighting& other, const dyn
     if (mainLight != other.mainLight || pixelLightCount != other.pixelLightCount ||
         vertexLightCount != other.vertexLightCount ||
         (probeMode == kLightProbesLightmapped) != (other.probeMode == kLightProbesLightmapped) ||
+        !isClose(mainLightOcclusion, other.mainLightOcclusion) ||
         !isClose(lastPixelLightFade, other.lastPixelLightFade) ||
         !isClose(lastVertexLightFade, other.lastVertexLightFade))
         return false;

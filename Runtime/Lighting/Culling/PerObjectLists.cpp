@@ -3,6 +3,7 @@
 #include "Runtime/Camera/CameraState.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Lighting/Culling/LightCulling.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -85,13 +86,19 @@ static bool IsLightmapped(const RenderNode& node)
     return node.HasLightmap(kStaticLightmap);
 }
 
+bool CanStoreShadowMasks()
+{
+    constexpr uint32_t kTargetsWithoutMasks = 4;
+    return GetGraphicsCaps().m_MaxRenderTargets > kTargetsWithoutMasks;
+}
+
 bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights)
 {
     const bool isLightmapped = IsLightmapped(node);
     if (!isLightmapped && EvaluateLightProbeMode(probes, node) < kLightProbesBaked)
         return false;
     const bool isSubtractive = lights.hasMainLight && lights.lights[0].runtimeRole == kLightRoleBakedIndirect;
-    return isSubtractive || (isLightmapped && (lights.hasDirectionalShadowMaskLight || lights.hasLocalShadowMaskLight));
+    return isSubtractive || (isLightmapped && lights.HasShadowMaskLight() && !CanStoreShadowMasks());
 }
 
 /// With deferred shading, all lights light all objects, except where that can't be done.

@@ -15,8 +15,10 @@ void ScheduleCullPerObjectLights(SharedRendererScene& scene, uint32_t renderingP
 /// For the scene's nodes and reflection probes.
 void ScheduleCullPerObjectReflectionProbes(SharedRendererScene& scene);
 
-/// Surfaces with baked light that must go together with the shadows of a light that is drawn: deferred shading doesn't
-/// know how.
+/// Whether deferred shading has a texture for baked shadows: some graphics cards draw into four at once, and no more.
+bool CanStoreShadowMasks();
+/// Surfaces with baked light that must go together with the shadows of a light that is drawn, and deferred shading
+/// doesn't know how.
 bool NeedsForwardLight(const RenderNode& node, const LightProbeContext& probes, const ActiveLights& lights);
 
 /// Whether the light leaves out an object, wherever that is: because of its layer, or because the object's lightmap has

@@ -59,8 +59,7 @@ TextureID GetShadowMaskTexture(const LightmapState& lightmaps, const LightmapInd
                               : kNoTextureID);
 }
 
-void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
-                          const LightmapIndices& indices, const LightShaderContext& context)
+void SetupLightOcclusionMask(const LightState* light, bool isPlain, const LightShaderContext& context)
 {
     GlobalKeywordState& keywords = context.properties.keywords;
     if (!light)
@@ -76,8 +75,17 @@ void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapS
     const bool hasMask = HasShadowMask(*light);
     keywords.Set(kBuiltinKeywordLightmapShadowMixing,
                  hasMask ? isPlain : GetLightRuntimeRole(*light) != kLightRoleRealtime);
-    const bool isMasked = hasMask && HasLightmap(indices, kStaticLightmap);
-    keywords.Set(kBuiltinKeywordShadowsShadowmask, isMasked);
+    keywords.Set(kBuiltinKeywordShadowsShadowmask, hasMask);
+}
+
+void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
+                          const LightmapIndices& indices, const LightShaderContext& context)
+{
+    SetupLightOcclusionMask(light, isPlain, context);
+    if (!light)
+        return;
+    const bool isMasked = HasShadowMask(*light) && HasLightmap(indices, kStaticLightmap);
+    context.properties.keywords.Set(kBuiltinKeywordShadowsShadowmask, isMasked);
     SetTexture(kShaderTexEnvShadowMask,
                isMasked ? GetShadowMaskTexture(lightmaps, indices) : GetMaskOrWhite(kNoTextureID), context.constants);
 }

@@ -17,6 +17,8 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
 
 /// How the shadows of a light that were baked go together with those that are drawn. `isPlain`: where there are baked
 /// ones, static objects throw no others. Without a light there are none.
+void SetupLightOcclusionMask(const LightState* light, bool isPlain, const LightShaderContext& context);
+/// The same for one object, with the texture that has them.
 void SetupLightShadowMask(const LightState* light, bool isPlain, const LightmapState& lightmaps,
                           const LightmapIndices& indices, const LightShaderContext& context);
 

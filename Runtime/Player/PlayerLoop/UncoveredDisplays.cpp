@@ -80,8 +80,15 @@ void EndDisplay()
 
 void ClearUncoveredDisplays(GfxDevice& device)
 {
+    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // which has new back buffers anyway
+        s_UncoveredDisplays.clear();
+    ClearUncoveredDisplaysForRedraw(device);
+}
+
+void ClearUncoveredDisplaysForRedraw(GfxDevice& device)
+{
     const std::set<int32_t> displays = std::exchange(s_UncoveredDisplays, {});
-    if (displays.empty() || GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // which has new back buffers anyway
+    if (displays.empty())
         return;
     for (const int32_t display : displays)
     {

@@ -23,6 +23,8 @@ void BeginDisplay(int32_t display);
 void BeginOverlay();
 void EndDisplay();
 void ClearUncoveredDisplays(GfxDevice& device);
+/// Before a frame's displays are drawn once more, which all devices need.
+void ClearUncoveredDisplaysForRedraw(GfxDevice& device);
 
 /// Whether one draws on it.
 bool HasCamera(int32_t display);

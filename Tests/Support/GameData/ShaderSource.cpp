@@ -63,7 +63,18 @@ ShaderProperty ReadProperty(std::istringstream& words)
     return property;
 }
 
-/// Every way to take one keyword of each line.
+/// "A+B" are both; "_" is none.
+std::vector<std::string> SplitKeywords(const std::string& word)
+{
+    std::vector<std::string> keywords;
+    std::istringstream parts(word);
+    for (std::string keyword; std::getline(parts, keyword, '+');)
+        if (keyword != "_")
+            keywords.push_back(keyword);
+    return keywords;
+}
+
+/// Every way to take one word of each line.
 std::vector<std::vector<std::string>> CombineKeywords(const std::vector<std::vector<std::string>>& lines)
 {
     std::vector<std::vector<std::string>> sets = {{}};
@@ -71,11 +82,11 @@ std::vector<std::vector<std::string>> CombineKeywords(const std::vector<std::vec
     {
         std::vector<std::vector<std::string>> longer;
         for (const std::vector<std::string>& set : sets)
-            for (const std::string& keyword : line)
+            for (const std::string& word : line)
             {
                 longer.push_back(set);
-                if (keyword != "_")
-                    longer.back().push_back(keyword);
+                for (std::string& keyword : SplitKeywords(word))
+                    longer.back().push_back(std::move(keyword));
             }
         sets = std::move(longer);
     }

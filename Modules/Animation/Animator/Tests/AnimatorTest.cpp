@@ -618,6 +618,17 @@ TEST_F(AnimatorTest, PeopleReachForThings)
     playable.playback.playableIK = true;
     RunFrame();
     EXPECT_LT(Magnitude(hand.GetPosition() - target), 1e-3F);
+
+    // On a horse, which takes it along by two metres in each frame.
+    Animator& horse = Add<Animator>(MakeGameObject("horse", Vector3f::kZero));
+    animator.GetGameObject().GetTransform()->SetParent(&MakeChild(horse.GetGameObject(), "saddle"));
+    MakeOutput(MakePlayable(MakeGraph(), MakeClip("gallop", "saddle", 0, 20))).SetTarget(&horse);
+    for (const float way : {2, 4})
+    {
+        GetField<Vector3f>(reachingArm, "target") = target + Vector3f(way, 0, 0);
+        RunFrame();
+        EXPECT_LT(Magnitude(hand.GetPosition() - target - Vector3f(way, 0, 0)), 1e-3F);
+    }
 }
 
 /// As a game ships them: without the curves from which the clip was made.

@@ -140,6 +140,8 @@ TEST_F(VisualEffectAssetTest, MakesNoRoomForWhatHasNoValue)
     Read();
     EXPECT_EQ(asset.GetExpressions().expressions.size(), 3u);
     EXPECT_EQ(ComputeValueWordCount(asset.GetExpressions()), 1u);
+    EXPECT_EQ(log.GetText(), "Invalid operation type: 152\n");
+    EXPECT_EQ(asset.GetExpressions().expressions[2].op, kVFXNoOperation) << "else every frame would tell it again";
 }
 
 TEST_F(VisualEffectAssetTest, TellsWhereItsEffectsMayBeUpdated)

@@ -232,6 +232,31 @@ struct Headset : FakeVRDevice
     }
 };
 
+TEST_F(ForwardRenderLoopTest, ShadowsFallFarFromTheOrigin)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    for (const int32_t projection : {0, 1})
+    {
+        GetQualitySettings().SetShadowProjection(projection);
+        int light[2];
+        for (const bool isFar : {false, true})
+        {
+            const float x = isFar ? 500 : 0;
+            AddCube({x, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+            AddCube({x, 1.5F, 0}, {1, 1, 1, 1});
+            m_Camera.GetGameObject().GetTransform()->SetPosition({x, 1, -4});
+            RenderFrame();
+            light[isFar] = 0;
+            for (int i = 0; i < 160 * 120; ++i)
+                light[isFar] += window.GetPixel(i % 160, i / 160)[0];
+        }
+        EXPECT_NEAR(light[true], light[false], light[false] / 200) << projection;
+    }
+}
+
 TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
 {
     m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
@@ -38,10 +39,10 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
 
         GameObject& eye = MakeGameObject("eye", {0, 3, -7});
         eye.GetTransform()->SetRotation(EulerToQuaternion({0.4F, 0, 0}));
-        Camera& camera = Add<Camera>(eye);
-        camera.SetFov(45);
-        camera.SetClearFlags(kCameraClearSolidColor);
-        camera.SetBackgroundColor({0.2F, 0.2F, 0.2F, 1});
+        m_Camera = &Add<Camera>(eye);
+        m_Camera->SetFov(45);
+        m_Camera->SetClearFlags(kCameraClearSolidColor);
+        m_Camera->SetBackgroundColor({0.2F, 0.2F, 0.2F, 1});
     }
 
     MeshRenderer& AddBox(const Vector3f& position, const Vector3f& size)
@@ -67,20 +68,27 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
         return &MakeTexture({.name = "light", .width = kSize, .height = kSize, .pixels = pixels});
     }
 
-    /// A wall of them, all in one colour.
-    static LightProbes& MakeProbes(float x, const char* color)
+    /// A wall of them, all in one colour, and in the first light or not.
+    static LightProbes& MakeProbes(float x, const char* color, bool isInShadow = false)
     {
         GameData::StoredObject stored = GameData::LightProbes({{x, -1, -4}, {x, 4, -4}, {x, -1, 4}, {x, 4, 4}});
         GameData::Field& set = stored["m_Data"]["m_ProbeSets"].Append();
         set["m_Hash"]["bytes[0]"] = int(x) & 0xFF;
         set["m_Size"] = 4;
         for (int i = 0; i < 4; ++i)
+        {
             stored["m_BakedCoefficients"].Append()[color] = 0.8F;
+            GameData::Field& occlusion = stored["m_BakedLightOcclusion"].Append();
+            occlusion["m_ProbeOcclusionLightIndex"][size_t(0)] = 0;
+            occlusion["m_OcclusionMaskChannel"][size_t(0)] = 0;
+            occlusion["m_Occlusion"][size_t(0)] = isInShadow ? 0.0F : 1.0F;
+        }
         LightProbes& probes = *MakeObject<LightProbes>();
         ReadStored(probes, stored);
         return probes;
     }
 
+    Camera* m_Camera;
     Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
     Material& m_Material = *Material::CreateMaterial(m_Shader, 0);
     Mesh& m_Cube = MakeMesh(GameData::CubeMesh());
@@ -137,6 +145,37 @@ TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
         m_Material.SetEnableInstancingVariants(isInstanced);
         RenderFrame();
         EXPECT_TRUE(window.Shows("RedAndBlue"));
+    }
+}
+
+TEST_F(BakedLightTest, ShadowsLieOnTheGroundAndOnWhatMovesAboveIt)
+{
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    Light& sun = Add<Light>(MakeGameObject("sun", {0, 9, 0}));
+    sun.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({1, 0, 0}));
+    sun.SetType(kLightDirectional);
+    constexpr int32_t kShadowMask = 2;
+    sun.SetBakingOutput({.probeOcclusionLightIndex = 0,
+                         .occlusionMaskChannel = 0,
+                         .lightmapBakeType = kLightMixed,
+                         .mixedLightingMode = kShadowMask,
+                         .isBaked = true});
+    // The cube's sides have the whole picture: its upper one is dark on the left.
+    Texture2D& mask =
+        MakeTexture({.name = "mask", .width = 1, .height = 2, .pixels = {"\0\0\0\0\xFF\0\0\0", 8}, .filterMode = 0});
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture(), .m_ShadowMask = &mask}});
+    AddBox({0, -0.5F, 0}, {8, 1, 8}).SetLightmapIndex(0, kStaticLightmap);
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(-4, "sh[ 0]", true));
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(-1, "sh[ 0]", true));
+    GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[ 0]"));
+    TetrahedralizeCurrentLightProbes(false);
+    for (const float x : {-2.0F, 2.0F})
+        AddBox({x, 1, 0}, Vector3f::kOne);
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+    {
+        m_Camera->SetRenderingPath(path);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("ShadowMask"));
     }
 }
 
