@@ -96,8 +96,7 @@ void ForwardRenderLoop::Prepare()
     SyncFence(scene.reflectionProbesOfNodes.fence);
     const QualitySetting& quality = GetQualitySettings().GetCurrent();
     const LightingSettings* const lighting = GetLightingSettings();
-    constexpr int32_t kPlainShadowMask = 0; // the other ones begin where shadows are no longer drawn
-    m_HasPlainShadowMasks = quality.shadowmaskMode == kPlainShadowMask;
+    m_HasPlainShadowMasks = quality.HasPlainShadowMasks();
     const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
     const auto getLightSettings =
