@@ -1,5 +1,6 @@
 #include "Stavlex/DynamicLibrary.h"
 
+#include "Host/LibraryFile.h"
 #include "Stavlex/Unicode.h"
 
 #include <cstdlib>
@@ -7,9 +8,10 @@
 
 static Stavlex_DynamicLibrary_Handle Open(const char* path, Stavlex_ErrorState& error)
 {
-    if (void* library = dlopen(path, RTLD_LAZY | RTLD_LOCAL))
+    const char* reason;
+    if (void* library = Host::OpenLibrary(path, RTLD_LAZY | RTLD_LOCAL, &reason))
         return reinterpret_cast<uint64_t>(library);
-    error.RaiseFormatted(Stavlex_ErrorCode::FailedToOpenDynamicLibrary, "dlerror() = %s", dlerror());
+    error.RaiseFormatted(Stavlex_ErrorCode::FailedToOpenDynamicLibrary, "dlerror() = %s", reason);
     return kStavlex_DynamicLibrary_Invalid;
 }
 

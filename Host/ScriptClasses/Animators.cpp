@@ -8,6 +8,7 @@ static constexpr char kAssembly[] = "QuarnEngine.AnimationModule.dll";
 #define ANIMATION_CLASS(name, Parent) Class<name, Parent>("QuarnEngine." #name, kAssembly).ConstructedAtBirth()
 static const auto s_Animator = ANIMATION_CLASS(Animator, Behaviour);
 static const auto s_Avatar = ANIMATION_CLASS(Avatar, Object);
+static const auto s_AvatarMask = ANIMATION_CLASS(AvatarMask, Object);
 static const auto s_RuntimeController = ANIMATION_CLASS(RuntimeAnimatorController, Object);
 static const auto s_StateMachineBehaviour = ANIMATION_CLASS(StateMachineBehaviour, ScriptableObject);
 static const auto s_SharedBetweenAnimators =
@@ -22,6 +23,9 @@ static const auto s_SkeletonBone = Class<SkeletonBone>("QuarnEngine.SkeletonBone
 static const auto s_ControllerPlayable = PLAYABLE_CLASS(AnimatorControllerPlayable);
 static const auto s_ClipPlayable = PLAYABLE_CLASS(AnimationClipPlayable);
 static const auto s_MixerPlayable = PLAYABLE_CLASS(AnimationMixerPlayable);
+static const auto s_LayerMixerPlayable = PLAYABLE_CLASS(AnimationLayerMixerPlayable);
+static const auto s_OffsetPlayable = PLAYABLE_CLASS(AnimationOffsetPlayable);
+static const auto s_MotionPlayable = PLAYABLE_CLASS(AnimationMotionXToDeltaPlayable);
 static const auto s_Output = PLAYABLE_CLASS(AnimationPlayableOutput);
 
 } // namespace QuarnEngine

@@ -42,6 +42,27 @@ struct Avatar final : Object
     Avatar() {}
 };
 
+/// What a layer may move: parts of a human, and transforms, or all of these if none are named.
+struct AvatarMask final : Object
+{
+    AvatarMask() {}
+    explicit AvatarMask(std::string_view name)
+    {
+        CallEngine<"QuarnEngine.AvatarMask::Internal_Create">(this);
+        SetName(name);
+    }
+
+    /// Parts: root, body, head; left and right leg, arm, fingers; then what hands and feet reach for.
+    void SetHumanoidBodyPartActive(int32_t part, bool isActive)
+    {
+        CallEngine<"QuarnEngine.AvatarMask::SetHumanoidBodyPartActive">(this, part, isActive);
+    }
+    void AddTransformPath(Transform* transform, bool withChildren = true)
+    {
+        CallEngine<"QuarnEngine.AvatarMask::AddTransformPath">(this, transform, withChildren);
+    }
+};
+
 /// A transform that stands for a bone: "LeftUpperLeg" and so on.
 struct HumanBone
 {
@@ -244,6 +265,62 @@ struct AnimationMixerPlayable : PlayableHandle
                                                                                                          &playable);
         playable.SetInputCount(inputCount);
         return playable;
+    }
+};
+
+/// Lays its inputs over each other, in their order and by their weights.
+struct AnimationLayerMixerPlayable : PlayableHandle
+{
+#define CALL "QuarnEngine.Animations.AnimationLayerMixerPlayable::"
+    static AnimationLayerMixerPlayable Create(PlayableGraph graph, int32_t inputCount = 0)
+    {
+        AnimationLayerMixerPlayable playable;
+        CallEngine<CALL "CreateHandleInternal_Injected", bool>(graph, &playable);
+        playable.SetInputCount(inputCount);
+        return playable;
+    }
+    void SetLayerAdditive(uint32_t layer, bool isAdditive) const
+    {
+        CallEngine<CALL "SetLayerAdditiveInternal">(*this, layer, isAdditive);
+    }
+    void SetLayerMask(uint32_t layer, AvatarMask* mask) const
+    {
+        CallEngine<CALL "SetLayerMaskFromAvatarMaskInternal">(*this, layer, mask);
+    }
+#undef CALL
+};
+
+// Cut scenes say where their people are. The clips' way is moved and turned by offsets, and leads the object at the
+// top:
+//
+//     graph.Connect(clip, 0, offset, 0);
+//     graph.Connect(offset, 0, motion, 0);
+//     output.SetSourcePlayable(motion);
+
+struct AnimationOffsetPlayable : PlayableHandle
+{
+    static AnimationOffsetPlayable Create(PlayableGraph graph, const Vector3& position, const Quaternion& rotation)
+    {
+        AnimationOffsetPlayable playable;
+        CallEngine<"QuarnEngine.Animations.AnimationOffsetPlayable::CreateHandleInternal_Injected", bool>(
+            graph, position, rotation, &playable);
+        playable.SetInputCount(1);
+        return playable;
+    }
+};
+
+struct AnimationMotionXToDeltaPlayable : PlayableHandle
+{
+    /// Unless it is absolute, the object goes on from where it stands.
+    static AnimationMotionXToDeltaPlayable Create(PlayableGraph graph, bool isAbsolute = true)
+    {
+#define CALL "QuarnEngine.Animations.AnimationMotionXToDeltaPlayable::"
+        AnimationMotionXToDeltaPlayable playable;
+        CallEngine<CALL "CreateHandleInternal_Injected", bool>(graph, &playable);
+        CallEngine<CALL "SetAbsoluteMotionInternal">(playable, isAbsolute);
+        playable.SetInputCount(1);
+        return playable;
+#undef CALL
     }
 };
 

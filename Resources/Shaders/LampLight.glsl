@@ -1,9 +1,18 @@
 // The light of a lamp, or of a further sun, on a surface. Its baked shadow is 1 where there is none.
-uniform sampler2D _LightTexture0, _LightTextureB0;
+uniform sampler2D _LightTextureB0;
+#ifdef POINT_COOKIE
+uniform samplerCube _LightTexture0;
+#else
+uniform sampler2D _LightTexture0;
+#endif
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
-#if defined(SHADOWS_CUBE) || defined(SHADOWS_DEPTH)
-#ifdef POINT
+#ifdef SHADOWS_SCREEN
+#pragma include StereoImage.glsl
+uniform IMAGE_SAMPLER _ShadowMapTexture; // of the whole image
+in vec3 inImage;
+float getShadow(vec3 place) { return texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r; }
+#elif defined(SHADOWS_CUBE)
 uniform samplerCubeShadow _ShadowMapTexture;
 uniform vec4 _LightPositionRange, _LightProjectionParams;
 float getShadow(vec3 place)
@@ -15,17 +24,16 @@ float getShadow(vec3 place)
 #ifdef METAL
     depth = 1.0 - depth; // near things have the greater one
 #endif
-    return texture(_ShadowMapTexture, vec4(way, depth));
+    return mix(_LightShadowData.x, 1.0, texture(_ShadowMapTexture, vec4(way, depth)));
 }
-#else
+#elif defined(SHADOWS_DEPTH)
 uniform sampler2DShadow _ShadowMapTexture;
 uniform mat4 quarn_WorldToShadow0;
 float getShadow(vec3 place)
 {
     vec4 coord = quarn_WorldToShadow0 * vec4(place, 1);
-    return texture(_ShadowMapTexture, coord.xyz / coord.w);
+    return mix(_LightShadowData.x, 1.0, texture(_ShadowMapTexture, coord.xyz / coord.w));
 }
-#endif
 #else
 float getShadow(vec3 place) { return 1.0; }
 #endif
@@ -35,11 +43,15 @@ vec3 getLampLight(vec3 place, vec3 normal, float bakedShadow)
     float falloff = 1.0;
 #ifdef POINT
     falloff = texture(_LightTexture0, vec2(dot(inLight.xyz, inLight.xyz))).r;
+#elif defined(POINT_COOKIE)
+    falloff = texture(_LightTexture0, inLight.xyz).a * texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
+#elif defined(DIRECTIONAL_COOKIE)
+    falloff = texture(_LightTexture0, inLight.xy).a;
 #elif defined(SPOT)
     falloff = inLight.z > 0.0 ? texture(_LightTexture0, inLight.xy / inLight.w + 0.5).a : 0.0;
     falloff *= texture(_LightTextureB0, vec2(dot(inLight.xyz, inLight.xyz))).r;
 #endif
     vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-    float light = max(dot(normal, toLight), 0.0) * min(mix(_LightShadowData.x, 1.0, getShadow(place)), bakedShadow);
+    float light = max(dot(normal, toLight), 0.0) * min(getShadow(place), bakedShadow);
     return _LightColor0.rgb * (falloff * light);
 }

@@ -11,7 +11,6 @@
 #pragma keywords _ LIGHTMAP_ON LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING LIGHTMAP_ON+LIGHTMAP_SHADOW_MIXING+SHADOWS_SHADOWMASK
 #pragma vertex
 #pragma include TerrainVertex.glsl
-uniform vec4 _ProjectionParams;
 out vec3 place, normal, inImage;
 out vec2 uv, lightmapCoord;
 void main()
@@ -22,12 +21,7 @@ void main()
     lightmapCoord = getLightmapCoord();
     place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
-    // From 0 to 1, once z has divided it. Some images are drawn upside down.
-    inImage = vec3((vec2(gl_Position.x, gl_Position.y * _ProjectionParams.x) + gl_Position.w) * 0.5, gl_Position.w);
-#ifdef QUARN_SINGLE_PASS_STEREO
-    vec4 part = quarn_StereoScaleOffset[EYE];
-    inImage.xy = inImage.xy * part.xy + inImage.z * part.zw;
-#endif
+    inImage = getPlaceInImage(gl_Position);
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl
@@ -64,11 +58,10 @@ void main()
 #pragma pass Lamp
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
-#pragma keywords POINT SPOT DIRECTIONAL
-#pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma vertex
 #pragma include TerrainVertex.glsl
-out vec3 place, normal;
+out vec3 place, normal, inImage;
 out vec2 uv, lightmapCoord;
 void main()
 {
@@ -78,6 +71,7 @@ void main()
     lightmapCoord = getLightmapCoord();
     place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
+    inImage = getPlaceInImage(gl_Position);
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl

@@ -1,6 +1,7 @@
 // Places on the ground. A patch that is drawn alone has vertices; of many together, each only knows its cell, and the
 // heights are read from a texture.
 #pragma include StereoVertex.glsl
+#pragma include ImagePlace.glsl
 uniform mat4 quarn_ObjectToWorld;
 uniform vec4 quarn_LightmapST;
 #ifdef TERRAIN_DETAILS

@@ -48,8 +48,7 @@ void main()
 #pragma pass Lamp
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
-#pragma keywords POINT SPOT DIRECTIONAL
-#pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL_COOKIE
 #pragma vertex
 #pragma include TreeVertex.glsl
 in vec3 in_NORMAL0;

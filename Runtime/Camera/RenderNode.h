@@ -139,7 +139,7 @@ struct alignas(64) RenderNode : RendererData
     uint32_t propertiesKey = 0; ///< nodes with equal keys and layouts have equal properties. 1: one set per material
     uint32_t propertiesLayoutHash = 0; ///< of the names alone
     uint32_t meshID = 0;               ///< the same for all who share a mesh; 0: none
-    uint32_t geometryFlags = 0; ///< of lines and trails, whose vertices jobs make: 12 or 10, and 1 if they can be lit
+    uint32_t geometryFlags = 0; ///< what else its draws hang on: a pass is applied anew between different ones
     float sortBias = 0;         ///< how much farther it counts when transparent things are sorted
     uint16_t order = 0;         ///< among those that are equally far away: the batches of a canvas have one
     uint16_t proxyVolume = kNoProbe; ///< of light probes

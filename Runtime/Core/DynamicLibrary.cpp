@@ -1,5 +1,6 @@
 #include "Runtime/Core/DynamicLibrary.h"
 
+#include "Host/LibraryFile.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/String.h"
@@ -17,7 +18,7 @@ void* LoadDynamicLibrary(core::string_ref path, bool global)
     const auto loaded = s_Handles->find(path);
     if (loaded != s_Handles->end())
         return loaded->second;
-    void* handle = dlopen(core::string(path, kMemTempAlloc).c_str(), RTLD_NOW | (global ? RTLD_GLOBAL : 0));
+    void* handle = Host::OpenLibrary(core::string(path, kMemTempAlloc).c_str(), RTLD_NOW | (global ? RTLD_GLOBAL : 0));
     if (handle)
         s_Handles->insert(path, handle);
     return handle;

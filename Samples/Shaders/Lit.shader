@@ -241,15 +241,14 @@ void main()
 #pragma pass
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
-#pragma keywords POINT SPOT DIRECTIONAL
-#pragma keywords _ SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0, in_TEXCOORD1;
-out vec3 place, normal;
+out vec3 place, normal, inImage;
 out vec2 texCoord, lightmapCoord;
 void main()
 {
@@ -259,6 +258,7 @@ void main()
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
+    inImage = getPlaceInImage(gl_Position);
 }
 #pragma fragment
 #pragma include ../../Resources/Shaders/Fog.glsl

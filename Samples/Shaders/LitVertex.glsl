@@ -1,15 +1,7 @@
 // What vertices of lit surfaces have in common. They may be drawn many at once, and for both eyes at once.
 #pragma include ../../Resources/Shaders/StereoVertex.glsl
-uniform vec4 _WorldSpaceLightPos0, _ProjectionParams;
-// From 0 to 1, once z has divided it. Some images are drawn upside down, and gl_FragCoord with them.
-vec3 getPlaceInImage(vec4 position)
-{
-    vec3 place = vec3((vec2(position.x, position.y * _ProjectionParams.x) + position.w) * 0.5, position.w);
-#ifdef QUARN_SINGLE_PASS_STEREO
-    place.xy = place.xy * quarn_StereoScaleOffset[EYE].xy + place.z * quarn_StereoScaleOffset[EYE].zw;
-#endif
-    return place;
-}
+#pragma include ../../Resources/Shaders/ImagePlace.glsl
+uniform vec4 _WorldSpaceLightPos0;
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are

@@ -28,6 +28,7 @@ struct RenderingSystem : JobThreads, GameObjectSystem
     struct Screen : ScreenManager
     {
         Screen(int width, int height) { SetSize(width, height, kWindowed); }
+        using ScreenManager::SetSize; ///< smaller than the window's image
     };
 
     /// As when a scene is left: assets outlive those who show them.

@@ -429,7 +429,8 @@ void AnimationClipPlayable::CorrectValues(const AnimatorEvaluationContext& conte
                                           AnimationNodeOutput& output)
 {
     Evaluation& evaluation = *m_Evaluation;
-    const bool movesBone = input.needsRootMotion && !input.isAdditive && context.avatar->HasRootMotionBone();
+    const bool movesBone = (input.needsRootMotion || input.needsRootTransform) && !input.isAdditive &&
+                           context.avatar->HasRootMotionBone(); // the object has its way
     const auto reparent = [&](const xform& root, ValueArray& values)
     { ReparentRootMotionBone(*context.avatar, context.skeletonValues, root, values); };
     if (movesBone)

@@ -107,6 +107,14 @@ void AnimationMotionXToDeltaPlayable::ProcessRootMotion(const AnimatorEvaluation
         AnchorTransform(context, root, output);
 }
 
+void AnimationMotionXToDeltaPlayable::ProcessAnimation(const AnimatorEvaluationContext& context,
+                                                       const AnimationPassInput& input, AnimationNodeOutput& output)
+{
+    AnimationPassInput sourceInput = input;
+    sourceInput.needsRootTransform = true;
+    AnimationPlayable::ProcessAnimation(context, sourceInput, output);
+}
+
 void AnimationMotionXToDeltaPlayable::AnchorTransform(const AnimatorEvaluationContext& context, const xform& root,
                                                       AnimationNodeOutput& output)
 {

@@ -29,6 +29,8 @@ public:
     bool IsOfType(ScriptingClassPtr type) const override;
     void ProcessRootMotion(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                            AnimationNodeOutput& output) override;
+    void ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
+                          AnimationNodeOutput& output) override;
     void CollectAnimationClips(dynamic_array<AnimationClip*>& clips) override;
 
     bool isAbsolute = true;

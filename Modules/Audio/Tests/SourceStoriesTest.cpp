@@ -30,6 +30,8 @@ struct SourceStoriesTest : testing::Test, AudioSystem
         AudioSource& source = AddSource({"Transform", "AudioSource", "AudioLowPassFilter"});
         source.SetClip(clips[0]);
         source.SetLoop(true);
+        source.SetSpatialBlend(1);
+        source.GetGameObject().GetTransform()->SetPosition({2, 0, 1});
         return source;
     }
 
@@ -73,6 +75,14 @@ const Setting kSettings[] = {
      [](AudioSource& source, const World&, int choice) { source.SetBypassListenerEffects(choice % 2); }},
     {"ignore listener volume",
      [](AudioSource& source, const World&, int choice) { source.SetIgnoreListenerVolume(choice % 2); }},
+    {"curve of its loudness",
+     [](AudioSource& source, const World&, int choice)
+     {
+         AnimationCurve curve;
+         curve.AddKeyWithTangents(0, 1);
+         curve.AddKeyWithTangents(1, 0.3F * float(choice));
+         source.SetCustomCurve(AudioSource::kRolloffCurve, curve);
+     }},
     {"filter", [](AudioSource& source, const World&, int choice) { GetFilter(source).SetEnabled(choice % 2); }},
     {"cutoff", [](AudioSource& source, const World&, int choice)
      { GetFilter(source).SetCutoffFrequency(400 * float(1 + 3 * choice)); }},
@@ -137,6 +147,39 @@ const Event kEvents[] = {
          world.listener.SetEnabled(false);
          world.PlayFrames(1);
          world.listener.SetEnabled(true);
+     }},
+    {"it flies by",
+     [](AudioSource& source, World& world)
+     {
+         Transform& transform = *source.GetGameObject().GetTransform();
+         const Vector3f place = transform.GetPosition();
+         for (int i = 0; i < 3; ++i)
+         {
+             transform.SetPosition({float(i) * 4 - 4, 0, 1});
+             world.PlayFrames(1);
+         }
+         transform.SetPosition(place);
+     }},
+    {"the ears are elsewhere",
+     [](AudioSource&, World& world)
+     {
+         world.listener.GetGameObject().GetTransform()->SetPosition({9, 0, 0});
+         world.PlayFrames(2);
+         world.listener.GetGameObject().GetTransform()->SetPosition(Vector3f::kZero);
+     }},
+    {"a crowd is louder",
+     [](AudioSource&, World& world)
+     {
+         std::vector<AudioSource*> crowd;
+         for (int i = 0; i < 40; ++i)
+         {
+             crowd.push_back(&world.MakeSource());
+             crowd.back()->SetPriority(0);
+             crowd.back()->Play();
+         }
+         world.PlayFrames(2);
+         for (AudioSource* each : crowd)
+             DestroyObjectImmediate(&each->GetGameObject());
      }},
     {"the device changes",
      [](AudioSource&, World& world)

@@ -5,6 +5,10 @@
 #include "Modules/SpriteShape/SpriteShapeBuilder.h"
 #include "Modules/SpriteShape/SpriteShapeRenderer.h"
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
+#include "Modules/UI/Canvas.h"
+#include "Modules/UI/CanvasManager.h"
+#include "Modules/UI/CanvasRenderer.h"
+#include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
@@ -12,9 +16,13 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Sprites/Sorting/SortingGroup.h"
+#include "Runtime/Sprites/Sorting/SortingGroupManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 #include "Tests/Support/ToldStory.h"
 
+#include <algorithm>
+#include <tuple>
 #include <vector>
 
 namespace
@@ -31,6 +39,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         dynamic_array<Object*> tiles;
         Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
         tile = tiles[0];
+        AddSmallCamera();
     }
 
     // --- All kinds ---
@@ -56,7 +65,7 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
     }
     static void MakeTilemap(SharedMaterialStoriesTest& stage, GameObject& object)
     {
-        Add<Grid>(object).SetCellSize({0.4F, 0.4F, 1});
+        Add<Grid>(object).SetCellSize({0.4F, 0.4F, 0});
         Add<Tilemap>(object).BoxFill({0, 0, 0}, stage.tile, -1, -1, 0, 0);
         Add<TilemapRenderer>(object);
     }
@@ -88,15 +97,28 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         std::vector<ParticleRecord> particles(1, particle);
         system.SetParticles(particles, 0);
     }
+    static void MakeCanvas(SharedMaterialStoriesTest& stage, GameObject& object)
+    {
+        AddComponentByName(object, "RectTransform");
+        Add<Canvas>(object).SetRenderMode(Canvas::kWorldSpace);
+        auto& image = Add<CanvasRenderer>(object);
+        image.SetMesh(&stage.MakeMesh(true));
+        image.SetMaterialCount(1);
+        image.SetTexture(&stage.stripes);
+    }
     struct Kind
     {
         const char* name;
         void (*make)(SharedMaterialStoriesTest& stage, GameObject& object);
     };
-    static constexpr Kind kKinds[] = {
-        {"sprite", &MakeSprite},           {"line", &MakeLine},   {"mesh", &MakeQuad<false>},
-        {"tilemap", &MakeTilemap},         {"shape", &MakeShape}, {"particle", &MakeParticles},
-        {"coloured mesh", &MakeQuad<true>}};
+    static constexpr Kind kKinds[] = {{"sprite", &MakeSprite},
+                                      {"line", &MakeLine},
+                                      {"mesh", &MakeQuad<false>},
+                                      {"tilemap", &MakeTilemap},
+                                      {"shape", &MakeShape},
+                                      {"particle", &MakeParticles},
+                                      {"coloured mesh", &MakeQuad<true>},
+                                      {"canvas", &MakeCanvas}};
     static const Kind& GetKind(size_t index) { return kKinds[index % std::size(kKinds)]; }
     Mesh& MakeMesh(bool hasColors);
 
@@ -104,16 +126,18 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
 
     void Begin()
     {
+        mask.SetSprite(&sprite);
         for (size_t i = 0; i < 2 * std::size(kKinds); ++i)
         {
-            GameObject& object = MakeGameObject("thing", {0.4F * float(i % 7) - 1.2F, 0.6F * float(i / 7) - 0.4F, 0});
+            GameObject& object = MakeGameObject("thing", Vector3f::kZero);
             objects.push_back(&object);
             GetKind(i).make(*this, object);
-            Renderer& renderer = *object.GetComponent<Renderer>();
-            renderer.SetMaterialCount(object.GetComponent<SpriteShapeRenderer>() ? 2 : 1);
-            SetMaterial(renderer, *GetGraphicsSettings().m_SpritesDefaultMaterial);
-            SetOrder(i, 0);
+            if (auto* renderer = object.GetComponent<Renderer>())
+                renderer->SetMaterialCount(renderer->Is<SpriteShapeRenderer>() ? 2 : 1);
+            SetMaterial(object, *GetGraphicsSettings().m_SpritesDefaultMaterial);
         }
+        for (size_t i = 0; i < objects.size(); ++i)
+            SetPlace(i, 0.4F * float(i % 8) - 1.4F, 0.6F * float(i / 8) - 0.4F, 0);
     }
     void End()
     {
@@ -124,34 +148,98 @@ struct SharedMaterialStoriesTest : testing::Test, SpriteScene
         objects.clear();
         own.clear();
     }
-    static void SetMaterial(Renderer& renderer, const Material& material)
+    static void SetMaterial(GameObject& object, Material& material)
     {
+        if (auto* image = object.GetComponent<CanvasRenderer>())
+            return image->SetMaterial(&material, 0);
+        auto& renderer = *object.GetComponent<Renderer>();
         for (int32_t i = 0; i < renderer.GetMaterialCount(); ++i)
             renderer.SetMaterial(material.GetInstanceID(), i);
     }
-    /// No two are the same.
-    void SetOrder(size_t index, int height)
+    /// Of those that have the same, no two are equally far away.
+    static void SetOrder(GameObject& object, int order)
     {
-        objects[index]->GetComponent<Renderer>()->SetSortingOrder(int16_t(height * int(objects.size()) + int(index)));
+        if (auto* canvas = object.GetComponent<Canvas>())
+            canvas->SetSortingOrder(int16_t(order));
+        else
+            object.GetComponent<Renderer>()->SetSortingOrder(int16_t(order));
+    }
+    static int GetOrder(const GameObject& object)
+    {
+        const auto* canvas = object.GetComponent<Canvas>();
+        return canvas ? canvas->GetSortingOrder() : object.GetComponent<Renderer>()->GetSortingOrder();
+    }
+    void SetPlace(size_t index, float x, float y, int distance)
+    {
+        constexpr float kStep = 0.05F;
+        const size_t place = size_t(distance) * objects.size() + index;
+        objects[index]->GetTransform()->SetPosition({x, y, kStep * float(place)});
+    }
+    /// As a painter would lay them.
+    void OrderByDistance()
+    {
+        std::vector<std::tuple<int, float, GameObject*>> all;
+        for (GameObject* object : objects)
+            all.emplace_back(GetOrder(*object), -object->GetTransform()->GetPosition().z, object);
+        std::sort(all.begin(), all.end());
+        for (size_t i = 0; i < all.size(); ++i)
+            SetOrder(*std::get<GameObject*>(all[i]), int(i));
     }
     void Change(ToldStory& story);
     Picture Look()
     {
+        GetCanvasManager()->UpdateCanvasesForRendering(false);
+        GetCanvasManager()->EmitCanvasGeometry();
         RenderFrame();
+        GetRendererScene().ClearIntermediateRenderers();
+        CameraDataMap::ClearAllIntermediateRenderers();
         return window.GetPicture();
+    }
+    /// What the small camera shows.
+    static Picture CutOut(const Picture& all)
+    {
+        constexpr uint32_t kWidth = 60, kHeight = 60;
+        Picture part = {kWidth, kHeight, {}};
+        for (uint32_t y = 0; y < kHeight; ++y)
+        {
+            const auto end = all.rows.begin() + ptrdiff_t((y + 1) * all.width * 4);
+            part.rows.insert(part.rows.end(), end - kWidth * 4, end);
+        }
+        return part;
     }
     std::string FindDifference()
     {
         constexpr size_t kAtEdges = 4;
         const Picture seen = Look();
+        camera->SetEnabled(false);
+        const Picture small = Look();
+        camera->SetEnabled(true);
+        if (CutOut(seen).CountDifferences(CutOut(small)) > 0)
+            return "the small camera shows something else when it is alone";
         for (GameObject* object : objects)
         {
             Material& material =
                 *Material::CreateMaterial(*GetGraphicsSettings().m_SpritesDefaultMaterial->GetShader(), 0);
             own.push_back(&material);
-            SetMaterial(*object->GetComponent<Renderer>(), material);
+            SetMaterial(*object, material);
         }
-        return seen.CountDifferences(Look()) <= kAtEdges ? "" : "they look different with a material each";
+        if (seen.CountDifferences(Look()) > kAtEdges)
+            return "they look different with a material each";
+        OrderByDistance();
+        if (seen.CountDifferences(Look()) > kAtEdges)
+            return "they don't lie as a painter would lay them";
+
+        mask.SetSprite(nullptr); // groups don't know it
+        const Picture unmasked = Look();
+        for (GameObject* object : objects)
+        {
+            if (!object->GetComponent<Renderer>())
+                continue;
+            Add<SortingGroup>(*object).SetSortingOrder(int16_t(GetOrder(*object)));
+            SetOrder(*object, 0);
+        }
+        GetSortingGroupManager().Update();
+        return unmasked.CountDifferences(Look()) <= kAtEdges ? "" : "they look different in groups";
     }
 
     Texture2D& stripes = AddTexture(4, "rrrr"
@@ -190,14 +278,14 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
     const auto index = size_t(story.Pick(int(objects.size())));
     const int value = story.Pick(4);
     GameObject& object = *objects[index];
-    Renderer& renderer = *object.GetComponent<Renderer>();
+    auto* const renderer = object.GetComponent<Renderer>();
     const auto tell = [&](const char* what)
     { story.Tell("%s of %d, a %s: %d", what, int(index), GetKind(index).name, value); };
     switch (story.Pick(8))
     {
     case 0:
         tell("order");
-        return SetOrder(index, value);
+        return SetOrder(object, value);
     case 1:
     case 2:
     {
@@ -230,14 +318,16 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
         if (value & 2)
             block->SetTexture(s_Texture, &stripes);
         block->ComputeHashes();
-        return renderer.SetPropertyBlock(value == 0 ? nullptr : block.Get());
+        if (renderer)
+            renderer->SetPropertyBlock(value == 0 ? nullptr : block.Get());
+        return;
     }
     case 4:
         tell("switch");
-        return renderer.SetEnabled(value > 0);
+        return renderer ? renderer->SetEnabled(value > 0) : object.GetComponent<Canvas>()->SetEnabled(value > 0);
     case 5:
         tell("place");
-        return object.GetTransform()->SetPosition({0.5F * float(value) - 0.8F, 0.2F * float(index % 4) - 0.4F, 0});
+        return SetPlace(index, 0.5F * float(value) - 0.8F, 0.2F * float(index % 4) - 0.4F, value % 3);
     case 6:
         story.Tell("the mask's sprite: %d", value > 0);
         return mask.SetSprite(value > 0 ? &sprite : nullptr);

@@ -237,19 +237,18 @@ void Camera::RenderCubeFace(RenderTexture& picture, const Matrix4x4f& worldToCam
         shaderContext.keywords.Enable(kBuiltinKeywordStereoCubemapRenderOn);
         GetGfxDevice()->GetBuiltinParams().SetVector(kShaderVecStereoEyeIndex, Vector4f(float(eye), 0, 0, 0));
     }
+    if (isStereo && m_CameraType != kCameraPreview)
+    {
+        if (UIRenderingInterface* canvases = GetUIRenderingInterface())
+            canvases->UpdateCanvasesForRendering(false);
+        GlobalCallbacks::Get().cameraWillRenderStandalone.Invoke(*this); // whose canvases go once it has drawn them
+    }
     SetWorldToCameraMatrix(worldToCamera);
     if (IsScriptableRenderPipelineActive())
         RenderWithScriptablePipeline();
     else
         RenderAlone(kRenderFlagExplicit | kRenderFlagSetRenderTarget, nullptr, "");
     picture.DiscardContents(false, true);
-    if (!isStereo)
-        return;
-    if (m_CameraType != kCameraPreview)
-    {
-        if (UIRenderingInterface* canvases = GetUIRenderingInterface())
-            canvases->UpdateCanvasesForRendering(false);
-        GlobalCallbacks::Get().cameraWillRenderStandalone.Invoke(*this);
-    }
-    shaderContext.keywords.Disable(kBuiltinKeywordStereoCubemapRenderOn);
+    if (isStereo)
+        shaderContext.keywords.Disable(kBuiltinKeywordStereoCubemapRenderOn);
 }

@@ -1,5 +1,6 @@
 #include "Runtime/Mono/Plugins/NativePluginLoader.h"
 
+#include "Host/LibraryFile.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Core/StringCompare.h"
@@ -143,9 +144,10 @@ const core::string& ResolvePluginPath(core::string_ref name)
 
 void* OpenPluginLibrary(const char* path, bool logErrors)
 {
-    void* library = dlopen(path, RTLD_NOW);
+    const char* reason;
+    void* library = Host::OpenLibrary(path, RTLD_NOW, &reason);
     if (!library && logErrors)
-        LogWarning("Plugins: Couldn't open %s, error: %s", path, dlerror());
+        LogWarning("Plugins: Couldn't open %s, error: %s", path, reason);
     return library;
 }
 

@@ -84,6 +84,17 @@ struct SpriteScene : RenderingSystem, TestScripts
                                                                 0);
     }
 
+    /// Shows a part in the upper right corner, 60 by 60 pixels.
+    static void AddSmallCamera()
+    {
+        auto& small = Add<Camera>(MakeGameObject("small camera", {-0.3F, 0, -5}));
+        small.SetOrthographic(true);
+        small.SetOrthographicSize(0.6F);
+        small.SetNormalizedViewportRect({0.7F, 0.6F, 0.3F, 0.4F});
+        small.SetClearFlags(kCameraClearSolidColor);
+        small.SetBackgroundColor({0, 0, 0.2F, 1});
+        small.SetDepth(1);
+    }
     void LookAway(bool looksAway)
     {
         camera->GetGameObject().GetTransform()->SetPosition({looksAway ? 50.0F : 0.0F, 0, -5});

@@ -35,6 +35,7 @@ struct SpriteStoriesTest : testing::Test, SpriteScene
 {
     SpriteStoriesTest()
     {
+        AddSmallCamera();
         GameData::SerializedFile file;
         const std::string white(32, '\xFF'), black(16, '\0'), clear(16, '\x7F');
         const GameData::ObjectRef stripes = file.Add(

@@ -123,6 +123,20 @@ void CheckPlayables()
     output.SetSourcePlayable(mixer);
     Expect(output.GetSourcePlayable() == mixer);
     ExpectThrows<System::NullReferenceException>([] { AnimationPlayableOutput().SetTarget(nullptr); });
+
+    // A cut scene in which it stands somewhere else.
+    const auto layers = AnimationLayerMixerPlayable::Create(graph, 1);
+    const auto offset = AnimationOffsetPlayable::Create(graph, {1, 2, 3}, {});
+    const auto motion = AnimationMotionXToDeltaPlayable::Create(graph);
+    auto* mask = New<AvatarMask>("doll");
+    mask->AddTransformPath(animator.GetTransform());
+    layers.SetLayerMask(0, mask);
+    Expect(graph.Connect(mixer, 0, layers, 0) && graph.Connect(layers, 0, offset, 0));
+    Expect(graph.Connect(offset, 0, motion, 0));
+    output.SetSourcePlayable(motion);
+    graph.Evaluate();
+    Expect(animator.GetTransform()->GetPosition() == Vector3{1, 2, 3});
+
     AnimatorUtility::OptimizeTransformHierarchy(animator.GetGameObject(), nullptr); // has no avatar
     ExpectThrows<System::NullReferenceException>([] { AnimatorUtility::DeoptimizeTransformHierarchy(nullptr); });
 }

@@ -22,6 +22,7 @@
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimationClip.h"
 #include "Tests/Support/GameData/AnimatorController.h"
+#include "Tests/Support/GameData/Avatar.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/StoredObjects.h"
 
@@ -715,6 +716,36 @@ TEST_F(AnimatorTest, PeopleWalkOnWhileAnotherGraphHasAShare)
     EXPECT_NEAR(getStep(), pace, 1e-4F);
     EXPECT_LT(Magnitude(getPlace(foot) - footBefore), 1e-3F);
     EXPECT_GT(Magnitude(getPlace(hand) - handBefore), 0.1F);
+}
+
+/// A bone leads them, which clips move with all that hangs on it. In cut scenes the object goes there in its stead.
+TEST_F(AnimatorTest, AnimalsGoTheirWayOnce)
+{
+    auto* avatar = CreateEngineObject<Avatar>();
+    ReadStored(*avatar, GameData::Avatar("horse", {{""}, {"arm", 0}}, 1));
+    puppet.SetAvatar(avatar);
+    auto* trot = CreateEngineObject<AnimationClip>();
+    ReadStored(*trot, GameData::AnimationClip(
+                          {.name = "trot",
+                           .sampleRate = 1,
+                           .movements = {{"arm", GameData::ClipMovement::kPosition, {{0, 0, 0}, {2, 0, 0}}}},
+                           .human = {{GameData::kHumanBody, {0, 2}}, {GameData::kHumanBody + 6, {1, 1}}}}));
+    for (const bool appliesRootMotion : {true, false})
+    {
+        root.GetTransform()->SetPosition(Vector3f::kZero);
+        puppet.SetApplyRootMotion(appliesRootMotion);
+        PlayableGraph& graph = MakeGraph();
+        auto& motion = graph.CreatePlayable<AnimationMotionXToDeltaPlayable>();
+        motion.isAbsolute = false;
+        motion.SetInputCount(1);
+        Playable::Connect(&MakePlayable(graph, *trot), &motion, 0, 0);
+        MakeOutput(motion);
+        RunFrame();
+        const float start = root.GetTransform()->GetPosition().x;
+        EXPECT_THAT(GetWay(3), Are({0, 0, 0})) << appliesRootMotion;
+        EXPECT_NEAR(root.GetTransform()->GetPosition().x - start, 0.6F, 1e-5F) << appliesRootMotion;
+        graph.Destroy();
+    }
 }
 
 /// Some clips move muscles, and don't say where that brings hands and feet.

@@ -301,3 +301,20 @@ TEST(TireModelTest, ForcesFollowTheCurvesWithinAnEllipse)
     friction.sideways = {};
     expect(0.2f, 1, 2 * 62.5f, 0); // ice
 }
+
+TEST_F(WheelColliderTest, ParkedCarsStayWhereTheyAre)
+{
+    MakeFloor();
+    const Car car = MakeCar();
+    Step(150);
+    const float height = car.body->GetPosition().y;
+    for (int i = 0; i < 2; ++i) // awake, and asleep already
+    {
+        car.body->Sleep();
+        Step(200);
+        EXPECT_TRUE(car.body->IsSleeping());
+    }
+    car.body->WakeUp();
+    Step(5);
+    EXPECT_NEAR(car.body->GetPosition().y, height, 0.01f);
+}

@@ -37,9 +37,15 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
         tiles.assign(found.begin(), found.end());
         tiles.emplace_back();
         EXPECT_EQ(tiles.size(), 4u);
+        AddSmallCamera();
         // No two are equally near, or their properties would say which is in front.
-        camera->SetTransparencySortMode(kSortCustomAxis);
-        camera->SetTransparencySortAxis({0.13F, 1, 0.37F});
+        dynamic_array<Object*> cameras;
+        Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
+        for (Object* each : cameras)
+        {
+            static_cast<Camera*>(each)->SetTransparencySortMode(kSortCustomAxis);
+            static_cast<Camera*>(each)->SetTransparencySortAxis({0.13F, 1, 0.37F});
+        }
     }
 
     void Begin()
@@ -135,7 +141,7 @@ struct TilemapStoriesTest : testing::Test, SpriteScene
 void TilemapStoriesTest::ChangeMap(ToldStory& story, Tilemap& map)
 {
     const int3_storage cell = {story.Pick(kSide), story.Pick(kSide), story.Pick(8) == 0};
-    const int tile = story.Pick(int(tiles.size()));
+    const int tile = story.Pick(8) == 0 ? 3 : story.Pick(3); // seldom none
     const auto tell = [&](const char* what) { story.Tell("%s at %d, %d, %d: %d", what, cell.x, cell.y, cell.z, tile); };
     switch (story.Pick(18))
     {

@@ -1,5 +1,7 @@
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Image.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Tests/Support/GameData/Canvas.h"
@@ -433,6 +435,33 @@ TEST_F(CanvasDrawingTest, IsThereOnceWhenScriptsHaveTheCameraRender)
     for (int i = 0; i < 2; ++i)
         camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
     EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+    RenderAll();
+    EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+}
+
+TEST_F(CanvasDrawingTest, IsThereOnceOnEachSideOfACubeForAnEye)
+{
+    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+    camera.SetClearFlags(kCameraClearSolidColor);
+    camera.SetBackgroundColor(ColorRGBAf(0, 0.5F, 0, 1));
+    Canvas& canvas = MakeCanvas("canvas");
+    canvas.SetRenderMode(Canvas::kWorldSpace);
+    canvas.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 10));
+    MakeImage(canvas, {0, 0}, {50, 50}, ColorRGBAf(1, 1, 1, 0.5F));
+    RenderTexture& cube = *MakeObject<RenderTexture>();
+    cube.SetWidth(8);
+    cube.SetHeight(8);
+    cube.SetDimension(kTexDimCube);
+    constexpr int32_t kForward = 4;
+    Image image(8, 8, kFormatRGBA8_UNorm);
+    for (int i = 0; i < 2; ++i)
+    {
+        EXPECT_TRUE(camera.RenderToCubemap(&cube, 1 << kForward, kStereoEyeLeft));
+        RenderTexture::SetActive(&cube, 0, kForward);
+        ASSERT_TRUE(GetGfxDevice()->ReadbackImage(0, 0, 8, 8, image));
+        EXPECT_NEAR(image.GetRowPtr(4)[16], 128, 1);
+    }
+    RenderTexture::SetActive(nullptr);
     RenderAll();
     EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
 }

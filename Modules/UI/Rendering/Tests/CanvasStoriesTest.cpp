@@ -372,8 +372,12 @@ void CanvasStoriesTest::Change(ToldStory& story)
     GameObject* const thing = things[size_t(index)];
     if (kind == 0)
     {
-        story.Tell("a frame is seen");
+        const bool isSmall = story.Pick(3) == 0;
+        story.Tell("a frame is seen%s", isSmall ? " in a smaller window" : "");
+        if (isSmall)
+            screen.SetSize(120, 80, kWindowed);
         RenderAll();
+        screen.SetSize(200, 100, kWindowed);
     }
     else if (kind == 8)
     {

@@ -9,6 +9,7 @@
 
 #include <deque>
 #include <filesystem>
+#include <fstream>
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
@@ -216,7 +217,12 @@ TEST_F(PlayerMainTest, TellsWhyItCannotStart)
     std::filesystem::remove(contents + "/Resources/Data/globalgamemanagers");
     expectFailure("", "No GlobalGameManagers file was found at ");
 
-    std::filesystem::remove(contents + "/Frameworks/GameAssembly.dylib");
+    const std::string scripts = contents + "/Frameworks/GameAssembly.dylib";
+    std::string begin(20000, ' ');
+    std::ifstream(scripts, std::ios::binary).read(begin.data(), std::streamsize(begin.size()));
+    std::filesystem::remove(scripts);
+    expectFailure("", "Failed to load trenox");
+    std::ofstream(scripts, std::ios::binary) << begin; // a download broke off
     expectFailure("", "Failed to load trenox");
 
     data.bootConfig = {};

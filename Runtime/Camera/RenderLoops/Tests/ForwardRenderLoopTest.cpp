@@ -496,19 +496,38 @@ TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
     }
 }
 
-TEST_F(ForwardRenderLoopTest, DeferredLampsShineThroughTheirCookies)
+TEST_F(ForwardRenderLoopTest, LightsShineThroughTheirCookies)
 {
     m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    m_Camera.SetRenderingPath(kRenderPathDeferred);
     AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, 2);
-    Light& light = AddLight(kLightPoint, m_Camera.GetPosition(), {1, 1, 1, 1});
-    light.SetRange(8);
-    RenderFrame();
-    EXPECT_GT(window.GetPixel(80, 60)[0], 20);
-    light.SetCookie(GetBuiltinBlackCubeTexture());
-    RenderFrame();
-    EXPECT_EQ(window.GetPixel(80, 60)[0], 0);
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+    {
+        m_Camera.SetRenderingPath(path);
+        for (const LightType type : {kLightPoint, kLightDirectional})
+        {
+            Light& light = AddLight(type, m_Camera.GetPosition(), {1, 1, 1, 1});
+            light.SetRange(8);
+            const auto getBrightness = [&](Texture* cookie)
+            {
+                light.SetCookie(cookie);
+                RenderFrame();
+                return int(window.GetPixel(80, 60)[0]);
+            };
+            const int whole = getBrightness(nullptr);
+            EXPECT_GT(whole, 20) << path << type;
+            if (type == kLightPoint)
+            {
+                EXPECT_EQ(getBrightness(GetBuiltinBlackCubeTexture()), 0) << path;
+            }
+            else
+            {
+                EXPECT_EQ(getBrightness(GetBuiltinBlackTexture()), 0) << path;
+                EXPECT_NEAR(getBrightness(GetBuiltinWhiteTexture()), whole, 1) << path;
+            }
+            light.SetEnabled(false);
+        }
+    }
 }
 
 TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)

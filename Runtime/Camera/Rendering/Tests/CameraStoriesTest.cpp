@@ -127,6 +127,17 @@ constexpr StoryProperty<Camera> kProperties[] = {
          else
              camera.ResetProjectionMatrix();
      }},
+    {"own view", 2,
+     [](Camera& camera, int value)
+     {
+         Matrix4x4f toView, fromAbove;
+         toView.SetScale({1, 1, -1});
+         fromAbove.SetTRInverse({0.5F, 3, -4}, EulerToQuaternion({0.6F, 0, 0}));
+         if (value)
+             camera.SetWorldToCameraMatrix(toView * fromAbove);
+         else
+             camera.ResetWorldToCameraMatrix();
+     }},
     {"order of glass", 3, [](Camera& camera, int value) { camera.SetTransparencySortMode(value); }},
     {"effect", 3, &SetEffect},
     {"disabled", 2, [](Camera& camera, int value) { camera.SetEnabled(value == 0); }},
@@ -137,9 +148,9 @@ constexpr size_t kTarget = FindProperty(kProperties, "target"), kClearing = Find
                  kNearPlane = FindProperty(kProperties, "near plane"),
                  kOwnProjection = FindProperty(kProperties, "own projection"),
                  kDisabled = FindProperty(kProperties, "disabled");
-constexpr std::string_view kNotStored[] = {
-    "aspect",           "effect",         "depth texture", "replacement",
-    "sight of a layer", "own projection", "order of glass"}; ///< scripts set them again
+constexpr std::string_view kNotStored[] = {"aspect",      "effect",           "depth texture",
+                                           "replacement", "sight of a layer", "own projection",
+                                           "own view",    "order of glass"}; ///< scripts set them again
 
 struct CameraStoriesTest : testing::Test, RenderingSystem
 {
@@ -391,7 +402,7 @@ std::string CameraStoriesTest::FindDifference()
 
 TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
 {
-    TellStories({.count = 40, .length = 20},
+    TellStories({.count = 40, .length = 45},
                 [this](ToldStory& story)
                 {
                     cameras.ForgetValues();
@@ -401,8 +412,12 @@ TEST_F(CameraStoriesTest, ShowWhatTheyWouldIfMadeLikeThat)
                             cameras.Change(story);
                         else
                         {
-                            story.Tell("a frame is seen");
+                            const bool isSmall = story.Toss();
+                            story.Tell("a frame is seen%s", isSmall ? " in a smaller window" : "");
+                            if (isSmall)
+                                screen.SetSize(kWidth / 2, kHeight, kWindowed);
                             Look();
+                            screen.SetSize(kWidth, kHeight, kWindowed);
                         }
                     const std::string difference = FindDifference();
                     log.TakeText(); // vertices can't be lit by this shader

@@ -168,8 +168,9 @@ constexpr Property<GameObject> kObjectProperties[] = {
      &SetOf<Renderer,
             [](Stage&, Renderer& renderer, int value)
             {
-                renderer.SetMaterialCount(value ? 2 : 1);
-                if (value)
+                const bool hasTwo = value != 0 && !renderer.Is<LineRenderer>(); // of a line, either may be in front
+                renderer.SetMaterialCount(hasTwo ? 2 : 1);
+                if (hasTwo)
                     renderer.SetMaterial(renderer.GetMaterial(0), 1);
             }>},
     {"place", 6,
@@ -445,6 +446,26 @@ std::string RendererStoriesTest::FindDifference()
     GetBuildSettings().enableDynamicBatching = true;
     if (!isSameAlone)
         return "it looks different without batches";
+
+    std::vector<std::pair<Renderer*, int32_t>> materialsOfAll;
+    std::vector<Object*> ownMaterials;
+    for (const auto& member : objects.members)
+        if (auto* renderer = static_cast<GameObject*>(member.owner)->GetComponent<Renderer>())
+            for (int32_t i = 0; i < renderer->GetMaterialCount(); ++i)
+                if (Material* const shared = PPtr<Material>(renderer->GetMaterial(i)))
+                {
+                    materialsOfAll.emplace_back(renderer, shared->GetInstanceID());
+                    ownMaterials.push_back(CloneObject(*shared));
+                    renderer->SetMaterial(ownMaterials.back()->GetInstanceID(), i);
+                }
+    const bool isSameWithOwnMaterials = isSame();
+    for (const auto& [renderer, material] : materialsOfAll) // all of a renderer's are the same
+        for (int32_t i = 0; i < renderer->GetMaterialCount(); ++i)
+            renderer->SetMaterial(material, i);
+    for (Object* own : ownMaterials)
+        DestroyObjectHighLevel(own);
+    if (!isSameWithOwnMaterials)
+        return "it looks different with a material each";
 
     const Picture original = seen;
     for (const auto& member : objects.members)
