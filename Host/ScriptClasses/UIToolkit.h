@@ -194,28 +194,16 @@ private:
 struct UIElementsRuntimeUtilityNative
 {
 #define CALL "QuarnEngine.UIElements.UIElementsRuntimeUtilityNative::"
-    static void RegisterPlayerloopCallback()
-    {
-        CallEngine<CALL "RegisterPlayerloopCallback">();
-    }
-    static void UnregisterPlayerloopCallback()
-    {
-        CallEngine<CALL "UnregisterPlayerloopCallback">();
-    }
+    static void RegisterPlayerloopCallback() { CallEngine<CALL "RegisterPlayerloopCallback">(); }
+    static void UnregisterPlayerloopCallback() { CallEngine<CALL "UnregisterPlayerloopCallback">(); }
 #undef CALL
 
     static inline std::function<void()> s_UpdatePanels;   ///< once a frame
     static inline std::function<void()> s_RepaintOverlay; ///< after the cameras, into the window
 
     // For the engine
-    static void UpdateRuntimePanels()
-    {
-        Call(s_UpdatePanels);
-    }
-    static void RepaintOverlayPanels()
-    {
-        Call(s_RepaintOverlay);
-    }
+    static void UpdateRuntimePanels() { Call(s_UpdatePanels); }
+    static void RepaintOverlayPanels() { Call(s_RepaintOverlay); }
     static void RepaintOffscreenPanels() {}
 
 private:
@@ -322,10 +310,7 @@ struct Utility
     {
         return CallEngine<CALL "AllocateBuffer", void*>(count, stride, isVertexBuffer);
     }
-    static void FreeBuffer(void* buffer)
-    {
-        CallEngine<CALL "FreeBuffer">(buffer);
-    }
+    static void FreeBuffer(void* buffer) { CallEngine<CALL "FreeBuffer">(buffer); }
     static void UpdateBuffer(void* buffer, const void* data, uint32_t size)
     {
         const BufferRange range = {0, size, data};
@@ -336,25 +321,22 @@ struct Utility
     {
         constexpr int32_t kFloat = 0, kBytes = 2;
         return CallEngine<CALL "GetVertexDeclaration", void*>(Array<VertexAttribute>::New({{0, kFloat, 3, 0},
-                                                                                           {3, kBytes, 4, 0},
-                                                                                           {4, kFloat, 2, 0},
-                                                                                           {5, kBytes, 4, 0},
-                                                                                           {6, kBytes, 4, 0},
-                                                                                           {7, kBytes, 4, 0},
-                                                                                           {8, kBytes, 4, 0},
-                                                                                           {9, kBytes, 4, 0},
-                                                                                           {10, kFloat, 4, 0},
-                                                                                           {11, kFloat, 1, 0}}));
+                                                                                            {3, kBytes, 4, 0},
+                                                                                            {4, kFloat, 2, 0},
+                                                                                            {5, kBytes, 4, 0},
+                                                                                            {6, kBytes, 4, 0},
+                                                                                            {7, kBytes, 4, 0},
+                                                                                            {8, kBytes, 4, 0},
+                                                                                            {9, kBytes, 4, 0},
+                                                                                            {10, kFloat, 4, 0},
+                                                                                            {11, kFloat, 1, 0}}));
     }
     /// With the pass that is set.
     static void Draw(void* indexBuffer, void* vertexBuffer, const DrawRange* ranges, int32_t count, void* declaration)
     {
         CallEngine<CALL "DrawRanges">(indexBuffer, &vertexBuffer, 1, ranges, count, declaration);
     }
-    static void NotifyOfUIREvents(bool subscribe)
-    {
-        CallEngine<CALL "NotifyOfUIREvents">(subscribe);
-    }
+    static void NotifyOfUIREvents(bool subscribe) { CallEngine<CALL "NotifyOfUIREvents">(subscribe); }
     /// `userData` are copied, and handed to the callbacks below: 1 when it is added, 2 drawn, 4 done with.
     static void RegisterIntermediateRenderer(Object* camera, Object* material, const Matrix4x4& transform,
                                              const Bounds& bounds, int32_t callbacks, const void* userData,
@@ -379,18 +361,9 @@ struct Utility
         if (s_RegisterIntermediateRenderers)
             s_RegisterIntermediateRenderers(camera);
     }
-    static void RaiseRenderNodeAdd(void* userData)
-    {
-        Call(1, userData);
-    }
-    static void RaiseRenderNodeExecute(void* userData)
-    {
-        Call(2, userData);
-    }
-    static void RaiseRenderNodeCleanup(void* userData)
-    {
-        Call(4, userData);
-    }
+    static void RaiseRenderNodeAdd(void* userData) { Call(1, userData); }
+    static void RaiseRenderNodeExecute(void* userData) { Call(2, userData); }
+    static void RaiseRenderNodeCleanup(void* userData) { Call(4, userData); }
 
 private:
     static void Call(int32_t callback, void* userData)
@@ -416,38 +389,17 @@ struct Measured : System::Object
 struct Native
 {
 #define CALL "QuarnEngine.Yoga.Native::"
-    static void* NewNode()
-    {
-        return CallEngine<CALL "YGNodeNew", void*>();
-    }
-    static void FreeNode(void* node)
-    {
-        CallEngine<CALL "YGNodeFreeInternal">(node);
-    }
-    static int32_t GetNodeCount()
-    {
-        return CallEngine<CALL "YGNodeGetInstanceCount", int32_t>();
-    }
+    static void* NewNode() { return CallEngine<CALL "YGNodeNew", void*>(); }
+    static void FreeNode(void* node) { CallEngine<CALL "YGNodeFreeInternal">(node); }
+    static int32_t GetNodeCount() { return CallEngine<CALL "YGNodeGetInstanceCount", int32_t>(); }
     static void Insert(void* node, void* child, uint32_t index)
     {
         CallEngine<CALL "YGNodeInsertChild">(node, child, index);
     }
-    static void SetWidth(void* node, float width)
-    {
-        CallEngine<CALL "YGNodeStyleSetWidth">(node, width);
-    }
-    static void SetWidthPercent(void* node, float width)
-    {
-        CallEngine<CALL "YGNodeStyleSetWidthPercent">(node, width);
-    }
-    static void SetHeight(void* node, float height)
-    {
-        CallEngine<CALL "YGNodeStyleSetHeight">(node, height);
-    }
-    static void SetFlexGrow(void* node, float grow)
-    {
-        CallEngine<CALL "YGNodeStyleSetFlexGrow">(node, grow);
-    }
+    static void SetWidth(void* node, float width) { CallEngine<CALL "YGNodeStyleSetWidth">(node, width); }
+    static void SetWidthPercent(void* node, float width) { CallEngine<CALL "YGNodeStyleSetWidthPercent">(node, width); }
+    static void SetHeight(void* node, float height) { CallEngine<CALL "YGNodeStyleSetHeight">(node, height); }
+    static void SetFlexGrow(void* node, float grow) { CallEngine<CALL "YGNodeStyleSetFlexGrow">(node, grow); }
     static void SetMeasured(void* node, Measured* object)
     {
         CallEngine<CALL "YGSetManagedObject">(node, object);

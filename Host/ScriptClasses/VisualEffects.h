@@ -43,10 +43,7 @@ struct VFXEventAttribute : System::Object
     {
         CallEngine<CALL "Internal_InitFromAsset">(this, asset);
     }
-    ~VFXEventAttribute() noexcept(false)
-    {
-        Dispose();
-    }
+    ~VFXEventAttribute() noexcept(false) { Dispose(); }
     void Dispose()
     {
         CallEngine<CALL "Internal_Destroy">(std::exchange(m_Ptr, nullptr));
