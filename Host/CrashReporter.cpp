@@ -307,7 +307,8 @@ std::string_view GetSignalCode(const siginfo_t& info)
 void WriteLog(const siginfo_t& info)
 {
     using namespace std::literals;
-    for (const std::string_view text : {"Crashed: "sv, GetSignalName(info.si_signo), " "sv, GetSignalCode(info), "\n"sv})
+    for (const std::string_view text :
+         {"Crashed: "sv, GetSignalName(info.si_signo), " "sv, GetSignalCode(info), "\n"sv})
         if (write(STDERR_FILENO, text.data(), text.size()) < 0)
             return;
     backtrace_symbols_fd(s_Backtrace.frames, s_Backtrace.count, STDERR_FILENO);

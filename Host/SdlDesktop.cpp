@@ -496,8 +496,7 @@ std::unique_ptr<Host::NativeWindow> Host::SdlDesktop::MakeWindow(Window& window,
 
 bool Host::SdlDesktop::ShowMessage(const char* header, const char* message)
 {
-    return HasWindowManager() &&
-           SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, header, message, nullptr) == 0;
+    return HasWindowManager() && SDL_ShowSimpleMessageBox(SDL_MESSAGEBOX_INFORMATION, header, message, nullptr) == 0;
 }
 
 void Host::SdlDesktop::SetDisplaySleepAllowed(bool isAllowed)

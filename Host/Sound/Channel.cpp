@@ -434,8 +434,8 @@ void Channel::ComputeGains(const Mixer& mixer, GainMatrix& gains) const
 float Channel::ComputeAudibility(uint64_t search) const
 {
     const float level = m_Mode & k3D ? m_PanLevel : 0;
-    const float audibility = (m_IsMuted ? 0 : m_Volume) * (1 - level + level * GetDistanceGain()) *
-                             m_Group->m_Mixer->GetAudibility(search);
+    const float audibility =
+        (m_IsMuted ? 0 : m_Volume) * (1 - level + level * GetDistanceGain()) * m_Group->m_Mixer->GetAudibility(search);
     return std::isfinite(audibility) ? audibility : 0; // as it is mixed
 }
 

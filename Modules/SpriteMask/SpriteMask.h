@@ -96,7 +96,7 @@ private:
     bool FinishNode(RenderNode& node, End end, RenderNodeMemory& memory) const;
 
     PPtr<Sprite> m_Sprite;
-    Sprite* m_CachedSprite = nullptr; // the one that we listen to
+    Sprite* m_CachedSprite = nullptr;     // the one that we listen to
     uint32_t m_DestroyedTextureCount = 0; // up to then the properties are right
     float m_MaskAlphaCutoff = 0.2F;
     int32_t m_StoredLayerIDs[kEndCount] = {}; // the layers in the range count

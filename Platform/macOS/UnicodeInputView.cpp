@@ -1,10 +1,10 @@
 #include "Platform/macOS/UnicodeInputView.h"
 
 #include "Platform/macOS/EventTranslation.h"
+#include "Platform/macOS/InputSystemProvider.h"
 #include "Platform/macOS/ScreenManagerOSXStandalone.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
-#include "Platform/macOS/InputSystemProvider.h"
 
 #include <utility>
 

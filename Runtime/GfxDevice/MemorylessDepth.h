@@ -1,7 +1,8 @@
 #pragma once
 
-// Some devices can keep the depth of the window in the memory of the pass that draws it, and never store it. Nothing can
-// read it then. The player settings say whether the game wants that: never, always, or until something has to read it.
+// Some devices can keep the depth of the window in the memory of the pass that draws it, and never store it. Nothing
+// can read it then. The player settings say whether the game wants that: never, always, or until something has to read
+// it.
 
 /// Always: whoever wants to read it gets an error.
 bool IsMemorylessDepthForced();

@@ -387,13 +387,14 @@ void BindMeshCalls()
     BindInternalCall<&OptimizeMesh>(MESH "::OptimizeImpl");
     BindInternalCall<&OptimizeIndexBuffers>(MESH "::OptimizeIndexBuffersImpl");
     BindInternalCall<&OptimizeReorderVertexBuffer>(MESH "::OptimizeReorderVertexBufferImpl");
-    BindInternalCall("QuarnEngine.StaticBatchingHelper::CombineMeshes",
-                     [](std::span<const ScriptingObjectPtr> wrappers, GameObject* root, ScriptingExceptionPtr* exception)
-                     {
-                         dynamic_array<GameObject*> gameObjects(kMemTempAlloc);
-                         if (GetAllObjects(wrappers, gameObjects, exception))
-                             CombineStaticBatches(gameObjects, root);
-                     });
+    BindInternalCall(
+        "QuarnEngine.StaticBatchingHelper::CombineMeshes",
+        [](std::span<const ScriptingObjectPtr> wrappers, GameObject* root, ScriptingExceptionPtr* exception)
+        {
+            dynamic_array<GameObject*> gameObjects(kMemTempAlloc);
+            if (GetAllObjects(wrappers, gameObjects, exception))
+                CombineStaticBatches(gameObjects, root);
+        });
 }
 
 void BindSubMeshCalls()

@@ -18,8 +18,8 @@ struct TextRequest
     const uint16_t* text = nullptr; ///< in UTF-16
     uint32_t length = 0;
     Font* font = nullptr; ///< null: the built-in one
-    /// Where it stands in its rectangle: 0 to 8, from the upper left, row by row. With kAnyAnchor, any text will do that
-    /// is there.
+    /// Where it stands in its rectangle: 0 to 8, from the upper left, row by row. With kAnyAnchor, any text will do
+    /// that is there.
     int32_t anchor = 0;
     int32_t alignment = kAlignAsAnchor; ///< of its lines: 0 left, 1 center, 2 right
     bool richText = false;

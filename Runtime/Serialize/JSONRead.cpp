@@ -69,7 +69,7 @@ struct JSONRead::Document
     };
 
     static constexpr size_t kFirstValues = 4096; // most texts need no more, and no other memory
-    static constexpr size_t kMoreValues = 65536;  // at a time, for those that do
+    static constexpr size_t kMoreValues = 65536; // at a time, for those that do
     static constexpr size_t kParserStack = 2048;
 
     core::string text; // strings of the document stay in it

@@ -25,8 +25,8 @@ Sprite* CreateSprite(PPtr<Texture2D> texture, const Rectf& rect, const Vector2f&
     dynamic_array<SecondarySpriteTexture> secondary(kMemTempAlloc);
     for (const SecondaryTextureData& data : secondaryTextures)
     {
-        secondary.push_back({ScriptingStringToCppString(data.name),
-                             PPtr<Texture2D>(GetInstanceIDFromScriptingWrapper(data.texture))});
+        secondary.push_back(
+            {ScriptingStringToCppString(data.name), PPtr<Texture2D>(GetInstanceIDFromScriptingWrapper(data.texture))});
         if (secondary.back().name.empty())
         {
             *exception = CreateArgumentException("Empty secondary texture name provided.");

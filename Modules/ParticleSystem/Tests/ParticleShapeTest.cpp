@@ -157,7 +157,8 @@ TEST_F(ParticleShapeTest, EstimatedBoundsHoldAllParticles)
         sometimes(shape.position, Vector3f(number(), number(), number()));
         sometimes(shape.rotation, Vector3f(number(), number(), number()) * 90);
         sometimes(shape.scale, Vector3f(number(), number(), number()));
-        for (float* amount : {&shape.randomDirectionAmount, &shape.sphericalDirectionAmount, &shape.randomPositionAmount})
+        for (float* amount :
+             {&shape.randomDirectionAmount, &shape.sphericalDirectionAmount, &shape.randomPositionAmount})
             sometimes(*amount, 1.0f);
         modules.initial.startLifetime.Reset(MinMaxCurve::kConstant, 2);
         modules.initial.startSpeed.Reset(MinMaxCurve::kConstant, number());

@@ -151,8 +151,7 @@ TEST_F(StoredParticlesTest, OldLayoutsAreUnderstood)
     Field& gradient = stored["ColorModule"]["gradient"];
     gradient.version = 1;
     gradient["minMaxState"] = 2;
-    gradient["minColor"] =
-        GameData::Struct("minColor", "ColorRGBA", {GameData::UInt("rgba", 0xFF0000FF)}).Version(2);
+    gradient["minColor"] = GameData::Struct("minColor", "ColorRGBA", {GameData::UInt("rgba", 0xFF0000FF)}).Version(2);
 
     ParticleSystem& system = Make<ParticleSystem>();
     ReadStoredWithTypeTree(system, stored);

@@ -298,11 +298,9 @@ void Joint::UpdateRest()
     const Place place = GetPlace();
     const bool isSameBody = m_Rest.isKnown && m_Rest.connected == place.connected;
     const bool wasOff = m_PlaceWhenOff.isKnown && m_PlaceWhenOff.connected == place.connected;
-    const bool isTurned =
-        !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
+    const bool isTurned = !wasOff || std::abs(Dot(m_PlaceWhenOff.rotation, place.rotation)) < 1 - kSmallestTurn;
     const bool isMoved = !wasOff || !(Magnitude(m_PlaceWhenOff.anchor - place.anchor) < kSmallestMove);
-    if (!isSameBody || (m_WasOff && isTurned) ||
-        !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), !isTurned))
+    if (!isSameBody || (m_WasOff && isTurned) || !OutlivesTurn(place.rotation * Conjugate(m_Rest.rotation), !isTurned))
         m_Rest.rotation = place.rotation;
     if (!isSameBody || isMoved)
         m_Rest.anchor = place.anchor;

@@ -29,8 +29,9 @@ enum JointFrameChange : uint32_t
 /// settings. Both bodies get a frame: the anchor, and the axis as x. The joint breaks when it has to bear too much;
 /// scripts hear of it, and then it is gone (see Contacts/PhysicsSceneCallbacks.h).
 ///
-/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits, springs and
-/// drives count on from where they did when one of the bodies was off, unless it was moved meanwhile. Main thread only.
+/// A connected body that is switched off leaves the joint, and is back in it when it is switched on. Limits, springs
+/// and drives count on from where they did when one of the bodies was off, unless it was moved meanwhile. Main thread
+/// only.
 class Joint : public Component
 {
     DECLARE_NATIVE_CLASS(Joint, Component, 57)

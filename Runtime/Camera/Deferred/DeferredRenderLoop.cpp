@@ -45,7 +45,7 @@ ProfilerMarker s_ForwardDepthNormals("RenderDeferred.ForwardObjectsIntoDepthNorm
 PPtr<Material> s_ShadingMaterial, s_ReflectionsMaterial, s_DepthNormalsMaterial;
 
 // Colour, reflection, direction, light; then baked shadows, where some light has them.
-constexpr uint32_t kLightTarget = 3, kShadowMaskTarget = 4, kMostTargets = 5;
+constexpr uint32_t kDirectionTarget = 2, kLightTarget = 3, kShadowMaskTarget = 4, kMostTargets = 5;
 
 Material* GetMaterial(const BuiltinShaderSettings& settings, PPtr<Material>& material, int32_t minPassCount)
 {
@@ -216,7 +216,7 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
         m_Properties.sheet.SetTexture(FastPropertyName(core::Format("_CameraGBufferTexture%u", i).c_str()),
                                       m_Targets[i]);
     for (const char* name : {"_CameraNormalsTexture", "_LastCameraNormalsTexture"})
-        m_Properties.sheet.SetTexture(FastPropertyName(name), m_Targets[2]);
+        m_Properties.sheet.SetTexture(FastPropertyName(name), m_Targets[kDirectionTarget]);
 }
 
 void DeferredRender::RenderReflection(const Vector4f& boxMin, const Vector4f& boxMax, const Vector4f& position,
@@ -271,7 +271,7 @@ void DeferredRender::RenderReflections()
     const DeviceSample sample(m_Device, s_ReflectionsToEmissive);
     m_Properties.sheet.SetTexture(FastPropertyName("_CameraReflectionsTexture"), reflections);
     SetBlending(*m_Reflecting, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
-    SetTarget(*m_Targets[3]);
+    SetTarget(*m_Targets[kLightTarget]);
     DrawQuad(*m_Reflecting, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
 }
 
@@ -320,12 +320,12 @@ void DeferredRender::RenderLight(const ActiveLight& light)
 void DeferredRender::RenderLights(const ForwardShadows& shadows)
 {
     const DeviceSample sample(m_Device, s_Lighting);
-    SetTarget(*m_Targets[3]);
+    SetTarget(*m_Targets[kLightTarget]);
     m_Camera.ExecuteCommandBuffers(kBeforeLighting);
     SetBlending(m_Shading, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
     const LightShaderContext lights = {m_Device.GetBuiltinParams(), m_Properties, m_Context.m_WorldToCamera,
                                        m_Context.m_SpotCookie};
-    const bool hasPlainShadowMasks = GetQualitySettings().GetCurrent().shadowmaskMode == 0;
+    const bool hasPlainShadowMasks = GetQualitySettings().GetCurrent().HasPlainShadowMasks();
     for (const ActiveLight& light : m_Cull.activeLights.lights)
     {
         if (!light.isVisible || light.runtimeRole == kLightRoleBaked)
@@ -346,7 +346,7 @@ void DeferredRender::RenderFinalPass()
     const DeviceSample sample(m_Device, s_FinalPass);
     SetTarget(*m_Target);
     m_Properties.sheet.SetFloat(FastPropertyName("_StencilNonBackground"), float(kStencilSurface));
-    m_Properties.sheet.SetTexture(FastPropertyName("_LightBuffer"), m_Targets[3]);
+    m_Properties.sheet.SetTexture(FastPropertyName("_LightBuffer"), m_Targets[kLightTarget]);
     m_Camera.ExecuteCommandBuffers(kBeforeFinalPass);
     DrawQuad(m_Shading, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
     m_Camera.ExecuteCommandBuffers(kAfterFinalPass);

@@ -96,8 +96,7 @@ void ForwardRenderLoop::Prepare()
     SyncFence(scene.reflectionProbesOfNodes.fence);
     const QualitySetting& quality = GetQualitySettings().GetCurrent();
     const LightingSettings* const lighting = GetLightingSettings();
-    constexpr int32_t kPlainShadowMask = 0; // the other ones begin where shadows are no longer drawn
-    m_HasPlainShadowMasks = quality.shadowmaskMode == kPlainShadowMask;
+    m_HasPlainShadowMasks = quality.HasPlainShadowMasks();
     const bool hasDistantShadowMask = lighting && lighting->GetUsingShadowmask() && !m_HasPlainShadowMasks;
 
     const auto getLightSettings =
@@ -248,8 +247,8 @@ void ForwardRenderLoop::FindOrder(uint32_t block)
         const ForwardPass& pass = m_Passes[i];
         const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
                                        pass.isFirst};
-        m_OrderKeys[i] = m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
-                                            : GetTransparentOrder(draw);
+        m_OrderKeys[i] =
+            m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance) : GetTransparentOrder(draw);
     }
 }
 

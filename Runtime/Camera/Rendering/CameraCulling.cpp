@@ -55,7 +55,7 @@ void Camera::PrepareSceneCullingParameters(const CameraCullingRequest& request, 
     parameters.needsReflectionProbes = request.options & kCullReflectionProbes;
     parameters.isStereo = request.options & kCullForBothEyes;
     const LightingSettings* lighting = GetLightingSettings();
-    parameters.hasBakedShadows = lighting && lighting->GetUsingShadowmask() && quality.shadowmaskMode == 0;
+    parameters.hasBakedShadows = lighting && lighting->GetUsingShadowmask() && quality.HasPlainShadowMasks();
     parameters.areShadowsEnabled = quality.shadows != 0;
     parameters.renderingPath = uint32_t(CalculateRenderingPath());
 }

@@ -34,10 +34,7 @@ private:
     static constexpr bool kIsTypeTree = TransferFunction::kIsTypeTree;
     static constexpr bool kIsJSON = TransferFunction::kIsJSON;
     /// Of families beyond those of the serialization: they read fields by name, as JSON does.
-    static constexpr bool kIsValueTree = requires
-    {
-        TransferFunction::kIsValueTree;
-    };
+    static constexpr bool kIsValueTree = requires { TransferFunction::kIsValueTree; };
 
     void TransferFields(const TransferCommand* command, const TransferCommand* end, const ManagedValueOwner& owner);
     bool TransferRun(const TransferCommand& first, const ManagedValueOwner& owner);

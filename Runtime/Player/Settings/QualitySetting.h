@@ -41,6 +41,8 @@ struct QualitySetting
 
     void CheckConsistency();
     static int32_t GetValidShadowCascades(int32_t count); ///< 1, 2 or 4
+    /// Whether baked shadows hold everywhere. Otherwise they begin where shadows are no longer drawn.
+    bool HasPlainShadowMasks() const { return shadowmaskMode == 0; }
 
     static const char* GetTypeString() { return "QualitySetting"; }
     template <class TransferFunction>

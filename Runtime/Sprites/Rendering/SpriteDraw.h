@@ -29,7 +29,7 @@ struct SpriteDraw
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
     bool flipX = false;
     bool flipY = false;
-    bool hasOwnColors = false;     ///< in its vertices, which the device has
+    bool hasOwnColors = false; ///< in its vertices, which the device has
 };
 
 /// With the properties and the place in the world that are set.

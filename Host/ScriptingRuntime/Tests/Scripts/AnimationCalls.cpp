@@ -125,11 +125,10 @@ struct Saboteur : MonoBehaviour
     int32_t count = 0;
     float seen = 0;
 };
-const auto s_Saboteur =
-    Class<Saboteur, MonoBehaviour>("Game.Saboteur")
-        .Field("count", &Saboteur::count)
-        .Field("seen", &Saboteur::seen)
-        .Method("Do", &Saboteur::Do);
+const auto s_Saboteur = Class<Saboteur, MonoBehaviour>("Game.Saboteur")
+                            .Field("count", &Saboteur::count)
+                            .Field("seen", &Saboteur::seen)
+                            .Method("Do", &Saboteur::Do);
 
 void CheckClip()
 {

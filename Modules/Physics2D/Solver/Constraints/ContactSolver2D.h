@@ -59,8 +59,8 @@ struct ContactVelocityConstraint2D
     float impulses[4];
     Vector2f tangentMasses;
     Vector2f normalMasses; ///< of each point alone
-    Mat22 K;             ///< how the points act on each other
-    Mat22 normalMass;    ///< of both together
+    Mat22 K;               ///< how the points act on each other
+    Mat22 normalMass;      ///< of both together
 
     int32_t indexA; ///< of the bodies, in the island
     int32_t indexB;

@@ -20,7 +20,8 @@ static int CountSweeps(size_t blockCount)
 TEST(VideoReadBuffersTest, KeepsBlocksForAWhile)
 {
     // The one that came back last is the first to be used again, for as much as it has room for.
-    auto first = VideoReadBuffers::AcquireBlock(1), second = VideoReadBuffers::AcquireBlock(VideoReadBuffers::kMinBlockSize);
+    auto first = VideoReadBuffers::AcquireBlock(1),
+         second = VideoReadBuffers::AcquireBlock(VideoReadBuffers::kMinBlockSize);
     const uint8_t* const last = first.get();
     second.reset();
     first.reset();

@@ -18,8 +18,7 @@ TEST(PixelFormatsTest, TilesKeepTheirFormatInTextures)
         const uint32_t tileFormat = GetTileFormat(format);
         if (tileFormat == kTileFormatNone || GetTileDataType(format) == kDataTypeNone)
             continue;
-        EXPECT_EQ(GetGraphicsFormat(GetPixelFormat(tileFormat, GetTileDataType(format))), format)
-            << i;
+        EXPECT_EQ(GetGraphicsFormat(GetPixelFormat(tileFormat, GetTileDataType(format))), format) << i;
         EXPECT_EQ(int(GetTileBlocks(tileFormat).size), GetBlockSize(format)) << i;
         ++count;
     }

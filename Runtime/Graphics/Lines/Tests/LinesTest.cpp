@@ -180,10 +180,8 @@ TEST(LineStripTest, WritesAsManyVerticesAsItSays)
 
 static std::vector<Vector3f> BuildFlatStrip(const LineParameters& look, std::span<const Vector3f> points)
 {
-    const LineStrip strip = {.parameters = &look,
-                             .points = points,
-                             .toRibbon = Matrix4x4f::identity,
-                             .fromRibbon = Matrix4x4f::identity};
+    const LineStrip strip = {
+        .parameters = &look, .points = points, .toRibbon = Matrix4x4f::identity, .fromRibbon = Matrix4x4f::identity};
     const LineStripSize size(look, strip.GetPointCount(), false);
     std::vector<uint8_t> vertices(size.vertexCount * size.vertexStride);
     std::vector<uint16_t> indices(size.indexCount);

@@ -21,7 +21,8 @@ struct BatchingAnalysisTest : testing::Test, RenderingSystem
         static int s_Count;
         return AddShader(GameData::ReadShaderSource(
             "#pragma shader Test" + std::to_string(++s_Count) + "\n" +
-            "#pragma property _Color color 1 1 1 1\n#pragma property _Cutoff float 0.5\n#pragma property _Count int -3\n"
+            "#pragma property _Color color 1 1 1 1\n#pragma property _Cutoff float 0.5\n"
+            "#pragma property _Count int -3\n"
             "#pragma property _MainTex texture white\n" +
             passes + declarations +
             "\n#pragma vertex\nvoid main() {}\n#pragma fragment\nout vec4 color;\nvoid main() { color = vec4(1); }\n"));
