@@ -10,7 +10,6 @@
 #include "Modules/UI/CanvasRenderer.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -309,15 +308,9 @@ void SharedMaterialStoriesTest::Change(ToldStory& story)
     }
     case 3:
     {
-        static const FastPropertyName s_Color("_Color"), s_Texture("_MainTex");
         tell("block");
-        const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
-        block->Release();
-        if (value & 1)
-            block->SetVector(s_Color, Vector4f(1, 0.5F, 1, 0.8F));
-        if (value & 2)
-            block->SetTexture(s_Texture, &stripes);
-        block->ComputeHashes();
+        const auto block = MakePropertyBlock(value & 1 ? Vector4f(1, 0.5F, 1, 0.8F) : Vector4f(1, 1, 1, 1),
+                                             value & 2 ? &stripes : nullptr);
         if (renderer)
             renderer->SetPropertyBlock(value == 0 ? nullptr : block.Get());
         return;

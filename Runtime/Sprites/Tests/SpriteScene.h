@@ -6,6 +6,7 @@
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderNameRegistry.h"
@@ -71,6 +72,18 @@ struct SpriteScene : RenderingSystem, TestScripts
         renderer.SetSprite(&sprite);
         renderer.SetSortingOrder(order);
         return renderer;
+    }
+
+    /// For a renderer alone.
+    static SharedObjectRef<ShaderPropertySheet> MakePropertyBlock(const Vector4f& color, Texture2D* texture = nullptr)
+    {
+        SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
+        block->Release();
+        block->SetVector(FastPropertyName("_Color"), color);
+        if (texture)
+            block->SetTexture(FastPropertyName("_MainTex"), texture);
+        block->ComputeHashes();
+        return block;
     }
 
     /// Each sprite is drawn by itself from now on, since it has a material of its own.

@@ -1,7 +1,6 @@
 #include "Modules/SpriteMask/SpriteMask.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
-#include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Sprites/Sorting/SortingGroup.h"
 #include "Runtime/Sprites/Sorting/SortingGroupManager.h"
@@ -240,13 +239,9 @@ void SpriteStoriesTest::ChangeRenderer(ToldStory& story, SpriteRenderer& rendere
         return;
     case 13:
     {
-        static const FastPropertyName s_Tint("_Color");
         const bool isForMaterial = story.Toss(), isNull = story.Toss();
         tell(isForMaterial ? "block of the material" : "block", !isNull);
-        const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
-        block->Release();
-        block->SetVector(s_Tint, story.Toss() ? Vector4f(1, 0.5F, 1, 1) : Vector4f(0, 1, 1, 0.7F));
-        block->ComputeHashes();
+        const auto block = MakePropertyBlock(story.Toss() ? Vector4f(1, 0.5F, 1, 1) : Vector4f(0, 1, 1, 0.7F));
         if (isForMaterial)
             renderer.SetPropertyBlockForMaterial(0, isNull ? nullptr : block.Get());
         else

@@ -63,6 +63,12 @@ StoredCurves::StoredCurves(const AnimationClipDescription& clip)
             AddSamples(std::move(numbers));
         }
     }
+    for (const ClipValue& value : clip.values)
+    {
+        bindings.push_back(Binding(value.path, NameID(value.property), value.classID, value.binding));
+        bindings.back()["script"] = value.script;
+        AddSamples(value.samples);
+    }
     if (!samples.empty())
         length = std::max(length, float(samples[0].size() - 1) / clip.sampleRate);
 }

@@ -27,6 +27,19 @@ struct ClipSprites
     std::vector<std::pair<float, ObjectRef>> sprites;
 };
 
+/// A number that a component stores, a sample for each frame:
+///
+///     {.path = "lamp", .classID = 108, .property = "m_Intensity", .binding = 25, .samples = {0, 1, 0}}
+struct ClipValue
+{
+    std::string path;
+    int32_t classID = 1; ///< of the component; 1 is the game object itself
+    std::string property;
+    uint8_t binding = 0; ///< for classes whose values clips know in a way of their own
+    std::vector<float> samples;
+    ObjectRef script = {}; ///< of a script component, whose classID is 114
+};
+
 /// One number of a human's pose over time, a sample for each frame.
 struct HumanCurve
 {
@@ -48,6 +61,7 @@ struct AnimationClipDescription
     bool loops = true;
     std::vector<ClipMovement> movements;
     std::vector<ClipSprites> sprites;
+    std::vector<ClipValue> values;
     std::vector<HumanCurve> human; ///< for figures of any size: lengths are in heights of their mass centre
 };
 

@@ -19,7 +19,7 @@ StoredObject BoxCollider2D();
 StoredObject CapsuleCollider2D();
 StoredObject EdgeCollider2D();
 StoredObject PolygonCollider2D();
-StoredObject CompositeCollider2D(); ///< for AddComponent()
+StoredObject CompositeCollider2D();
 StoredObject CustomCollider2D();
 StoredObject TilemapCollider2D();
 

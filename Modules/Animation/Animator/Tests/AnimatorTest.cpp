@@ -473,12 +473,17 @@ TEST_F(AnimatorTest, FiguresSwingAnArmAndBlink)
                            {.name = "blink",
                             .sampleRate = 5,
                             .movements = {{"arm", GameData::ClipMovement::kAngles, {{0, 0, 0}, {0, 0, 50}, {0, 0, 0}}}},
-                            .sprites = {{"arm", {{0, {open->GetInstanceID()}}, {0.2F, {shut->GetInstanceID()}}}}}}));
+                            .sprites = {{"arm", {{0, {open->GetInstanceID()}}, {0.2F, {shut->GetInstanceID()}}}}},
+                            .values = {{.path = "arm",
+                                        .classID = SpriteRenderer::kPersistentTypeID,
+                                        .property = "m_Color.a",
+                                        .samples = {1, 0, 1}}}}));
     MakeOutput(MakePlayable(MakeGraph(), *blink));
     for (const Sprite* sprite : {open, shut, open, shut})
     {
         RunFrame();
         EXPECT_NEAR(arm.GetLocalEulerAngles().z, 25, 0.01F);
+        EXPECT_NEAR(face.GetColor().a, 0.5F, 0.001F);
         EXPECT_EQ(face.GetSprite(), PPtr<Sprite>(sprite));
         RunFrame();
     }

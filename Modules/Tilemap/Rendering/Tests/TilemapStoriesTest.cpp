@@ -289,15 +289,9 @@ void TilemapStoriesTest::ChangeLooks(ToldStory& story, GameObject& object)
         settings.chunkCullingBounds = Vector3f::kOne * float(value);
         return renderer.SetSettings(settings);
     case 18:
-    {
-        static const FastPropertyName s_Tint("_Color");
         tell("block");
-        const SharedObjectRef<ShaderPropertySheet> block(NewWithLabel<ShaderPropertySheet>(kMemShader, kMemShader));
-        block->Release();
-        block->SetVector(s_Tint, Vector4f(1, 0.5F, float(value) / 6, 1));
-        block->ComputeHashes();
-        return renderer.SetPropertyBlock(value == 0 ? nullptr : block.Get());
-    }
+        return renderer.SetPropertyBlock(value == 0 ? nullptr
+                                                    : MakePropertyBlock({1, 0.5F, float(value) / 6, 1}).Get());
     default:
         tell("material");
         renderer.GetAndAssignInstantiatedMaterial(0, true);
