@@ -46,10 +46,12 @@ void SetupLightmaps(const LightmapState& lightmaps, const LightmapIndices& indic
     }
 }
 
+/// Lightmaps without a mask have a black one, which would be a shadow on everything.
 static TextureID GetMaskOrWhite(TextureID mask)
 {
     const Texture2D* const white = GetBuiltinWhiteTexture();
-    return mask == kNoTextureID && white ? white->GetTextureID() : mask;
+    const bool isMissing = mask == kNoTextureID || mask == GetTextureIDOrBlack(nullptr);
+    return isMissing && white ? white->GetTextureID() : mask;
 }
 
 TextureID GetShadowMaskTexture(const LightmapState& lightmaps, const LightmapIndices& indices)

@@ -177,6 +177,11 @@ TEST_F(BakedLightTest, ShadowsLieOnTheGroundAndOnWhatMovesAboveIt)
         RenderFrame();
         EXPECT_TRUE(window.Shows("ShadowMask"));
     }
+    const int inLight = window.GetPixel(120, 20)[1];
+    GetLightmapSettings().SetLightmaps({{.m_Lightmap = GetBuiltinBlackTexture()}}); // of a scene without masks
+    RenderFrame();
+    EXPECT_EQ(window.GetPixel(40, 20)[1], inLight);
+    EXPECT_GT(inLight, 100);
 }
 
 TEST_F(BakedLightTest, FillsVolumesForWhatIsLarge)
