@@ -151,9 +151,11 @@ RayMeetings CastRays()
 
 bool IsAnySkewed(const Transform& transform)
 {
-    const auto* collider = transform.GetGameObject().GetComponent<Collider>();
-    if (collider && !collider->ScalesQuickly())
-        return true;
+    const GameObject& gameObject = transform.GetGameObject();
+    for (size_t i = 0; i < gameObject.GetComponentCount(); ++i)
+        if (const auto* collider = dynamic_object_cast<Collider>(&gameObject.GetComponentPtrAtIndex(i));
+            collider && !collider->ScalesQuickly())
+            return true;
     for (uint32_t i = 0; i < transform.GetChildCount(); ++i)
         if (IsAnySkewed(transform.GetChild(i)))
             return true;
