@@ -1,10 +1,14 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
 #include "Runtime/Logging/LogEntry.h"
+
+#include <algorithm>
+#include <utility>
 
 bool IntermediateRenderers::Add(IntermediateRenderer* renderer)
 {
@@ -44,6 +48,7 @@ struct CameraLists
     }
 
     core::hash_map<int32_t, IntermediateRenderers*> map{kMemRenderer}; // pointers, since culls hold them
+    core::hash_map<int32_t, size_t> keptCounts{kMemRenderer};          // of KeptDraws
 };
 LazyStaticObject<CameraLists> s_CameraLists(kMemRenderer, "Rendering", "CameraDataMap");
 } // namespace
@@ -65,7 +70,10 @@ IntermediateRenderers& CameraDataMap::GetOrCreateIntermediateRenderers(int32_t c
 void CameraDataMap::ResizeIntermediateRenderers(int32_t cameraID, size_t count)
 {
     if (IntermediateRenderers* list = FindIntermediateRenderers(cameraID))
-        list->Resize(count);
+    {
+        const auto kept = s_CameraLists->keptCounts.find(cameraID);
+        list->Resize(kept == s_CameraLists->keptCounts.end() ? count : std::max(count, kept->second));
+    }
 }
 
 void CameraDataMap::ClearAllIntermediateRenderers()
@@ -81,6 +89,20 @@ void CameraDataMap::EraseCamera(int32_t cameraID)
         s_CameraLists->map.erase(cameraID);
         DeleteWithLabel(list, kMemRenderer);
     }
+}
+
+KeptDraws::KeptDraws(int32_t cameraID) : m_CameraID(cameraID)
+{
+    const size_t count = CameraDataMap::GetOrCreateIntermediateRenderers(cameraID).GetCount();
+    m_PreviousCount = std::exchange(s_CameraLists->keptCounts[cameraID], count);
+}
+
+KeptDraws::~KeptDraws()
+{
+    if (m_PreviousCount > 0)
+        s_CameraLists->keptCounts[m_CameraID] = m_PreviousCount;
+    else
+        s_CameraLists->keptCounts.erase(m_CameraID);
 }
 
 bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID)

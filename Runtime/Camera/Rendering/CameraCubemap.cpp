@@ -1,6 +1,8 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/Rendering/DeviceFrameScope.h"
 #include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
@@ -214,12 +216,17 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
             worldToCube.SetTranslate(-transform.GetPosition());
         else
             worldToCube = transform.GetWorldToLocalMatrixNoScale();
-        for (int face = 0; face < Cubemap::kFaceCount; ++face)
-            if (faceMask & 1U << face)
-            {
-                RenderCubeFace(*picture, GetFaceRotation(face) * worldToCube, eye);
-                CopyIntoFace(*picture, *target, face);
-            }
+        {
+            const KeptDraws kept(GetInstanceID());
+            for (int face = 0; face < Cubemap::kFaceCount; ++face)
+                if (faceMask & 1U << face)
+                {
+                    RenderCubeFace(*picture, GetFaceRotation(face) * worldToCube, eye);
+                    CopyIntoFace(*picture, *target, face);
+                }
+        }
+        if (faceMask & kAllFaces)
+            CameraDataMap::ResizeIntermediateRenderers(GetInstanceID(), 0);
     }
     RenderBufferManager::Get()->ReleaseTempBuffer(picture);
     if (!cubeTexture)

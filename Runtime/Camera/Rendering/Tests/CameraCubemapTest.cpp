@@ -1,9 +1,15 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Graphics/Cubemap.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshFilter.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/GameData/Material.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/Scene.h"
@@ -116,6 +122,30 @@ TEST_F(CameraCubemapTest, FacesShowWhatLiesAroundTheCamera)
     ExpectBoxes();
     EXPECT_TRUE(camera->RenderToCubemap(&texture, 0, kStereoEyeLeft));
     EXPECT_FALSE(GetGlobalShaderProperties().keywords.IsEnabled(kBuiltinKeywordStereoCubemapRenderOn));
+}
+
+TEST_F(CameraCubemapTest, WhatIsDrawnForTheCameraAloneIsOnAllFaces)
+{
+    dynamic_array<Object*> boxes;
+    Object::FindObjectsOfType(MeshRenderer::GetClassType(), boxes, false);
+    for (Object* box : boxes)
+    {
+        auto& renderer = static_cast<MeshRenderer&>(*box);
+        RenderParams params;
+        params.material = renderer.GetMaterial(0);
+        params.camera = camera->GetInstanceID();
+        Mesh& mesh = *renderer.GetGameObject().GetComponent<::MeshFilter>()->GetSharedMesh();
+        const Matrix4x4f place = renderer.GetGameObject().GetTransform()->GetLocalToWorldMatrix();
+        AddIntermediateRenderer(new MeshIntermediateRenderer(params, mesh, 0, place), params.camera);
+        renderer.SetEnabled(false);
+    }
+    const auto countDraws = [&]
+    { return CameraDataMap::FindIntermediateRenderers(camera->GetInstanceID())->GetCount(); };
+    EXPECT_TRUE(camera->RenderToCubemap(&cubemap, 0, kStereoEyeMono));
+    EXPECT_EQ(countDraws(), std::size(kBoxes));
+    EXPECT_TRUE(camera->RenderToCubemap(&cubemap, 63, kStereoEyeMono));
+    ExpectBoxes();
+    EXPECT_EQ(countDraws(), 0u);
 }
 
 TEST_F(CameraCubemapTest, OthersAreRefused)
