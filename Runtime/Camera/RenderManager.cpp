@@ -4,11 +4,11 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/Rendering/RuntimeReflectionSystemHook.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
-#include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Modules/VRDeviceInterface.h"
 #include "Runtime/Mono/CoreScriptingClasses.h"
 #include "Runtime/Mono/MonoBehaviour.h"
@@ -20,6 +20,7 @@
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <algorithm>
+#include <deque>
 #include <utility>
 
 namespace
@@ -221,20 +222,23 @@ void RenderManager::RenderCameras(int32_t display)
     const dynamic_array<CameraStack> stacks = FindCameraStacks(GetOnscreenCameras());
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const int32_t passCount = vrDevice && vrDevice->IsDeviceActive() ? vrDevice->GetRenderPassCount() : 1;
-    if (passCount == 0)
+    std::deque<KeptDraws> kept;
+    if (passCount > 1)
         for (const CameraStack& stack : stacks)
             for (const int32_t cameraID : stack.cameraIDs)
-                if (const Camera* camera = PPtr<Camera>(cameraID);
-                    camera && camera->GetEnabled() && IsShownOn(*camera, display))
-                    CameraDataMap::ResizeIntermediateRenderers(cameraID, 0);
+                kept.emplace_back(cameraID);
     for (int32_t pass = 0; pass < passCount; pass = vrDevice ? vrDevice->GetNextRenderPass(pass) : pass + 1)
     {
         if (vrDevice)
             vrDevice->SetRenderPassIndex(pass);
-        if (UIRenderingInterface* canvases = pass > 0 ? GetUIRenderingInterface() : nullptr)
-            canvases->EmitGeometryForDisplay(display);
         RenderStacks(stacks, display);
     }
+    kept.clear();
+    if (passCount != 1)
+        for (const CameraStack& stack : stacks)
+            for (const int32_t cameraID : stack.cameraIDs)
+                if (const Camera* camera = PPtr<Camera>(cameraID); camera && IsShownOn(*camera, display))
+                    CameraDataMap::ResizeIntermediateRenderers(cameraID, 0);
     if (vrDevice)
         vrDevice->SetRenderPassIndex(0);
     m_InsideRender = false;

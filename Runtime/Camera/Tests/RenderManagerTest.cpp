@@ -1,7 +1,9 @@
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/Tests/CameraSystem.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/ProceduralIntermediateRenderers.h"
 #include "Tests/Support/FakeModules.h"
 
 #include <functional>
@@ -107,6 +109,23 @@ TEST_F(RenderManagerTest, ListsStayWhileCamerasRender)
     EXPECT_EQ(GetOrder(), "DC");
     RenderWhile(nullptr);
     EXPECT_EQ(GetOrder(), "DC");
+}
+
+TEST_F(RenderManagerTest, EachPassOfADisplayShowsWhatIsDrawnForTheCameraAlone)
+{
+    struct TwoPasses : FakeVRDevice
+    {
+        bool IsDeviceActive() override { return true; }
+        int32_t GetRenderPassCount() override { return 2; }
+        void SetRenderPassIndex(int32_t) override { drawCounts.push_back(draws->GetCount()); }
+        const IntermediateRenderers* draws;
+        std::vector<size_t> drawCounts; // before each pass, and at the end
+    } display;
+    const int32_t cameraID = Add("A").GetInstanceID();
+    display.draws = &CameraDataMap::GetOrCreateIntermediateRenderers(cameraID);
+    AddIntermediateRenderer(new ProceduralIntermediateRenderer({}, {}), cameraID);
+    manager.RenderCameras(0);
+    EXPECT_EQ(display.drawCounts, (std::vector<size_t>{1, 1, 0}));
 }
 
 TEST_F(RenderManagerTest, CamerasWithTheSameTargetShareAStack)

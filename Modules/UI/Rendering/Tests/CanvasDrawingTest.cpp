@@ -4,6 +4,7 @@
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Tests/Support/FakeModules.h"
 #include "Tests/Support/GameData/Canvas.h"
 #include "Tests/Support/GameData/Scene.h"
 
@@ -30,6 +31,19 @@ struct CanvasDrawingTest : testing::Test, CanvasScene
         Canvas& canvas = MakeCanvas(name);
         canvas.SetRenderMode(Canvas::kScreenSpaceOverlay);
         return canvas;
+    }
+
+    /// It sees a canvas in the world that lets half of the light through.
+    Camera& MakeCameraBeforePane()
+    {
+        Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
+        camera.SetClearFlags(kCameraClearSolidColor);
+        camera.SetBackgroundColor(ColorRGBAf(0, 0.5F, 0, 1));
+        Canvas& canvas = MakeCanvas("canvas");
+        canvas.SetRenderMode(Canvas::kWorldSpace);
+        canvas.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 10));
+        MakeImage(canvas, {0, 0}, {50, 50}, ColorRGBAf(1, 1, 1, 0.5F));
+        return camera;
     }
 };
 } // namespace
@@ -441,13 +455,7 @@ TEST_F(CanvasDrawingTest, IsThereOnceWhenScriptsHaveTheCameraRender)
 
 TEST_F(CanvasDrawingTest, IsThereOnceOnEachSideOfACubeForAnEye)
 {
-    Camera& camera = *Make("camera", {"Transform", "Camera"}).GetComponent<Camera>();
-    camera.SetClearFlags(kCameraClearSolidColor);
-    camera.SetBackgroundColor(ColorRGBAf(0, 0.5F, 0, 1));
-    Canvas& canvas = MakeCanvas("canvas");
-    canvas.SetRenderMode(Canvas::kWorldSpace);
-    canvas.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 10));
-    MakeImage(canvas, {0, 0}, {50, 50}, ColorRGBAf(1, 1, 1, 0.5F));
+    Camera& camera = MakeCameraBeforePane();
     RenderTexture& cube = *MakeObject<RenderTexture>();
     cube.SetWidth(8);
     cube.SetHeight(8);
@@ -464,4 +472,19 @@ TEST_F(CanvasDrawingTest, IsThereOnceOnEachSideOfACubeForAnEye)
     RenderTexture::SetActive(nullptr);
     RenderAll();
     EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+}
+
+TEST_F(CanvasDrawingTest, IsThereOnceInEachPassOfADisplay)
+{
+    struct TwoPasses : FakeVRDevice
+    {
+        bool IsDeviceActive() override { return true; }
+        int32_t GetRenderPassCount() override { return 2; }
+    } display;
+    MakeCameraBeforePane();
+    for (int frame = 0; frame < 2; ++frame)
+    {
+        RenderAll();
+        EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+    }
 }
