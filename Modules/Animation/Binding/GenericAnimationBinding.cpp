@@ -13,7 +13,6 @@
 #include "Runtime/Mono/ScriptingClassLookup.h"
 #include "Runtime/Transform/Transform.h"
 
-static constexpr int32_t kAnimatorTypeID = 95;
 static constexpr core::string_ref kManagedReferences = "managedReferences[";
 
 GenericAnimationBindings* GenericAnimationBindings::s_Instance;

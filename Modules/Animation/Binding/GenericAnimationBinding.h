@@ -10,6 +10,7 @@
 class GameObject;
 class Transform;
 
+constexpr int32_t kAnimatorTypeID = 95;
 /// The custom type of an animator's own values: motion, root and human curves. Their attribute is a HumanCurveIndex.
 constexpr uint8_t kAnimatorValueBinding = 8;
 

@@ -415,14 +415,14 @@ AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvalu
     const dynamic_array<GenericBinding>& bindings = context.clips->floats;
     for (uint32_t value = 0; instance.constant.m_Values && value < bindings.size(); ++value)
     {
-        if (bindings[value].path != 0 || !GenericBindingIsAnimatorParameter(bindings[value]))
+        if (bindings[value].path != 0 || bindings[value].typeID != kAnimatorTypeID)
             continue;
         const int32_t index = FindValueIndex(instance.constant.m_Values, bindings[value].attribute);
         if (index == -1 || instance.constant.m_Values->m_ValueArray[index].m_Type != kFloatValue)
             continue;
         const uint32_t parameter = instance.constant.m_Values->m_ValueArray[index].m_Index;
         curves.push_back({parameter, value});
-        defaultValues->m_FloatValues[value] = instance.memory.parameters.floats[parameter];
+        defaultValues->m_FloatValues[value] = instance.memory.parameters.restingFloats[parameter];
     }
     const int32_t gravityWeight = context.clips->gravityWeight;
     if (curves.empty() && gravityWeight == -1)
@@ -464,8 +464,9 @@ void AnimatorControllerPlayable::ProcessRootMotion(const AnimatorEvaluationConte
         output.values.m_FloatValues[curve.value] = parameters[curve.parameter];
     m_LayerMixer->ProcessRootMotion(context, layerInput, output);
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
-        if (output.mask.m_FloatValues[curve.value])
-            parameters[curve.parameter] = output.values.m_FloatValues[curve.value];
+        parameters[curve.parameter] = output.mask.m_FloatValues[curve.value]
+                                          ? output.values.m_FloatValues[curve.value]
+                                          : m_ParameterCurves->defaultValues->m_FloatValues[curve.value];
 }
 
 void AnimatorControllerPlayable::ProcessAnimation(const AnimatorEvaluationContext& context,

@@ -281,7 +281,14 @@ uint32_t AnimatorControllerPlayable::GetFloat(uint32_t id, float& value) const
 }
 uint32_t AnimatorControllerPlayable::SetFloat(uint32_t id, float value)
 {
-    return Write(value, [&](float*& place) { return AccessParameter(id, true, place); });
+    float* place = nullptr;
+    const uint32_t status = AccessParameter(id, true, place);
+    if (place)
+    {
+        ControllerParameters& parameters = m_Instance->memory.parameters;
+        *place = parameters.restingFloats[size_t(place - parameters.floats.data())] = value;
+    }
+    return status;
 }
 uint32_t AnimatorControllerPlayable::GetInteger(uint32_t id, int32_t& value) const
 {

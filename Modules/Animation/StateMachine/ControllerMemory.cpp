@@ -32,4 +32,5 @@ ControllerMemory::ControllerMemory(const ControllerConstant& controller) : contr
         copy(defaults->m_IntValues, parameters.ints);
         copy(defaults->m_BoolValues, parameters.bools);
     }
+    parameters.restingFloats = parameters.floats;
 }

@@ -82,6 +82,7 @@ struct LayerMemory
 struct ControllerParameters
 {
     dynamic_array<float> floats{kMemAnimation};
+    dynamic_array<float> restingFloats{kMemAnimation}; ///< as they were set, whatever curves make of them
     dynamic_array<int32_t> ints{kMemAnimation};
     dynamic_array<bool> bools{kMemAnimation};
 };

@@ -52,7 +52,8 @@ struct AnimatorTest : testing::Test, AnimatorSystem
     ~AnimatorTest() { s_OnCall = nullptr; }
 
     /// Waves, until it is tired; then it stretches.
-    static AnimatorController& MakeController(AnimationClip& wave, AnimationClip& stretch, bool hasScript = false)
+    static AnimatorController& MakeController(AnimationClip& wave, AnimationClip& stretch, bool hasScript = false,
+                                              bool writesDefaults = true)
     {
         const std::vector<GameData::BlendTreeNode> firstClip = {{.clip = 0}}, secondClip = {{.clip = 1}};
         const GameData::AnimatorTransition toStretch = {.destination = 1,
@@ -63,8 +64,9 @@ struct AnimatorTest : testing::Test, AnimatorSystem
             .name = "Person",
             .parameters = {{"speed", GameData::AnimatorParameter::kFloat, 0.5F},
                            {"tired", GameData::AnimatorParameter::kTrigger, 0}},
-            .stateMachines = {{.states = {{.name = "Wave", .motions = {firstClip}, .transitions = {toStretch}},
-                                          {.name = "Stretch", .motions = {secondClip}}}}},
+            .stateMachines =
+                {{.states = {{.name = "Wave", .motions = {firstClip}, .transitions = {toStretch}},
+                             {.name = "Stretch", .motions = {secondClip}, .writesDefaults = writesDefaults}}}},
             .clips = {{wave.GetInstanceID()}, {stretch.GetInstanceID()}}};
         if (hasScript)
         {
@@ -248,6 +250,51 @@ TEST_F(AnimatorTest, OverridesCountAtAnyTimeOfATransition)
         EXPECT_EQ(GetWay(6).back(), 20) << frame;
         puppet.SetRuntimeAnimatorController(nullptr);
     }
+}
+
+/// Where no curve drives them, they are what they were set to, whatever a curve said when clips were bound again.
+TEST_F(AnimatorTest, ParametersComeBackFromTheirCurves)
+{
+    AnimationClip &wave = MakeClip("wave", "arm", 0, 2), &stretch = MakeClip("stretch", "arm", 10, 10);
+    AnimationCurve curve;
+    curve.AddKey({0, 2});
+    wave.AddFloatCurve(curve, "", &Animator::GetClassType(), "speed", {});
+    wave.GenerateMuscleClip();
+    AnimatorController& controller = MakeController(wave, stretch);
+    const auto getSpeed = [&]
+    {
+        float speed = 0;
+        puppet.ForEachController([&](AnimatorControllerPlayable& playable)
+                                 { playable.GetFloat(GameData::NameID("speed"), speed); });
+        return speed;
+    };
+    const std::function<void()> disturbances[] = {
+        [] {}, [&] { MakeOutput(MakePlayable(MakeGraph(), stretch)).GetGraph().Destroy(); },
+        [&]
+        {
+            auto* overrides = CreateEngineObject<AnimatorOverrideController>();
+            overrides->SetController(&controller);
+            puppet.SetRuntimeAnimatorController(overrides);
+        }};
+    for (const auto& disturb : disturbances)
+    {
+        puppet.SetRuntimeAnimatorController(&controller);
+        GetWay(2);
+        EXPECT_EQ(getSpeed(), 2);
+        disturb();
+        GetWay(1);
+        EXPECT_EQ(getSpeed(), 2);
+        SetTired();
+        GetWay(4);
+        EXPECT_EQ(getSpeed(), 0.5F) << &disturb - disturbances;
+        puppet.SetRuntimeAnimatorController(nullptr);
+    }
+
+    puppet.SetRuntimeAnimatorController(&MakeController(wave, stretch, false, false));
+    GetWay(2);
+    SetTired();
+    GetWay(4);
+    EXPECT_EQ(getSpeed(), 2) << "it stays where states don't write defaults";
 }
 
 TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)
