@@ -20,7 +20,7 @@
 #include "Runtime/Threads/CurrentThread.h"
 
 #include <algorithm>
-#include <deque>
+#include <list>
 #include <utility>
 
 namespace
@@ -222,7 +222,7 @@ void RenderManager::RenderCameras(int32_t display)
     const dynamic_array<CameraStack> stacks = FindCameraStacks(GetOnscreenCameras());
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
     const int32_t passCount = vrDevice && vrDevice->IsDeviceActive() ? vrDevice->GetRenderPassCount() : 1;
-    std::deque<KeptDraws> kept;
+    std::list<KeptDraws> kept; // an empty list allocates nothing
     if (passCount > 1)
         for (const CameraStack& stack : stacks)
             for (const int32_t cameraID : stack.cameraIDs)
