@@ -14,9 +14,16 @@ using Parameters = GpuProgramParameters;
 
 uint32_t GetComponentSize(uint32_t type)
 {
-    return type == Parameters::kShaderParamBool                                            ? 1
-           : type == Parameters::kShaderParamHalf || type == Parameters::kShaderParamShort ? 2
-                                                                                           : 4;
+    switch (type)
+    {
+    case Parameters::kShaderParamBool:
+        return 1;
+    case Parameters::kShaderParamHalf:
+    case Parameters::kShaderParamShort:
+        return 2;
+    default:
+        return 4;
+    }
 }
 
 /// Towards zero, and the nearest number for what is out of range.
