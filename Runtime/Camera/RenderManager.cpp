@@ -298,6 +298,7 @@ void RenderManager::RenderCamera(Camera& camera)
         }
     }
     CameraDataMap::ResizeIntermediateRenderers(camera.GetInstanceID(), 0);
+    KeptForTurn::EndTurn(camera);
     GetRendererScene().ApplyPendingChanges();
 }
 
