@@ -1,12 +1,16 @@
-"""Shows the engine's strings, arrays, maps and references in gdb as what they mean.
+"""Shows the engine's strings, arrays, maps and references in gdb as what they mean, and the road to a breakpoint.
 
     gdb -x tools/gdb.py --args build/dev/Marble.app/Contents/MacOS/Marble -logfile -
 """
+import pathlib
+
 import gdb
+import gdb.FrameDecorator
 import gdb.printing
 
 # By these the collector of the scripts stops their threads.
 gdb.execute("handle SIGPWR SIGXCPU nostop noprint pass", to_string=True)
+gdb.execute("set print thread-events off")
 gdb.execute("set breakpoint pending on")  # the engine is a library, which the game's launcher loads
 gdb.execute("set print object on")  # what an Object* really is
 gdb.execute("set print static-members off")
@@ -100,3 +104,53 @@ printers.add_printer("dynamic_array", "^dynamic_array<.*>$", Array)
 printers.add_printer("hash_map", "^core::hash_(map|set)<.*>$", Map)
 printers.add_printer("PPtr", "^PPtr<.*>$", Reference)
 gdb.printing.register_pretty_printer(None, printers, replace=True)
+
+
+class Step(gdb.FrameDecorator.FrameDecorator):
+    def function(self):
+        return self.inferior_frame().name()
+
+
+class Road:
+    """Leaves out of a backtrace whatever only carries a call on. "bt -no-filters" shows that, too."""
+
+    CARRIERS = (
+        "/usr/include/c++/",
+        "Runtime/Export/InternalCalls.h",
+        "Host/ScriptingRuntime/CallEngine.h",
+        "Host/ScriptingRuntime/Class.h",
+        "Host/ScriptingRuntime/InternalCall.h",
+    )
+
+    def __init__(self):
+        self.name, self.priority, self.enabled = "road", 100, True
+        gdb.frame_filters[self.name] = self
+
+    def filter(self, frames):
+        return (Step(frame) for frame in frames if not (frame.filename() or "").startswith(self.CARRIERS))
+
+
+Road()
+
+
+class Frames(gdb.Command):
+    """Before "run": the log tells of frames that take more than so many milliseconds, and what they do."""
+
+    def __init__(self):
+        super().__init__("frames", gdb.COMMAND_RUNNING)
+
+    def invoke(self, milliseconds, from_tty):
+        game = pathlib.Path(gdb.current_progspace().filename)  # build/dev/Marble.app/Contents/MacOS/Marble
+        library = game.parents[3] / "bin/FrameTimes.dylib"
+        if not library.exists():
+            raise gdb.GdbError("Build the target FrameTimes first")
+        first_frame = gdb.Breakpoint("StartProfilerFrame", internal=True, temporary=True)
+        first_frame.silent = True
+        first_frame.commands = f"""
+            set $library = ((void*(*)(const char*, int))dlopen)("{library}", 2)
+            set $tell = ((void*(*)(void*, const char*))dlsym)($library, "TellLongFrames")
+            call ((void(*)(void*, double))$tell)(&GetPluginInterfaceTable(), {float(milliseconds or 30)})
+            continue"""
+
+
+Frames()
