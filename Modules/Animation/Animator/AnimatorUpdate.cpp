@@ -536,7 +536,14 @@ void Animator::OnVisibilityChanged(bool isVisible)
     if (!IsInitialized())
         return;
     AvatarMemory& memory = m_Rig->avatar.memory;
-    const bool needsFirstPass = std::exchange(memory.isFirstEvaluation, true);
+    bool needsFirstPass = std::exchange(memory.isFirstEvaluation, true);
+    if (needsFirstPass || m_CullingMode == kAnimatorCullsCompletely)
+        ForEachController(
+            [&](AnimatorControllerPlayable& playable)
+            {
+                playable.Advance(0); // it has stood still: what it was told since then shows, too
+                needsFirstPass = true;
+            });
     dynamic_array<PlayableOutput*> outputs(kMemTempAlloc);
     for (AnimationPlayableOutput* output : m_Outputs)
         outputs.push_back(output);
