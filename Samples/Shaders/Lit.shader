@@ -169,6 +169,7 @@ void main()
 #pragma keywords _ LIGHTMAP_ON
 #pragma keywords _ SHADOWS_SHADOWMASK
 #pragma keywords _ QUARN_HDR_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
@@ -182,6 +183,7 @@ out vec2 lightmapCoord;
 #endif
 void main()
 {
+    SELECT_EYE
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
 #ifdef LIGHTMAP_ON
