@@ -516,8 +516,8 @@ Host::Point Host::SdlDesktop::GetMouseLocation() const
     {
         int left, top;
         SDL_GetWindowPosition(window, &left, &top);
-        SDL_GetMouseState(&x, &y);
-        return FromSdl(left + x, top + y);
+        const SDL_Point inWindow = m_Mouse.GetLocation(window);
+        return FromSdl(left + inWindow.x, top + inWindow.y);
     }
     SDL_GetGlobalMouseState(&x, &y);
     return FromSdl(x, y);

@@ -83,6 +83,9 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_TRUE(WaitFor([&] { return !recorder.events.empty() && recorder.events.back().type == kMouseMoved; }));
     EXPECT_EQ(recorder.events.back().location, (Point{100, 10}));
     EXPECT_EQ(window.GetMouseLocation(), (Point{100, 10}));
+    window.SetContentRect({moved.x - 5, moved.y + 2, moved.width, moved.height});
+    EXPECT_EQ(desktop.GetMouseLocation(), (Point{110, 30})) << "where it rests";
+    recorder.TakeTrace();
 
     const uint32_t id = 1;
     SDL_Event key = {.key = {.type = SDL_KEYDOWN, .windowID = id}};

@@ -35,7 +35,7 @@ static void PrefetchNext(const IntrusiveList<Behaviour>& waiting)
     if (const Transform* const transform = getTransform(first); transform && transform->HasHierarchy())
     {
         constexpr size_t kSmallHierarchy = 256;
-        Prefetch<kSmallHierarchy>(transform->GetTransformAccessUnsynced().hierarchy);
+        PrefetchForWriting<kSmallHierarchy>(transform->GetTransformAccessUnsynced().hierarchy);
         Prefetch<1>(transform->GetScriptingHandle().GetKeptAlive());
     }
     if (const Transform* const transform = getTransform(second))
