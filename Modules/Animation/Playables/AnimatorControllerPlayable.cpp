@@ -399,18 +399,21 @@ struct AnimatorControllerPlayable::ParameterCurves
     {
         DestroyValueArrayMask(floats, allocator);
         DestroyValueArray(defaultValues, allocator);
+        DestroyValueArray(previousValues, allocator);
     }
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     dynamic_array<Curve> curves{kMemAnimation};
     ValueArrayMask* floats = nullptr;    ///< all that are needed before everything else; null without any
     ValueArray* defaultValues = nullptr; ///< with the parameters' own
+    ValueArray* previousValues = nullptr;
 };
 
 AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvaluationContext& context,
                                                              const Instance& instance)
 {
     defaultValues = CreateValueArray(*context.layout, allocator);
+    previousValues = CreateValueArray(*context.layout, allocator);
     ValueArrayCopy(*context.defaultValues, *defaultValues);
     const dynamic_array<GenericBinding>& bindings = context.clips->floats;
     for (uint32_t value = 0; instance.constant.m_Values && value < bindings.size(); ++value)
@@ -460,8 +463,14 @@ void AnimatorControllerPlayable::ProcessRootMotion(const AnimatorEvaluationConte
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
     if (m_ParameterCurves->floats)
         layerInput.earlyFloats = m_ParameterCurves->floats;
+    if (input.previousValues && !m_ParameterCurves->curves.empty())
+    {
+        ValueArrayCopy(*input.previousValues, *m_ParameterCurves->previousValues);
+        layerInput.previousValues = m_ParameterCurves->previousValues;
+    }
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
-        output.values.m_FloatValues[curve.value] = parameters[curve.parameter];
+        output.values.m_FloatValues[curve.value] = m_ParameterCurves->previousValues->m_FloatValues[curve.value] =
+            parameters[curve.parameter];
     m_LayerMixer->ProcessRootMotion(context, layerInput, output);
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
         parameters[curve.parameter] = output.mask.m_FloatValues[curve.value]

@@ -176,6 +176,9 @@ AnimationClip* Play::MakeClip(ToldStory& story, int number)
     if (story.Pick(3) == 0)
         addValues("", MonoBehaviour::GetClassType(), "angle", GetScript("Game.Dial"), float(story.Pick(5)),
                   float(story.Pick(5)));
+    if (story.Pick(5) == 0) // a parameter of the controller
+        addValues("", Animator::GetClassType(), "speed", nullptr, 0.5F * float(story.Pick(4)),
+                  0.5F * float(story.Pick(4)));
     if (animatesTint)
         addValues("", Renderer::GetClassType(), "material._Tint.g", nullptr, float(story.Pick(5)),
                   float(story.Pick(5)));
