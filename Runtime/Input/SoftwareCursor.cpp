@@ -9,11 +9,17 @@
 #include "Runtime/Screens/Cursor.h"
 #include "Runtime/Screens/ScreenManager.h"
 
+/// A locked one is hidden, whatever scripts have set.
+static bool IsCursorSeen(const ScreenManager& screen)
+{
+    return screen.GetShowCursor() && screen.GetCursorLockState() != kCursorLocked;
+}
+
 void DrawSoftwareCursor(int32_t display)
 {
     constexpr ColorRGBA32 kAsItIs(128, 128, 128, 128);
     const Texture2D* texture = GetSoftwareCursorTexture();
-    if (!texture || !GetScreenManager().GetShowCursor())
+    if (!texture || !IsCursorSeen(GetScreenManager()))
         return;
     BeginOverlay();
     GfxDevice& device = *GetGfxDevice();

@@ -362,6 +362,7 @@ TEST_F(AnimatorTest, IsSeenInItsPoseAtOnce)
 {
     for (const AnimatorCullingMode mode : {kAnimatorCullsTransforms, kAnimatorCullsCompletely})
     {
+        SCOPED_TRACE(mode);
         puppet.SetRuntimeAnimatorController(
             &MakeController(MakeClip("wave", "arm", 1, 1), MakeClip("stretch", "arm", 10, 10)));
         puppet.SetCullingMode(mode);
