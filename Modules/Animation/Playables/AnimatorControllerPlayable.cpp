@@ -406,14 +406,13 @@ struct AnimatorControllerPlayable::ParameterCurves
     dynamic_array<Curve> curves{kMemAnimation};
     ValueArrayMask* floats = nullptr;    ///< all that are needed before everything else; null without any
     ValueArray* defaultValues = nullptr; ///< with the parameters' own
-    ValueArray* previousValues = nullptr;
+    ValueArray* previousValues = nullptr; ///< the same, for states that leave what was there; null without curves
 };
 
 AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvaluationContext& context,
                                                              const Instance& instance)
 {
     defaultValues = CreateValueArray(*context.layout, allocator);
-    previousValues = CreateValueArray(*context.layout, allocator);
     ValueArrayCopy(*context.defaultValues, *defaultValues);
     const dynamic_array<GenericBinding>& bindings = context.clips->floats;
     for (uint32_t value = 0; instance.constant.m_Values && value < bindings.size(); ++value)
@@ -427,6 +426,8 @@ AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvalu
         curves.push_back({parameter, value});
         defaultValues->m_FloatValues[value] = instance.memory.parameters.restingFloats[parameter];
     }
+    if (!curves.empty())
+        previousValues = CreateValueArray(*context.layout, allocator);
     const int32_t gravityWeight = context.clips->gravityWeight;
     if (curves.empty() && gravityWeight == -1)
         return;
