@@ -516,8 +516,8 @@ Host::Point Host::SdlDesktop::GetMouseLocation() const
     {
         int left, top;
         SDL_GetWindowPosition(window, &left, &top);
-        SDL_GetMouseState(&x, &y);
-        return FromSdl(left + x, top + y);
+        const SDL_Point inWindow = m_Mouse.GetLocation(window);
+        return FromSdl(left + inWindow.x, top + inWindow.y);
     }
     SDL_GetGlobalMouseState(&x, &y);
     return FromSdl(x, y);
@@ -527,6 +527,7 @@ void Host::SdlDesktop::WarpMouse(Point location)
 {
     const SDL_Rect pixel = ToSdl({location.x, location.y, 1, 1});
     SDL_WarpMouseGlobal(pixel.x, pixel.y);
+    m_Mouse.OnWarp();
     if (m_CapturedAt)
         m_CapturedAt = location;
 }

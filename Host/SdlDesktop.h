@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Host/Desktop.h"
+#include "Host/RestingMouse.h"
 
 #include <optional>
 
@@ -57,6 +58,7 @@ private:
     void ForgetScreens();
 
     std::vector<Screen> m_Screens;     // empty: must be asked for
+    mutable RestingMouse m_Mouse;
     std::optional<Point> m_CapturedAt; // where the cursor stays while the mouse is captured
 };
 } // namespace Host

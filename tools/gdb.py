@@ -1,15 +1,20 @@
-"""Shows the engine's strings, arrays, maps and references in gdb as what they mean.
+"""Shows the engine's strings, arrays, maps and references in gdb as what they mean, and the road to a breakpoint.
 
     gdb -x tools/gdb.py --args build/dev/Marble.app/Contents/MacOS/Marble -logfile -
 """
+import pathlib
+
 import gdb
+import gdb.FrameDecorator
 import gdb.printing
 
 # By these the collector of the scripts stops their threads.
 gdb.execute("handle SIGPWR SIGXCPU nostop noprint pass", to_string=True)
+gdb.execute("set print thread-events off")
 gdb.execute("set breakpoint pending on")  # the engine is a library, which the game's launcher loads
 gdb.execute("set print object on")  # what an Object* really is
 gdb.execute("set print static-members off")
+gdb.execute(f"directory {pathlib.Path(__file__).resolve().parents[1]}", to_string=True)
 
 
 def text(address, size):
@@ -85,12 +90,31 @@ class Map:
         return "array" if self.types()[1].code == gdb.TYPE_CODE_VOID else "map"
 
 
+def get_pages():
+    """Of all objects: see ObjectTable.h."""
+    registry = gdb.parse_and_eval("'Runtime/BaseClasses/Object.cpp'::s_Registry")
+    if not registry:  # the engine hasn't started
+        return [(None, 0)] * 4
+    rows = registry["byID"]["m_Pages"]
+    page = gdb.lookup_type("ObjectTable::Page").pointer()
+    return [(rows[row]["m_Data"].cast(page.pointer()), int(rows[row]["m_Size"])) for row in range(4)]
+
+
+def find_object(instance_id):
+    page, place = divmod((instance_id if instance_id >= 0 else ~instance_id) >> 1, 64)
+    pages, count = get_pages()[instance_id % 2 * 2 + (instance_id < 0)]
+    found = pages[page]["objects"][place] if page < count and pages[page] else None
+    return found.cast(found.dynamic_type) if found else None
+
+
 class Reference:
     def __init__(self, value):
         self.value = value
 
     def to_string(self):
-        return f"instance ID {int(self.value['m_InstanceID'])}"
+        instance_id = int(self.value["m_InstanceID"])
+        found = find_object(instance_id)
+        return f"instance ID {instance_id}" + (f": {found.type.target()}" if found else "")
 
 
 printers = gdb.printing.RegexpCollectionPrettyPrinter("engine")
@@ -100,3 +124,78 @@ printers.add_printer("dynamic_array", "^dynamic_array<.*>$", Array)
 printers.add_printer("hash_map", "^core::hash_(map|set)<.*>$", Map)
 printers.add_printer("PPtr", "^PPtr<.*>$", Reference)
 gdb.printing.register_pretty_printer(None, printers, replace=True)
+
+
+class Objects(gdb.Command):
+    """Lists the game objects of that name, and their components, by their instance IDs."""
+
+    def __init__(self):
+        super().__init__("objects", gdb.COMMAND_DATA)
+
+    def invoke(self, name, from_tty):
+        for pages, count in get_pages():
+            for page in (pages[i] for i in range(count) if pages[i]):
+                for found in (page["objects"][i] for i in range(64) if page["objects"][i]):
+                    if str(found.dynamic_type.target()) == "GameObject":
+                        self.show(found.cast(found.dynamic_type), name)
+
+    def show(self, game_object, name):
+        if game_object["m_Name"]["m_Text"].string() != name:
+            return
+        print(f"{int(game_object['m_InstanceID']):8}  GameObject")
+        for _, entry in Array(game_object["m_Components"]).children():
+            component = entry["component"].cast(gdb.lookup_type("Component").pointer())
+            print(f"{int(component['m_InstanceID']):8}    {component.dynamic_type.target()}")
+
+
+Objects()
+
+
+class Step(gdb.FrameDecorator.FrameDecorator):
+    def function(self):
+        return self.inferior_frame().name()
+
+
+class Road:
+    """Leaves out of a backtrace whatever only carries a call on. "bt -no-filters" shows that, too."""
+
+    CARRIERS = (
+        "/usr/include/c++/",
+        "Runtime/Export/InternalCalls.h",
+        "Host/ScriptingRuntime/CallEngine.h",
+        "Host/ScriptingRuntime/Class.h",
+        "Host/ScriptingRuntime/InternalCall.h",
+    )
+
+    def __init__(self):
+        self.name, self.priority, self.enabled = "road", 100, True
+        gdb.frame_filters[self.name] = self
+
+    def filter(self, frames):
+        return (Step(frame) for frame in frames if not (frame.filename() or "").startswith(self.CARRIERS))
+
+
+Road()
+
+
+class Frames(gdb.Command):
+    """Before "run": the log tells of frames that take more than so many milliseconds, and what they do."""
+
+    def __init__(self):
+        super().__init__("frames", gdb.COMMAND_RUNNING)
+
+    def invoke(self, milliseconds, from_tty):
+        game = pathlib.Path(gdb.current_progspace().filename)  # build/dev/Marble.app/Contents/MacOS/Marble
+        library = game.parents[3] / "bin/FrameTimes.dylib"
+        if not library.exists():
+            raise gdb.GdbError("Build the target FrameTimes first")
+        first_frame = gdb.Breakpoint("StartProfilerFrame", internal=True, temporary=True)
+        first_frame.silent = True
+        first_frame.commands = f"""
+            set $library = ((void*(*)(const char*, int))dlopen)("{library}", 2)
+            set $tell = ((void*(*)(void*, const char*))dlsym)($library, "TellLongFrames")
+            call ((void(*)(void*, double))$tell)(&GetPluginInterfaceTable(), {float(milliseconds or 30)})
+            continue"""
+
+
+Frames()

@@ -83,6 +83,9 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_TRUE(WaitFor([&] { return !recorder.events.empty() && recorder.events.back().type == kMouseMoved; }));
     EXPECT_EQ(recorder.events.back().location, (Point{100, 10}));
     EXPECT_EQ(window.GetMouseLocation(), (Point{100, 10}));
+    window.SetContentRect({moved.x - 5, moved.y + 2, moved.width, moved.height});
+    EXPECT_EQ(desktop.GetMouseLocation(), (Point{110, 30})) << "where it rests";
+    recorder.TakeTrace();
 
     const uint32_t id = 1;
     SDL_Event key = {.key = {.type = SDL_KEYDOWN, .windowID = id}};
@@ -121,6 +124,11 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     further.Show();
     EXPECT_TRUE(WaitFor([&] { return further.IsKey() && !window.IsKey(); }));
     EXPECT_FALSE(recorder.wasInactive) << "the user is still with the application";
+
+    desktop.WarpMouse({400, 300});
+    desktop.SetMouseCaptured(true);
+    EXPECT_EQ(desktop.GetMouseLocation(), (Point{400, 300})) << "captured where it has just been put";
+    desktop.SetMouseCaptured(false);
 
     desktop.SetClipboardText("\xC3\xA4");
     EXPECT_EQ(desktop.GetClipboardText(), "\xC3\xA4");

@@ -14,7 +14,6 @@
 #include "Runtime/Player/GraphicsUploads.h"
 #include "Runtime/Player/Loading/AssetTypes.h"
 #include "Runtime/Player/Loading/SceneLighting.h"
-#include "Runtime/Player/Loading/SceneReplacement.h"
 #include "Runtime/Player/RuntimeScene.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Serialize/FileBlockCacheReader.h"

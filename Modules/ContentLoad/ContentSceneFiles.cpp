@@ -5,7 +5,7 @@
 #include "Modules/ContentLoad/ContentFileLoader.h"
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/Format.h"
-#include "Runtime/Player/Loading/SceneReplacement.h"
+#include "Runtime/Player/Loading/SceneIntegration.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 
 static constexpr const char* kSceneStatusNames[] = {"InProgress", "WaitingToIntegrate", "IntegrateNextFrame",

@@ -98,35 +98,42 @@ void WriteBackPoses(const PhysicsSceneRecord& scene)
     WriteBackArticulations(*scene.GetPxScene());
     TakeControllersAlong(scene);
 }
+
+/// When it can't, the log says why.
+bool CanSimulate(const PhysicsSceneRecord* scene, float step)
+{
+    if (!scene)
+        LogWarning("Physics.Simulate(...) was called with an invalid scene handle therefore the simulation was not "
+                   "run.");
+    else if (step <= 0)
+        LogWarning("Physics.Simulate(...) was called with a negative time. This is not supported therefore the "
+                   "simulation was not run.");
+    else if (!std::isfinite(step))
+        LogError("Physics.Simulate(...) was called with a time that is no finite number therefore the simulation was "
+                 "not run.");
+    else if (scene->IsSimulating())
+        LogWarning("Physics.Simulate(...) was called from a physics callback. This is not supported as it can cause "
+                   "many side effects therefore the simulation was not run.");
+    else
+        return true;
+    return false;
+}
+
+/// What bodies have left for the next step to do.
+void SettleBodies(PhysicsSceneRecord& scene)
+{
+    while (!scene.bodiesToWeigh.IsEmpty())
+        scene.bodiesToWeigh.GetFirst()->UpdateMassProperties();
+    while (!scene.bodiesPutToSleep.IsEmpty())
+        scene.bodiesPutToSleep.GetFirst()->SettleSleep();
+}
 } // namespace
 
 void SimulatePhysics(uint32_t handle, float step)
 {
     PhysicsSceneRecord* scene = GetPhysicsSceneRecord(handle);
-    if (!scene)
-    {
-        LogWarning("Physics.Simulate(...) was called with an invalid scene handle therefore the simulation was not "
-                   "run.");
+    if (!CanSimulate(scene, step))
         return;
-    }
-    if (step <= 0)
-    {
-        LogWarning("Physics.Simulate(...) was called with a negative time. This is not supported therefore the "
-                   "simulation was not run.");
-        return;
-    }
-    if (!std::isfinite(step))
-    {
-        LogError("Physics.Simulate(...) was called with a time that is no finite number therefore the simulation was "
-                 "not run.");
-        return;
-    }
-    if (scene->IsSimulating())
-    {
-        LogWarning("Physics.Simulate(...) was called from a physics callback. This is not supported as it can cause "
-                   "many side effects therefore the simulation was not run.");
-        return;
-    }
     GetPhysicsManager().FlushDeferredMessages();
     SyncTransforms();
     SyncBatchQueries();
@@ -139,10 +146,7 @@ void SimulatePhysics(uint32_t handle, float step)
     scene->lastSimulationTime = time.GetCurTime(); // of the fixed clock within a fixed step
     scene->lastSimulationDelta = step;
     scene->contacts.Clear();
-    while (!scene->bodiesToWeigh.IsEmpty())
-        scene->bodiesToWeigh.GetFirst()->UpdateMassProperties();
-    while (!scene->bodiesPutToSleep.IsEmpty())
-        scene->bodiesPutToSleep.GetFirst()->SettleSleep();
+    SettleBodies(*scene);
     if (VehiclesModuleInterface* vehicles = GetVehiclesModuleInterface())
         vehicles->UpdateVehicles(handle, step);
     scene->Simulate(step);

@@ -36,8 +36,7 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
     uint32_t errorFlags = 0;
     dynamic_array<TextMeshVertex> vertices(kMemTempAlloc);
     std::optional<TextFormatter> formatter;
-    int32_t size = start;
-    while (true)
+    const auto format = [&](int32_t size)
     {
         const TextSettings pass = {.color = settings.color,
                                    .fontSize = start,
@@ -55,13 +54,17 @@ uint32_t TextGenerator::Populate(core::string_ref text, FontImpl* font, const Te
         formatter.emplace(units.GetText(), units.GetLength(), *font, pass, vertices);
         formatter->Prepare();
         formatter->Format(&errorFlags);
-        if (!searches || smallest >= largest)
-            break;
+    };
+    int32_t size = start;
+    format(size);
+    while (searches && smallest < largest)
+    {
         if (formatter->FitsVertically() && !formatter->HasBrokenWord())
             smallest = size;
         else
             largest = size - 1;
         size = (smallest + largest + 1) / 2;
+        format(size);
     }
     m_FontSizeUsedForBestFit = size;
     if (formatter->FitsVertically())

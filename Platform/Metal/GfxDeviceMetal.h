@@ -310,7 +310,7 @@ protected:
     void DrawIndirect(const DrawArgumentsMetal& draw, GfxPrimitiveType topology, GfxBufferID arguments,
                       uint32_t argumentsOffset);
     void DrawProceduralRange(DrawArgumentsMetal draw, const DrawBuffersRange& range);
-    void DrawBatches(const BatchedDraws& draws);
+    class BatchDrawer;
     void DrawTessellated(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);
     void DrawPatches(const DrawSetupResult& setup, const DrawArgumentsMetal& draw, uint32_t instanceMultiplier);
     void SetPatchOverlayState();

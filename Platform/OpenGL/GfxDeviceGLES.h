@@ -303,8 +303,7 @@ private:
     }
     void SetupStreams(const DrawArgumentsGLES& draw, uint32_t firstVertex);
     void DrawRanges(const DrawArgumentsGLES& draw, uint32_t instanceMultiplier);
-    void DrawBatches(const BatchedDraws& draws);
-    void BindInstanceBuffer(int32_t place, const DrawBatchInstances& instances);
+    class BatchDrawer;
     void DrawIndirect(GfxPrimitiveType topology, GfxBuffer* indexBuffer, uint32_t indexSize, BufferGLES& arguments,
                       uint32_t offset);
     void DrawProceduralIndirect(GfxPrimitiveType topology, BufferGLES* indexBuffer, GfxBufferID arguments,

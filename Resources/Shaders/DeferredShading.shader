@@ -2,57 +2,73 @@
 #pragma shader Hidden/Internal-DeferredShading
 #pragma property _SrcBlend float 1
 #pragma property _DstBlend float 1
-uniform sampler2D _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTexture2;
 
 // One light
 #pragma pass
 #pragma state srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha [_SrcBlend] destBlendAlpha [_DstBlend]
 #pragma state zWrite 0 zTest 8 culling 0
-#pragma keywords DIRECTIONAL DIRECTIONAL_COOKIE POINT POINT_COOKIE SPOT
-#pragma keywords _ SHADOWS_SCREEN SHADOWS_DEPTH SHADOWS_CUBE
+#pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma keywords _ SHADOWS_SHADOWMASK SHADOWS_SHADOWMASK+LIGHTMAP_SHADOW_MIXING
 #pragma keywords _ QUARN_HDR_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
-in vec3 in_POSITION0;
-out vec2 texCoord;
+#pragma include ScreenQuad.glsl
+#ifdef EYE
+#define TO_VIEW quarn_StereoCameraInvProjection[EYE]
+#define TO_WORLD quarn_StereoCameraToWorld[EYE]
+#else
+uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld;
+#define TO_VIEW quarn_CameraInvProjection
+#define TO_WORLD quarn_CameraToWorld
+#endif
+flat out vec3 start;
+out vec3 way; // from there to what is one unit ahead
+flat out vec2 toNearness;
 void main()
 {
-    texCoord = in_POSITION0.xy;
-    gl_Position = quarn_MatrixVP * vec4(in_POSITION0, 1);
+    drawScreenQuad();
+    vec4 inView = TO_VIEW * vec4(in_POSITION0.xy * 2.0 - 1.0, -1, 1);
+    way = mat3(TO_WORLD) * vec3(inView.xy, -inView.z);
+    start = TO_WORLD[3].xyz;
+    toNearness = vec2(inView.w, TO_VIEW[2].w * 2.0);
 }
 #pragma fragment
+#pragma include StereoImage.glsl
+uniform IMAGE_SAMPLER _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTexture2;
 uniform sampler2D _LightTextureB0;
 #ifdef POINT_COOKIE
 uniform samplerCube _LightTexture0;
 #else
 uniform sampler2D _LightTexture0;
 #endif
-uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld, quarn_WorldToLight;
+uniform mat4 quarn_WorldToLight;
 uniform vec4 _LightPos, _LightDir, _LightColor, _LightShadowData;
+flat in vec3 start;
+in vec3 way;
+flat in vec2 toNearness;
 in vec2 texCoord;
 out vec4 color;
 
 #ifdef METAL
-float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, coord).r; } // near things have the greater one
+float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, inSlice(coord)).r; } // near things have the greater one
 #else
-float getDepth(vec2 coord) { return texture(_CameraDepthTexture, coord).r; }
+float getDepth(vec2 coord) { return texture(_CameraDepthTexture, inSlice(coord)).r; }
 #endif
 
 #ifdef SHADOWS_SCREEN
-uniform sampler2D _ShadowMapTexture;
-float getShadow(vec3 place) { return texture(_ShadowMapTexture, texCoord).r; }
+uniform IMAGE_SAMPLER _ShadowMapTexture;
+float getShadow(vec3 place) { return texture(_ShadowMapTexture, inSlice(texCoord)).r; }
 #else
 #pragma include LampShadow.glsl
 #endif
 
 #ifdef SHADOWS_SHADOWMASK
-uniform sampler2D _CameraGBufferTexture4;
+uniform IMAGE_SAMPLER _CameraGBufferTexture4;
 uniform vec4 quarn_OcclusionMaskSelector;
 #pragma include ShadowFade.glsl
 float withBakedShadow(float drawn, vec3 place, float depth)
 {
-    float baked = dot(texture(_CameraGBufferTexture4, texCoord), quarn_OcclusionMaskSelector);
+    float baked = dot(texture(_CameraGBufferTexture4, inSlice(texCoord)), quarn_OcclusionMaskSelector);
 #ifdef LIGHTMAP_SHADOW_MIXING
     return min(drawn, baked);
 #elif defined(SHADOWS_SCREEN) || defined(SHADOWS_DEPTH) || defined(SHADOWS_CUBE)
@@ -73,10 +89,9 @@ float withBakedShadow(float drawn, vec3 place, float depth) { return drawn; }
 
 void main()
 {
-    vec4 inView = quarn_CameraInvProjection * vec4(vec3(texCoord, getDepth(texCoord)) * 2.0 - 1.0, 1);
-    inView /= inView.w;
-    vec3 place = (quarn_CameraToWorld * vec4(inView.xy, -inView.z, 1)).xyz;
-    vec3 normal = normalize(texture(_CameraGBufferTexture2, texCoord).xyz * 2.0 - 1.0);
+    float depth = 1.0 / (toNearness.x + toNearness.y * getDepth(texCoord));
+    vec3 place = start + way * depth;
+    vec3 normal = normalize(texture(_CameraGBufferTexture2, inSlice(texCoord)).xyz * 2.0 - 1.0);
     vec4 inLight = quarn_WorldToLight * vec4(place, 1);
 #if defined(DIRECTIONAL) || defined(DIRECTIONAL_COOKIE)
     vec3 toLight = -_LightDir.xyz;
@@ -93,9 +108,9 @@ void main()
 #elif defined(DIRECTIONAL_COOKIE)
     falloff *= textureLod(_LightTexture0, inLight.xy, 0.0).a;
 #endif
-    float shadow = withBakedShadow(getShadow(place), place, -inView.z);
+    float shadow = withBakedShadow(getShadow(place), place, depth);
     float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * shadow;
-    color = vec4(texture(_CameraGBufferTexture0, texCoord).rgb * _LightColor.rgb * light, 0);
+    color = vec4(texture(_CameraGBufferTexture0, inSlice(texCoord)).rgb * _LightColor.rgb * light, 0);
 #ifndef QUARN_HDR_ON
     color = exp2(-color);
 #endif
@@ -104,20 +119,16 @@ void main()
 // What has come together, for cameras whose light has a texture of its own
 #pragma pass
 #pragma state zWrite 0 zTest 8 culling 0
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-uniform mat4 quarn_MatrixVP;
-in vec3 in_POSITION0;
-out vec2 texCoord;
-void main()
-{
-    texCoord = in_POSITION0.xy;
-    gl_Position = quarn_MatrixVP * vec4(in_POSITION0, 1);
-}
+#pragma include ScreenQuad.glsl
+void main() { drawScreenQuad(); }
 #pragma fragment
-uniform sampler2D _LightBuffer;
+#pragma include StereoImage.glsl
+uniform IMAGE_SAMPLER _LightBuffer;
 in vec2 texCoord;
 out vec4 color;
 void main()
 {
-    color = vec4(-log2(texture(_LightBuffer, texCoord).rgb), 1);
+    color = vec4(-log2(texture(_LightBuffer, inSlice(texCoord)).rgb), 1);
 }

@@ -8,10 +8,8 @@ uniform sampler2D _LightTexture0;
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 uniform mat4 quarn_WorldToLight;
 #ifdef SHADOWS_SCREEN
-#pragma include StereoImage.glsl
-uniform IMAGE_SAMPLER _ShadowMapTexture; // of the whole image
-in vec3 inImage;
-float getShadow(vec3 place) { return texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r; }
+#pragma include ImageShadow.glsl
+float getShadow(vec3 place) { return getImageShadow(); }
 #else
 #pragma include LampShadow.glsl
 #endif

@@ -30,11 +30,8 @@ void main()
 uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData, quarn_SHAr, quarn_SHAg, quarn_SHAb;
 #pragma include BakedLight.glsl
 #pragma include ShadowFade.glsl
-#ifdef SHADOWS_SCREEN
-#pragma include StereoImage.glsl
-uniform IMAGE_SAMPLER _ShadowMapTexture;
-#endif
-in vec3 place, normal, inImage;
+#pragma include ImageShadow.glsl
+in vec3 place, normal;
 in vec2 uv, lightmapCoord;
 out vec4 color;
 void main()
@@ -42,9 +39,8 @@ void main()
     cutHoles(uv);
     vec4 n = vec4(normalize(normal), 1);
     vec3 sun = _LightColor0.rgb * max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
-    float shadow = 1.0, fade = 1.0;
+    float shadow = getImageShadow(), fade = 1.0;
 #ifdef SHADOWS_SCREEN
-    shadow = texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r;
     fade = getShadowFade(place, getDepth());
 #endif
 #ifdef LIGHTMAP_ON
@@ -91,32 +87,14 @@ void main()
 #pragma tag LIGHTMODE ShadowCaster
 #pragma vertex
 #pragma include TerrainVertex.glsl
-uniform vec4 _WorldSpaceLightPos0, quarn_LightShadowBias;
+#pragma include ShadowVertex.glsl
 out vec2 uv;
 void main()
 {
     SELECT_EYE
     uv = getUV();
-    // Surfaces sink a little, where the light only grazes them: else they would throw shadows on themselves.
     vec3 place = (quarn_ObjectToWorld * vec4(getPosition(), 1)).xyz;
-    if (quarn_LightShadowBias.z != 0.0) // else there may be no light at all
-    {
-        vec3 normal = normalize(getNormal());
-        vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-        float cosine = dot(normal, toLight);
-        place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
-    }
-    gl_Position = quarn_MatrixVP * vec4(place, 1);
-    // Close to a lamp, the bias mustn't push corners out of the map: large surfaces would lose parts of their shadow.
-    float limit = mix(0.1 * max(gl_Position.w, 0.0), 1.0, quarn_LightShadowBias.y);
-    // What is before the map's near plane still throws a shadow.
-#ifdef METAL
-    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, limit);
-    gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
-#else
-    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, limit);
-    gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
-#endif
+    gl_Position = getShadowPosition(place, getNormal());
 }
 #pragma fragment
 #pragma include TerrainSurface.glsl

@@ -11,16 +11,19 @@
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass Sun
 #pragma tag LIGHTMODE ForwardBase
+#pragma keywords _ SHADOWS_SCREEN
 #pragma vertex
 #pragma include TreeVertex.glsl
+#pragma include ImagePlace.glsl
 in vec3 in_NORMAL0;
 in vec2 in_TEXCOORD0;
-out vec3 normal;
+out vec3 normal, inImage;
 out vec2 uv;
 void main()
 {
     SELECT_EYE
     gl_Position = quarn_MatrixVP * getPlace();
+    inImage = getPlaceInImage(gl_Position);
     normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
     uv = in_TEXCOORD0;
 }
@@ -28,6 +31,7 @@ void main()
 #pragma include TreeLight.glsl
 #pragma include TreeDissolve.glsl
 #pragma include Fog.glsl
+#pragma include ImageShadow.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _TreeInstanceColor, _WorldSpaceLightPos0, _LightColor0;
 uniform float _Cutoff;
@@ -42,24 +46,26 @@ void main()
     dissolve(_TreeInstanceColor.a);
     vec3 n = normalize(normal);
     vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
-    color.rgb = inFog(color.rgb * _TreeInstanceColor.rgb * (getLightAround(n) + sun));
+    color.rgb = inFog(color.rgb * _TreeInstanceColor.rgb * (getLightAround(n) + sun * getImageShadow()));
     color.a = 1.0;
 }
 #pragma pass Lamp
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
-#pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL_COOKIE
+#pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
 #pragma vertex
 #pragma include TreeVertex.glsl
+#pragma include ImagePlace.glsl
 in vec3 in_NORMAL0;
 in vec2 in_TEXCOORD0;
-out vec3 place, normal;
+out vec3 place, normal, inImage;
 out vec2 uv;
 void main()
 {
     SELECT_EYE
     place = getPlace().xyz;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
+    inImage = getPlaceInImage(gl_Position);
     normal = mat3(_TerrainEngineBendTree) * in_NORMAL0;
     uv = in_TEXCOORD0;
 }
@@ -86,22 +92,15 @@ void main()
 #pragma tag LIGHTMODE ShadowCaster
 #pragma vertex
 #pragma include TreeVertex.glsl
-uniform vec4 quarn_LightShadowBias;
+#pragma include ShadowVertex.glsl
+in vec3 in_NORMAL0;
 in vec2 in_TEXCOORD0;
 out vec2 uv;
 void main()
 {
     SELECT_EYE
-    gl_Position = quarn_MatrixVP * getPlace();
+    gl_Position = getShadowPosition(getPlace().xyz, mat3(_TerrainEngineBendTree) * in_NORMAL0);
     uv = in_TEXCOORD0;
-    // What is before the map's near plane still throws a shadow.
-#ifdef METAL
-    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, 1.0);
-    gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
-#else
-    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, 1.0);
-    gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
-#endif
 }
 #pragma fragment
 uniform sampler2D _MainTex;

@@ -262,7 +262,7 @@ void RenderCameraMotion(Camera& camera, const CameraMotion& motion, int32_t pass
     LoadFullScreenOrthoMatrix(device);
     motion.Apply(*s_Material);
     if (const uint32_t channels = s_Material->SetPass(pass); channels != Material::kCannotBeSet)
-        DrawScreenQuad(device, camera, Rectf(0, 0, 1, 1), channels);
+        DrawScreenQuad(device, camera, kWholeScreen, channels);
 }
 } // namespace
 

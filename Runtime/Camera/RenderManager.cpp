@@ -220,17 +220,27 @@ void RenderManager::RenderCameras(int32_t display)
     }
     m_InsideRender = true;
     const dynamic_array<CameraStack> stacks = FindCameraStacks(GetOnscreenCameras());
-    VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    const int32_t passCount = vrDevice && vrDevice->IsDeviceActive() ? vrDevice->GetRenderPassCount() : 1;
+    if (VRDeviceInterface* vrDevice = GetVRDeviceInterface())
+        RenderPasses(*vrDevice, stacks, display);
+    else
+        RenderStacks(stacks, display);
+    m_InsideRender = false;
+    ApplyPendingCameraChanges();
+    CheckRenderPipelineStateAfterRender();
+}
+
+/// A headset may want several pictures of the same moment, or none. What scripts draw for a camera alone is in all.
+void RenderManager::RenderPasses(VRDeviceInterface& vrDevice, const dynamic_array<CameraStack>& stacks, int32_t display)
+{
+    const int32_t passCount = vrDevice.IsDeviceActive() ? vrDevice.GetRenderPassCount() : 1;
     std::list<KeptDraws> kept; // an empty list allocates nothing
     if (passCount > 1)
         for (const CameraStack& stack : stacks)
             for (const int32_t cameraID : stack.cameraIDs)
                 kept.emplace_back(cameraID);
-    for (int32_t pass = 0; pass < passCount; pass = vrDevice ? vrDevice->GetNextRenderPass(pass) : pass + 1)
+    for (int32_t pass = 0; pass < passCount; pass = vrDevice.GetNextRenderPass(pass))
     {
-        if (vrDevice)
-            vrDevice->SetRenderPassIndex(pass);
+        vrDevice.SetRenderPassIndex(pass);
         RenderStacks(stacks, display);
     }
     kept.clear();
@@ -239,11 +249,7 @@ void RenderManager::RenderCameras(int32_t display)
             for (const int32_t cameraID : stack.cameraIDs)
                 if (const Camera* camera = PPtr<Camera>(cameraID); camera && IsShownOn(*camera, display))
                     CameraDataMap::ResizeIntermediateRenderers(cameraID, 0);
-    if (vrDevice)
-        vrDevice->SetRenderPassIndex(0);
-    m_InsideRender = false;
-    ApplyPendingCameraChanges();
-    CheckRenderPipelineStateAfterRender();
+    vrDevice.SetRenderPassIndex(0);
 }
 
 bool RenderManager::IsShownOn(const Camera& camera, int32_t display)

@@ -11,6 +11,7 @@ class Camera;
 class CameraStackState;
 class MonoBehaviour;
 class Projector;
+class VRDeviceInterface;
 struct CameraStack;
 
 /// Has the enabled cameras render, once a frame: first those that draw into textures, then those of each display, by
@@ -108,6 +109,7 @@ private:
 
     static constexpr int32_t kNoDisplay = -1; ///< cameras that draw into textures
     static bool IsShownOn(const Camera& camera, int32_t display);
+    void RenderPasses(VRDeviceInterface& vrDevice, const dynamic_array<CameraStack>& stacks, int32_t display);
     void RenderStacks(const dynamic_array<CameraStack>& stacks, int32_t display);
     void RenderCamera(Camera& camera);
     void RenderWithScriptablePipeline(const dynamic_array<int32_t>& cameraIDs, int32_t display);

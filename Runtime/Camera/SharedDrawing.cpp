@@ -71,7 +71,7 @@ static int32_t ToPixels(float x)
     return std::isnan(x) ? 0 : int32_t(std::clamp(x, -kMostPixels, kMostPixels));
 }
 
-void DrawScreenQuad(GfxDevice& device, Camera& camera, const Rectf& rect, uint32_t channels)
+static void DrawScreenQuad(GfxDevice& device, Camera& camera, StereoEye eye, const Rectf& rect, uint32_t channels)
 {
     constexpr float kBehindNearPlane = 1.001F;
     const float distance = camera.GetProjectionNear() * kBehindNearPlane;
@@ -80,11 +80,28 @@ void DrawScreenQuad(GfxDevice& device, Camera& camera, const Rectf& rect, uint32
     device.ImmediateBegin(kPrimitiveQuads, channels);
     for (const auto& corner : corners)
     {
-        const Vector3f ray = camera.ViewportToCameraPoint({corner[0], corner[1], distance}, kStereoEyeMono);
+        const Vector3f ray = camera.ViewportToCameraPoint({corner[0], corner[1], distance}, eye);
         device.ImmediateNormal(ray.x, ray.y, ray.z);
         device.ImmediateVertex(corner[0], corner[1], 0);
     }
     device.ImmediateEnd();
+}
+
+void DrawScreenQuad(GfxDevice& device, Camera& camera, const ScreenParts& parts, uint32_t channels)
+{
+    if (device.GetSinglePassStereo() == kSinglePassStereoNone)
+        return DrawScreenQuad(device, camera, kStereoEyeMono, parts[camera.GetStereoActiveEye() == kStereoEyeRight],
+                              channels);
+    const StereoStateScope constants(device);
+    const uint32_t activeEye = device.GetStereoActiveEye();
+    LoadFullScreenOrthoMatrixStereo(device);
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+        if (activeEye & 1 << eye)
+        {
+            device.SetStereoActiveEye(1 << eye);
+            DrawScreenQuad(device, camera, eye, parts[eye], channels);
+        }
+    device.SetStereoActiveEye(activeEye);
 }
 
 RectInt RectfToRectInt(const Rectf& rect)

@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/DynamicArray.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 
 #include <new>
@@ -123,6 +124,8 @@ public:
     uint8_t* GetData() { return m_Memory->data; }
     void Add(const Item& item, uint32_t vertexCount, uint32_t indexCount)
     {
+        constexpr uint32_t kAhead = 20; // jobs have read what lay there in the last frame
+        PrefetchForWriting<sizeof(Item)>(m_Items + GetItemCount() + kAhead);
         new (&m_Items[GetItemCount()]) Item(item);
         CountItem(vertexCount, indexCount);
     }

@@ -160,6 +160,7 @@ void SkinnedMeshRenderer::ResolveMesh()
         return;
     m_CachedMesh = mesh;
     ++m_MeshVersion;
+    m_VerticesFrame = m_PreviousVerticesFrame = RendererData::kNeverUpdated;
     if (mesh)
         m_MeshLink.Attach(mesh->GetUsers());
     else

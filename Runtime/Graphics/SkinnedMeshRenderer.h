@@ -164,7 +164,9 @@ private:
     void ReleaseVertexBuffers();
     void UploadSimulatedVertices();
     void WaitForVertices();
+    void SetSkinned();
     bool SkinNow();
+    bool HasVerticesOfLastFrame() const;
 
     // The same by the graphics device itself (SkinnedMeshOnGPU.cpp)
     bool CanSkinOnGPU() const;
@@ -197,6 +199,9 @@ private:
     // Draws may hold references.
     SharedObjectRef<SharedMeshRenderingData> m_Vertices;
     SharedObjectRef<SharedMeshRenderingData> m_PreviousVertices;
+    // When they were written, as the update manager counts. Those of another mesh have no frame.
+    uint32_t m_VerticesFrame = RendererData::kNeverUpdated;
+    uint32_t m_PreviousVerticesFrame = RendererData::kNeverUpdated;
     GfxBuffer* m_BoneBuffer = nullptr; // their matrices, when the device moves the vertices
 };
 

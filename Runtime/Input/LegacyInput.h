@@ -16,8 +16,8 @@ void InitLegacyInput();
 /// moments after which the player must begin anew.
 void ResetLegacyInputState();
 
-/// The engine's key code, 0 for an unknown key. Unless the project tells keys by their places; `forceLayout`: even
-/// then.
+/// The engine's key code for what the keyboard's layout has there; 0 for an unknown key. Where the project tells keys
+/// by their places, it is what an American keyboard has there, unless `forceLayout` asks for the layout's all the same.
 uint32_t TranslateKeyCode(uint16_t keyCode, bool forceLayout);
 
 /// As InputEvent has them.

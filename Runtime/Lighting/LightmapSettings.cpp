@@ -128,10 +128,8 @@ bool LightmapSettings::RemoveLightmapsOfScene(int32_t sceneHandle, LightmapIndex
     if (found == m_SceneRanges.end())
         return false;
     const SceneDataRange gone = *found;
-    SceneDataRange* const next = m_SceneRanges.erase(found);
-    if (next != m_SceneRanges.end())
-        shift = {uint32_t(gone.first + gone.count), -gone.count};
-    for (SceneDataRange* later = next; later != m_SceneRanges.end(); ++later)
+    shift = {uint32_t(gone.first + gone.count), -gone.count};
+    for (SceneDataRange* later = m_SceneRanges.erase(found); later != m_SceneRanges.end(); ++later)
         later->first -= gone.count;
     m_Lightmaps.erase(m_Lightmaps.begin() + gone.first, m_Lightmaps.begin() + gone.first + gone.count);
     UpdateLightmapData();

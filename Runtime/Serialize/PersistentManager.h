@@ -210,6 +210,8 @@ private:
     void ReadIntoObject(SerializedFile& file, const SerializedObjectIdentifier& identifier, bool isPersistent,
                         Object& object);
     void ReadObjects(dynamic_array<PendingObject>& objects, bool isPersistent, LoadProgress& progress);
+    bool AssignInstanceIDs(const SerializedFile& file, int32_t fileIndex, const dynamic_array<int64_t>& pathIDs,
+                           bool preallocate, dynamic_array<int32_t>& instanceIDs);
     bool IsOfOthers(int32_t instanceID);
     Object* FindLoadedOrReading(int32_t instanceID);
     void FilterAlreadyLoadedInstanceIDs(int32_t* instanceIDs, size_t count);

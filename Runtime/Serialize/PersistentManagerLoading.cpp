@@ -354,6 +354,23 @@ void PersistentManager::LoadObjectsThreaded(const int32_t* instanceIDs, size_t c
     ReadObjects(pending, true, progress);
 }
 
+/// To the objects of a file, in the same order. False when they are to follow from the path IDs, and these leave no
+/// room.
+bool PersistentManager::AssignInstanceIDs(const SerializedFile& file, int32_t fileIndex,
+                                          const dynamic_array<int64_t>& pathIDs, bool preallocate,
+                                          dynamic_array<int32_t>& instanceIDs)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    int32_t first = 0, last = 0;
+    if (preallocate &&
+        (!file.HasOnlyPositiveIDs() || !m_Remapper.PreallocateIDs(file.GetHighestID(), fileIndex, first, last)))
+        return false;
+    instanceIDs.reserve(pathIDs.size());
+    for (const int64_t pathID : pathIDs)
+        instanceIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
+    return true;
+}
+
 bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const dynamic_array<int64_t>* pathIDs,
                                                    dynamic_array<int32_t>* instanceIDs, uint32_t options,
                                                    LoadProgress& progress)
@@ -385,18 +402,10 @@ bool PersistentManager::LoadFileCompletelyThreaded(core::string_ref path, const 
 
     const bool preallocate = options & kPreallocateInstanceIDs;
     dynamic_array<int32_t> loadedIDs(kMemTempAlloc);
+    if (!AssignInstanceIDs(file, fileIndex, *pathIDs, preallocate, loadedIDs))
     {
-        Mutex::AutoLock identitiesLock(m_Mutex);
-        int32_t first = 0, last = 0;
-        if (preallocate &&
-            (!file.HasOnlyPositiveIDs() || !m_Remapper.PreallocateIDs(file.GetHighestID(), fileIndex, first, last)))
-        {
-            LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
-            return false;
-        }
-        loadedIDs.reserve(pathIDs->size());
-        for (const int64_t pathID : *pathIDs)
-            loadedIDs.push_back(m_Remapper.SerializedObjectIdentifierToInstanceID({fileIndex, pathID}));
+        LogError("Invalid serialized file. File: \"%s\"", core::string(path).c_str());
+        return false;
     }
     if (instanceIDs)
         *instanceIDs = loadedIDs;

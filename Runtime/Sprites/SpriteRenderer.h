@@ -7,8 +7,8 @@
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 #include "Runtime/Sprites/SpriteTilingProperty.h"
 
-struct CullingViewInfo;
 struct RenderNodeQueuePrepareContext;
+struct RenderQueueExtractionContext;
 struct SpriteDraw;
 
 /// By which point of it a sprite is sorted.
@@ -123,7 +123,7 @@ private:
     const SpriteRenderData& PrepareGeometry();
 
     // Nodes
-    static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
+    static void* BeginExtraction(RenderQueueExtractionContext& extraction);
     template <bool kOnJob>
     static void BuildNodes(RenderNodeQueuePrepareContext& context);
     SpriteDraw* MakeDraw(const SpriteRenderData& data, const SpriteDraw* last, RenderNodeMemory& memory) const;

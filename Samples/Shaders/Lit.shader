@@ -74,21 +74,17 @@ in vec3 place, normal, sight;
 in vec2 texCoord;
 in vec4 tint;
 out vec4 color;
+#pragma include ../../Resources/Shaders/ImageShadow.glsl
 #ifdef SHADOWS_SCREEN
-#pragma include ../../Resources/Shaders/StereoImage.glsl
-uniform IMAGE_SAMPLER _ShadowMapTexture; // of the whole image
-in vec3 inImage;
-float getShadow() { return texture(_ShadowMapTexture, inSlice(inImage.xy / inImage.z)).r; }
 #pragma include ../../Resources/Shaders/ShadowFade.glsl
 float getFade() { return getShadowFade(place, getDepth()); }
 #else
-float getShadow() { return 1.0; }
 float getFade() { return 1.0; }
 #endif
 #ifdef LIGHTMAP_ON
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 in vec2 lightmapCoord;
-vec3 getLight(vec4 n, vec3 sun) { return getBakedLightAndSun(lightmapCoord, n.xyz, sun, getShadow(), getFade()); }
+vec3 getLight(vec4 n, vec3 sun) { return getBakedLightAndSun(lightmapCoord, n.xyz, sun, getImageShadow(), getFade()); }
 #elif defined(DYNAMICLIGHTMAP_ON)
 uniform sampler2D quarn_DynamicLightmap;
 uniform vec4 quarn_DynamicLightmap_HDR;
@@ -96,14 +92,14 @@ in vec2 lightmapCoord;
 vec3 getLight(vec4 n, vec3 sun)
 {
     vec4 light = texture(quarn_DynamicLightmap, lightmapCoord);
-    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getShadow();
+    return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow();
 }
 #else
 flat in vec4 redAround, greenAround, blueAround;
 vec3 getLight(vec4 n, vec3 sun)
 {
     vec3 around = fromLinear(max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0)));
-    return around + sun * getShadow();
+    return around + sun * getImageShadow();
 }
 #endif
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
@@ -173,6 +169,7 @@ void main()
 #pragma keywords _ LIGHTMAP_ON
 #pragma keywords _ SHADOWS_SHADOWMASK
 #pragma keywords _ QUARN_HDR_ON
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include LitVertex.glsl
 uniform vec4 _MainTex_ST;
@@ -186,6 +183,7 @@ out vec2 lightmapCoord;
 #endif
 void main()
 {
+    SELECT_EYE
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
 #ifdef LIGHTMAP_ON
@@ -283,31 +281,12 @@ void main()
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include LitVertex.glsl
-uniform vec4 quarn_LightShadowBias;
+#pragma include ../../Resources/Shaders/ShadowVertex.glsl
 in vec3 in_POSITION0, in_NORMAL0;
 void main()
 {
     SELECT_EYE
-    // Surfaces shrink a little, where the light only grazes them: else they would throw shadows on themselves.
-    vec3 place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
-    if (quarn_LightShadowBias.z != 0.0) // else there may be no light at all
-    {
-        vec3 normal = normalize(in_NORMAL0 * mat3(TO_OBJECT));
-        vec3 toLight = normalize(_WorldSpaceLightPos0.xyz - place * _WorldSpaceLightPos0.w);
-        float cosine = dot(normal, toLight);
-        place -= normal * (quarn_LightShadowBias.z * sqrt(max(1.0 - cosine * cosine, 0.0)));
-    }
-    gl_Position = quarn_MatrixVP * vec4(place, 1);
-    // Close to a lamp, the bias mustn't push corners out of the map: large surfaces would lose parts of their shadow.
-    float limit = mix(0.1 * max(gl_Position.w, 0.0), 1.0, quarn_LightShadowBias.y);
-    // What is before the map's near plane still throws a shadow.
-#ifdef METAL
-    gl_Position.z -= clamp(abs(quarn_LightShadowBias.x) / gl_Position.w, 0.0, limit);
-    gl_Position.z = mix(gl_Position.z, min(gl_Position.z, gl_Position.w), quarn_LightShadowBias.y);
-#else
-    gl_Position.z += clamp(quarn_LightShadowBias.x / gl_Position.w, 0.0, limit);
-    gl_Position.z = mix(gl_Position.z, max(gl_Position.z, -gl_Position.w), quarn_LightShadowBias.y);
-#endif
+    gl_Position = getShadowPosition((TO_WORLD * vec4(in_POSITION0, 1)).xyz, in_NORMAL0 * mat3(TO_OBJECT));
 }
 #pragma fragment
 out vec4 color;

@@ -1,7 +1,6 @@
 // What vertices of lit surfaces have in common. They may be drawn many at once, and for both eyes at once.
 #pragma include ../../Resources/Shaders/StereoVertex.glsl
 #pragma include ../../Resources/Shaders/ImagePlace.glsl
-uniform vec4 _WorldSpaceLightPos0;
 #ifdef INSTANCING_ON
 #ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
 #define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are

@@ -161,6 +161,33 @@ void RasterizeTriangles(rcContext& context, rcHeightfield& field, const BuildSou
                          codes.size(), field, voxels.walkableClimb);
 }
 
+/// All that is solid. Returns what only gives the ground another area: the highest area comes last, and wins.
+dynamic_array<const BuildSourceRecord*> RasterizeSources(rcContext& context, rcHeightfield& field,
+                                                         const dynamic_array<BuildSourceRecord>& records,
+                                                         const VoxelConfig& voxels)
+{
+    const auto isInField = [&](const MinMaxAABB& box)
+    {
+        return box.m_Min.x <= field.bmax[0] && field.bmin[0] <= box.m_Max.x && box.m_Min.z <= field.bmax[2] &&
+               field.bmin[2] <= box.m_Max.z;
+    };
+    dynamic_array<const BuildSourceRecord*> modifiers(kMemTempAlloc);
+    for (const BuildSourceRecord& record : records)
+    {
+        if (!isInField(record.m_Bounds))
+            continue;
+        if (record.m_Shape == kSourceShapeModifierBox)
+            modifiers.insert(modifiers.begin(), &record);
+        else if (IsAlignedBox(record))
+            RasterizeAlignedBox(context, field, record, voxels.walkableClimb);
+        else
+            RasterizeTriangles(context, field, record, voxels);
+    }
+    std::stable_sort(modifiers.begin(), modifiers.end(),
+                     [](const BuildSourceRecord* a, const BuildSourceRecord* b) { return a->m_Area < b->m_Area; });
+    return modifiers;
+}
+
 /// What may not be walked on has done its work: it has won over what may.
 bool ClearNotWalkable(rcHeightfield& field)
 {
@@ -173,6 +200,17 @@ bool ClearNotWalkable(rcHeightfield& field)
                 span->area = RC_NULL_AREA;
         }
     return hasSpans;
+}
+
+/// False when there is nothing in the field.
+bool KeepPlacesToStand(rcContext& context, rcHeightfield& field, const VoxelConfig& voxels)
+{
+    rcFilterLowHangingWalkableObstacles(&context, voxels.walkableClimb, field);
+    if (!ClearNotWalkable(field))
+        return false;
+    rcFilterLedgeSpans(&context, voxels.walkableHeight, voxels.walkableClimb, field);
+    rcFilterWalkableLowHeightSpans(&context, voxels.walkableHeight, field);
+    return true;
 }
 
 /// Gives its area to the ground inside the box.
@@ -226,6 +264,22 @@ void KeepSingleBorderCorners(rcContourSet& contours)
             if (corner[3] & RC_BORDER_VERTEX && countAt(corner) == 1)
                 corner[3] &= ~RC_BORDER_VERTEX;
 }
+
+/// False when there is no room to walk.
+bool BuildPolygons(rcContext& context, rcCompactHeightfield& open, const VoxelConfig& voxels, rcPolyMesh& mesh,
+                   rcPolyMeshDetail& detail)
+{
+    constexpr float kMaxSimplificationError = 1.3F;
+    const ContourSet contours(rcAllocContourSet());
+    if (!contours || !rcErodeWalkableArea(&context, voxels.walkableRadius, open) ||
+        !rcBuildRegionsMonotone(&context, open, voxels.borderSize, voxels.minRegionArea, 0) ||
+        !rcBuildContours(&context, open, kMaxSimplificationError, 0, *contours, RC_CONTOUR_TESS_WALL_EDGES) ||
+        contours->nconts == 0)
+        return false;
+    KeepSingleBorderCorners(*contours);
+    return rcBuildPolyMesh(&context, *contours, kNavMeshVertsPerPoly, mesh) &&
+           rcBuildPolyMeshDetail(&context, mesh, open, 6 * voxels.cellSize, voxels.cellHeight, detail);
+}
 } // namespace
 
 void NavMeshBuildState::BuildTileMesh(uint32_t index)
@@ -259,55 +313,22 @@ bool NavMeshBuildState::BuildTile(BuildTileCoord tile, uint32_t index)
     if (!solid || !rcCreateHeightfield(&context, *solid, width, depth, min.GetPtr(), max.GetPtr(), voxels.cellSize,
                                        voxels.cellHeight))
         return false;
-    const auto isInTile = [&](const BuildSourceRecord& record)
-    {
-        const MinMaxAABB& box = record.m_Bounds;
-        return box.m_Min.x <= max.x && min.x <= box.m_Max.x && box.m_Min.z <= max.z && min.z <= box.m_Max.z;
-    };
-    dynamic_array<const BuildSourceRecord*> modifiers(kMemTempAlloc);
-    for (const BuildSourceRecord& record : m_Records)
-    {
-        if (!isInTile(record))
-            continue;
-        if (record.m_Shape == kSourceShapeModifierBox)
-            modifiers.insert(modifiers.begin(), &record);
-        else if (IsAlignedBox(record))
-            RasterizeAlignedBox(context, *solid, record, voxels.walkableClimb);
-        else
-            RasterizeTriangles(context, *solid, record, voxels);
-    }
-
-    rcFilterLowHangingWalkableObstacles(&context, voxels.walkableClimb, *solid);
-    if (!ClearNotWalkable(*solid))
+    const dynamic_array<const BuildSourceRecord*> modifiers = RasterizeSources(context, *solid, m_Records, voxels);
+    if (!KeepPlacesToStand(context, *solid, voxels))
         return false;
-    rcFilterLedgeSpans(&context, voxels.walkableHeight, voxels.walkableClimb, *solid);
-    rcFilterWalkableLowHeightSpans(&context, voxels.walkableHeight, *solid);
 
     const CompactHeightfield open(rcAllocCompactHeightfield());
     if (!open || !rcBuildCompactHeightfield(&context, voxels.walkableHeight, voxels.walkableClimb, *solid, *open))
         return false;
-    std::stable_sort(modifiers.begin(), modifiers.end(),
-                     [](const BuildSourceRecord* a, const BuildSourceRecord* b)
-                     { return a->m_Area < b->m_Area; }); // the highest area wins
     for (const BuildSourceRecord* modifier : modifiers)
         MarkModifierBox(*open, *modifier);
 
-    constexpr float kMaxSimplificationError = 1.3F;
-    const ContourSet contours(rcAllocContourSet());
     PolyMesh mesh(rcAllocPolyMesh());
     PolyMeshDetail detail(rcAllocPolyMeshDetail());
-    const bool hasContours =
-        contours && mesh && detail && rcErodeWalkableArea(&context, voxels.walkableRadius, *open) &&
-        rcBuildRegionsMonotone(&context, *open, voxels.borderSize, voxels.minRegionArea, 0) &&
-        rcBuildContours(&context, *open, kMaxSimplificationError, 0, *contours, RC_CONTOUR_TESS_WALL_EDGES) &&
-        contours->nconts > 0;
-    if (hasContours)
-        KeepSingleBorderCorners(*contours);
-    const bool isBuilt =
-        hasContours && rcBuildPolyMesh(&context, *contours, kNavMeshVertsPerPoly, *mesh) &&
-        rcBuildPolyMeshDetail(&context, *mesh, *open, 6 * voxels.cellSize, voxels.cellHeight, *detail) &&
-        CreateTileData(m_Results[index].m_Data, *mesh, *detail, m_Settings.agentTypeID, tile.x, tile.z);
-    if (isBuilt && m_LinkGenerator)
+    if (!mesh || !detail || !BuildPolygons(context, *open, voxels, *mesh, *detail) ||
+        !CreateTileData(m_Results[index].m_Data, *mesh, *detail, m_Settings.agentTypeID, tile.x, tile.z))
+        return false;
+    if (m_LinkGenerator)
         m_LinkGenerator->SetTile(tile, std::move(solid), std::move(mesh), std::move(detail));
-    return isBuilt;
+    return true;
 }

@@ -536,12 +536,20 @@ void Animator::OnVisibilityChanged(bool isVisible)
     if (!IsInitialized())
         return;
     AvatarMemory& memory = m_Rig->avatar.memory;
-    const bool needsFirstPass = std::exchange(memory.isFirstEvaluation, true);
+    const bool isFirst = std::exchange(memory.isFirstEvaluation, true);
+    bool hasAdvanced = false;
+    if (isFirst || m_CullingMode == kAnimatorCullsCompletely) // it has stood still, whatever it was told meanwhile
+        ForEachController(
+            [&](AnimatorControllerPlayable& playable)
+            {
+                playable.Advance(0);
+                hasAdvanced = true;
+            });
     dynamic_array<PlayableOutput*> outputs(kMemTempAlloc);
     for (AnimationPlayableOutput* output : m_Outputs)
         outputs.push_back(output);
     const std::span<PlayableOutput* const> span(outputs.data(), outputs.size());
-    if (needsFirstPass)
+    if (isFirst || hasAdvanced)
         UpdateAnimatorsFirstPass(span);
     UpdateAnimatorsSecondPass(span);
 }

@@ -72,6 +72,8 @@ private:
     const uint32_t m_Before;
 };
 
+/// The script class gets all contacts at once, and calls back for each pair of colliders that wants to hear of its own:
+/// ContactCalls.cpp then sends OnCollisionEnter, OnCollisionStay or OnCollisionExit.
 void ReportContacts(const PhysicsSceneRecord& scene)
 {
     const dynamic_array<ContactPairHeader>& headers = scene.contacts.GetHeaders();

@@ -32,7 +32,6 @@ struct SampleShadersTest : testing::Test, Device, VRSystem
         GetRenderSettings().ApplyRenderSettings();
         GetRenderSettings().SetSkyboxMaterial(&MakeMaterial("Dusk"));
         SetReflection();
-        Camera& camera = Add<Camera>(MakeGameObject("Eyes", {0, 1.5F, -4}));
         camera.GetGameObject().GetTransform()->SetLocalRotation(EulerToQuaternion({0.2F, 0, 0}));
         for (const LightType type : {kLightDirectional, kLightPoint, kLightSpot})
         {
@@ -86,6 +85,7 @@ struct SampleShadersTest : testing::Test, Device, VRSystem
         GetRenderSettings().SetCustomReflection(&around, &exception);
     }
 
+    Camera& camera = Add<Camera>(MakeGameObject("Eyes", {0, 1.5F, -4}));
     GraphicsBuffer lanterns{64, sizeof(Vector4f), kGfxBufferStructured, kGfxBufferModeImmutable};
     Mesh& cube = MakeMesh(GameData::CubeMesh());
 };
@@ -96,12 +96,16 @@ TYPED_TEST_SUITE(SampleShadersTest, Devices);
 /// At once beside each other, or into a slice for each, as one after the other.
 TYPED_TEST(SampleShadersTest, DrawBothEyesAlikeInEachWay)
 {
-    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
-    {
-        this->Restart(path);
-        this->GetDevice().SetEyeTextureResolutionScale(0.25F);
-        this->PlayFrame();
-        this->PlayFrame();
-        EXPECT_TRUE(this->window.Shows("SampleShaders")) << path;
-    }
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    for (const auto& [renderingPath, picture] :
+         {std::pair(kRenderPathForward, "SampleShaders"), std::pair(kRenderPathDeferred, "SampleShadersDeferred")})
+        for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+        {
+            this->camera.SetRenderingPath(renderingPath);
+            this->Restart(path);
+            this->GetDevice().SetEyeTextureResolutionScale(0.25F);
+            this->PlayFrame();
+            this->PlayFrame();
+            EXPECT_TRUE(this->window.Shows(picture)) << path;
+        }
 }

@@ -11,7 +11,7 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/AsyncOperation.h"
-#include "Runtime/Player/Loading/SceneReplacement.h"
+#include "Runtime/Player/Loading/SceneIntegration.h"
 #include "Runtime/Player/PlayerPause.h"
 #include "Runtime/Player/PlayerStartup.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"

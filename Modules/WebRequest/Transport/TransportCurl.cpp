@@ -37,6 +37,19 @@ int64_t TransportCurl::GetResponseCode() const
 
 // --- One hop ---
 
+static void SetProxy(CURL* handle, core::string_ref url)
+{
+    const ProxySettings proxy = GetProxySettings(url);
+    const auto set = [handle](CURLoption option, const core::string& value)
+    {
+        if (!value.empty())
+            curl_easy_setopt(handle, option, value.c_str());
+    };
+    set(CURLOPT_PROXY, proxy.proxy);
+    set(CURLOPT_NOPROXY, proxy.noProxy);
+    set(CURLOPT_PROXYUSERPWD, proxy.credentials);
+}
+
 WebError TransportCurl::DoRequest(const TransportRequest& hop)
 {
     static ProfilerMarker s_Marker("TransportCurl.DoRequest", kProfilerNetwork);
@@ -55,7 +68,17 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
     m_HasReceivedData = false;
     m_IsInHeaders = false;
     m_ErrorText[0] = '\0';
+    SetOptions(hop);
+    SetProxy(m_Handle, hop.url);
+    SetMethod(hop);
+    ApplyCookies();
 
+    return CurlMultiLoop::Get().Add(*this) ? kWebErrorNone : kWebErrorAborted;
+}
+
+/// Those of the last hop are forgotten.
+void TransportCurl::SetOptions(const TransportRequest& hop)
+{
     const auto set = [this](CURLoption option, auto value) { curl_easy_setopt(m_Handle, option, value); };
     set(CURLOPT_COOKIEFILE, nullptr); // the reset would forget the list, and leak it
     curl_easy_reset(m_Handle);
@@ -93,17 +116,6 @@ WebError TransportCurl::DoRequest(const TransportRequest& hop)
         set(CURLOPT_CONNECTTIMEOUT_MS, long(hop.timeoutMsec));
         set(CURLOPT_TIMEOUT_MS, long(hop.timeoutMsec));
     }
-    const ProxySettings proxy = GetProxySettings(hop.url);
-    if (!proxy.proxy.empty())
-        set(CURLOPT_PROXY, proxy.proxy.c_str());
-    if (!proxy.noProxy.empty())
-        set(CURLOPT_NOPROXY, proxy.noProxy.c_str());
-    if (!proxy.credentials.empty())
-        set(CURLOPT_PROXYUSERPWD, proxy.credentials.c_str());
-    SetMethod(hop);
-    ApplyCookies();
-
-    return CurlMultiLoop::Get().Add(*this) ? kWebErrorNone : kWebErrorAborted;
 }
 
 /// The certificate handler judges in place of the engine.

@@ -25,6 +25,7 @@ public:
     void End(CURLcode result) override;
 
 private:
+    void SetOptions(const TransportRequest& hop);
     void SetMethod(const TransportRequest& hop);
     void ApplyCookies();
     bool IsForeignHost(core::string_ref url);

@@ -95,87 +95,122 @@ MetalBufferSlice MakeInstanceRows(const BatchedDraws& draws, uint32_t& outRowsPe
 }
 } // namespace
 
+/// Draws one batch after the other, and follows the arrays that they share.
+class GfxDeviceMetalBase::BatchDrawer
+{
+public:
+    BatchDrawer(GfxDeviceMetalBase& device, const BatchedDraws& draws)
+        : m_Device(device)
+        , m_Draws(draws)
+        , m_RowStride(RoundUp(draws.rowStride))
+        , m_Rows(MakeRows(draws, m_RowStride))
+        , m_InstanceRows(MakeInstanceRows(draws, m_InstancesPerDraw))
+        , m_Binder(device.m_Context.binder, draws)
+        , m_Textures(draws.textures)
+        , m_Streams(draws.streamSetups)
+        , m_Ranges(draws.ranges)
+    {
+        device.BeforeDrawCall();
+    }
+    BatchDrawer(const BatchDrawer&) = delete;
+    ~BatchDrawer()
+    {
+        m_Device.SetOddNegativeScale(false);
+        m_Device.AfterDrawCallState();
+    }
+
+    void Draw(uint32_t index)
+    {
+        const DrawBatch& batch = m_Draws.batches[index];
+        m_Device.SetOddNegativeScale((batch.flags & DrawBatch::kMirrored) != 0);
+        SetTextures(kShaderFragment, batch.objectTextureCount);
+        if (batch.flags & DrawBatch::kNewStreams)
+        {
+            const VertexStreamSetup& setup = *m_Streams++;
+            m_Arguments =
+                DrawArgumentsMetal(setup.indexBuffer, 0, setup.streams, nullptr, setup.streamCount, setup.declaration);
+        }
+        m_Binder.Bind(kBatchRows, m_Rows, uint64_t(index) * m_RowStride);
+        if (batch.flags & DrawBatch::kNewMaterial)
+            m_Binder.Bind(kBatchMaterial, batch.constantBuffer);
+        for (uint32_t stage = 0; stage < std::size(batch.materialTextureCounts); ++stage)
+            SetTextures(ShaderType(kShaderVertex + stage), batch.materialTextureCounts[stage]);
+        m_Arguments.ranges = m_Ranges;
+        m_Arguments.rangeCount = batch.rangeCount;
+        m_Ranges += batch.rangeCount;
+
+        m_Setup = {};
+        if (batch.rangeCount > 0)
+            m_Setup = m_Device.PrepareDrawPipeline(m_Arguments, m_Arguments.ranges[0].topology, false);
+        if (std::exchange(m_HasNewTextures, false))
+            m_Device.ApplyDeviceTextureBindings(false);
+        if (m_Draws.instances)
+            DrawInstances(m_Draws.instances[index], batch.flags);
+        else
+            DrawForEyes(m_Arguments);
+    }
+
+private:
+    void SetTextures(ShaderType stage, uint32_t count)
+    {
+        if (count == 0)
+            return;
+        m_Device.SetTextures(stage, int32_t(count), m_Textures);
+        m_Textures += count;
+        m_HasNewTextures = true;
+    }
+
+    /// As many at once as have room in what a shader can read.
+    void DrawInstances(const DrawBatchInstances& instances, uint32_t flags)
+    {
+        if (flags & DrawBatch::kNewMetadata)
+            for (uint32_t kind = 0; kind < std::size(instances.metadata); ++kind)
+                m_Binder.Bind(kBatchMetadata + kind, instances.metadata[kind]);
+        if (flags & DrawBatch::kNewInstanceBuffer && instances.buffer != kNoGfxBufferID)
+            m_Binder.Bind(kBatchInstanceBuffer, FindMetalBuffer(instances.buffer), instances.offset);
+        DrawBuffersRange range = m_Arguments.rangeCount > 0 ? *m_Arguments.ranges : DrawBuffersRange();
+        DrawArgumentsMetal arguments = m_Arguments;
+        arguments.ranges = &range;
+        for (uint64_t left = m_InstanceRows.buffer ? instances.count : 0; left > 0; left -= range.instanceCount)
+        {
+            range.instanceCount = uint32_t(std::min<uint64_t>(left, m_InstancesPerDraw));
+            m_Binder.Bind(kBatchInstances, m_InstanceRows, m_InstanceOffset);
+            m_InstanceOffset += GetChunkStride(range.instanceCount, kAlignment);
+            DrawForEyes(arguments);
+        }
+    }
+
+    void DrawForEyes(const DrawArgumentsMetal& arguments)
+    {
+        if (m_Setup.isReady)
+            m_Device.DrawForEyes([&](uint32_t instanceMultiplier)
+                                 { m_Device.IssueDrawRanges(m_Setup, arguments, instanceMultiplier); });
+    }
+
+    GfxDeviceMetalBase& m_Device;
+    const BatchedDraws& m_Draws;
+    const uint32_t m_RowStride;
+    const MetalBufferSlice m_Rows;
+    uint32_t m_InstancesPerDraw = 0;
+    const MetalBufferSlice m_InstanceRows;
+    uint64_t m_InstanceOffset = 0;
+    const BatchBinder m_Binder;
+    // For the next batch
+    const GfxTextureParam* m_Textures;
+    const VertexStreamSetup* m_Streams;
+    const DrawBuffersRange* m_Ranges;
+    DrawArgumentsMetal m_Arguments;
+    DrawSetupResult m_Setup;
+    bool m_HasNewTextures = false;
+};
+
 void GfxDeviceMetalBase::DrawBuffers(const BatchedDraws& draws)
 {
     if (draws.batchCount > 0)
-        DrawBatches(draws);
-    FreeWithLabel(draws.batches, kMemTempJobAlloc);
-}
-
-void GfxDeviceMetalBase::DrawBatches(const BatchedDraws& draws)
-{
-    const uint32_t rowStride = RoundUp(draws.rowStride);
-    const MetalBufferSlice rows = MakeRows(draws, rowStride);
-    uint32_t instancesPerDraw = 0;
-    const MetalBufferSlice instanceRows = MakeInstanceRows(draws, instancesPerDraw);
-    const BatchBinder binder(m_Context.binder, draws);
-    BeforeDrawCall();
-
-    bool hasNewTextures = false;
-    auto setTextures = [this, &hasNewTextures, next = draws.textures](ShaderType stage, uint32_t count) mutable
     {
-        if (count > 0)
-            SetTextures(stage, int32_t(count), next);
-        hasNewTextures |= count > 0;
-        next += count;
-    };
-    const DrawBuffersRange* ranges = draws.ranges;
-    const VertexStreamSetup* streams = draws.streamSetups - 1;
-    DrawArgumentsMetal arguments;
-    uint64_t instanceOffset = 0;
-    for (uint32_t i = 0; i < draws.batchCount; ++i)
-    {
-        const DrawBatch& batch = draws.batches[i];
-        SetOddNegativeScale((batch.flags & DrawBatch::kMirrored) != 0);
-        setTextures(kShaderFragment, batch.objectTextureCount);
-        if (batch.flags & DrawBatch::kNewStreams)
-        {
-            ++streams;
-            arguments = DrawArgumentsMetal(streams->indexBuffer, 0, streams->streams, nullptr, streams->streamCount,
-                                           streams->declaration);
-        }
-        binder.Bind(kBatchRows, rows, uint64_t(i) * rowStride);
-        if (batch.flags & DrawBatch::kNewMaterial)
-            binder.Bind(kBatchMaterial, batch.constantBuffer);
-        for (uint32_t stage = 0; stage < std::size(batch.materialTextureCounts); ++stage)
-            setTextures(ShaderType(kShaderVertex + stage), batch.materialTextureCounts[stage]);
-        arguments.ranges = ranges;
-        arguments.rangeCount = batch.rangeCount;
-        ranges += batch.rangeCount;
-
-        DrawSetupResult setup;
-        if (batch.rangeCount > 0)
-            setup = PrepareDrawPipeline(arguments, arguments.ranges[0].topology, false);
-        if (std::exchange(hasNewTextures, false))
-            ApplyDeviceTextureBindings(false);
-        const auto draw = [&]
-        {
-            if (setup.isReady)
-                DrawForEyes([&](uint32_t instanceMultiplier)
-                            { IssueDrawRanges(setup, arguments, instanceMultiplier); });
-        };
-        if (!draws.instances)
-        {
-            draw();
-            continue;
-        }
-
-        const DrawBatchInstances& instances = draws.instances[i];
-        if (batch.flags & DrawBatch::kNewMetadata)
-            for (uint32_t kind = 0; kind < std::size(instances.metadata); ++kind)
-                binder.Bind(kBatchMetadata + kind, instances.metadata[kind]);
-        if (batch.flags & DrawBatch::kNewInstanceBuffer && instances.buffer != kNoGfxBufferID)
-            binder.Bind(kBatchInstanceBuffer, FindMetalBuffer(instances.buffer), instances.offset);
-        DrawBuffersRange range = batch.rangeCount > 0 ? *arguments.ranges : DrawBuffersRange();
-        arguments.ranges = &range;
-        for (uint64_t left = instanceRows.buffer ? instances.count : 0; left > 0; left -= range.instanceCount)
-        {
-            range.instanceCount = uint32_t(std::min<uint64_t>(left, instancesPerDraw));
-            binder.Bind(kBatchInstances, instanceRows, instanceOffset);
-            instanceOffset += GetChunkStride(range.instanceCount, kAlignment);
-            draw();
-        }
+        BatchDrawer drawer(*this, draws);
+        for (uint32_t i = 0; i < draws.batchCount; ++i)
+            drawer.Draw(i);
     }
-    SetOddNegativeScale(false);
-    AfterDrawCallState();
+    FreeWithLabel(draws.batches, kMemTempJobAlloc);
 }

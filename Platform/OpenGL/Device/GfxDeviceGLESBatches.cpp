@@ -77,125 +77,163 @@ void RecordUse(const GfxBuffer* buffer)
 }
 } // namespace
 
+/// Draws one batch after the other, and follows the arrays that they share.
+class GfxDeviceGLES::BatchDrawer
+{
+public:
+    BatchDrawer(GfxDeviceGLES& device, const BatchedDraws& draws)
+        : m_Device(device)
+        , m_Draws(draws)
+        , m_RowStride((draws.rowStride + m_Alignment - 1) / m_Alignment * m_Alignment)
+        , m_RowSize(std::max(draws.rowSize, draws.rowStride))
+        , m_Rows(MakeRows(draws, m_RowStride, m_RowSize))
+        , m_InstanceRows(MakeInstanceRows(draws, m_Alignment, m_InstancesPerDraw))
+        , m_Textures(draws.textures)
+        , m_Streams(draws.streamSetups)
+        , m_Ranges(draws.ranges)
+    {
+        // What the engine itself would bind there stays away.
+        for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)
+            if (const int32_t place = GetPlace(draws, binding); place >= 0)
+                device.m_ConstantBuffers->MarkBindingOverridden(place);
+        device.BeforeDrawCall();
+    }
+    BatchDrawer(const BatchDrawer&) = delete;
+    ~BatchDrawer()
+    {
+        m_Device.SetOddNegativeScale(false);
+        m_Device.m_ConstantBuffers->RecordUse();
+        m_Device.m_StereoState.EndDraw();
+        for (DataBufferGLES* buffer : {m_Rows, m_InstanceRows})
+            if (buffer)
+            {
+                buffer->RecordUse();
+                buffer->Release();
+            }
+    }
+
+    void Draw(uint32_t index)
+    {
+        const DrawBatch& batch = m_Draws.batches[index];
+        m_Device.SetOddNegativeScale((batch.flags & DrawBatch::kMirrored) != 0);
+        SetTextures(kShaderFragment, batch.objectTextureCount);
+        if (batch.flags & DrawBatch::kNewStreams)
+            SetStreams(*m_Streams++);
+        if (m_Rows)
+            BindRange(kBatchRows, *m_Rows, size_t(index) * m_RowStride, m_RowSize);
+        if (batch.flags & DrawBatch::kNewMaterial)
+        {
+            Bind(kBatchMaterial, batch.constantBuffer);
+            for (uint32_t stage = 0; stage < std::size(batch.materialTextureCounts); ++stage)
+                SetTextures(ShaderType(kShaderVertex + stage), batch.materialTextureCounts[stage]);
+        }
+        m_Arguments.ranges = m_Ranges;
+        m_Arguments.rangeCount = batch.rangeCount;
+        m_Ranges += batch.rangeCount;
+        if (m_Draws.instances)
+            DrawInstances(m_Draws.instances[index], batch.flags);
+        else
+            DrawForEyes(m_Arguments);
+    }
+
+private:
+    void SetTextures(ShaderType stage, uint32_t count)
+    {
+        if (count > 0)
+            m_Device.SetTextures(stage, int32_t(count), m_Textures);
+        m_Textures += count;
+    }
+
+    void SetStreams(const VertexStreamSetup& setup)
+    {
+        m_Arguments = {.streams = setup.streams,
+                       .streamCount = uint16_t(setup.streamCount),
+                       .declaration = setup.declaration,
+                       .indexBuffer = setup.indexBuffer,
+                       .indexSize = setup.indexBuffer ? setup.indexBuffer->GetDesc().stride : 0};
+        if (m_HasBaseVertex)
+            m_Device.SetupStreams(m_Arguments, 0);
+        RecordUse(setup.indexBuffer);
+        std::for_each(setup.streams, setup.streams + setup.streamCount, &RecordUse);
+    }
+
+    void Bind(uint32_t binding, const GfxBuffer* buffer)
+    {
+        const int32_t place = GetPlace(m_Draws, binding);
+        if (place < 0 || !buffer || !GetGLES(buffer)->GetData())
+            return;
+        m_Device.m_Api.BindUniformBufferBase(uint32_t(place), GetGLES(buffer)->GetName());
+        RecordUse(buffer);
+    }
+
+    void BindRange(uint32_t binding, const DataBufferGLES& buffer, size_t offset, uint32_t size)
+    {
+        if (const int32_t place = GetPlace(m_Draws, binding); place >= 0)
+            m_Device.m_Api.BindUniformBufferRange(uint32_t(place), buffer.GetName(), offset, size);
+    }
+
+    void BindInstanceBuffer(int32_t place, const DrawBatchInstances& instances)
+    {
+        if (place < 0)
+            return;
+        if (instances.size == 0)
+            return m_Device.BindComputeBuffer(instances.buffer, place, -1, -1, true, false);
+        const BufferGLES* const buffer = m_Device.FindBuffer(instances.buffer);
+        if (!buffer || !buffer->GetData() || instances.offset + uint64_t(instances.size) > buffer->GetDesc().size)
+            return;
+        m_Device.m_Api.BindUniformBufferRange(uint32_t(place), buffer->GetName(), instances.offset, instances.size);
+        RecordUse(buffer);
+    }
+
+    /// As many at once as have room in what a shader can read.
+    void DrawInstances(const DrawBatchInstances& instances, uint32_t flags)
+    {
+        if (flags & DrawBatch::kNewMetadata)
+            for (uint32_t kind = 0; kind < std::size(instances.metadata); ++kind)
+                Bind(kBatchMetadata + kind, instances.metadata[kind]);
+        if (flags & DrawBatch::kNewInstanceBuffer)
+            BindInstanceBuffer(GetPlace(m_Draws, kBatchInstanceBuffer), instances);
+        DrawBuffersRange range = *m_Arguments.ranges;
+        DrawArgumentsGLES arguments = m_Arguments;
+        arguments.ranges = &range;
+        for (uint64_t left = m_InstanceRows ? instances.count : 0; left > 0; left -= range.instanceCount)
+        {
+            range.instanceCount = uint32_t(std::min<uint64_t>(left, m_InstancesPerDraw));
+            BindRange(kBatchInstances, *m_InstanceRows, m_InstanceOffset, kInstanceChunkSize);
+            m_InstanceOffset += GetChunkStride(range.instanceCount, m_Alignment);
+            DrawForEyes(arguments);
+        }
+    }
+
+    void DrawForEyes(const DrawArgumentsGLES& arguments)
+    {
+        m_Device.DrawForEyes([&](uint32_t instanceMultiplier) { m_Device.DrawRanges(arguments, instanceMultiplier); });
+    }
+
+    GfxDeviceGLES& m_Device;
+    const BatchedDraws& m_Draws;
+    const bool m_HasBaseVertex = GetGLCaps().hasDrawBaseVertex;
+    const uint32_t m_Alignment = GetAlignment();
+    const uint32_t m_RowStride;
+    const uint32_t m_RowSize;
+    DataBufferGLES* const m_Rows;
+    uint32_t m_InstancesPerDraw = 0;
+    DataBufferGLES* const m_InstanceRows;
+    uint32_t m_InstanceOffset = 0;
+    // For the next batch
+    const GfxTextureParam* m_Textures;
+    const VertexStreamSetup* m_Streams;
+    const DrawBuffersRange* m_Ranges;
+    DrawArgumentsGLES m_Arguments = {};
+};
+
 void GfxDeviceGLES::DrawBuffers(const BatchedDraws& draws)
 {
     if (draws.batchCount > 0 && m_State->program)
-        DrawBatches(draws);
-    FreeWithLabel(draws.batches, kMemTempJobAlloc);
-}
-
-void GfxDeviceGLES::DrawBatches(const BatchedDraws& draws)
-{
-    const uint32_t alignment = GetAlignment();
-    const uint32_t rowStride = (draws.rowStride + alignment - 1) / alignment * alignment;
-    const uint32_t rowSize = std::max(draws.rowSize, draws.rowStride);
-    DataBufferGLES* const rows = MakeRows(draws, rowStride, rowSize);
-    uint32_t instancesPerDraw = 0;
-    DataBufferGLES* const instanceRows = MakeInstanceRows(draws, alignment, instancesPerDraw);
-
-    // What the engine itself would bind there stays away.
-    for (uint32_t binding = 0; binding < kBatchBindingCount; ++binding)
-        if (const int32_t place = GetPlace(draws, binding); place >= 0)
-            m_ConstantBuffers->MarkBindingOverridden(place);
-    BeforeDrawCall();
-
-    const auto bind = [&](uint32_t binding, const GfxBuffer* buffer)
     {
-        const int32_t place = GetPlace(draws, binding);
-        if (place < 0 || !buffer || !GetGLES(buffer)->GetData())
-            return;
-        m_Api.BindUniformBufferBase(uint32_t(place), GetGLES(buffer)->GetName());
-        RecordUse(buffer);
-    };
-    auto setTextures = [this, next = draws.textures](ShaderType stage, uint32_t count) mutable
-    {
-        if (count > 0)
-            SetTextures(stage, int32_t(count), next);
-        next += count;
-    };
-    const bool hasBaseVertex = GetGLCaps().hasDrawBaseVertex;
-    const DrawBuffersRange* ranges = draws.ranges;
-    const VertexStreamSetup* streams = draws.streamSetups - 1;
-    DrawArgumentsGLES arguments = {};
-    const auto drawRanges = [&](uint32_t instanceMultiplier) { DrawRanges(arguments, instanceMultiplier); };
-    uint32_t instanceOffset = 0;
-    for (uint32_t i = 0; i < draws.batchCount; ++i)
-    {
-        const DrawBatch& batch = draws.batches[i];
-        SetOddNegativeScale((batch.flags & DrawBatch::kMirrored) != 0);
-        setTextures(kShaderFragment, batch.objectTextureCount);
-        if (batch.flags & DrawBatch::kNewStreams)
-        {
-            ++streams;
-            arguments = {streams->streams,
-                         nullptr,
-                         uint16_t(streams->streamCount),
-                         streams->declaration,
-                         streams->indexBuffer,
-                         streams->indexBuffer ? streams->indexBuffer->GetDesc().stride : 0,
-                         nullptr,
-                         0};
-            if (hasBaseVertex)
-                SetupStreams(arguments, 0);
-            RecordUse(streams->indexBuffer);
-            std::for_each(streams->streams, streams->streams + streams->streamCount, &RecordUse);
-        }
-        if (rows)
-            m_Api.BindUniformBufferRange(uint32_t(GetPlace(draws, kBatchRows)), rows->GetName(), size_t(i) * rowStride,
-                                         rowSize);
-        if (batch.flags & DrawBatch::kNewMaterial)
-        {
-            bind(kBatchMaterial, batch.constantBuffer);
-            for (uint32_t stage = 0; stage < std::size(batch.materialTextureCounts); ++stage)
-                setTextures(ShaderType(kShaderVertex + stage), batch.materialTextureCounts[stage]);
-        }
-        arguments.ranges = ranges;
-        arguments.rangeCount = batch.rangeCount;
-        ranges += batch.rangeCount;
-        if (!draws.instances)
-        {
-            DrawForEyes(drawRanges);
-            continue;
-        }
-
-        const DrawBatchInstances& instances = draws.instances[i];
-        if (batch.flags & DrawBatch::kNewMetadata)
-            for (uint32_t kind = 0; kind < std::size(instances.metadata); ++kind)
-                bind(kBatchMetadata + kind, instances.metadata[kind]);
-        if (batch.flags & DrawBatch::kNewInstanceBuffer)
-            BindInstanceBuffer(GetPlace(draws, kBatchInstanceBuffer), instances);
-        DrawBuffersRange range = *arguments.ranges;
-        arguments.ranges = &range;
-        for (uint64_t left = instanceRows ? instances.count : 0; left > 0; left -= range.instanceCount)
-        {
-            range.instanceCount = uint32_t(std::min<uint64_t>(left, instancesPerDraw));
-            if (const int32_t place = GetPlace(draws, kBatchInstances); place >= 0)
-                m_Api.BindUniformBufferRange(uint32_t(place), instanceRows->GetName(), instanceOffset,
-                                             kInstanceChunkSize);
-            instanceOffset += GetChunkStride(range.instanceCount, alignment);
-            DrawForEyes(drawRanges);
-        }
+        BatchDrawer drawer(*this, draws);
+        for (uint32_t i = 0; i < draws.batchCount; ++i)
+            drawer.Draw(i);
     }
-    SetOddNegativeScale(false);
-    m_ConstantBuffers->RecordUse();
-    m_StereoState.EndDraw();
-    for (DataBufferGLES* buffer : {rows, instanceRows})
-        if (buffer)
-        {
-            buffer->RecordUse();
-            buffer->Release();
-        }
-}
-
-void GfxDeviceGLES::BindInstanceBuffer(int32_t place, const DrawBatchInstances& instances)
-{
-    if (place < 0)
-        return;
-    if (instances.size == 0)
-        return BindComputeBuffer(instances.buffer, place, -1, -1, true, false);
-    const BufferGLES* const buffer = FindBuffer(instances.buffer);
-    if (!buffer || !buffer->GetData() || instances.offset + uint64_t(instances.size) > buffer->GetDesc().size)
-        return;
-    m_Api.BindUniformBufferRange(uint32_t(place), buffer->GetName(), instances.offset, instances.size);
-    RecordUse(buffer);
+    FreeWithLabel(draws.batches, kMemTempJobAlloc);
 }

@@ -4,6 +4,8 @@
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/Image.h"
 
+#include <algorithm>
+
 // Pixels on their way out of what is drawn into: to another surface, to a texture, to memory.
 
 namespace
@@ -127,11 +129,17 @@ void FramebufferGLES::ResolveColorSurface(RenderSurfaceGLES& destination, Render
 void FramebufferGLES::ResolveDepthSurface(RenderSurfaceGLES& destination)
 {
     PrepareForDraw();
-    RenderTargetSetup setup;
-    setup.depth = &destination;
-    setup.cubeFace = -1;
-    m_Api.BlitFramebufferSimple(m_Current.framebuffer, kGLReadColor0, GetFramebuffer(setup), destination.width,
-                                destination.height, kGLBlitDepth, true);
+    RenderTargetSetup from, to;
+    from.depth = m_Current.setup.depth;
+    to.depth = &destination;
+    from.cubeFace = to.cubeFace = -1;
+    const bool hasSlices = destination.depth >= 2; // of which a copy between framebuffers has one
+    for (int slice = 0; slice < std::max<int>(destination.depth, 1); ++slice)
+    {
+        from.depthSlice = to.depthSlice = slice;
+        m_Api.BlitFramebufferSimple(hasSlices ? GetFramebuffer(from) : m_Current.framebuffer, kGLReadColor0,
+                                    GetFramebuffer(to), destination.width, destination.height, kGLBlitDepth, true);
+    }
 }
 
 /// With the curve of sRGB where the destination has it, and without where it has none. False when the source is no

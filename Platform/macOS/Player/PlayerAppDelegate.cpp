@@ -170,6 +170,7 @@ void PlayerAppDelegate::RunFrame()
     PlayerLoop();
     ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
     screenManager.UpdateCursorLock();
+    screenManager.KeepLockedCursorInMiddle();
     screenManager.GetMainView()->UpdateInputMethods();
 }
 
@@ -183,7 +184,7 @@ void PlayerAppDelegate::DidSendEvent(const Host::Event& event)
     if (m_IsWaitingForGraphics)
         return UpdateKeyStates(event);
     const bool isKey = event.type == Host::kKeyDown || event.type == Host::kKeyUp;
-    if (!isKey)
+    if (!isKey) // the view queues those itself, character by character: see UnicodeInputView
         GetGUIEventManager().QueueEvent(CreateInputEventFromEvent(event, nullptr, false));
     if (GetPlayerSettings().UsesInputManager())
         SendEventToInputManager(event);

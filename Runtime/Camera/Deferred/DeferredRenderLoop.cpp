@@ -76,7 +76,7 @@ private:
     RenderTexture* CombineDepthNormals();
 
     /// Draws over a part of the image, where the stencil is like this. Shaders get the way to each corner.
-    void DrawQuad(Material& material, int32_t pass, const Rectf& rect, uint32_t stencilMask, uint32_t stencil);
+    void DrawQuad(Material& material, int32_t pass, const ScreenParts& parts, uint32_t stencilMask, uint32_t stencil);
     void SetBlending(Material& material, BlendMode source, BlendMode destination);
     void SetTarget(RenderTexture& texture);
     void SetProperty(const char* name, const Vector4f& value)
@@ -94,6 +94,7 @@ private:
     Material* const m_Reflecting;
     const DeferredLayers m_Layers;
     RenderTexture* const m_Target;
+    const int32_t m_Slice; // of all targets
     RenderTexture* m_Targets[kMostTargets] = {};
     const uint32_t m_TargetCount;
 };
@@ -110,6 +111,7 @@ DeferredRender::DeferredRender(RenderLoopContext& context, const CullResults& cu
     , m_Reflecting(GetMaterial(GetGraphicsSettings().m_DeferredReflections, s_ReflectionsMaterial, 2))
     , m_Layers(cull.activeLights)
     , m_Target(m_Camera.GetCurrentTargetTexture())
+    , m_Slice(GetSliceOfEye(m_Camera, m_Target))
     , m_TargetCount(cull.activeLights.HasShadowMaskLight() && CanStoreShadowMasks() ? kMostTargets : kShadowMaskTarget)
 {
 }
@@ -154,7 +156,7 @@ bool DeferredRender::GetTempTargets()
 void DeferredRender::SetTarget(RenderTexture& texture)
 {
     const RenderSurfaceHandle color = texture.GetColorSurface();
-    RenderTexture::SetRenderTargets(1, &color, m_Target->GetDepthSurface(), &texture, 0, -1, 0, 0);
+    RenderTexture::SetRenderTargets(1, &color, m_Target->GetDepthSurface(), &texture, 0, -1, m_Slice, 0);
 }
 
 // --- Quads ---
@@ -166,7 +168,7 @@ void DeferredRender::SetBlending(Material& material, BlendMode source, BlendMode
     material.SetFloat(s_Destination, destination);
 }
 
-void DeferredRender::DrawQuad(Material& material, int32_t pass, const Rectf& rect, uint32_t stencilMask,
+void DeferredRender::DrawQuad(Material& material, int32_t pass, const ScreenParts& parts, uint32_t stencilMask,
                               uint32_t stencil)
 {
     const uint32_t channels = material.SetPass(pass, m_Properties, 0);
@@ -180,7 +182,7 @@ void DeferredRender::DrawQuad(Material& material, int32_t pass, const Rectf& rec
     m_Device.SetDepthState(m_Device.CreateDepthState({.depthWrite = false, .depthFunc = kFuncAlways}));
     m_Device.SetRasterState(m_Device.CreateRasterState({.cullMode = kCullOff}));
 
-    DrawScreenQuad(m_Device, m_Camera, rect, channels);
+    DrawScreenQuad(m_Device, m_Camera, parts, channels);
 }
 
 // --- Steps ---
@@ -200,7 +202,7 @@ void DeferredRender::RenderGBuffer(GBufferPass& gBuffer)
                    [](const RenderTexture* texture) { return texture->GetColorSurface(); });
     const uint32_t ownCount = m_Stack.hdr ? kLightTarget : kLightTarget + 1;
     const auto setTargets = [&](uint32_t count)
-    { RenderTexture::SetRenderTargets(count, surfaces, m_Target->GetDepthSurface(), m_Targets[0], 0, -1, 0, 0); };
+    { RenderTexture::SetRenderTargets(count, surfaces, m_Target->GetDepthSurface(), m_Targets[0], 0, -1, m_Slice, 0); };
     setTargets(ownCount);
     m_Device.Clear(kGfxClearColor | kGfxClearStencil, ColorRGBAf::kClear, 1, 0);
     if (ownCount < m_TargetCount)
@@ -232,7 +234,7 @@ void DeferredRender::RenderReflection(const Vector4f& boxMin, const Vector4f& bo
                         Vector4f(0, 0, 0, std::max(blendDistance, kLeastBlendDistance)));
     constants.texEnvs[kShaderTexEnvSpecCube0] = {.textureID = texture, .dimension = kTexDimCube};
     constants.changed = true;
-    DrawQuad(*m_Reflecting, 0, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
+    DrawQuad(*m_Reflecting, 0, kWholeScreen, kStencilSurface, kStencilSurface);
 }
 
 void DeferredRender::RenderReflections()
@@ -272,7 +274,7 @@ void DeferredRender::RenderReflections()
     m_Properties.sheet.SetTexture(FastPropertyName("_CameraReflectionsTexture"), reflections);
     SetBlending(*m_Reflecting, m_Stack.hdr ? kBlendOne : kBlendDstColor, m_Stack.hdr ? kBlendOne : kBlendZero);
     SetTarget(*m_Targets[kLightTarget]);
-    DrawQuad(*m_Reflecting, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
+    DrawQuad(*m_Reflecting, 1, kWholeScreen, kStencilSurface, kStencilSurface);
 }
 
 /// Places in the world become those in the cookie, of which shaders divide by w. It is below zero in front of
@@ -313,8 +315,8 @@ void DeferredRender::RenderLight(const ActiveLight& light)
 
     const bool isSubtractive = light.runtimeRole == kLightRoleBakedIndirect;
     const uint32_t stencil = isSubtractive ? kStencilSurface | kStencilWithoutBaked : uint32_t(kStencilSurface);
-    const Rectf rect = light.type == kLightDirectional ? Rectf(0, 0, 1, 1) : light.screenRects[0];
-    DrawQuad(m_Shading, 0, rect, stencil | m_Layers.GetExcludedBits(light.cullingMask), stencil);
+    const ScreenParts parts = {light.screenRects[0], light.screenRects[light.hasSecondRect]};
+    DrawQuad(m_Shading, 0, parts, stencil | m_Layers.GetExcludedBits(light.cullingMask), stencil);
 }
 
 void DeferredRender::RenderLights(const ForwardShadows& shadows)
@@ -348,7 +350,7 @@ void DeferredRender::RenderFinalPass()
     m_Properties.sheet.SetFloat(FastPropertyName("_StencilNonBackground"), float(kStencilSurface));
     m_Properties.sheet.SetTexture(FastPropertyName("_LightBuffer"), m_Targets[kLightTarget]);
     m_Camera.ExecuteCommandBuffers(kBeforeFinalPass);
-    DrawQuad(m_Shading, 1, Rectf(0, 0, 1, 1), kStencilSurface, kStencilSurface);
+    DrawQuad(m_Shading, 1, kWholeScreen, kStencilSurface, kStencilSurface);
     m_Camera.ExecuteCommandBuffers(kAfterFinalPass);
 }
 
@@ -469,8 +471,9 @@ void RenderForwardObjectsIntoDepth(RenderLoopContext& context, const dynamic_arr
         return;
     const DeviceSample sample(device, s_ForwardDepthNormals);
     const RenderSurfaceHandle color = depthNormals->GetColorSurface();
-    RenderTexture::SetRenderTargets(1, &color, camera.GetCurrentTargetTexture()->GetDepthSurface(), depthNormals, 0, -1,
-                                    0, 0);
+    RenderTexture* const target = camera.GetCurrentTargetTexture();
+    RenderTexture::SetRenderTargets(1, &color, target->GetDepthSurface(), depthNormals, 0, -1,
+                                    GetSliceOfEye(camera, target), 0);
     GlobalShaderProperties& properties = GetGlobalShaderProperties();
     DrawObjectsAgain(*context.m_Scene, objects, {shader, GetShaderTagID("RenderType")}, context.m_WorldToCamera,
                      properties);

@@ -152,12 +152,12 @@ void ForwardRenderLoop::Prepare()
         m_Shadows.Prepare(*m_Options.cull);
     if (m_Passes.empty())
         return;
-    constexpr uint64_t kPassesPerJob = 512;
-    m_OrderKeys.resize_uninitialized(m_Passes.size());
-    ScheduleJobForEach(
-        m_SortFence, [](void* loop, uint32_t block) { static_cast<ForwardRenderLoop*>(loop)->FindOrder(block); }, this,
-        uint32_t(SplitIntoJobBlocks(m_OrderBlocks, m_Passes.size(), kPassesPerJob)),
-        [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); });
+    // The order is needed at once, unless shadow maps come first.
+    if (m_Shadows.HasMapsToRender())
+        ScheduleJob(
+            m_SortFence, [](void* loop) { static_cast<ForwardRenderLoop*>(loop)->SortPasses(); }, this);
+    else
+        SortPasses();
 }
 
 bool ForwardRenderLoop::ChooseSubShader(RenderObjectData& object, bool& outIsVertexLit) const
@@ -239,27 +239,22 @@ void ForwardRenderLoop::AddPasses(uint32_t objectIndex, uint32_t lighting, const
     m_EndOfLastSource = m_Passes.size();
 }
 
-void ForwardRenderLoop::FindOrder(uint32_t block)
-{
-    const auto [first, count, blockCount] = m_OrderBlocks[block];
-    for (uint64_t i = first; i < first + count; ++i)
-    {
-        const ForwardPass& pass = m_Passes[i];
-        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
-                                       pass.isFirst};
-        m_OrderKeys[i] =
-            m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance) : GetTransparentOrder(draw);
-    }
-}
-
 void ForwardRenderLoop::SortPasses()
 {
-    // The array itself stays: the main thread divides the passes meanwhile, by their count.
+    dynamic_array<DrawOrderKey> keys(kMemTempAlloc);
+    keys.reserve(m_Passes.size());
+    for (const ForwardPass& pass : m_Passes)
+    {
+        const ForwardDrawOrder draw = {m_Objects[pass.object], m_Context->m_RenderNodes.GetNode(pass.node), pass.index,
+                                       pass.isFirst};
+        keys.push_back(m_Options.isOpaque ? GetOpaqueOrder(draw, m_Context->m_SortsOpaqueByDistance)
+                                          : GetTransparentOrder(draw));
+    }
+    // The array itself stays: the main thread may divide the passes meanwhile, by their count.
     const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
-    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(m_OrderKeys);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
     for (size_t i = 0; i < order.size(); ++i)
         m_Passes[i] = unsorted[order[i]];
-    m_OrderKeys.clear_dealloc();
 }
 
 // --- Drawing ---

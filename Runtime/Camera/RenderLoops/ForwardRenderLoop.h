@@ -2,9 +2,8 @@
 
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/RenderLoopContext.h"
-#include "Runtime/Camera/RenderLoops/DrawOrder.h"
 #include "Runtime/Camera/RenderLoops/ForwardShadows.h"
-#include "Runtime/Jobs/JobBlocks.h"
+#include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Lighting/Culling/ForwardLights.h"
 #include "Runtime/Shaders/GrabPassRecord.h"
 
@@ -72,7 +71,6 @@ private:
     /// False when the object has nothing that can be drawn.
     bool ChooseSubShader(RenderObjectData& object, bool& outIsVertexLit) const;
     void AddPasses(uint32_t object, uint32_t lighting, const SubShader& subShader, bool isVertexLit);
-    void FindOrder(uint32_t block);
     void SortPasses();
     void ScheduleDrawJobs();
 
@@ -87,8 +85,6 @@ private:
     PassSource m_LastSource; ///< with its passes
     size_t m_FirstOfLastSource = 0;
     size_t m_EndOfLastSource = 0;
-    dynamic_array<DrawOrderKey> m_OrderKeys{kMemTempJobAlloc}; ///< by which the passes are sorted
-    JobBlock m_OrderBlocks[kMaximumJobBlocks];
     JobFence m_SortFence;
     GrabPassRecordMap m_GrabTextures{kMemTempJobAlloc};
     bool m_HasGrabPasses = false;

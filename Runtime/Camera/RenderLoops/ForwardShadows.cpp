@@ -137,9 +137,14 @@ void ForwardShadows::Collect(ShadowedLight& shadowed, const LightShaderContext& 
         m_Context.m_ScreenShadows->Insert(light.ownerID, shadowed.map);
 }
 
+bool ForwardShadows::HasMapsToRender() const
+{
+    return std::ranges::any_of(m_Lights, [](const ShadowedLight& each) { return each.prepared || each.isToCollect; });
+}
+
 void ForwardShadows::Render(uint32_t setupFlags)
 {
-    if (std::ranges::none_of(m_Lights, [](const ShadowedLight& each) { return each.prepared || each.isToCollect; }))
+    if (!HasMapsToRender())
         return;
     const StereoStateScope eyes(*GetGfxDevice());
     const LightShaderContext context = {GetGfxDevice()->GetBuiltinParams(), GetGlobalShaderProperties(),

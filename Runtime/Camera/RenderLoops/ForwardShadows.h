@@ -25,6 +25,7 @@ public:
     /// Of one light, for whoever knows it.
     void AddReceivers(const ActiveLight& light, const MinMaxAABB& bounds);
     void Prepare(const CullResults& cull);
+    bool HasMapsToRender() const;
     /// Sets up the camera anew with the CameraRenderFlags if there are any.
     void Render(uint32_t setupFlags);
 

@@ -167,6 +167,21 @@ static Matrix4x4f GetFaceRotation(int face)
 
 // --- Rendering ---
 
+/// A picture for one face after the other, which is lent: as the render texture has them, if it is one. Null without
+/// memory.
+static RenderTexture* LendFacePicture(int size, const RenderTexture* cubeTexture)
+{
+    const GraphicsCaps& caps = GetGraphicsCaps();
+    RenderTexture* picture = RenderBufferManager::Get()->GetTempBuffer(
+        size, size, caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil),
+        cubeTexture ? cubeTexture->GetColorFormat() : caps.GetDefaultGraphicsFormat(kDefaultFormatLDR),
+        cubeTexture ? cubeTexture->GetDescriptor().antiAliasing : 1);
+    if (picture && picture->Create())
+        return picture;
+    RenderBufferManager::Get()->ReleaseTempBuffer(picture);
+    return nullptr;
+}
+
 bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
 {
     GfxDevice& device = *GetGfxDevice();
@@ -185,16 +200,10 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
     const ComponentInUse inUse(*this);
     UpdateAllRenderers();
 
-    auto* cubeTexture = dynamic_object_cast<RenderTexture>(target);
-    const GraphicsCaps& caps = GetGraphicsCaps();
-    const int size = target->GetDataWidth();
-    RenderTexture* picture = RenderBufferManager::Get()->GetTempBuffer(
-        size, size, caps.GetDefaultGraphicsFormat(kDefaultFormatDepthStencil),
-        cubeTexture ? cubeTexture->GetColorFormat() : caps.GetDefaultGraphicsFormat(kDefaultFormatLDR),
-        cubeTexture ? cubeTexture->GetDescriptor().antiAliasing : 1);
-    if (!picture || !picture->Create())
+    auto* const cubeTexture = dynamic_object_cast<RenderTexture>(target);
+    RenderTexture* const picture = LendFacePicture(target->GetDataWidth(), cubeTexture);
+    if (!picture)
     {
-        RenderBufferManager::Get()->ReleaseTempBuffer(picture);
         LogErrorObject(GetInstanceID(),
                        "Error while rendering to cubemap for camera with name '%s'. Failed to get temporary render "
                        "texture.",

@@ -176,10 +176,9 @@ bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const 
             continue;
         for (uint32_t i = 0; i < casters[list].size; ++i)
         {
-            BaseRenderer* renderer = view.parameters->sceneNodeLists[list].nodes[casters[list].indices[i]].renderer;
-            const RendererType type = renderer->GetRendererType();
-            if (GetRendererTypeRecord(type).willRender)
-                renderers[type].push_back(renderer);
+            const SceneNode& node = view.parameters->sceneNodeLists[list].nodes[casters[list].indices[i]];
+            if (GetRendererTypeRecord(RendererType(node.type)).willRender)
+                renderers[node.type].push_back(node.renderer);
         }
     }
     InvokeRendererTypeWillRender(renderers, CullingViewInfo::FromShadowCullData(view, viewMatrix));

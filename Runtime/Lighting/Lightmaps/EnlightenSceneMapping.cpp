@@ -279,7 +279,6 @@ void EnlightenSceneMapping::AppendScene(int32_t sceneHandle, const EnlightenScen
 LightmapIndexShift EnlightenSceneMapping::RemoveScene(int32_t range)
 {
     const SceneParts gone = m_SceneRanges[range];
-    const bool isLast = size_t(range) + 1 == m_SceneRanges.size();
     const auto remove = [&](auto& list, Part SceneParts::*part)
     {
         const auto [first, count] = gone.*part;
@@ -307,7 +306,7 @@ LightmapIndexShift EnlightenSceneMapping::RemoveScene(int32_t range)
     for (size_t i = gone.terrains.first; i < m_TerrainChunks.size(); ++i)
         m_TerrainChunks[i].firstSystemId -= gone.systems.count;
     RebuildRendererIndex();
-    if (isLast || gone.atlases.count == 0)
+    if (gone.atlases.count == 0)
         return {};
     return {uint32_t(gone.atlases.first + gone.atlases.count), -gone.atlases.count};
 }

@@ -13,16 +13,22 @@ struct SceneDataRange
     int32_t count;
 };
 
-/// Moves the lightmap numbers of renderers: all from `first` on.
+/// Moves the lightmap numbers of renderers: all from `first` on. Where they move down, the lightmaps before `first` are
+/// gone: what has left their scene in time is without one from then on.
 struct LightmapIndexShift
 {
     static constexpr uint32_t kNone = 0xFFFFFFFF;
     static constexpr uint16_t kFirstSpecial = 0xFFFE; ///< from here on, numbers say that there is no lightmap
+    static constexpr uint16_t kNoLightmap = 0xFFFF;
 
     void Apply(uint16_t& index) const
     {
-        if (index >= first && index < kFirstSpecial)
+        if (index >= kFirstSpecial)
+            return;
+        if (index >= first)
             index = uint16_t(index + delta);
+        else if (delta < 0 && index >= first + delta)
+            index = kNoLightmap;
     }
 
     uint32_t first = kNone;

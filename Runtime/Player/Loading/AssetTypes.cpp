@@ -1,10 +1,17 @@
 #include "Runtime/Player/Loading/AssetTypes.h"
 
-#include "Runtime/BaseClasses/NativeTypeRecord.h"
+#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/GameCode/GameObject.h"
 
 #include <algorithm>
 #include <initializer_list>
 #include <string_view>
+
+bool IsPlainAssetType(const NativeTypeRecord& type)
+{
+    return !type.IsDerivedFrom(GameObject::GetClassType()) && !type.IsDerivedFrom(Component::GetClassType()) &&
+           !type.IsDerivedFrom(LevelGameManager::GetClassType());
+}
 
 /// The classes go by their names, since the modules of some may be missing.
 static bool IsDerivedFromAny(const NativeTypeRecord& type, std::initializer_list<std::string_view> classNames)

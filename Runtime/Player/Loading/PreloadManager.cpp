@@ -198,27 +198,33 @@ bool PreloadManager::IntegrateStep(Mode mode, float budgetMilliseconds)
     if (!isFinished || !isPerformed || (mode == kWithinFrame && !operation->GetAllowSceneActivation()))
         return false;
 
+    Finish(*operation);
+    return true;
+}
+
+/// The last part of the operation that is the first in the integration queue.
+void PreloadManager::Finish(PreloadManagerOperation& operation)
+{
     {
         Mutex::AutoLock lock(m_QueueMutex);
         m_IntegrationQueue.erase(m_IntegrationQueue.begin());
     }
     const double start = GetTimeSinceStartup();
-    Integration integration = {*operation, m_Integrating};
+    Integration integration = {operation, m_Integrating};
     m_Integrating = &integration;
-    operation->IntegrateMainThread();
+    operation.IntegrateMainThread();
     m_Integrating = integration.outer;
     LetThreadGoOn(integration);
 
     const double end = GetTimeSinceStartup();
-    operation->ReportTimings({.perform = float(operation->m_PerformTime * 1000),
-                              .integrateMainThread = float((end - start) * 1000),
-                              .integrateTimeSliced = float(operation->m_TimeSlicedTime * 1000),
-                              .total = float((end - operation->m_StartTime) * 1000)});
-    operation->m_Status.store(PreloadManagerOperation::kDone, std::memory_order_release);
-    operation->InvokeCompletionEvent();
-    m_FinishedFollowUps += operation->m_IsFollowUp;
-    operation->Release();
-    return true;
+    operation.ReportTimings({.perform = float(operation.m_PerformTime * 1000),
+                             .integrateMainThread = float((end - start) * 1000),
+                             .integrateTimeSliced = float(operation.m_TimeSlicedTime * 1000),
+                             .total = float((end - operation.m_StartTime) * 1000)});
+    operation.m_Status.store(PreloadManagerOperation::kDone, std::memory_order_release);
+    operation.InvokeCompletionEvent();
+    m_FinishedFollowUps += operation.m_IsFollowUp;
+    operation.Release();
 }
 
 bool PreloadManager::MustCompleteThisFrame() const

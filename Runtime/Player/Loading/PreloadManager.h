@@ -64,6 +64,7 @@ private:
     void PerformOperation(PreloadManagerOperation& operation);
 
     bool IntegrateStep(Mode mode, float budgetMilliseconds);
+    void Finish(PreloadManagerOperation& operation);
     void LetThreadGoOn(Integration& integration);
     void Wait(uint32_t mostFollowUps);
     bool MustCompleteThisFrame() const;

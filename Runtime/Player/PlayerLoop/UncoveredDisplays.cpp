@@ -17,6 +17,7 @@ namespace
 constexpr int32_t kNoDisplay = -1;
 int32_t s_DisplayWithoutCamera = kNoDisplay; // while it is drawn, until somebody draws an overlay
 std::set<int32_t> s_UncoveredDisplays;       // in this frame
+std::set<int32_t> s_ClearedDisplays;         // before this frame
 
 template <class Predicate>
 bool HasCameraThat(Predicate isMeant, int32_t display)
@@ -41,6 +42,30 @@ bool DecidesOnWholeDisplay(const Camera& camera)
     return fillsDisplay && (ClearsColor(camera) || camera.m_ClearFlags == kCameraClearNothing);
 }
 
+bool HasNewBackBuffers()
+{
+    return GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal;
+}
+
+void ClearDisplay(GfxDevice& device, int32_t display)
+{
+    device.SetActiveDisplay(display);
+    RenderTexture::SetActive(nullptr);
+    device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
+}
+
+/// The frame before filled it, so it wasn't cleared since.
+bool ShowsLastFrame(int32_t display)
+{
+    return !HasNewBackBuffers() && !s_ClearedDisplays.contains(display);
+}
+
+void AddUncoveredDisplay(int32_t display)
+{
+    if (s_UncoveredDisplays.insert(display).second && ShowsLastFrame(display))
+        ClearDisplay(*GetGfxDevice(), display);
+}
+
 bool IsAnyCamera(const Camera&)
 {
     return true;
@@ -63,14 +88,14 @@ bool HasCamera(int32_t display)
 void BeginDisplay(int32_t display)
 {
     if (HasUncoveredParts(display, &IsAnyCamera))
-        s_UncoveredDisplays.insert(display);
+        AddUncoveredDisplay(display);
     s_DisplayWithoutCamera = HasCamera(display) ? kNoDisplay : display;
 }
 
 void BeginOverlay()
 {
     if (s_DisplayWithoutCamera != kNoDisplay)
-        s_UncoveredDisplays.insert(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
+        AddUncoveredDisplay(std::exchange(s_DisplayWithoutCamera, kNoDisplay));
 }
 
 void EndDisplay()
@@ -80,22 +105,18 @@ void EndDisplay()
 
 void ClearUncoveredDisplays(GfxDevice& device)
 {
-    if (GetRealGfxDevice()->GetRenderer() == kGfxDeviceMetal) // which has new back buffers anyway
+    if (HasNewBackBuffers())
         s_UncoveredDisplays.clear();
     ClearUncoveredDisplaysForRedraw(device);
 }
 
 void ClearUncoveredDisplaysForRedraw(GfxDevice& device)
 {
-    const std::set<int32_t> displays = std::exchange(s_UncoveredDisplays, {});
-    if (displays.empty())
+    s_ClearedDisplays = std::exchange(s_UncoveredDisplays, {});
+    if (s_ClearedDisplays.empty())
         return;
-    for (const int32_t display : displays)
-    {
-        device.SetActiveDisplay(display);
-        RenderTexture::SetActive(nullptr);
-        device.Clear(kGfxClearAll, ColorRGBAf(0, 0, 0, 1), 1, 0);
-    }
+    for (const int32_t display : s_ClearedDisplays)
+        ClearDisplay(device, display);
     device.SetActiveDisplay(GetMainDisplayIndex());
 }
 

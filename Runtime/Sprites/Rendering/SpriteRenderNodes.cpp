@@ -1,5 +1,6 @@
 // How sprite renderers become render nodes.
 
+#include "Runtime/Camera/RenderNodes/RenderNodeExtraction.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueuePrepareContext.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Renderers/UpdateRendererTransforms.h"
@@ -23,23 +24,31 @@ void SpriteRenderer::InitializeClass()
     RegisterRendererType(kRendererSprite, {.update = &UpdateRendererTransforms<SpriteRenderer, kMirrored>,
                                            .findAssets = &FindAssets<SpriteRenderer, &SpriteRenderer::ResolveSprite>,
                                            .writeProperties = &WriteShaderProperties,
-                                           .willRender = &OnVisible,
                                            .buildOnMainThread = &BuildNodes<false>,
-                                           .buildOnJob = &BuildNodes<true>});
+                                           .buildOnJob = &BuildNodes<true>,
+                                           .beginExtraction = &BeginExtraction});
     RegisterSpriteAnimationBinding();
 }
 
 // --- Nodes ---
 
-void SpriteRenderer::OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo&)
+/// Jobs make the triangles of the tiled ones meanwhile.
+void* SpriteRenderer::BeginExtraction(RenderQueueExtractionContext& extraction)
 {
-    constexpr size_t kAhead = 8; // most are neither tiled nor in the cache
-    for (size_t i = 0; i < count && s_DirtyTilingCount > 0; ++i)
+    const RenderQueueSource& source = extraction.source;
+    for (size_t list = 0; list < source.visibleLists.size(); ++list)
     {
-        if (i + kAhead < count)
-            Prefetch<sizeof(m_DrawMode)>(&static_cast<SpriteRenderer*>(renderers[i + kAhead])->m_DrawMode);
-        static_cast<SpriteRenderer*>(renderers[i])->BuildTiledGeometry();
+        if (list == kTerrainNodes)
+            continue;
+        const IndexSlice& visible = source.visibleLists[list];
+        for (uint32_t i = 0; i < visible.size && s_DirtyTilingCount > 0; ++i)
+        {
+            const SceneNode& node = source.nodeLists[list].nodes[visible.indices[i]];
+            if (node.type == kRendererSprite && !node.isRemovalPending)
+                static_cast<SpriteRenderer*>(node.renderer)->BuildTiledGeometry();
+        }
     }
+    return nullptr;
 }
 
 /// Null when there is nothing to draw.

@@ -349,6 +349,31 @@ TEST_F(AnimatorTest, MovesInTheFirstClothesThatItGets)
     EXPECT_THAT(GetWay(1), Are({0.2F}));
 }
 
+TEST_F(AnimatorTest, IsSeenInItsPoseAtOnce)
+{
+    for (const AnimatorCullingMode mode : {kAnimatorCullsTransforms, kAnimatorCullsCompletely})
+    {
+        SCOPED_TRACE(mode);
+        puppet.SetRuntimeAnimatorController(
+            &MakeController(MakeClip("wave", "arm", 1, 1), MakeClip("stretch", "arm", 10, 10)));
+        puppet.SetCullingMode(mode);
+        auto& coat = Add<MeshRenderer>(MakeChild(root, "coat").GetGameObject());
+        coat.BecameVisible();
+        EXPECT_EQ(arm.GetLocalPosition().x, 1) << "a new one";
+        coat.BecameInvisible();
+        RunFrame();
+        puppet.ForEachController(
+            [](AnimatorControllerPlayable& playable) {
+                playable.GotoState({GameData::NameID("Stretch"), -1, 0, 0, 0, false});
+            });
+        RunFrame();
+        coat.BecameVisible();
+        EXPECT_EQ(arm.GetLocalPosition().x, 10) << "it was told to stretch";
+        DestroyObjectImmediate(&coat.GetGameObject());
+        puppet.SetRuntimeAnimatorController(nullptr);
+    }
+}
+
 TEST_F(AnimatorTest, LeavesWhatItNoLongerDrivesAsTheStateSays)
 {
     Transform& leg = MakeChild(root, "leg");

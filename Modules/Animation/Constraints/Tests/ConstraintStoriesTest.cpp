@@ -56,7 +56,7 @@ struct Mobile
     GameObject* parts[kCount];
 };
 
-/// Hardly ever the same twice: who aims at where he is may look anywhere.
+/// Hardly ever the same twice.
 Vector3f PickVector(ToldStory& story)
 {
     const auto pick = [&] { return float(story.Pick(2001)) / 1000 - 1; };
@@ -75,6 +75,8 @@ constexpr IConstraint& (*kConstraintKinds[])(GameObject&) = {&Add<PositionConstr
 
 void Mobile::AddConstraint(ToldStory& story, int index) const
 {
+    // What aims at its own place may look anywhere, and another constraint may have taken it there.
+    parts[index]->GetTransform()->SetLocalPosition(PickVector(story) * 2);
     IConstraint& constraint = story.Pick(kConstraintKinds)(*parts[index]);
     if (Transform* source = PickSource(story, index))
         constraint.AddSource({PPtr<Transform>(source), 1});

@@ -10,6 +10,8 @@
 namespace
 {
 constexpr Vector2f kSizes[] = {{60, 30}, {30, 60}, {100, 12}, {200, 100}};
+constexpr Rectf kWholeScreen(0, 0, 1, 1);
+constexpr Rectf kViewports[] = {kWholeScreen, {0, 0, 0.5F, 1}, {0.25F, 0.4F, 0.7F, 0.5F}};
 
 /// Buttons on canvases, and canvases on buttons, change their places, order and sizes. The one that is seen under the
 /// mouse is the one that scripts find there.
@@ -44,6 +46,8 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
             if (GameObject* thing = things[i]; thing && !thing->GetTransform()->GetParent())
                 DestroyObjectHighLevel(thing);
         things.clear();
+        camera->SetNormalizedViewportRect(kWholeScreen);
+        camera->SetOrthographic(false);
     }
     /// Its number is its colour.
     void AddButton(GameObject& parent)
@@ -75,6 +79,8 @@ struct CanvasClickStoriesTest : testing::Test, CanvasScene
             if (!canvas || !thing->IsActive() || renderer->GetAbsoluteDepth() < 0)
                 continue;
             const bool isOverlay = canvas->GetRenderMode() == Canvas::kScreenSpaceOverlay;
+            if (!isOverlay && !camera->GetPixelRect(false).Contains(point.x, point.y))
+                continue;
             if (!RectTransformUtility::PointInRectangle(point, thing->GetComponent<RectTransform>(),
                                                         isOverlay ? nullptr : camera, {0, 0, 0, 0}))
                 continue;
@@ -123,7 +129,7 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
     Transform& transform = *thing->GetTransform();
     Canvas* const canvas = thing->GetComponent<Canvas>();
     const bool isRoot = !transform.GetParent();
-    switch (story.Pick(10))
+    switch (story.Pick(11))
     {
     case 0:
         story.Tell("a frame is seen");
@@ -171,6 +177,15 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
         story.Tell("%d is turned and scaled", index);
         transform.SetLocalEulerAngles({0, 0, float(story.Pick(4)) * 30});
         return transform.SetLocalScale({story.Toss() ? 1.3F : 0.5F, 1, 1});
+    case 8:
+    {
+        const Rectf viewport = story.Pick(kViewports);
+        const bool isOrthographic = story.Toss();
+        story.Tell("the camera fills %g by %g, orthographic %d", viewport.width, viewport.height, isOrthographic);
+        camera->SetNormalizedViewportRect(viewport);
+        camera->SetOrthographicSize(70);
+        return camera->SetOrthographic(isOrthographic);
+    }
     default:
         if (!canvas)
         {

@@ -209,6 +209,13 @@ TEST_F(CanvasDrawingTest, WithoutCameraNothingOfTheLastFrameIsSeen)
     draw();
     image.GetGameObject().SetActive(false);
     EXPECT_EQ(draw(), std::pair(0, 0));
+
+    // Also in the frame in which one gets smaller
+    camera.SetBackgroundColor(kRed);
+    camera.SetNormalizedViewportRect(Rectf(0, 0, 1, 1));
+    EXPECT_EQ(draw(), std::pair(255, 255));
+    camera.SetNormalizedViewportRect(Rectf(0, 0, 0.5F, 1));
+    EXPECT_EQ(draw(), std::pair(255, 0));
 }
 
 TEST_F(CanvasDrawingTest, MasksCutWhatIsInThem)

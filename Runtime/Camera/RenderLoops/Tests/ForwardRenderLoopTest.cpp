@@ -147,6 +147,22 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         renderer.SetMaterial(material.GetInstanceID(), 0);
         return renderer;
     }
+    /// With what it takes to see motion.
+    void RenderNextFrame()
+    {
+        GetRendererUpdateManager().AdvanceFrameCount();
+        GetRenderManager().StorePreviousCameraMatrices();
+        UpdateAllRenderers();
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+        RenderFrame();
+        GetRendererScene().NotifyInvisible();
+    }
+
+    static Texture* GetMotionTexture()
+    {
+        return GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
+    }
+
     Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1, float size = 1)
     {
         Material& material = *Material::CreateMaterial(*m_Shader, 0);
@@ -530,31 +546,37 @@ TEST_F(ForwardRenderLoopTest, LightsShineThroughTheirCookies)
     }
 }
 
+static Mesh& MakeCubeWithBone(float size)
+{
+    GameData::MeshDescription cube = GameData::CubeMesh();
+    for (GameData::MeshVertex& vertex : cube.vertices)
+        for (float& value : vertex.position)
+            value *= size;
+    Mesh& skin = *MakeObject<Mesh>();
+    ReadStored(skin, GameData::Mesh(cube));
+    skin.AwakeFromLoad(kAwakeFromFile);
+    const std::vector<BoneWeights4> weights(skin.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
+    skin.SetBoneWeights4(weights.data(), weights.size());
+    skin.SetBindposes(&Matrix4x4f::identity, 1);
+    return skin;
+}
+
 TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)
 {
     m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
     GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
     m_Camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
     Material& material = AddCube({-1, 0, 0}, {1, 1, 1, 1});
-    const auto renderNextFrame = []
-    {
-        GetRendererUpdateManager().AdvanceFrameCount();
-        GetRenderManager().StorePreviousCameraMatrices();
-        UpdateAllRenderers();
-        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
-        RenderFrame();
-    };
     const auto expectMotion = [&](Renderer& renderer, Transform& moving)
     {
         renderer.SetMotionVectorMode(kMotionVectorsObject);
-        renderNextFrame();
-        renderNextFrame();
+        RenderNextFrame();
+        RenderNextFrame();
         Transform& eye = *m_Camera.GetGameObject().GetTransform();
         eye.SetPosition(eye.GetPosition() + Vector3f(0.1F, 0, 0));
         moving.SetPosition(moving.GetPosition() + Vector3f(0, 0.4F, 0));
-        renderNextFrame();
-        Texture* const motion =
-            GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
+        RenderNextFrame();
+        Texture* const motion = GetMotionTexture();
         ASSERT_TRUE(motion);
         ShowTexture(*motion, "sampler2D", "vec4(texture(_MainTex, uv).xy * 4 + 0.5, 0, 1)");
         EXPECT_TRUE(window.Shows("Motion"));
@@ -565,19 +587,38 @@ TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)
     expectMotion(cube, *cube.GetGameObject().GetTransform());
 
     // A figure stands still, but for its bone.
-    Mesh& skin = *MakeObject<Mesh>();
-    ReadStored(skin, GameData::Mesh(GameData::CubeMesh()));
-    skin.AwakeFromLoad(kAwakeFromFile);
-    const std::vector<BoneWeights4> weights(skin.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
-    skin.SetBoneWeights4(weights.data(), weights.size());
-    skin.SetBindposes(&Matrix4x4f::identity, 1);
     SkinnedMeshRenderer& figure = Add<SkinnedMeshRenderer>({0.6F, 0.5F, 0.5F}, {0, 0.5F, 0});
     Transform& bone = *CreateActiveGameObjectWithComponents("bone", {"Transform"})->GetTransform();
     bone.SetPositionAndRotation({0.6F, 0.5F, 0.5F}, EulerToQuaternion({0, 0.5F, 0}));
-    figure.SetMesh(PPtr<Mesh>(&skin));
+    figure.SetMesh(PPtr<Mesh>(&MakeCubeWithBone(1)));
     figure.SetBones({PPtr<Transform>(&bone)});
     figure.SetMaterial(material.GetInstanceID(), 0);
     expectMotion(figure, bone);
+
+    // What it was before it got another mesh, or when it was last seen, is no motion.
+    const auto seeMotion = [&]
+    {
+        RenderNextFrame();
+        ShowTexture(*GetMotionTexture(), "sampler2D", "vec4(abs(texture(_MainTex, uv).xy) * 20, 0, 1)");
+        int most = 0;
+        for (int32_t y = 0; y < 120; y += 2)
+            for (int32_t x = 0; x < 160; x += 2)
+                most = std::max({most, int(window.GetPixel(x, y)[0]), int(window.GetPixel(x, y)[1])});
+        return most;
+    };
+    figure.SetEnabled(true);
+    RenderNextFrame();
+    EXPECT_EQ(seeMotion(), 0);
+    figure.SetMesh(PPtr<Mesh>(&MakeCubeWithBone(0.6F)));
+    EXPECT_EQ(seeMotion(), 0) << "another mesh";
+    m_Camera.SetCullingMask(0);
+    RenderNextFrame();
+    bone.SetPosition(bone.GetPosition() - Vector3f(0, 0.3F, 0));
+    RenderNextFrame();
+    m_Camera.SetCullingMask(~0U);
+    EXPECT_EQ(seeMotion(), 0) << "seen again";
+    bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
+    EXPECT_GT(seeMotion(), 100);
 }
 
 TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)

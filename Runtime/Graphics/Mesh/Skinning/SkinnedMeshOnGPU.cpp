@@ -124,7 +124,7 @@ void SkinnedMeshRenderer::SkinOnGPU()
     }
     if (borrowed)
         RenderBufferManager::Get()->ReleaseTempGraphicsBuffer(borrowed);
-    m_NeedsSkinning = false;
+    SetSkinned();
 }
 
 /// False when some are missing.

@@ -112,6 +112,7 @@ void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
     if (m_SkinnedMotionVectors && m_Data.previousMatrixFrame != record.frameCount)
     {
         std::swap(m_Vertices, m_PreviousVertices);
+        std::swap(m_VerticesFrame, m_PreviousVerticesFrame);
         m_NeedsSkinning = true;
     }
     UpdateRendererPlace(*this, localToWorld, transformType, TransformAABB(bounds, rootToWorld), record);

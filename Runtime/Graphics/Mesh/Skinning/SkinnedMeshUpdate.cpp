@@ -9,6 +9,7 @@
 #include "Runtime/Graphics/Mesh/Skinning/SkinMeshInfo.h"
 #include "Runtime/Graphics/Mesh/Skinning/SkinnedMeshRendererManager.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Logging/LogEntry.h"
@@ -166,6 +167,12 @@ void SkinnedMeshRenderer::WaitForVertices()
     m_VerticesFence = {};
 }
 
+void SkinnedMeshRenderer::SetSkinned()
+{
+    m_NeedsSkinning = false;
+    m_VerticesFrame = GetRendererUpdateManager().GetFrameCount();
+}
+
 void SkinnedMeshRenderer::ReleaseVertexBuffers()
 {
     WaitForVertices();
@@ -212,7 +219,7 @@ bool SkinnedMeshRenderer::UploadSkinnedVertices()
         memcpy(memory, m_SkinnedVertices.data(), m_SkinnedVertices.size());
         GetGfxDevice()->EndBufferWrite(buffer, m_SkinnedVertices.size());
     }
-    m_NeedsSkinning = false;
+    SetSkinned();
     return true;
 }
 
@@ -280,7 +287,7 @@ void SkinnedMeshRenderer::SkinAll(SkinnedMeshRenderer* const* renderers, size_t 
             continue;
         renderer->UpdateVertexBuffer();
         renderer->m_VerticesFence = CreateGeometryJobFence();
-        renderer->m_NeedsSkinning = false;
+        renderer->SetSkinned();
         GfxBuffer* buffer = renderer->m_Vertices->vertexBuffers[0];
         jobs.push_back({renderer->m_VerticesFence, info, {}, {buffer, 0, uint32_t(buffer->GetDesc().size)}, {}});
     }
@@ -320,6 +327,17 @@ static const VertexFormat* GetPreviousPositionFormat()
     return GetMeshVertexFormatManager().GetVertexFormat(layout);
 }
 
+/// Older ones, from when it was last seen, are no motion. Nor are those that a mesh had before it got more vertices.
+bool SkinnedMeshRenderer::HasVerticesOfLastFrame() const
+{
+    if (!m_SkinnedMotionVectors || !m_PreviousVertices ||
+        m_PreviousVerticesFrame + 1 != GetRendererUpdateManager().GetFrameCount())
+        return false;
+    const GfxBufferDesc& present = m_Vertices->vertexBuffers[0]->GetDesc();
+    const GfxBufferDesc& previous = m_PreviousVertices->vertexBuffers[0]->GetDesc();
+    return present.size == previous.size && present.stride == previous.stride;
+}
+
 int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRenderNodeArgs& args)
 {
     if (!m_CachedMesh)
@@ -342,7 +360,7 @@ int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
     }
     found.streams[0] = moved;
     found.additional[0].renderingData = m_Vertices.Get();
-    if (m_PreviousVertices && found.streamCount < DrawMeshData::kMaxStreams)
+    if (HasVerticesOfLastFrame() && found.streamCount < DrawMeshData::kMaxStreams)
     {
         found.streams[found.streamCount++] = m_PreviousVertices->vertexBuffers[0];
         found.additional[1] = {GetPreviousPositionFormat(), m_PreviousVertices.Get()};
@@ -354,7 +372,7 @@ int32_t SkinnedMeshRenderer::AddAsRenderNode(RenderNodeQueue& queue, const AddRe
     const int32_t index = Super::AddAsRenderNode(queue, args);
     RenderNode& node = queue.GetNode(uint32_t(index));
     node.meshID = m_CachedMesh->GetMeshID();
-    node.flags.hasPreviousVertices = m_SkinnedMotionVectors && found.additional[1].renderingData;
+    node.flags.hasPreviousVertices = found.additional[1].renderingData != nullptr;
     node.drawData = data;
     node.draw = &DrawMeshNode;
     return index;

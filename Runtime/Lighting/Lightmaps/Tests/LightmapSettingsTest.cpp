@@ -157,7 +157,7 @@ TEST_F(LightmapSettingsTest, ScenesShareOneTableOfRenderers)
     EXPECT_FALSE(mapping.FindRendererInformation(200));
     for (const int32_t renderer : {100, 101, 300, 301})
         check(renderer);
-    EXPECT_EQ(mapping.RemoveScene(mapping.FindSceneRange(3)).delta, 0);
+    EXPECT_EQ(mapping.RemoveScene(mapping.FindSceneRange(3)).delta, -2);
     EXPECT_EQ(mapping.FindSceneRange(3), -1);
 }
 

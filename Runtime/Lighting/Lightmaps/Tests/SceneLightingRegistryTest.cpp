@@ -9,6 +9,7 @@
 #include "Runtime/Player/Loading/PreloadManager.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Runtime/Player/Settings/BuildSettings.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Managers.h"
@@ -19,6 +20,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <random>
 
 namespace
@@ -77,7 +79,18 @@ struct SceneLightingRegistryTest : testing::Test, GameObjectSystem
         operation->Release();
     }
 
-    /// Every object finds its own lightmap.
+    /// Something of the scene outlives it. Its name is a letter longer from then on.
+    static void KeepFirst(RuntimeScene& scene)
+    {
+        Transform* const root = scene.GetRoots().GetFirst();
+        const std::string name = root ? root->GetGameObject().GetName() : "";
+        if (name.size() != 2)
+            return;
+        root->GetGameObject().SetName((name + "!").c_str());
+        GetSceneManager().DontDestroyOnLoad(root->GetGameObject());
+    }
+
+    /// Every object finds its own lightmap. Those that have outlived their scene have none.
     static void CheckLightmaps()
     {
         const dynamic_array<LightmapData>& lightmaps = GetLightmapSettings().GetLightmaps();
@@ -87,8 +100,11 @@ struct SceneLightingRegistryTest : testing::Test, GameObjectSystem
         for (const Object* object : renderers)
         {
             const auto& renderer = *static_cast<const MeshRenderer*>(object);
-            const std::string name = renderer.GetGameObject().GetName();
+            std::string name = renderer.GetGameObject().GetName();
             const int32_t index = renderer.GetLightmapIndex(kStaticLightmap);
+            if (name.size() == 3 && index == -1)
+                continue;
+            name.resize(std::min<size_t>(name.size(), 2));
             if (name.size() == 1)
             {
                 EXPECT_EQ(index, -1);
@@ -116,7 +132,7 @@ TEST_F(SceneLightingRegistryTest, ObjectsKeepTheirLightmapsAsScenesComeAndGo)
     {
         SCOPED_TRACE(step);
         RuntimeScene* const any = scenes.GetSceneAt(random() % scenes.GetSceneCount());
-        switch (random() % 6)
+        switch (random() % 7)
         {
         case 0:
             if (scenes.GetSceneCount() > 6)
@@ -131,6 +147,9 @@ TEST_F(SceneLightingRegistryTest, ObjectsKeepTheirLightmapsAsScenesComeAndGo)
             break;
         case 3:
             scenes.MergeScenes(*any, *scenes.GetActiveScene());
+            break;
+        case 4:
+            KeepFirst(*any);
             break;
         default:
             Load(int(random() % kSceneCount), kLoadSceneAdditive);

@@ -1,6 +1,6 @@
-#include "Runtime/Player/Loading/SceneReplacement.h"
+#include "Runtime/Player/Loading/SceneIntegration.h"
 
-#include "Runtime/BaseClasses/GameManager.h"
+#include "Runtime/BaseClasses/ManagerContext.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -22,12 +22,6 @@
 #include "Runtime/Player/UnusedAssets.h"
 #include "Runtime/Serialize/PPtrRemapTransfer.h"
 #include "Runtime/Serialize/TransferFlags.h"
-
-bool IsPlainAssetType(const NativeTypeRecord& type)
-{
-    return !type.IsDerivedFrom(GameObject::GetClassType()) && !type.IsDerivedFrom(Component::GetClassType()) &&
-           !type.IsDerivedFrom(LevelGameManager::GetClassType());
-}
 
 void ReplaceLoadedScenes()
 {
@@ -61,7 +55,9 @@ static void CleanUpAfterLoad()
         quality->ApplySettings();
 }
 
-void NotifySceneLoaded(RuntimeScene& scene, LoadSceneMode mode)
+/// Once the objects of a scene that replaced the others are awake: the engine lets go of what belonged to them, and
+/// everybody hears of the new one.
+static void NotifySceneLoaded(RuntimeScene& scene, LoadSceneMode mode)
 {
     CleanUpAfterLoad();
     GlobalCallbacks::Get().loadingInProgress.Invoke(true);
