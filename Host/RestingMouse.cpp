@@ -27,7 +27,7 @@ SDL_Point Host::RestingMouse::GetLocation(SDL_Window* window)
     SDL_Point told, windowLocation;
     SDL_GetMouseState(&told.x, &told.y);
     SDL_GetWindowPosition(window, &windowLocation.x, &windowLocation.y);
-    if (!AreSame(windowLocation, m_WindowLocation))
+    if (!m_WindowLocation || !AreSame(windowLocation, *m_WindowLocation))
     {
         m_WindowLocation = windowLocation;
         m_Told = m_Actual = told;

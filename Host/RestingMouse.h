@@ -1,21 +1,23 @@
 #pragma once
 
 #include <SDL2/SDL_rect.h>
+#include <optional>
 
 struct SDL_Window;
 
 namespace Host
 {
-/// Where the mouse is in the window below it. SDL knows that from the mouse's last move, and doesn't notice when the
-/// window moves below a mouse that rests.
+/// Where the mouse is in the window below it. SDL knows that from the last move that it was told of, and doesn't notice
+/// when the window moves below a mouse that rests.
 class RestingMouse
 {
 public:
     SDL_Point GetLocation(SDL_Window* window);
+    void OnWarp() { m_WindowLocation.reset(); }
 
 private:
-    SDL_Point m_WindowLocation = {};
-    SDL_Point m_Told = {}; // by SDL when the window moved
+    std::optional<SDL_Point> m_WindowLocation; // when the display server was asked
+    SDL_Point m_Told = {};                     // by SDL then
     SDL_Point m_Actual = {};
 };
 } // namespace Host

@@ -527,6 +527,7 @@ void Host::SdlDesktop::WarpMouse(Point location)
 {
     const SDL_Rect pixel = ToSdl({location.x, location.y, 1, 1});
     SDL_WarpMouseGlobal(pixel.x, pixel.y);
+    m_Mouse.OnWarp();
     if (m_CapturedAt)
         m_CapturedAt = location;
 }

@@ -125,6 +125,11 @@ TEST(Desktop, ShowsWindowsAndTellsWhatTheUserDoes)
     EXPECT_TRUE(WaitFor([&] { return further.IsKey() && !window.IsKey(); }));
     EXPECT_FALSE(recorder.wasInactive) << "the user is still with the application";
 
+    desktop.WarpMouse({400, 300});
+    desktop.SetMouseCaptured(true);
+    EXPECT_EQ(desktop.GetMouseLocation(), (Point{400, 300})) << "captured where it has just been put";
+    desktop.SetMouseCaptured(false);
+
     desktop.SetClipboardText("\xC3\xA4");
     EXPECT_EQ(desktop.GetClipboardText(), "\xC3\xA4");
 }

@@ -109,16 +109,24 @@ Host::Point ScreenManagerOSX::GetCursorLockPoint() const
 void ScreenManagerOSX::ApplyCursorLock(int32_t state)
 {
     Host::Desktop& desktop = Host::Desktop::Get();
+    m_CursorLockPoint.reset();
     if (state == kCursorLocked)
     {
         constexpr int32_t kDeltasOfWarp = 2;
         const Host::Point middle = GetCursorLockPoint();
+        m_CursorLockPoint = middle;
         desktop.WarpMouse(middle);
         if (GetPlayerSettings().UsesInputSystemPackage())
             NotifyInputSystemOfMouseWarp(float(middle.x), float(middle.y));
         m_SuppressedMouseDeltas = kDeltasOfWarp;
     }
     desktop.SetMouseCaptured(state == kCursorLocked);
+}
+
+void ScreenManagerOSX::KeepLockedCursorInMiddle()
+{
+    if (m_CursorLockPoint && *m_CursorLockPoint != GetCursorLockPoint())
+        ApplyCursorLock(kCursorLocked);
 }
 
 bool ScreenManagerOSX::ConsumeSuppressedMouseDelta(float x, float y)

@@ -2,6 +2,8 @@
 
 #include "Runtime/Screens/DisplayServices.h"
 
+#include <optional>
+
 /// The screen manager's view of one display, and of the mouse. There need not be a window yet.
 class ScreenManagerOSX : public ScreenManager
 {
@@ -23,6 +25,8 @@ public:
     void SetSleepTimeout(int32_t timeout) override;
 
     bool ConsumeSuppressedMouseDelta(float x, float y) override;
+    /// Where a locked cursor belongs, also when the window has changed since. Once in each frame.
+    void KeepLockedCursorInMiddle();
 
 protected:
     void ApplyCursorLock(int32_t state) override;
@@ -33,4 +37,5 @@ protected:
 private:
     int32_t m_SleepTimeout = kNeverSleep;
     int32_t m_SuppressedMouseDeltas = 0;
+    std::optional<Host::Point> m_CursorLockPoint; // while it is locked
 };

@@ -2,6 +2,7 @@
 
 #include "Runtime/Allocator/Allocate.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
@@ -35,5 +36,7 @@ void* PageAllocatorBlock::Allocate(uint32_t size, uint32_t alignment)
     if (!m_Page)
         return nullptr;
     m_Used = uint32_t(begin) + size;
+    constexpr size_t kAhead = 512; // other threads have read what lay there in the last frame
+    PrefetchForWriting<1>(m_Page + m_Used + kAhead);
     return m_Page + begin;
 }

@@ -5,6 +5,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
 #include "Runtime/Camera/Deferred/DeferredRenderLoop.h"
+#include "Runtime/Camera/EachEye.h"
 #include "Runtime/Camera/Halos/HaloManager.h"
 #include "Runtime/Camera/MotionVectors.h"
 #include "Runtime/Camera/RenderLoops/ForwardRenderLoop.h"
@@ -106,13 +107,7 @@ static void RenderHalosForCamera(const CullResults& cull, Camera& camera)
         halos.RenderHalos(camera.GetWorldToCameraMatrix());
         return;
     }
-    const uint32_t activeEye = device.GetStereoActiveEye();
-    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
-    {
-        device.SetStereoActiveEye(1 << eye);
-        halos.RenderHalos(camera.GetStereoViewMatrix(eye));
-    }
-    device.SetStereoActiveEye(activeEye);
+    DrawEachEye(device, [&](StereoEye eye) { halos.RenderHalos(camera.GetStereoViewMatrix(eye)); });
 }
 
 /// With or without the jitter by which effects smooth edges over several frames.

@@ -20,13 +20,16 @@ void BehaviourManager::IntegrateLists()
 }
 
 /// Has memory bring what scripts begin with, while others run. One thing leads to the next: the behaviour to its game
-/// object, that to its transform, and that to its values. So the fourth in line gets the first of these, and the first
-/// in line the last.
+/// object, that to its transform, and that to its values. So the last in line gets the first of these.
 static void PrefetchNext(const IntrusiveList<Behaviour>& waiting)
 {
     const auto end = waiting.end();
     const auto getNext = [&](auto place) { return place == end ? end : ++place; };
-    const auto first = waiting.begin(), second = getNext(first), third = getNext(second), fourth = getNext(third);
+    constexpr int kFetched = 3; // those before have all. What jobs wrote last takes longer than a script or two
+    auto first = waiting.begin();
+    for (int i = 0; i < kFetched; ++i)
+        first = getNext(first);
+    const auto second = getNext(first), third = getNext(second), fourth = getNext(third);
     const auto getTransform = [&](auto place) -> const Transform*
     {
         const GameObject* const gameObject = place != end ? (*place).GetGameObjectPtr() : nullptr;

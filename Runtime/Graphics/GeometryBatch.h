@@ -124,7 +124,7 @@ public:
     uint8_t* GetData() { return m_Memory->data; }
     void Add(const Item& item, uint32_t vertexCount, uint32_t indexCount)
     {
-        constexpr uint32_t kAhead = 8; // jobs have read what lay there in the last frame
+        constexpr uint32_t kAhead = 20; // jobs have read what lay there in the last frame
         PrefetchForWriting<sizeof(Item)>(m_Items + GetItemCount() + kAhead);
         new (&m_Items[GetItemCount()]) Item(item);
         CountItem(vertexCount, indexCount);

@@ -7,19 +7,38 @@
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/Cursor.h"
+#include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
+
+/// A locked one is hidden, whatever scripts have set.
+static bool IsCursorSeen(const ScreenManager& screen)
+{
+    return screen.GetShowCursor() && screen.GetCursorLockState() != kCursorLocked;
+}
+
+/// In pixels of the display that it is on.
+static Vector2f GetMousePosition(int32_t& display)
+{
+    const Vector2f inMainImage = GetInputManager().GetMousePosition();
+    int32_t x, y;
+    display = RelativeMouseAt(int32_t(inMainImage.x), int32_t(inMainImage.y), x, y);
+    return display == GetMainDisplayIndex() ? inMainImage : Vector2f(float(x), float(y));
+}
 
 void DrawSoftwareCursor(int32_t display)
 {
     constexpr ColorRGBA32 kAsItIs(128, 128, 128, 128);
     const Texture2D* texture = GetSoftwareCursorTexture();
-    if (!texture || !GetScreenManager().GetShowCursor())
+    if (!texture || !IsCursorSeen(GetScreenManager()))
         return;
     BeginOverlay();
+    int32_t displayOfMouse;
+    const Vector2f mouse = GetMousePosition(displayOfMouse);
+    if (display != displayOfMouse)
+        return;
     GfxDevice& device = *GetGfxDevice();
     const SavedDeviceMatrices saved(device);
     SetupDisplayPixelViewport(device, display);
-    const Vector2f mouse = GetInputManager().GetMousePosition();
     const Vector2f hotspot = GetCurrentCursorHotspot();
     DrawGUITexture({.rect = Rectf(float(int(mouse.x - hotspot.x)), float(int(mouse.y + 1 + hotspot.y)),
                                   float(texture->GetDataWidth()), -float(texture->GetDataHeight())),

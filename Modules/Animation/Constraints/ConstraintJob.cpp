@@ -2,6 +2,7 @@
 
 #include "Modules/Animation/Constraints/ConstraintEvaluation.h"
 #include "Modules/Animation/Constraints/IConstraint.h"
+#include "Runtime/Core/Prefetch.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
@@ -95,8 +96,11 @@ void ConstraintJobData::Compute(size_t first, size_t end)
 
 void ConstraintJobData::Apply(size_t first, size_t end) const
 {
+    constexpr size_t kAhead = 20, kSmallHierarchy = 256; // as most are, which other processors have just read
     for (size_t i = first; i < end; ++i)
     {
+        if (i + kAhead < end)
+            PrefetchForWriting<kSmallHierarchy>(m_Items[i + kAhead].constrainedTransform.hierarchy);
         const TransformAccess& transform = m_Items[i].constrainedTransform;
         const xform& result = m_Results[i];
         const uint32_t mask = m_ResultMasks[i];

@@ -3,6 +3,7 @@
 #include "Modules/VR/VRDevice.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/EachEye.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
@@ -293,12 +294,9 @@ void VRDevice::DrawOcclusionMesh(const Rectf&)
                                channels);
     if (!isOnePass)
         return;
-    const uint32_t activeEye = device.GetStereoActiveEye();
-    for (uint32_t eye = 0; eye < 2 && channels != Material::kCannotBeSet; ++eye)
-    {
-        device.SetStereoActiveEye(1 << eye);
-        DrawOcclusionMeshOfEye(device, m_SDK, eye, m_OcclusionMaskScale, m_EyeCamera.viewport, channels);
-    }
-    device.SetStereoActiveEye(activeEye);
+    if (channels != Material::kCannotBeSet)
+        DrawEachEye(
+            device, [&](StereoEye eye)
+            { DrawOcclusionMeshOfEye(device, m_SDK, eye, m_OcclusionMaskScale, m_EyeCamera.viewport, channels); });
     device.RestoreStereoConstants();
 }

@@ -9,6 +9,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/EachEye.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/StereoView.h"
@@ -590,13 +591,8 @@ void XRDisplayDevice::DrawOcclusionMesh(const Rectf&)
         meshes.Draw(device, GetParameter(m_Eye).occlusionMeshID, m_CameraPart);
         return;
     }
-    const uint32_t activeEyes = device.GetStereoActiveEye();
-    for (const int32_t eye : {0, 1})
-    {
-        device.SetStereoActiveEye(1U << eye);
-        meshes.Draw(device, GetParameter(eye).occlusionMeshID, m_CameraPart);
-    }
-    device.SetStereoActiveEye(activeEyes);
+    DrawEachEye(device,
+                [&](StereoEye eye) { meshes.Draw(device, GetParameter(int32_t(eye)).occlusionMeshID, m_CameraPart); });
 }
 
 Rectf XRDisplayDevice::GetTextureViewport(bool)

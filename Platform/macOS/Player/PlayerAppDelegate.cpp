@@ -170,6 +170,7 @@ void PlayerAppDelegate::RunFrame()
     PlayerLoop();
     ScreenManagerOSXStandalone& screenManager = *ScreenManagerOSXStandalone::Get();
     screenManager.UpdateCursorLock();
+    screenManager.KeepLockedCursorInMiddle();
     screenManager.GetMainView()->UpdateInputMethods();
 }
 

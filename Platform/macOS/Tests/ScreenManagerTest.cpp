@@ -434,6 +434,10 @@ TEST_F(ScreenManagerTest, LocksTheCursorWhenNothingStandsAgainstIt)
     EXPECT_TRUE(screen->ConsumeSuppressedMouseDelta(5, 0));
     EXPECT_FALSE(screen->ConsumeSuppressedMouseDelta(5, 0));
 
+    Apply(800, 600, kWindowed);
+    screen->KeepLockedCursorInMiddle();
+    EXPECT_EQ(desktop.mouse.x, desktop.window->rect.x + 400);
+
     const Host::Point titleBar = {20, 610};
     desktop.Send({.type = Host::kMouseExited});
     desktop.Send({.type = Host::kLeftMouseDown, .location = titleBar});

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/CameraStackState.h"
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/Culling/SharedRendererScene.h"
+#include "Runtime/Camera/EachEye.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/RendererScene.h"
@@ -155,19 +156,11 @@ void Camera::RenderFlaresAndHalos(uint32_t flags)
     const FlareLayer* flares = GetGameObject().GetComponent<FlareLayer>();
     if (flares && flares->GetEnabled() && !IsScriptableRenderPipelineActive())
     {
-        GfxDevice& device = *GetGfxDevice();
         constexpr uint32_t kBothEyesAtOnce =
             kRenderFlagStereoSideBySide | kRenderFlagStereoInstancing | kRenderFlagStereoMultiview;
         if (flags & kBothEyesAtOnce)
-        {
-            const uint32_t activeEye = device.GetStereoActiveEye();
-            for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
-            {
-                device.SetStereoActiveEye(1 << eye);
-                GetFlareManager().RenderFlares(*flares, *this, GetStereoViewMatrix(eye));
-            }
-            device.SetStereoActiveEye(activeEye);
-        }
+            DrawEachEye(*GetGfxDevice(), [&](StereoEye eye)
+                        { GetFlareManager().RenderFlares(*flares, *this, GetStereoViewMatrix(eye)); });
         else
             GetFlareManager().RenderFlares(*flares, *this, GetWorldToCameraMatrix());
     }

@@ -15,7 +15,7 @@ namespace
 BootConfigParameter<bool> s_NoMainThreadJobStealing("no-main-thread-job-stealing", false);
 BootConfigParameter<uint64_t> s_WaitSpinTime("job-system-wait-spin-time-ns", 500000);
 
-constexpr int kPassesBeforeWorkerSleeps = 12;
+constexpr int kPassesBeforeWorkerSleeps = 64; // some 30 us: the next job of a frame mostly comes before it could wake
 constexpr int kPausesBetweenPasses = 32;
 constexpr int kSearchers = 2;
 constexpr uint64_t kShortestJobWorthHelping = 500; // nanoseconds, as is the next one

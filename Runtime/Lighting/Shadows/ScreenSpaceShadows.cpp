@@ -2,6 +2,7 @@
 
 #include "Runtime/Camera/Blits/BuiltinShaderMaterial.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/EachEye.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Camera/TemporaryTargetMap.h"
@@ -114,7 +115,6 @@ static void DrawQuad(GfxDevice& device, uint32_t channels, const Vector2f& acros
 static void DrawForBothEyes(GfxDevice& device, Camera& camera, uint32_t channels)
 {
     const StereoStateScope constants(device);
-    const uint32_t activeEye = device.GetStereoActiveEye();
     Vector3f rays[2][4];
     for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
     {
@@ -124,12 +124,10 @@ static void DrawForBothEyes(GfxDevice& device, Camera& camera, uint32_t channels
     }
     if (device.GetSinglePassStereo() != kSinglePassStereoSideBySide)
         return DrawQuad(device, channels, {0, 1}, rays[0], &rays[1]);
-    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
-    {
-        device.SetStereoActiveEye(1 << eye);
-        DrawQuad(device, channels, {0.5F * float(eye), 0.5F * float(eye) + 0.5F}, rays[eye], nullptr);
-    }
-    device.SetStereoActiveEye(activeEye);
+    DrawEachEye(device,
+                [&](StereoEye eye) {
+                    DrawQuad(device, channels, {0.5F * float(eye), 0.5F * float(eye) + 0.5F}, rays[eye], nullptr);
+                });
 }
 
 RenderTexture* CollectShadows(Camera& camera, const SharedLightData& light, const CachedShadowMap& map,

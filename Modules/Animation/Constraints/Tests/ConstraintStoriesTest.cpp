@@ -75,7 +75,7 @@ constexpr IConstraint& (*kConstraintKinds[])(GameObject&) = {&Add<PositionConstr
 
 void Mobile::AddConstraint(ToldStory& story, int index) const
 {
-    // Who aims at where he is may look anywhere: a constraint before may have taken him there.
+    // What aims at its own place may look anywhere, and another constraint may have taken it there.
     parts[index]->GetTransform()->SetLocalPosition(PickVector(story) * 2);
     IConstraint& constraint = story.Pick(kConstraintKinds)(*parts[index]);
     if (Transform* source = PickSource(story, index))

@@ -131,15 +131,6 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
     const bool isRoot = !transform.GetParent();
     switch (story.Pick(11))
     {
-    case 10:
-    {
-        const Rectf viewport = story.Pick(kViewports);
-        const bool isOrthographic = story.Toss();
-        story.Tell("the camera fills %g by %g, orthographic %d", viewport.width, viewport.height, isOrthographic);
-        camera->SetNormalizedViewportRect(viewport);
-        camera->SetOrthographicSize(70);
-        return camera->SetOrthographic(isOrthographic);
-    }
     case 0:
         story.Tell("a frame is seen");
         return RenderAll();
@@ -186,6 +177,15 @@ void CanvasClickStoriesTest::Change(ToldStory& story)
         story.Tell("%d is turned and scaled", index);
         transform.SetLocalEulerAngles({0, 0, float(story.Pick(4)) * 30});
         return transform.SetLocalScale({story.Toss() ? 1.3F : 0.5F, 1, 1});
+    case 8:
+    {
+        const Rectf viewport = story.Pick(kViewports);
+        const bool isOrthographic = story.Toss();
+        story.Tell("the camera fills %g by %g, orthographic %d", viewport.width, viewport.height, isOrthographic);
+        camera->SetNormalizedViewportRect(viewport);
+        camera->SetOrthographicSize(70);
+        return camera->SetOrthographic(isOrthographic);
+    }
     default:
         if (!canvas)
         {

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GfxDevice.h"
+
+/// For what looks different to each eye, while the device draws both at once: calls `draw(StereoEye)` for one after the
+/// other.
+template <class Draw>
+void DrawEachEye(GfxDevice& device, const Draw& draw)
+{
+    const uint32_t activeEyes = device.GetStereoActiveEye();
+    for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
+    {
+        device.SetStereoActiveEye(1U << eye);
+        draw(eye);
+    }
+    device.SetStereoActiveEye(activeEyes);
+}
