@@ -306,37 +306,38 @@ StereoBlitScope::StereoBlitScope(GfxDevice& device, GlobalShaderProperties& shad
     if (destinationSlice == kAllSlices || m_SavedMode != kSinglePassStereoNone)
     {
         const bool isForEyes = (source && source->GetVRUsage() != 0) || (destination && destination->GetVRUsage() != 0);
-        if (isForEyes && destination && IsStereoTarget(*destination))
-        {
-            m_Mode = destination->GetSliceCount() > 1 ? kSinglePassStereoInstancing : kSinglePassStereoSideBySide;
+        const bool hasSlices = destination && destination->GetSliceCount() > 1;
+        const bool isIntoOneSlice = hasSlices && destinationSlice != kAllSlices;
+        if (isForEyes && destination && IsStereoTarget(*destination) && !isIntoOneSlice)
+            m_Mode = hasSlices ? kSinglePassStereoInstancing : kSinglePassStereoSideBySide;
+        // Only shaders that draw both eyes at once read slices.
+        const bool readsSlices = isForEyes && source && source->GetDimension() == kTexDim2DArray;
+        m_HasStereoMatrices = m_Mode != kSinglePassStereoNone || readsSlices;
+        if (m_HasStereoMatrices)
             device.SaveStereoConstants();
-        }
         device.SetSinglePassStereo(m_Mode);
-        if (!isForEyes || m_Mode != kSinglePassStereoNone)
+        if (!readsSlices || m_Mode != kSinglePassStereoNone)
             SetKeyword(m_SavedMode, false);
         SetKeyword(m_Mode, true);
     }
     if (m_Mode == kSinglePassStereoNone)
-    {
         LoadFullScreenOrthoMatrix(device);
-        return;
-    }
-    if (GetStereoView().IsEyeTexture(destination))
+    else if (GetStereoView().IsEyeTexture(destination))
         m_IsFlipSuppressed = device.SetInvertProjectionMatrix(false);
-    LoadFullScreenOrthoMatrixStereo(device);
+    if (m_HasStereoMatrices)
+        LoadFullScreenOrthoMatrixStereo(device);
 }
 
 StereoBlitScope::~StereoBlitScope()
 {
-    if (m_Mode != kSinglePassStereoNone)
-    {
-        if (m_IsFlipSuppressed)
-            m_Device.SetInvertProjectionMatrix(true);
+    if (m_IsFlipSuppressed)
+        m_Device.SetInvertProjectionMatrix(true);
+    if (m_HasStereoMatrices)
         m_Device.RestoreStereoConstants();
+    if (m_Mode != kSinglePassStereoNone)
         m_Device.SetStereoActiveEye(m_SavedEye);
-        SetKeyword(m_Mode, false);
-        SetKeyword(m_SavedMode, true);
-    }
+    SetKeyword(m_Mode, false);
+    SetKeyword(m_SavedMode, true);
     if (m_Mode != m_SavedMode)
         m_Device.SetSinglePassStereo(m_SavedMode);
 }

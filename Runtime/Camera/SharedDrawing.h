@@ -150,7 +150,7 @@ private:
 BuiltinKeyword GetKeywordOfStereoMode(SinglePassStereo mode);
 
 /// Around copies from one texture to another: draws for both eyes if the destination is for both, and over the whole
-/// target.
+/// target. A copy into one slice is for one eye.
 class StereoBlitScope
 {
 public:
@@ -172,4 +172,5 @@ private:
     const SinglePassStereo m_SavedMode;
     const uint32_t m_SavedEye;
     bool m_IsFlipSuppressed = false;
+    bool m_HasStereoMatrices = false; // where eyes were drawn at once, shaders may go on to read them
 };

@@ -1,5 +1,6 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Blits/GUITexture.h"
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -262,6 +263,9 @@ void BlitSlices(const Texture* source, RenderTexture* destination, const Vector2
                            {.destinationSlice = GetAllSlices(destination), .scale = scale, .offset = offset});
     for (int32_t slice = 0; slice < count; ++slice)
         Graphics::BlitCopy(source, destination, slice, {.destinationSlice = slice, .scale = scale, .offset = offset});
+    // What a script draws over the copy is for both eyes, too.
+    if (count > 1 && GetGfxDevice()->GetSinglePassStereo() != kSinglePassStereoNone)
+        SetActiveForAllEyes(*destination);
 }
 
 using MaterialArgument = Required<Material, "mat">;

@@ -4,6 +4,8 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
@@ -83,6 +85,53 @@ void main() { color = )" + sample + "; }\n")));
         return {window.GetPixel(16, 16), window.GetPixel(48, 16), window.GetPixel(16, 48), window.GetPixel(48, 48)};
     }
 };
+
+/// As image effects do for a headset.
+TEST_F(BlitsTest, CopiesWhileBothEyesAreDrawnAtOnce)
+{
+    constexpr uint32_t kForTwoEyes = 2;
+    AddEngineShader("BlitCopy");
+    AddEngineShader("BlitTexArraySlice");
+    GfxDevice& device = *GetGfxDevice();
+    GlobalKeywordState& keywords = GetGlobalShaderProperties().keywords;
+    const auto makeForEyes = [](TextureDimension dimension)
+    {
+        RenderTexture& texture = MakeTarget(2, dimension);
+        texture.SetVRUsage(kForTwoEyes);
+        if (dimension == kTexDim2DArray)
+            texture.SetVolumeDepth(2);
+        return &texture;
+    };
+
+    // A slice for each eye
+    RenderTexture &source = *makeForEyes(kTexDim2DArray), &target = *makeForEyes(kTexDim2DArray);
+    for (const int32_t slice : {0, 1})
+    {
+        RenderTexture::SetActive(&source, 0, -1, slice);
+        device.Clear(kGfxClearColor, slice == 0 ? ColorRGBAf(1, 0, 0, 1) : ColorRGBAf(0, 0, 1, 1), 1, 0);
+    }
+    device.SetSinglePassStereo(kSinglePassStereoInstancing);
+    keywords.Enable(kBuiltinKeywordStereoInstancingOn);
+    for (const int32_t slice : {0, 1})
+        Graphics::BlitCopy(&source, &target, slice, {.destinationSlice = slice});
+    EXPECT_TRUE(keywords.IsEnabled(kBuiltinKeywordStereoInstancingOn));
+    keywords.Disable(kBuiltinKeywordStereoInstancingOn);
+    device.SetSinglePassStereo(kSinglePassStereoNone);
+    EXPECT_THAT(Show(target, "sampler2DArray", "texture(_MainTex, vec3(uv, 0))"), Each(kRed));
+    EXPECT_THAT(Show(target, "sampler2DArray", "texture(_MainTex, vec3(uv, 1))"), Each(kBlue));
+
+    // Side by side: into a texture that isn't for eyes, and between two such
+    RenderTexture &wide = *makeForEyes(kTexDim2D), &plain = MakeTarget(4), &other = MakeTarget(4);
+    Graphics::BlitCopy(&MakeFourColors(), &wide);
+    device.SetSinglePassStereo(kSinglePassStereoSideBySide);
+    keywords.Enable(kBuiltinKeywordSinglePassStereo);
+    Graphics::BlitCopy(&wide, &plain);
+    Graphics::BlitCopy(&plain, &other);
+    EXPECT_TRUE(keywords.IsEnabled(kBuiltinKeywordSinglePassStereo));
+    keywords.Disable(kBuiltinKeywordSinglePassStereo);
+    device.SetSinglePassStereo(kSinglePassStereoNone);
+    EXPECT_THAT(Show(other), ElementsAre(kRed, kGreen, kBlue, kBlack));
+}
 
 TEST_F(BlitsTest, DrawsTexturesIntoEachOther)
 {
