@@ -202,6 +202,9 @@ bool Camera::AreStereoViewMatricesWithinSingleCullTolerance()
 void Camera::SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, bool appliesViewportScale)
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+    // Its depth, for one, is drawn elsewhere than its picture.
+    const RenderTexture* const active = RenderTexture::GetActive();
+    const RenderTexture* const target = active ? active : m_CurrentTargetTexture;
     for (const StereoEye eye : kEyes)
     {
         if (!(m_TargetEye & 1 << eye))
@@ -219,7 +222,7 @@ void Camera::SetStereoDeviceMatrices(GfxDevice& device, SinglePassStereo mode, b
         device.SetStereoMatrix(eye, kStereoWorldToCamera, worldToCamera);
         device.SetStereoMatrix(eye, kStereoCameraToWorld, cameraToWorld);
 
-        Rectf viewport = GetNormalizedViewportRect(m_CurrentTargetTexture, true);
+        Rectf viewport = GetNormalizedViewportRect(target, true);
         if (!vrDevice || !vrDevice->GetEyeViewport(eye, mode, viewport))
         {
             device.SetStereoViewport(eye, device.GetViewport());

@@ -28,7 +28,8 @@ struct Headset : FakeVRDevice
     }
     bool GetEyeViewport(StereoEye eye, SinglePassStereo, Rectf& viewport) override
     {
-        viewport = Rectf(eye == kStereoEyeLeft ? 0 : 0.5F, 0, 0.5F, 1);
+        viewport.x = viewport.x / 2 + (eye == kStereoEyeLeft ? 0 : 0.5F);
+        viewport.width /= 2;
         return true;
     }
 
@@ -130,4 +131,18 @@ TEST_F(CameraStereoTest, BothEyesShareATarget)
     camera.SetTargetEye(kStereoTargetRight);
     camera.SetStereoDeviceMatrices(recorder, kSinglePassStereoSideBySide, true);
     EXPECT_EQ(recorder.viewports[0], RectInt());
+
+    // A part of what the eyes see, whose depth has a texture of its own
+    RenderTexture& eyes = AddTexture(64, 32);
+    eyes.Release();
+    eyes.SetEyeTexture(true);
+    camera.SetCurrentTargetTexture(&eyes);
+    camera.m_NormalizedViewPortRect = Rectf(0, 0, 0.5F, 0.5F);
+    for (const auto& [active, viewport] : {std::pair(&eyes, RectInt(1024, 0, 512, 512)),
+                                           std::pair(&AddTexture(32, 16), RectInt(1024, 0, 1024, 1024))})
+    {
+        RenderTexture::SetActive(active);
+        camera.SetStereoDeviceMatrices(recorder, kSinglePassStereoSideBySide, true);
+        EXPECT_EQ(recorder.viewports[1], viewport);
+    }
 }
