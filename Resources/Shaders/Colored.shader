@@ -8,18 +8,20 @@
 #pragma property _Cull int 2
 #pragma property _ZBias float 0
 #pragma tag QUEUE Transparent
+#pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma pass
 #pragma state srcBlend [_SrcBlend] destBlend [_DstBlend] srcBlendAlpha [_SrcBlend] destBlendAlpha [_DstBlend]
 #pragma state zWrite [_ZWrite] zTest [_ZTest] culling [_Cull] offsetUnits [_ZBias]
 #pragma vertex
+#pragma include StereoVertex.glsl
 uniform mat4 quarn_ObjectToWorld;
-uniform mat4 quarn_MatrixVP;
 uniform vec4 _Color;
 in vec3 in_POSITION0;
 in vec4 in_COLOR0;
 out vec4 vertexColor;
 void main()
 {
+    SELECT_EYE
     gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSITION0, 1));
     vertexColor = in_COLOR0 * _Color;
 }
