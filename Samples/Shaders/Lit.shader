@@ -95,11 +95,14 @@ vec3 getLight(vec4 n, vec3 sun)
     return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow();
 }
 #else
+#pragma include ../../Resources/Shaders/ProbeVolume.glsl
+uniform vec4 quarn_OcclusionMaskSelector;
 flat in vec4 redAround, greenAround, blueAround;
 vec3 getLight(vec4 n, vec3 sun)
 {
-    vec3 around = fromLinear(max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0)));
-    return around + sun * getImageShadow();
+    vec3 around = getProbeLight(place, n, vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)));
+    float shadow = min(getImageShadow(), getProbeShadow(place, quarn_OcclusionMaskSelector));
+    return fromLinear(max(around, vec3(0))) + sun * shadow;
 }
 #endif
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
@@ -175,7 +178,7 @@ void main()
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
-out vec3 normal;
+out vec3 place, normal;
 out vec2 texCoord;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
@@ -184,19 +187,20 @@ out vec2 lightmapCoord;
 void main()
 {
     SELECT_EYE
+    place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
 #endif
-    gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
 #extension GL_ARB_explicit_attrib_location : require
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _EmissionColor, quarn_SHAr, quarn_SHAg, quarn_SHAb;
-in vec3 normal;
+in vec3 place, normal;
 in vec2 texCoord;
 layout(location = 0) out vec4 surface;
 layout(location = 1) out vec4 reflection;
@@ -211,9 +215,11 @@ uniform vec4 quarn_ProbesOcclusion;
 in vec2 lightmapCoord;
 vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz); }
 #else
+#pragma include ../../Resources/Shaders/ProbeVolume.glsl
 vec3 getSurroundings(vec4 n)
 {
-    return fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
+    vec3 around = getProbeLight(place, n, vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)));
+    return fromLinear(max(around, vec3(0)));
 }
 #endif
 void main()
@@ -230,7 +236,7 @@ void main()
 #ifdef LIGHTMAP_ON
     bakedShadows = texture(quarn_ShadowMask, lightmapCoord);
 #else
-    bakedShadows = quarn_ProbesOcclusion;
+    bakedShadows = hasProbeVolume() ? readProbeVolume(place, 3) : quarn_ProbesOcclusion;
 #endif
 #endif
 }

@@ -160,7 +160,8 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     for (int frame = 0; frame < 30; ++frame)
     {
         GetTimeManager().Update(frame * 0.01);
-        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame)));
+        const float jump = frame < 20 ? 0 : 500; // is not heard
+        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame) + jump));
         source.PlayOneShot(shot, 0); // does not make it stand still
         const std::vector<float> heard = PlayFrames(1);
         if (frame >= 10)

@@ -290,8 +290,8 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                             RunFrame();
                     }
                     // States that don't write defaults show what went before; a transition can't be entered in its
-                    // middle.
-                    if (!play.writesDefaults || play.feetStand || old.IsInTransition() ||
+                    // middle. Where a clip drives the speed, a new one follows it from its second frame on.
+                    if (!play.writesDefaults || play.feetStand || play.drivesSpeed || old.IsInTransition() ||
                         old.animator.GetTargetMatch().IsRunning())
                         return "";
                     const Puppet fresh(play);
@@ -314,7 +314,8 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
-                    if (!play.writesDefaults) // what went before isn't recorded
+                    // What went before isn't recorded, nor the speed that a curve drove until then.
+                    if (!play.writesDefaults || play.drivesSpeed)
                         return "";
                     const Puppet puppet(play);
                     RunFrame();
