@@ -7,7 +7,7 @@
 #include "Modules/XR/Device/VRDeviceCallbacks.h"
 #include "Modules/XR/LegacySubsystems.h"
 #include "Modules/XR/XRModuleEvents.h"
-#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
@@ -189,13 +189,7 @@ void VRDevice::ReleaseEyeTextures()
         ResetRenderState();
         SendEvent(kVREventEyeTexturesReleased);
         m_Running = false;
-        dynamic_array<Object*> cameras(kMemTempAlloc);
-        Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
-        for (Object* camera : cameras)
-        {
-            static_cast<Camera*>(camera)->RestoreFieldOfViewAfterXR();
-            static_cast<Camera*>(camera)->ResetAspect();
-        }
+        RestoreCamerasAfterXR();
     }
     m_EyeTexturesAllocated = true;
     StopLegacySubsystems();

@@ -37,6 +37,19 @@ void JudgeStereoViews(Camera& camera)
         camera.m_StereoViewMatrixMode = camera.AreStereoViewMatricesWithinSingleCullTolerance() ? 2 : 1;
 }
 
+void RestoreCamerasAfterXR()
+{
+    dynamic_array<Object*> cameras(kMemTempAlloc);
+    Object::FindObjectsOfType(Camera::GetClassType(), cameras, false);
+    for (Object* const object : cameras)
+    {
+        auto& camera = static_cast<Camera&>(*object);
+        camera.RestoreFieldOfViewAfterXR();
+        if (camera.m_ImplicitAspect)
+            camera.ResetAspect();
+    }
+}
+
 int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target)
 {
     if (camera.GetSinglePassStereoMode() >= kSinglePassStereoInstancing)

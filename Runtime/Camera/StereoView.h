@@ -34,6 +34,9 @@ struct StereoView
 /// Finds out whether the eyes that a script has placed are near enough to the display's to be drawn at once.
 void JudgeStereoViews(Camera& camera);
 
+/// A display is off: cameras see again what they saw before, and follow their viewports.
+void RestoreCamerasAfterXR();
+
 /// What the camera draws into at the moment: all slices of the target when both eyes are drawn at once. Eyes that are
 /// drawn one after the other have a slice each, too, where those of others are drawn at once.
 int32_t GetSliceOfEye(const Camera& camera, const RenderTexture* target);

@@ -8,6 +8,7 @@
 #include "Modules/XR/XRStats.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
@@ -64,6 +65,7 @@ void XRDisplaySubsystem::Stop()
         return;
     frameLoop.Stop();
     SubsystemInstance::Stop();
+    RestoreCamerasAfterXR();
 }
 
 void XRDisplaySubsystem::Shutdown()

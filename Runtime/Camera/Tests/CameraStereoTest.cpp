@@ -138,8 +138,8 @@ TEST_F(CameraStereoTest, BothEyesShareATarget)
     eyes.SetEyeTexture(true);
     camera.SetCurrentTargetTexture(&eyes);
     camera.m_NormalizedViewPortRect = Rectf(0, 0, 0.5F, 0.5F);
-    for (const auto& [active, viewport] : {std::pair(&eyes, RectInt(1024, 0, 512, 512)),
-                                           std::pair(&AddTexture(32, 16), RectInt(1024, 0, 1024, 1024))})
+    for (const auto& [active, viewport] :
+         {std::pair(&eyes, RectInt(1024, 0, 512, 512)), std::pair(&AddTexture(32, 16), RectInt(1024, 0, 1024, 1024))})
     {
         RenderTexture::SetActive(active);
         camera.SetStereoDeviceMatrices(recorder, kSinglePassStereoSideBySide, true);

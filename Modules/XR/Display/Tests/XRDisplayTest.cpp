@@ -157,6 +157,8 @@ TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
     EXPECT_EQ(colors, "rgbrgb");
     display->Stop();
     EXPECT_FALSE(GetXRCaptureInterface()->IsActive()) << "pictures show the window again";
+    Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras().front());
+    EXPECT_EQ(std::pair(camera.GetEffectiveFieldOfView(), camera.m_Aspect), std::pair(60.0F, 2.0F));
     EXPECT_EQ(log.TakeText(), "");
 }
 
