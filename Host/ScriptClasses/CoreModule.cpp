@@ -16,6 +16,7 @@ constexpr const char* kAssembly = "QuarnEngine.CoreModule.dll";
 bool (*s_MayQuit)() = nullptr;
 void (*s_LogListener)(const std::string& message, LogType type) = nullptr;
 void (*s_LowMemoryListener)() = nullptr;
+void (*s_BeforeRenderListener)() = nullptr;
 void (*s_LoadListener)(Scene scene) = nullptr;
 
 // ---- Called by the player
@@ -140,6 +141,12 @@ struct CalledByPlayer
                           {
                               if (s_LowMemoryListener)
                                   s_LowMemoryListener();
+                          })
+            .StaticMethod("InvokeOnBeforeRender",
+                          []
+                          {
+                              if (s_BeforeRenderListener)
+                                  s_BeforeRenderListener();
                           });
         Class<void>("QuarnEngine.SceneManagement.SceneManager", kAssembly)
             .StaticMethod("Internal_SceneLoaded",
@@ -319,6 +326,11 @@ void Application::SetQuitCheck(bool (*mayQuit)())
 void Application::SetLowMemoryListener(void (*listener)())
 {
     s_LowMemoryListener = listener;
+}
+
+void Application::SetBeforeRenderListener(void (*listener)())
+{
+    s_BeforeRenderListener = listener;
 }
 
 void SceneManager::SetLoadListener(void (*listener)(Scene scene))

@@ -501,6 +501,10 @@ struct Application
 
     /// Told when the machine runs out of memory: let go of what can be loaded again. Null ends it.
     static void SetLowMemoryListener(void (*listener)());
+
+    /// Told when all scripts have had their LateUpdate, and nothing is drawn yet: the last time to put hands and heads
+    /// where they are now. Null ends it.
+    static void SetBeforeRenderListener(void (*listener)());
 };
 
 enum class FullScreenMode : int32_t

@@ -57,8 +57,8 @@ void main() { color = vec4(1, 0.5, 0, 1); }
                                  "inputs": [{"id": "Gloves"}], "meshings": [{"id": "Room"}]})";
                                    });
     ASSERT_EQ(exitCode, 9) << game.output;
-    for (const char* const line :
-         {"Glove is on", "pressed at 1.250000, thumb at 0.125000", "a wall 5.000000", "Glove is off"})
+    for (const char* const line : {"Glove is on", "pressed at 1.250000, thumb at 0.125000, drawn at 1.500000",
+                                   "a wall 5.000000", "Glove is off"})
         EXPECT_THAT(game.output, HasSubstr(line));
     const Picture picture = Picture::Load(game.folder / "Room.png");
     const auto getRed = [&](size_t x, size_t y) { return picture.rows.at((y * picture.width + x) * 4); };

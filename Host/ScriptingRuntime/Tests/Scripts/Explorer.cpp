@@ -17,6 +17,7 @@ struct Explorer : MonoBehaviour
 {
     void Start()
     {
+        Application::SetBeforeRenderListener([] { s_Drawn = InputTracking::GetLocalPosition(XRNode::LeftHand); });
         InputDevices::deviceConnected = [](const InputDevice& device) { Debug::Log(device.GetName() + " is on"); };
         InputDevices::deviceDisconnected = [](const InputDevice& device) { Debug::Log(device.GetName() + " is off"); };
         (*SubsystemManager::GetSubsystemDescriptors<XRInputSubsystemDescriptor>())[0]->Create()->Start();
@@ -41,7 +42,8 @@ struct Explorer : MonoBehaviour
             Vector3 tip;
             if (glove.TryGetFeatureValue("HandData", &hand) && hand.TryGetFingerBones(0, thumb) &&
                 (*thumb)[0].TryGetPosition(&tip))
-                Debug::Log("pressed at " + std::to_string(position.y) + ", thumb at " + std::to_string(tip.x));
+                Debug::Log("pressed at " + std::to_string(position.y) + ", thumb at " + std::to_string(tip.x) +
+                           ", drawn at " + std::to_string(s_Drawn.y));
         }
         m_IsOff |= m_HasPressed && !glove.IsValid();
         m_FrameCount += m_IsShown;
@@ -61,6 +63,7 @@ private:
         m_IsShown = true;
     }
 
+    static inline Vector3 s_Drawn; ///< where the glove was when the last frame was drawn
     XRMeshSubsystem* m_Room;
     bool m_HasPressed = false, m_IsOff = false, m_IsShown = false;
     int32_t m_FrameCount = 0;

@@ -92,14 +92,15 @@ uint32_t DescribeGlove(void*, void*, uint32_t, void* definition)
     return 0;
 }
 
-uint32_t UpdateGlove(void*, void*, uint32_t, uint32_t, void* state)
+/// It has moved up when the frame is drawn.
+uint32_t UpdateGlove(void*, void*, uint32_t, uint32_t updateType, void* state)
 {
     constexpr uint32_t kNone = 0xFFFFFFFF, kWrist = 4, kThumb = 5;
     Hand hand;
     std::fill_n(&hand.fingerBones[0][0], 25, kNone);
     hand.rootBone = kWrist;
     hand.fingerBones[0][0] = kThumb;
-    s_Input->setStateAxis3D(state, 0, {-0.5F, 1.25F, 0.25F});
+    s_Input->setStateAxis3D(state, 0, {-0.5F, 1.25F + 0.25F * float(updateType), 0.25F});
     s_Input->setStateBinary(state, 2, s_FrameCount >= 3);
     s_Input->setStateHand(state, 3, hand);
     s_Input->setStateBone(state, kWrist, {kNone, {0, 0, 0}, {0, 0, 0, 1}});
