@@ -39,6 +39,34 @@ StereoEye Camera::GetStereoActiveEye() const
     return GetGfxDevice()->GetStereoActiveEye() == kRightEyeBit ? kStereoEyeRight : kStereoEyeLeft;
 }
 
+namespace
+{
+/// Displays with a render pass for each eye answer for the one that is chosen.
+class EyePassScope
+{
+public:
+    explicit EyePassScope(StereoEye eye)
+    {
+        VRDeviceInterface* vrDevice = GetVRDeviceInterface();
+        if (!vrDevice || vrDevice->GetStereoRenderingPath() != kStereoMultiPass)
+            return;
+        m_Device = vrDevice;
+        m_Saved = vrDevice->GetRenderPassIndex();
+        vrDevice->SetRenderPassIndex(int32_t(eye));
+    }
+    EyePassScope(const EyePassScope&) = delete;
+    ~EyePassScope()
+    {
+        if (m_Device)
+            m_Device->SetRenderPassIndex(m_Saved);
+    }
+
+private:
+    VRDeviceInterface* m_Device = nullptr;
+    int32_t m_Saved = 0;
+};
+} // namespace
+
 // --- Matrices of the eyes: the display's, until a script sets others ---
 
 const Matrix4x4f& Camera::GetStereoViewMatrix(StereoEye eye)
@@ -79,6 +107,7 @@ void Camera::SetStereoProjectionMatrix(StereoEye eye, const Matrix4x4f& matrix)
 
 const Matrix4x4f& Camera::GetStereoViewProjectionMatrix(StereoEye eye)
 {
+    const EyePassScope scope(eye);
     return m_StereoViewProjectionMatrices[eye] = GetStereoProjectionMatrix(eye) * GetStereoViewMatrix(eye);
 }
 
@@ -108,34 +137,6 @@ float Camera::GetStereoSeparation() const
     XRSettingsInterface* settings = GetXRSettingsInterface();
     return settings && settings->IsDeviceActive() ? settings->GetStereoSeparation() : m_StereoSeparation;
 }
-
-namespace
-{
-/// Displays with a render pass for each eye answer for the one that is chosen.
-class EyePassScope
-{
-public:
-    explicit EyePassScope(StereoEye eye)
-    {
-        VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-        if (!vrDevice || vrDevice->GetStereoRenderingPath() != kStereoMultiPass)
-            return;
-        m_Device = vrDevice;
-        m_Saved = vrDevice->GetRenderPassIndex();
-        vrDevice->SetRenderPassIndex(int32_t(eye));
-    }
-    EyePassScope(const EyePassScope&) = delete;
-    ~EyePassScope()
-    {
-        if (m_Device)
-            m_Device->SetRenderPassIndex(m_Saved);
-    }
-
-private:
-    VRDeviceInterface* m_Device = nullptr;
-    int32_t m_Saved = 0;
-};
-} // namespace
 
 Matrix4x4f Camera::GetStereoProjectionMatrixForScript(StereoEye eye)
 {

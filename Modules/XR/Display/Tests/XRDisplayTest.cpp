@@ -155,9 +155,12 @@ TEST_F(XRDisplayTest, EachEyeSeesTheSceneFromItsPlace)
         colors += pixel[0] > 200 ? 'r' : pixel[1] > 200 ? 'g' : pixel[2] > 200 ? 'b' : '-';
     }
     EXPECT_EQ(colors, "rgbrgb");
+
+    Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras().front());
+    EXPECT_GT(camera.WorldToScreenPoint(Vector3f::kZero, kStereoEyeLeft).x,
+              camera.WorldToScreenPoint(Vector3f::kZero, kStereoEyeRight).x);
     display->Stop();
     EXPECT_FALSE(GetXRCaptureInterface()->IsActive()) << "pictures show the window again";
-    Camera& camera = *PPtr<Camera>(GetRenderManager().GetOnscreenCameras().front());
     EXPECT_EQ(std::pair(camera.GetEffectiveFieldOfView(), camera.m_Aspect), std::pair(60.0F, 2.0F));
     EXPECT_EQ(log.TakeText(), "");
 }
