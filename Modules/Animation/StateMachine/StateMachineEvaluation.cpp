@@ -1,6 +1,6 @@
 #include "Modules/Animation/StateMachine/StateMachineEvaluation.h"
 
-#include "Modules/Animation/Clip/ClipTime.h"
+#include "Modules/Animation/ClipEvaluation/ClipTime.h"
 
 #include <algorithm>
 #include <cmath>
