@@ -603,6 +603,9 @@ Result System::Render(float* samples)
 {
     if (!m_Mixer || m_MixerThread)
         return kNotInitialized;
+    for (Channel* channel : m_Mixer->m_Playing)
+        if (channel->m_Source)
+            channel->m_Source->Prepare(); // the caller may be faster than any device
     m_Mixer->MixBlock(samples);
     return kOk;
 }

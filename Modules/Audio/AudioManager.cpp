@@ -186,9 +186,15 @@ double AudioManager::GetDSPTime() const
     return double(now - m_TimeBase) / GetOutputSampleRate();
 }
 
+double AudioManager::GetRunningDSPTime() const
+{
+    return m_FMODSystem ? double(GetDSPClock() - m_TimeBase) / GetOutputSampleRate() : 0;
+}
+
+/// The nearest frame: a time that stands for one may lie a hair before it.
 uint64_t AudioManager::DSPTimeToClock(double seconds) const
 {
-    return m_TimeBase + uint64_t(std::max(seconds, 0.0) * GetOutputSampleRate());
+    return m_TimeBase + uint64_t(std::max(seconds, 0.0) * GetOutputSampleRate() + 0.5);
 }
 
 /// Time stands still from the first reason to pause until there is none any more.

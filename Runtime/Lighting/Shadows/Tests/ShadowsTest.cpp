@@ -170,6 +170,25 @@ TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
     }
 }
 
+TEST_F(ShadowsTest, MirrorsShowShadows)
+{
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddGround();
+    AddCube({0, 1.5F, 0}, {1, 1, 1, 1});
+    m_Camera.m_LayerCullDistances[0] = 50;
+    for (const int32_t projection : {0, 1})
+    {
+        GetQualitySettings().SetShadowProjection(projection);
+        const int light = SumLight();
+        // As scripts place the cameras of mirrors. This plane cuts nothing off.
+        m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
+        m_Camera.SetProjectionMatrix(m_Camera.CalculateObliqueMatrix({0.1F, 0.2F, -0.97F, -0.5F}));
+        EXPECT_NEAR(SumLight(), light, light / 200) << projection;
+        m_Camera.ResetWorldToCameraMatrix();
+        m_Camera.ResetProjectionMatrix();
+    }
+}
+
 /// Draws everything twice in one pass, in both halves of the window.
 struct SideBySideHeadset : Headset
 {
