@@ -313,6 +313,11 @@ Result System::Update()
     return kOk;
 }
 
+std::unique_lock<std::recursive_mutex> System::LockMix()
+{
+    return m_Mixer ? std::unique_lock(m_Mixer->GetLock()) : std::unique_lock<std::recursive_mutex>();
+}
+
 ChannelGroup* System::GetMasterChannelGroup() const
 {
     return m_Mixer ? &m_Mixer->GetMaster() : nullptr;

@@ -291,8 +291,12 @@ void AudioManager::FixedUpdate()
     ForEachMember(m_PlayingSources, &AudioSource::GetPlayingNode, [](AudioSource& source) { source.FixedUpdate(); });
 }
 
+/// Music of several sources keeps together.
 void AudioManager::StartScheduledSources()
 {
+    if (m_ScheduledSources.IsEmpty())
+        return;
+    const auto lock = m_FMODSystem->LockMix();
     while (AudioSource* source = m_ScheduledSources.GetFirst())
         source->StartScheduled(); // leaves the queue
 }

@@ -5,6 +5,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
@@ -210,4 +211,12 @@ TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
     volume.SetEnabled(true);
     EXPECT_TRUE(isFilledAnew());
     EXPECT_FALSE(isFilledAnew());
+
+    // A game that saves memory drops the pixels of all textures.
+    dynamic_array<Object*> textures;
+    Object::FindObjectsOfType(Texture3D::GetClassType(), textures, true);
+    for (Object* texture : textures)
+        static_cast<Texture3D*>(texture)->Apply(false, true);
+    wall.GetGameObject().GetTransform()->SetRotation({0, 0, 0, 1});
+    EXPECT_TRUE(isFilledAnew());
 }
