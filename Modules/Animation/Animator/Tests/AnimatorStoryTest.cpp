@@ -209,8 +209,7 @@ const Disturbance kDisturbances[] = {
          output.SetTarget(&puppet.animator);
          output.SetSourcePlayable(&graph.CreatePlayable<AnimationClipPlayable>(), 0);
          graph.Destroy();
-     },
-     false, true},
+     }},
     {"has a script's job bound to a value of its own", false,
      [](const Puppet& puppet)
      {
