@@ -491,6 +491,18 @@ void AnimatorControllerPlayable::ProcessAnimation(const AnimatorEvaluationContex
     }
     AnimationPassInput layerInput = input;
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
+    if (input.previousValues && !m_ParameterCurves->curves.empty())
+    {
+        // What was shown doesn't know the parameters, once the animator has bound anew.
+        ValueArray& previous = *m_ParameterCurves->previousValues;
+        dynamic_array<float> parameters(kMemTempAlloc);
+        for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
+            parameters.push_back(previous.m_FloatValues[curve.value]);
+        ValueArrayCopy(*input.previousValues, previous);
+        for (size_t i = 0; i < parameters.size(); ++i)
+            previous.m_FloatValues[m_ParameterCurves->curves[i].value] = parameters[i];
+        layerInput.previousValues = &previous;
+    }
     m_LayerMixer->ProcessAnimation(context, layerInput, output);
 }
 
