@@ -399,12 +399,14 @@ struct AnimatorControllerPlayable::ParameterCurves
     {
         DestroyValueArrayMask(floats, allocator);
         DestroyValueArray(defaultValues, allocator);
+        DestroyValueArray(previousValues, allocator);
     }
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     dynamic_array<Curve> curves{kMemAnimation};
     ValueArrayMask* floats = nullptr;    ///< all that are needed before everything else; null without any
     ValueArray* defaultValues = nullptr; ///< with the parameters' own
+    ValueArray* previousValues = nullptr; ///< the same, for states that leave what was there; null without curves
 };
 
 AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvaluationContext& context,
@@ -424,6 +426,8 @@ AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvalu
         curves.push_back({parameter, value});
         defaultValues->m_FloatValues[value] = instance.memory.parameters.restingFloats[parameter];
     }
+    if (!curves.empty())
+        previousValues = CreateValueArray(*context.layout, allocator);
     const int32_t gravityWeight = context.clips->gravityWeight;
     if (curves.empty() && gravityWeight == -1)
         return;
@@ -460,8 +464,14 @@ void AnimatorControllerPlayable::ProcessRootMotion(const AnimatorEvaluationConte
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
     if (m_ParameterCurves->floats)
         layerInput.earlyFloats = m_ParameterCurves->floats;
+    if (input.previousValues && !m_ParameterCurves->curves.empty())
+    {
+        ValueArrayCopy(*input.previousValues, *m_ParameterCurves->previousValues);
+        layerInput.previousValues = m_ParameterCurves->previousValues;
+    }
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
-        output.values.m_FloatValues[curve.value] = parameters[curve.parameter];
+        output.values.m_FloatValues[curve.value] = m_ParameterCurves->previousValues->m_FloatValues[curve.value] =
+            parameters[curve.parameter];
     m_LayerMixer->ProcessRootMotion(context, layerInput, output);
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
         parameters[curve.parameter] = output.mask.m_FloatValues[curve.value]

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
 REGISTER_ABSTRACT_CLASS(AudioBehaviour, "Audio")
@@ -22,4 +23,23 @@ bool AudioBehaviour::IsUpdatedIn(VelocityUpdateMode step)
     if (m_VelocityUpdateMode == kAutomatic)
         m_VelocityUpdateMode = IsMovedByRigidbody(GetGameObject()) ? kFixedUpdate : kFrameUpdate;
     return m_VelocityUpdateMode == step;
+}
+
+void AudioBehaviour::AppearAt(const Vector3f& position)
+{
+    m_LastPosition = position;
+    m_LastMeasured = m_MeasuredVelocity = Vector3f::kZero;
+}
+
+const Vector3f& AudioBehaviour::MeasureVelocity(const Vector3f& position)
+{
+    constexpr float kLargestChange = 340; // what is faster than sound from one update to the next jumps
+    const Vector3f measured = (position - m_LastPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    const auto isLike = [&](const Vector3f& known)
+    { return SqrMagnitude(measured - known) <= kLargestChange * kLargestChange; };
+    if (isLike(m_MeasuredVelocity) || isLike(m_LastMeasured))
+        m_MeasuredVelocity = measured;
+    m_LastMeasured = measured;
+    m_LastPosition = position;
+    return m_MeasuredVelocity;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Math/Vector3f.h"
 
 /// A component that has a place in the sound of the world: those that play, and the one that hears.
 class AudioBehaviour : public Behaviour
@@ -24,6 +25,14 @@ protected:
     /// What a rigid body moves goes in fixed steps, all else in frames.
     bool IsUpdatedIn(VelocityUpdateMode step);
 
+    /// It stands there, and has not come from anywhere.
+    void AppearAt(const Vector3f& position);
+    /// By the way since the last update. Who is put elsewhere, alone or with the whole world, goes on as before.
+    const Vector3f& MeasureVelocity(const Vector3f& position);
+
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
+    Vector3f m_LastPosition = Vector3f(0, 0, 0);
+    Vector3f m_LastMeasured = Vector3f(0, 0, 0); // jumps included
+    Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
 };

@@ -7,7 +7,6 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -27,7 +26,7 @@ void AudioListener::InitializeClass()
 
 void AudioListener::AddToManager()
 {
-    m_Position = GetGameObject().GetTransform()->GetPosition(); // it does not come from anywhere
+    AppearAt(GetGameObject().GetTransform()->GetPosition());
     GetAudioManager().AddListener(m_ManagerNode);
     ApplyFilters();
     UpdatePlace();
@@ -57,7 +56,7 @@ void AudioListener::UpdatePlace()
     const Transform& transform = *gameObject.GetTransform();
     const Vector3f position = transform.GetPosition();
     m_WorldToLocal = transform.GetWorldToLocalMatrix();
-    m_Velocity = (position - m_Position) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    m_Velocity = MeasureVelocity(position);
     m_Position = position;
     GetAudioManager().Set3DListenerAttributes(position, m_Velocity,
                                               NormalizeSafe(transform.TransformDirection(Vector3f(0, 0, 1))),

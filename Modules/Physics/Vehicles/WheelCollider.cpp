@@ -1,5 +1,6 @@
 #include "Modules/Physics/Vehicles/WheelCollider.h"
 
+#include "Modules/Physics/Bodies/InterpolationEntry.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -280,6 +281,19 @@ bool WheelCollider::GetGroundHit(WheelHit& hit) const
     return true;
 }
 
+/// How far the suspension is pressed together where the body is shown now: the wheel stays on the ground that the last
+/// step has found.
+static float GetShownJounce(const PxWheelQueryResult& wheel, const PxVehicleSuspensionData& suspension,
+                            const PxVec3& down, const PxVec3& way)
+{
+    const float slope = wheel.tireContactNormal.dot(down);
+    constexpr float kSteepest = -0.1f; // beyond, it would run away along the wall
+    if (wheel.isInAir || slope > kSteepest)
+        return wheel.suspJounce;
+    return std::clamp(wheel.suspJounce + wheel.tireContactNormal.dot(way) / slope, -suspension.mMaxDroop,
+                      suspension.mMaxCompression);
+}
+
 void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) const
 {
     if (!IsAttached())
@@ -289,15 +303,24 @@ void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) cons
     const PxVehicleNoDrive& vehicle = GetVehicle();
     const PxVehicleWheelsSimData& wheels = vehicle.mWheelsSimData;
     const PxWheelQueryResult& result = GetQueryResult();
-    const PxTransform inBody(wheels.getWheelCentreOffset(index) -
-                                 wheels.getSuspTravelDirection(index) * result.suspJounce +
-                                 m_Rigidbody->GetActor()->getCMassLocalPose().p,
-                             PxQuat(result.steerAngle, PxVec3(0, 1, 0)) *
-                                 PxQuat(vehicle.mWheelsDynData.getWheelRotationAngle(index), PxVec3(1, 0, 0)));
+    const PxVec3 down = wheels.getSuspTravelDirection(index);
+    const PxVec3 middle = wheels.getWheelCentreOffset(index) + m_Rigidbody->GetActor()->getCMassLocalPose().p;
+    float jounce = result.suspJounce;
+    float angle = vehicle.mWheelsDynData.getWheelRotationAngle(index);
     Vector3f bodyPosition;
     Quaternionf bodyRotation;
     m_Rigidbody->GetGameObject().GetTransform()->GetPositionAndRotation(bodyPosition, bodyRotation);
-    const PxTransform pose = ToPx(bodyPosition, bodyRotation) * inBody;
+    const PxTransform body = ToPx(bodyPosition, bodyRotation);
+    if (const InterpolationEntry* entry = m_Rigidbody->GetEntryOnItsWay())
+    {
+        const PxVec3 center = middle - down * jounce;
+        const PxTransform shown = ToPx(entry->shownPosition, entry->shownRotation);
+        const PxVec3 way = shown.transform(center) - ToPx(entry->position, entry->rotation).transform(center);
+        jounce = GetShownJounce(result, wheels.getSuspensionData(index), shown.rotate(down), way);
+        angle -= vehicle.mWheelsDynData.getWheelRotationSpeed(index) * entry->lag;
+    }
+    const PxTransform pose = body * PxTransform(middle - down * jounce, PxQuat(result.steerAngle, PxVec3(0, 1, 0)) *
+                                                                            PxQuat(angle, PxVec3(1, 0, 0)));
     position = FromPx(pose.p);
     rotation = FromPx(pose.q);
 }

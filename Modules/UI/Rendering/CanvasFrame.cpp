@@ -1,9 +1,11 @@
 // Where canvases take part in a frame.
 
+#include "Modules/UI/Batching/CanvasBatchIntermediateRenderer.h"
 #include "Modules/UI/Canvas.h"
 #include "Modules/UI/CanvasManager.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
@@ -19,6 +21,8 @@
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+
+#include <algorithm>
 
 static ProfilerMarker s_RenderOverlays("QGUI.Rendering.RenderOverlays", kProfilerUIRender);
 
@@ -158,8 +162,20 @@ void CanvasManager::EmitGeometryForDisplay(int32_t display)
     EmitGeometry(true, display);
 }
 
+/// From when the frame's canvases are given to its cameras until the camera draws.
+static bool HasCanvases(const Camera& camera)
+{
+    const IntermediateRenderers* const draws = CameraDataMap::FindIntermediateRenderers(camera.GetInstanceID());
+    const SceneNodeList list = draws ? draws->GetNodes() : SceneNodeList();
+    return std::any_of(list.nodes, list.nodes + list.count,
+                       [](const SceneNode& node)
+                       { return dynamic_cast<const CanvasBatchIntermediateRenderer*>(node.renderer) != nullptr; });
+}
+
 void CanvasManager::EmitGeometryForCamera(Camera& camera)
 {
+    if (HasCanvases(camera))
+        return;
     SetZTestMode(kTestsDepth);
     uint16_t order = 0;
     for (Canvas* canvas : m_Canvases)

@@ -1,11 +1,15 @@
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 
+#include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/LazyStaticObject.h"
 #include "Runtime/Graphics/IntermediateRenderer.h"
+#include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Player/TimeManager.h"
+#include "Runtime/Screens/DisplayList.h"
 
 #include <algorithm>
 #include <utility>
@@ -49,6 +53,7 @@ struct CameraLists
 
     core::hash_map<int32_t, IntermediateRenderers*> map{kMemRenderer}; // pointers, since culls hold them
     core::hash_map<int32_t, size_t> keptCounts{kMemRenderer};          // of KeptDraws
+    core::hash_map<int32_t, int64_t> turns{kMemRenderer};              // the frame in which each camera had the last
 };
 LazyStaticObject<CameraLists> s_CameraLists(kMemRenderer, "Rendering", "CameraDataMap");
 } // namespace
@@ -84,6 +89,7 @@ void CameraDataMap::ClearAllIntermediateRenderers()
 
 void CameraDataMap::EraseCamera(int32_t cameraID)
 {
+    s_CameraLists->turns.erase(cameraID);
     if (IntermediateRenderers* list = FindIntermediateRenderers(cameraID))
     {
         s_CameraLists->map.erase(cameraID);
@@ -103,6 +109,21 @@ KeptDraws::~KeptDraws()
         s_CameraLists->keptCounts[m_CameraID] = m_PreviousCount;
     else
         s_CameraLists->keptCounts.erase(m_CameraID);
+}
+
+KeptForTurn::KeptForTurn(const Camera& camera)
+{
+    const bool isShown = camera.GetTargetTexture() || IsDisplayActive(camera.GetTargetDisplay());
+    if (!isShown || !camera.GetEnabled() || !camera.IsAddedToManager())
+        return;
+    const auto turn = s_CameraLists->turns.find(camera.GetInstanceID());
+    if (turn == s_CameraLists->turns.end() || turn->second != GetTimeManager().GetFrameCount())
+        m_Kept.emplace(camera.GetInstanceID());
+}
+
+void KeptForTurn::EndTurn(const Camera& camera)
+{
+    s_CameraLists->turns[camera.GetInstanceID()] = GetTimeManager().GetFrameCount();
 }
 
 bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID)

@@ -2,6 +2,9 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
+
+class Camera;
 
 /// For a camera that draws several pictures of the same moment, like the sides of a cube: while it lives, what the
 /// camera alone was asked to draw before stays for all of them, however often its list is emptied.
@@ -19,4 +22,18 @@ public:
 private:
     const int32_t m_CameraID;
     size_t m_PreviousCount;
+};
+
+/// While a script has a camera render: if the camera is yet to draw this frame by itself, what it was asked to draw
+/// stays until then.
+class KeptForTurn
+{
+public:
+    explicit KeptForTurn(const Camera& camera);
+
+    /// The camera has drawn the frame by itself.
+    static void EndTurn(const Camera& camera);
+
+private:
+    std::optional<KeptDraws> m_Kept;
 };

@@ -198,6 +198,7 @@ bool Camera::RenderToCubemap(Texture* target, uint32_t faceMask, StereoEye eye)
     if (!frame.IsDeviceReady())
         return false;
     const ComponentInUse inUse(*this);
+    const KeptForTurn keptForTurn(*this);
     UpdateAllRenderers();
 
     auto* const cubeTexture = dynamic_object_cast<RenderTexture>(target);

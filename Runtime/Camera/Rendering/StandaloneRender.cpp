@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Culling/CullResults.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Camera/Rendering/DeviceFrameScope.h"
 #include "Runtime/Camera/Rendering/SavedCameraRenderState.h"
@@ -34,6 +35,7 @@ void Camera::StandaloneRender(uint32_t flags, Shader* replacementShader, core::s
     const DeviceSample sample(device, s_CustomRender);
     const ComponentInUse inUse(*this);
     m_IsStandaloneRendering = true;
+    const KeptForTurn kept(*this);
     UpdateAllRenderers();
     if (m_CameraType != kCameraPreview)
     {

@@ -1,4 +1,5 @@
 #include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/Graphics/Image.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -455,6 +456,13 @@ TEST_F(CanvasDrawingTest, IsThereOnceWhenScriptsHaveTheCameraRender)
     window.Activate();
     for (int i = 0; i < 2; ++i)
         camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+
+    // Also between the moment when the frame's cameras get their canvases and the camera's own turn
+    GetCanvasManager()->EmitCanvasGeometry();
+    camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+    EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
+    GetRenderManager().RenderCameras(0);
     EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);
     RenderAll();
     EXPECT_NEAR(window.GetPixel(100, 50)[0], 128, 1);

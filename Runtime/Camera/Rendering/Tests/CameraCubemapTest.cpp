@@ -145,6 +145,8 @@ TEST_F(CameraCubemapTest, WhatIsDrawnForTheCameraAloneIsOnAllFaces)
     EXPECT_EQ(countDraws(), std::size(kBoxes));
     EXPECT_TRUE(camera->RenderToCubemap(&cubemap, 63, kStereoEyeMono));
     ExpectBoxes();
+    EXPECT_EQ(countDraws(), std::size(kBoxes)); // the camera has yet to draw the frame
+    RenderFrame();
     EXPECT_EQ(countDraws(), 0u);
 }
 
