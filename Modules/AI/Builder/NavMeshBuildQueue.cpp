@@ -126,7 +126,7 @@ void NavMeshBuildState::Integrate(const AABB& localBounds)
     if (!m_Settings.buildHeightMesh)
         m_Heightmaps.clear();
     m_Data.m_Heightmaps = std::move(m_Heightmaps);
-    m_Data.m_OffMeshLinks = std::move(m_OffMeshLinks);
+    std::swap(m_Data.m_OffMeshLinks, m_OffMeshLinks); // the old ones
 
     dynamic_array<int32_t> surfaceIds(kMemTempAlloc), newIndices(kMemTempAlloc);
     manager.GetInstanceIdsOfData(m_Data, surfaceIds);
@@ -151,5 +151,9 @@ void NavMeshBuildState::Integrate(const AABB& localBounds)
     }
     m_Data.m_NavMeshBuildSettings = m_Settings;
     for (const int32_t surfaceId : surfaceIds)
+    {
         manager.UpdateNavMeshData(surfaceId, m_Settings);
+        if (!m_KeepsOthers) // else the data have lost theirs, but those outside of the bounds still lead somewhere
+            manager.UpdateLinks(surfaceId, m_OffMeshLinks);
+    }
 }

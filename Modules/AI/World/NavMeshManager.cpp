@@ -170,6 +170,26 @@ NavMeshBuildSettings NavMeshManager::GetSurfaceSettings(const NavMeshBuildSettin
     return settings;
 }
 
+/// Links of the data that are in the mesh already.
+struct NavMeshManager::KnownLinks
+{
+    /// 0 for a new one.
+    NavMeshPolyRef Take(const AutoOffMeshLinkData& link)
+    {
+        for (size_t i = 0; i < refs.size(); ++i)
+        {
+            next = (next + 1) % refs.size(); // they come in much the same order again
+            if (refs[next] != 0 && links[next] == link)
+                return std::exchange(refs[next], 0);
+        }
+        return 0;
+    }
+
+    std::span<const AutoOffMeshLinkData> links;
+    dynamic_array<NavMeshPolyRef> refs;
+    size_t next = size_t(-1);
+};
+
 int32_t NavMeshManager::LoadData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation)
 {
     NavMesh& navMesh = m_World->navMesh;
@@ -195,7 +215,8 @@ int32_t NavMeshManager::LoadData(NavMeshData& data, const Vector3f& position, co
         instance.m_TileRefs.push_back(ref);
     }
     m_World->heights.AddSurface(instance.m_SurfaceId, data, position, rotation, built.cellSize, built.agentClimb);
-    LoadLinks(instance, position, rotation);
+    KnownLinks none;
+    LoadLinks(instance, position, rotation, none);
 
     const int32_t surfaceId = instance.m_SurfaceId;
     const NavMeshDataInstance* next =
@@ -205,7 +226,8 @@ int32_t NavMeshManager::LoadData(NavMeshData& data, const Vector3f& position, co
     return surfaceId;
 }
 
-void NavMeshManager::LoadLinks(NavMeshDataInstance& instance, const Vector3f& position, const Quaternionf& rotation)
+void NavMeshManager::LoadLinks(NavMeshDataInstance& instance, const Vector3f& position, const Quaternionf& rotation,
+                               KnownLinks& known)
 {
     const NavMeshData& data = *instance.m_Data;
     const bool isRotated = IsRotated(rotation);
@@ -215,8 +237,14 @@ void NavMeshManager::LoadLinks(NavMeshDataInstance& instance, const Vector3f& po
     params.up = isRotated ? RotateVectorByQuat(rotation, Vector3f::kYAxis) : Vector3f::kYAxis;
     params.agentTypeId = data.m_AgentTypeID;
     params.surfaceId = instance.m_SurfaceId;
+    params.userId = instance.m_Owner;
     for (const AutoOffMeshLinkData& link : data.m_OffMeshLinks)
     {
+        if (const NavMeshPolyRef same = known.Take(link))
+        {
+            instance.m_OffMeshLinkRefs.push_back(same);
+            continue;
+        }
         params.start = place(link.m_Start);
         params.end = place(link.m_End);
         params.bidirectional = link.m_LinkDirection;
@@ -233,6 +261,21 @@ void NavMeshManager::LoadLinks(NavMeshDataInstance& instance, const Vector3f& po
         }
         instance.m_OffMeshLinkRefs.push_back(ref);
     }
+}
+
+void NavMeshManager::UpdateLinks(int32_t surfaceId, const dynamic_array<AutoOffMeshLinkData>& before)
+{
+    NavMeshDataInstance* const instance = FindInstance(surfaceId);
+    if (!instance)
+        return;
+    KnownLinks known{.links = {before.data(), before.size()}, .refs = std::exchange(instance->m_OffMeshLinkRefs, {})};
+    Vector3f position;
+    Quaternionf rotation;
+    m_World->navMesh.GetSurfaceTransform(surfaceId, position, rotation);
+    LoadLinks(*instance, position, rotation, known);
+    for (const NavMeshPolyRef gone : known.refs)
+        if (gone != 0)
+            m_World->navMesh.RemoveOffMeshConnection(gone);
 }
 
 /// Takes all out of the mesh that came with it.

@@ -14,6 +14,7 @@ class NavMeshCarving;
 class NavMeshData;
 class NavMeshObstacle;
 class OffMeshLink;
+struct AutoOffMeshLinkData;
 struct NavMeshPath;
 struct NavMeshTileData;
 enum LoadSceneMode : int32_t;
@@ -166,6 +167,8 @@ public:
     void RemoveTiles(int32_t surfaceId, const dynamic_array<int32_t>& tileIndices);
     /// The data have other tiles than before: takes up those that changed.
     void UpdateNavMeshData(int32_t surfaceId, const NavMeshBuildSettings& settings);
+    /// The data have other links of their own than before. Those that are the same stay, with whoever is on them.
+    void UpdateLinks(int32_t surfaceId, const dynamic_array<AutoOffMeshLinkData>& before);
 
     // --- Scenes ---
 
@@ -216,7 +219,9 @@ private:
     static NavMeshBuildSettings GetSurfaceSettings(const NavMeshBuildSettings& built);
     int32_t LoadData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
     void UnloadInstance(NavMeshDataInstance& instance);
-    void LoadLinks(NavMeshDataInstance& instance, const Vector3f& position, const Quaternionf& rotation);
+    struct KnownLinks;
+    void LoadLinks(NavMeshDataInstance& instance, const Vector3f& position, const Quaternionf& rotation,
+                   KnownLinks& known);
     void CarveSurface(int32_t surfaceId);
     void NotifyNavMeshAdded();
 

@@ -184,3 +184,32 @@ TEST_F(ExactGroundTest, LinksLeadDownLedgesAndOverGaps)
     Build(sources);
     EXPECT_TRUE(data.m_OffMeshLinks.empty());
 }
+
+TEST_F(ExactGroundTest, LinksFollowGroundThatIsBuiltAnew)
+{
+    const Vector3f floor(0, 10, 0), ledge(-7.5F, 11.5F, 0), other(7.5F, 11.5F, 0);
+    std::vector<NavMeshBuildSource> sources = {Box({0, 9.5F, 0}, {20, 1, 20}), Box({-7.5F, 11, 0}, {5, 1, 10})};
+    buildSettings.ledgeDropHeight = 2;
+    const auto build = [&]
+    {
+        manager.GetBuildQueue().UpdateNavMeshData(data, buildSettings, sources.data(), sources.size(),
+                                                  {Vector3f::kZero, {50, 50, 50}});
+    };
+    manager.AddNavMeshData(data);
+    build();
+    EXPECT_TRUE(HasWay(ledge, floor));
+    const OffMeshConnection* const first = manager.GetNavMesh()->GetFirstOffMeshConnection();
+    build();
+    EXPECT_EQ(manager.GetNavMesh()->GetFirstOffMeshConnection(), first);
+    sources.push_back(Box({7.5F, 11, 0}, {5, 1, 10}));
+    build();
+    EXPECT_TRUE(HasWay(ledge, floor) && HasWay(other, floor));
+    sources.push_back(Box({-4.5F, 12, 0}, {0.5F, 4, 20})); // a wall before the ledge
+    build();
+    EXPECT_TRUE(!HasWay(ledge, floor) && HasWay(other, floor));
+    for (NavMeshBuildSource& source : sources)
+        source.generateLinks = 0;
+    sources[0].size.x = 21;
+    build();
+    EXPECT_EQ(manager.GetNavMesh()->GetFirstOffMeshConnection(), nullptr);
+}
