@@ -110,20 +110,13 @@ uniform vec4 quarn_SpecCube0_HDR, quarn_SpecCube0_BoxMin, quarn_SpecCube0_BoxMax
 uniform vec4 quarn_SpecCube1_HDR, quarn_SpecCube1_BoxMin, quarn_SpecCube1_BoxMax, quarn_SpecCube1_ProbePosition;
 uniform vec4 _EmissionColor;
 uniform float _Mirror;
-// What is reflected may stand on the walls of the probe's box.
-vec3 seenFromProbe(vec3 direction, vec4 probe, vec3 boxMin, vec3 boxMax)
-{
-    if (probe.w <= 0.0)
-        return direction;
-    vec3 ways = (mix(boxMin, boxMax, greaterThan(direction, vec3(0))) - place) / direction;
-    return place + direction * min(min(ways.x, ways.y), ways.z) - probe.xyz;
-}
+#pragma include ../../Resources/Shaders/ProbeReflection.glsl
 vec3 getReflection(vec3 n)
 {
     vec3 direction = reflect(sight, n);
-    vec3 first = seenFromProbe(direction, quarn_SpecCube0_ProbePosition, quarn_SpecCube0_BoxMin.xyz,
+    vec3 first = seenFromProbe(place, direction, quarn_SpecCube0_ProbePosition, quarn_SpecCube0_BoxMin.xyz,
                                quarn_SpecCube0_BoxMax.xyz);
-    vec3 second = seenFromProbe(direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
+    vec3 second = seenFromProbe(place, direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
                                 quarn_SpecCube1_BoxMax.xyz);
     return mix(texture(quarn_SpecCube1, second).rgb * quarn_SpecCube1_HDR.x,
                texture(quarn_SpecCube0, first).rgb * quarn_SpecCube0_HDR.x, quarn_SpecCube0_BoxMin.w);
@@ -200,6 +193,7 @@ void main()
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _EmissionColor, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform float _Mirror;
 in vec3 place, normal;
 in vec2 texCoord;
 layout(location = 0) out vec4 surface;
@@ -225,8 +219,8 @@ vec3 getSurroundings(vec4 n)
 void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
-    surface = texture(_MainTex, texCoord) * _Color;
-    reflection = vec4(0);
+    surface = texture(_MainTex, texCoord) * _Color * vec4(vec3(1.0 - _Mirror), 1);
+    reflection = vec4(_Mirror);
     direction = vec4(n * 0.5 + 0.5, 1);
     light = vec4(surface.rgb * getSurroundings(vec4(n, 1)) + _EmissionColor.rgb, 1);
 #ifndef QUARN_HDR_ON
@@ -270,6 +264,7 @@ void main()
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color;
+uniform float _Mirror;
 in vec3 place, normal;
 in vec2 texCoord, lightmapCoord;
 out vec4 color;
@@ -277,7 +272,7 @@ void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
     vec3 light = getLampLight(place, n, getBakedShadow(lightmapCoord)) * getClearness();
-    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * light, 0);
+    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * light * (1.0 - _Mirror), 0);
 }
 
 // Its shadow, and how far away it is from cameras that ask

@@ -21,7 +21,7 @@
 class AnimatorUpdate
 {
 public:
-    AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass);
+    AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass, bool timePasses = true);
 
     void RunFirstPass();
     void RunSecondPass();
@@ -89,7 +89,7 @@ private:
     std::vector<Job> m_Jobs;
 };
 
-AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass)
+AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass, bool timePasses)
 {
     static uint32_t s_LastStep = 0;
     const uint32_t step = ++s_LastStep;
@@ -112,7 +112,7 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
         {
             animator->m_Sources.clear();
             Job& job = m_Jobs.emplace_back(*animator);
-            job.input.deltaTime = float(output.GetGraph().GetLastGameDelta());
+            job.input.deltaTime = timePasses ? float(output.GetGraph().GetLastGameDelta()) : 0;
             job.input.needsRootMotion =
                 animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours || animator->SupportsOnAnimatorMove();
         }
@@ -550,6 +550,9 @@ void Animator::OnVisibilityChanged(bool isVisible)
         outputs.push_back(output);
     const std::span<PlayableOutput* const> span(outputs.data(), outputs.size());
     if (isFirst || hasAdvanced)
-        UpdateAnimatorsFirstPass(span);
+    {
+        const PlayableGraphWalk walk;
+        AnimatorUpdate(span, true, !hasAdvanced).RunFirstPass();
+    }
     UpdateAnimatorsSecondPass(span);
 }

@@ -242,6 +242,7 @@ private:
     void Connect(const SoundChannel& channel);
     void SetPaused(bool paused);
     void SetScheduledTime(SoundChannelInstance::DelayType type, double time);
+    double GetOwnTime() const;
     bool IsIdle() const;
     void StopIfIdle();
 

@@ -180,6 +180,15 @@ struct ForwardRenderLoopTest : testing::Test, RenderingSystem
         return light;
     }
 
+    /// Of the whole picture.
+    int GetLight()
+    {
+        int light = 0;
+        for (int i = 0; i < window.width * window.height; ++i)
+            light += window.GetPixel(i % window.width, i / window.width)[0];
+        return light;
+    }
+
     void ExpectShadowsOfEachLight()
     {
         const auto show = [&](LightType type, const Vector3f& position, const char* picture)
@@ -265,11 +274,33 @@ TEST_F(ForwardRenderLoopTest, ShadowsFallFarFromTheOrigin)
             AddCube({x, 1.5F, 0}, {1, 1, 1, 1});
             m_Camera.GetGameObject().GetTransform()->SetPosition({x, 1, -4});
             RenderFrame();
-            light[isFar] = 0;
-            for (int i = 0; i < 160 * 120; ++i)
-                light[isFar] += window.GetPixel(i % 160, i / 160)[0];
+            light[isFar] = GetLight();
         }
         EXPECT_NEAR(light[true], light[false], light[false] / 200) << projection;
+    }
+}
+
+TEST_F(ForwardRenderLoopTest, MirrorsShowShadows)
+{
+    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    AddCube({0, 1.5F, 0}, {1, 1, 1, 1});
+    m_Camera.m_LayerCullDistances[0] = 50;
+    for (const int32_t projection : {0, 1})
+    {
+        GetQualitySettings().SetShadowProjection(projection);
+        RenderFrame();
+        const int light = GetLight();
+        // As scripts place the cameras of mirrors. This plane cuts nothing off.
+        m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
+        m_Camera.SetProjectionMatrix(m_Camera.CalculateObliqueMatrix({0.1F, 0.2F, -0.97F, -0.5F}));
+        RenderFrame();
+        EXPECT_NEAR(GetLight(), light, light / 200) << projection;
+        m_Camera.ResetWorldToCameraMatrix();
+        m_Camera.ResetProjectionMatrix();
     }
 }
 
