@@ -537,22 +537,22 @@ void Animator::OnVisibilityChanged(bool isVisible)
         return;
     AvatarMemory& memory = m_Rig->avatar.memory;
     const bool isFirst = std::exchange(memory.isFirstEvaluation, true);
-    bool hasAdvanced = false;
-    if (isFirst || m_CullingMode == kAnimatorCullsCompletely) // it has stood still, whatever it was told meanwhile
+    bool standsStill = false; // controllers catch up with what they were told meanwhile, but no time passes
+    if (isFirst || m_CullingMode == kAnimatorCullsCompletely)
         ForEachController(
             [&](AnimatorControllerPlayable& playable)
             {
                 playable.Advance(0);
-                hasAdvanced = true;
+                standsStill = true;
             });
     dynamic_array<PlayableOutput*> outputs(kMemTempAlloc);
     for (AnimationPlayableOutput* output : m_Outputs)
         outputs.push_back(output);
     const std::span<PlayableOutput* const> span(outputs.data(), outputs.size());
-    if (isFirst || hasAdvanced)
+    if (isFirst || standsStill)
     {
         const PlayableGraphWalk walk;
-        AnimatorUpdate(span, true, !hasAdvanced).RunFirstPass();
+        AnimatorUpdate(span, true, !standsStill).RunFirstPass();
     }
     UpdateAnimatorsSecondPass(span);
 }

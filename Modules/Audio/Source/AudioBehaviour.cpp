@@ -27,19 +27,18 @@ bool AudioBehaviour::IsUpdatedIn(VelocityUpdateMode step)
 
 void AudioBehaviour::AppearAt(const Vector3f& position)
 {
-    m_LastPosition = position;
-    m_LastMeasured = m_MeasuredVelocity = Vector3f::kZero;
+    m_MeasuredPosition = position;
+    m_MeasuredVelocity = m_VelocityWithJumps = Vector3f::kZero;
 }
 
-const Vector3f& AudioBehaviour::MeasureVelocity(const Vector3f& position)
+void AudioBehaviour::MeasureVelocity(const Vector3f& position)
 {
-    constexpr float kLargestChange = 340; // what is faster than sound from one update to the next jumps
-    const Vector3f measured = (position - m_LastPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    constexpr float kLargestChange = 340; // as fast as sound; what changes more from one update to the next jumps
+    const Vector3f velocity = (position - m_MeasuredPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
     const auto isLike = [&](const Vector3f& known)
-    { return SqrMagnitude(measured - known) <= kLargestChange * kLargestChange; };
-    if (isLike(m_MeasuredVelocity) || isLike(m_LastMeasured))
-        m_MeasuredVelocity = measured;
-    m_LastMeasured = measured;
-    m_LastPosition = position;
-    return m_MeasuredVelocity;
+    { return SqrMagnitude(velocity - known) <= kLargestChange * kLargestChange; };
+    if (isLike(m_MeasuredVelocity) || isLike(m_VelocityWithJumps)) // who is as fast twice in a row really is
+        m_MeasuredVelocity = velocity;
+    m_VelocityWithJumps = velocity;
+    m_MeasuredPosition = position;
 }

@@ -27,12 +27,16 @@ protected:
 
     /// It stands there, and has not come from anywhere.
     void AppearAt(const Vector3f& position);
-    /// By the way since the last update. Who is put elsewhere, alone or with the whole world, goes on as before.
-    const Vector3f& MeasureVelocity(const Vector3f& position);
+    /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
+    /// velocity of before.
+    void MeasureVelocity(const Vector3f& position);
+    // As of then
+    const Vector3f& GetMeasuredPosition() const { return m_MeasuredPosition; }
+    const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity; }
 
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
-    Vector3f m_LastPosition = Vector3f(0, 0, 0);
-    Vector3f m_LastMeasured = Vector3f(0, 0, 0); // jumps included
+    Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
     Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
+    Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
 };

@@ -56,9 +56,8 @@ void AudioListener::UpdatePlace()
     const Transform& transform = *gameObject.GetTransform();
     const Vector3f position = transform.GetPosition();
     m_WorldToLocal = transform.GetWorldToLocalMatrix();
-    m_Velocity = MeasureVelocity(position);
-    m_Position = position;
-    GetAudioManager().Set3DListenerAttributes(position, m_Velocity,
+    MeasureVelocity(position);
+    GetAudioManager().Set3DListenerAttributes(position, GetVelocity(),
                                               NormalizeSafe(transform.TransformDirection(Vector3f(0, 0, 1))),
                                               NormalizeSafe(transform.TransformDirection(Vector3f(0, 1, 0))));
     if (AudioLowPassFilter* filter = gameObject.GetComponent<AudioLowPassFilter>())

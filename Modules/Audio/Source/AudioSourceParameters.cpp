@@ -57,10 +57,10 @@ static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& o
 void AudioSource::UpdateVelocity()
 {
     const GameObject& gameObject = GetGameObject();
-    const Vector3f& measured = MeasureVelocity(gameObject.GetTransform()->GetPosition());
+    MeasureVelocity(gameObject.GetTransform()->GetPosition());
     const PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
     if (!physics || !physics->GetRigidbodyVelocity(gameObject, m_Parameters.velocity))
-        m_Parameters.velocity = measured;
+        m_Parameters.velocity = GetMeasuredVelocity();
 }
 
 /// It comes from nowhere: only a rigid body may move it already.

@@ -281,10 +281,10 @@ bool WheelCollider::GetGroundHit(WheelHit& hit) const
     return true;
 }
 
-/// How far the suspension is pressed together where the body is shown now: the wheel stays on the ground that the last
-/// step has found.
-static float GetShownJounce(const PxWheelQueryResult& wheel, const PxVehicleSuspensionData& suspension,
-                            const PxVec3& down, const PxVec3& way)
+/// How far the suspension is pressed together once the body has taken the wheel this way further: it stays on the
+/// ground that the last step has found. The suspension goes `down` in the world.
+static float GetJounceAfter(const PxVec3& way, const PxWheelQueryResult& wheel,
+                            const PxVehicleSuspensionData& suspension, const PxVec3& down)
 {
     const float slope = wheel.tireContactNormal.dot(down);
     constexpr float kSteepest = -0.1f; // beyond, it would run away along the wall
@@ -307,20 +307,21 @@ void WheelCollider::GetWorldPose(Vector3f& position, Quaternionf& rotation) cons
     const PxVec3 middle = wheels.getWheelCentreOffset(index) + m_Rigidbody->GetActor()->getCMassLocalPose().p;
     float jounce = result.suspJounce;
     float angle = vehicle.mWheelsDynData.getWheelRotationAngle(index);
-    Vector3f bodyPosition;
-    Quaternionf bodyRotation;
-    m_Rigidbody->GetGameObject().GetTransform()->GetPositionAndRotation(bodyPosition, bodyRotation);
-    const PxTransform body = ToPx(bodyPosition, bodyRotation);
     if (const InterpolationEntry* entry = m_Rigidbody->GetEntryOnItsWay())
     {
+        // The suspension is as the last step found it when it began, the angle as it left it.
         const PxVec3 center = middle - down * jounce;
         const PxTransform shown = ToPx(entry->shownPosition, entry->shownRotation);
         const PxVec3 way = shown.transform(center) - ToPx(entry->position, entry->rotation).transform(center);
-        jounce = GetShownJounce(result, wheels.getSuspensionData(index), shown.rotate(down), way);
+        jounce = GetJounceAfter(way, result, wheels.getSuspensionData(index), shown.rotate(down));
         angle -= vehicle.mWheelsDynData.getWheelRotationSpeed(index) * entry->lag;
     }
-    const PxTransform pose = body * PxTransform(middle - down * jounce, PxQuat(result.steerAngle, PxVec3(0, 1, 0)) *
-                                                                            PxQuat(angle, PxVec3(1, 0, 0)));
+    const PxTransform inBody(middle - down * jounce,
+                             PxQuat(result.steerAngle, PxVec3(0, 1, 0)) * PxQuat(angle, PxVec3(1, 0, 0)));
+    Vector3f bodyPosition;
+    Quaternionf bodyRotation;
+    m_Rigidbody->GetGameObject().GetTransform()->GetPositionAndRotation(bodyPosition, bodyRotation);
+    const PxTransform pose = ToPx(bodyPosition, bodyRotation) * inBody;
     position = FromPx(pose.p);
     rotation = FromPx(pose.q);
 }

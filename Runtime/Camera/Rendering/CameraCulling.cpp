@@ -54,8 +54,6 @@ void Camera::PrepareSceneCullingParameters(const CameraCullingRequest& request, 
     parameters.needsLighting = request.options & kCullShadows;
     parameters.needsReflectionProbes = request.options & kCullReflectionProbes;
     parameters.isStereo = request.options & kCullForBothEyes;
-    const LightingSettings* lighting = GetLightingSettings();
-    parameters.hasBakedShadows = lighting && lighting->GetUsingShadowmask() && quality.HasPlainShadowMasks();
     parameters.areShadowsEnabled = quality.shadows != 0;
     parameters.renderingPath = uint32_t(CalculateRenderingPath());
 }
@@ -134,9 +132,12 @@ bool Camera::CullView(CullResults& cull, float shadowDistance)
 
     if (cull.parameters.needsLighting)
     {
+        const QualitySetting& quality = GetQualitySettings().GetCurrent();
+        const LightingSettings* lighting = GetLightingSettings();
+        cull.parameters.hasBakedShadows = lighting && lighting->GetUsingShadowmask() && quality.HasPlainShadowMasks();
         cull.shadowCullData = NewWithLabel<ShadowCullData>(kMemTempJobAlloc);
-        SetupShadowCullData(*this, cull.parameters, GetQualitySettings().GetCurrent().shadowProjection != 0,
-                            std::min(m_FarClip, shadowDistance), *cull.shadowCullData);
+        SetupShadowCullData(*this, cull.parameters, quality.shadowProjection != 0, std::min(m_FarClip, shadowDistance),
+                            *cull.shadowCullData);
     }
     SceneCulling(cull);
     m_IsCulling = false;

@@ -246,5 +246,7 @@ RenderTexture* ShadowMap::Render(GlobalShaderProperties& shaderContext)
     }
     device.SetUserBackfaceMode(hadBackfaceMode);
     m_Light->ExecuteCommandBuffers(kAfterShadowMap, GetCommandBufferPasses(*m_Light));
+    // Else shadows that a render pipeline of the game's own draws would have it, too.
+    device.GetBuiltinParams().SetVector(kShaderVecLightShadowBias, Vector4f(0, 0, 0, 0));
     return texture;
 }

@@ -306,3 +306,14 @@ TEST_F(LampStoriesTest, PipelinesShowTheirLight)
                     return FindDifference() + log.TakeText().c_str();
                 });
 }
+
+// Shaders that throw shadows in both read it from the device.
+TEST_F(LampStoriesTest, PipelinesDontInheritTheBiasOfTheEnginesShadows)
+{
+    AddMeshObject(cube, material, {0, 0, 0}, {1, 1, 1});
+    Light& lamp = Add<Light>(MakeGameObject("Lamp", {0, 0, -2}));
+    lamp.SetType(kLightPoint);
+    lamp.SetShadows(kShadowHard);
+    LookAsTheEngine();
+    EXPECT_EQ(GetGfxDevice()->GetBuiltinParams().vectors[kShaderVecLightShadowBias], Vector4f(0, 0, 0, 0));
+}

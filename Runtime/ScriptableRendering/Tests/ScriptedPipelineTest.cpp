@@ -9,12 +9,16 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Lighting/Light.h"
+#include "Runtime/Lighting/LightmapSettings.h"
+#include "Runtime/Lighting/Lightmaps/LightingSettings.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Mesh.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
@@ -85,20 +89,22 @@ struct ScriptedPipelineTest : testing::Test, RenderingSystem, TestScripts
         object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
         return object;
     }
-    void AddCube(const Vector3f& position, const Vector3f& size, const Material& material)
+    MeshRenderer& AddCube(const Vector3f& position, const Vector3f& size, const Material& material)
     {
         GameObject& object = Add("MeshRenderer", position, {});
         object.GetTransform()->SetLocalScale(size);
         AddComponentByName(object, "MeshFilter");
         object.GetComponent<MeshFilter>()->SetSharedMesh(&cube);
-        object.GetComponent<MeshRenderer>()->SetMaterial(material.GetInstanceID(), 0);
+        MeshRenderer& renderer = *object.GetComponent<MeshRenderer>();
+        renderer.SetMaterial(material.GetInstanceID(), 0);
+        return renderer;
     }
-    void AddCube(const Vector3f& position, const Vector3f& size, const ColorRGBAf& color, int32_t queue = -1)
+    MeshRenderer& AddCube(const Vector3f& position, const Vector3f& size, const ColorRGBAf& color, int32_t queue = -1)
     {
         Material& material = *Material::CreateMaterial(shader, 0);
         material.SetColor(FastPropertyName("_Color"), color);
         material.SetCustomRenderQueue(queue);
-        AddCube(position, size, material);
+        return AddCube(position, size, material);
     }
 
     Shader& shader;
@@ -307,4 +313,33 @@ TEST_F(ScriptedPipelineTest, CullResultsTellOfLights)
     parameters.cullingPlaneCount = 11;
     EXPECT_FALSE(context.Cull(parameters));
     EXPECT_EQ(log.TakeText(), "Culling parameters has no valid culling planes\n");
+}
+
+TEST_F(ScriptedPipelineTest, ShadowsInMasksAreNotDrawnAgain)
+{
+    GameData::StoredObject stored = GameData::LightmapSettings();
+    stored["m_LightingSettings"] = GameData::ObjectRef{MakeObject<LightingSettings>()->GetInstanceID()};
+    LightmapSettings& settings = *MakeObject<LightmapSettings>();
+    ReadStored(settings, stored);
+    SetManagerPtrInContext(kLightmapSettings, &settings);
+    AddCube({0, 0, 0}, {1, 1, 1}, {1, 0, 0, 1}).SetLightmapIndex(0, kStaticLightmap);
+    Light& lamp = *Add("Light", {0, 2, 0}, {1.57F, 0, 0}).GetComponent<Light>();
+    lamp.SetType(kLightSpot);
+    lamp.SetShadows(kShadowHard);
+    lamp.SetBakingOutput({.probeOcclusionLightIndex = 0,
+                          .occlusionMaskChannel = 0,
+                          .lightmapBakeType = kLightMixed,
+                          .isBaked = true});
+    dynamic_array<Camera*> cameras;
+    ScriptableRenderContext context(cameras);
+    ScriptableCullingParameters parameters;
+    ASSERT_TRUE(GetScriptableCullingParameters(*PPtr<Camera>(GetRenderManager().GetOnscreenCameras()[0]), parameters));
+    for (const bool isOnlyFarAway : {false, true})
+    {
+        GetQualitySettings().SetShadowmaskMode(isOnlyFarAway);
+        constexpr int32_t kLamp = 1; // after the sun
+        AABB casters;
+        EXPECT_EQ(context.Cull(parameters)->GetShadowCasterBounds(kLamp, casters), isOnlyFarAway);
+    }
+    SetManagerPtrInContext(kLightmapSettings, nullptr);
 }

@@ -209,8 +209,7 @@ const Disturbance kDisturbances[] = {
          output.SetTarget(&puppet.animator);
          output.SetSourcePlayable(&graph.CreatePlayable<AnimationClipPlayable>(), 0);
          graph.Destroy();
-     },
-     false, true},
+     }},
     {"has a script's job bound to a value of its own", false,
      [](const Puppet& puppet)
      {
@@ -254,10 +253,11 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
     static bool GoesOnWithoutTime(const Puppet& puppet)
     {
         const Vector3f place = puppet.root.GetTransform()->GetLocalPosition();
+        const bool isMatching = puppet.animator.GetTargetMatch().IsRunning(); // it may end at once, and be there
         GetTimeManager().SetTimeScale(0);
         RunFrame();
         GetTimeManager().SetTimeScale(1);
-        return Magnitude(puppet.root.GetTransform()->GetLocalPosition() - place) > 1e-4F;
+        return !isMatching && Magnitude(puppet.root.GetTransform()->GetLocalPosition() - place) > 1e-4F;
     }
 
     /// Unseen, both stand still. Whoever comes into view shows what he was told meanwhile, as one who is woken by hand.

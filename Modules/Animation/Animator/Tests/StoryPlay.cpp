@@ -4,7 +4,7 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/AvatarMask.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
-#include "Modules/Animation/Clip/ClipPreparation.h"
+#include "Modules/Animation/ClipEvaluation/ClipPreparation.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"

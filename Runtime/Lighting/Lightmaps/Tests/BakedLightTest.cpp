@@ -20,7 +20,6 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -90,7 +89,7 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
     }
 
     Camera* m_Camera;
-    Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
+    Shader& m_Shader = AddShaderFile("Samples/Shaders/Lit.shader");
     Material& m_Material = *Material::CreateMaterial(m_Shader, 0);
     Mesh& m_Cube = MakeMesh(GameData::CubeMesh());
 };

@@ -17,7 +17,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -77,7 +76,7 @@ struct RealtimeReflectionTest : testing::Test, RenderingSystem, TestScripts
         return ball;
     }
 
-    Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
+    Shader& m_Shader = AddShaderFile("Samples/Shaders/Lit.shader");
 };
 } // namespace
 

@@ -1,4 +1,4 @@
-#include "Modules/Animation/Clip/MotionOutput.h"
+#include "Modules/Animation/ClipEvaluation/MotionOutput.h"
 
 #include <algorithm>
 #include <cmath>
