@@ -9,6 +9,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderPipeline.h"
 #include "Runtime/Core/Assert.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
@@ -271,11 +272,13 @@ Canvas& Canvas::GetSortingRoot()
 
 void Canvas::BroadcastHierarchyChanged()
 {
+    const ComponentInUse inUse(*this);
     GetTransform().BroadcastMessage(kOnCanvasHierarchyChanged, {});
 }
 
 void Canvas::BroadcastDimensionsChange()
 {
+    const ComponentInUse inUse(*this);
     GetTransform().BroadcastMessage(kOnRectTransformDimensionsChange, {});
 }
 

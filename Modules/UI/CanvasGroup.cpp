@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/BaseClasses/ObjectDispatcher.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
@@ -59,6 +60,7 @@ void CanvasGroup::ReportChange()
 
 void CanvasGroup::NotifyGroupChanged()
 {
+    const ComponentInUse inUse(*this);
     if (const GameObject* gameObject = GetGameObjectPtr(); gameObject && gameObject->IsActive())
         gameObject->GetTransform()->BroadcastMessage(kOnCanvasGroupChanged, {});
 }

@@ -3,6 +3,7 @@
 #include "Modules/UI/Canvas.h"
 #include "Modules/UI/CanvasManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/GameCode/ComponentInUse.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/RectTransform.h"
 
@@ -34,6 +35,7 @@ void Canvas::UpdateCanvasRectTransform(bool align)
     RectTransform* const transform = GetRectTransform();
     if (m_RenderMode == kWorldSpace || !transform || m_ParentCanvas || !IsAddedToManager())
         return;
+    const ComponentInUse inUse(*this); // scripts hear of the new size
     transform->SetAnchorMin(Vector2f(0, 0));
     transform->SetAnchorMax(Vector2f(0, 0));
     transform->SetPivot(Vector2f(0.5F, 0.5F));

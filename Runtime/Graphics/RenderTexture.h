@@ -133,8 +133,8 @@ public:
     // --- Surfaces ---
 
     bool IsCreated() const { return m_ColorSurface || m_DepthSurface; }
-    /// Makes them, unless they are there. False when the device can't. The log says why, once for a description: cameras
-    /// try it in each frame.
+    /// Makes them, unless they are there. False when the device can't. The log says why, once for a description:
+    /// cameras try it in each frame.
     bool Create() { return m_RefusedDesc != m_Desc && CreateSurfaces(nullptr, nullptr, true); }
     /// The given ones may lend their memory. Only a description that has passed ValidateDesc need not do it again.
     bool CreateSurfaces(const RenderSurfaceBase* sharedColor, const RenderSurfaceBase* sharedDepth, bool validates);

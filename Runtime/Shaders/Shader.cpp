@@ -434,7 +434,7 @@ void Shader::SetGlobalRenderPipeline(core::string_ref names)
 
 static Shader* LoadBuiltinShader(Shader*& shader, const char* name)
 {
-    if (!shader)
+    if (!shader && CurrentThread::IsMainThread()) // materials that are being loaded go without
         shader = GetBuiltinResourceManager().GetResource<Shader>(name);
     return shader;
 }

@@ -201,6 +201,7 @@ void ParticleSystemManager::MarkSubEmitters(ParticleSystem& system)
         ParticleSystem& child = *entry.emitter;
         if (&child == &system)
             continue;
+        child.AwaitJob(); // it may have left those that are updated, with a last job
         ParticleSystemRuntimeState& state = child.GetState();
         state.stopEmitting = state.modifiedAtRuntime = true;
         state.drivenFrame = m_FrameNumber;

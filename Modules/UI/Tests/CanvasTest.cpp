@@ -1,5 +1,8 @@
 #include "Modules/UI/RectTransformUtility.h"
 #include "Modules/UI/Tests/CanvasScene.h"
+#include "Runtime/BaseClasses/ClassRegistration.h"
+#include "Runtime/BaseClasses/MessageHandler.h"
+#include "Runtime/Serialize/ObjectTransfer.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/UsedAssets.h"
@@ -8,6 +11,30 @@
 
 namespace
 {
+/// Destroys its game object as soon as it hears of the canvas.
+class Spoilsport : public Component
+{
+    DECLARE_NATIVE_CLASS(Spoilsport, Component, 5402)
+    DECLARE_OBJECT_TRANSFER()
+
+public:
+    using Component::Component;
+
+    static void InitializeClass()
+    {
+        for (const MessageIdentifier* message : {&kOnRectTransformDimensionsChange, &kOnCanvasGroupChanged})
+            GetMessageHandler().Register<Spoilsport, &Spoilsport::Hear>(*message);
+    }
+    void Hear() { DestroyObjectImmediate(GetGameObjectPtr()); }
+};
+template <class TransferFunction>
+void Spoilsport::Transfer(TransferFunction& transfer)
+{
+    Super::Transfer(transfer);
+}
+IMPLEMENT_OBJECT_TRANSFER(Spoilsport)
+REGISTER_NATIVE_CLASS(Spoilsport, "Test", {.initialize = &Spoilsport::InitializeClass})
+
 struct CanvasTest : testing::Test, CanvasScene
 {
     static core::string GetOrder()
@@ -164,4 +191,17 @@ TEST_F(CanvasTest, PointsAndPixels)
               Vector2f(0.3F, -0.26F));
     element.SetSizeDelta(Vector2f(20.4F, 10));
     EXPECT_EQ(RectTransformUtility::PixelAdjustRect(&element, &canvas), Rectf(-10, -5, 20, 10));
+}
+
+TEST_F(CanvasTest, OutlivesTheCallbacksItMakes)
+{
+    for (const char* component : {"Canvas", "CanvasGroup"})
+    {
+        SCOPED_TRACE(component);
+        GameObject& panel = Make("panel", {"RectTransform", "Spoilsport"});
+        const Component* const added = AddComponentByName(panel, component);
+        EXPECT_THAT(log.TakeText(), testing::HasSubstr("You must use Destroy instead."));
+        ASSERT_TRUE(added);
+        EXPECT_EQ(&added->GetGameObject(), &panel);
+    }
 }
