@@ -65,7 +65,7 @@ public:
 
 private:
     bool GetTempTargets();
-    RenderTexture* GetTempTexture(uint32_t type, GraphicsFormat format, const char* name);
+    RenderTexture* GetTempTexture(uint32_t type, GraphicsFormat format, const char* name, uint32_t vrUsage = 0);
     void RenderGBuffer(GBufferPass& gBuffer);
     void RenderReflections();
     void RenderReflection(const Vector4f& boxMin, const Vector4f& boxMax, const Vector4f& position, float blendDistance,
@@ -118,9 +118,10 @@ DeferredRender::DeferredRender(RenderLoopContext& context, const CullResults& cu
 
 // --- Targets ---
 
-RenderTexture* DeferredRender::GetTempTexture(uint32_t type, GraphicsFormat format, const char* name)
+RenderTexture* DeferredRender::GetTempTexture(uint32_t type, GraphicsFormat format, const char* name, uint32_t vrUsage)
 {
     RenderTextureDesc desc;
+    desc.vrUsage = vrUsage;
     desc.width = desc.height = -1;
     desc.colorFormat = format;
     desc.depthStencilFormat = kFormatNone;
@@ -360,12 +361,14 @@ RenderTexture* DeferredRender::CombineDepthNormals()
     if (!s_DepthNormalsMaterial)
         if (Shader* const shader = FindBuiltinShaderOrLog("Hidden/Internal-CombineDepthNormals"))
             s_DepthNormalsMaterial = Material::CreateMaterial(*shader, kHiddenAndNeverSaved);
+    if (!s_DepthNormalsMaterial)
+        return nullptr;
+    // Blits draw for both eyes only into what is said to be for them.
     RenderTexture* const texture =
-        s_DepthNormalsMaterial ? GetTempTexture(kBuiltinRTDepthNormals, kFormatRGBA8_UNorm, "Camera DepthNormals")
-                               : nullptr;
+        GetTempTexture(kBuiltinRTDepthNormals, kFormatRGBA8_UNorm, "Camera DepthNormals", m_Target->GetVRUsage());
     if (!texture)
         return nullptr;
-    Graphics::Blit(nullptr, texture, *s_DepthNormalsMaterial, {.pass = 0});
+    Graphics::Blit(nullptr, texture, *s_DepthNormalsMaterial, {.pass = 0, .destinationSlice = Graphics::kAllSlices});
     for (const char* name : {"_CameraDepthNormalsTexture", "_LastCameraDepthNormalsTexture"})
         m_Properties.sheet.SetTexture(FastPropertyName(name), texture);
     return texture;
