@@ -10,8 +10,8 @@ StandardShaders::StandardShaders(DataFolder& data)
     const auto add = [&](const std::string& name, const std::string& folder = SHADER_FOLDER)
     { return data.AddShader(ReadShaderFile(folder + "/" + name + ".shader")); };
     for (const char* const shader :
-         {"BlitCopy", "Clear", "CubeBlend", "CubeBlur", "CubeCopy", "GUITexture", "GUITextureClip",
-          "GUITextureClipText", "UIDefault", "VideoComposite", "VideoDecode", "VideoDecodeOSX"})
+         {"BlitCopy", "Clear", "CombineDepthNormals", "CubeBlend", "CubeBlur", "CubeCopy", "GUITexture",
+          "GUITextureClip", "GUITextureClipText", "UIDefault", "VideoComposite", "VideoDecode", "VideoDecodeOSX"})
         add(shader);
     lit = add("Lit", SAMPLE_SHADER_FOLDER);
     dusk = add("Dusk", SAMPLE_SHADER_FOLDER);
@@ -22,6 +22,7 @@ StandardShaders::StandardShaders(DataFolder& data)
     settings["m_ScreenSpaceShadows"]["m_Shader"] = add("ScreenSpaceShadows");
     settings["m_Deferred"]["m_Shader"] = add("DeferredShading");
     settings["m_DeferredReflections"]["m_Shader"] = add("DeferredReflections");
+    settings["m_DepthNormals"]["m_Shader"] = add("DepthNormals");
     settings["m_MotionVectors"]["m_Shader"] = add("MotionVectors");
     settings["m_LightHalo"]["m_Shader"] = add("Halo");
     const StoredObject material = Material({.name = "Sprites-Default", .shader = {0, sprites.pathID}});

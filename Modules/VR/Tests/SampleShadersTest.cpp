@@ -110,3 +110,25 @@ TYPED_TEST(SampleShadersTest, DrawBothEyesAlikeInEachWay)
             EXPECT_TRUE(this->window.Shows(picture)) << path;
         }
 }
+
+/// Whether they come from the G-buffer or have been drawn for it.
+TYPED_TEST(SampleShadersTest, KnowDepthAndNormalsInEachWay)
+{
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    GetGraphicsSettings().m_DepthNormals.m_Shader = &AddEngineShader("DepthNormals");
+    AddEngineShader("CombineDepthNormals");
+    Shader& seen = AddShaderFile("Modules/VR/Tests/SeenNormals.shader");
+    AddMeshObject(this->cube, *Material::CreateMaterial(seen, 0), {0, 0, 0}, {10, 10, 10});
+    this->camera.SetDepthTextureMode(kDepthTextureDepthNormals);
+    this->camera.SetFar(12);
+    for (const RenderingPath renderingPath : {kRenderPathForward, kRenderPathDeferred})
+        for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+        {
+            this->camera.SetRenderingPath(renderingPath);
+            this->Restart(path);
+            this->GetDevice().SetEyeTextureResolutionScale(0.25F);
+            this->PlayFrame();
+            this->PlayFrame();
+            EXPECT_TRUE(this->window.Shows("SampleNormals")) << renderingPath << ", " << path;
+        }
+}

@@ -379,8 +379,12 @@ TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
 
 TEST_F(ForwardRenderLoopTest, DeferredCamerasKnowNormalsOfAllThings)
 {
-    // Instead of normals, who has drawn them: the G-buffer red, the others green.
-    const std::string flat = R"(
+    AddEngineShader("CombineDepthNormals");
+    GetGraphicsSettings().m_DepthNormals.m_Shader = &AddEngineShader("DepthNormals");
+    Shader& onlooker = AddShader(GameData::ReadShaderSource(R"(#pragma shader Shown
+#pragma tag QUEUE Transparent
+#pragma pass
+#pragma state zTest 8
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0;
@@ -388,16 +392,8 @@ void main() { gl_Position = quarn_MatrixVP * (quarn_ObjectToWorld * vec4(in_POSI
 #pragma fragment
 uniform sampler2D _CameraDepthNormalsTexture;
 out vec4 color;
-void main() { color = )";
-    const auto make = [&](const std::string& head, const std::string& color)
-    { return &AddShader(GameData::ReadShaderSource(head + flat + color + "; }\n")); };
-    make("#pragma shader Hidden/Internal-CombineDepthNormals\n#pragma pass\n#pragma state zTest 8 zWrite 0 culling 0",
-         "vec4(1, 0, 0, 1)");
-    GetGraphicsSettings().m_DepthNormals.m_Shader =
-        make("#pragma shader Normals\n#pragma tag RENDERTYPE Opaque\n#pragma pass", "vec4(0, 1, 0, 1)");
-    Shader* const onlooker =
-        make("#pragma shader Shown\n#pragma tag QUEUE Transparent\n#pragma pass\n#pragma state zTest 8",
-             "texelFetch(_CameraDepthNormalsTexture, ivec2(gl_FragCoord.xy), 0)");
+void main() { color = vec4(texelFetch(_CameraDepthNormalsTexture, ivec2(gl_FragCoord.xy), 0).rgb, 1); }
+)"));
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
     m_Camera.SetRenderingPath(kRenderPathDeferred);
     m_Camera.SetDepthTextureMode(kDepthTextureDepthNormals);
@@ -406,7 +402,7 @@ void main() { color = )";
     AddCube({0.2F, 0.2F, -1}, 0.5F, *Material::CreateMaterial(AddShader(lit), 0)); // in front
     std::erase_if(lit.passes, [](const GameData::ShaderPass& pass) { return pass.tags.at("LIGHTMODE") == "Deferred"; });
     AddCube({0.5F, 0, 0}, 0.8F, *Material::CreateMaterial(AddShader(lit), 0));
-    AddCube({0, 0, 8}, 20, *Material::CreateMaterial(*onlooker, 0));
+    AddCube({0, 0, 8}, 20, *Material::CreateMaterial(onlooker, 0));
     RenderFrame();
     EXPECT_TRUE(window.Shows("NormalsOfAll"));
 }
