@@ -75,6 +75,7 @@ struct Event
 {
     EventType type = kMouseMoved;
     Window* window = nullptr; ///< null: the location is one on the screens
+    uint64_t ticks = 0;       ///< when, by GetClockTicks; 0: the machine doesn't tell
     Point location;
     uint32_t modifierFlags = 0; ///< of ModifierFlag
 

@@ -2,6 +2,7 @@
 
 #include "Host/Application.h"
 #include "Host/DisplayServerLoss.h"
+#include "Host/EventTicks.h"
 #include "Host/GLWindowSurface.h"
 #include "Host/KeyboardLayout.h"
 #include "Host/LongClipboardText.h"
@@ -244,6 +245,7 @@ std::unique_ptr<Host::Desktop> Host::SdlDesktop::Connect()
     }
     if (driver == "x11")
         EndWithX11Server();
+    SDL_EventState(SDL_SYSWMEVENT, SDL_ENABLE);
     SDL_EnableScreenSaver();
     return std::make_unique<SdlDesktop>();
 }
@@ -255,12 +257,16 @@ void Host::SdlDesktop::DispatchEvents()
     SDL_Event event;
     while (SDL_PollEvent(&event))
         Dispatch(event);
+    m_EventTicks = 0;
 }
 
 void Host::SdlDesktop::Dispatch(const SDL_Event& event)
 {
     switch (event.type)
     {
+    case SDL_SYSWMEVENT: // what it means comes next
+        m_EventTicks = GetEventTicks(event.syswm);
+        return;
     case SDL_MOUSEMOTION:
         return OnMotion(event.motion);
     case SDL_MOUSEBUTTONDOWN:
@@ -294,8 +300,9 @@ void Host::SdlDesktop::ForgetScreens()
     m_Screens.clear();
 }
 
-void Host::SdlDesktop::Send(const Event& event) const
+void Host::SdlDesktop::Send(Event event) const
 {
+    event.ticks = m_EventTicks;
     if (onEvent)
         onEvent(event);
     else

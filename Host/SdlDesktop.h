@@ -53,11 +53,12 @@ private:
     void OnKey(const SDL_KeyboardEvent& key);
     void OnText(EventType type, uint32_t window, const char* text);
     void OnWindowEvent(const SDL_WindowEvent& change);
-    void Send(const Event& event) const;
+    void Send(Event event) const;
     Point GetCursorLocation(const Window& window, Point inSdl) const;
     void ForgetScreens();
 
     std::vector<Screen> m_Screens;     // empty: must be asked for
+    uint64_t m_EventTicks = 0;         // see Event
     mutable RestingMouse m_Mouse;
     std::optional<Point> m_CapturedAt; // where the cursor stays while the mouse is captured
 };

@@ -21,6 +21,7 @@ StandardShaders::StandardShaders(DataFolder& data)
     StoredObject& settings = data.Manager("GraphicsSettings");
     settings["m_ScreenSpaceShadows"]["m_Shader"] = add("ScreenSpaceShadows");
     settings["m_Deferred"]["m_Shader"] = add("DeferredShading");
+    settings["m_DeferredReflections"]["m_Shader"] = add("DeferredReflections");
     settings["m_MotionVectors"]["m_Shader"] = add("MotionVectors");
     settings["m_LightHalo"]["m_Shader"] = add("Halo");
     const StoredObject material = Material({.name = "Sprites-Default", .shader = {0, sprites.pathID}});

@@ -201,7 +201,7 @@ endfunction()
 # "Colored.shader" all Metal texts are known to the layer.
 function(engine_shaders)
   engine_name_of_folder(name)
-  file(GLOB included CONFIGURE_DEPENDS *.glsl)
+  file(GLOB included CONFIGURE_DEPENDS *.glsl ${CMAKE_SOURCE_DIR}/Resources/Shaders/*.glsl)
   foreach(text ${ARGN})
     set(twin ${CMAKE_CURRENT_BINARY_DIR}/${text})
     set(source ${CMAKE_CURRENT_SOURCE_DIR}/${text})

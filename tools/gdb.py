@@ -157,14 +157,14 @@ class Step(gdb.FrameDecorator.FrameDecorator):
 
 
 class Road:
-    """Leaves out of a backtrace whatever only carries a call on. "bt -no-filters" shows that, too."""
+    """Leaves out of a backtrace whatever only carries a call on, but for the last step. "bt -no-filters" shows all."""
 
     CARRIERS = (
         "/usr/include/c++/",
         "Runtime/Export/InternalCalls.h",
-        "Host/ScriptingRuntime/CallEngine.h",
-        "Host/ScriptingRuntime/Class.h",
-        "Host/ScriptingRuntime/InternalCall.h",
+        "Runtime/Jobs/",
+        "Host/RunLoop.cpp",
+        "Host/ScriptingRuntime/",
     )
 
     def __init__(self):
@@ -172,7 +172,10 @@ class Road:
         gdb.frame_filters[self.name] = self
 
     def filter(self, frames):
-        return (Step(frame) for frame in frames if not (frame.filename() or "").startswith(self.CARRIERS))
+        return (Step(frame) for frame in frames if self.is_step(frame))
+
+    def is_step(self, frame):
+        return frame.inferior_frame().level() == 0 or not (frame.filename() or "").startswith(self.CARRIERS)
 
 
 Road()

@@ -123,6 +123,8 @@ struct CanvasRenderer : Component
     int32_t GetAbsoluteDepth() { return CallEngine<"QuarnEngine.CanvasRenderer::get_absoluteDepth", int32_t>(this); }
 };
 
+/// Finds out what a click meets: of all canvas renderers that contain the point, the one on the foremost canvas, and
+/// there the one with the greatest depth.
 struct RectTransformUtility
 {
     /// Without a camera, of an overlay.

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <tuple>
 #include <utility>
 
 namespace SoundKit
@@ -141,7 +142,7 @@ void Mixer::MixBlock(float* out)
     m_System.m_Streams->Wake();
 }
 
-/// The most important ones, and of equally important ones the loudest.
+/// The most important ones, of equally important ones the loudest, and of equally loud ones those that are heard now.
 void Mixer::ChooseRealChannels()
 {
     m_Candidates.clear();
@@ -154,11 +155,10 @@ void Mixer::ChooseRealChannels()
         const uint64_t search = NewSearch();
         for (Channel* channel : m_Candidates)
             channel->m_Audibility = channel->ComputeAudibility(search);
+        const auto getRank = [](const Channel* channel)
+        { return std::tuple(channel->m_Priority, -channel->m_Audibility, !channel->m_HasGains); };
         std::nth_element(m_Candidates.begin(), m_Candidates.begin() + ptrdiff_t(limit), m_Candidates.end(),
-                         [](const Channel* a, const Channel* b) {
-                             return a->m_Priority != b->m_Priority ? a->m_Priority < b->m_Priority
-                                                                   : a->m_Audibility > b->m_Audibility;
-                         });
+                         [&](const Channel* a, const Channel* b) { return getRank(a) < getRank(b); });
     }
     for (size_t i = 0; i < m_Candidates.size(); ++i)
         m_Candidates[i]->m_IsVirtual.store(i >= limit, std::memory_order_relaxed);

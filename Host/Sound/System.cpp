@@ -313,6 +313,11 @@ Result System::Update()
     return kOk;
 }
 
+std::unique_lock<std::recursive_mutex> System::LockMix()
+{
+    return m_Mixer ? std::unique_lock(m_Mixer->GetLock()) : std::unique_lock<std::recursive_mutex>();
+}
+
 ChannelGroup* System::GetMasterChannelGroup() const
 {
     return m_Mixer ? &m_Mixer->GetMaster() : nullptr;
@@ -603,6 +608,9 @@ Result System::Render(float* samples)
 {
     if (!m_Mixer || m_MixerThread)
         return kNotInitialized;
+    for (Channel* channel : m_Mixer->m_Playing)
+        if (channel->m_Source)
+            channel->m_Source->Prepare(); // the caller may be faster than any device
     m_Mixer->MixBlock(samples);
     return kOk;
 }

@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <memory>
+#include <mutex>
 #include <string>
 #include <vector>
 
@@ -150,6 +151,8 @@ public:
 
     /// Once a frame. Tells of channels that have ended, and of devices.
     Result Update();
+    /// Nothing is mixed meanwhile: what is changed together is heard together.
+    [[nodiscard]] std::unique_lock<std::recursive_mutex> LockMix();
     uint64_t GetDSPClock() const { return m_Clock.load(std::memory_order_relaxed); } ///< from any thread
 
     ChannelGroup* GetMasterChannelGroup() const;

@@ -230,6 +230,12 @@ public:
     explicit StreamSource(SoundContent& content) : m_Stream(*content.m_Stream), m_Length(content.m_Frames) {}
 
     uint32_t Read(float* frames, uint32_t count) override { return m_Stream.Read(frames, count); }
+    void Prepare() override
+    {
+        while (m_Stream.Decode())
+        {
+        }
+    }
     bool HasEnded() const override { return m_Stream.HasEnded(); }
     void SetLoop(bool loops) override { m_Stream.SetLoop(loops); }
     Result SetPosition(uint32_t frame) override { return m_Stream.Seek(frame) ? kOk : kNotReady; }

@@ -20,6 +20,8 @@ public:
 
     /// Fewer frames: it has ended, or is late.
     virtual uint32_t Read(float* frames, uint32_t count) = 0;
+    /// Waits until it isn't late.
+    virtual void Prepare() {}
     virtual bool HasEnded() const = 0;
     virtual void SetLoop(bool loops) {}
     virtual void SetBackwards(bool isBackwards) {}

@@ -186,9 +186,15 @@ double AudioManager::GetDSPTime() const
     return double(now - m_TimeBase) / GetOutputSampleRate();
 }
 
+double AudioManager::GetRunningDSPTime() const
+{
+    return m_FMODSystem ? double(GetDSPClock() - m_TimeBase) / GetOutputSampleRate() : 0;
+}
+
+/// The nearest frame: a time that stands for one may lie a hair before it.
 uint64_t AudioManager::DSPTimeToClock(double seconds) const
 {
-    return m_TimeBase + uint64_t(std::max(seconds, 0.0) * GetOutputSampleRate());
+    return m_TimeBase + uint64_t(std::max(seconds, 0.0) * GetOutputSampleRate() + 0.5);
 }
 
 /// Time stands still from the first reason to pause until there is none any more.
@@ -285,8 +291,12 @@ void AudioManager::FixedUpdate()
     ForEachMember(m_PlayingSources, &AudioSource::GetPlayingNode, [](AudioSource& source) { source.FixedUpdate(); });
 }
 
+/// Music of several sources keeps together.
 void AudioManager::StartScheduledSources()
 {
+    if (m_ScheduledSources.IsEmpty())
+        return;
+    const auto lock = m_FMODSystem->LockMix();
     while (AudioSource* source = m_ScheduledSources.GetFirst())
         source->StartScheduled(); // leaves the queue
 }

@@ -91,6 +91,7 @@ public:
     uint32_t GetDSPBufferSize() const;
     /// In seconds; stands still while all is paused.
     double GetDSPTime() const;
+    double GetRunningDSPTime() const; ///< doesn't: for sources that play on
     uint64_t DSPTimeToClock(double seconds) const;
 
     // --- The listener ---

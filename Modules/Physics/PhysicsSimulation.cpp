@@ -175,6 +175,7 @@ static void ForEachInterpolated(PhysicsSceneRecord& scene, Function function)
 static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Quaternionf& rotation)
 {
     entry.isShown = true;
+    entry.isOnItsWay = false;
     entry.shownPosition = position;
     entry.shownRotation = rotation;
     entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(position, rotation,
@@ -249,10 +250,12 @@ void InterpolateBodies(uint32_t handle)
                                 return;
                             const Rigidbody& body = *entry.body;
                             const PxTransform actor = body.GetActor()->getGlobalPose();
-                            const Pose pose = body.GetInterpolation() == kInterpolate
-                                                  ? Interpolate(entry, actor, part)
-                                                  : Extrapolate(body, actor, float(elapsed));
+                            const bool isBehind = body.GetInterpolation() == kInterpolate;
+                            const Pose pose =
+                                isBehind ? Interpolate(entry, actor, part) : Extrapolate(body, actor, float(elapsed));
                             ShowAt(entry, pose.position, pose.rotation);
+                            entry.isOnItsWay = true;
+                            entry.lag = isBehind ? (1 - part) * float(scene->lastSimulationDelta) : -float(elapsed);
                         });
     TakeControllersAlong(*scene);
 }

@@ -103,10 +103,10 @@ core::string DownloadHandlerAssetBundle::GetErrorMessage() const
 void DownloadHandlerAssetBundle::CompleteContent()
 {
     if (m_Stage == kLoading)
-        FetchBundle();
+        TakeBundle();
 }
 
-void DownloadHandlerAssetBundle::FetchBundle()
+void DownloadHandlerAssetBundle::TakeBundle()
 {
     m_Bundle = m_Operation->GetAssetBundle();
     if (m_Bundle.IsNull())
@@ -121,6 +121,6 @@ AssetBundle* DownloadHandlerAssetBundle::GetAssetBundle()
     if (m_Stage.compare_exchange_strong(stage, kLoading))
         m_Operation->LoadInBackground();
     if (m_Stage == kLoading)
-        FetchBundle();
+        TakeBundle();
     return m_Bundle;
 }

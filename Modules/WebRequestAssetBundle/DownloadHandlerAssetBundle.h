@@ -57,7 +57,7 @@ private:
 
     ~DownloadHandlerAssetBundle() override;
 
-    void FetchBundle();
+    void TakeBundle();
     /// Only the first time. The log gets the message behind `logged`.
     void Fail(const core::string& message, const char* logged, bool logsMessage = true);
 

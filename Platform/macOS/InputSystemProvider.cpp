@@ -1,5 +1,6 @@
 #include "Platform/macOS/InputSystemProvider.h"
 
+#include "Host/Clock.h"
 #include "Host/Desktop.h"
 #include "Host/GameControllers.h"
 #include "Host/Joysticks.h"
@@ -24,6 +25,17 @@ namespace
 {
 constexpr uint32_t kReset = MakeInputCode("RSET"), kSync = MakeInputCode("SYNC");
 
+uint64_t s_EventTicks; // of the event that is being told; 0: it happens now
+
+/// The package drops what is older than the last that it has heard.
+double GetEventTime(uint64_t ticks)
+{
+    static double s_Last;
+    const double age = ticks != 0 ? double(Host::GetClockTicks() - ticks) * 1e-9 : 0;
+    s_Last = std::max(s_Last, GetTimeSinceStartup() - age);
+    return s_Last;
+}
+
 /// One that the package knows by the format of its state.
 template <class State, uint32_t kFormat>
 class BuiltInDevice : public InputDeviceCallbacks
@@ -35,7 +47,7 @@ public:
     }
     void Send()
     {
-        m_Event.time = GetTimeSinceStartup();
+        m_Event.time = GetEventTime(s_EventTicks);
         GetInputSystemInterface()->QueueEvent(m_Event);
     }
     int64_t Reset()
@@ -510,6 +522,7 @@ void QueueInputSystemEvent(const Host::Event& event)
 {
     if (!IsStarted())
         return;
+    s_EventTicks = event.ticks;
     switch (event.type)
     {
     case Host::kLeftMouseDown:
@@ -543,13 +556,14 @@ void QueueInputSystemEvent(const Host::Event& event)
     default:
         break;
     }
+    s_EventTicks = 0;
 }
 
-void QueueTextInput(const std::u16string& text)
+void QueueTextInput(const std::u16string& text, uint64_t ticks)
 {
     if (IsStarted())
         for (const char16_t unit : text)
-            GetInputSystemInterface()->QueueTextEvent(s_Keyboard.GetID(), unit, GetTimeSinceStartup());
+            GetInputSystemInterface()->QueueTextEvent(s_Keyboard.GetID(), unit, GetEventTime(ticks));
 }
 
 void QueueIMECompositionForEvent(const std::u16string& composition)
@@ -558,12 +572,12 @@ void QueueIMECompositionForEvent(const std::u16string& composition)
         return;
     s_Keyboard.UpdateIMESelected();
     GetInputSystemInterface()->QueueCompositionEvent(s_Keyboard.GetID(), composition.data(),
-                                                     uint32_t(composition.size()), GetTimeSinceStartup());
+                                                     uint32_t(composition.size()), GetEventTime(0));
     struct : NativeInputEvent
     {
         uint32_t length;
         char16_t text[64];
-    } event = {{kInputEventCompositionString, sizeof(event), s_Keyboard.GetID(), GetTimeSinceStartup()}, 0, {}};
+    } event = {{kInputEventCompositionString, sizeof(event), s_Keyboard.GetID(), GetEventTime(0)}, 0, {}};
     event.length = uint32_t(std::min(composition.size(), std::size(event.text)));
     std::copy_n(composition.data(), event.length, event.text);
     GetInputSystemInterface()->QueueEvent(event);

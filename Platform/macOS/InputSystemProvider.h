@@ -14,8 +14,8 @@ void UpdateInputSystemDevices();
 
 void QueueInputSystemEvent(const Host::Event& event);
 
-/// What was typed.
-void QueueTextInput(const std::u16string& text);
+/// What was typed; for the time see Host::Event.
+void QueueTextInput(const std::u16string& text, uint64_t ticks = 0);
 /// What an input method has made so far; empty at the end.
 void QueueIMECompositionForEvent(const std::u16string& composition);
 

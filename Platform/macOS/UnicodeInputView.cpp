@@ -66,7 +66,7 @@ void UnicodeInputView::HandleKey(const Host::Event& event)
             if (event.keyCode != Host::kNoKeyCode)
                 GetInputManager().SetIMEIsSelected(false);
         }
-        QueueTextInput(event.characters);
+        QueueTextInput(event.characters, event.ticks);
     }
     QueueKeyEvent(inputEvent, event.characters);
 }

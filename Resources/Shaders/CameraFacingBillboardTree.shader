@@ -37,7 +37,6 @@ void main()
 #pragma include TreeDissolve.glsl
 #pragma include Fog.glsl
 uniform sampler2D _MainTex, _NormalTex;
-uniform vec4 _TerrainTreeLightDirections[4], _TerrainTreeLightColors[4];
 in vec4 tint;
 in vec3 right;
 in vec2 uv;
@@ -54,10 +53,7 @@ void main()
     {
         vec3 n = normalize(normal.xyz * 2.0 - 1.0), axis = normalize(right);
         n = axis * n.x + vec3(0.0, n.y, 0.0) + vec3(axis.z, 0.0, -axis.x) * n.z;
-        vec3 light = getLightAround(n);
-        for (int i = 0; i < 4; ++i)
-            light += _TerrainTreeLightColors[i].rgb * max(dot(n, _TerrainTreeLightDirections[i].xyz), 0.0);
-        color.rgb *= light;
+        color.rgb *= getTreeLight(n);
     }
     color.rgb = inFog(color.rgb);
 }

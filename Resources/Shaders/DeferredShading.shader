@@ -12,29 +12,11 @@
 #pragma keywords _ QUARN_HDR_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
-#pragma include ScreenQuad.glsl
-#ifdef EYE
-#define TO_VIEW quarn_StereoCameraInvProjection[EYE]
-#define TO_WORLD quarn_StereoCameraToWorld[EYE]
-#else
-uniform mat4 quarn_CameraInvProjection, quarn_CameraToWorld;
-#define TO_VIEW quarn_CameraInvProjection
-#define TO_WORLD quarn_CameraToWorld
-#endif
-flat out vec3 start;
-out vec3 way; // from there to what is one unit ahead
-flat out vec2 toNearness;
-void main()
-{
-    drawScreenQuad();
-    vec4 inView = TO_VIEW * vec4(in_POSITION0.xy * 2.0 - 1.0, -1, 1);
-    way = mat3(TO_WORLD) * vec3(inView.xy, -inView.z);
-    start = TO_WORLD[3].xyz;
-    toNearness = vec2(inView.w, TO_VIEW[2].w * 2.0);
-}
+#pragma include ScreenWay.glsl
+void main() { drawScreenQuadWithWay(); }
 #pragma fragment
-#pragma include StereoImage.glsl
-uniform IMAGE_SAMPLER _CameraDepthTexture, _CameraGBufferTexture0, _CameraGBufferTexture2;
+#pragma include ScreenPlace.glsl
+uniform IMAGE_SAMPLER _CameraGBufferTexture0, _CameraGBufferTexture2;
 uniform sampler2D _LightTextureB0;
 #ifdef POINT_COOKIE
 uniform samplerCube _LightTexture0;
@@ -43,17 +25,7 @@ uniform sampler2D _LightTexture0;
 #endif
 uniform mat4 quarn_WorldToLight;
 uniform vec4 _LightPos, _LightDir, _LightColor, _LightShadowData;
-flat in vec3 start;
-in vec3 way;
-flat in vec2 toNearness;
-in vec2 texCoord;
 out vec4 color;
-
-#ifdef METAL
-float getDepth(vec2 coord) { return 1.0 - texture(_CameraDepthTexture, inSlice(coord)).r; } // near things have the greater one
-#else
-float getDepth(vec2 coord) { return texture(_CameraDepthTexture, inSlice(coord)).r; }
-#endif
 
 #ifdef SHADOWS_SCREEN
 uniform IMAGE_SAMPLER _ShadowMapTexture;
@@ -89,8 +61,8 @@ float withBakedShadow(float drawn, vec3 place, float depth) { return drawn; }
 
 void main()
 {
-    float depth = 1.0 / (toNearness.x + toNearness.y * getDepth(texCoord));
-    vec3 place = start + way * depth;
+    vec4 found = findPlace();
+    vec3 place = found.xyz;
     vec3 normal = normalize(texture(_CameraGBufferTexture2, inSlice(texCoord)).xyz * 2.0 - 1.0);
     vec4 inLight = quarn_WorldToLight * vec4(place, 1);
 #if defined(DIRECTIONAL) || defined(DIRECTIONAL_COOKIE)
@@ -108,7 +80,7 @@ void main()
 #elif defined(DIRECTIONAL_COOKIE)
     falloff *= textureLod(_LightTexture0, inLight.xy, 0.0).a;
 #endif
-    float shadow = withBakedShadow(getShadow(place), place, depth);
+    float shadow = withBakedShadow(getShadow(place), place, found.w);
     float light = max(dot(normal, normalize(toLight)), 0.0) * falloff * shadow;
     color = vec4(texture(_CameraGBufferTexture0, inSlice(texCoord)).rgb * _LightColor.rgb * light, 0);
 #ifndef QUARN_HDR_ON

@@ -26,8 +26,8 @@ void main()
 #pragma fragment
 #pragma include TerrainSurface.glsl
 #pragma include Fog.glsl
-#pragma include ColorSpace.glsl
-uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+#pragma include LightAround.glsl
+uniform vec4 _WorldSpaceLightPos0, _LightColor0, _LightShadowData;
 #pragma include BakedLight.glsl
 #pragma include ShadowFade.glsl
 #pragma include ImageShadow.glsl
@@ -37,16 +37,16 @@ out vec4 color;
 void main()
 {
     cutHoles(uv);
-    vec4 n = vec4(normalize(normal), 1);
-    vec3 sun = _LightColor0.rgb * max(dot(n.xyz, _WorldSpaceLightPos0.xyz), 0.0);
+    vec3 n = normalize(normal);
+    vec3 sun = _LightColor0.rgb * max(dot(n, _WorldSpaceLightPos0.xyz), 0.0);
     float shadow = getImageShadow(), fade = 1.0;
 #ifdef SHADOWS_SCREEN
     fade = getShadowFade(place, getDepth());
 #endif
 #ifdef LIGHTMAP_ON
-    vec3 light = getBakedLightAndSun(lightmapCoord, n.xyz, sun, shadow, fade);
+    vec3 light = getBakedLightAndSun(lightmapCoord, n, sun, shadow, fade);
 #else
-    vec3 light = fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0))) + sun * shadow;
+    vec3 light = getLightAround(n) + sun * shadow;
 #endif
     vec3 surface = getSurface(uv) * light;
     color = vec4(mix(quarn_FogColor.rgb * getShare(uv), surface, getClearness()), 1);

@@ -1,8 +1,10 @@
-// The light that comes from everywhere.
-#pragma include ColorSpace.glsl
-uniform vec4 quarn_SHAr, quarn_SHAg, quarn_SHAb;
-vec3 getLightAround(vec3 normal)
+// The light on trees that are drawn as pictures: what comes from everywhere, and the first lights that shine from afar.
+#pragma include LightAround.glsl
+uniform vec4 _TerrainTreeLightDirections[4], _TerrainTreeLightColors[4];
+vec3 getTreeLight(vec3 normal)
 {
-    vec4 n = vec4(normal, 1);
-    return fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
+    vec3 light = getLightAround(normal);
+    for (int i = 0; i < 4; ++i)
+        light += _TerrainTreeLightColors[i].rgb * max(dot(normal, _TerrainTreeLightDirections[i].xyz), 0.0);
+    return light;
 }

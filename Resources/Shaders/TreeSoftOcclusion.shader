@@ -28,7 +28,7 @@ void main()
     uv = in_TEXCOORD0;
 }
 #pragma fragment
-#pragma include TreeLight.glsl
+#pragma include LightAround.glsl
 #pragma include TreeDissolve.glsl
 #pragma include Fog.glsl
 #pragma include ImageShadow.glsl

@@ -21,7 +21,7 @@ void main()
 #pragma fragment
 #pragma include TreeLight.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _Color, _TerrainTreeLightDirections[4], _TerrainTreeLightColors[4];
+uniform vec4 _Color;
 uniform float _HalfOverCutoff;
 in vec3 normal;
 in vec2 uv;
@@ -32,8 +32,5 @@ void main()
     color.a *= _HalfOverCutoff;
     if (color.a < 0.5)
         discard;
-    vec3 n = normalize(normal), light = getLightAround(n);
-    for (int i = 0; i < 4; ++i)
-        light += _TerrainTreeLightColors[i].rgb * max(dot(n, _TerrainTreeLightDirections[i].xyz), 0.0);
-    color = vec4(color.rgb * light, 1);
+    color = vec4(color.rgb * getTreeLight(normalize(normal)), 1);
 }

@@ -40,6 +40,13 @@ void DisableBeforeDestruction(const Object& object)
             static_cast<Behaviour*>(behaviour)->SetEnabled(false);
 }
 
+/// Scripts don't know the flag that guards what the engine still needs: it stays.
+void SetHideFlags(Object& object, uint32_t hideFlags)
+{
+    constexpr uint32_t kGuard = kHideFlagIsResetting;
+    object.SetHideFlags((hideFlags & ~kGuard) | (object.GetHideFlags() & kGuard));
+}
+
 void Destroy(Object* object, float delay)
 {
     if (object && delay <= 0)
@@ -65,7 +72,7 @@ const CoreInternalCalls s_Calls(
                          [] { return int32_t(Object::GetInstanceIDOffset()); });
         BindInternalCall<&CurrentThread::IsMainThread>("QuarnEngine.Object::CurrentThreadIsMainThread");
         BindInternalCall<&Object::GetHideFlags>("QuarnEngine.Object::get_hideFlags");
-        BindInternalCall<&Object::SetHideFlags>("QuarnEngine.Object::set_hideFlags");
+        BindInternalCall<&SetHideFlags>("QuarnEngine.Object::set_hideFlags");
         BindInternalCall<&Object::IsPersistent>("QuarnEngine.Object::IsPersistent");
         BindInternalCall<&Object::GetName>("QuarnEngine.Object::GetName");
         BindInternalCall<&Object::SetName>("QuarnEngine.Object::SetName");

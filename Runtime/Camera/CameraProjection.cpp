@@ -306,7 +306,9 @@ void Camera::CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f
         kFarPlane = 5
     };
     ExtractProjectionPlanes(worldToClip, planes);
-    if (!m_ImplicitCullingMatrix || !(m_ImplicitWorldToCameraMatrix || forceExact))
+    // Where the near plane is slanted, as in mirrors, the matrix has a far plane that says nothing of distances.
+    const bool isSlanted = IsObliqueProjection(GetProjectionMatrix());
+    if (!m_ImplicitCullingMatrix || !(m_ImplicitWorldToCameraMatrix || forceExact || isSlanted))
     {
         base = planes[kFarPlane].distance - farDistance;
         return;
@@ -315,7 +317,8 @@ void Camera::CalculateFarPlaneCullingPlanes(Plane (&planes)[6], const Matrix4x4f
     const Matrix4x4f cameraToWorld = GetCameraToWorldMatrix();
     const Vector3f backward = NormalizeSafe(cameraToWorld.GetAxis(2));
     const float position = Dot(backward, cameraToWorld.GetPosition());
-    planes[kNearPlane] = {-backward, position - m_NearClip};
+    if (!isSlanted)
+        planes[kNearPlane] = {-backward, position - m_NearClip};
     planes[kFarPlane] = {backward, farDistance - position};
     base = -position;
 }

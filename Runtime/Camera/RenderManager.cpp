@@ -357,6 +357,9 @@ void RenderManager::RenderWithScriptablePipeline(const dynamic_array<int32_t>& c
         return;
     UpdateRendererScene();
     ExecuteScriptableRenderLoop(cameras);
+    for (const int32_t cameraID : cameraIDs)
+        if (const Camera* camera = PPtr<Camera>(cameraID); camera && IsShownOn(*camera, display))
+            KeptForTurn::EndTurn(*camera);
     GetRendererScene().ApplyPendingChanges();
 }
 

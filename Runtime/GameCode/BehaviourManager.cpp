@@ -20,37 +20,38 @@ void BehaviourManager::IntegrateLists()
 }
 
 /// Has memory bring what scripts begin with, while others run. One thing leads to the next: the behaviour to its game
-/// object, that to its transform, and that to its values. So the last in line gets the first of these.
+/// object, that to its transform, and that to its values. So each gets the next of these whenever a script has run.
 static void PrefetchNext(const IntrusiveList<Behaviour>& waiting)
 {
     const auto end = waiting.end();
     const auto getNext = [&](auto place) { return place == end ? end : ++place; };
-    constexpr int kFetched = 3; // those before have all. What jobs wrote last takes longer than a script or two
-    auto first = waiting.begin();
+    constexpr int kFetched = 3; // they have all of it: what jobs wrote last takes longer to come than a script or two
+    auto needsValues = waiting.begin();
     for (int i = 0; i < kFetched; ++i)
-        first = getNext(first);
-    const auto second = getNext(first), third = getNext(second), fourth = getNext(third);
+        needsValues = getNext(needsValues);
+    const auto needsTransform = getNext(needsValues), needsGameObject = getNext(needsTransform);
+    const auto isNew = getNext(needsGameObject);
     const auto getTransform = [&](auto place) -> const Transform*
     {
         const GameObject* const gameObject = place != end ? (*place).GetGameObjectPtr() : nullptr;
         return gameObject ? gameObject->GetTransform() : nullptr;
     };
-    if (const Transform* const transform = getTransform(first); transform && transform->HasHierarchy())
+    if (const Transform* const transform = getTransform(needsValues); transform && transform->HasHierarchy())
     {
         constexpr size_t kSmallHierarchy = 256;
         PrefetchForWriting<kSmallHierarchy>(transform->GetTransformAccessUnsynced().hierarchy);
         Prefetch<1>(transform->GetScriptingHandle().GetKeptAlive());
     }
-    if (const Transform* const transform = getTransform(second))
+    if (const Transform* const transform = getTransform(needsTransform))
         Prefetch<64>(transform);
-    if (third != end)
+    if (needsGameObject != end)
     {
-        Prefetch<64>((*third).GetGameObjectPtr());
-        Prefetch<64>((*third).GetScriptingHandle().GetKeptAlive());
+        Prefetch<64>((*needsGameObject).GetGameObjectPtr());
+        Prefetch<64>((*needsGameObject).GetScriptingHandle().GetKeptAlive());
     }
     // Most are scripts, which lie that far around their node. An iterator is no more than the node's address.
     constexpr size_t kBefore = 160, kBehind = 152;
-    Prefetch<kBefore + kBehind>(std::bit_cast<const char*>(fourth) - kBefore);
+    Prefetch<kBefore + kBehind>(std::bit_cast<const char*>(isNew) - kBefore);
 }
 
 void BehaviourManager::UpdateAll(void (Behaviour::*operation)())

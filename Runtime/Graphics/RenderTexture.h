@@ -5,6 +5,8 @@
 #include "Runtime/Graphics/RenderTextures/RenderTextureDesc.h"
 #include "Runtime/Graphics/Texture.h"
 
+#include <optional>
+
 enum StereoEye : uint32_t;
 
 /// What shaders can read of a render texture. Scripts use the numbers.
@@ -131,8 +133,9 @@ public:
     // --- Surfaces ---
 
     bool IsCreated() const { return m_ColorSurface || m_DepthSurface; }
-    /// Makes them, unless they are there. False, with an error in the log, when the device can't.
-    bool Create() { return CreateSurfaces(nullptr, nullptr, true); }
+    /// Makes them, unless they are there. False when the device can't. The log says why, once for a description: cameras
+    /// try it in each frame.
+    bool Create() { return m_RefusedDesc != m_Desc && CreateSurfaces(nullptr, nullptr, true); }
     /// The given ones may lend their memory. Only a description that has passed ValidateDesc need not do it again.
     bool CreateSurfaces(const RenderSurfaceBase* sharedColor, const RenderSurfaceBase* sharedDepth, bool validates);
     /// It has no surfaces afterwards, and can be created again. If it is drawn into, the back buffer takes its place.
@@ -254,6 +257,7 @@ private:
     static inline IntrusiveList<RenderTexture> s_RenderTextures; // all that are awake
 
     RenderTextureDesc m_Desc;
+    std::optional<RenderTextureDesc> m_RefusedDesc;
     TextureID m_SecondaryTexID;              // of the depth, beside colours
     TextureID m_StencilTexID = kNoTextureID; // taken on first need
     RenderSurfaceHandle m_ColorSurface = nullptr;

@@ -106,7 +106,8 @@ void ConvertToEquirect(RenderTexture& self, RenderTexture* target, StereoEye eye
 void BindOperations()
 {
     BindInternalCall<&Create>(RENDER_TEXTURE "::Internal_Create");
-    BindInternalCall<&RenderTexture::Create>(RENDER_TEXTURE "::Create");
+    BindInternalCall(RENDER_TEXTURE "::Create",
+                     [](RenderTexture& self) { return self.CreateSurfaces(nullptr, nullptr, true); });
     BindInternalCall<&RenderTexture::Release>(RENDER_TEXTURE "::Release");
     BindInternalCall<&RenderTexture::IsCreated>(RENDER_TEXTURE "::IsCreated");
     BindInternalCall(RENDER_TEXTURE "::GetActive", [] { return RenderTexture::GetActive(); });

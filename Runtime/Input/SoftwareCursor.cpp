@@ -31,11 +31,11 @@ void DrawSoftwareCursor(int32_t display)
     const Texture2D* texture = GetSoftwareCursorTexture();
     if (!texture || !IsCursorSeen(GetScreenManager()))
         return;
-    BeginOverlay();
     int32_t displayOfMouse;
     const Vector2f mouse = GetMousePosition(displayOfMouse);
     if (display != displayOfMouse)
         return;
+    BeginOverlay();
     GfxDevice& device = *GetGfxDevice();
     const SavedDeviceMatrices saved(device);
     SetupDisplayPixelViewport(device, display);

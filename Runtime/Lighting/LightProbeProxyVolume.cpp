@@ -268,7 +268,8 @@ void LightProbeProxyVolume::PrepareTextures(TexturePair& textures, const char* n
     const auto suits = [&](const Texture3D* texture)
     {
         return texture && texture->GetDataWidth() == int(4 * width) && texture->GetDataHeight() == int(height) &&
-               texture->GetSliceCount() == int(depth) && texture->GetStoredGraphicsFormat() == m_Format;
+               texture->GetSliceCount() == int(depth) && texture->GetStoredGraphicsFormat() == m_Format &&
+               texture->GetIsReadable(); // scripts find it among all textures, and may drop its pixels
     };
     if (std::all_of(std::begin(textures), std::end(textures), suits))
         return;

@@ -226,7 +226,7 @@ AssetMarker::Role AssetMarker::GetRole(Object& object)
     const AssetBundleModuleInterface* bundles = GetAssetBundleModuleInterface();
     if (bundles && bundles->IsAssetBundle(object.GetType()))
         return kUntouched;
-    if (object.HasHideFlag(kHideFlagDontUnload))
+    if (object.HasHideFlag(kHideFlagDontUnload) || object.HasHideFlag(kHideFlagIsResetting))
         return kRoot;
     if (object.IsPersistent())
         return kUnusedUnlessReached;

@@ -95,11 +95,14 @@ vec3 getLight(vec4 n, vec3 sun)
     return pow(light.rgb * light.a * quarn_DynamicLightmap_HDR.x, vec3(quarn_DynamicLightmap_HDR.y)) + sun * getImageShadow();
 }
 #else
+#pragma include ../../Resources/Shaders/ProbeVolume.glsl
+uniform vec4 quarn_OcclusionMaskSelector;
 flat in vec4 redAround, greenAround, blueAround;
 vec3 getLight(vec4 n, vec3 sun)
 {
-    vec3 around = fromLinear(max(vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)), vec3(0)));
-    return around + sun * getImageShadow();
+    vec3 around = getProbeLight(place, n, vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)));
+    float shadow = min(getImageShadow(), getProbeShadow(place, quarn_OcclusionMaskSelector));
+    return fromLinear(max(around, vec3(0))) + sun * shadow;
 }
 #endif
 uniform samplerCube quarn_SpecCube0, quarn_SpecCube1;
@@ -107,20 +110,13 @@ uniform vec4 quarn_SpecCube0_HDR, quarn_SpecCube0_BoxMin, quarn_SpecCube0_BoxMax
 uniform vec4 quarn_SpecCube1_HDR, quarn_SpecCube1_BoxMin, quarn_SpecCube1_BoxMax, quarn_SpecCube1_ProbePosition;
 uniform vec4 _EmissionColor;
 uniform float _Mirror;
-// What is reflected may stand on the walls of the probe's box.
-vec3 seenFromProbe(vec3 direction, vec4 probe, vec3 boxMin, vec3 boxMax)
-{
-    if (probe.w <= 0.0)
-        return direction;
-    vec3 ways = (mix(boxMin, boxMax, greaterThan(direction, vec3(0))) - place) / direction;
-    return place + direction * min(min(ways.x, ways.y), ways.z) - probe.xyz;
-}
+#pragma include ../../Resources/Shaders/ProbeReflection.glsl
 vec3 getReflection(vec3 n)
 {
     vec3 direction = reflect(sight, n);
-    vec3 first = seenFromProbe(direction, quarn_SpecCube0_ProbePosition, quarn_SpecCube0_BoxMin.xyz,
+    vec3 first = seenFromProbe(place, direction, quarn_SpecCube0_ProbePosition, quarn_SpecCube0_BoxMin.xyz,
                                quarn_SpecCube0_BoxMax.xyz);
-    vec3 second = seenFromProbe(direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
+    vec3 second = seenFromProbe(place, direction, quarn_SpecCube1_ProbePosition, quarn_SpecCube1_BoxMin.xyz,
                                 quarn_SpecCube1_BoxMax.xyz);
     return mix(texture(quarn_SpecCube1, second).rgb * quarn_SpecCube1_HDR.x,
                texture(quarn_SpecCube0, first).rgb * quarn_SpecCube0_HDR.x, quarn_SpecCube0_BoxMin.w);
@@ -175,7 +171,7 @@ void main()
 uniform vec4 _MainTex_ST;
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
-out vec3 normal;
+out vec3 place, normal;
 out vec2 texCoord;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
@@ -184,19 +180,21 @@ out vec2 lightmapCoord;
 void main()
 {
     SELECT_EYE
+    place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
 #endif
-    gl_Position = quarn_MatrixVP * (TO_WORLD * vec4(in_POSITION0, 1));
+    gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
 #pragma fragment
 #extension GL_ARB_explicit_attrib_location : require
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color, _EmissionColor, quarn_SHAr, quarn_SHAg, quarn_SHAb;
-in vec3 normal;
+uniform float _Mirror;
+in vec3 place, normal;
 in vec2 texCoord;
 layout(location = 0) out vec4 surface;
 layout(location = 1) out vec4 reflection;
@@ -211,16 +209,18 @@ uniform vec4 quarn_ProbesOcclusion;
 in vec2 lightmapCoord;
 vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz); }
 #else
+#pragma include ../../Resources/Shaders/ProbeVolume.glsl
 vec3 getSurroundings(vec4 n)
 {
-    return fromLinear(max(vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)), vec3(0)));
+    vec3 around = getProbeLight(place, n, vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)));
+    return fromLinear(max(around, vec3(0)));
 }
 #endif
 void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
-    surface = texture(_MainTex, texCoord) * _Color;
-    reflection = vec4(0);
+    surface = texture(_MainTex, texCoord) * _Color * vec4(vec3(1.0 - _Mirror), 1);
+    reflection = vec4(_Mirror);
     direction = vec4(n * 0.5 + 0.5, 1);
     light = vec4(surface.rgb * getSurroundings(vec4(n, 1)) + _EmissionColor.rgb, 1);
 #ifndef QUARN_HDR_ON
@@ -230,7 +230,7 @@ void main()
 #ifdef LIGHTMAP_ON
     bakedShadows = texture(quarn_ShadowMask, lightmapCoord);
 #else
-    bakedShadows = quarn_ProbesOcclusion;
+    bakedShadows = hasProbeVolume() ? readProbeVolume(place, 3) : quarn_ProbesOcclusion;
 #endif
 #endif
 }
@@ -264,6 +264,7 @@ void main()
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 uniform sampler2D _MainTex;
 uniform vec4 _Color;
+uniform float _Mirror;
 in vec3 place, normal;
 in vec2 texCoord, lightmapCoord;
 out vec4 color;
@@ -271,7 +272,7 @@ void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
     vec3 light = getLampLight(place, n, getBakedShadow(lightmapCoord)) * getClearness();
-    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * light, 0);
+    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * light * (1.0 - _Mirror), 0);
 }
 
 // Its shadow, and how far away it is from cameras that ask

@@ -18,16 +18,17 @@ GameData::ShaderDescription ReadEngineShader(const std::string& file)
 
 Shader& AddEngineShader(const char* file)
 {
-    static std::map<std::string, GameData::StoredObject> s_Shaders; // many tests take the same ones
-    auto place = s_Shaders.find(file);
-    if (place == s_Shaders.end())
-        place = s_Shaders.emplace(file, GameData::Shader(ReadEngineShader(file))).first;
-    return AddShader(place->second);
+    return AddShaderFile("Resources/Shaders/" + std::string(file) + ".shader");
 }
 
 Shader& AddShaderFile(const std::string& path)
 {
-    return AddShader(GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/" + path));
+    static std::map<std::string, GameData::StoredObject> s_Shaders; // many tests take the same ones
+    auto place = s_Shaders.find(path);
+    if (place == s_Shaders.end())
+        place =
+            s_Shaders.emplace(path, GameData::Shader(GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/" + path))).first;
+    return AddShader(place->second);
 }
 
 Shader& AddShader(const GameData::ShaderDescription& description)

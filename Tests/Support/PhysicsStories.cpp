@@ -75,6 +75,7 @@ struct Twist
 {
     const char* name = "";
     uint32_t exceptions = 0;
+    void (*beforeChange)(PhysicsStage&) = &Nothing;
     void (*beforeStep)(PhysicsStage&) = &Nothing;
     void (*afterStep)(PhysicsStage&) = &Nothing;
     void (*atRest)(PhysicsStage&) = &Nothing;
@@ -107,6 +108,14 @@ void ShowFrame(PhysicsStage&)
     InterpolateBodies(GetDefaultPhysicsScene());
 }
 
+/// As large worlds do it, with all that is in them, in the midst of their motion. There and back.
+void MoveWorld(PhysicsStage& stage)
+{
+    Transform& root = *stage.GetRoot().GetTransform();
+    root.SetPosition(Vector3f(16, 0, 0) - root.GetPosition());
+    SyncTransforms();
+}
+
 void SwitchOffAndOn(GameObject& gameObject)
 {
     if (!gameObject.IsSelfActive())
@@ -119,6 +128,7 @@ constexpr Twist kTwists[] = {
     {.name = "all are kept awake", .exceptions = kChangedByWaking, .beforeStep = &KeepAwake},
     {.name = "all are asked where they are", .beforeStep = &Ask},
     {.name = "all are shown between steps", .beforeStep = &BeginFrame, .afterStep = &ShowFrame},
+    {.name = "the world's origin moves", .exceptions = kChangedByWaking, .beforeChange = &MoveWorld},
     {.name = "clones take over",
      .exceptions = kChangedByWaking | kChangedByCloning,
      .atRest = [](PhysicsStage& stage) { stage.ReplaceByClone(); }},
@@ -202,6 +212,7 @@ struct Place
 {
     std::string what;
     Vector3f position;
+    bool isRocking; // about to tip to one side or the other, where it may have gone to sleep as well
 };
 
 /// Two things are in one place: which way they are pushed out is a matter of luck.
@@ -247,6 +258,7 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
     std::vector<Vector3f> last(stage.GetCount()); // before the last step
     for (const Event& event : events)
     {
+        twist.beforeChange(stage);
         event.change.make(stage, stage.Get(event.thing), event.amount);
         if (IsAnyoneSqueezed(stage, 0.05f))
             break;
@@ -269,8 +281,10 @@ std::vector<Place> Play(const std::vector<Event>& events, const PhysicsPlot& plo
         for (size_t i = 0; i < stage.GetCount(); ++i)
         {
             const Vector3f position = stage.Get(i).GetTransform()->GetPosition();
-            places.push_back({stage.GetName(i) + time, position});
-            isAtRest &= position.y < kAbyss || Magnitude(position - last[i]) < 1e-4f;
+            const float way = Magnitude(position - last[i]);
+            places.push_back({stage.GetName(i) + time, position - stage.GetRoot().GetTransform()->GetPosition(),
+                              way > 1e-4f && way < 1e-3f});
+            isAtRest &= position.y < kAbyss || way < 1e-4f;
         }
         if (isAtRest)
             twist.atRest(stage);
@@ -285,6 +299,8 @@ std::string FindDifference(const std::vector<Place>& plain, const std::vector<Pl
     {
         const Vector3f &a = plain[i].position, &b = twisted[i].position;
         const float distance = plot.onlyHeights ? std::abs(a.y - b.y) : Magnitude(a - b);
+        if (plain[i].isRocking || twisted[i].isRocking)
+            return "";
         if (distance < plot.tolerance || (a.y < kAbyss && b.y < kAbyss))
             continue;
         char text[200];

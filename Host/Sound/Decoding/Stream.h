@@ -12,8 +12,9 @@ class SoundContent;
 
 /// Decodes a sound ahead of the mixer, which only takes what is there.
 ///
-/// The stream thread calls Decode, the mixer thread Read. What changes the place needs both to keep away: it waits for
-/// the mixer's lock, which the caller holds, and gives up when the decoder is busy, since that may wait for a file.
+/// The stream thread calls Decode, as does whoever can wait for it, and the mixer thread Read. What changes the place
+/// needs both to keep away: it waits for the mixer's lock, which the caller holds, and gives up when the decoder is
+/// busy, since that may wait for a file.
 class Stream
 {
 public:

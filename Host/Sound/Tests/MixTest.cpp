@@ -223,6 +223,39 @@ TEST_F(MixTest, MixesTheMostImportantChannels)
     EXPECT_EQ(system.PlaySound(*sound, false, &none), kNoFreeChannel);
 }
 
+/// Which of several equal sounds are heard is a matter of taste, but not a new one with every shot.
+TEST_F(MixTest, EqualSoundsDoNotTakeTurns)
+{
+    system.SetSoftwareChannels(8);
+    std::vector<Channel*> voices;
+    const auto getHeard = [&]
+    {
+        std::vector<bool> heard;
+        for (const Channel* voice : voices)
+            heard.push_back(!voice->IsVirtual());
+        return heard;
+    };
+    std::vector<Channel*> shots = {PlayLevel()};
+    for (int i = 0; i < 12; ++i)
+        voices.push_back(PlayLevel());
+    Render(1);
+    const std::vector<bool> before = getHeard();
+    for (int i = 0; i < 10; ++i)
+    {
+        shots.push_back(PlayLevel());
+        shots.back()->SetVolume(0.5f);
+        Render(1);
+        EXPECT_EQ(getHeard(), before) << i;
+    }
+    for (Channel* shot : shots)
+    {
+        shot->Stop();
+        Render(1);
+        for (size_t i = 0; i < voices.size(); ++i)
+            EXPECT_TRUE(!before[i] || getHeard()[i]) << i;
+    }
+}
+
 /// One that fell silent for others leaves no trace in the next sound on its channel.
 TEST_F(MixTest, SoundsBeginAtOnceWhereOthersWereUnheard)
 {

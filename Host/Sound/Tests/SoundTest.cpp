@@ -127,13 +127,10 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
             std::this_thread::yield();
         channel->SetPaused(false);
 
-        std::vector<float> mix = Render(8);
-        const auto isHeard = [](float sample) { return sample != 0; };
-        while (isStream && std::ranges::none_of(mix, isHeard)) // it is decoded while time passes
-            mix = Render(8);
+        const std::vector<float> mix = Render(8);
         int64_t frame = start;
         bool hasEnded = false;
-        for (size_t i = 0; i < 8 * kBlock && !isStream; ++i)
+        for (size_t i = 0; i < 8 * kBlock; ++i)
         {
             float expected = 0;
             if (!hasEnded && isBackwards)
@@ -151,10 +148,6 @@ TEST_F(SoundKitTest, LoopsTurnsAndSeeks)
                     loops ? void(frame = loopStart) : void(hasEnded = true);
             }
             ASSERT_NEAR(mix[2 * i], expected * std::sqrt(0.5f), 1e-6) << round << ", " << i;
-        }
-        if (isStream && !loops)
-        {
-            EXPECT_NEAR(*std::ranges::find_if(mix, isHeard), ramp.samples[start] * std::sqrt(0.5f), 1e-6);
         }
         sound->Release();
         Render(1); // it fades

@@ -159,6 +159,17 @@ static void LogLoadError(NavMeshStatus status, size_t tile)
         LogError("Loading NavMesh tile #%d failed. Error code: %x", int32_t(tile), status);
 }
 
+NavMeshBuildSettings NavMeshManager::GetSurfaceSettings(const NavMeshBuildSettings& built)
+{
+    NavMeshBuildSettings settings = built;
+    if (const NavMeshBuildSettings* project = GetNavMeshProjectSettings().GetSettingsByID(built.agentTypeID))
+    {
+        settings.agentRadius = project->agentRadius;
+        settings.agentClimb = project->agentClimb;
+    }
+    return settings;
+}
+
 int32_t NavMeshManager::LoadData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation)
 {
     NavMesh& navMesh = m_World->navMesh;
@@ -166,13 +177,8 @@ int32_t NavMeshManager::LoadData(NavMeshData& data, const Vector3f& position, co
     m_DefaultQueryExtents = {built.agentRadius, built.agentHeight, built.agentRadius};
     m_DefaultLinkQueryExtents = {built.agentRadius, built.agentClimb, built.agentRadius};
 
-    NavMeshBuildSettings settings = built;
-    if (const NavMeshBuildSettings* project = GetNavMeshProjectSettings().GetSettingsByID(built.agentTypeID))
-    {
-        settings.agentRadius = project->agentRadius;
-        settings.agentClimb = project->agentClimb;
-    }
-    NavMeshDataInstance instance{navMesh.AddSurface(data.m_NavMeshTiles.size(), settings, position, rotation), &data};
+    NavMeshDataInstance instance{
+        navMesh.AddSurface(data.m_NavMeshTiles.size(), GetSurfaceSettings(built), position, rotation), &data};
     for (const NavMeshTileData& tile : data.m_NavMeshTiles)
     {
         NavMeshPolyRef ref = 0;

@@ -212,6 +212,8 @@ private:
     int32_t AddSceneData(NavMeshData& data);
     void FindLostSceneData();
     bool SetUpCrowd();
+    /// How the ground of these data lies in the mesh. Links reach as far as the project says.
+    static NavMeshBuildSettings GetSurfaceSettings(const NavMeshBuildSettings& built);
     int32_t LoadData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation);
     void UnloadInstance(NavMeshDataInstance& instance);
     void LoadLinks(NavMeshDataInstance& instance, const Vector3f& position, const Quaternionf& rotation);

@@ -28,6 +28,7 @@ IMPLEMENT_OBJECT_TRANSFER(NavMeshSettings)
 
 // --- The one manager ---
 
+/// Lives as long as the class is known, and has its turns in each frame: WorldUpdate.cpp tells of them.
 static NavMeshManager* s_Manager;
 
 NavMeshManager& GetNavMeshManager()

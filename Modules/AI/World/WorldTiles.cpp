@@ -91,8 +91,8 @@ void NavMeshManager::UpdateNavMeshData(int32_t surfaceId, const NavMeshBuildSett
     NavMeshDataInstance* instance = FindInstance(surfaceId);
     if (!instance)
         return;
+    m_World->navMesh.SetSurfaceSettings(surfaceId, GetSurfaceSettings(settings)); // links look for the new tiles by it
     SyncTileIndices(*instance);
-    m_World->navMesh.SetSurfaceSettings(surfaceId, settings);
 
     Vector3f position;
     Quaternionf rotation;

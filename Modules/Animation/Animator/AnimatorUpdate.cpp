@@ -21,7 +21,7 @@
 class AnimatorUpdate
 {
 public:
-    AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass);
+    AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass, bool timePasses = true);
 
     void RunFirstPass();
     void RunSecondPass();
@@ -89,7 +89,7 @@ private:
     std::vector<Job> m_Jobs;
 };
 
-AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass)
+AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool isFirstPass, bool timePasses)
 {
     static uint32_t s_LastStep = 0;
     const uint32_t step = ++s_LastStep;
@@ -112,7 +112,7 @@ AnimatorUpdate::AnimatorUpdate(std::span<PlayableOutput* const> outputs, bool is
         {
             animator->m_Sources.clear();
             Job& job = m_Jobs.emplace_back(*animator);
-            job.input.deltaTime = float(output.GetGraph().GetLastGameDelta());
+            job.input.deltaTime = timePasses ? float(output.GetGraph().GetLastGameDelta()) : 0;
             job.input.needsRootMotion =
                 animator->m_ApplyRootMotion || animator->m_HasStateMoveBehaviours || animator->SupportsOnAnimatorMove();
         }
@@ -537,19 +537,22 @@ void Animator::OnVisibilityChanged(bool isVisible)
         return;
     AvatarMemory& memory = m_Rig->avatar.memory;
     const bool isFirst = std::exchange(memory.isFirstEvaluation, true);
-    bool hasAdvanced = false;
-    if (isFirst || m_CullingMode == kAnimatorCullsCompletely) // it has stood still, whatever it was told meanwhile
+    bool standsStill = false; // controllers catch up with what they were told meanwhile, but no time passes
+    if (isFirst || m_CullingMode == kAnimatorCullsCompletely)
         ForEachController(
             [&](AnimatorControllerPlayable& playable)
             {
                 playable.Advance(0);
-                hasAdvanced = true;
+                standsStill = true;
             });
     dynamic_array<PlayableOutput*> outputs(kMemTempAlloc);
     for (AnimationPlayableOutput* output : m_Outputs)
         outputs.push_back(output);
     const std::span<PlayableOutput* const> span(outputs.data(), outputs.size());
-    if (isFirst || hasAdvanced)
-        UpdateAnimatorsFirstPass(span);
+    if (isFirst || standsStill)
+    {
+        const PlayableGraphWalk walk;
+        AnimatorUpdate(span, true, !standsStill).RunFirstPass();
+    }
     UpdateAnimatorsSecondPass(span);
 }

@@ -65,8 +65,8 @@ void TargetMatch::Apply(const AnimatorControllerPlayable* playable, AvatarInstan
 
     const AvatarInput& input = avatar.input;
     const float step = state.length > 0 ? input.deltaTime / state.length : 0;
-    const float left = std::max(input.targetTime - (state.normalizedTime - step), 0.0F);
-    const float share = m_IsFinishing || left == 0 ? 1 : std::clamp(step / left, 0.0F, 1.0F);
+    const float left = input.targetTime - state.normalizedTime; // after this step
+    const float share = m_IsFinishing || left <= 0 ? 1 : std::clamp(step / (left + step), 0.0F, 1.0F);
 
     xform part = avatar.output->motion.motionX;
     if (m_IsFinishing)

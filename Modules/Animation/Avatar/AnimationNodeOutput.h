@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/MotionOutput.h"
+#include "Modules/Animation/ClipEvaluation/MotionOutput.h"
 #include "Modules/Animation/Data/ValueArray.h"
 #include "Modules/Animation/Human/Human.h"
 #include "Modules/Animation/Human/HumanPose.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipCurveIndexMap.h"
+#include "Modules/Animation/ClipEvaluation/ClipCurveIndexMap.h"
 #include "Modules/Animation/Data/ValueArray.h"
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Core/DynamicArray.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
 #include "Modules/Animation/Clips/ClipBindingConstant.h"
 #include "Modules/Animation/Clips/CurveRecords.h"
 #include "Runtime/Core/DynamicArray.h"

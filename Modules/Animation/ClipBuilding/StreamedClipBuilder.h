@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipConstant.h"
 #include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Math/AnimationCurve.h"
 

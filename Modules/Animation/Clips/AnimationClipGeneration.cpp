@@ -1,6 +1,6 @@
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
-#include "Modules/Animation/Clip/ClipPreparation.h"
 #include "Modules/Animation/ClipBuilding/MuscleClipBuilder.h"
+#include "Modules/Animation/ClipEvaluation/ClipPreparation.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/NameHash.h"
 #include "Modules/Animation/Human/HumanCurveNames.h"

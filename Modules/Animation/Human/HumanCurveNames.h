@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
 #include "Runtime/Core/String.h"
 
 // By these names, clips drive humans and root motion: "MotionT.x", "LeftFootQ.w", "Spine Front-Back",

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipHumanPose.h"
-#include "Modules/Animation/Clip/ClipTime.h"
+#include "Modules/Animation/ClipEvaluation/ClipHumanPose.h"
+#include "Modules/Animation/ClipEvaluation/ClipTime.h"
 #include "Modules/Animation/Clips/AssetChangeListener.h"
 #include "Modules/Animation/Playables/AnimationPlayable.h"
 #include "Runtime/BaseClasses/AssetReference.h"

@@ -289,10 +289,12 @@ void AnimationLayerMixerPlayable::ProcessRootMotion(const AnimatorEvaluationCont
                       const AnimationNodeOutput& output, AnimationNodeOutput& layer) const
         {
             MotionOutputCopy(layer.motion, output.motion, context.avatar->IsHuman(), input.humanMask);
+            layer.motion.deltaTime = input.deltaTime;
             layer.hasRootMotion = output.hasRootMotion;
         }
         void Blend(const LayerBlend& blend, LayerMemory& layer, AnimationNodeOutput& output) const
         {
+            layer.output.motion.deltaTime = blend.input.deltaTime; // for whoever goes on from it
             blend.BlendRootMotion(layer.output, output);
             ValueArrayMaskCopyTQS(blend.context.rootValues, layer.output.mask, *layer.root);
         }

@@ -45,7 +45,11 @@ void AnimationPosePlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
         return output.ResetMotion();
     const ValueArray& source = readDefaultPose ? input.GetDefaults(context) : m_Pose->values;
     if (input.needsRootMotion)
-        MotionOutputCopy(output.motion, m_Pose->motion, context.avatar->IsHuman(), input.humanMask);
+    {
+        MotionOutput motion = m_Pose->motion;
+        MotionOutputStretch(motion, input.deltaTime);
+        MotionOutputCopy(output.motion, motion, context.avatar->IsHuman(), input.humanMask);
+    }
     ValueArrayMaskCopyTQS(context.rootValues, m_Pose->mask, output.mask);
     ValueArrayCopyTQS(context.rootValues, source, output.values);
     if (input.earlyFloats)

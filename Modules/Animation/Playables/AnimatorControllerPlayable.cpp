@@ -399,12 +399,15 @@ struct AnimatorControllerPlayable::ParameterCurves
     {
         DestroyValueArrayMask(floats, allocator);
         DestroyValueArray(defaultValues, allocator);
+        DestroyValueArray(previousValues, allocator);
     }
 
     HeapRuntimeAllocator allocator{kMemAnimation};
     dynamic_array<Curve> curves{kMemAnimation};
     ValueArrayMask* floats = nullptr;    ///< all that are needed before everything else; null without any
-    ValueArray* defaultValues = nullptr; ///< with the parameters' own
+    ValueArray* defaultValues = nullptr; ///< the animator's, but of parameters what they were at first
+    ValueArray* previousValues =
+        nullptr; ///< what was there before, but of parameters what they are; null without curves
 };
 
 AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvaluationContext& context,
@@ -424,6 +427,8 @@ AnimatorControllerPlayable::ParameterCurves::ParameterCurves(const AnimatorEvalu
         curves.push_back({parameter, value});
         defaultValues->m_FloatValues[value] = instance.memory.parameters.restingFloats[parameter];
     }
+    if (!curves.empty())
+        previousValues = CreateValueArray(*context.layout, allocator);
     const int32_t gravityWeight = context.clips->gravityWeight;
     if (curves.empty() && gravityWeight == -1)
         return;
@@ -460,6 +465,13 @@ void AnimatorControllerPlayable::ProcessRootMotion(const AnimatorEvaluationConte
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
     if (m_ParameterCurves->floats)
         layerInput.earlyFloats = m_ParameterCurves->floats;
+    if (ValueArray* const previousValues = m_ParameterCurves->previousValues; previousValues && input.previousValues)
+    {
+        ValueArrayCopy(*input.previousValues, *previousValues);
+        for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
+            previousValues->m_FloatValues[curve.value] = parameters[curve.parameter];
+        layerInput.previousValues = previousValues;
+    }
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
         output.values.m_FloatValues[curve.value] = parameters[curve.parameter];
     m_LayerMixer->ProcessRootMotion(context, layerInput, output);
@@ -479,6 +491,18 @@ void AnimatorControllerPlayable::ProcessAnimation(const AnimatorEvaluationContex
     }
     AnimationPassInput layerInput = input;
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
+    if (input.previousValues && !m_ParameterCurves->curves.empty())
+    {
+        // What was shown doesn't know the parameters, once the animator has bound anew.
+        ValueArray& previous = *m_ParameterCurves->previousValues;
+        dynamic_array<float> parameters(kMemTempAlloc);
+        for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
+            parameters.push_back(previous.m_FloatValues[curve.value]);
+        ValueArrayCopy(*input.previousValues, previous);
+        for (size_t i = 0; i < parameters.size(); ++i)
+            previous.m_FloatValues[m_ParameterCurves->curves[i].value] = parameters[i];
+        layerInput.previousValues = &previous;
+    }
     m_LayerMixer->ProcessAnimation(context, layerInput, output);
 }
 

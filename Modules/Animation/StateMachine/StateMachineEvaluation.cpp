@@ -1,7 +1,5 @@
 #include "Modules/Animation/StateMachine/StateMachineEvaluation.h"
 
-#include "Modules/Animation/Clip/ClipTime.h"
-
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -255,13 +253,6 @@ float Evaluation::EvaluateMotions(StatePlayer player, const StateConstant& state
     return duration == 0 ? 1 : duration;
 }
 
-/// Figures may idle for days: then a frame's step would be lost in a single number.
-static double Advance(double time, float step)
-{
-    const double advanced = time + step;
-    return GetLongPast(advanced) == 0 ? float(advanced) : advanced;
-}
-
 void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
 {
     StateProgress& progress = m_Memory.states[player];
@@ -290,7 +281,7 @@ void Evaluation::EvaluateState(StatePlayer player, bool isResynchronized)
     else
     {
         progress.previousTime = progress.time;
-        progress.time = Advance(progress.time, step);
+        progress.time += step;
     }
 
     const bool isDriven = state.m_TimeParameter != kNoParameter;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Runtime/GameCode/Behaviour.h"
+#include "Runtime/Math/Vector3f.h"
 
 /// A component that has a place in the sound of the world: those that play, and the one that hears.
 class AudioBehaviour : public Behaviour
@@ -24,6 +25,18 @@ protected:
     /// What a rigid body moves goes in fixed steps, all else in frames.
     bool IsUpdatedIn(VelocityUpdateMode step);
 
+    /// It stands there, and has not come from anywhere.
+    void AppearAt(const Vector3f& position);
+    /// From how far it has come since the last update. Who is put elsewhere, alone or with the whole world, keeps the
+    /// velocity of before.
+    void MeasureVelocity(const Vector3f& position);
+    // As of then
+    const Vector3f& GetMeasuredPosition() const { return m_MeasuredPosition; }
+    const Vector3f& GetMeasuredVelocity() const { return m_MeasuredVelocity; }
+
 private:
     VelocityUpdateMode m_VelocityUpdateMode = kAutomatic;
+    Vector3f m_MeasuredPosition = Vector3f(0, 0, 0);
+    Vector3f m_MeasuredVelocity = Vector3f(0, 0, 0);
+    Vector3f m_VelocityWithJumps = Vector3f(0, 0, 0);
 };

@@ -7,7 +7,6 @@
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/MessageHandler.h"
 #include "Runtime/GameCode/GameObject.h"
-#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Serialize/ObjectTransfer.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -27,7 +26,7 @@ void AudioListener::InitializeClass()
 
 void AudioListener::AddToManager()
 {
-    m_Position = GetGameObject().GetTransform()->GetPosition(); // it does not come from anywhere
+    AppearAt(GetGameObject().GetTransform()->GetPosition());
     GetAudioManager().AddListener(m_ManagerNode);
     ApplyFilters();
     UpdatePlace();
@@ -57,9 +56,8 @@ void AudioListener::UpdatePlace()
     const Transform& transform = *gameObject.GetTransform();
     const Vector3f position = transform.GetPosition();
     m_WorldToLocal = transform.GetWorldToLocalMatrix();
-    m_Velocity = (position - m_Position) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
-    m_Position = position;
-    GetAudioManager().Set3DListenerAttributes(position, m_Velocity,
+    MeasureVelocity(position);
+    GetAudioManager().Set3DListenerAttributes(position, GetVelocity(),
                                               NormalizeSafe(transform.TransformDirection(Vector3f(0, 0, 1))),
                                               NormalizeSafe(transform.TransformDirection(Vector3f(0, 1, 0))));
     if (AudioLowPassFilter* filter = gameObject.GetComponent<AudioLowPassFilter>())

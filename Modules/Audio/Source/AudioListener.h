@@ -25,8 +25,8 @@ public:
     void ApplyFilters();
 
     // As of the last update
-    const Vector3f& GetPosition() const { return m_Position; }
-    const Vector3f& GetVelocity() const { return m_Velocity; }
+    const Vector3f& GetPosition() const { return GetMeasuredPosition(); }
+    const Vector3f& GetVelocity() const { return GetMeasuredVelocity(); }
     const Matrix4x4f& GetWorldToLocalMatrix() const { return m_WorldToLocal; }
 
     ListNode<AudioListener>& GetListNode() { return m_ManagerNode; }
@@ -34,8 +34,6 @@ public:
 private:
     void UpdatePlace();
 
-    Vector3f m_Position = Vector3f(0, 0, 0);
-    Vector3f m_Velocity = Vector3f(0, 0, 0);
     Matrix4x4f m_WorldToLocal = Matrix4x4f::identity;
     ListNode<AudioListener> m_ManagerNode{this};
 };

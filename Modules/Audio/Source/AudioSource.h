@@ -242,6 +242,7 @@ private:
     void Connect(const SoundChannel& channel);
     void SetPaused(bool paused);
     void SetScheduledTime(SoundChannelInstance::DelayType type, double time);
+    double GetOwnTime() const;
     bool IsIdle() const;
     void StopIfIdle();
 
@@ -316,7 +317,6 @@ private:
 
     // What it plays through
     Parameters m_Parameters;
-    Vector3f m_LastPosition = Vector3f(0, 0, 0); // in the last update, which tells how fast it moves
     SoundKit::ChannelGroup* m_DryGroup = nullptr;
     SoundKit::ChannelGroup* m_WetGroup = nullptr;
     dynamic_array<SoundKit::DSP*> m_FilterDSPs{kMemAudio}; // in the wet group; the filters own them

@@ -6,7 +6,6 @@
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Modules/PhysicsModuleInterface.h"
-#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
 #include "Runtime/Transform/Transform.h"
 
@@ -58,17 +57,16 @@ static float GetDopplerPitch(const Vector3f& relativeVelocity, const Vector3f& o
 void AudioSource::UpdateVelocity()
 {
     const GameObject& gameObject = GetGameObject();
-    const Vector3f position = gameObject.GetTransform()->GetPosition();
+    MeasureVelocity(gameObject.GetTransform()->GetPosition());
     const PhysicsModuleInterface* physics = GetPhysicsModuleInterface();
     if (!physics || !physics->GetRigidbodyVelocity(gameObject, m_Parameters.velocity))
-        m_Parameters.velocity = (position - m_LastPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
-    m_LastPosition = position;
+        m_Parameters.velocity = GetMeasuredVelocity();
 }
 
 /// It comes from nowhere: only a rigid body may move it already.
 void AudioSource::AppearHere()
 {
-    m_LastPosition = GetGameObject().GetTransform()->GetPosition();
+    AppearAt(GetGameObject().GetTransform()->GetPosition());
     UpdateVelocity();
 }
 

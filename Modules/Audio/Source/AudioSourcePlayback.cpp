@@ -165,7 +165,7 @@ void AudioSource::StartScheduled()
     m_ScheduledNode.Unlink();
     manager.AddPlayingSource(m_PlayingNode);
     if (const double playTime = m_PlayTime; playTime != 0)
-        SetScheduledStartTime(playTime > 0 ? playTime : manager.GetDSPTime() - playTime);
+        SetScheduledStartTime(playTime > 0 ? playTime : GetOwnTime() - playTime);
     UpdatePauseState();
 }
 
@@ -255,13 +255,20 @@ void AudioSource::SetPaused(bool paused)
     UpdatePauseState();
 }
 
+/// Delays and pauses are measured in it. It stands still with the listener, unless the source plays on.
+double AudioSource::GetOwnTime() const
+{
+    const AudioManager& manager = GetAudioManager();
+    return m_IgnoreListenerPause ? manager.GetRunningDSPTime() : manager.GetDSPTime();
+}
+
 /// What is to happen later happens later by as much as the pause lasted.
 void AudioSource::UpdatePauseState()
 {
     const AudioManager& manager = GetAudioManager();
     const bool isPaused =
         m_IsPaused || manager.GetApplicationPause() || (manager.GetListenerPause() && !m_IgnoreListenerPause);
-    const double now = manager.GetDSPTime();
+    const double now = GetOwnTime();
     if (isPaused && m_PauseTime < 0)
         m_PauseTime = now;
     if (!isPaused && m_PauseTime >= 0)

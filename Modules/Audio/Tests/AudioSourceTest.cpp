@@ -160,7 +160,8 @@ TEST_F(AudioSourceTest, SoundsLowerWhileItGoesAway)
     for (int frame = 0; frame < 30; ++frame)
     {
         GetTimeManager().Update(frame * 0.01);
-        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame)));
+        const float jump = frame < 20 ? 0 : 500; // is not heard
+        source.GetGameObject().GetTransform()->SetPosition(Vector3f(0, 0, 1 + 0.34f * float(frame) + jump));
         source.PlayOneShot(shot, 0); // does not make it stand still
         const std::vector<float> heard = PlayFrames(1);
         if (frame >= 10)
@@ -230,6 +231,34 @@ TEST_F(AudioSourceTest, PlaysInTime)
     const std::vector<float> mix = PlayFrames(30);
     EXPECT_NEAR(FindStart(mix), 1440, 1);
     EXPECT_NEAR(FindStart({mix.rbegin(), mix.rend()}), 30 * 480 - 1440 - 4800, 1);
+
+    // Menus are heard in time while the game is paused.
+    source.SetIgnoreListenerPause(true);
+    manager.SetListenerPause(true);
+    PlayFrames(20);
+    source.Play(-0.1);
+    EXPECT_NEAR(FindStart(PlayFrames(30)), 4800, 1);
+    manager.SetListenerPause(false);
+}
+
+/// Wherever a bar begins, the music has no seam.
+TEST_F(AudioSourceTest, GoesOverIntoAnotherWithoutAGap)
+{
+    constexpr uint32_t kBar = 4800; // whole waves
+    AudioSource* sources[] = {&AddSource(), &AddSource()};
+    AudioClip& clip = MakeClip(1000, kBar);
+    const double begin = manager.GetDSPTime();
+    std::vector<float> mix;
+    for (int bar = 0; bar < 20; ++bar)
+    {
+        AudioSource& source = *sources[bar % 2];
+        source.SetClip(&clip);
+        source.Play(begin + (1.0 + bar) * kBar / kRate);
+        const std::vector<float> played = PlayFrames(10);
+        mix.insert(mix.end(), played.begin(), played.end());
+    }
+    for (size_t frame = kBar; frame < 20 * kBar; ++frame)
+        ASSERT_NEAR(mix[2 * frame], mix[2 * (kBar + frame % kBar)], 1e-6f) << frame;
 }
 
 TEST_F(AudioSourceTest, OneShotsPlayBesideTheClip)

@@ -3,6 +3,7 @@
 #include "Modules/Audio/Tests/AudioSystem.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/ToldStory.h"
 
 #include <array>
@@ -257,6 +258,59 @@ TEST_F(SourceStoriesTest, SoundsAsOneMadeAnew)
                         DestroyObjectImmediate(&each->GetGameObject());
                     log.TakeText();
                     return difference;
+                });
+}
+
+// --- On its way ---
+
+/// Somebody plays while he and the ears move about; the world's origin may move with them at times.
+std::vector<float> ListenOnTheWay(World& world, ToldStory& story, bool originMoves)
+{
+    AudioSource& source = world.MakeSource();
+    source.SetRolloffMode(-1); // always as loud
+    source.Play();
+    Transform* const travellers[] = {source.GetGameObject().GetTransform(),
+                                     world.listener.GetGameObject().GetTransform()};
+    Vector3f speeds[2] = {}, origin;
+    std::vector<float> mix;
+    while (story.NextStep())
+    {
+        const int who = story.Pick(2);
+        const Vector3f speed = Vector3f(float(story.Pick(5)) - 2, 0, float(story.Pick(5)) - 2) * 0.1F;
+        const Vector3f next(float(story.Pick(3)) * 1024, 0, 0);
+        const int frames = 2 + story.Pick(6);
+        story.Tell("%s by %g %g a frame, for %d frames; the origin is at %g", who ? "the ears go" : "he goes", speed.x,
+                   speed.z, frames, next.x);
+        for (int frame = 0; frame < frames; ++frame)
+        {
+            GetTimeManager().Update(GetTimeManager().GetCurTime() + 0.01);
+            const Vector3f jump = originMoves && frame == 0 ? origin - next : Vector3f::kZero;
+            for (int i = 0; i < 2; ++i)
+                travellers[i]->SetPosition(travellers[i]->GetPosition() + speeds[i] + jump);
+            const std::vector<float> heard = world.PlayFrames(1);
+            mix.insert(mix.end(), heard.begin(), heard.end());
+            speeds[who] = speed; // whoever jumps keeps the speed that he had
+        }
+        origin = next;
+    }
+    DestroyObjectImmediate(&source.GetGameObject());
+    travellers[1]->SetPosition(Vector3f::kZero);
+    world.PlayFrames(12);
+    return mix;
+}
+
+TEST_F(SourceStoriesTest, TheWorldMovesUnheard)
+{
+    TellStories({.count = 40, .length = 10},
+                [&](const Story& steps) -> std::string
+                {
+                    ToldStory story(steps), again(steps);
+                    const std::vector<float> expected = ListenOnTheWay(*this, story, false);
+                    const std::vector<float> heard = ListenOnTheWay(*this, again, true);
+                    float difference = 0;
+                    for (size_t i = 0; i < heard.size(); ++i)
+                        difference = std::max(difference, std::abs(heard[i] - expected[i]));
+                    return difference < 0.02F ? "" : story.GetText() + "differs by " + std::to_string(difference);
                 });
 }
 

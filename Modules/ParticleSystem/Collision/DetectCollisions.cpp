@@ -93,6 +93,25 @@ dynamic_array<ParticleSweeps> MakeSweeps(const ParticleSystemUpdateContext& cont
     }
     return sweeps;
 }
+
+/// Ground that is dug away must not go on throwing particles back.
+void ForgetWhatIsGone(ParticleCollisionMemory& memory, const dynamic_array<ParticleSweeps>& sweeps,
+                      const Askers& askers, const dynamic_array<ParticleCollision>& hits, float voxelSize)
+{
+    dynamic_array<bool> haveHit(askers.GetCount(), false, kMemTempAlloc);
+    for (const ParticleCollision& hit : hits)
+        haveHit[size_t(hit.particle) - askers.first] = true;
+    for (size_t i = 0; i < haveHit.size(); ++i)
+    {
+        if (haveHit[i])
+            continue;
+        const ParticleSweeps& sweep = sweeps[i / 4];
+        const size_t lane = i % 4;
+        const Vector3f start(sweep.startX[lane], sweep.startY[lane], sweep.startZ[lane]);
+        const Vector3f end(sweep.endX[lane], sweep.endY[lane], sweep.endZ[lane]);
+        memory.Forget(start, end - start, voxelSize);
+    }
+}
 } // namespace
 
 void CollisionModule::Prepare(ParticleSystemUpdateContext& context)
@@ -181,6 +200,8 @@ void CollisionModule::CollideWithWorld(ParticleSystemUpdateContext& context, siz
     else if (!sweeps.empty())
         physics2D->CollideParticlesWithWorld(context.physicsScene, timeSteps, questions, int32_t(askers.end), settings,
                                              hits, state.colliderForces2D);
+    if (HasMemory())
+        ForgetWhatIsGone(memory, sweeps, askers, hits, voxelSize);
     for (ParticleCollision& hit : hits)
     {
         if (HasMemory()) // where the world is: the emitter may move on

@@ -34,3 +34,16 @@ void ParticleCollisionMemory::Add(const ParticleCollision& collision, const Vect
         m_Collisions.clear(); // the system has moved on
     m_Collisions[GetKey(start, way, voxelSize)] = collision;
 }
+
+void ParticleCollisionMemory::Forget(const Vector3f& start, const Vector3f& way, float voxelSize)
+{
+    const auto found = m_Collisions.find(GetKey(start, way, voxelSize));
+    if (found == m_Collisions.end())
+        return;
+    // Half a voxel further, there may be an edge.
+    constexpr float kSamePlace = 0.25f;
+    const ParticleCollision& known = found->second;
+    const float time = Dot(known.normal, known.position - start) / Dot(known.normal, way);
+    if (time >= 0 && time <= 1 && Magnitude(start + way * time - known.position) < kSamePlace * voxelSize)
+        m_Collisions.erase(found);
+}

@@ -18,6 +18,8 @@ public:
     /// Null when nobody has come by.
     const ParticleCollision* Find(const Vector3f& start, const Vector3f& way, float voxelSize) const;
     void Add(const ParticleCollision& collision, const Vector3f& start, const Vector3f& way, float voxelSize);
+    /// Somebody has found the way free. What would have stopped it is no longer there.
+    void Forget(const Vector3f& start, const Vector3f& way, float voxelSize);
 
 private:
     core::hash_map<uint64_t, ParticleCollision> m_Collisions{kMemParticles};

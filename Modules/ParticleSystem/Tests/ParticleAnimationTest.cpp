@@ -7,6 +7,8 @@
 
 namespace
 {
+using ParticleAnimationTest = ParticleFixture;
+
 /// Animates single properties, as a clip would.
 struct ClipPlayer : AnimationModuleInterface
 {
@@ -35,7 +37,7 @@ struct ClipPlayer : AnimationModuleInterface
 };
 } // namespace
 
-TEST_F(ParticleFixture, ClipsDriveSettingsWithinTheirLimits)
+TEST_F(ParticleAnimationTest, ClipsDriveSettingsWithinTheirLimits)
 {
     ClipPlayer clip;
     RegisterParticleSystemAnimationBinding();
@@ -68,7 +70,7 @@ TEST_F(ParticleFixture, ClipsDriveSettingsWithinTheirLimits)
     EXPECT_FALSE(clip.Set(system, "NoiseModule.octaves", 1));
 }
 
-TEST_F(ParticleFixture, ParticlesStayInSightWhenAClipSlowsDownNewOnes)
+TEST_F(ParticleAnimationTest, ParticlesStayInSightWhenAClipSlowsDownNewOnes)
 {
     ClipPlayer clip;
     RegisterParticleSystemAnimationBinding();

@@ -96,6 +96,28 @@ TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
     EXPECT_NEAR(getHighest(), 1.45f, 0.1f);
 }
 
+TEST_F(ParticlePhysicsTest, WallsThatAreGoneAreForgotten)
+{
+    quality->SetParticleRaycastBudget(40);
+    ParticleSystem& system = MakeSystem();
+    system.GetModules().shape.enabled = true;
+    system.GetModules().shape.type = ParticleShapeType::kBox;
+    system.GetModules().shape.scale = {4, 4, 0.1f};
+    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
+    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
+    CollisionModule& collision = system.GetModules().collision;
+    collision.enabled = true;
+    collision.type = CollisionModule::Type::kWorld;
+    collision.quality = CollisionModule::Quality::kMedium;
+    const auto countPassed = [&]
+    { return std::ranges::count_if(system.GetParticles().position.z, [](float height) { return height > 2; }); };
+    RunFrames(200);
+    EXPECT_LT(countPassed(), 10);
+    wall->SetEnabled(false);
+    RunFrames(200);
+    EXPECT_GT(countPassed(), 100);
+}
+
 TEST_F(ParticlePhysicsTest, ParticlesEnterAndLeaveTriggers)
 {
     ParticleSystem& system = MakeSystem();

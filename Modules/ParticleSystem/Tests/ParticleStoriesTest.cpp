@@ -118,7 +118,8 @@ enum class Twist
     kNone,
     kAsked,  ///< for everything, at any time
     kCloned, ///< in the middle of its life
-    kUnseen  ///< for a while, in which it rests
+    kUnseen, ///< for a while, in which it rests
+    kPaused  ///< with the whole game
 };
 
 /// What an effect may meet.
@@ -607,6 +608,12 @@ std::string Tell(const Story& steps, Twist twist, Course& course)
             effect.ReplaceByClone();
         if (twist == Twist::kUnseen)
             effect.RestUnseen();
+        if (twist == Twist::kPaused)
+        {
+            GetTimeManager().SetTimeScale(0);
+            ParticleFixture::RunFrames(3);
+            GetTimeManager().SetTimeScale(1);
+        }
         ParticleFixture::RunFrames(1); // clones don't know how fast they were before it
     }
     const std::string fault = twist == Twist::kNone ? BeginAnew(effect) : "";
@@ -670,7 +677,7 @@ TEST_F(ParticleStoriesTest, EffectsComeOutTheSame)
                 return fault;
             std::string fault;
             for (const auto& [twist, name] :
-                 {std::pair(Twist::kAsked, "asked: "), {Twist::kCloned, "cloned: "}, {Twist::kUnseen, "unseen: "}})
+                 {std::pair(Twist::kAsked, "asked: "), {Twist::kCloned, "cloned: "}, {Twist::kUnseen, "unseen: "}, {Twist::kPaused, "paused: "}})
             {
                 Course found;
                 fault = Tell(steps, twist, found);

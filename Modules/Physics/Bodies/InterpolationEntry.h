@@ -17,4 +17,6 @@ struct InterpolationEntry
     bool isShown = false;
     Vector3f shownPosition = Vector3f::kZero;
     Quaternionf shownRotation = Quaternionf::kIdentity;
+    bool isOnItsWay = false; ///< else that is where the physics has it
+    float lag = 0;           ///< in seconds, behind the end of the last step; below 0 when it is ahead
 };

@@ -179,6 +179,8 @@ public:
     void SetDetectCollisions(bool detect);
     uint8_t GetInterpolation() const { return m_Interpolate; }
     void SetInterpolation(uint8_t interpolation);
+    /// While its transform shows it between two steps; null at other times.
+    const InterpolationEntry* GetEntryOnItsWay() const;
     /// A script has placed a body above it since the last step, and it goes along.
     bool FollowsJump() const;
     uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }

@@ -255,6 +255,12 @@ InterpolationEntry* Rigidbody::GetInterpolationEntry() const
     return m_InterpolationIndex == -1 ? nullptr : &m_PhysicsScene->GetInterpolatedBodies()[m_InterpolationIndex];
 }
 
+const InterpolationEntry* Rigidbody::GetEntryOnItsWay() const
+{
+    const InterpolationEntry* entry = GetInterpolationEntry();
+    return entry && entry->isShown && entry->isOnItsWay ? entry : nullptr;
+}
+
 void Rigidbody::RestartInterpolation()
 {
     if (InterpolationEntry* entry = GetInterpolationEntry())

@@ -10,6 +10,8 @@ struct QueryMask
     QueryTriggerInteraction triggers = kQueryTriggersUseGlobal;
 };
 
+namespace PhysicsQueries // since navigation has a QueryFilter, too
+{
 /// Tells PhysX which shapes count. For the length of a query; job threads have their own.
 class QueryFilter final : public PxQueryFilterCallback
 {
@@ -28,6 +30,8 @@ private:
     const PxQueryHitType::Enum m_HitType;
     const PxRigidActor* const m_IgnoredActor;
 };
+} // namespace PhysicsQueries
+using PhysicsQueries::QueryFilter;
 
 inline const PxQueryFlags kQueryWithoutPostFilter =
     PxQueryFlag::eSTATIC | PxQueryFlag::eDYNAMIC | PxQueryFlag::ePREFILTER;

@@ -103,7 +103,8 @@ public:
     bool IsGrounded() const;
     /// False, and nothing is written, while it touches nothing.
     bool GetGroundHit(WheelHit& hit) const;
-    /// Where the wheel is to be drawn. Writes nothing without a vehicle.
+    /// Where the wheel is to be drawn. It goes along with a body that is shown between two steps. Writes nothing
+    /// without a vehicle.
     void GetWorldPose(Vector3f& position, Quaternionf& rotation) const;
 
     // --- The whole vehicle ---

@@ -14,6 +14,7 @@
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Flares/Flare.h"
 #include "Runtime/Lighting/Flares/FlareLayer.h"
 #include "Runtime/Lighting/Flares/LensFlare.h"
@@ -23,6 +24,7 @@
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/ScriptableRendering/ScriptableRenderContext.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/ShaderTags.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
@@ -82,6 +84,8 @@ constexpr StoryProperty<Camera> kProperties[] = {
     {"HDR", 2, [](Camera& camera, int value) { camera.SetHDR(value != 0); }},
     {"into a texture", 2, [](Camera& camera, int value) { camera.SetForceIntoRT(value != 0); }},
     {"layers", 3, [](Camera& camera, int value) { camera.SetCullingMask(~uint32_t(value)); }},
+    {"path", 2,
+     [](Camera& camera, int value) { camera.SetRenderingPath(value ? kRenderPathDeferred : kRenderPathForward); }},
     {"depth texture", 2, [](Camera& camera, int value) { camera.SetDepthTextureMode(uint32_t(value)); }},
     {"effect", 2,
      [](Camera& camera, int value)
@@ -184,6 +188,7 @@ constexpr StoryProperty<Light> kLampProperties[] = {
 
 constexpr size_t kClearing = FindProperty(kProperties, "clearing");
 constexpr size_t kRectangle = FindProperty(kProperties, "rectangle");
+constexpr size_t kPath = FindProperty(kProperties, "path");
 constexpr size_t kEffect = FindProperty(kProperties, "effect");
 constexpr size_t kCommandBuffer = FindProperty(kProperties, "command buffer");
 constexpr size_t kOwnEyes = FindProperty(kProperties, "eyes of its own");
@@ -234,6 +239,10 @@ struct EyeStoriesTest : testing::Test, VRSystem
         addCube({0.3F, 0.3F, 0.3F, 1}, {0, -1, 0}, {6, 1, 6});
         addCube({1, 0, 0, 1}, {-1, 0, 1}, {1, 1, 1}).SetLayer(1);
         addCube({0, 1, 0, 1}, {1, 0.5F, -1}, {1, 1, 1});
+        GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+        GetRenderSettings().ApplyRenderSettings();
+        const Material& stone = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
+        litCube = &AddMeshObject(cube, stone, {0.1F, 0, 1.3F}, {2.3F, 0.9F, 0.6F});
         Material& paint = *Material::CreateMaterial(plain, 0);
         paint.SetColor(FastPropertyName("_Color"), {0, 0, 1, 1});
         Matrix4x4f place;
@@ -404,12 +413,15 @@ struct EyeStoriesTest : testing::Test, VRSystem
             for (auto& member : cast.members)
                 cast.properties[property].set(*member.owner, member.values[property] = value);
         };
+        litCube->SetForceRenderingOff(true);
+        switchOff(cameras, kPath, 0);
         switchOff(cameras, kEffect, 0);
         switchOff(cameras, kCommandBuffer, 0);
         switchOff(cameras, kOwnEyes, 0);
         switchOff(cameras, kFlares, 0);
         switchOff(lamps, kHalo, 1);
         switchOff(cameras, kClearing, 0); // else the depth counts that others have left, on the way or in the end
+        Restart(kStereoMultiPass);        // deferred cameras allow no part to be drawn into
         const Picture seen = Look();
         const auto isPart = [](const auto& member) { return member.values[kRectangle] != 0; };
         for (const auto& [path, name] : kPaths)
@@ -456,6 +468,7 @@ struct EyeStoriesTest : testing::Test, VRSystem
     StoryCast<LensFlare, std::size(kFlareProperties)> flares{"flare", kFlareProperties, 1};
     StoryCast<LODGroup, std::size(kTreeProperties)> trees{"tree", kTreeProperties, 1};
     StoryCast<Light, std::size(kLampProperties)> lamps{"lamp", kLampProperties, 1};
+    MeshRenderer* litCube = nullptr; // by the lamp; a pipeline of the game's own leaves it out
     int headset[kHeadsetPropertyCount] = {};
 };
 } // namespace
@@ -468,6 +481,7 @@ TEST_F(EyeStoriesTest, BothSeeTheSameHoweverTheyAreDrawn)
         beginAnew(lines, trails, flares, trees, lamps);
         cameras.ForgetValues();
         MakeAll();
+        litCube->SetForceRenderingOff(false);
         std::fill(std::begin(headset), std::end(headset), 0);
         Restart(kStereoMultiPass);
         while (story.NextStep())

@@ -97,6 +97,7 @@ TYPED_TEST_SUITE(SampleShadersTest, Devices);
 TYPED_TEST(SampleShadersTest, DrawBothEyesAlikeInEachWay)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    GetGraphicsSettings().m_DeferredReflections.m_Shader = &AddEngineShader("DeferredReflections");
     for (const auto& [renderingPath, picture] :
          {std::pair(kRenderPathForward, "SampleShaders"), std::pair(kRenderPathDeferred, "SampleShadersDeferred")})
         for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})

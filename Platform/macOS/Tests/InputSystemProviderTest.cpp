@@ -1,13 +1,17 @@
 #include "Platform/macOS/InputSystemProvider.h"
 
+#include "Host/Clock.h"
 #include "Platform/macOS/Tests/FakeInputSystem.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Profiler/TimeSinceStartup.h"
 #include "Tests/Support/FakeDesktop.h"
 #include "Tests/Support/ObjectSystem.h"
 
 #include <SDL2/SDL.h>
+#include <chrono>
 #include <gmock/gmock.h>
+#include <thread>
 
 using testing::ElementsAre;
 
@@ -71,6 +75,21 @@ TEST_F(InputSystemProviderTest, KeyboardTellsAllKeysEachTime)
     EXPECT_EQ(system.events[1].size(), 152U);
     desktop.onKeyboardLayoutChanged();
     EXPECT_EQ(system.changedDevice, 1U);
+}
+
+/// However late the frame comes that hears of them.
+TEST_F(InputSystemProviderTest, KeysHaveTheTimeAtWhichTheyWerePressed)
+{
+    std::this_thread::sleep_for(std::chrono::milliseconds(60)); // after all that others have done
+    constexpr uint64_t kMillisecond = 1'000'000;
+    const uint64_t ticks = Host::GetClockTicks();
+    const double now = GetTimeSinceStartup();
+    QueueInputSystemEvent({.type = Host::kKeyDown, .ticks = ticks - 50 * kMillisecond, .keyCode = 0});
+    QueueInputSystemEvent({.type = Host::kKeyUp, .ticks = ticks - 20 * kMillisecond, .keyCode = 0});
+    QueueInputSystemEvent({.type = Host::kKeyDown, .ticks = ticks - 30 * kMillisecond, .keyCode = 0}); // never back
+    const double ages[] = {0.05, 0.02, 0.02};
+    for (size_t i = 0; i < 3; ++i)
+        EXPECT_NEAR(system.Get<double>(i, 8), now - ages[i], 0.001) << i;
 }
 
 TEST_F(InputSystemProviderTest, KeyboardNamesItsKeys)

@@ -59,8 +59,8 @@ void ForwardShadows::AddReceivers(const ActiveLight& light, const MinMaxAABB& bo
     const bool isArea = light.type == kLightRectangle || light.type == kLightDisc;
     if (!m_IsEnabled || isArea || (light.type != kLightDirectional && !m_AllowsLocalLights))
         return;
-    auto place = std::ranges::find(m_Lights, &light, &ShadowedLight::light);
-    if (place == m_Lights.end())
+    auto place = std::ranges::find(m_Shadows, &light, &LightShadow::light);
+    if (place == m_Shadows.end())
     {
         if (light.type != kLightDirectional)
         {
@@ -68,8 +68,8 @@ void ForwardShadows::AddReceivers(const ActiveLight& light, const MinMaxAABB& bo
             if (depth > m_Context.m_ShadowCullData.shadowDistance)
                 return;
         }
-        m_Lights.emplace_back().light = &light;
-        place = m_Lights.end() - 1;
+        m_Shadows.emplace_back().light = &light;
+        place = m_Shadows.end() - 1;
     }
     place->receivers.Encapsulate(bounds);
 }
@@ -86,7 +86,7 @@ void ForwardShadows::Prepare(const CullResults& cull)
 {
     constexpr float kMargin = 0.01F;
     const Vector3f margin(kMargin, kMargin, kMargin);
-    for (ShadowedLight& each : m_Lights)
+    for (LightShadow& each : m_Shadows)
     {
         const int32_t lightID = each.light->lightData->ownerID;
         if (const CachedShadowMap* screen = m_Context.m_ScreenShadows->Find(lightID))
@@ -108,38 +108,38 @@ static bool IsSharedByEyes(const Camera& camera)
     return camera.IsSinglePassStereoCullable() && camera.GetSinglePassStereoMode() == kSinglePassStereoNone;
 }
 
-void ForwardShadows::RenderMap(ShadowedLight& shadowed, const LightShaderContext& context)
+void ForwardShadows::RenderMap(LightShadow& shadow, const LightShaderContext& context)
 {
-    const SharedLightData& light = *shadowed.light->lightData;
+    const SharedLightData& light = *shadow.light->lightData;
     SetShadowKeywords(light, kShadowsFromLight, m_AllowsSoft, context.properties.keywords);
-    RenderTexture* const texture = shadowed.prepared->Render(context.properties);
+    RenderTexture* const texture = shadow.prepared->Render(context.properties);
     if (!texture)
         return;
-    shadowed.map = shadowed.prepared->GetSamplingData(texture);
-    shadowed.isToCollect = IsCollected(*shadowed.light);
-    if (!shadowed.isToCollect || IsSharedByEyes(m_Context.m_Camera))
-        m_Context.m_ShadowMapCache->Insert(light.ownerID, shadowed.map);
+    shadow.map = shadow.prepared->GetSamplingData(texture);
+    shadow.isToCollect = IsCollected(*shadow.light);
+    if (!shadow.isToCollect || IsSharedByEyes(m_Context.m_Camera))
+        m_Context.m_ShadowMapCache->Insert(light.ownerID, shadow.map);
 }
 
-void ForwardShadows::Collect(ShadowedLight& shadowed, const LightShaderContext& context)
+void ForwardShadows::Collect(LightShadow& shadow, const LightShaderContext& context)
 {
     const DeviceSample sample(*GetGfxDevice(), s_CollectShadows);
-    const SharedLightData& light = *shadowed.light->lightData;
+    const SharedLightData& light = *shadow.light->lightData;
     Camera& camera = m_Context.m_Camera;
     camera.SetupRender(context.properties, 0);
-    SetSamplingConstants(light, shadowed.map, context);
+    SetSamplingConstants(light, shadow.map, context);
     SetupForwardLight(light, 1, context);
-    RenderTexture* const texture = shadowed.map.shadowTexture;
-    shadowed.map.shadowTexture = CollectShadows(camera, light, shadowed.map, context);
+    RenderTexture* const texture = shadow.map.shadowTexture;
+    shadow.map.shadowTexture = CollectShadows(camera, light, shadow.map, context);
     if (!m_Context.m_ShadowMapCache->Find(light.ownerID))
         RenderBufferManager::Get()->ReleaseTempBuffer(texture);
-    if (shadowed.map.shadowTexture)
-        m_Context.m_ScreenShadows->Insert(light.ownerID, shadowed.map);
+    if (shadow.map.shadowTexture)
+        m_Context.m_ScreenShadows->Insert(light.ownerID, shadow.map);
 }
 
 bool ForwardShadows::HasMapsToRender() const
 {
-    return std::ranges::any_of(m_Lights, [](const ShadowedLight& each) { return each.prepared || each.isToCollect; });
+    return std::ranges::any_of(m_Shadows, [](const LightShadow& each) { return each.prepared || each.isToCollect; });
 }
 
 void ForwardShadows::Render(uint32_t setupFlags)
@@ -149,7 +149,7 @@ void ForwardShadows::Render(uint32_t setupFlags)
     const StereoStateScope eyes(*GetGfxDevice());
     const LightShaderContext context = {GetGfxDevice()->GetBuiltinParams(), GetGlobalShaderProperties(),
                                         m_Context.m_WorldToCamera};
-    for (ShadowedLight& each : m_Lights)
+    for (LightShadow& each : m_Shadows)
     {
         if (each.prepared)
             RenderMap(each, context);
@@ -192,8 +192,8 @@ void ForwardShadows::SetSamplingConstants(const LightState& light, const CachedS
 
 void ForwardShadows::Apply(const ActiveLight* light, const LightShaderContext& context) const
 {
-    const auto place = std::ranges::find(m_Lights, light, &ShadowedLight::light);
-    if (!light || place == m_Lights.end() || !place->map.shadowTexture)
+    const auto place = std::ranges::find(m_Shadows, light, &LightShadow::light);
+    if (!light || place == m_Shadows.end() || !place->map.shadowTexture)
         return DisableShadowKeywords(context.properties.keywords);
     SetSamplingConstants(*light->lightData, place->map, context);
     SetShadowKeywords(*light->lightData, light->type == kLightDirectional ? kShadowsFromScreen : kShadowsFromLight,

@@ -33,7 +33,8 @@ public:
     void Apply(const ActiveLight* light, const LightShaderContext& context) const;
 
 private:
-    struct ShadowedLight
+    /// Of a light on what the loop draws.
+    struct LightShadow
     {
         const ActiveLight* light;
         MinMaxAABB receivers;
@@ -42,8 +43,8 @@ private:
         CachedShadowMap map; ///< a copy, since jobs may outlast the camera's; without a texture there are no shadows
     };
 
-    void RenderMap(ShadowedLight& shadowed, const LightShaderContext& context);
-    void Collect(ShadowedLight& shadowed, const LightShaderContext& context);
+    void RenderMap(LightShadow& shadow, const LightShaderContext& context);
+    void Collect(LightShadow& shadow, const LightShaderContext& context);
     void SetSamplingConstants(const LightState& light, const CachedShadowMap& map,
                               const LightShaderContext& context) const;
 
@@ -51,5 +52,5 @@ private:
     const bool m_IsEnabled;
     const bool m_AllowsLocalLights;
     const bool m_AllowsSoft;
-    dynamic_array<ShadowedLight> m_Lights{kMemTempJobAlloc};
+    dynamic_array<LightShadow> m_Shadows{kMemTempJobAlloc};
 };

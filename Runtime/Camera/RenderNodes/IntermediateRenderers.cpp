@@ -43,72 +43,84 @@ void IntermediateRenderers::Resize(size_t count)
 
 namespace
 {
-struct CameraLists
+struct CameraData
 {
-    ~CameraLists()
+    IntermediateRenderers draws;
+    size_t keptCount = 0;  // of the draws, by KeptDraws
+    int64_t lastTurn = -1; // the last frame that the camera has drawn by itself
+};
+
+struct CameraDataByID
+{
+    ~CameraDataByID()
     {
-        for (auto& [cameraID, list] : map)
-            DeleteWithLabel(list, kMemRenderer);
+        for (auto& [cameraID, data] : map)
+            DeleteWithLabel(data, kMemRenderer);
     }
 
-    core::hash_map<int32_t, IntermediateRenderers*> map{kMemRenderer}; // pointers, since culls hold them
-    core::hash_map<int32_t, size_t> keptCounts{kMemRenderer};          // of KeptDraws
-    core::hash_map<int32_t, int64_t> turns{kMemRenderer};              // the frame in which each camera had the last
+    core::hash_map<int32_t, CameraData*> map{kMemRenderer}; // pointers, since culls hold the draws
 };
-LazyStaticObject<CameraLists> s_CameraLists(kMemRenderer, "Rendering", "CameraDataMap");
+LazyStaticObject<CameraDataByID> s_Cameras(kMemRenderer, "Rendering", "CameraDataMap");
+
+CameraData* FindCameraData(int32_t cameraID)
+{
+    const auto found = s_Cameras->map.find(cameraID);
+    return found == s_Cameras->map.end() ? nullptr : found->second;
+}
+
+CameraData& GetOrCreateCameraData(int32_t cameraID)
+{
+    CameraData*& data = s_Cameras->map[cameraID];
+    if (!data)
+        data = NewWithLabel<CameraData>(kMemRenderer);
+    return *data;
+}
 } // namespace
 
 IntermediateRenderers* CameraDataMap::FindIntermediateRenderers(int32_t cameraID)
 {
-    const auto found = s_CameraLists->map.find(cameraID);
-    return found == s_CameraLists->map.end() ? nullptr : found->second;
+    CameraData* const data = FindCameraData(cameraID);
+    return data ? &data->draws : nullptr;
 }
 
 IntermediateRenderers& CameraDataMap::GetOrCreateIntermediateRenderers(int32_t cameraID)
 {
-    IntermediateRenderers*& list = s_CameraLists->map[cameraID];
-    if (!list)
-        list = NewWithLabel<IntermediateRenderers>(kMemRenderer);
-    return *list;
+    return GetOrCreateCameraData(cameraID).draws;
 }
 
 void CameraDataMap::ResizeIntermediateRenderers(int32_t cameraID, size_t count)
 {
-    if (IntermediateRenderers* list = FindIntermediateRenderers(cameraID))
-    {
-        const auto kept = s_CameraLists->keptCounts.find(cameraID);
-        list->Resize(kept == s_CameraLists->keptCounts.end() ? count : std::max(count, kept->second));
-    }
+    if (CameraData* const data = FindCameraData(cameraID))
+        data->draws.Resize(std::max(count, data->keptCount));
 }
 
 void CameraDataMap::ClearAllIntermediateRenderers()
 {
-    for (auto& [cameraID, list] : s_CameraLists->map)
-        list->Resize(0);
+    for (auto& [cameraID, data] : s_Cameras->map)
+        data->draws.Resize(0);
 }
 
 void CameraDataMap::EraseCamera(int32_t cameraID)
 {
-    s_CameraLists->turns.erase(cameraID);
-    if (IntermediateRenderers* list = FindIntermediateRenderers(cameraID))
+    if (CameraData* const data = FindCameraData(cameraID))
     {
-        s_CameraLists->map.erase(cameraID);
-        DeleteWithLabel(list, kMemRenderer);
+        s_Cameras->map.erase(cameraID);
+        DeleteWithLabel(data, kMemRenderer);
     }
 }
 
+// --- What stays for longer ---
+
 KeptDraws::KeptDraws(int32_t cameraID) : m_CameraID(cameraID)
 {
-    const size_t count = CameraDataMap::GetOrCreateIntermediateRenderers(cameraID).GetCount();
-    m_PreviousCount = std::exchange(s_CameraLists->keptCounts[cameraID], count);
+    CameraData& data = GetOrCreateCameraData(cameraID);
+    m_PreviousCount = std::exchange(data.keptCount, data.draws.GetCount());
 }
 
 KeptDraws::~KeptDraws()
 {
-    if (m_PreviousCount > 0)
-        s_CameraLists->keptCounts[m_CameraID] = m_PreviousCount;
-    else
-        s_CameraLists->keptCounts.erase(m_CameraID);
+    if (CameraData* const data = FindCameraData(m_CameraID)) // else the camera has gone meanwhile
+        data->keptCount = m_PreviousCount;
 }
 
 KeptForTurn::KeptForTurn(const Camera& camera)
@@ -116,14 +128,13 @@ KeptForTurn::KeptForTurn(const Camera& camera)
     const bool isShown = camera.GetTargetTexture() || IsDisplayActive(camera.GetTargetDisplay());
     if (!isShown || !camera.GetEnabled() || !camera.IsAddedToManager())
         return;
-    const auto turn = s_CameraLists->turns.find(camera.GetInstanceID());
-    if (turn == s_CameraLists->turns.end() || turn->second != GetTimeManager().GetFrameCount())
+    if (GetOrCreateCameraData(camera.GetInstanceID()).lastTurn != GetTimeManager().GetFrameCount())
         m_Kept.emplace(camera.GetInstanceID());
 }
 
 void KeptForTurn::EndTurn(const Camera& camera)
 {
-    s_CameraLists->turns[camera.GetInstanceID()] = GetTimeManager().GetFrameCount();
+    GetOrCreateCameraData(camera.GetInstanceID()).lastTurn = GetTimeManager().GetFrameCount();
 }
 
 bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID)

@@ -306,7 +306,7 @@ TEST_F(CommandBufferTest, LightsRunThemForSomeOfTheirPasses)
 {
     GetQualitySettings().SetShadows(2);
     GetQualitySettings().SetShadowDistance(20);
-    Material& lit = *Material::CreateMaterial(AddShader(GameData::ReadShaderFile(LIT_SHADER)), 0);
+    Material& lit = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
     AddCamera();
     AddCube({0, 0, 0}, lit);
     GameObject& lamp = *CreateActiveGameObjectWithComponents("Lamp", {"Transform", "Light"});

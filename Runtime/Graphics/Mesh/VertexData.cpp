@@ -218,19 +218,24 @@ void VertexData::Resize(uint32_t vertexCount, uint32_t setMask, uint32_t clearMa
     SetLayout(vertexCount, setMask, clearMask, order, formats);
     if (vertexCount == 0)
         return Deallocate();
+    const auto require = [&](void* data)
+    {
+        if (!data) // scripts may go on without it
+        {
+            static_cast<VertexDataLayout&>(*this) = old;
+            throw std::bad_alloc();
+        }
+        return static_cast<uint8_t*>(data);
+    };
     if (m_Data && HasSameChannels(old))
     {
         if (m_DataSize != old.GetDataSize())
-        {
-            void* data = ReallocateWithLabel(m_Data, m_DataSize + kTail, kAlignment, kMemVertexData);
-            if (!data)
-                throw std::bad_alloc();
-            m_Data = static_cast<uint8_t*>(data);
-        }
+            m_Data = require(ReallocateWithLabel(m_Data, m_DataSize + kTail, kAlignment, kMemVertexData));
         return ClearPadding();
     }
-    uint8_t* const oldData = std::exchange(m_Data, nullptr);
-    Allocate(m_DataSize);
+    uint8_t* const oldData =
+        std::exchange(m_Data, require(AllocateWithLabel(m_DataSize + kTail, kAlignment, kMemVertexData)));
+    ClearPadding();
     if (!oldData)
         memset(m_Data, 0, m_DataSize);
     for (uint32_t i = 0; oldData && i < kShaderChannelCount; ++i)

@@ -93,8 +93,14 @@ bool RenderTexture::CreateSurfaces(const RenderSurfaceBase* sharedColor, const R
     GfxDevice* device = GetUncheckedGfxDevice();
     if (IsCreated())
         return true;
-    if (!device || (validates && !ValidateDesc(m_Desc, this)))
+    if (!device)
         return false;
+    if (validates && !ValidateDesc(m_Desc, this))
+    {
+        m_RefusedDesc = m_Desc;
+        return false;
+    }
+    m_RefusedDesc.reset();
 
     const GraphicsCaps& caps = GetGraphicsCaps();
     const SurfaceFormats formats = ComputeSamplesAndFormats(m_Desc, this);

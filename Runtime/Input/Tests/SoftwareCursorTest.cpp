@@ -2,6 +2,7 @@
 
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Input/InputManager.h"
+#include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/Cursor.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeDesktop.h"
@@ -41,4 +42,11 @@ TEST_F(SoftwareCursorTest, IsSeenWhileTheCursorIs)
     screen.SetShowCursor(true);
     screen.SetCursorLockState(kCursorLocked);
     EXPECT_FALSE(isSeen()) << "locked ones are hidden";
+
+    screen.SetCursorLockState(kCursorFree);
+    window.device.Clear(kGfxClearAll, {0, 1, 0, 1}, 1, 0);
+    BeginDisplay(1);
+    DrawSoftwareCursor(1);
+    EndDisplay();
+    EXPECT_EQ(window.GetPixel(1, 1)[1], 255) << "a display on which nobody draws keeps its picture";
 }

@@ -49,7 +49,15 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.projectionMatrix = camera.GetProjectionMatrix();
     out.worldToClip = camera.GetWorldToClipMatrix();
     out.clipToWorld = camera.GetClipToWorldMatrix();
-    out.cameraWorldToClip = camera.GetProjectionMatrixWithNearPlane(camera.m_NearClip) * worldToCamera;
+    const Matrix4x4f straightProjection = camera.GetProjectionMatrixWithNearPlane(camera.m_NearClip);
+    out.cameraWorldToClip = straightProjection * worldToCamera;
+    const bool isSlanted = IsObliqueProjection(out.projectionMatrix);
+    if (isSlanted) // the corners of such a view lie anywhere, but shadows are fitted to them
+    {
+        out.projectionMatrix = straightProjection;
+        out.worldToClip = out.cameraWorldToClip;
+        Matrix4x4f::Invert(out.worldToClip, out.clipToWorld);
+    }
     out.isStereo = parameters.isStereo;
     for (const StereoEye eye : {kStereoEyeLeft, kStereoEyeRight})
         out.eyeWorldToClip[eye] = out.isStereo ? camera.GetStereoViewProjectionMatrix(eye) : out.worldToClip;
@@ -88,7 +96,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.shadowClipToWorld = out.usesShadowProjection ? CalculateShadowClipToWorld(out, worldToCamera) : out.clipToWorld;
     out.shadowFar = out.usesShadowProjection ? shadowDistance : out.projectionFar;
     // The rectangle of a light is wrong where the near plane is slanted.
-    out.hasFullScreenLightRects = IsObliqueProjection(out.projectionMatrix);
+    out.hasFullScreenLightRects = isSlanted;
 
     out.usesShadowCullingSphere = usesSphere;
     const float offset = GetShadowCullingSphereOffset(out.isOrthographic, out.fieldOfView);

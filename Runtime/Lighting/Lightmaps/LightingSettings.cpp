@@ -30,7 +30,7 @@ void LightingSettings::PostInitializeClass()
         Object::Produce(GetClassType(), GetClassType(), 0, kMemBaseObject, kCreateObjectDefault));
     s_Default->Reset();
     s_Default->AwakeFromLoad(kAwakeInstantiated);
-    s_Default->SetHideFlags(kHiddenAndNeverSaved);
+    s_Default->SetHideFlags(kHiddenAndNeverSaved | kHideFlagIsResetting); // scripts find it, too
 }
 
 void LightingSettings::CleanupClass()

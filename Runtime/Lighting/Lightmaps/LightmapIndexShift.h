@@ -13,8 +13,8 @@ struct SceneDataRange
     int32_t count;
 };
 
-/// Moves the lightmap numbers of renderers: all from `first` on. Where they move down, the lightmaps before `first` are
-/// gone: what has left their scene in time is without one from then on.
+/// Moves the lightmap numbers of renderers: all from `first` on. They move down when the lightmaps right before `first`
+/// go with their scene: renderers that outlive it have none from then on.
 struct LightmapIndexShift
 {
     static constexpr uint32_t kNone = 0xFFFFFFFF;

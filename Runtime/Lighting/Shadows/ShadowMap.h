@@ -85,8 +85,8 @@ private:
 
     // After the fence
     dynamic_array<NodePass> m_Passes{kMemTempJobAlloc};
-    dynamic_array<uint8_t> m_PartsOfNodes{
-        kMemTempJobAlloc}; ///< a bit for each part into which the node throws a shadow
+    // A bit for each part into which the node throws a shadow
+    dynamic_array<uint8_t> m_PartsOfNodes{kMemTempJobAlloc};
     int m_PartCount = 1;
     ShadowProjection m_Parts[kMaximumParts];
     ShadowSplit m_Splits[kMaximumCascades];

@@ -7,7 +7,8 @@ class RenderTexture;
 
 // On OpenGL a frame begins with what the screen has shown before, and cameras clear only what they fill. Around them,
 // and on displays without one, earlier pictures and traces of menus would be seen. Such displays are cleared between
-// two frames, so that what scripts draw before the cameras stays.
+// two frames, so that what scripts draw before the cameras stays; only one that was filled until then is cleared when
+// its cameras begin.
 //
 //     BeginDisplay(display);
 //     ...                    // cameras

@@ -553,6 +553,9 @@ std::string GetRareFunctions(const std::string& code)
         {"atan(", "using metal::atan;\nstatic inline float atan(float y, float x) { return atan2(y, x); }\n"},
         {"dFdx", "static inline float2 dFdx(float2 v) { return dfdx(v); }\n"
                  "static inline float2 dFdy(float2 v) { return dfdy(v); }\n"},
+        {"sampler3D",
+         "struct sampler3D\n{\n    texture3d<float> image;\n    sampler settings;\n};\n"
+         "static inline float4 texture(sampler3D s, float3 p) { return s.image.sample(s.settings, p); }\n"},
         {"usampler2D", "static inline uint4 texelFetch(texture2d<uint> t, int2 p, int l) { return t.read(uint2(p), "
                        "uint(l)); }\n"},
         {"imageStore", "static inline void imageStore(texture2d<float, access::write> t, int2 p, float4 c)\n"
@@ -596,9 +599,10 @@ struct TextureKind
     const char* texture;
 };
 constexpr TextureKind kTextureKinds[] = {
-    {"sampler2D", "texture2d<float>"},     {"sampler2DArray", "texture2d_array<float>"},
-    {"samplerCube", "texturecube<float>"}, {"sampler2DRect", "texture2d<float>"},
-    {"sampler2DShadow", "depth2d<float>"}, {"samplerCubeShadow", "depthcube<float>"}};
+    {"sampler2D", "texture2d<float>"},        {"sampler2DArray", "texture2d_array<float>"},
+    {"sampler3D", "texture3d<float>"},        {"samplerCube", "texturecube<float>"},
+    {"sampler2DRect", "texture2d<float>"},    {"sampler2DShadow", "depth2d<float>"},
+    {"samplerCubeShadow", "depthcube<float>"}};
 
 /// The functions of a stage, and their structure.
 std::string WriteStage(const Stage& stage, const std::string& prefix, std::string& parameters, std::string& values)

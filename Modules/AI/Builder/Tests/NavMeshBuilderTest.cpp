@@ -65,6 +65,24 @@ struct NavMeshBuilderTest : testing::Test, NavigationSystem
 };
 } // namespace
 
+TEST_F(NavMeshBuilderTest, LinksHoldOnToGroundThatIsBuiltAnew)
+{
+    buildSettings.agentRadius = 0.1F; // narrower than the project's, by which links look for ground
+    buildSettings.manualTileSize = 1;
+    buildSettings.tileSize = 32;
+    manager.AddNavMeshData(data); // which is still another one
+    const Vector3f start(10.2F, 0, 0), end(35, 0, 0);
+    manager.AddLink({.startPosition = start, .endPosition = end, .costModifier = -1}, Vector3f::kZero,
+                    Quaternionf::kIdentity);
+    for (const float height : {0.0F, 0.1F, 0.2F})
+    {
+        Build(data, {Box({0, height - 0.5F, 0}, {20, 1, 20}), Box({40, height - 0.5F, 0}, {20, 1, 20})});
+        NavMeshPath path;
+        manager.CalculatePath(path, {5, height, 0}, {45, height, 0}, QueryFilter());
+        EXPECT_EQ(path.m_Status, kPathComplete) << height;
+    }
+}
+
 TEST_F(NavMeshBuilderTest, ShapesMakeTheirGround)
 {
     const Quaternionf steep = EulerToQuaternion({0, 0, 1}), ramp = EulerToQuaternion({0, 0, 0.5F});

@@ -2,6 +2,8 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/Animation/Controller/AnimatorOverrideController.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
 #include "Tests/Support/StoredObjects.h"
@@ -83,6 +85,13 @@ const Change kChanges[] = {
      }},
 };
 
+/// There are no cameras.
+void Show(const Puppet& puppet, bool isSeen)
+{
+    auto& renderer = *puppet.root.GetComponent<MeshRenderer>();
+    isSeen ? renderer.BecameVisible() : renderer.BecameInvisible();
+}
+
 /// What must change nothing, whenever it happens.
 struct Disturbance
 {
@@ -92,6 +101,7 @@ struct Disturbance
     bool hidesPoses = false; ///< a fade that interrupts another one meanwhile begins from what was seen before
     bool forgetsFeet = false;
 };
+constexpr char kEntrance[] = "comes into view again";
 const Disturbance kDisturbances[] = {
     {"is asked", false,
      [](const Puppet& puppet)
@@ -132,15 +142,28 @@ const Disturbance kDisturbances[] = {
          puppet.animator.SetCullingMode(kAnimatorCullsCompletely);
          puppet.animator.SetCullingMode(kAnimatorAlwaysAnimates);
      }},
-    {"is not seen for some frames", true, // there is no renderer
+    {"is not seen for some frames", true,
      [](const Puppet& puppet)
      {
          puppet.animator.SetCullingMode(kAnimatorCullsTransforms);
+         Show(puppet, false);
          AnimatorSystem::RunFrame();
          AnimatorSystem::RunFrame();
          puppet.animator.SetCullingMode(kAnimatorAlwaysAnimates);
+         Show(puppet, true);
      },
      true},
+    {kEntrance, true,
+     [](const Puppet& puppet)
+     {
+         puppet.animator.SetCullingMode(kAnimatorCullsTransforms);
+         Show(puppet, false);
+         AnimatorSystem::RunFrame();
+         AnimatorSystem::RunFrame();
+         Show(puppet, true);
+         puppet.animator.SetCullingMode(kAnimatorAlwaysAnimates);
+     },
+     true, true},
     {"follows another clock for a moment", false,
      [](const Puppet& puppet)
      {
@@ -227,6 +250,34 @@ struct AnimatorStoryTest : testing::Test, AnimatorSystem
             change.apply(*puppet, choice);
     }
 
+    static bool GoesOnWithoutTime(const Puppet& puppet)
+    {
+        const Vector3f place = puppet.root.GetTransform()->GetLocalPosition();
+        const bool isMatching = puppet.animator.GetTargetMatch().IsRunning(); // it may end at once, and be there
+        GetTimeManager().SetTimeScale(0);
+        RunFrame();
+        GetTimeManager().SetTimeScale(1);
+        return !isMatching && Magnitude(puppet.root.GetTransform()->GetLocalPosition() - place) > 1e-4F;
+    }
+
+    /// Unseen, both stand still. Whoever comes into view shows what he was told meanwhile, as one who is woken by hand.
+    static std::string CompareEntrance(ToldStory& story, const Puppet& woken, const Puppet& entering)
+    {
+        for (const Puppet* puppet : {&woken, &entering})
+        {
+            puppet->animator.SetCullingMode(kAnimatorCullsCompletely);
+            Show(*puppet, false);
+        }
+        RunFrame();
+        Tell(story, {&woken, &entering});
+        RunFrame();
+        woken.animator.SetCullingMode(kAnimatorAlwaysAnimates);
+        woken.animator.Update(0);
+        Show(entering, true);
+        const std::string difference = Pose(woken).Compare(Pose(entering));
+        return difference.empty() ? "" : "coming into view, " + difference;
+    }
+
     CapturedLog log;
 };
 } // namespace
@@ -244,6 +295,8 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                     if (haveOverrides)
                         for (const Puppet* puppet : {&calm, &disturbed})
                             GiveOverrides(*puppet);
+                    for (const Puppet* puppet : {&calm, &disturbed})
+                        Show(*puppet, true);
                     RunFrame();
                     bool hasHiddenPoses = false;
                     while (story.NextStep())
@@ -257,7 +310,12 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                             story.Tell("one %s", disturbance.name);
                             disturbance.apply(disturbed);
                             hasHiddenPoses |= disturbance.hidesPoses;
+                            const std::string difference = Pose(calm).Compare(Pose(disturbed));
+                            if (disturbance.name == kEntrance && !difference.empty() && !disturbed.HasFrozenPose())
+                                return "at once, " + difference;
                         }
+                        if (play.appliesRootMotion && !play.feetStand && story.Pick(4) == 0 && GoesOnWithoutTime(calm))
+                            return "goes on while time stands still";
                         for (int frames = story.Pick(3); frames >= 0; --frames)
                         {
                             RunFrame();
@@ -269,7 +327,7 @@ TEST_F(AnimatorStoryTest, WhatChangesNothingIsNotSeen)
                                 return "hears other events";
                         }
                     }
-                    return "";
+                    return hasHiddenPoses || play.feetStand ? "" : CompareEntrance(story, calm, disturbed);
                 });
 }
 
@@ -290,8 +348,8 @@ TEST_F(AnimatorStoryTest, GoesOnLikeANewOneInTheSameState)
                             RunFrame();
                     }
                     // States that don't write defaults show what went before; a transition can't be entered in its
-                    // middle.
-                    if (!play.writesDefaults || play.feetStand || old.IsInTransition() ||
+                    // middle. Where a clip drives the speed, a new one follows it from its second frame on.
+                    if (!play.writesDefaults || play.feetStand || play.drivesSpeed || old.IsInTransition() ||
                         old.animator.GetTargetMatch().IsRunning())
                         return "";
                     const Puppet fresh(play);
@@ -314,7 +372,8 @@ TEST_F(AnimatorStoryTest, RecordingsShowWhatWasShown)
                     if (!story.NextStep())
                         return "";
                     const Play play(story);
-                    if (!play.writesDefaults) // what went before isn't recorded
+                    // What went before isn't recorded, nor the speed that a curve drove until then.
+                    if (!play.writesDefaults || play.drivesSpeed)
                         return "";
                     const Puppet puppet(play);
                     RunFrame();

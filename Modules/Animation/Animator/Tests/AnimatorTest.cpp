@@ -95,6 +95,13 @@ struct AnimatorTest : testing::Test, AnimatorSystem
         puppet.ForEachController([](AnimatorControllerPlayable& playable)
                                  { playable.SetBool(GameData::NameID("tired"), true); });
     }
+    float GetSpeed()
+    {
+        float speed = 0;
+        puppet.ForEachController([&](AnimatorControllerPlayable& playable)
+                                 { playable.GetFloat(GameData::NameID("speed"), speed); });
+        return speed;
+    }
     /// Where the arm is after each frame.
     std::vector<float> GetWay(int frameCount)
     {
@@ -261,13 +268,6 @@ TEST_F(AnimatorTest, ParametersComeBackFromTheirCurves)
     wave.AddFloatCurve(curve, "", &Animator::GetClassType(), "speed", {});
     wave.GenerateMuscleClip();
     AnimatorController& controller = MakeController(wave, stretch);
-    const auto getSpeed = [&]
-    {
-        float speed = 0;
-        puppet.ForEachController([&](AnimatorControllerPlayable& playable)
-                                 { playable.GetFloat(GameData::NameID("speed"), speed); });
-        return speed;
-    };
     const std::function<void()> disturbances[] = {
         [] {}, [&] { MakeOutput(MakePlayable(MakeGraph(), stretch)).GetGraph().Destroy(); },
         [&]
@@ -280,13 +280,13 @@ TEST_F(AnimatorTest, ParametersComeBackFromTheirCurves)
     {
         puppet.SetRuntimeAnimatorController(&controller);
         GetWay(2);
-        EXPECT_EQ(getSpeed(), 2);
+        EXPECT_EQ(GetSpeed(), 2);
         disturb();
         GetWay(1);
-        EXPECT_EQ(getSpeed(), 2);
+        EXPECT_EQ(GetSpeed(), 2);
         SetTired();
         GetWay(4);
-        EXPECT_EQ(getSpeed(), 0.5F) << &disturb - disturbances;
+        EXPECT_EQ(GetSpeed(), 0.5F) << &disturb - disturbances;
         puppet.SetRuntimeAnimatorController(nullptr);
     }
 
@@ -294,7 +294,16 @@ TEST_F(AnimatorTest, ParametersComeBackFromTheirCurves)
     GetWay(2);
     SetTired();
     GetWay(4);
-    EXPECT_EQ(getSpeed(), 2) << "it stays where states don't write defaults";
+    EXPECT_EQ(GetSpeed(), 2) << "it stays where states don't write defaults";
+
+    puppet.SetRuntimeAnimatorController(nullptr);
+    puppet.SetRuntimeAnimatorController(&MakeController(wave, stretch, false, false));
+    puppet.ForEachController(
+        [](AnimatorControllerPlayable& playable) {
+            playable.GotoState({GameData::NameID("Stretch"), -1, 0, 0, 0, false});
+        });
+    GetWay(2);
+    EXPECT_EQ(GetSpeed(), 0.5F) << "no curve has driven it yet";
 }
 
 TEST_F(AnimatorTest, KeepsItsStateWhenItIsToldTo)

@@ -4,7 +4,7 @@
 #include "Modules/Animation/Avatar/AvatarBuilder.h"
 #include "Modules/Animation/Avatar/AvatarMask.h"
 #include "Modules/Animation/Avatar/Tests/People.h"
-#include "Modules/Animation/Clip/ClipPreparation.h"
+#include "Modules/Animation/ClipEvaluation/ClipPreparation.h"
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
@@ -89,6 +89,8 @@ Play::Play(ToldStory& story)
                    layer.slot ? ", synced" : "", layer.asksForGoals ? ", asks for goals" : "", layer.humanMask[0],
                    layer.humanMask[1], layer.humanMask[2], transforms.c_str());
     }
+    if (drivesSpeed)
+        story.Tell("a clip drives the speed");
     story.Tell("states %s defaults", writesDefaults ? "write" : "don't write");
     if (movesRoot)
         story.Tell("the root moves%s", appliesRootMotion ? " on and on" : "");
@@ -176,6 +178,12 @@ AnimationClip* Play::MakeClip(ToldStory& story, int number)
     if (story.Pick(3) == 0)
         addValues("", MonoBehaviour::GetClassType(), "angle", GetScript("Game.Dial"), float(story.Pick(5)),
                   float(story.Pick(5)));
+    if (story.Pick(5) == 0)
+    {
+        addValues("", Animator::GetClassType(), "speed", nullptr, 0.5F * float(story.Pick(4)),
+                  0.5F * float(story.Pick(4)));
+        drivesSpeed = true;
+    }
     if (animatesTint)
         addValues("", Renderer::GetClassType(), "material._Tint.g", nullptr, float(story.Pick(5)),
                   float(story.Pick(5)));

@@ -31,6 +31,7 @@ public:
     bool movesRoot;
     bool appliesRootMotion; ///< else the root is where clips say, as everything else
     bool animatesTint;      ///< in all clips: what none animates any more is lost when it is switched off
+    bool drivesSpeed = false; ///< the parameter, in some clip
     bool feetStand = false; ///< those of people who walk: the way hangs on where they stood before
 
 private:

@@ -1,7 +1,7 @@
 #include "Modules/Animation/Binding/GenericAnimationBinding.h"
-#include "Modules/Animation/Clip/ClipEvaluation.h"
 #include "Modules/Animation/ClipBuilding/ClipBindingSet.h"
 #include "Modules/Animation/ClipBuilding/MuscleClipBuilder.h"
+#include "Modules/Animation/ClipEvaluation/ClipEvaluation.h"
 #include "Modules/Animation/Clips/AnimationClip.h"
 #include "Modules/Animation/Data/NameHash.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"

@@ -204,6 +204,16 @@ TEST_F(StateMachineTest, ExitTimesArePassedOnceOrEachTimeThrough)
     }
 }
 
+TEST_F(StateMachineTest, DancersKeepTheBeat)
+{
+    Load({.stateMachines = {{.states = {{.motions = {Clip(0)}}}}}});
+    constexpr float kFrame = 1.0F / 144;
+    constexpr int kFrames = 10 * 60 * 144;
+    for (int i = 0; i < kFrames; ++i)
+        Step(kFrame);
+    EXPECT_NEAR(GetMemory().Current().time, double(kFrame) * kFrames, 1e-6);
+}
+
 TEST_F(StateMachineTest, AnAnimatorsSpeedCountsOnce)
 {
     // Half a time through A, whatever the speed. B's exit time is then seen although the fade isn't over.

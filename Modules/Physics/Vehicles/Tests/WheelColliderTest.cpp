@@ -3,15 +3,21 @@
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/CharacterController.h"
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsSceneTable.h"
+#include "Modules/Physics/PhysicsSimulation.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/PhysicsSystem.h"
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
+#include <utility>
 
 struct WheelColliderTest : testing::Test, PhysicsSystem
 {
@@ -90,6 +96,44 @@ TEST_F(WheelColliderTest, CarsDriveBrakeAndSteer)
     }
     Step(150);
     EXPECT_LT(Magnitude(car.body->GetVelocity()), 0.1f);
+}
+
+/// There are ten frames to a step, and the car rocks.
+TEST_F(WheelColliderTest, WheelsTurnEvenlyOnTheGroundBetweenSteps)
+{
+    GetTimeManager().SetCaptureDeltaTime(0.002f);
+    MakeFloor();
+    for (const RigidbodyInterpolation interpolation : {kInterpolate, kExtrapolate})
+    {
+        SCOPED_TRACE(interpolation);
+        const Car car = MakeCar({float(interpolation) * 10, 0.7f, 0});
+        car.body->SetInterpolation(interpolation);
+        car.body->SetVelocity({0, 0, 10});
+        for (WheelCollider* wheel : car.wheels)
+            wheel->SetRotationSpeed(20 * 57.29578f); // with a radius of 0.5
+        Step(60);
+        const float turn = car.body->GetVelocity().z / 0.5f * 0.002f;
+        car.body->SetVelocity({0, -0.5f, car.body->GetVelocity().z});
+        Vector3f position, forward = Vector3f::kZero;
+        Quaternionf rotation;
+        for (int frame = 0; frame < 100; ++frame)
+        {
+            GetTimeManager().Update(0);
+            if (frame % 10 == 0)
+            {
+                ResetInterpolationPoses(GetDefaultPhysicsScene());
+                Step();
+            }
+            InterpolateBodies(GetDefaultPhysicsScene());
+            car.wheels[0]->GetWorldPose(position, rotation);
+            EXPECT_NEAR(position.y, 0.5f, 0.004f) << frame;
+            const Vector3f before = std::exchange(forward, RotateVectorByQuat(rotation, Vector3f::kZAxis));
+            if (frame > 0)
+            {
+                EXPECT_NEAR(std::acos(Dot(before, forward)), turn, turn / 20) << frame;
+            }
+        }
+    }
 }
 
 /// The vehicle grows by a wheel, and places are used again.

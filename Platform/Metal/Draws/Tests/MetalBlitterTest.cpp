@@ -1,7 +1,9 @@
 #include "Platform/Metal/Draws/MetalBlitter.h"
 #include "MetalDrawFixture.h"
 
-TEST_F(MetalDrawFixture, BlitsKeepTheShapeWhenAsked)
+using MetalBlitterTest = MetalDrawFixture;
+
+TEST_F(MetalBlitterTest, BlitsKeepTheShapeWhenAsked)
 {
     const uint8_t pixels[4 * 2 * 4] = {255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255,
                                        255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255, 255};

@@ -1,56 +1,38 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
-#include "Runtime/Camera/LightProbeContext.h"
-#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
-#include "Runtime/Camera/UpdateAllRenderers.h"
-#include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
-#include "Runtime/GfxDevice/GfxDeviceStats.h"
-#include "Runtime/Graphics/BuiltinTextures.h"
-#include "Runtime/Graphics/Cubemap.h"
-#include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
-#include "Runtime/Graphics/MeshFilter.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
-#include "Runtime/Graphics/RendererUpdateManager.h"
-#include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
-#include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
-#include "Runtime/Modules/TerrainModuleInterface.h"
-#include "Runtime/Player/BuiltinResourceManager.h"
-#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
-#include "Runtime/Serialize/PersistentManager.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Transform/Transform.h"
 #include "TestFolders.h"
+#include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
-#include "Tests/Support/FakeModules.h"
-#include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
-#include "Tests/Support/RenderingSystem.h"
+#include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ShowTexture.h"
-#include "Tests/Support/StoredObjects.h"
+
+#include <gtest/gtest.h>
 
 #include <cmath>
-#include <fstream>
 #include <functional>
 
 namespace
 {
-/// Diffuse light: the main light and what comes from everywhere, then every further light.
-GameData::StoredObject MakeLitShader()
+/// Diffuse light: the main light and what comes from everywhere, then every further light. What lies behind shines
+/// through.
+GameData::StoredObject MakeGlassShader()
 {
     const std::string vertex = R"(#ifdef VERTEX
 #version 150
@@ -99,111 +81,13 @@ out vec4 color;
                      .variants = {{{}, add}}}}});
 }
 
-struct ForwardRenderLoopTest : testing::Test, RenderingSystem
+struct ForwardRenderLoopTest : testing::Test, CubeScene
 {
-    /// A camera looks down on what the test adds.
-    ForwardRenderLoopTest() : RenderingSystem(160, 120)
-    {
-        ReadStored(m_Cube, GameData::Mesh(GameData::CubeMesh()));
-        m_Cube.AwakeFromLoad(kAwakeFromFile);
-        GetRenderSettings().ApplyRenderSettings();
-        GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
-        GetGraphicsSettings().m_ScreenSpaceShadows.m_Shader = &AddEngineShader("ScreenSpaceShadows");
-
-        m_Camera.SetFov(40);
-        m_Camera.SetClearFlags(kCameraClearSolidColor);
-        m_Camera.SetBackgroundColor(ColorRGBAf::kBlack);
-    }
-
-    static Shader* MakeShader(const GameData::StoredObject& stored)
-    {
-        Shader& shader = *MakeObject<Shader>();
-        ReadStored(shader, stored);
-        shader.AwakeFromLoadThreaded();
-        shader.AwakeFromLoad(kAwakeFromFile);
-        return &shader;
-    }
-    /// Draws all that there is, and counts the calls.
-    int64_t CountDraws()
-    {
-        const int64_t before = g_GfxDeviceStats.m_Counters.drawCalls;
-        RenderFrame();
-        return g_GfxDeviceStats.m_Counters.drawCalls - before;
-    }
-    template <class Component>
-    static Component& Add(const Vector3f& position, const Vector3f& angles)
-    {
-        GameObject& object =
-            *CreateActiveGameObjectWithComponents("object", {"Transform", Component::GetClassType().className});
-        object.GetComponent<Transform>()->SetPositionAndRotation(position, EulerToQuaternion(angles));
-        return *object.GetComponent<Component>();
-    }
-    MeshRenderer& AddCube(const Vector3f& position, float size, const Material& material)
-    {
-        MeshRenderer& renderer = Add<MeshRenderer>(position, {0, 0.5F, 0});
-        renderer.GetGameObject().GetTransform()->SetLocalScale({size, size, size});
-        AddComponentByName(renderer.GetGameObject(), "MeshFilter");
-        renderer.GetGameObject().GetComponent<MeshFilter>()->SetSharedMesh(&m_Cube);
-        renderer.SetMaterial(material.GetInstanceID(), 0);
-        return renderer;
-    }
-    /// With what it takes to see motion.
-    void RenderNextFrame()
-    {
-        GetRendererUpdateManager().AdvanceFrameCount();
-        GetRenderManager().StorePreviousCameraMatrices();
-        UpdateAllRenderers();
-        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
-        RenderFrame();
-        GetRendererScene().NotifyInvisible();
-    }
-
-    static Texture* GetMotionTexture()
-    {
-        return GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
-    }
-
-    Material& AddCube(const Vector3f& position, const ColorRGBAf& color, int32_t queue = -1, float size = 1)
-    {
-        Material& material = *Material::CreateMaterial(*m_Shader, 0);
-        material.SetColor(FastPropertyName("_Color"), color);
-        material.SetCustomRenderQueue(queue);
-        AddCube(position, size, material);
-        return material;
-    }
-    static Light& AddLight(LightType type, const Vector3f& position, const ColorRGBAf& color)
-    {
-        Light& light = Add<Light>(position, {0.9F, 0.5F, 0});
-        light.SetType(type);
-        light.SetRange(3);
-        light.SetColor(color);
-        return light;
-    }
-
-    void ExpectShadowsOfEachLight()
-    {
-        const auto show = [&](LightType type, const Vector3f& position, const char* picture)
-        {
-            Light& light = AddLight(type, position, {1, 1, 1, 1});
-            light.SetRange(8);
-            light.SetSpotAngle(90);
-            light.SetShadows(kShadowHard);
-            RenderFrame();
-            EXPECT_TRUE(window.Shows(picture));
-            light.SetEnabled(false);
-        };
-        show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
-        show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
-        show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
-    }
-
-    Camera& m_Camera = Add<Camera>({0, 1, -4}, {0.2F, 0, 0});
-    Shader* m_Shader = MakeShader(MakeLitShader());
-    Mesh& m_Cube = *MakeObject<Mesh>();
 };
 
 TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
 {
+    m_Shader = &AddShader(MakeGlassShader());
     AddCube({-1, 0, 0}, {1, 1, 1, 1});
     AddCube({0.3F, 0, 1}, {1, 0.4F, 0.4F, 1});
     AddCube({0.8F, 0, -0.8F}, {0.2F, 0.5F, 1, 0.5F}, 3000); // glass, before the red one
@@ -225,275 +109,6 @@ TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
     EXPECT_TRUE(window.Shows("ThreeCubes"));
 }
 
-/// Its right eye sees what the camera does, after the left one has seen it from the side.
-struct Headset : FakeVRDevice
-{
-    bool IsDeviceActive() override { return true; }
-    bool RendersStereo() override { return true; }
-    bool CanRenderBothEyesInOnePass() override { return false; }
-    Matrix4x4f GetEyeViewMatrix(const Camera& camera, StereoEye eye) override
-    {
-        Matrix4x4f aside;
-        aside.SetTranslate({eye == kStereoEyeLeft ? 1.0F : 0.0F, 0, 0});
-        return aside * camera.ComputeImplicitWorldToCameraMatrix();
-    }
-    Matrix4x4f GetEyeProjectionMatrix(const Camera& camera, StereoEye) override
-    {
-        return camera.CalculateProjectionMatrix(0.3F, 1000, 40, 4.0F / 3);
-    }
-    void GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix4x4f& projection, float&) override
-    {
-        view = camera.ComputeImplicitWorldToCameraMatrix();
-        projection = GetEyeProjectionMatrix(camera, kStereoEyeRight);
-    }
-};
-
-TEST_F(ForwardRenderLoopTest, ShadowsFallFarFromTheOrigin)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(20);
-    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
-    for (const int32_t projection : {0, 1})
-    {
-        GetQualitySettings().SetShadowProjection(projection);
-        int light[2];
-        for (const bool isFar : {false, true})
-        {
-            const float x = isFar ? 500 : 0;
-            AddCube({x, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
-            AddCube({x, 1.5F, 0}, {1, 1, 1, 1});
-            m_Camera.GetGameObject().GetTransform()->SetPosition({x, 1, -4});
-            RenderFrame();
-            light[isFar] = 0;
-            for (int i = 0; i < 160 * 120; ++i)
-                light[isFar] += window.GetPixel(i % 160, i / 160)[0];
-        }
-        EXPECT_NEAR(light[true], light[false], light[false] / 200) << projection;
-    }
-}
-
-TEST_F(ForwardRenderLoopTest, ThingsThrowShadows)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(20);
-
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
-    AddCube({-1, 0, 0}, {1, 0.5F, 0.4F, 1});
-    AddCube({0.6F, 0.5F, 0.5F}, {0.5F, 0.8F, 0.5F, 1}); // floats
-    ExpectShadowsOfEachLight();
-
-    // All at once
-    const auto add = [&](LightType type, const Vector3f& position, const ColorRGBAf& color)
-    {
-        Light& light = AddLight(type, position, color);
-        light.SetRange(8);
-        light.SetShadows(kShadowHard);
-    };
-    GetQualitySettings().SetPixelLightCount(4);
-    add(kLightDirectional, Vector3f::kZero, {0.4F, 0.4F, 0.4F, 1});
-    add(kLightPoint, {-0.3F, 2, -1.5F}, {1, 0.3F, 0.3F, 1});
-    add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
-    const auto countCasters = [this]
-    {
-        g_GfxDeviceStats.m_Counters.shadowCasters = 0;
-        RenderFrame();
-        return g_GfxDeviceStats.m_Counters.shadowCasters;
-    };
-    const int64_t casterCount = countCasters();
-    EXPECT_TRUE(window.Shows("ShadowsOfAll"));
-    {
-        const Headset headset;
-        EXPECT_EQ(countCasters(), casterCount) << "once for both eyes";
-        EXPECT_TRUE(window.Shows("ShadowsOfAll"));
-    }
-
-    // Another way to the same picture
-    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    m_Camera.SetRenderingPath(kRenderPathDeferred);
-    for (const bool hasHDR : {false, true})
-    {
-        SCOPED_TRACE(hasHDR);
-        m_Camera.SetHDR(hasHDR);
-        RenderFrame();
-        EXPECT_TRUE(window.Shows("ShadowsOfAll"));
-    }
-}
-
-TEST_F(ForwardRenderLoopTest, SoftShadowsHaveWiderEdges)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(20);
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
-    AddCube({0, 1.5F, 0}, {0, 0, 0, 1});
-    Light& sun = AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1});
-    const auto countHalfShadows = [&](LightShadowType shadows)
-    {
-        sun.SetShadows(shadows);
-        RenderFrame();
-        int brightest = 0, count = 0;
-        for (int i = 0; i < 160 * 60; ++i)
-            brightest = std::max(brightest, int(window.GetPixel(i % 160, i / 160)[0]));
-        for (int i = 0; i < 160 * 60; ++i)
-            count += std::abs(window.GetPixel(i % 160, i / 160)[0] - brightest / 2) < brightest / 3;
-        return count;
-    };
-    const int hard = countHalfShadows(kShadowHard);
-    EXPECT_GT(hard, 0);
-    EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
-}
-
-/// Draws everything twice in one pass, in both halves of the window.
-struct SideBySideHeadset : Headset
-{
-    bool CanRenderBothEyesInOnePass() override { return true; }
-    StereoRenderingPath GetStereoRenderingPath() override { return kStereoSinglePass; }
-    bool GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& part) override
-    {
-        part = Rectf((part.x + float(eye)) / 2, part.y, part.width / 2, part.height);
-        return mode == kSinglePassStereoSideBySide;
-    }
-};
-
-TEST_F(ForwardRenderLoopTest, BothEyesSeeShadowsInOnePass)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
-    AddCube({0, 0.5F, 0}, {1, 1, 1, 1});
-    Light& light = AddLight(kLightPoint, {-0.3F, 3, -1.5F}, {1, 1, 1, 1});
-    light.SetRange(8);
-    light.SetIntensity(3);
-    light.SetShadows(kShadowHard);
-    const SideBySideHeadset headset;
-    RenderFrame();
-    EXPECT_TRUE(window.Shows("ShadowsInOnePass"));
-}
-
-/// Its patches look like the renderers.
-struct FakeTerrain final : TerrainModuleInterface
-{
-    FakeTerrain() { SetTerrainModuleInterface(this); }
-    ~FakeTerrain() { SetTerrainModuleInterface(nullptr); }
-
-    TerrainCulling* CreateCulling(const SceneCullingParameters&) override
-    {
-        return reinterpret_cast<TerrainCulling*>(this);
-    }
-    void DestroyCulling(TerrainCulling*) override {}
-    SceneNodeList GetTerrainNodes(TerrainCulling&) override { return {}; }
-    void AddNodeLists(TerrainCulling&, dynamic_array<SceneNodeList>&) override {}
-    void Cull(TerrainCulling&, const ShadowCullData*, IndexList&, dynamic_array<CustomCullingOutput*>&) override {}
-    void AddShadowCasters(TerrainCulling&, const IndexSlice&, std::span<const Plane>, RenderNodeQueue& nodes) override
-    {
-        RenderNodeMemory memory(nodes);
-        for (Renderer* patch : patches)
-            nodes.AddRenderer(*patch, memory, LightProbeContext());
-    }
-
-    std::vector<Renderer*> patches;
-};
-
-TEST_F(ForwardRenderLoopTest, TerrainsThrowShadows)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(20);
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
-    FakeTerrain terrain;
-    for (const auto& [position, color] : {std::pair(Vector3f(-1, 0, 0), ColorRGBAf(1, 0.5F, 0.4F, 1)),
-                                          std::pair(Vector3f(0.6F, 0.5F, 0.5F), ColorRGBAf(0.5F, 0.8F, 0.5F, 1))})
-    {
-        Material& material = *Material::CreateMaterial(*m_Shader, 0);
-        material.SetColor(FastPropertyName("_Color"), color);
-        terrain.patches.push_back(&AddCube(position, 1, material));
-        terrain.patches.back()->SetShadowCastingMode(kShadowCastingOff);
-    }
-    ExpectShadowsOfEachLight();
-}
-
-TEST_F(ForwardRenderLoopTest, SpotlightsShineThroughTheScenesCookie)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    const std::string halves = {"\0\0\0\0\xFF\xFF\xFF\xFF", 8};
-    auto& cookie = *MakeObject<Texture2D>();
-    ReadStored(cookie,
-               GameData::Texture2D({.name = "Halves", .width = 2, .height = 1, .pixels = halves, .filterMode = 0}));
-    cookie.AwakeFromLoad(kAwakeFromFile);
-    GameData::StoredObject settings = GameData::RenderSettings();
-    settings["m_SpotCookie"] = GameData::ObjectRef{cookie.GetInstanceID()};
-    ReadStored(GetRenderSettings(), settings);
-
-    AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, 2);
-    Light& light = AddLight(kLightSpot, m_Camera.GetPosition(), {1, 1, 1, 1});
-    light.SetRange(8);
-    light.SetSpotAngle(60);
-    light.GetGameObject().GetTransform()->SetRotation(m_Camera.GetGameObject().GetTransform()->GetRotation());
-    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
-    {
-        m_Camera.SetRenderingPath(path);
-        RenderFrame();
-        const auto getLight = [&](int x) { return int(window.GetPixel(x, 60)[0]); };
-        EXPECT_GT(getLight(90), getLight(70) + 40) << path;
-    }
-}
-
-/// Along the ground, where shaders read the smallest levels of the cookie beside the light.
-TEST_F(ForwardRenderLoopTest, NothingShinesBesideASpotlight)
-{
-    std::ifstream resources(TEST_BUILD_FOLDER "/Resources/quarn default resources", std::ios::binary);
-    folder.Write("builtin", std::string(std::istreambuf_iterator<char>(resources), {}));
-    GetPersistentManager()->SetPathRemap("library/quarn default resources", "builtin");
-    GetBuiltinResourceManager().RegisterResources();
-    GetRenderSettings().Reset();
-    GetRenderSettings().SetAmbientSkyColor(ColorRGBAf::kBlack);
-    ASSERT_TRUE(GetRenderSettings().GetSpotCookie());
-
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    AddCube({0, -4.5F, 0}, {1, 1, 1, 1}, -1, 8);
-    Light& light = AddLight(kLightSpot, {0, -0.2F, 0}, {1, 1, 1, 1});
-    light.SetRange(8);
-    light.SetSpotAngle(60);
-    light.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 1.5708F, 0})); // to the right
-    RenderFrame();
-    const auto findBrightest = [&](int from, int to)
-    {
-        int brightest = 0;
-        for (int y = 0; y < 120; ++y)
-            for (int x = from; x < to; ++x)
-                brightest = std::max(brightest, int(window.GetPixel(x, y)[0]));
-        return brightest;
-    };
-    EXPECT_GT(findBrightest(90, 160), 40);
-    EXPECT_EQ(findBrightest(0, 84), 0) << "the lamp is in the middle, above the ground";
-
-    // Nor do dark lines run around things, whichever way they are lit.
-    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    AddCube({2, 0, 0.5F}, {1, 1, 1, 1});
-    std::vector<int> forward;
-    int differentCount = 0;
-    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
-    {
-        m_Camera.SetRenderingPath(path);
-        RenderFrame();
-        for (int i = 0; i < 160 * 120; ++i)
-        {
-            const int light = window.GetPixel(i % 160, i / 160)[0];
-            if (path == kRenderPathForward)
-                forward.push_back(light);
-            else
-                differentCount += std::abs(light - forward[i]) > 20;
-        }
-    }
-    EXPECT_EQ(differentCount, 0);
-    GetBuiltinResourceManager().DestroyLoadedResources();
-}
-
 TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
 {
     float size = 1; // of what hides the last one
@@ -503,8 +118,7 @@ TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
         GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(0.5F, 0.5F, 0.5F, 1));
         for (const bool isGround : {false, true})
         {
-            m_Shader = isGround ? &AddEngineShader("TerrainBase")
-                                : MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
+            m_Shader = &AddShaderFile(isGround ? "Resources/Shaders/TerrainBase.shader" : "Samples/Shaders/Lit.shader");
             AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, size += 0.2F);
             RenderFrame();
             EXPECT_NEAR(window.GetPixel(80, 60)[0], expected, 2) << isGround;
@@ -512,138 +126,13 @@ TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
     }
 }
 
-TEST_F(ForwardRenderLoopTest, LightsShineThroughTheirCookies)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, 2);
-    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
-    {
-        m_Camera.SetRenderingPath(path);
-        for (const LightType type : {kLightPoint, kLightDirectional})
-        {
-            Light& light = AddLight(type, m_Camera.GetPosition(), {1, 1, 1, 1});
-            light.SetRange(8);
-            const auto getBrightness = [&](Texture* cookie)
-            {
-                light.SetCookie(cookie);
-                RenderFrame();
-                return int(window.GetPixel(80, 60)[0]);
-            };
-            const int whole = getBrightness(nullptr);
-            EXPECT_GT(whole, 20) << path << type;
-            if (type == kLightPoint)
-            {
-                EXPECT_EQ(getBrightness(GetBuiltinBlackCubeTexture()), 0) << path;
-            }
-            else
-            {
-                EXPECT_EQ(getBrightness(GetBuiltinBlackTexture()), 0) << path;
-                EXPECT_NEAR(getBrightness(GetBuiltinWhiteTexture()), whole, 1) << path;
-            }
-            light.SetEnabled(false);
-        }
-    }
-}
-
-static Mesh& MakeCubeWithBone(float size)
-{
-    GameData::MeshDescription cube = GameData::CubeMesh();
-    for (GameData::MeshVertex& vertex : cube.vertices)
-        for (float& value : vertex.position)
-            value *= size;
-    Mesh& skin = *MakeObject<Mesh>();
-    ReadStored(skin, GameData::Mesh(cube));
-    skin.AwakeFromLoad(kAwakeFromFile);
-    const std::vector<BoneWeights4> weights(skin.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
-    skin.SetBoneWeights4(weights.data(), weights.size());
-    skin.SetBindposes(&Matrix4x4f::identity, 1);
-    return skin;
-}
-
-TEST_F(ForwardRenderLoopTest, CamerasSeeWhatMoves)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
-    m_Camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
-    Material& material = AddCube({-1, 0, 0}, {1, 1, 1, 1});
-    const auto expectMotion = [&](Renderer& renderer, Transform& moving)
-    {
-        renderer.SetMotionVectorMode(kMotionVectorsObject);
-        RenderNextFrame();
-        RenderNextFrame();
-        Transform& eye = *m_Camera.GetGameObject().GetTransform();
-        eye.SetPosition(eye.GetPosition() + Vector3f(0.1F, 0, 0));
-        moving.SetPosition(moving.GetPosition() + Vector3f(0, 0.4F, 0));
-        RenderNextFrame();
-        Texture* const motion = GetMotionTexture();
-        ASSERT_TRUE(motion);
-        ShowTexture(*motion, "sampler2D", "vec4(texture(_MainTex, uv).xy * 4 + 0.5, 0, 1)");
-        EXPECT_TRUE(window.Shows("Motion"));
-        eye.SetPosition(eye.GetPosition() - Vector3f(0.1F, 0, 0));
-        renderer.SetEnabled(false);
-    };
-    MeshRenderer& cube = AddCube({0.6F, 0.5F, 0.5F}, 1, material);
-    expectMotion(cube, *cube.GetGameObject().GetTransform());
-
-    // A figure stands still, but for its bone.
-    SkinnedMeshRenderer& figure = Add<SkinnedMeshRenderer>({0.6F, 0.5F, 0.5F}, {0, 0.5F, 0});
-    Transform& bone = *CreateActiveGameObjectWithComponents("bone", {"Transform"})->GetTransform();
-    bone.SetPositionAndRotation({0.6F, 0.5F, 0.5F}, EulerToQuaternion({0, 0.5F, 0}));
-    figure.SetMesh(PPtr<Mesh>(&MakeCubeWithBone(1)));
-    figure.SetBones({PPtr<Transform>(&bone)});
-    figure.SetMaterial(material.GetInstanceID(), 0);
-    expectMotion(figure, bone);
-
-    // What it was before it got another mesh, or when it was last seen, is no motion.
-    const auto seeMotion = [&]
-    {
-        RenderNextFrame();
-        ShowTexture(*GetMotionTexture(), "sampler2D", "vec4(abs(texture(_MainTex, uv).xy) * 20, 0, 1)");
-        int most = 0;
-        for (int32_t y = 0; y < 120; y += 2)
-            for (int32_t x = 0; x < 160; x += 2)
-                most = std::max({most, int(window.GetPixel(x, y)[0]), int(window.GetPixel(x, y)[1])});
-        return most;
-    };
-    figure.SetEnabled(true);
-    RenderNextFrame();
-    EXPECT_EQ(seeMotion(), 0);
-    figure.SetMesh(PPtr<Mesh>(&MakeCubeWithBone(0.6F)));
-    EXPECT_EQ(seeMotion(), 0) << "another mesh";
-    m_Camera.SetCullingMask(0);
-    RenderNextFrame();
-    bone.SetPosition(bone.GetPosition() - Vector3f(0, 0.3F, 0));
-    RenderNextFrame();
-    m_Camera.SetCullingMask(~0U);
-    EXPECT_EQ(seeMotion(), 0) << "seen again";
-    bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
-    EXPECT_GT(seeMotion(), 100);
-}
-
-TEST_F(ForwardRenderLoopTest, DistantShadowsAreAsSharpAsNearOnes)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(60);
-    GetQualitySettings().SetShadowCascades(4);
-
-    AddCube({0, -50.5F, 20}, {1, 1, 1, 1}, -1, 100);
-    for (const float z : {-1.5F, 2.0F, 8.0F, 18.0F, 32.0F})
-        AddCube({-0.3F - z / 4, 2 + z / 12, z}, {1, 0.5F, 0.4F, 1});
-    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
-    RenderFrame();
-    EXPECT_TRUE(window.Shows("Cascades"));
-}
-
 TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
 {
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
     GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
     GetQualitySettings().SetShadows(2);
     GetQualitySettings().SetShadowDistance(20);
     AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    AddGround();
     Material& material = AddCube({0, 1.2F, 2}, {1, 1, 1, 1}, -1, 0.3F);
     std::vector<MeshRenderer*> crowd;
     std::vector<Vector4f> colors;
@@ -696,6 +185,7 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
 
 TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)
 {
+    m_Shader = &AddShader(MakeGlassShader());
     constexpr uint32_t kDarkLayer = 8;
     GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
     AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1})
@@ -729,6 +219,7 @@ TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)
 /// Of two in one place, one hides the other, and goes on doing so.
 TEST_F(ForwardRenderLoopTest, MaterialsThatChangeKeepTheirPlace)
 {
+    m_Shader = &AddShader(MakeGlassShader());
     GetRenderSettings().SetAmbientSkyColor({1, 1, 1, 1});
     Material* const materials[] = {&AddCube(Vector3f::kZero, {1, 0, 0, 1}, 3000),
                                    &AddCube(Vector3f::kZero, {0, 1, 0, 1}, 3000)};
@@ -750,7 +241,8 @@ TEST_F(ForwardRenderLoopTest, MaterialsThatChangeKeepTheirPlace)
 
 TEST_F(ForwardRenderLoopTest, LampsOutOfViewTakeNobodysPlace)
 {
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
+    m_Shader = &AddShader(MakeGlassShader());
+    AddGround();
     GetQualitySettings().SetPixelLightCount(1);
     AddLight(kLightPoint, {0, 0.5F, 0}, {0.8F, 0.8F, 0.8F, 1});
     RenderFrame();
@@ -766,8 +258,7 @@ TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
     constexpr float kDepth = 10;
     m_Camera.GetGameObject().GetTransform()->SetPositionAndRotation({0, 0, -kDepth}, EulerToQuaternion({0, 0, 0}));
     m_Camera.SetOrthographicSize(4);
-    Material& material =
-        *Material::CreateMaterial(*MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER))), 0);
+    Material& material = *Material::CreateMaterial(*m_Shader, 0);
     material.SetColor(FastPropertyName("_Color"), {0.3F, 0.3F, 0.3F, 1});
     AddCube({0, 0, 5}, 10, material).GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0, 0}));
     AddLight(kLightPoint, {0, 0, -4}, {1, 1, 1, 1}).SetRange(20);
@@ -797,6 +288,7 @@ TEST_F(ForwardRenderLoopTest, FogHidesWhatIsFarAway)
 
 TEST_F(ForwardRenderLoopTest, FurtherMaterialsLieOverTheOthers)
 {
+    m_Shader = &AddShader(MakeGlassShader());
     GetRenderSettings().SetAmbientSkyColor(ColorRGBAf(1, 1, 1, 1));
     Material& red = AddCube({0, 0, 0}, {1, 0, 0, 1});
     Material& green = AddCube({40, 0, 0}, {0, 1, 0, 1});
@@ -816,52 +308,11 @@ TEST_F(ForwardRenderLoopTest, FurtherMaterialsLieOverTheOthers)
     }
 }
 
-TEST_F(ForwardRenderLoopTest, UnlitThingsReceiveNoShadows)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(40);
-    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
-    AddCube({0, 1, 1}, 1, *Material::CreateMaterial(*m_Shader, 0)).SetReceivesShadows(false);
-    Material& unlit = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
-    unlit.SetCustomRenderQueue(2000);
-    MeshRenderer& ground = AddCube({0, -10.5F, 0}, 20, unlit);
-    const int64_t draws = CountDraws();
-    ground.SetReceivesShadows(false);
-    EXPECT_EQ(CountDraws(), draws);
-}
-
-TEST_F(ForwardRenderLoopTest, MaterialsSwitchTheirShadowsOff)
-{
-    m_Shader = MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER)));
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(20);
-    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
-    AddCube({0, -10.5F, 0}, {1, 1, 1, 1}, -1, 20); // the ground
-    Material& material = *Material::CreateMaterial(*m_Shader, 0);
-    MeshRenderer& cube = AddCube({0, 1.5F, 0}, 1, material);
-    const auto sumLight = [&]
-    {
-        RenderFrame();
-        int sum = 0;
-        for (int i = 0; i < 160 * 120; ++i)
-            sum += window.GetPixel(i % 160, i / 160)[0];
-        return sum;
-    };
-    const int withShadow = sumLight();
-    cube.SetShadowCastingMode(kShadowCastingOff);
-    const int withoutShadow = sumLight();
-    EXPECT_GT(withoutShadow, withShadow);
-    cube.SetShadowCastingMode(kShadowCastingOn);
-    material.SetShaderPassEnabled(kShaderTagShadowCaster, false);
-    EXPECT_EQ(sumLight(), withoutShadow);
-}
-
 TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
 {
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
-    GameData::ShaderDescription lit = GameData::ReadShaderFile(LIT_SHADER);
-    Shader* const whole = MakeShader(GameData::Shader(lit));
+    GameData::ShaderDescription lit = GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/Samples/Shaders/Lit.shader");
+    Shader* const whole = &AddShader(lit);
     std::erase_if(lit.passes,
                   [](const GameData::ShaderPass& pass) { return pass.tags.at("LIGHTMODE") == "ShadowCaster"; });
     Material& material = *Material::CreateMaterial(*whole, 0);
@@ -880,7 +331,7 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
         EXPECT_NEAR(light[true], light[false], 2) << drawn;
     };
     expectSameLight("as usual");
-    material.SetShader(MakeShader(GameData::Shader(lit)));
+    material.SetShader(&AddShader(lit));
     expectSameLight("without a pass for shadows");
     m_Camera.SetReplacementShader(whole, "");
     expectSameLight("by a replacement shader");
@@ -888,8 +339,7 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
 
 TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
 {
-    Material& material =
-        *Material::CreateMaterial(*MakeShader(GameData::Shader(GameData::ReadShaderFile(LIT_SHADER))), 0);
+    Material& material = *Material::CreateMaterial(*m_Shader, 0);
     MeshRenderer& cube = AddCube({0, 0, 0}, 1, material);
     AddLight(kLightPoint, {0, 1.5F, -2}, {1, 1, 1, 1}).SetRange(4);
     const auto getPixel = [&]
@@ -897,13 +347,8 @@ TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
         RenderFrame();
         return window.GetPixel(80, 60);
     };
-    const auto makeTexture = [](const char* pixel)
-    {
-        auto& texture = *MakeObject<Texture2D>();
-        ReadStored(texture, GameData::Texture2D({.width = 1, .height = 1, .pixels = {pixel, 4}}));
-        texture.AwakeFromLoadThreaded();
-        texture.AwakeFromLoad(kAwakeFromFile);
-        return &texture;
+    const auto makeTexture = [](const char* pixel) {
+        return &MakeTexture({.width = 1, .height = 1, .pixels = {pixel, 4}});
     };
     const OffscreenDevice::Pixel white = getPixel();
     const FastPropertyName name("_MainTex");
@@ -957,10 +402,10 @@ void main() { color = )";
     m_Camera.SetRenderingPath(kRenderPathDeferred);
     m_Camera.SetDepthTextureMode(kDepthTextureDepthNormals);
 
-    GameData::ShaderDescription lit = GameData::ReadShaderFile(LIT_SHADER);
-    AddCube({0.2F, 0.2F, -1}, 0.5F, *Material::CreateMaterial(*MakeShader(GameData::Shader(lit)), 0)); // in front
+    GameData::ShaderDescription lit = GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/Samples/Shaders/Lit.shader");
+    AddCube({0.2F, 0.2F, -1}, 0.5F, *Material::CreateMaterial(AddShader(lit), 0)); // in front
     std::erase_if(lit.passes, [](const GameData::ShaderPass& pass) { return pass.tags.at("LIGHTMODE") == "Deferred"; });
-    AddCube({0.5F, 0, 0}, 0.8F, *Material::CreateMaterial(*MakeShader(GameData::Shader(lit)), 0));
+    AddCube({0.5F, 0, 0}, 0.8F, *Material::CreateMaterial(AddShader(lit), 0));
     AddCube({0, 0, 8}, 20, *Material::CreateMaterial(*onlooker, 0));
     RenderFrame();
     EXPECT_TRUE(window.Shows("NormalsOfAll"));

@@ -1,6 +1,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/Rendering/Tests/Onlooker.h"
 #include "Runtime/CommandBuffers/RenderingCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -9,10 +10,12 @@
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
@@ -162,6 +165,7 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
         GetRenderSettings().ApplyRenderSettings();
         GetRenderSettings().SetAmbientSkyColor({0.4F, 0.4F, 0.5F, 1});
         Mesh& cube = MakeMesh(GameData::CubeMesh());
+        sign = &cube;
         const Material& solid = *Material::CreateMaterial(AddShaderFile("Samples/Shaders/Lit.shader"), 0);
         Material& glass = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
         glass.SetColor(FastPropertyName("_Color"), {1, 0.5F, 0, 0.5F});
@@ -245,11 +249,14 @@ struct CameraStoriesTest : testing::Test, RenderingSystem
     }
     /// Scripts have another camera draw into a texture in the middle of the picture.
     std::string CompareWithMirror(const std::function<bool()>& isSame);
+    /// Scripts have the cameras themselves take photos before their turn. Each sees a sign that is drawn for it alone.
+    std::string CompareWithPhotos();
     std::string FindDifference();
 
     StoryCast<Camera, std::size(kProperties)> cameras{"camera", kProperties, 3};
     RenderingCommandBuffer& detour = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
     MeshRenderer* crate = nullptr;
+    Mesh* sign = nullptr;
     /// Draws the crate, too.
     RenderingCommandBuffer& crateBuffer = *NewWithLabel<RenderingCommandBuffer>(kMemRenderer, kMemRenderer);
 };
@@ -294,6 +301,47 @@ std::string CameraStoriesTest::CompareWithMirror(const std::function<bool()>& is
     }
     DestroyObjectHighLevel(&mirror.GetGameObject());
     DestroyObjectHighLevel(&texture);
+    return difference;
+}
+
+std::string CameraStoriesTest::CompareWithPhotos()
+{
+    RenderTexture& photo = *static_cast<RenderTexture*>(CloneObject(*s_Textures[0]));
+    const auto lookWith = [&](const std::function<void()>& before)
+    {
+        GetTimeManager().Update(0); // the cameras' turns come once a frame
+        return Look(
+            [&]
+            {
+                for (const auto& member : cameras.members)
+                    AddIntermediateRenderer(new MeshIntermediateRenderer({.material = crate->GetMaterial(0)}, *sign, 0,
+                                                                         Matrix4x4f::identity),
+                                            member.owner.GetInstanceID());
+                before();
+                RenderFrame();
+            });
+    };
+    const auto takePhotos = [&](size_t first)
+    {
+        for (size_t i = first; i < cameras.members.size(); ++i)
+        {
+            Camera& camera = *cameras.members[i].owner;
+            const PPtr<RenderTexture> target = camera.GetTargetTexture();
+            camera.SetTargetTexture(&photo);
+            camera.StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+            camera.SetTargetTexture(target);
+        }
+    };
+    const Picture seen = lookWith([] {});
+    std::string difference;
+    if (!seen.LooksLike(lookWith([&] { takePhotos(0); })))
+        difference = "it looks different when the cameras have taken photos before";
+    std::function<void()>& beforeCull = cameras.members[0].owner->GetGameObject().GetComponent<Onlooker>()->beforeCull;
+    beforeCull = [&] { takePhotos(1); };
+    if (difference.empty() && !seen.LooksLike(lookWith([] {})))
+        difference = "it looks different when other cameras take photos while one begins";
+    beforeCull = nullptr;
+    DestroyObjectHighLevel(&photo);
     return difference;
 }
 
@@ -364,6 +412,8 @@ std::string CameraStoriesTest::FindDifference()
         return "it looks different when the cameras render one by one";
 
     if (const std::string difference = CompareWithMirror(isSame); !difference.empty())
+        return difference;
+    if (const std::string difference = CompareWithPhotos(); !difference.empty())
         return difference;
 
     for (const bool isCloned : {true, false})

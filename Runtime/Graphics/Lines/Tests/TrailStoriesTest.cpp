@@ -104,6 +104,24 @@ constexpr Step kSteps[] = {
          constexpr Vector3f kPoints[] = {{0, 1.5F, 0}, {0.5F, 1, 0}};
          trail.SetPositions({kPoints, size_t(value + 1)});
      }},
+    {"the world's origin moves, and it with it", 3,
+     [](TrailRenderer& trail, int value)
+     {
+         const Vector3f way(64 * float(value + 1), 0, 0);
+         for (const Vector3f& there : {way, -way})
+         {
+             RenderingSystem::RenderFrame(); // it forgets what is too old
+             std::vector<Vector3f> points(size_t(trail.GetPositionCount()));
+             trail.GetPositions(points);
+             for (Vector3f& point : points)
+                 point += there;
+             trail.SetPositions(points); // which brings it up to date, so they go first
+             Transform& transform = *trail.GetGameObject().GetTransform();
+             transform.SetPosition(transform.GetPosition() + there);
+             if (points.empty())
+                 trail.Clear(); // or it would begin where it was
+         }
+     }},
     {"it is off for a while", 20,
      [](TrailRenderer& trail, int value)
      {

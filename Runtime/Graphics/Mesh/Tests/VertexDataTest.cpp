@@ -169,6 +169,22 @@ TEST(VertexDataTest, LaysStreamsOutAndKeepsDataWhenTheyChange)
     EXPECT_EQ(vertices.GetDataSize(), 0u);
 }
 
+TEST(VertexDataTest, StaysAsItIsWhenThereIsNoMemoryForMore)
+{
+    VertexData vertices;
+    const VertexChannelOrder order = OrderInStreams({});
+    vertices.Resize(2, kPosition, 0, order, kDefaultVertexChannelFormats);
+    SetX(vertices, kChannelPosition, {1, 2});
+    CapturedLog log; // tells of the memory
+    for (const uint32_t channels : {kPosition, (1U << kShaderChannelCount) - 1})
+    {
+        EXPECT_THROW(vertices.Resize(~0U, channels, 0, order, With({{kChannelPosition, {kVertexFloat, 4}}})),
+                     std::bad_alloc);
+        EXPECT_EQ(vertices.GetVertexCount(), 2U);
+        EXPECT_EQ(GetX(vertices, kChannelPosition), (std::vector<float>{1, 2}));
+    }
+}
+
 TEST(VertexDataTest, Remaps)
 {
     VertexData vertices;

@@ -97,5 +97,10 @@ TEST_F(RenderTextureTest, IsRefusedWhenTheDeviceCannotMakeIt)
         EXPECT_FALSE(texture.Create());
         EXPECT_FALSE(texture.IsCreated());
         EXPECT_THAT(log.TakeText(), testing::HasSubstr(mistake.error));
+
+        EXPECT_FALSE(texture.Create());
+        EXPECT_EQ(log.GetText(), "") << "the camera's next frame";
+        texture.SetRenderTextureDesc({.width = 64, .height = 64});
+        EXPECT_TRUE(texture.Create());
     }
 }

@@ -5,6 +5,7 @@
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/Texture2D.h"
+#include "Runtime/Graphics/Volumes/Texture3D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Lighting/LightProbeProxyVolume.h"
@@ -19,7 +20,6 @@
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Lighting.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -89,44 +89,10 @@ struct BakedLightTest : testing::Test, RenderingSystem, TestScripts
     }
 
     Camera* m_Camera;
-    Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
+    Shader& m_Shader = AddShaderFile("Samples/Shaders/Lit.shader");
     Material& m_Material = *Material::CreateMaterial(m_Shader, 0);
     Mesh& m_Cube = MakeMesh(GameData::CubeMesh());
 };
-
-/// Shows the light in a volume.
-constexpr char kVolumeShader[] = R"(
-#pragma shader Test/Volume
-#pragma pass
-#pragma tag LIGHTMODE ForwardBase
-#pragma vertex
-uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
-in vec3 in_POSITION0, in_NORMAL0;
-out vec3 place, normal;
-void main()
-{
-    place = (quarn_ObjectToWorld * vec4(in_POSITION0, 1)).xyz;
-    normal = in_NORMAL0;
-    gl_Position = quarn_MatrixVP * vec4(place, 1);
-}
-#pragma fragment
-uniform sampler3D quarn_ProbeVolumeSH;
-uniform vec4 quarn_ProbeVolumeMin, quarn_ProbeVolumeSizeInv, quarn_ProbeVolumeParams;
-uniform mat4 quarn_ProbeVolumeWorldToObject;
-in vec3 place, normal;
-out vec4 color;
-void main()
-{
-    vec3 inVolume = quarn_ProbeVolumeParams.y == 1.0 ? (quarn_ProbeVolumeWorldToObject * vec4(place, 1)).xyz : place;
-    vec3 coord = (inVolume - quarn_ProbeVolumeMin.xyz) * quarn_ProbeVolumeSizeInv.xyz;
-    float halfTexel = quarn_ProbeVolumeParams.z * 0.5;
-    coord.x = clamp(coord.x * 0.25, halfTexel, 0.25 - halfTexel);
-    color = vec4(0, 0, 0, 1);
-    for (int channel = 0; channel < 3; ++channel)
-        color[channel] = dot(texture(quarn_ProbeVolumeSH, coord + vec3(channel, 0, 0) * 0.25), vec4(normal, 1));
-    color *= quarn_ProbeVolumeParams.x;
-}
-)";
 } // namespace
 
 TEST_F(BakedLightTest, LiesOnTheGroundAndOnWhatMovesAboveIt)
@@ -191,8 +157,7 @@ TEST_F(BakedLightTest, FillsVolumesForWhatIsLarge)
     GetCurrentLightProbes().AddLightProbes(MakeProbes(-4, "sh[ 0]"));
     GetCurrentLightProbes().AddLightProbes(MakeProbes(4, "sh[18]"));
     TetrahedralizeCurrentLightProbes(false);
-    Material& material = *Material::CreateMaterial(AddShader(GameData::ReadShaderSource(kVolumeShader)), 0);
-    MeshRenderer& wall = AddMeshObject(m_Cube, material, Vector3f::kZero, {7, 2, 1});
+    MeshRenderer& wall = AddBox(Vector3f::kZero, {7, 2, 1});
     wall.GetGameObject().GetTransform()->SetRotation(EulerToQuaternion({0, 0.3F, 0}));
     wall.SetLightProbeUsage(kLightProbesProxyVolume);
     auto& volume = Add<LightProbeProxyVolume>(wall.GetGameObject());
@@ -245,4 +210,12 @@ TEST_F(BakedLightTest, FillsVolumesAnewWhenTheirLightHasChanged)
     volume.SetEnabled(true);
     EXPECT_TRUE(isFilledAnew());
     EXPECT_FALSE(isFilledAnew());
+
+    // A game that saves memory drops the pixels of all textures.
+    dynamic_array<Object*> textures;
+    Object::FindObjectsOfType(Texture3D::GetClassType(), textures, true);
+    for (Object* texture : textures)
+        static_cast<Texture3D*>(texture)->Apply(false, true);
+    wall.GetGameObject().GetTransform()->SetRotation({0, 0, 0, 1});
+    EXPECT_TRUE(isFilledAnew());
 }

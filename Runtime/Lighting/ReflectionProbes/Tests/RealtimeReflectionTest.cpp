@@ -1,4 +1,5 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -16,7 +17,6 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Mesh.h"
-#include "Tests/Support/GameData/ShaderSource.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -76,7 +76,7 @@ struct RealtimeReflectionTest : testing::Test, RenderingSystem, TestScripts
         return ball;
     }
 
-    Shader& m_Shader = AddShader(GameData::ReadShaderFile(LIT_SHADER));
+    Shader& m_Shader = AddShaderFile("Samples/Shaders/Lit.shader");
 };
 } // namespace
 
@@ -107,6 +107,17 @@ TEST_F(RealtimeReflectionTest, AMirrorBallShowsTheRoom)
     EXPECT_FALSE(GetReflectionProbes().Update());
     RenderFrame();
     EXPECT_TRUE(window.Shows("MirrorBall"));
+
+    // Another way to the same picture, but for its finest details
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    GetGraphicsSettings().m_DeferredReflections.m_Shader = &AddEngineShader("DeferredReflections");
+    camera.SetRenderingPath(kRenderPathDeferred);
+    for (const bool hasHDR : {false, true})
+    {
+        camera.SetHDR(hasHDR);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("MirrorBallDeferred")) << hasHDR;
+    }
 }
 
 /// Which probes have finished in each frame, and whether that of the queue was among them.

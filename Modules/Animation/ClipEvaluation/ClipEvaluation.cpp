@@ -1,4 +1,4 @@
-#include "Modules/Animation/Clip/ClipEvaluation.h"
+#include "Modules/Animation/ClipEvaluation/ClipEvaluation.h"
 
 #include "Runtime/Math/Float4.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipCurveIndexMap.h"
-#include "Modules/Animation/Clip/RootMotion.h"
+#include "Modules/Animation/ClipEvaluation/ClipCurveIndexMap.h"
+#include "Modules/Animation/ClipEvaluation/RootMotion.h"
 #include "Modules/Animation/Data/ValueArray.h"
 #include "Runtime/BaseClasses/PPtr.h"
 

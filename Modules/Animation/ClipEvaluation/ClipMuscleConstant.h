@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipConstant.h"
 #include "Modules/Animation/Human/HumanPose.h"
 
 /// The curves of humans and of root motion that every clip may have, by number. See HumanCurveNames.h.

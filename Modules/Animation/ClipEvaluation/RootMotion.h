@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipMuscleConstant.h"
-#include "Modules/Animation/Clip/MotionOutput.h"
+#include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
+#include "Modules/Animation/ClipEvaluation/MotionOutput.h"
 
 /// How a clip is played in one step. Times count 1 for each time through: see ComputeClipTime.
 struct ClipMuscleInput

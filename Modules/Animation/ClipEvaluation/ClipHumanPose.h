@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/RootMotion.h"
+#include "Modules/Animation/ClipEvaluation/RootMotion.h"
 
 /// Of a clip's evaluated curves. The goals' weights and hints, and where the human looks, stay as they are.
 void HumanPoseFromClipValues(const ClipMuscleConstant& constant, const float* values, HumanPose& pose);

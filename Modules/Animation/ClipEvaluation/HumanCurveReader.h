@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
 
 /// Reads human curves of a clip: those it doesn't have are 0, rotations the identity. `GetValue` gives the value of any
 /// of the clip's curves:

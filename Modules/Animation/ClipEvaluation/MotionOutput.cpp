@@ -1,7 +1,8 @@
-#include "Modules/Animation/Clip/MotionOutput.h"
+#include "Modules/Animation/ClipEvaluation/MotionOutput.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 Float4 MotionOutput::GetVelocity() const
 {
@@ -150,4 +151,25 @@ void MotionOutputLerp(MotionOutput& output, const MotionOutput& source, bool hum
             foot.speed = std::max(foot.speed, other.speed);
             foot.angularSpeed = std::max(foot.angularSpeed, other.angularSpeed);
         });
+}
+
+static xform Stretch(const xform& delta, float share)
+{
+    Float4 axis = delta.q[3] < 0 ? -delta.q : delta.q;
+    const float cosine = std::exchange(axis[3], 0), sine = Length3(axis);
+    const float half = std::atan2(sine, cosine) * share;
+    xform result = {delta.t * share, sine > 0 ? axis * (std::sin(half) / sine) : Float4{}, delta.s};
+    result.q[3] = std::cos(half);
+    return result;
+}
+
+void MotionOutputStretch(MotionOutput& output, float deltaTime)
+{
+    const float before = std::exchange(output.deltaTime, deltaTime);
+    if (before == deltaTime || before == 0)
+        return;
+    const float share = deltaTime / before;
+    output.SetDelta(Stretch(output.GetDelta(), share));
+    for (FootMotion& foot : output.feet)
+        foot.deltaX = Stretch(foot.deltaX, share);
 }

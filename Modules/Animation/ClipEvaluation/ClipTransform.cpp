@@ -1,4 +1,4 @@
-#include "Modules/Animation/Clip/ClipTransform.h"
+#include "Modules/Animation/ClipEvaluation/ClipTransform.h"
 
 #include "Runtime/Math/Angles.h"
 

@@ -1,8 +1,8 @@
-#include "Modules/Animation/Clip/ClipPreparation.h"
+#include "Modules/Animation/ClipEvaluation/ClipPreparation.h"
 
-#include "Modules/Animation/Clip/ClipEvaluation.h"
-#include "Modules/Animation/Clip/ClipHumanPose.h"
-#include "Modules/Animation/Clip/HumanCurveReader.h"
+#include "Modules/Animation/ClipEvaluation/ClipEvaluation.h"
+#include "Modules/Animation/ClipEvaluation/ClipHumanPose.h"
+#include "Modules/Animation/ClipEvaluation/HumanCurveReader.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 #include "Runtime/Core/DynamicArray.h"
 

@@ -1,4 +1,4 @@
-#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
 
 #include <algorithm>
 #include <span>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipConstant.h"
 
 /// How far one who plays a clip has read its stream, and the segment of each streamed curve there. Going on is quick;
 /// going back begins anew. For one thread.

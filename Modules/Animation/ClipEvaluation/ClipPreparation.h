@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Modules/Animation/Clip/ClipMuscleConstant.h"
+#include "Modules/Animation/ClipEvaluation/ClipMuscleConstant.h"
 
 // What a new clip constant knows of itself, once its curves and settings are there. In this order.
 

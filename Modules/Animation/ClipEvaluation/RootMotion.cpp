@@ -1,7 +1,7 @@
-#include "Modules/Animation/Clip/RootMotion.h"
+#include "Modules/Animation/ClipEvaluation/RootMotion.h"
 
-#include "Modules/Animation/Clip/ClipTime.h"
-#include "Modules/Animation/Clip/HumanCurveReader.h"
+#include "Modules/Animation/ClipEvaluation/ClipTime.h"
+#include "Modules/Animation/ClipEvaluation/HumanCurveReader.h"
 #include "Runtime/Math/Angles.h"
 
 #include <cmath>

@@ -50,3 +50,5 @@ void MotionOutputCopy(MotionOutput& output, const MotionOutput& source, bool hum
 /// From the output at 0 to the source at 1.
 void MotionOutputLerp(MotionOutput& output, const MotionOutput& source, bool humanoid, const HumanPoseMask& mask,
                       float t);
+/// Goes on at the same speed, in a step that lasts longer or shorter.
+void MotionOutputStretch(MotionOutput& output, float deltaTime);

@@ -1,8 +1,8 @@
-#include "Modules/Animation/Clip/ClipEvaluation.h"
-#include "Modules/Animation/Clip/ClipHumanPose.h"
-#include "Modules/Animation/Clip/ClipPreparation.h"
-#include "Modules/Animation/Clip/ClipTime.h"
-#include "Modules/Animation/Clip/ClipTransform.h"
+#include "Modules/Animation/ClipEvaluation/ClipEvaluation.h"
+#include "Modules/Animation/ClipEvaluation/ClipHumanPose.h"
+#include "Modules/Animation/ClipEvaluation/ClipPreparation.h"
+#include "Modules/Animation/ClipEvaluation/ClipTime.h"
+#include "Modules/Animation/ClipEvaluation/ClipTransform.h"
 #include "Runtime/Math/QuaternionMath.h"
 
 #include <bit>

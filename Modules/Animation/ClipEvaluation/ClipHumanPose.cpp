@@ -1,7 +1,7 @@
-#include "Modules/Animation/Clip/ClipHumanPose.h"
+#include "Modules/Animation/ClipEvaluation/ClipHumanPose.h"
 
-#include "Modules/Animation/Clip/ClipTime.h"
-#include "Modules/Animation/Clip/HumanCurveReader.h"
+#include "Modules/Animation/ClipEvaluation/ClipTime.h"
+#include "Modules/Animation/ClipEvaluation/HumanCurveReader.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
 template <class Reader>

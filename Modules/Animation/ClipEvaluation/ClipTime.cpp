@@ -1,4 +1,4 @@
-#include "Modules/Animation/Clip/ClipTime.h"
+#include "Modules/Animation/ClipEvaluation/ClipTime.h"
 
 #include <algorithm>
 #include <cmath>

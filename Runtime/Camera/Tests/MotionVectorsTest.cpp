@@ -1,0 +1,138 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RendererScene.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
+#include "Runtime/Graphics/SkinnedMeshRenderer.h"
+#include "Runtime/Graphics/Texture.h"
+#include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CubeScene.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/ShowTexture.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace
+{
+struct MotionVectorsTest : testing::Test, CubeScene
+{
+    MotionVectorsTest()
+    {
+        GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
+        m_Camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
+        AddCube({-1, 0, 0}, 1, m_Material); // stands still
+    }
+
+    void RenderNextFrame()
+    {
+        GetRendererUpdateManager().AdvanceFrameCount();
+        GetRenderManager().StorePreviousCameraMatrices();
+        UpdateAllRenderers();
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+        RenderFrame();
+        GetRendererScene().NotifyInvisible();
+    }
+
+    static Texture* GetMotionTexture()
+    {
+        return GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName("_CameraMotionVectorsTexture"));
+    }
+
+    /// The same picture, whatever it is that moves.
+    void ExpectMotion(Renderer& renderer, Transform& moving)
+    {
+        renderer.SetMotionVectorMode(kMotionVectorsObject);
+        RenderNextFrame();
+        RenderNextFrame();
+        Transform& eye = *m_Camera.GetGameObject().GetTransform();
+        eye.SetPosition(eye.GetPosition() + Vector3f(0.1F, 0, 0));
+        moving.SetPosition(moving.GetPosition() + Vector3f(0, 0.4F, 0));
+        RenderNextFrame();
+        Texture* const motion = GetMotionTexture();
+        ASSERT_TRUE(motion);
+        ShowTexture(*motion, "sampler2D", "vec4(texture(_MainTex, uv).xy * 4 + 0.5, 0, 1)");
+        EXPECT_TRUE(window.Shows("Motion"));
+        eye.SetPosition(eye.GetPosition() - Vector3f(0.1F, 0, 0));
+    }
+    /// 0: the next frame shows none.
+    int GetStrongestMotion()
+    {
+        RenderNextFrame();
+        ShowTexture(*GetMotionTexture(), "sampler2D", "vec4(abs(texture(_MainTex, uv).xy) * 20, 0, 1)");
+        int strongest = 0;
+        for (int32_t y = 0; y < 120; y += 2)
+            for (int32_t x = 0; x < 160; x += 2)
+                strongest = std::max({strongest, int(window.GetPixel(x, y)[0]), int(window.GetPixel(x, y)[1])});
+        return strongest;
+    }
+
+    static Mesh& MakeCubeWithBone(float size)
+    {
+        GameData::MeshDescription cube = GameData::CubeMesh();
+        for (GameData::MeshVertex& vertex : cube.vertices)
+            for (float& value : vertex.position)
+                value *= size;
+        Mesh& skin = MakeMesh(cube);
+        const std::vector<BoneWeights4> weights(skin.GetVertexCount(), {{1, 0, 0, 0}, {0, 0, 0, 0}});
+        skin.SetBoneWeights4(weights.data(), weights.size());
+        skin.SetBindposes(&Matrix4x4f::identity, 1);
+        return skin;
+    }
+    /// A cube, too. It stands still, but for its bone.
+    SkinnedMeshRenderer& AddFigure(Transform& bone)
+    {
+        SkinnedMeshRenderer& figure = AddObject<SkinnedMeshRenderer>(kPlace, kAngles);
+        figure.SetMesh(PPtr<Mesh>(&MakeCubeWithBone(1)));
+        figure.SetBones({PPtr<Transform>(&bone)});
+        figure.SetMaterial(m_Material.GetInstanceID(), 0);
+        figure.SetMotionVectorMode(kMotionVectorsObject);
+        return figure;
+    }
+    static Transform& MakeBone()
+    {
+        Transform& bone = *MakeGameObject("bone", kPlace).GetTransform();
+        bone.SetRotation(EulerToQuaternion(kAngles));
+        return bone;
+    }
+
+    static constexpr Vector3f kPlace = {0.6F, 0.5F, 0.5F}, kAngles = {0, 0.5F, 0};
+    Material& m_Material = *Material::CreateMaterial(*m_Shader, 0);
+};
+
+TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
+{
+    MeshRenderer& cube = AddCube(kPlace, 1, m_Material);
+    ExpectMotion(cube, *cube.GetGameObject().GetTransform());
+    cube.SetEnabled(false);
+
+    Transform& bone = MakeBone();
+    SkinnedMeshRenderer& figure = AddFigure(bone);
+    ExpectMotion(figure, bone);
+
+    // What it was before it got another mesh, or when it was last seen, is no motion.
+    RenderNextFrame();
+    EXPECT_EQ(GetStrongestMotion(), 0);
+    figure.SetMesh(PPtr<Mesh>(&MakeCubeWithBone(0.6F)));
+    EXPECT_EQ(GetStrongestMotion(), 0) << "another mesh";
+    m_Camera.SetCullingMask(0);
+    RenderNextFrame();
+    bone.SetPosition(bone.GetPosition() - Vector3f(0, 0.3F, 0));
+    RenderNextFrame();
+    m_Camera.SetCullingMask(~0U);
+    EXPECT_EQ(GetStrongestMotion(), 0) << "seen again";
+    bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
+    EXPECT_GT(GetStrongestMotion(), 100);
+}
+} // namespace

@@ -1,0 +1,285 @@
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/LightProbeContext.h"
+#include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
+#include "Runtime/Camera/RenderNodes/SceneNode.h"
+#include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Modules/TerrainModuleInterface.h"
+#include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
+#include "Runtime/Shaders/ShaderTags.h"
+#include "Runtime/Transform/Transform.h"
+#include "Tests/Support/CubeScene.h"
+#include "Tests/Support/EngineShaders.h"
+#include "Tests/Support/FakeModules.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace
+{
+struct ShadowsTest : testing::Test, CubeScene
+{
+    ShadowsTest()
+    {
+        GetQualitySettings().SetShadows(2);
+        GetQualitySettings().SetShadowDistance(20);
+    }
+
+    void ExpectShadowsOfEachLight()
+    {
+        const auto show = [&](LightType type, const Vector3f& position, const char* picture)
+        {
+            Light& light = AddLight(type, position, {1, 1, 1, 1});
+            light.SetRange(8);
+            light.SetSpotAngle(90);
+            light.SetShadows(kShadowHard);
+            RenderFrame();
+            EXPECT_TRUE(window.Shows(picture));
+            light.SetEnabled(false);
+        };
+        show(kLightDirectional, Vector3f::kZero, "ShadowsOfSun");
+        show(kLightPoint, {-0.3F, 2, -1.5F}, "ShadowsOfLamp");
+        show(kLightSpot, {-1.5F, 3, -2.5F}, "ShadowsOfSpotlight");
+    }
+};
+
+/// Its right eye sees what the camera does, after the left one has seen it from the side.
+struct Headset : FakeVRDevice
+{
+    bool IsDeviceActive() override { return true; }
+    bool RendersStereo() override { return true; }
+    bool CanRenderBothEyesInOnePass() override { return false; }
+    Matrix4x4f GetEyeViewMatrix(const Camera& camera, StereoEye eye) override
+    {
+        Matrix4x4f aside;
+        aside.SetTranslate({eye == kStereoEyeLeft ? 1.0F : 0.0F, 0, 0});
+        return aside * camera.ComputeImplicitWorldToCameraMatrix();
+    }
+    Matrix4x4f GetEyeProjectionMatrix(const Camera& camera, StereoEye) override
+    {
+        return camera.CalculateProjectionMatrix(0.3F, 1000, 40, 4.0F / 3);
+    }
+    void GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix4x4f& projection, float&) override
+    {
+        view = camera.ComputeImplicitWorldToCameraMatrix();
+        projection = GetEyeProjectionMatrix(camera, kStereoEyeRight);
+    }
+};
+
+TEST_F(ShadowsTest, ThingsThrowShadows)
+{
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    AddGround();
+    AddCube({-1, 0, 0}, {1, 0.5F, 0.4F, 1});
+    AddCube({0.6F, 0.5F, 0.5F}, {0.5F, 0.8F, 0.5F, 1}); // floats
+    ExpectShadowsOfEachLight();
+
+    // All at once
+    const auto add = [&](LightType type, const Vector3f& position, const ColorRGBAf& color)
+    {
+        Light& light = AddLight(type, position, color);
+        light.SetRange(8);
+        light.SetShadows(kShadowHard);
+    };
+    GetQualitySettings().SetPixelLightCount(4);
+    add(kLightDirectional, Vector3f::kZero, {0.4F, 0.4F, 0.4F, 1});
+    add(kLightPoint, {-0.3F, 2, -1.5F}, {1, 0.3F, 0.3F, 1});
+    add(kLightPoint, {2, 1.5F, -1}, {0.3F, 0.3F, 1, 1});
+    const auto countCasters = [this]
+    {
+        g_GfxDeviceStats.m_Counters.shadowCasters = 0;
+        RenderFrame();
+        return g_GfxDeviceStats.m_Counters.shadowCasters;
+    };
+    const int64_t casterCount = countCasters();
+    EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    {
+        const Headset headset;
+        EXPECT_EQ(countCasters(), casterCount) << "once for both eyes";
+        EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    }
+
+    // Another way to the same picture
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    m_Camera.SetRenderingPath(kRenderPathDeferred);
+    for (const bool hasHDR : {false, true})
+    {
+        SCOPED_TRACE(hasHDR);
+        m_Camera.SetHDR(hasHDR);
+        RenderFrame();
+        EXPECT_TRUE(window.Shows("ShadowsOfAll"));
+    }
+}
+
+TEST_F(ShadowsTest, SoftShadowsHaveWiderEdges)
+{
+    AddGround();
+    AddCube({0, 1.5F, 0}, {0, 0, 0, 1});
+    Light& sun = AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1});
+    const auto countHalfShadows = [&](LightShadowType shadows)
+    {
+        sun.SetShadows(shadows);
+        RenderFrame();
+        int brightest = 0, count = 0;
+        for (int i = 0; i < 160 * 60; ++i)
+            brightest = std::max(brightest, int(window.GetPixel(i % 160, i / 160)[0]));
+        for (int i = 0; i < 160 * 60; ++i)
+            count += std::abs(window.GetPixel(i % 160, i / 160)[0] - brightest / 2) < brightest / 3;
+        return count;
+    };
+    const int hard = countHalfShadows(kShadowHard);
+    EXPECT_GT(hard, 0);
+    EXPECT_GT(countHalfShadows(kShadowSoft), hard * 5 / 4);
+}
+
+TEST_F(ShadowsTest, DistantShadowsAreAsSharpAsNearOnes)
+{
+    GetQualitySettings().SetShadowDistance(60);
+    GetQualitySettings().SetShadowCascades(4);
+
+    AddCube({0, -50.5F, 20}, {1, 1, 1, 1}, -1, 100);
+    for (const float z : {-1.5F, 2.0F, 8.0F, 18.0F, 32.0F})
+        AddCube({-0.3F - z / 4, 2 + z / 12, z}, {1, 0.5F, 0.4F, 1});
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("Cascades"));
+}
+
+TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
+{
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    for (const int32_t projection : {0, 1})
+    {
+        GetQualitySettings().SetShadowProjection(projection);
+        int light[2];
+        for (const bool isFar : {false, true})
+        {
+            const float x = isFar ? 500 : 0;
+            AddGround(x);
+            AddCube({x, 1.5F, 0}, {1, 1, 1, 1});
+            m_Camera.GetGameObject().GetTransform()->SetPosition({x, 1, -4});
+            light[isFar] = SumLight();
+        }
+        EXPECT_NEAR(light[true], light[false], light[false] / 200) << projection;
+    }
+}
+
+TEST_F(ShadowsTest, MirrorsShowShadows)
+{
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddGround();
+    AddCube({0, 1.5F, 0}, {1, 1, 1, 1});
+    m_Camera.m_LayerCullDistances[0] = 50;
+    for (const int32_t projection : {0, 1})
+    {
+        GetQualitySettings().SetShadowProjection(projection);
+        const int light = SumLight();
+        // As scripts place the cameras of mirrors. This plane cuts nothing off.
+        m_Camera.SetWorldToCameraMatrix(m_Camera.GetWorldToCameraMatrix());
+        m_Camera.SetProjectionMatrix(m_Camera.CalculateObliqueMatrix({0.1F, 0.2F, -0.97F, -0.5F}));
+        EXPECT_NEAR(SumLight(), light, light / 200) << projection;
+        m_Camera.ResetWorldToCameraMatrix();
+        m_Camera.ResetProjectionMatrix();
+    }
+}
+
+/// Draws everything twice in one pass, in both halves of the window.
+struct SideBySideHeadset : Headset
+{
+    bool CanRenderBothEyesInOnePass() override { return true; }
+    StereoRenderingPath GetStereoRenderingPath() override { return kStereoSinglePass; }
+    bool GetEyeViewport(StereoEye eye, SinglePassStereo mode, Rectf& part) override
+    {
+        part = Rectf((part.x + float(eye)) / 2, part.y, part.width / 2, part.height);
+        return mode == kSinglePassStereoSideBySide;
+    }
+};
+
+TEST_F(ShadowsTest, BothEyesSeeShadowsInOnePass)
+{
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    AddGround();
+    AddCube({0, 0.5F, 0}, {1, 1, 1, 1});
+    Light& light = AddLight(kLightPoint, {-0.3F, 3, -1.5F}, {1, 1, 1, 1});
+    light.SetRange(8);
+    light.SetIntensity(3);
+    light.SetShadows(kShadowHard);
+    const SideBySideHeadset headset;
+    RenderFrame();
+    EXPECT_TRUE(window.Shows("ShadowsInOnePass"));
+}
+
+/// Its patches look like the renderers.
+struct FakeTerrain final : TerrainModuleInterface
+{
+    FakeTerrain() { SetTerrainModuleInterface(this); }
+    ~FakeTerrain() { SetTerrainModuleInterface(nullptr); }
+
+    TerrainCulling* CreateCulling(const SceneCullingParameters&) override
+    {
+        return reinterpret_cast<TerrainCulling*>(this);
+    }
+    void DestroyCulling(TerrainCulling*) override {}
+    SceneNodeList GetTerrainNodes(TerrainCulling&) override { return {}; }
+    void AddNodeLists(TerrainCulling&, dynamic_array<SceneNodeList>&) override {}
+    void Cull(TerrainCulling&, const ShadowCullData*, IndexList&, dynamic_array<CustomCullingOutput*>&) override {}
+    void AddShadowCasters(TerrainCulling&, const IndexSlice&, std::span<const Plane>, RenderNodeQueue& nodes) override
+    {
+        RenderNodeMemory memory(nodes);
+        for (Renderer* patch : patches)
+            nodes.AddRenderer(*patch, memory, LightProbeContext());
+    }
+
+    std::vector<Renderer*> patches;
+};
+
+TEST_F(ShadowsTest, TerrainsThrowShadows)
+{
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    AddGround();
+    FakeTerrain terrain;
+    for (const auto& [position, color] : {std::pair(Vector3f(-1, 0, 0), ColorRGBAf(1, 0.5F, 0.4F, 1)),
+                                          std::pair(Vector3f(0.6F, 0.5F, 0.5F), ColorRGBAf(0.5F, 0.8F, 0.5F, 1))})
+    {
+        Material& material = *Material::CreateMaterial(*m_Shader, 0);
+        material.SetColor(FastPropertyName("_Color"), color);
+        terrain.patches.push_back(&AddCube(position, 1, material));
+        terrain.patches.back()->SetShadowCastingMode(kShadowCastingOff);
+    }
+    ExpectShadowsOfEachLight();
+}
+
+TEST_F(ShadowsTest, MaterialsSwitchTheirShadowsOff)
+{
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddGround();
+    Material& material = *Material::CreateMaterial(*m_Shader, 0);
+    MeshRenderer& cube = AddCube({0, 1.5F, 0}, 1, material);
+    const int withShadow = SumLight();
+    cube.SetShadowCastingMode(kShadowCastingOff);
+    const int withoutShadow = SumLight();
+    EXPECT_GT(withoutShadow, withShadow);
+    cube.SetShadowCastingMode(kShadowCastingOn);
+    material.SetShaderPassEnabled(kShaderTagShadowCaster, false);
+    EXPECT_EQ(SumLight(), withoutShadow);
+}
+
+TEST_F(ShadowsTest, UnlitThingsReceiveNoShadows)
+{
+    GetQualitySettings().SetShadowDistance(40);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddCube({0, 1, 1}, 1, *Material::CreateMaterial(*m_Shader, 0)).SetReceivesShadows(false);
+    Material& unlit = *Material::CreateMaterial(AddEngineShader("SpritesDefault"), 0);
+    unlit.SetCustomRenderQueue(2000);
+    MeshRenderer& ground = AddCube({0, -10.5F, 0}, 20, unlit);
+    const int64_t draws = CountDraws();
+    ground.SetReceivesShadows(false);
+    EXPECT_EQ(CountDraws(), draws);
+}
+} // namespace
