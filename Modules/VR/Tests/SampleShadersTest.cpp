@@ -65,6 +65,19 @@ struct SampleShadersTest : testing::Test, Device, VRSystem
     }
     ~SampleShadersTest() override { ReleaseSkyboxMeshes(); }
 
+    void ExpectInEachWay(RenderingPath renderingPath, const char* picture)
+    {
+        camera.SetRenderingPath(renderingPath);
+        for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+        {
+            this->Restart(path);
+            this->GetDevice().SetEyeTextureResolutionScale(0.25F);
+            this->PlayFrame();
+            this->PlayFrame();
+            EXPECT_TRUE(this->window.Shows(picture)) << renderingPath << ", " << path;
+        }
+    }
+
     static Material& MakeMaterial(const std::string& shader)
     {
         return *Material::CreateMaterial(AddShaderFile("Samples/Shaders/" + shader + ".shader"), 0);
@@ -100,15 +113,7 @@ TYPED_TEST(SampleShadersTest, DrawBothEyesAlikeInEachWay)
     GetGraphicsSettings().m_DeferredReflections.m_Shader = &AddEngineShader("DeferredReflections");
     for (const auto& [renderingPath, picture] :
          {std::pair(kRenderPathForward, "SampleShaders"), std::pair(kRenderPathDeferred, "SampleShadersDeferred")})
-        for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
-        {
-            this->camera.SetRenderingPath(renderingPath);
-            this->Restart(path);
-            this->GetDevice().SetEyeTextureResolutionScale(0.25F);
-            this->PlayFrame();
-            this->PlayFrame();
-            EXPECT_TRUE(this->window.Shows(picture)) << path;
-        }
+        this->ExpectInEachWay(renderingPath, picture);
 }
 
 /// Whether they come from the G-buffer or have been drawn for it.
@@ -122,13 +127,5 @@ TYPED_TEST(SampleShadersTest, KnowDepthAndNormalsInEachWay)
     this->camera.SetDepthTextureMode(kDepthTextureDepthNormals);
     this->camera.SetFar(12);
     for (const RenderingPath renderingPath : {kRenderPathForward, kRenderPathDeferred})
-        for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
-        {
-            this->camera.SetRenderingPath(renderingPath);
-            this->Restart(path);
-            this->GetDevice().SetEyeTextureResolutionScale(0.25F);
-            this->PlayFrame();
-            this->PlayFrame();
-            EXPECT_TRUE(this->window.Shows("SampleNormals")) << renderingPath << ", " << path;
-        }
+        this->ExpectInEachWay(renderingPath, "SampleNormals");
 }
