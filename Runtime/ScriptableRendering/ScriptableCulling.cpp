@@ -95,6 +95,7 @@ std::unique_ptr<ScriptableCullResults> ScriptableCullResults::Cull(const Scripta
     const auto has = [&](uint32_t option) { return (parameters.options & option) != 0; };
     view.needsLighting = has(kScriptableCullLights);
     view.needsReflectionProbes = has(kScriptableCullReflectionProbes);
+    view.isStereo = has(kScriptableCullStereo);
     view.cullsPerObject = !has(kScriptableCullNotPerObject);
     view.areShadowsEnabled = view.computesShadowCasterBounds = has(kScriptableCullShadowCasters);
     view.renderingPath = kRenderPathForward; // every object needs its lights

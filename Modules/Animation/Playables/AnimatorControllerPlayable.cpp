@@ -392,6 +392,7 @@ struct AnimatorControllerPlayable::ParameterCurves
     {
         uint32_t parameter; ///< among the floats
         uint32_t value;     ///< the float that the curve drives
+        float before = 0;   ///< what the parameter was when the step began
     };
 
     ParameterCurves(const AnimatorEvaluationContext& context, const Instance& instance);
@@ -400,6 +401,17 @@ struct AnimatorControllerPlayable::ParameterCurves
         DestroyValueArrayMask(floats, allocator);
         DestroyValueArray(defaultValues, allocator);
         DestroyValueArray(previousValues, allocator);
+    }
+
+    /// What was shown before doesn't know the parameters, once the animator has bound anew.
+    const ValueArray* AddParameters(const ValueArray* shown) const
+    {
+        if (!shown || !previousValues)
+            return shown;
+        ValueArrayCopy(*shown, *previousValues);
+        for (const Curve& curve : curves)
+            previousValues->m_FloatValues[curve.value] = curve.before;
+        return previousValues;
     }
 
     HeapRuntimeAllocator allocator{kMemAnimation};
@@ -465,15 +477,9 @@ void AnimatorControllerPlayable::ProcessRootMotion(const AnimatorEvaluationConte
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
     if (m_ParameterCurves->floats)
         layerInput.earlyFloats = m_ParameterCurves->floats;
-    if (ValueArray* const previousValues = m_ParameterCurves->previousValues; previousValues && input.previousValues)
-    {
-        ValueArrayCopy(*input.previousValues, *previousValues);
-        for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
-            previousValues->m_FloatValues[curve.value] = parameters[curve.parameter];
-        layerInput.previousValues = previousValues;
-    }
-    for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
-        output.values.m_FloatValues[curve.value] = parameters[curve.parameter];
+    for (ParameterCurves::Curve& curve : m_ParameterCurves->curves)
+        output.values.m_FloatValues[curve.value] = curve.before = parameters[curve.parameter];
+    layerInput.previousValues = m_ParameterCurves->AddParameters(input.previousValues);
     m_LayerMixer->ProcessRootMotion(context, layerInput, output);
     for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
         parameters[curve.parameter] = output.mask.m_FloatValues[curve.value]
@@ -491,18 +497,7 @@ void AnimatorControllerPlayable::ProcessAnimation(const AnimatorEvaluationContex
     }
     AnimationPassInput layerInput = input;
     layerInput.defaultValues = m_ParameterCurves->defaultValues;
-    if (input.previousValues && !m_ParameterCurves->curves.empty())
-    {
-        // What was shown doesn't know the parameters, once the animator has bound anew.
-        ValueArray& previous = *m_ParameterCurves->previousValues;
-        dynamic_array<float> parameters(kMemTempAlloc);
-        for (const ParameterCurves::Curve& curve : m_ParameterCurves->curves)
-            parameters.push_back(previous.m_FloatValues[curve.value]);
-        ValueArrayCopy(*input.previousValues, previous);
-        for (size_t i = 0; i < parameters.size(); ++i)
-            previous.m_FloatValues[m_ParameterCurves->curves[i].value] = parameters[i];
-        layerInput.previousValues = &previous;
-    }
+    layerInput.previousValues = m_ParameterCurves->AddParameters(input.previousValues);
     m_LayerMixer->ProcessAnimation(context, layerInput, output);
 }
 
