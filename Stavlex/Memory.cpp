@@ -154,8 +154,7 @@ Stavlex_PageAllocation Stavlex_Memory_AllocatePages(uint64_t pageSize, uint64_t 
     if (*error)
         return {};
 
-    void* mapping =
-        mmap(nullptr, mappedLength, GetProtection(pageState), MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    void* mapping = mmap(nullptr, mappedLength, GetProtection(pageState), MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (mapping == MAP_FAILED)
     {
         Stavlex_ErrorCode code = Stavlex_ErrorCode::UnexpectedError;

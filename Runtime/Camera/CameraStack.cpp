@@ -12,8 +12,7 @@
 
 bool CameraTargetBuffers::IsSameTarget(const CameraTargetBuffers& other) const
 {
-    return targetDisplay == other.targetDisplay && isStereo == other.isStereo &&
-           hasEyesSideBySide == other.hasEyesSideBySide && viewport == other.viewport &&
+    return targetDisplay == other.targetDisplay && isStereo == other.isStereo && viewport == other.viewport &&
            targetTexture == other.targetTexture && depthSurface == other.depthSurface &&
            std::equal(std::begin(colorSurfaces), std::end(colorSurfaces), other.colorSurfaces);
 }
@@ -51,6 +50,7 @@ dynamic_array<CameraStack> FindCameraStacks(const dynamic_array<int32_t>& camera
         camera->FillTargetBuffers(buffers);
         if (stacks.empty() || !stacks.back().targetBuffers.IsSameTarget(buffers))
             stacks.emplace_back().targetBuffers = buffers;
+        stacks.back().targetBuffers.hasEyesSideBySide &= buffers.hasEyesSideBySide;
         stacks.back().AddCamera(*camera);
     }
     for (CameraStack& stack : stacks)

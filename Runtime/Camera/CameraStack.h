@@ -22,7 +22,7 @@ struct CameraTargetBuffers
     int32_t targetDisplay = 0;
     uint32_t nonBackBufferSurfaceCount = 0; ///< how many of the colour surfaces are not the screen's
     bool isStereo = false;
-    bool hasEyesSideBySide = false;                ///< both are drawn at once, into a texture of twice the width
+    bool hasEyesSideBySide = false;                ///< all cameras draw both at once, into a texture of twice the width
     GraphicsFormat eyeTextureFormat = kFormatNone; ///< when one cull serves both eyes
 };
 

@@ -1,4 +1,6 @@
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -156,12 +158,22 @@ Matrix4x4f Camera::GetStereoViewMatrixForScript(StereoEye eye)
 
 // --- One pass for both eyes ---
 
+/// Where one camera of a stack draws the eyes one after the other, all do: each eye has a texture then, with the depth
+/// that the next camera goes on with.
+static bool SharesStackWithEyesApart(const Camera& camera)
+{
+    const RenderManager* const manager = GetRenderManagerPtr();
+    const CameraStackState* const stack = manager ? manager->GetCurrentStackState() : nullptr;
+    return stack && stack->currentCamera == &camera && !stack->targetBuffers.hasEyesSideBySide;
+}
+
 SinglePassStereo Camera::GetSinglePassStereoMode() const
 {
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
-    return IsSinglePassStereoCullable() && vrDevice->CanRenderBothEyesInOnePass()
-               ? GetSinglePassStereoModeForRenderingPath(vrDevice->GetStereoRenderingPath())
-               : kSinglePassStereoNone;
+    if (!IsSinglePassStereoCullable() || !vrDevice->CanRenderBothEyesInOnePass())
+        return kSinglePassStereoNone;
+    const SinglePassStereo mode = GetSinglePassStereoModeForRenderingPath(vrDevice->GetStereoRenderingPath());
+    return mode == kSinglePassStereoSideBySide && SharesStackWithEyesApart(*this) ? kSinglePassStereoNone : mode;
 }
 
 bool Camera::IsSinglePassStereoCullable() const

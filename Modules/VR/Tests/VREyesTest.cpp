@@ -127,6 +127,7 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
     AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
     AddSquare({1, 0, 0, 1}, {-0.5F, 0.4F, 1}, 0.2F);
     AddSquare({1, 1, 0, 1}, {0.3F, -0.2F, 1}, 0.1F).SetLayer(1);
+    AddSquare({0, 0, 1, 1}, {0, 0, 2}, 0.4F).SetLayer(1); // behind the first, where its depth is kept
     Camera &world = AddCamera(), &above = AddCamera();
     world.SetCullingMask(1);
     world.SetForceIntoRT(true);
@@ -137,7 +138,11 @@ TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
         Camera& placed;
         CameraClearFlags clearing;
         float height; ///< of the upper one's part
-    } cases[] = {{world, kCameraClearDepth, 1}, {above, kCameraClearDepth, 1}, {above, kCameraClearNothing, 0.5F}};
+    } cases[] = {{world, kCameraClearDepth, 1},
+                 {above, kCameraClearDepth, 1},
+                 {world, kCameraClearNothing, 1},
+                 {above, kCameraClearNothing, 1},
+                 {above, kCameraClearNothing, 0.5F}};
     for (const auto& [placed, clearing, height] : cases)
     {
         above.SetClearFlags(clearing);

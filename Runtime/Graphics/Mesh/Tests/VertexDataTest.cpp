@@ -171,15 +171,15 @@ TEST(VertexDataTest, LaysStreamsOutAndKeepsDataWhenTheyChange)
 
 TEST(VertexDataTest, StaysAsItIsWhenThereIsNoMemoryForMore)
 {
-    VertexData vertices;
+    constexpr uint32_t kAll = (1U << kShaderChannelCount) - 1; // of four thousand million vertices: 400 GB
     const VertexChannelOrder order = OrderInStreams({});
-    vertices.Resize(2, kPosition, 0, order, kDefaultVertexChannelFormats);
-    SetX(vertices, kChannelPosition, {1, 2});
     CapturedLog log; // tells of the memory
-    for (const uint32_t channels : {kPosition, (1U << kShaderChannelCount) - 1})
+    for (const uint32_t channels : {kPosition, kAll})
     {
-        EXPECT_THROW(vertices.Resize(~0U, channels, 0, order, With({{kChannelPosition, {kVertexFloat, 4}}})),
-                     std::bad_alloc);
+        VertexData vertices;
+        vertices.Resize(2, channels, 0, order, kDefaultVertexChannelFormats);
+        SetX(vertices, kChannelPosition, {1, 2});
+        EXPECT_THROW(vertices.Resize(~0U, kAll, 0, order, kDefaultVertexChannelFormats), std::bad_alloc);
         EXPECT_EQ(vertices.GetVertexCount(), 2U);
         EXPECT_EQ(GetX(vertices, kChannelPosition), (std::vector<float>{1, 2}));
     }
