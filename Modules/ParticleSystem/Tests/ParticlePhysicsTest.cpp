@@ -29,6 +29,23 @@ struct ParticlePhysicsTest : ParticleFixture
         StopPhysics();
     }
 
+    /// Against the wall, on a square of this side. There are more particles than may ask the physics in a frame.
+    ParticleSystem& MakeRain(float side)
+    {
+        quality->SetParticleRaycastBudget(40);
+        ParticleSystem& system = MakeSystem();
+        system.GetModules().shape.enabled = true;
+        system.GetModules().shape.type = ParticleShapeType::kBox;
+        system.GetModules().shape.scale = {side, side, 0.1f};
+        system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
+        system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
+        CollisionModule& collision = system.GetModules().collision;
+        collision.enabled = true;
+        collision.type = CollisionModule::Type::kWorld;
+        collision.quality = CollisionModule::Quality::kMedium;
+        return system;
+    }
+
     BoxCollider* wall;
     QualitySettings* quality;
 };
@@ -54,17 +71,7 @@ TEST_F(ParticlePhysicsTest, WallsThrowParticlesBack)
 
 TEST_F(ParticlePhysicsTest, AllParticlesTakeTheirTurnsToAskThePhysics)
 {
-    quality->SetParticleRaycastBudget(40);
-    ParticleSystem& system = MakeSystem();
-    system.GetModules().shape.enabled = true;
-    system.GetModules().shape.type = ParticleShapeType::kBox;
-    system.GetModules().shape.scale = {9, 9, 0.1f};
-    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
-    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
-    CollisionModule& collision = system.GetModules().collision;
-    collision.enabled = true;
-    collision.type = CollisionModule::Type::kWorld;
-    collision.quality = CollisionModule::Quality::kMedium;
+    ParticleSystem& system = MakeRain(9);
     RunFrames(100);
     const dynamic_array<float>& heights = system.GetParticles().position.z;
     EXPECT_LT(std::count_if(heights.begin(), heights.end(), [](float height) { return height > 2; }), 20);
@@ -98,17 +105,7 @@ TEST_F(ParticlePhysicsTest, KnownWallsStayWhereTheyAre)
 
 TEST_F(ParticlePhysicsTest, WallsThatAreGoneAreForgotten)
 {
-    quality->SetParticleRaycastBudget(40);
-    ParticleSystem& system = MakeSystem();
-    system.GetModules().shape.enabled = true;
-    system.GetModules().shape.type = ParticleShapeType::kBox;
-    system.GetModules().shape.scale = {4, 4, 0.1f};
-    system.GetModules().initial.startLifetime.Reset(MinMaxCurve::kConstant, 1);
-    system.GetModules().emission.rateOverTime.Reset(MinMaxCurve::kConstant, 200);
-    CollisionModule& collision = system.GetModules().collision;
-    collision.enabled = true;
-    collision.type = CollisionModule::Type::kWorld;
-    collision.quality = CollisionModule::Quality::kMedium;
+    ParticleSystem& system = MakeRain(4);
     const auto countPassed = [&]
     { return std::ranges::count_if(system.GetParticles().position.z, [](float height) { return height > 2; }); };
     RunFrames(200);
