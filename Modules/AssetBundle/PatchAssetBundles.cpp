@@ -152,7 +152,7 @@ void ReplacedObjects::LoadAgain() const
 void RefreshUsers()
 {
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
-    for (const char* className : {"Renderer", "Material", "LightmapSettings", "ParticleSystem", "Font"})
+    for (const char* className : {"Renderer", "Material", "LightmapSettings", "ParticleSystem", "Font", "Animator"})
         if (const NativeTypeRecord* type = TypeRegistry::FindTypeByName(className))
             Object::FindAllDerivedObjectIDs(*type, instanceIDs, false);
     for (const int32_t instanceID : instanceIDs)

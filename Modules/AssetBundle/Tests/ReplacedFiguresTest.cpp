@@ -2,6 +2,7 @@
 #include "Modules/Animation/Controller/AnimatorController.h"
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Modules/AssetBundle/PatchAssetBundles.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/Modules/ModuleCallbacks.h"
@@ -22,6 +23,7 @@ struct ReplacedFiguresTest : testing::Test, AnimatorSystem
         ModuleCallbacks::Get().RegisterAllModulesOnce();
         ModuleCallbacks::Get().initialize.Invoke();
         WriteBundle("figure", 1);
+        WriteBundle("new figure", 2);
     }
     ~ReplacedFiguresTest() override
     {
@@ -52,19 +54,25 @@ struct ReplacedFiguresTest : testing::Test, AnimatorSystem
 };
 } // namespace
 
-TEST_F(ReplacedFiguresTest, AssetsStayAway)
+TEST_F(ReplacedFiguresTest, MoveAsTheirNewestBundleSays)
 {
     auto* load = NewWithLabel<AssetBundleLoadFromFileOperation>(kMemFile, kMemFile, "figure", uint64_t(0), 0u);
     AssetBundle* bundle = load->LoadNow();
     load->Release();
+    const int32_t bundleID = bundle->GetInstanceID();
     GameObject& figure = MakeGameObject("figure", Vector3f::kZero);
     Object* controller = bundle->GetPathRange("assets/figure.controller").begin()->second.asset;
     Add<Animator>(figure).SetRuntimeAnimatorController(static_cast<AnimatorController*>(controller));
     RunFrame();
     EXPECT_EQ(figure.GetTransform()->GetPosition().y, 1);
 
+    PatchAssetBundles({bundle}, {"new figure"});
+    RunFrame();
+    EXPECT_EQ(figure.GetTransform()->GetPosition().y, 2);
+    EXPECT_EQ(CountAssets(), 2u);
+
     // The animator hears that they go, and asks for them.
-    UnloadAssetBundle(*bundle, true);
+    UnloadAssetBundle(*static_cast<AssetBundle*>(Object::FindLoaded(bundleID)), true);
     RunFrame();
     EXPECT_EQ(CountAssets(), 0u);
 }
