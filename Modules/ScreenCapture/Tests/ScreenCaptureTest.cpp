@@ -10,6 +10,7 @@
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Shaders/Material.h"
 #include "Tests/Support/CubeScene.h"
 #include "Tests/Support/EngineShaders.h"
@@ -161,6 +162,7 @@ TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 
 TEST_F(ScreenCaptureTest, ScriptsTakePictures)
 {
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
     RunScript("Game.ScreenCaptureCalls", "CheckCaptures");
     EXPECT_THAT(log.GetText(), testing::HasSubstr("The RenderTexture passed in argument is null."));
     ScreenshotFiles::Get().Update();
