@@ -75,6 +75,8 @@ TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
     EXPECT_FLOAT_EQ(renders[1].shiftY, -0.5F / (kHeight * 0.5F));
     EXPECT_EQ(renders[0].mipBias, -2);
 
+    CaptureScreen(4, 1);
+    EXPECT_TRUE(renders.back().shiftX == 0 && renders.back().shiftY == 0) << "what the window shows then";
     EXPECT_EQ(texture->GetSettings().m_MipBias, 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 2), 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
