@@ -18,7 +18,9 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 using testing::ElementsAre;
 
@@ -153,6 +155,19 @@ TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
     Image image(kWidth, kHeight, kFormatRGBA8_UNorm);
     ASSERT_TRUE(decoder->GetWidth() == kWidth && decoder->GetHeight() == kHeight && decoder->Decode(image));
     EXPECT_THAT(std::vector(image.GetPixels(), image.GetPixels() + 4), ElementsAre(255, 51, 0, 255));
+
+    // The disk is full: the old picture stays.
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full = {10, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    files.Request(GetPath("second.jpg"), 1, 1);
+    files.Update();
+    files.Wait();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(GetFileLength(GetPath("second.jpg")), png.size());
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Failed to store screen shot ("));
 
     files.Request(GetPath("missing/third.png"), 1, 1);
     files.Update();
