@@ -12,17 +12,28 @@
 #include "Runtime/Modules/XRCaptureInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace
 {
 bool ReadScreen(Image& image)
 {
-    return image.GetPixels() && GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image);
+    if (!image.GetPixels() || !GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image))
+        return false;
+    if (GetPlayerSettings().preserveFramebufferAlpha)
+        return true;
+    // Nobody sees through the screen, though what is drawn leaves less alpha there on some devices.
+    constexpr uint32_t kOpaque = 0xFF000000;
+    for (int row = 0; row < image.GetHeight(); ++row)
+        for (uint32_t& pixel : std::span(reinterpret_cast<uint32_t*>(image.GetRowPtr(row)), size_t(image.GetWidth())))
+            pixel |= kOpaque;
+    return true;
 }
 
 /// While it lives, textures are as sharp as a larger screen needs them.

@@ -140,6 +140,11 @@ TEST(CubeCaptureTest, LargerImagesShowWhatIsDrawnForOneCamera)
 TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 {
     window.device.Clear(kGfxClearColor, ColorRGBAf(1, 0.2F, 0, 0), 1, 0);
+    for (const bool keepsAlpha : {true, false})
+    {
+        GetPlayerSettings().preserveFramebufferAlpha = keepsAlpha;
+        EXPECT_EQ(CaptureScreen(1, 1)->GetPixels()[3], keepsAlpha ? 0 : 255);
+    }
     ScreenshotFiles& files = ScreenshotFiles::Get();
     files.Request(GetPath("first.png"), 1, 1);
     files.Request(GetPath("second.jpg"), -3, 1);
