@@ -531,9 +531,12 @@ void Rigidbody2D::SetCenterOfMass(const Vector2f& center)
 {
     if (!m_Body || !IsFinite(center))
         return;
+    const Vector2f before = GetCenterOfMass();
     m_MassSettings.customCenterOfMass = center;
     m_MassSettings.hasCustomCenterOfMass = true;
     m_Body->ResetMassData();
+    if (before != center)
+        m_Body->WakeUp(); // it may tip over
 }
 
 Vector2f Rigidbody2D::GetWorldCenterOfMass() const

@@ -400,6 +400,10 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
                                                body.SetVelocity({1, 0, 0});
                                            },
                                            [&] { body.WakeUp(); }, [&] { body.SetUseGravity(true); },
+                                           [&] { body.SetMass(2); },
+                                           [&] {
+                                               body.SetCenterOfMass({1, 0, 0});
+                                           },
                                            [&] {
                                                GetPhysicsManager().SetGravity({0, -1, 0});
                                            }};

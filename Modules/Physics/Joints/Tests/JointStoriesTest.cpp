@@ -76,8 +76,7 @@ const PhysicsChange kChanges[] = {
                                              PhysicsSystem::Step(3);
                                              b.SetIsKinematic(before);
                                          })},
-    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); }),
-     kChangedByWaking}, // whoever sleeps on a spring doesn't feel it
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
     {"hangs elsewhere",
      Change<Joint>(
          [](Joint& j, V v) {
