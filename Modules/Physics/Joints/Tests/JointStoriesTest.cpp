@@ -76,6 +76,10 @@ const PhysicsChange kChanges[] = {
                                              PhysicsSystem::Step(3);
                                              b.SetIsKinematic(before);
                                          })},
+    {"changes its size",
+     [](PhysicsStage&, GameObject& o, V v) {
+         o.GetTransform()->SetLocalScale({1, 1 + v.y * 0.2f, 1});
+     }},
     {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
     {"hangs elsewhere",
      Change<Joint>(
