@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -150,10 +151,14 @@ std::unique_ptr<Image> CaptureSuperSized(int width, int height, int superSize)
     if (!large->GetPixels())
         return nullptr;
     const SharperTextures textures(superSize);
+    const RepeatedDraws draws;
     ShiftedCameras cameras;
-    for (int y = 0; y < superSize; ++y)
-        for (int x = 0; x < superSize; ++x)
+    // The window goes on showing the last picture, which is the one that isn't moved.
+    const int first = superSize / 2 + 1;
+    for (int i = 0; i < superSize; ++i)
+        for (int j = 0; j < superSize; ++j)
         {
+            const int x = (first + j) % superSize, y = (first + i) % superSize;
             cameras.Shift(float(x) / float(superSize) - 0.5F, float(y) / float(superSize) - 0.5F);
             RenderAgain();
             if (!ReadScreen(image))
