@@ -59,6 +59,7 @@ public:
     /// Null when it is too long.
     virtual Ref<Buffer> NewBuffer(uint64_t length, ResourceOptions options) = 0;
     virtual Ref<Buffer> NewBuffer(const void* bytes, uint64_t length, ResourceOptions options) = 0;
+    /// Null when there is no memory for it.
     virtual Ref<Texture> NewTexture(const TextureDescriptor& descriptor) = 0;
     virtual Ref<Fence> NewFence() = 0;
 

@@ -54,7 +54,10 @@ Ref<Texture> SoftwareDevice::NewTexture(const TextureDescriptor& descriptor)
 {
     if (!SoftwareTexture::Check(*this, descriptor))
         return {};
-    return new SoftwareTexture(*this, descriptor, Memory(SoftwareTexture::ComputeSize(descriptor)), nullptr);
+    const uint64_t size = SoftwareTexture::ComputeSize(descriptor);
+    if (size > GetDescriptor().recommendedMaxWorkingSetSize)
+        return {};
+    return new SoftwareTexture(*this, descriptor, Memory(size), nullptr);
 }
 
 Ref<Fence> SoftwareDevice::NewFence()

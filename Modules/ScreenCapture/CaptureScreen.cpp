@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -150,6 +151,7 @@ std::unique_ptr<Image> CaptureSuperSized(int width, int height, int superSize)
     if (!large->GetPixels())
         return nullptr;
     const SharperTextures textures(superSize);
+    const RepeatedDraws draws;
     ShiftedCameras cameras;
     for (int y = 0; y < superSize; ++y)
         for (int x = 0; x < superSize; ++x)

@@ -7,6 +7,7 @@
 #include "Platform/Metal/Resources/MetalFormats.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Logging/Console.h"
+#include "Runtime/Logging/LogEntry.h"
 #include "Runtime/Screens/HDROutputSettings.h"
 #include "Runtime/System/SystemInfo.h"
 
@@ -112,6 +113,18 @@ void QuarnDisplaySurfaceMTL::SetDrawableSize(Host::Size size)
     m_Helper.layer->drawableSize = size;
 }
 
+/// Null when the card has no memory for it.
+static Gpu::Ref<Gpu::Texture> NewWindowTexture(const Gpu::TextureDescriptor& descriptor, const char* label)
+{
+    Gpu::Ref<Gpu::Texture> texture = GetMetalDevice()->NewTexture(descriptor);
+    if (texture)
+        texture->label = label;
+    else
+        LogError("Metal: there is no memory for the window's %s of %ux%u with %u samples", label, descriptor.width,
+                 descriptor.height, descriptor.sampleCount);
+    return texture;
+}
+
 Gpu::Ref<Gpu::Texture> QuarnDisplaySurfaceMTL::CreateTarget(Gpu::PixelFormat format, uint32_t sampleCount,
                                                             const char* label) const
 {
@@ -125,9 +138,7 @@ Gpu::Ref<Gpu::Texture> QuarnDisplaySurfaceMTL::CreateTarget(Gpu::PixelFormat for
         descriptor.type = Gpu::TextureType::Type2DMultisample;
     if (sampleCount >= 2 || format == Gpu::PixelFormat::Depth32Float_Stencil8)
         descriptor.resourceOptions = Gpu::kStorageModePrivate;
-    Gpu::Ref<Gpu::Texture> texture = GetMetalDevice()->NewTexture(descriptor);
-    texture->label = label;
-    return texture;
+    return NewWindowTexture(descriptor, label);
 }
 
 void QuarnDisplaySurfaceMTL::ConfigureLayer()
@@ -149,9 +160,8 @@ void QuarnDisplaySurfaceMTL::ConfigureLayer()
     descriptor.usage = Gpu::kTextureUsageShaderRead | Gpu::kTextureUsageRenderTarget;
     for (Proxy* proxy : {&m_Drawn, &m_Finished})
     {
-        proxy->texture = GetMetalDevice()->NewTexture(descriptor);
-        proxy->texture->label = "DrawableProxy";
-        if (!s_DisplayLinkBlit)
+        proxy->texture = NewWindowTexture(descriptor, "DrawableProxy");
+        if (proxy->texture && !s_DisplayLinkBlit)
             proxy->texture->SetPurgeableState(Gpu::PurgeableState::Empty);
     }
     ApplyQualityVSyncCount();
@@ -159,13 +169,13 @@ void QuarnDisplaySurfaceMTL::ConfigureLayer()
 
 void QuarnDisplaySurfaceMTL::CreateColorTargets()
 {
-    const bool hasOtherSize =
-        m_Width != uint32_t(m_Params.drawableSize.width) || m_Height != uint32_t(m_Params.drawableSize.height);
     m_OffscreenTarget = m_MultisampledTarget = {};
-    if (hasOtherSize)
+    if (HasImageOfOtherSize())
         m_OffscreenTarget = CreateTarget(GetBackbufferFormat(), 1, "targetColorRT");
     if (m_Params.sampleCount >= 2)
         m_MultisampledTarget = CreateTarget(GetBackbufferFormat(), m_Params.sampleCount, "targetAAColorRT");
+    if (!m_MultisampledTarget)
+        m_Params.sampleCount = 1; // rather rough edges than no image
 }
 
 void QuarnDisplaySurfaceMTL::CreateDepthTexture()
@@ -176,6 +186,11 @@ void QuarnDisplaySurfaceMTL::CreateDepthTexture()
 }
 
 // --- What the engine knows of it ---
+
+bool QuarnDisplaySurfaceMTL::HasImageOfOtherSize() const
+{
+    return m_Width != uint32_t(m_Params.drawableSize.width) || m_Height != uint32_t(m_Params.drawableSize.height);
+}
 
 MetalSurfaceDescription QuarnDisplaySurfaceMTL::GetDrawableDescription() const
 {
@@ -194,17 +209,7 @@ static void UpdateSurface(RenderSurfaceMetal*& surface, bool isColor, const Gpu:
     surface = SetupSurfaceFromDescription(surface, isColor, kTexDim2D, id, texture.GetPixelFormat(), 0, description);
 }
 
-void QuarnDisplaySurfaceMTL::UpdateColor(RenderSurfaceMetal*& surface, Gpu::Texture* texture,
-                                         Gpu::Texture* resolveTexture, const MetalSurfaceDescription& description,
-                                         bool isLinked)
-{
-    UpdateSurface(surface, true, *texture, description);
-    surface->texture = texture;
-    surface->resolveTexture = resolveTexture;
-    surface->displaySurface = isLinked ? this : nullptr;
-    SetTexturePair(surface->textureID, texture, resolveTexture);
-}
-
+/// Nothing is drawn into it.
 static void UpdateProxySurface(RenderSurfaceMetal*& surface, bool isColor, const MetalSurfaceDescription& description)
 {
     if (!surface)
@@ -219,6 +224,19 @@ static void UpdateProxySurface(RenderSurfaceMetal*& surface, bool isColor, const
         surface->textureID = kNoTextureID;
     }
     MakeProxySurface(*surface, description);
+}
+
+void QuarnDisplaySurfaceMTL::UpdateColor(RenderSurfaceMetal*& surface, Gpu::Texture* texture,
+                                         Gpu::Texture* resolveTexture, const MetalSurfaceDescription& description,
+                                         bool isLinked)
+{
+    if (!texture)
+        return UpdateProxySurface(surface, true, description);
+    UpdateSurface(surface, true, *texture, description);
+    surface->texture = texture;
+    surface->resolveTexture = resolveTexture;
+    surface->displaySurface = isLinked ? this : nullptr;
+    SetTexturePair(surface->textureID, texture, resolveTexture);
 }
 
 void QuarnDisplaySurfaceMTL::RebuildRenderSurfaces()
@@ -242,8 +260,8 @@ void QuarnDisplaySurfaceMTL::RebuildRenderSurfaces()
 void QuarnDisplaySurfaceMTL::UpdateImageSurface()
 {
     UpdateColor(m_DisplayColor, m_Drawn.texture, nullptr, GetDrawableDescription(), true);
-    Gpu::Texture* const pixels = m_OffscreenTarget ? m_OffscreenTarget : m_Drawn.texture;
-    const bool isLinked = !m_OffscreenTarget;
+    const bool isLinked = !HasImageOfOtherSize();
+    Gpu::Texture* const pixels = isLinked ? m_Drawn.texture : m_OffscreenTarget;
     if (m_MultisampledTarget)
         UpdateColor(m_Color, m_MultisampledTarget, pixels, GetImageDescription(), isLinked);
     else

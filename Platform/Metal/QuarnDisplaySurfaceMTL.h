@@ -86,6 +86,7 @@ private:
     void RebuildRenderSurfaces();
     void UpdateHDROutput();
     Gpu::Ref<Gpu::Texture> CreateTarget(Gpu::PixelFormat format, uint32_t sampleCount, const char* label) const;
+    bool HasImageOfOtherSize() const; ///< than the window's
     MetalSurfaceDescription GetDrawableDescription() const;
     MetalSurfaceDescription GetImageDescription() const;
     void UpdateColor(RenderSurfaceMetal*& surface, Gpu::Texture* texture, Gpu::Texture* resolveTexture,

@@ -4,6 +4,7 @@
 #include "Runtime/Camera/CameraStack.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/GfxDevice/RenderThread/ClientRecords.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -151,8 +152,12 @@ void ApplyPreparedGrabPass(const ShaderPass& pass, const GrabPassRecordMap& reco
         return;
     if (record->isDefaultName || !record->isGrabbed)
     {
+        // The main thread has prepared it, but native graphics jobs draw on the real device.
+        GfxDevice& device = *GetGfxDevice();
+        const RenderSurfaceHandle surface =
+            device.IsClientDevice() ? record->surface : ForRealDevice(device, record->surface);
         const RectInt& rect = record->rectangle;
-        RenderTexture::GrabPixelsIntoSurface(record->surface, nullptr, rect.x, rect.y, rect.width, rect.height);
+        RenderTexture::GrabPixelsIntoSurface(surface, nullptr, rect.x, rect.y, rect.width, rect.height);
         record->isGrabbed = true;
     }
     outProperties.CopyTextureFrom(name, record->properties);

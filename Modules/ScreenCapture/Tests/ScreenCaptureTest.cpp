@@ -3,11 +3,17 @@
 #include "Modules/ScreenCapture/ScreenshotFiles.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Tests/Support/CubeScene.h"
+#include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
@@ -99,6 +105,34 @@ TEST(CanvasCaptureTest, LargerImagesShowTheSame)
     }
 }
 
+/// Like films behind the scene.
+TEST(CubeCaptureTest, LargerImagesShowWhatIsDrawnForOneCamera)
+{
+    CubeScene scene;
+    Material& material = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+    const auto show = [&](float x)
+    {
+        Matrix4x4f matrix = Matrix4x4f::identity;
+        matrix.SetPosition({x, 1, 0});
+        const RenderParams params{.material = material.GetInstanceID(), .camera = scene.m_Camera.GetInstanceID()};
+        AddIntermediateRenderer(new MeshIntermediateRenderer(params, scene.m_Cube, 0, matrix), params.camera);
+    };
+    show(-1);
+    CameraDataMap::EndRepeatableDraws();
+    RenderDisplay(0);
+    show(1); // for the next frame
+    for (int i = 0; i < 2; ++i)
+    {
+        const std::unique_ptr<Image> large = CaptureScreen(2, 1);
+        EXPECT_EQ(large->GetRowPtr(186)[4 * 66], 255);
+        EXPECT_EQ(large->GetRowPtr(186)[4 * 254], 0);
+    }
+    RenderDisplay(0);
+    const std::unique_ptr<Image> next = CaptureScreen(1, 1);
+    EXPECT_EQ(next->GetRowPtr(93)[4 * 33], 0);
+    EXPECT_EQ(next->GetRowPtr(93)[4 * 127], 255);
+}
+
 TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 {
     window.device.Clear(kGfxClearColor, ColorRGBAf(1, 0.2F, 0, 0), 1, 0);
@@ -128,6 +162,7 @@ TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 
 TEST_F(ScreenCaptureTest, ScriptsTakePictures)
 {
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
     RunScript("Game.ScreenCaptureCalls", "CheckCaptures");
     EXPECT_THAT(log.GetText(), testing::HasSubstr("The RenderTexture passed in argument is null."));
     ScreenshotFiles::Get().Update();

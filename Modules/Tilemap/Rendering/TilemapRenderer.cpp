@@ -52,6 +52,8 @@ void TilemapRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (mode != kAwakeDefault)
         UpdateLocalBounds();
+    else
+        m_AreChunksStale = true; // others may have taken the place of its sprites
     UpdateMaskProperty();
 }
 

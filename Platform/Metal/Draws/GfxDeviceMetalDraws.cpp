@@ -232,7 +232,11 @@ void GfxDeviceMetalBase::IssueDrawRanges(const DrawSetupResult& setup, const Dra
         return;
     const MetalBufferSlice* streams[DrawArgumentsMetal::kMostStreams];
     for (uint32_t i = 0; i < draw.streamCount; ++i)
+    {
         streams[i] = draw.streams[i] ? &GetMetal(draw.streams[i])->GetSlice() : nullptr;
+        if (streams[i] && !streams[i]->buffer)
+            return; // there was no memory for it
+    }
     BindMissingStreams(setup.key, draw.streamCount);
 
     MetalConstantBufferBinder& binder = m_Context.binder;

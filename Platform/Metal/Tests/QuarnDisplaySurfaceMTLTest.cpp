@@ -6,6 +6,7 @@
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Screens/HDROutputSettings.h"
+#include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeSystemInformation.h"
 #include "Tests/Support/MetalDevice.h"
 #include "Tests/Support/ObjectSystem.h"
@@ -55,10 +56,26 @@ public:
 
 struct DisplaySurfaceTest : testing::Test, ObjectSystem
 {
+    explicit DisplaySurfaceTest(Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice())
+        : metal(std::move(card))
+    {
+    }
     ~DisplaySurfaceTest() { s_DisplayLinkBlit = true; }
 
     FakeSystemInformation machine;
     MetalDevice metal;
+};
+
+Host::Gpu::DeviceDescriptor DescribeTinyDevice()
+{
+    Host::Gpu::DeviceDescriptor card = Host::Gpu::DescribeDiscreteDevice();
+    card.recommendedMaxWorkingSetSize = 64 * 64 * 8;
+    return card;
+}
+struct TinyCardTest : DisplaySurfaceTest
+{
+    TinyCardTest() : DisplaySurfaceTest(DescribeTinyDevice()) {}
+    CapturedLog log;
 };
 } // namespace
 
@@ -88,6 +105,24 @@ TEST_F(DisplaySurfaceTest, ShowsEachFrame)
             EXPECT_EQ(shown.pixels.back(), shown.pixels[0]);
         }
     }
+}
+
+TEST_F(TinyCardTest, ShowsWhatFitsIntoItsMemory)
+{
+    s_DisplayLinkBlit = false;
+    const MetalView view({64, 64});
+    const auto show = [&](const MetalSurfaceParams& params)
+    {
+        view.helper.surface->RecreateSurface(params);
+        GetGfxDevice()->SetBackBufferColorDepthSurface(view.helper.surface->GetColorSurface(),
+                                                       view.helper.surface->GetDepthSurface());
+        MetalView::DrawFrame({0, 1, 0, 1});
+        return view.GetShown().pixels.size();
+    };
+    EXPECT_EQ(show({.sampleCount = 8, .drawableSize = {32, 64}, .hasDepth = true}), 32 * 64) << "without samples";
+    EXPECT_EQ(show({.drawableSize = {512, 512}, .hasDepth = true}), 32 * 64) << "the last image";
+    EXPECT_EQ(show({.drawableSize = {32, 32}}), 32 * 32);
+    EXPECT_NE(log.TakeText().find("there is no memory for the window's targetAAColorRT"), std::string::npos);
 }
 
 TEST_F(DisplaySurfaceTest, StretchesSmallerImages)

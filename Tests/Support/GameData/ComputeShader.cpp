@@ -106,13 +106,14 @@ static Field MetalVariant(const std::vector<ComputeKernel>& kernels)
     variant["constantBuffers"] = List("constantBuffers", buffer, {buffer});
     for (ComputeKernel kernel : kernels)
     {
-        const uint32_t header[] = {0xDEADCAFE, 0, 20, kernel.groupSize | 1 << 16, 1 | 1 << 16};
+        const auto [width, height, depth] = kernel.groupSize;
+        const uint32_t header[] = {0xDEADCAFE, 0, 20, width | height << 16, depth | 1 << 16};
         kernel.programs = {{"", std::string(reinterpret_cast<const char*>(header), sizeof(header)) + kernel.metalCode}};
         Field element = KernelWithPrograms(kernel);
         Field& program = element["uniqueVariants"][0];
         program["cbs"] = Resources("cbs", {values.name});
         program["cbVariantIndices"] = std::vector<uint32_t>{0};
-        program["threadGroupSize"] = std::vector<uint32_t>{kernel.groupSize, 1, 1};
+        program["threadGroupSize"] = std::vector<uint32_t>{width, height, depth};
         std::vector<std::string> outputs = kernel.outBuffers;
         outputs.insert(outputs.end(), kernel.images.begin(), kernel.images.end());
         program["outBuffers"] = Resources("outBuffers", outputs);
@@ -148,13 +149,24 @@ StoredObject ComputeShader(const std::string& name, const std::vector<ComputeKer
             .fields = {String("m_Name", name), List("variants", EmptyComputeVariant("data"), std::move(variants))}};
 }
 
-/// A number, or a name that the kernel defines.
-static uint32_t ReadGroupSize(std::string size, const std::string& code)
+/// Each is a number, or a name that the kernel defines.
+static std::array<uint32_t, 3> ReadGroupSize(const std::string& code)
 {
-    const std::string definition = "#define " + size + " ";
-    if (const size_t place = code.find(definition); place != code.npos)
-        size = code.substr(place + definition.size());
-    return uint32_t(std::stoul(size));
+    std::array<uint32_t, 3> sizes = {1, 1, 1};
+    for (size_t i = 0; i < sizes.size(); ++i)
+    {
+        const std::string start = std::string("local_size_") + "xyz"[i] + " = ";
+        const size_t place = code.find(start);
+        if (place == code.npos)
+            continue;
+        const size_t begin = place + start.size();
+        std::string size = code.substr(begin, code.find_first_of(",)", begin) - begin);
+        const std::string definition = "#define " + size + " ";
+        if (const size_t defined = code.find(definition); defined != code.npos)
+            size = code.substr(defined + definition.size());
+        sizes[i] = uint32_t(std::stoul(size));
+    }
+    return sizes;
 }
 
 std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
@@ -165,11 +177,8 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
     std::vector<ComputeKernel> kernels;
     std::vector<std::string> inBuffers, outBuffers, images, textures;
     std::string text;
-    std::string groupSize = "1";
     for (std::string line; std::getline(file, line); text += line + "\n")
     {
-        if (const std::string start = "layout(local_size_x = "; line.starts_with(start))
-            groupSize = line.substr(start.size(), line.find(')') - start.size());
         std::istringstream words(line);
         std::string word, before;
         if (line.starts_with("#pragma kernel "))
@@ -200,7 +209,7 @@ std::vector<ComputeKernel> ReadComputeFile(const std::filesystem::path& path)
         kernel.images = images;
         kernel.textures = textures;
         kernel.metalCode = TranslateKernelToMetal(kernel.programs[0].second);
-        kernel.groupSize = ReadGroupSize(groupSize, kernel.programs[0].second);
+        kernel.groupSize = ReadGroupSize(kernel.programs[0].second);
     }
     return kernels;
 }

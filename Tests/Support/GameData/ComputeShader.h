@@ -2,6 +2,7 @@
 
 #include "Tests/Support/GameData/SerializedFile.h"
 
+#include <array>
 #include <filesystem>
 #include <string>
 #include <utility>
@@ -21,7 +22,7 @@ struct ComputeKernel
     std::vector<std::string> inBuffers = {}, outBuffers = {};
     /// For Metal: one text without keywords, whose function is called computeMain. Empty: there is none.
     std::string metalCode = {};
-    uint32_t groupSize = 0;                              ///< of that
+    std::array<uint32_t, 3> groupSize = {};              ///< of that
     std::vector<std::string> images = {}, textures = {}; ///< that it writes, and that it reads
 };
 
