@@ -160,7 +160,8 @@ bool HasValuesOfItsOwn(const Object& object)
 void RefreshUsers()
 {
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
-    for (const char* className : {"Renderer", "Material", "LightmapSettings", "ParticleSystem", "Font", "Animator"})
+    for (const char* className :
+         {"Renderer", "Material", "LightmapSettings", "ParticleSystem", "Font", "Animator", "TilemapCollider2D"})
         if (const NativeTypeRecord* type = TypeRegistry::FindTypeByName(className))
             Object::FindAllDerivedObjectIDs(*type, instanceIDs, false);
     for (const int32_t instanceID : instanceIDs)

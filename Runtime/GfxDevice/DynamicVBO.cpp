@@ -101,6 +101,8 @@ void DynamicVBO::ReleaseChunk(uint32_t vertexCount, uint32_t indexCount)
     m_IndexCount = indexCount;
     if (m_Vertices.buffer)
         m_Device.EndBufferWrite(m_Vertices.buffer, size_t(vertexCount) * m_VertexStride);
+    if (vertexCount > 0)
+        m_Vertices.end = m_Vertices.begin + vertexCount * m_VertexStride; // the next chunk gets the rest
     if (m_ConvertsQuads && m_HasIndices)
         ConvertQuads();
     else if (m_HasIndices)

@@ -18,7 +18,9 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 using testing::ElementsAre;
 
@@ -73,6 +75,8 @@ TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
     EXPECT_FLOAT_EQ(renders[1].shiftY, -0.5F / (kHeight * 0.5F));
     EXPECT_EQ(renders[0].mipBias, -2);
 
+    CaptureScreen(4, 1);
+    EXPECT_TRUE(renders.back().shiftX == 0 && renders.back().shiftY == 0) << "what the window shows then";
     EXPECT_EQ(texture->GetSettings().m_MipBias, 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 2), 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
@@ -136,6 +140,11 @@ TEST(CubeCaptureTest, LargerImagesShowWhatIsDrawnForOneCamera)
 TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 {
     window.device.Clear(kGfxClearColor, ColorRGBAf(1, 0.2F, 0, 0), 1, 0);
+    for (const bool keepsAlpha : {true, false})
+    {
+        GetPlayerSettings().preserveFramebufferAlpha = keepsAlpha;
+        EXPECT_EQ(CaptureScreen(1, 1)->GetPixels()[3], keepsAlpha ? 0 : 255);
+    }
     ScreenshotFiles& files = ScreenshotFiles::Get();
     files.Request(GetPath("first.png"), 1, 1);
     files.Request(GetPath("second.jpg"), -3, 1);
@@ -151,6 +160,19 @@ TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
     Image image(kWidth, kHeight, kFormatRGBA8_UNorm);
     ASSERT_TRUE(decoder->GetWidth() == kWidth && decoder->GetHeight() == kHeight && decoder->Decode(image));
     EXPECT_THAT(std::vector(image.GetPixels(), image.GetPixels() + 4), ElementsAre(255, 51, 0, 255));
+
+    // The disk is full: the old picture stays.
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full = {10, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    files.Request(GetPath("second.jpg"), 1, 1);
+    files.Update();
+    files.Wait();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(GetFileLength(GetPath("second.jpg")), png.size());
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Failed to store screen shot ("));
 
     files.Request(GetPath("missing/third.png"), 1, 1);
     files.Update();

@@ -148,6 +148,20 @@ TYPED_TEST(SceneTest, ACrowdOfBoxes)
     EXPECT_TRUE(this->window.Shows("Crowd"));
 }
 
+using MetalSceneTest = SceneTest<OffscreenMetal>;
+
+TEST_F(MetalSceneTest, ImagesComeToTheWindowInOnePass)
+{
+    AddCamera({0, 1, -4}, {0.1F, 0.1F, 0.2F, 1}).SetHDR(true);
+    AddBox({0, 0, 0}, {1, 1, 1}, 0.5F, {0.4F, 0.8F, 1, 1});
+    window.GetPicture(); // which gives the card all that came before
+    Host::Gpu::Trace trace;
+    RenderFrame();
+    const std::vector<std::string> calls = trace.Take();
+    const auto isPass = [](const std::string& call) { return call.find(" NewRenderCommandEncoder") != call.npos; };
+    EXPECT_EQ(std::ranges::count_if(calls, isPass), 2) << "the image, and the window";
+}
+
 template <class Device>
 struct BufferSceneTest : SceneTest<Device>
 {

@@ -46,16 +46,21 @@ static void CopyImage(const RenderTexture* source, RenderTexture* destination,
                        {.flags = flags, .destinationSlice = GetAllSlices(destination)});
 }
 
-/// Of what an image comes into from elsewhere. Else what an effect or a script draws over it may be hidden by something
-/// that nobody sees. Null is the back buffer.
-static void ClearDepth(RenderTexture* target)
+/// For an image that comes from elsewhere. Else what an effect or a script draws over it may be hidden by something
+/// that nobody sees. Whoever draws into the target next goes on in the same render pass. Null is the back buffer.
+static void ActivateWithClearDepth(RenderTexture* target)
 {
     if (target && target->GetDescriptor().depthStencilFormat == kFormatNone)
         return;
-    GfxDevice& device = *GetGfxDevice();
-    const SavedRenderTargets saved(device);
     RenderTexture::SetActive(target, 0, -1, GetAllSlices(target));
-    device.Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
+    GetGfxDevice()->Clear(kGfxClearDepthStencil, ColorRGBAf::kClear, 1, 0);
+}
+
+/// The same, but the present target stays active.
+static void ClearDepth(RenderTexture* target)
+{
+    const SavedRenderTargets saved(*GetGfxDevice());
+    ActivateWithClearDepth(target);
     saved.Restore();
 }
 
@@ -177,7 +182,7 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
     {
         if (source != destination)
         {
-            ClearDepth(destination);
+            ActivateWithClearDepth(destination);
             CopyImageToPlace(source, destination);
         }
         return;

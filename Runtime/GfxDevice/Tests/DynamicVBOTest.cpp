@@ -78,6 +78,10 @@ TEST_F(DynamicVBOTest, AppendsWhereTheDeviceCan)
         EXPECT_EQ(vbo.Allocate(kGfxBufferVertex, 10, 32).begin, 0u);
         EXPECT_EQ(vbo.Allocate(kGfxBufferVertex, 10, 24).begin, appends ? 336u : 0u);
         EXPECT_EQ(vbo.Allocate(kGfxBufferVertex, 1 << 20, 1).begin, 0u); // the whole buffer
+        DynamicVBO::Chunk chunk;
+        ASSERT_TRUE(vbo.GetChunk(32, 1000, 0, 0, kPrimitiveLines, chunk));
+        vbo.ReleaseChunk(2, 0);
+        EXPECT_EQ(vbo.Allocate(kGfxBufferVertex, 10, 32).begin, appends ? 64u : 0u) << "behind what was written";
         EXPECT_EQ(vbo.Allocate(kGfxBufferVertex, 3 << 20, 1).buffer->GetDesc().size, 3u << 20);
         EXPECT_EQ(vbo.Allocate(kGfxBufferVertex, 1ULL << 40, 16).end, 0u);
     }
