@@ -25,6 +25,7 @@ void TilemapRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // tiles are seen from both sides
     RegisterRendererType(kRendererTilemap, {.update = &UpdateRendererTransforms<TilemapRenderer, kMirrored>,
+                                            .beginFrame = &MeasureTiles,
                                             .willRender = &OnVisible,
                                             .buildOnMainThread = &BuildNodes<false>,
                                             .buildOnJob = &BuildNodes<true>,
@@ -101,11 +102,7 @@ void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 /// Notes what the view shows, and has triangles ready for that.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
-    if (m_AreBoundsStale && m_Settings.detectChunkCullingBounds == 0)
-    {
-        m_AreBoundsStale = false;
-        DetectChunkCullingBounds(tilemap);
-    }
+    MeasureTilesIfStale(tilemap);
     ForgetDestroyedSprites(tilemap);
     if (m_AreChunksStale || GetLayout(tilemap) != m_Layout)
         FindChunks(tilemap);
