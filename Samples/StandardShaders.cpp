@@ -10,7 +10,7 @@ StandardShaders::StandardShaders(DataFolder& data)
     const auto add = [&](const std::string& name, const std::string& folder = SHADER_FOLDER)
     { return data.AddShader(ReadShaderFile(folder + "/" + name + ".shader")); };
     for (const char* const shader :
-         {"BlitCopy", "Clear", "CombineDepthNormals", "CubeBlend", "CubeBlur", "CubeCopy", "GUITexture",
+         {"BlitCopy", "BlitCopyDepth", "Clear", "CombineDepthNormals", "CubeBlend", "CubeBlur", "CubeCopy", "GUITexture",
           "GUITextureClip", "GUITextureClipText", "UIDefault", "VideoComposite", "VideoDecode", "VideoDecodeOSX"})
         add(shader);
     lit = add("Lit", SAMPLE_SHADER_FOLDER);

@@ -13,6 +13,7 @@
 #include "Runtime/Mono/MonoScript.h"
 #include "Runtime/Player/Loading/SortInstanceIDsForLoading.h"
 #include "Runtime/Serialize/PersistentManager.h"
+#include "Runtime/Shaders/Material.h"
 
 #include <algorithm>
 
@@ -148,15 +149,23 @@ void ReplacedObjects::LoadAgain() const
     GetPersistentManager()->LoadObjects(instanceIDs.data(), instanceIDs.size(), false);
 }
 
+/// Those of terrains, say. Their shaders may know no such properties, so that awaking would lose them; what was
+/// replaced they find when they are drawn.
+bool HasValuesOfItsOwn(const Object& object)
+{
+    return object.Is<Material>() && !object.IsPersistent();
+}
+
 /// They keep something of what they refer to.
 void RefreshUsers()
 {
     dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
-    for (const char* className : {"Renderer", "Material", "LightmapSettings", "ParticleSystem", "Font"})
+    for (const char* className :
+         {"Renderer", "Material", "LightmapSettings", "ParticleSystem", "Font", "Animator", "TilemapCollider2D"})
         if (const NativeTypeRecord* type = TypeRegistry::FindTypeByName(className))
             Object::FindAllDerivedObjectIDs(*type, instanceIDs, false);
     for (const int32_t instanceID : instanceIDs)
-        if (Object* object = Object::FindLoaded(instanceID))
+        if (Object* object = Object::FindLoaded(instanceID); object && !HasValuesOfItsOwn(*object))
             object->AwakeFromLoad(kAwakeDefault);
     if (GfxDevice* device = GetUncheckedGfxDevice())
         device->WaitForRenderJobs();

@@ -46,7 +46,10 @@ void Unload(AssetBundle& bundle, bool destroyLoadedObjects, bool keepIdentities)
     {
         dynamic_array<int32_t> instanceIDs(kMemTempAlloc);
         for (const core::string& path : paths)
+        {
+            persistentManager.StopServing(path);
             persistentManager.GetLoadedInstanceIDsAtPath(path, instanceIDs);
+        }
         DestroyObjectsFromBundle(instanceIDs, bundle.GetInstanceID());
     }
     DeleteObjectLocked(&bundle);

@@ -99,10 +99,11 @@ std::unique_ptr<Image> DecodeImageFile(std::span<const uint8_t> file)
 
 Texture2D* CreateTextureFromImage(const Image& image, const TextureFromImageOptions& options)
 {
+    constexpr int32_t kSRGB = 1;
     const uint32_t flags = kTextureCreateUninitialized | (options.hasMipMaps ? kTextureCreateMipChain : 0U);
     Texture2D* texture = Texture2D::Create();
     ImageReference pixels;
-    if (texture->InitTexture(image.GetWidth(), image.GetHeight(), image.GetFormat(), options.isSRGB, kTexturePlain,
+    if (texture->InitTexture(image.GetWidth(), image.GetHeight(), image.GetFormat(), kSRGB, kTexturePlain,
                              {.flags = flags}) &&
         texture->GetWritableImageReference(pixels, 0, 0))
     {

@@ -18,9 +18,8 @@ bool LoadImageIntoTexture(Texture2D& texture, std::span<const uint8_t> file, boo
 std::unique_ptr<Image> DecodeImageFile(std::span<const uint8_t> file);
 struct TextureFromImageOptions
 {
-    bool isSRGB = true; ///< else the numbers are taken as they are, also in linear projects
     bool hasMipMaps = false;
     bool markNonReadable = false;
 };
 /// On the main thread.
-Texture2D* CreateTextureFromImage(const Image& image, const TextureFromImageOptions& options);
+Texture2D* CreateTextureFromImage(const Image& image, const TextureFromImageOptions& options = {});

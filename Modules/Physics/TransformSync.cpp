@@ -3,6 +3,7 @@
 #include "Modules/Physics/Articulations/ArticulationBody.h"
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/Collider.h"
+#include "Modules/Physics/Joints/Joint.h"
 #include "Modules/Physics/PhysicsManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Transform/Transform.h"
@@ -19,6 +20,7 @@ struct ChangeSystems
     TransformChangeSystemHandle colliderPose = -1;
     TransformChangeSystemHandle bodyPosition = -1;
     TransformChangeSystemHandle bodyRotation = -1;
+    TransformChangeSystemHandle bodyScale = -1;
     TransformChangeSystemHandle bodyAnimation = -1;
     TransformHierarchySystemHandle colliderParent = -1;
     TransformHierarchySystemHandle bodyParent = -1;
@@ -80,9 +82,17 @@ void ArticulationsHaveNewParents(const TransformAccess* transforms, uint32_t cou
     ForEachComponent<ArticulationBody>(transforms, count, [](ArticulationBody& body) { body.HierarchyChanged(); });
 }
 
+void BodyIsScaled(Rigidbody& body)
+{
+    ForEachComponent<Joint>(body.GetGameObject(), [](Joint& joint) { joint.BodyScaled(); });
+    for (Joint& joint : body.m_ConnectedJoints)
+        joint.BodyScaled();
+}
+
 void SyncBodies()
 {
-    const uint64_t systems = Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyAnimation);
+    const uint64_t systems = Bit(s_Systems.bodyPosition) | Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyScale) |
+                             Bit(s_Systems.bodyAnimation);
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(systems, changes);
     for (const TransformChangeRecord& change : changes)
@@ -104,6 +114,8 @@ void SyncBodies()
             body->SetPosition(transform.GetPosition(), teleport, true);
         else if (hasTurned)
             body->SetRotation(transform.GetRotation(), teleport, true);
+        if (change.changedSystems & Bit(s_Systems.bodyScale))
+            BodyIsScaled(*body);
     }
 }
 
@@ -161,7 +173,7 @@ void SyncTransformsIfAutomatic()
 uint64_t GetPhysicsSystemMask()
 {
     return Bit(s_Systems.colliderScale) | Bit(s_Systems.colliderPose) | Bit(s_Systems.bodyPosition) |
-           Bit(s_Systems.bodyRotation);
+           Bit(s_Systems.bodyRotation) | Bit(s_Systems.bodyScale);
 }
 
 // --- Who is watched ---
@@ -179,6 +191,7 @@ void SetBodyNotifications(const Rigidbody& body, bool enabled)
     const TransformAccess transform = body.GetGameObject().GetTransform()->GetTransformAccess();
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyPosition, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyRotation, enabled);
+    SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyScale, enabled);
     SetInterested(TransformChangeDispatch::Get(), transform, s_Systems.bodyAnimation, enabled);
     SetInterested(TransformHierarchyChangeDispatch::Get(), transform, s_Systems.bodyParent, enabled);
 }
@@ -197,6 +210,7 @@ void RegisterTransformSystems()
         changes.RegisterSystem("gColliderChangeHandle_TR", kInterestGlobalPosition | kInterestGlobalRotation);
     s_Systems.bodyPosition = changes.RegisterSystem("gBodyChangeHandleT", kInterestGlobalPosition);
     s_Systems.bodyRotation = changes.RegisterSystem("gBodyChangeHandleR", kInterestGlobalRotation);
+    s_Systems.bodyScale = changes.RegisterSystem("gBodyChangeHandleS", kInterestGlobalScale);
     s_Systems.bodyAnimation = changes.RegisterSystem("gBodyPhysisAnimationHandle", kInterestAnimation);
 
     TransformHierarchyChangeDispatch& parents = TransformHierarchyChangeDispatch::Get();
@@ -213,7 +227,7 @@ void UnregisterTransformSystems()
     s_CollidersWithoutAsset.clear_dealloc();
     for (TransformChangeSystemHandle* handle :
          {&s_Systems.colliderScale, &s_Systems.colliderPose, &s_Systems.bodyPosition, &s_Systems.bodyRotation,
-          &s_Systems.bodyAnimation})
+          &s_Systems.bodyScale, &s_Systems.bodyAnimation})
         TransformChangeDispatch::Get().UnregisterSystem(*handle);
     for (TransformHierarchySystemHandle* handle :
          {&s_Systems.colliderParent, &s_Systems.bodyParent, &s_Systems.articulationParent})

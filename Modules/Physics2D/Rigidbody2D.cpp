@@ -424,10 +424,15 @@ void Rigidbody2D::SetMass(float mass)
         return LogWarningObject(GetInstanceID(), "Mass cannot be set on the rigid-body when it is using auto-mass.");
     if (std::isnan(mass))
         return;
-    m_MassSettings.mass = std::clamp(mass, kLowestMass, kHighest);
+    mass = std::clamp(mass, kLowestMass, kHighest);
+    const bool changes = m_MassSettings.mass != mass;
+    m_MassSettings.mass = mass;
     ReportObjectChanged(this);
-    if (m_Body)
-        m_Body->ResetMassData();
+    if (!m_Body)
+        return;
+    m_Body->ResetMassData();
+    if (changes)
+        m_Body->WakeUp(); // scales that it sleeps on shall notice
 }
 
 void Rigidbody2D::SetUseAutoMass(bool use)

@@ -190,8 +190,10 @@ public:
 
     // --- For the Physics2DManager ---
 
-    /// The transform has been moved, turned, scaled or animated since the last step.
-    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated);
+    /// The transform has been moved, turned, scaled or animated since the last step. Joints that have to be built anew
+    /// are left to the caller: their other body may be about to follow, too.
+    void FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
+                         dynamic_array<Joint2D*>& jointsToRebuild);
     /// After a step: brings the transform to where the body is, and ends its moves.
     void WriteBackPose(uint64_t excludedSystems);
     void HandleRootMotion(RootMotionData* motion);

@@ -238,7 +238,8 @@ void Rigidbody2D::FinishMoveRotation()
 
 // --- From and to the transform ---
 
-void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated)
+void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
+                                  dynamic_array<Joint2D*>& jointsToRebuild)
 {
     if (!m_Body)
         return;
@@ -262,11 +263,12 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
         state.shown = pose;
     }
-    dynamic_array<Joint2D*> joints(kMemTempAlloc);
     if (!isAnimated && (hasMoved || hasTurned || hasScaled))
-        joints = GetJoints();
-    for (Joint2D* joint : joints)
-        joint->DestroyJoint(false); // while it can tell its angle
+        for (Joint2D* joint : GetJoints())
+        {
+            joint->DestroyJoint(false); // while it can tell its angle
+            jointsToRebuild.push_back(joint);
+        }
     if (hasMoved || hasTurned)
     {
         const Vector2f position = hasMoved ? ToVector2(state.shown.position) : m_Body->transform.position;
@@ -301,8 +303,6 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
                 FinishMoveRotation();
         }
     }
-    for (Joint2D* joint : joints)
-        joint->Rebuild();
 }
 
 void Rigidbody2D::ResetInvalidPose()
@@ -531,9 +531,12 @@ void Rigidbody2D::SetCenterOfMass(const Vector2f& center)
 {
     if (!m_Body || !IsFinite(center))
         return;
+    const Vector2f before = GetCenterOfMass();
     m_MassSettings.customCenterOfMass = center;
     m_MassSettings.hasCustomCenterOfMass = true;
     m_Body->ResetMassData();
+    if (before != center)
+        m_Body->WakeUp(); // it may tip over
 }
 
 Vector2f Rigidbody2D::GetWorldCenterOfMass() const

@@ -1,4 +1,5 @@
 #include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -83,12 +84,15 @@ void Physics2DManager::SyncBodies()
 {
     dynamic_array<TransformChangeRecord> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransformsWithMasks(GetSystemMask() & ~Bit(m_Systems.collider), changes);
+    dynamic_array<Joint2D*> joints(kMemTempAlloc);
     for (const TransformChangeRecord& change : changes)
         if (auto* body = GetGameObject({change.hierarchy, change.index}).GetComponent<Rigidbody2D>())
             body->FollowTransform(change.changedSystems & Bit(m_Systems.bodyPosition),
                                   change.changedSystems & Bit(m_Systems.bodyRotation),
                                   change.changedSystems & Bit(m_Systems.bodyScale),
-                                  change.changedSystems & Bit(m_Systems.bodyAnimation));
+                                  change.changedSystems & Bit(m_Systems.bodyAnimation), joints);
+    for (Joint2D* joint : joints) // those whose bodies have moved together find them in their places
+        joint->Rebuild();
 }
 
 void Physics2DManager::SyncColliders()

@@ -3,6 +3,7 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/KeptDraws.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/GfxDevice/GetGfxDevice.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
@@ -11,17 +12,28 @@
 #include "Runtime/Modules/XRCaptureInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Screens/DisplayList.h"
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 namespace
 {
 bool ReadScreen(Image& image)
 {
-    return image.GetPixels() && GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image);
+    if (!image.GetPixels() || !GetGfxDevice()->ReadbackImage(0, 0, image.GetWidth(), image.GetHeight(), image))
+        return false;
+    if (GetPlayerSettings().preserveFramebufferAlpha)
+        return true;
+    // Nobody sees through the screen, though what is drawn leaves less alpha there on some devices.
+    constexpr uint32_t kOpaque = 0xFF000000;
+    for (int row = 0; row < image.GetHeight(); ++row)
+        for (uint32_t& pixel : std::span(reinterpret_cast<uint32_t*>(image.GetRowPtr(row)), size_t(image.GetWidth())))
+            pixel |= kOpaque;
+    return true;
 }
 
 /// While it lives, textures are as sharp as a larger screen needs them.
@@ -150,10 +162,14 @@ std::unique_ptr<Image> CaptureSuperSized(int width, int height, int superSize)
     if (!large->GetPixels())
         return nullptr;
     const SharperTextures textures(superSize);
+    const RepeatedDraws draws;
     ShiftedCameras cameras;
-    for (int y = 0; y < superSize; ++y)
-        for (int x = 0; x < superSize; ++x)
+    // The window goes on showing the last picture, which is the one that isn't moved.
+    const int first = superSize / 2 + 1;
+    for (int i = 0; i < superSize; ++i)
+        for (int j = 0; j < superSize; ++j)
         {
+            const int x = (first + j) % superSize, y = (first + i) % superSize;
             cameras.Shift(float(x) / float(superSize) - 0.5F, float(y) / float(superSize) - 0.5F);
             RenderAgain();
             if (!ReadScreen(image))

@@ -22,7 +22,7 @@ Texture2D* CaptureScreenshotAsTexture(int32_t superSize, int32_t stereoMode)
                  "state was reached?");
         return nullptr;
     }
-    return CreateTextureFromImage(*image, {.isSRGB = false});
+    return CreateTextureFromImage(*image);
 }
 
 void CaptureScreenshotIntoRenderTexture(RenderTexture* texture)

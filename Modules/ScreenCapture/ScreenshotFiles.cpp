@@ -22,12 +22,24 @@ struct Screenshot
     std::unique_ptr<Image> image;
 };
 
+/// Games look whether the file is there, and show it: it appears when it is whole. An older one stays until then.
+bool WriteWhole(const Image& image, const core::string& path)
+{
+    const core::string unfinished = path + ".new";
+    if (!EncodeImageToPNGFile(image, unfinished))
+        return false;
+    if (MoveFileReplacing(unfinished, path, true))
+        return true;
+    DeleteIfExists(unfinished, false);
+    return false;
+}
+
 void* Write(void* userData)
 {
     const std::unique_ptr<Screenshot> screenshot(static_cast<Screenshot*>(userData));
     Image& image = *screenshot->image;
     image.ReformatImage(image.GetWidth(), image.GetHeight(), kFormatRGB8_UNorm, kBlitCopy);
-    if (!EncodeImageToPNGFile(image, screenshot->path))
+    if (!WriteWhole(image, screenshot->path))
         LogError("Failed to store screen shot (%s)", screenshot->path.c_str());
     return nullptr;
 }

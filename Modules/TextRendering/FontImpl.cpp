@@ -178,7 +178,7 @@ void FontImpl::SetCharacterRects(const dynamic_array<CharacterInfo>& characters)
 
 void FontImpl::SetupFontFaces()
 {
-    if (m_FontData && m_FaceCache.IsEmpty())
+    if (m_FontData && !m_FaceCache.HasOwnFace()) // a text may have asked for letters before the font awoke
     {
         if (const char* family = m_FaceCache.AddOwnFace(m_FontData))
         {

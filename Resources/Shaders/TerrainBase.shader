@@ -2,6 +2,7 @@
 #pragma shader Hidden/TerrainEngine/Splatmap/Standard-Base
 #pragma property _MainTex texture white
 #pragma tag QUEUE Geometry-100
+#pragma tag RENDERTYPE Opaque
 #pragma include TerrainPasses.glsl
 // Its colours, flat: light that goes from surface to surface takes them along
 #pragma pass Meta

@@ -3,6 +3,7 @@
 #pragma property _MainTex texture white
 #pragma property _Cutoff float 0.5
 #pragma tag QUEUE AlphaTest
+#pragma tag RENDERTYPE GrassBillboard
 #pragma state culling 0
 #define TERRAIN_DETAILS
 #define DETAIL_BILLBOARDS

@@ -1,7 +1,6 @@
 // How the ground is drawn: in the light of the sun and of all that is around, or was baked, then in that of each lamp. It
 // throws shadows.
 #pragma property _Gray color 0.5 0.5 0.5 1
-#pragma tag RENDERTYPE Opaque
 #pragma keywords _ INSTANCING_ON
 #pragma keywords _ _ALPHATEST_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

@@ -4,5 +4,6 @@
 #pragma dependency BaseMapShader Hidden/TerrainEngine/Splatmap/Standard-Base
 #pragma dependency BaseMapGenShader Hidden/TerrainEngine/Splatmap/Standard-BaseGen
 #pragma tag QUEUE Geometry-100
+#pragma tag RENDERTYPE Opaque
 #define TERRAIN_LAYERS
 #pragma include TerrainPasses.glsl

@@ -6,6 +6,7 @@
 #pragma property _Cutoff float 0.5
 #pragma property _Gray color 0.5 0.5 0.5 1
 #pragma tag QUEUE AlphaTest
+#pragma tag RENDERTYPE Tree
 #pragma tag DISABLEBATCHING True
 #pragma state culling 0
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON

@@ -8,6 +8,7 @@
 #include "Runtime/Camera/RenderLoopContext.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/SharedDrawing.h"
+#include "Runtime/Camera/StereoView.h"
 #include "Runtime/GfxDevice/DeviceJobs.h"
 #include "Runtime/GfxDevice/DeviceSample.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -21,6 +22,10 @@
 
 static ProfilerMarker s_Render("MotionVector.Render", kProfilerRender);
 static ProfilerMarker s_RenderJob("MotionVector.RenderJob", kProfilerRender);
+static FastPropertyName s_Previous("_PreviousVP"), s_Present("_NonJitteredVP");
+static FastPropertyName s_StereoPrevious("_StereoPreviousVP"), s_StereoPresent("_StereoNonJitteredVP");
+static FastPropertyName s_PreviousMatrix("_PreviousM"), s_ForceNoMotion("_ForceNoMotion");
+static FastPropertyName s_HasLastPosition("_HasLastPositionData"), s_DepthBias("_MotionVectorDepthBias");
 static PPtr<Material> s_Material; // lives as long as the project's shader is used
 
 bool SupportsMotionVectors()
@@ -52,8 +57,6 @@ struct CameraMotion
     template <class Properties>
     void Apply(Properties& properties) const
     {
-        static const FastPropertyName s_Previous("_PreviousVP"), s_Present("_NonJitteredVP");
-        static const FastPropertyName s_StereoPrevious("_StereoPreviousVP"), s_StereoPresent("_StereoNonJitteredVP");
         if (!isForBothEyes)
         {
             properties.SetMatrix(s_Previous, previous[0]);
@@ -200,8 +203,6 @@ struct MovingObjects::Job final : NodePassJob
 
 void MovingObjects::Job::Run(SharedObject* jobObject, SharedObject* objectsObject)
 {
-    static const FastPropertyName s_PreviousMatrix("_PreviousM"), s_ForceNoMotion("_ForceNoMotion");
-    static const FastPropertyName s_HasLastPosition("_HasLastPositionData"), s_DepthBias("_MotionVectorDepthBias");
     const ProfilerMarker::AutoSample sample(s_RenderJob);
     auto& job = static_cast<Job&>(*jobObject);
     const auto& moving = static_cast<const MovingObjects&>(*objectsObject);
@@ -241,10 +242,9 @@ void MovingObjects::Render()
     RunDeviceJobs<Job>(uint32_t(m_Draws.size()), kLeastPerJob, *this);
 }
 
-RenderTexture* GetTempTexture(bool hasOwnDepth)
+RenderTexture* GetTempTexture(const Camera& camera, bool hasOwnDepth)
 {
-    RenderTextureDesc desc;
-    desc.width = desc.height = -1;
+    RenderTextureDesc desc = camera.GetPictureDesc();
     desc.colorFormat = kFormatRG16_SFloat;
     if (!hasOwnDepth)
         desc.depthStencilFormat = kFormatNone;
@@ -283,12 +283,12 @@ void RenderMotionVectors(RenderLoopContext& context)
     // Samples can't be shared with a texture that has one for each pixel.
     RenderTexture* const target = camera.GetCurrentTargetTexture();
     const bool hasOwnDepth = !target || target->GetDescriptor().antiAliasing > 1;
-    RenderTexture* const texture = GetTempTexture(hasOwnDepth);
+    RenderTexture* const texture = GetTempTexture(camera, hasOwnDepth);
     if (!texture)
         return;
     const RenderSurfaceHandle color = texture->GetColorSurface();
-    RenderTexture::SetRenderTargets(1, &color, (hasOwnDepth ? texture : target)->GetDepthSurface(), texture, 0, -1, 0,
-                                    0);
+    RenderTexture::SetRenderTargets(1, &color, (hasOwnDepth ? texture : target)->GetDepthSurface(), texture, 0, -1,
+                                    GetSliceOfEye(camera, texture), 0);
     const CameraMotion motion = GetCameraMotion(camera);
     RenderCameraMotion(camera, motion, hasOwnDepth ? kCameraPassWithDepth : kCameraPass);
 
@@ -296,7 +296,7 @@ void RenderMotionVectors(RenderLoopContext& context)
     moving->Collect();
     moving->Render();
     GetGfxDevice()->ReleaseSharedObject(moving);
-    RenderTexture::SetActive(target);
+    RenderTexture::SetActive(target, 0, -1, GetSliceOfEye(camera, target));
     GetGlobalShaderProperties().sheet.SetTexture(FastPropertyName("_CameraMotionVectorsTexture"), texture);
     StoreCameraMotion(camera, motion);
 }

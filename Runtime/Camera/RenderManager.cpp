@@ -248,7 +248,7 @@ void RenderManager::RenderPasses(VRDeviceInterface& vrDevice, const dynamic_arra
         for (const CameraStack& stack : stacks)
             for (const int32_t cameraID : stack.cameraIDs)
                 if (const Camera* camera = PPtr<Camera>(cameraID); camera && IsShownOn(*camera, display))
-                    CameraDataMap::ResizeIntermediateRenderers(cameraID, 0);
+                    KeptForTurn::EndTurn(*camera);
     vrDevice.SetRenderPassIndex(0);
 }
 
@@ -303,7 +303,6 @@ void RenderManager::RenderCamera(Camera& camera)
             camera.Render(cull, GetGlobalShaderProperties(), kRenderFlagSetRenderTarget);
         }
     }
-    CameraDataMap::ResizeIntermediateRenderers(camera.GetInstanceID(), 0);
     KeptForTurn::EndTurn(camera);
     GetRendererScene().ApplyPendingChanges();
 }

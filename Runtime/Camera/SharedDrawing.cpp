@@ -90,8 +90,12 @@ static void DrawScreenQuad(GfxDevice& device, Camera& camera, StereoEye eye, con
 void DrawScreenQuad(GfxDevice& device, Camera& camera, const ScreenParts& parts, uint32_t channels)
 {
     if (device.GetSinglePassStereo() == kSinglePassStereoNone)
+    {
+        const SavedDeviceMatrices matrices(device);
+        LoadFullScreenOrthoMatrix(device);
         return DrawScreenQuad(device, camera, kStereoEyeMono, parts[camera.GetStereoActiveEye() == kStereoEyeRight],
                               channels);
+    }
     const StereoStateScope constants(device);
     const uint32_t activeEye = device.GetStereoActiveEye();
     LoadFullScreenOrthoMatrixStereo(device);

@@ -2,6 +2,7 @@
 
 #include "Runtime/Core/StaticObject.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/GfxDevice/ResourceIDTable.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Threads/CurrentThread.h"
 #include "Runtime/Transform/Transform.h"
@@ -109,8 +110,9 @@ bool LightManager::IsTransformUpToDate(const Light& light) const
 void LightManager::ForgetDestroyedCookies()
 {
     for (Light* light : m_Lights)
-        if (light->GetData().hasCookie && !light->GetCookie())
-            light->UpdateCookie();
+        if (const SharedLightData& data = light->GetData();
+            data.hasCookie && (!light->GetCookie() || IsFreedTextureID(data.cookieBinding.textureID)))
+            light->UpdateCookie(); // one that was only unloaded is there again
 }
 
 void LightManager::AddListener(LightListener& listener)

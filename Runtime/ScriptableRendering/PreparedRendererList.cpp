@@ -353,7 +353,7 @@ DrawOrderKey PreparedRendererList::GetOrder(const Item& item, uint32_t position,
     }
     if ((criteria & (kSortByCanvasOrder | kSortBackToFront)) == kSortByCanvasOrder)
         key.AppendReversed(node.order, 16);
-    key.Append(item.node, 32);
+    key.Append(GetAgeRank(node, item.node), 32);
     key.Append(position, 4);
     return key;
 }

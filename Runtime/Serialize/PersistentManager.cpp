@@ -137,6 +137,7 @@ void PersistentManager::CloseStream(StreamNameSpace& nameSpace)
 {
     nameSpace.stream.reset();
     nameSpace.localToGlobal.clear();
+    nameSpace.isServing = true;
 }
 
 SerializedFile* PersistentManager::FindOpenFile(core::string_ref path)
@@ -176,6 +177,14 @@ bool PersistentManager::LoadExternalStream(core::string_ref pathName, Serialized
     m_Streams[fileIndex].stream = std::move(file);
     PostLoadStreamNameSpace(fileIndex);
     return true;
+}
+
+void PersistentManager::StopServing(core::string_ref path)
+{
+    Mutex::AutoLock lock(m_Mutex);
+    const int32_t fileIndex = InsertPathName(path, false);
+    if (fileIndex != -1 && m_Streams[fileIndex].stream)
+        m_Streams[fileIndex].isServing = false;
 }
 
 void PersistentManager::UnloadStream(core::string_ref path, bool forgetDestroyedObjects)
@@ -325,7 +334,8 @@ SerializedFile* PersistentManager::GetSerializedFileIfObjectAvailable(const Seri
         return nullptr;
     const StreamNameSpace& nameSpace = GetStream(identifier.serializedFileIndex);
     const dynamic_array<int64_t>& destroyed = nameSpace.destroyedObjects;
-    const bool isAvailable = nameSpace.stream && nameSpace.stream->IsAvailable(identifier.pathID) &&
+    const bool isAvailable = nameSpace.stream && nameSpace.isServing &&
+                             nameSpace.stream->IsAvailable(identifier.pathID) &&
                              std::find(destroyed.begin(), destroyed.end(), identifier.pathID) == destroyed.end();
     return isAvailable ? nameSpace.stream.get() : nullptr;
 }

@@ -145,6 +145,9 @@ public:
 
     /// Opens under a path name what lies in another file, or in a part of one. The caller unloads it again.
     bool LoadExternalStream(core::string_ref pathName, SerializedFile::Source source);
+    /// Until the file is unloaded, nothing more is read from it. For those who destroy what came from it: whoever hears
+    /// that an object goes, and still refers to it, would load it again.
+    void StopServing(core::string_ref path);
     void UnloadStream(core::string_ref path, bool forgetDestroyedObjects);
     void UnloadUnusedStreams();
 
@@ -179,6 +182,7 @@ private:
         int64_t highestID = 0;                   ///< that the file has ever held
         dynamic_array<int32_t> localToGlobal;    ///< the numbers of the files it refers to; first its own
         dynamic_array<int64_t> destroyedObjects; ///< which it no longer serves
+        bool isServing = true;                   ///< or nothing more, until it is closed
         SerializedFileLoadError loadError = kSerializedFileNoError;
         uint64_t failedSize = 0;     ///< of a damaged file, which is not tried again
         DateTime failedLastModified; ///< before it has changed

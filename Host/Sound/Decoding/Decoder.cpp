@@ -407,9 +407,10 @@ Result Decoder::Open(std::unique_ptr<SoundFile> file, std::unique_ptr<Decoder>& 
     }
     if (!file->Seek(0))
         return kBadFile;
+    const SoundFile& source = *file;
     auto sound = std::make_unique<SndFileDecoder>(std::move(file));
     if (!sound->Open())
-        return kWrongFormat;
+        return source.HasFailed() ? kBadFile : kWrongFormat;
     decoder = std::move(sound);
     return kOk;
 }

@@ -101,6 +101,7 @@ size_t SoundFile::ReadFunction(void* buffer, size_t size)
         const Result result =
             m_Functions.read(m_Handle, static_cast<uint8_t*>(buffer) + total, uint32_t(size - total), &read);
         total += read;
+        m_HasFailed |= result == kBadFile;
         if (result != kOk && result != kNotReady)
             break;
         if (read == 0)

@@ -26,6 +26,7 @@ public:
     bool Seek(int64_t position);
     /// Waits for what still arrives. Fewer bytes: the file ends, or has failed.
     size_t Read(void* buffer, size_t size);
+    bool HasFailed() const { return m_HasFailed; }   ///< once something could not be read
     const void* GetMemory() const { return m_Data; } ///< null for files
 
     /// Whether the next 64 KB can be read without waiting, or all that is left. Takes what has arrived.
@@ -45,6 +46,7 @@ private:
     size_t m_Size = 0;
     size_t m_Position = 0;
     bool m_IsArriving = false;
+    bool m_HasFailed = false;
     std::vector<uint8_t> m_Arrived; // all that has been read while it did
     std::atomic<bool> m_IsAborted{false};
 };

@@ -413,4 +413,5 @@ TEST_F(SoundKitTest, EndsLoopsOfFilesThatAreGone)
     render(10000);
     EXPECT_FALSE(channel->IsPlaying());
     sound->Release();
+    EXPECT_EQ(system.CreateSound("disk", kCreateStream, {.files = &kDisk}, &sound), kBadFile);
 }

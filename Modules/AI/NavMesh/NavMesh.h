@@ -186,7 +186,7 @@ struct OffMeshConnection
     int32_t m_UserId = 0;
     uint32_t m_FirstLink = kNavMeshNone;
     uint32_t m_Salt = 1;
-    uint32_t m_Next = kNavMeshNone;
+    uint32_t m_Next = kNavMeshNone, m_Previous = kNavMeshNone;
     int32_t m_SurfaceId = 0;
     bool m_IsLive = false; ///< or a free slot
 

@@ -96,6 +96,8 @@ NavMeshPolyRef NavMesh::AddOffMeshConnection(const OffMeshConnectionParams& para
                   .m_Next = m_FirstActiveOffMeshConnection,
                   .m_SurfaceId = params.surfaceId,
                   .m_IsLive = true};
+    if (connection.m_Next != kNavMeshNone)
+        m_OffMeshConnections[connection.m_Next].m_Previous = index;
     m_FirstActiveOffMeshConnection = index;
     connection.m_Ends[0].m_Position = params.start;
     connection.m_Ends[1].m_Position = params.end;
@@ -121,10 +123,10 @@ NavMeshStatus NavMesh::RemoveOffMeshConnection(NavMeshPolyRef ref)
     const uint32_t index = DecodePolyIndex(ref);
     UnlinkOffMeshConnection(index);
 
-    uint32_t* next = &m_FirstActiveOffMeshConnection;
-    while (*next != index)
-        next = &m_OffMeshConnections[*next].m_Next;
-    *next = connection->m_Next;
+    const uint32_t next = connection->m_Next, previous = connection->m_Previous;
+    (previous != kNavMeshNone ? m_OffMeshConnections[previous].m_Next : m_FirstActiveOffMeshConnection) = next;
+    if (next != kNavMeshNone)
+        m_OffMeshConnections[next].m_Previous = previous;
 
     connection->m_IsLive = false;
     connection->m_Salt = GetNextSalt(connection->m_Salt);

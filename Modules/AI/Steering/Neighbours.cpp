@@ -14,6 +14,7 @@ struct FourItems
     FourItems(const ProximityGrid& grid, const int32_t* items)
     {
         Float4 places[4], rest[4];
+#pragma GCC unroll 4
         for (int n = 0; n < 4; ++n)
         {
             const ProximityItem& item = grid.GetItem(items[n]);
@@ -54,9 +55,9 @@ struct SoonestMeetings
 #pragma GCC unroll 8
         for (int64_t& other : ranks) // without a branch: it would be taken at random
         {
-            const int64_t later = std::max(other, rank);
-            other = std::min(other, rank);
-            rank = later;
+            const int64_t sooner = std::min(other, rank);
+            rank ^= other ^ sooner; // the later one
+            other = sooner;
         }
     }
 
@@ -82,7 +83,7 @@ void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
     const int32_t self = EncodeCrowdHandle(kCrowdHandleAgent, &agent - context.agents.data(), 0);
     const Float4 never = Splat(__builtin_inff());
     float meetings[kMaxCandidates];
-    Float4 soonest[2] = {never, never};
+    Float4 soonest = never, second = never; // in each lane
     for (int32_t i = 0; i < count; i += 4)
     {
         const FourItems others(context.grid, candidates + i);
@@ -92,14 +93,14 @@ void CollectNeighbours(CrowdAgent& agent, const CrowdUpdateContext& context)
         Float4 meeting = (SquareRoot(x * x + y * y + z * z) - others.radius - radius) / (others.speed + speed);
         meeting = isIgnored ? never : meeting;
         StoreFloat4(meetings + i, meeting);
-        Float4& lanes = soonest[i / 4 % 2];
-        lanes = meeting < lanes ? meeting : lanes;
+        const Float4 later = meeting < soonest ? soonest : meeting;
+        soonest = meeting < soonest ? meeting : soonest;
+        second = later < second ? later : second;
     }
 
-    // The soonest ones of eight lanes are eight already: nobody is wanted who comes after all of these.
+    // The first two of four lanes are eight already: nobody is wanted who comes after all of these.
     static_assert(CrowdAgent::kMaxNeighbours == 8);
-    const Float4 last = soonest[0] > soonest[1] ? soonest[0] : soonest[1];
-    const float limit = std::min(time, std::max({last[0], last[1], last[2], last[3]}));
+    const float limit = std::min(time, std::max({second[0], second[1], second[2], second[3]}));
     uint64_t wanted = 0;
     for (int32_t i = 0; i < count; i += 4)
         wanted |= uint64_t(GetSetLanes(LoadFloat4(meetings + i) <= limit)) << i;

@@ -21,12 +21,13 @@ ProximityGrid::ProximityGrid(int32_t capacity)
 {
     m_Items.reserve(capacity + 1);
     m_ItemCells.reserve(capacity + 1);
-    m_Entries.resize(8 * capacity);
-    m_NewEntries.resize(8 * capacity);
-    size_t bucketCount = 8;
-    while (bucketCount < m_Entries.size())
+    m_Cells.reserve(8 * capacity + 1);
+    m_NewEntries.reserve(8 * capacity);
+    m_Entries.reserve(8 * capacity);
+    size_t bucketCount = 4;
+    while (bucketCount < 4 * size_t(capacity))
         bucketCount *= 2;
-    m_Buckets.resize(bucketCount / 2 + 1);
+    m_Buckets.resize(bucketCount);
     Prepare(1, 1);
 }
 
@@ -35,7 +36,9 @@ void ProximityGrid::Prepare(float cellSizeX, float cellSizeZ)
     m_InvCellSizeX = cellSizeX > 1 ? 1 / cellSizeX : 1;
     m_InvCellSizeZ = cellSizeZ > 1 ? 1 / cellSizeZ : 1;
     std::fill(m_Buckets.begin(), m_Buckets.end(), 0);
-    m_EntryCount = 0;
+    m_Cells.assign(1, Cell{});
+    m_NewEntries.clear();
+    m_Entries.clear();
     m_Bounds = {kOutermost, kOutermost, -kOutermost, -kOutermost};
     m_Items.assign(1, ProximityItem{.priority = -1});
     m_ItemCells.assign(1, Int4{});
@@ -49,7 +52,24 @@ ProximityGrid::Cells ProximityGrid::GetCells(const Vector2f& min, const Vector2f
 
 uint32_t ProximityGrid::GetBucket(int32_t x, int32_t y) const
 {
-    return (uint32_t(x) * 73856093 ^ uint32_t(y) * 19349663) & (m_Buckets.size() - 2);
+    return (uint32_t(x) * 73856093 ^ uint32_t(y) * 19349663) & (m_Buckets.size() - 1);
+}
+
+int32_t ProximityGrid::FindCell(int32_t x, int32_t y) const
+{
+    int32_t cell = m_Buckets[GetBucket(x, y)];
+    while (cell != 0 && (m_Cells[cell].x != x || m_Cells[cell].y != y))
+        cell = m_Cells[cell].next;
+    return cell;
+}
+
+int32_t ProximityGrid::FindOrAddCell(int32_t x, int32_t y)
+{
+    if (const int32_t cell = FindCell(x, y))
+        return cell;
+    int32_t& last = m_Buckets[GetBucket(x, y)];
+    m_Cells.push_back({x, y, last, 0});
+    return last = int32_t(m_Cells.size()) - 1;
 }
 
 void ProximityGrid::Insert(const ProximityItem& item, const Vector2f& min, const Vector2f& max)
@@ -63,16 +83,19 @@ void ProximityGrid::Insert(const ProximityItem& item, const Vector2f& min, const
     const Cells cells = GetCells(min, max);
     m_Bounds = {std::min(m_Bounds.minX, cells.minX), std::min(m_Bounds.minY, cells.minY),
                 std::max(m_Bounds.maxX, cells.maxX), std::max(m_Bounds.maxY, cells.maxY)};
-    const int32_t number = m_Items.size(), maxEntries = m_Entries.size();
+    const int32_t number = m_Items.size();
     m_Items.push_back(item);
     m_ItemCells.push_back(Int4{cells.minX, cells.minY, -cells.maxX, -cells.maxY});
-    for (int32_t y = cells.minY; y <= cells.maxY && m_EntryCount < maxEntries; ++y)
-        for (int32_t x = cells.minX; x <= cells.maxX && m_EntryCount < maxEntries; ++x)
+    for (int32_t y = cells.minY; y <= cells.maxY; ++y)
+        for (int32_t x = cells.minX; x <= cells.maxX; ++x)
         {
-            m_NewEntries[m_EntryCount++] = {number, x, y,
-                                            (x == cells.minX ? kMinX : 0u) | (x == cells.maxX ? kMaxX : 0u) |
-                                                (y == cells.minY ? kMinY : 0u) | (y == cells.maxY ? kMaxY : 0u)};
-            ++m_Buckets[GetBucket(x, y) + 1];
+            if (m_NewEntries.size() == m_NewEntries.capacity())
+                return;
+            const uint32_t ends = (x == cells.minX ? kMinX : 0u) | (x == cells.maxX ? kMaxX : 0u) |
+                                  (y == cells.minY ? kMinY : 0u) | (y == cells.maxY ? kMaxY : 0u);
+            const int32_t cell = FindOrAddCell(x, y);
+            ++m_Cells[cell].end;
+            m_NewEntries.push_back({cell, {number, ends}});
         }
 }
 
@@ -80,10 +103,28 @@ void ProximityGrid::Finish()
 {
     // From how many there are to where each begins, and by filling them to where each ends.
     int32_t first = 0;
-    for (size_t i = 1; i < m_Buckets.size(); ++i)
-        first += std::exchange(m_Buckets[i], first);
-    for (int32_t i = 0; i < m_EntryCount; ++i)
-        m_Entries[m_Buckets[GetBucket(m_NewEntries[i].x, m_NewEntries[i].y) + 1]++] = m_NewEntries[i];
+    for (Cell& cell : m_Cells)
+        first += std::exchange(cell.end, first);
+    m_Entries.resize_uninitialized(m_NewEntries.size());
+    for (const NewEntry& added : m_NewEntries)
+        m_Entries[m_Cells[added.cell].end++] = added.entry;
+}
+
+int32_t ProximityGrid::AppendItems(int32_t cell, int32_t dx, int32_t dy, int32_t* items, int32_t count,
+                                   int32_t maxItems) const
+{
+    const uint32_t ends = GetNearEnds(dx, dy);
+    const Entry* entry = m_Entries.data() + m_Cells[cell - 1].end;
+    const Entry* const end = m_Entries.data() + m_Cells[cell].end;
+    if (ends == 0) // the one in the middle, where all of them count
+        for (; entry != end && count < maxItems; ++entry)
+            items[count++] = entry->item;
+    for (; entry != end && count < maxItems; ++entry)
+    {
+        items[count] = entry->item;
+        count += (entry->ends & ends) == ends;
+    }
+    return count;
 }
 
 int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int32_t* items, int32_t maxItems) const
@@ -123,17 +164,10 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int3
         const int32_t x = middleX + dx, y = middleY + dy;
         if (x >= cells.minX && x <= cells.maxX && y >= cells.minY && y <= cells.maxY)
         {
-            const auto ends = int32_t(GetNearEnds(dx, dy));
-            const Int4 compared{0, -1, -1, ends}, wanted{0, x, y, ends}; // of an Entry, in its order
-            const uint32_t bucket = GetBucket(x, y);
-            for (int32_t n = m_Buckets[bucket]; n < m_Buckets[bucket + 1]; ++n)
-            {
-                if (count == maxItems)
-                    return count;
-                const Int4 entry = std::bit_cast<Int4>(m_Entries[n]);
-                items[count] = entry[0];
-                count += GetSetLanes((entry & compared) == wanted) == 0b1111;
-            }
+            if (const int32_t cell = FindCell(x, y))
+                count = AppendItems(cell, dx, dy, items, count, maxItems);
+            if (count == maxItems)
+                return count;
         }
         if (dx == dy || (dx < 0 && dx == -dy) || (dx > 0 && dx == 1 - dy))
         {
@@ -145,17 +179,17 @@ int32_t ProximityGrid::QueryItems(const Vector2f& min, const Vector2f& max, int3
         dy += stepY;
     }
 
-    // Farther out there are more cells than entries.
+    // Farther out most are empty.
     if (std::max(width, depth) > kMaxSide)
-        for (int32_t n = 0; n < m_EntryCount && count < maxItems; ++n)
+        for (int32_t i = 1; i < int32_t(m_Cells.size()); ++i)
         {
-            const Entry& entry = m_Entries[n];
-            const int32_t x = entry.x - middleX, y = entry.y - middleY;
-            const bool wasVisited = std::max(std::abs(x), std::abs(y)) <= kMaxSide / 2;
-            const uint32_t ends = GetNearEnds(x, y);
-            if (!wasVisited && entry.x >= cells.minX && entry.x <= cells.maxX && entry.y >= cells.minY &&
-                entry.y <= cells.maxY && (entry.ends & ends) == ends)
-                items[count++] = entry.item;
+            const Cell& cell = m_Cells[i];
+            dx = cell.x - middleX;
+            dy = cell.y - middleY;
+            const bool wasVisited = std::max(std::abs(dx), std::abs(dy)) <= kMaxSide / 2;
+            if (!wasVisited && cell.x >= cells.minX && cell.x <= cells.maxX && cell.y >= cells.minY &&
+                cell.y <= cells.maxY)
+                count = AppendItems(i, dx, dy, items, count, maxItems);
         }
     return count;
 }

@@ -58,29 +58,44 @@ private:
     {
         int32_t minX, minY, maxX, maxY;
     };
+    struct Cell
+    {
+        int32_t x, y;
+        int32_t next; // in the same bucket
+        int32_t end;  // of its entries, which begin where those of the cell before it end
+    };
     struct Entry
     {
         int32_t item;
-        int32_t x, y;
         uint32_t ends; // where the item ends, of all the cells that it covers
+    };
+    struct NewEntry
+    {
+        int32_t cell;
+        Entry entry;
     };
     static constexpr uint32_t kMinX = 1, kMaxX = 2, kMinY = 4, kMaxY = 8;
 
     Cells GetCells(const Vector2f& min, const Vector2f& max) const;
     uint32_t GetBucket(int32_t x, int32_t y) const;
+    /// 0 when nobody is there.
+    int32_t FindCell(int32_t x, int32_t y) const;
+    int32_t FindOrAddCell(int32_t x, int32_t y);
     /// What covers several cells is found in the one that is nearest to the middle, and in no other. There it has these
     /// ends.
     static uint32_t GetNearEnds(int32_t dx, int32_t dy)
     {
         return (dx < 0 ? kMaxX : dx > 0 ? kMinX : 0u) | (dy < 0 ? kMaxY : dy > 0 ? kMinY : 0u);
     }
+    /// From a cell that lies so far from the middle. Answers how many there are now.
+    int32_t AppendItems(int32_t cell, int32_t dx, int32_t dy, int32_t* items, int32_t count, int32_t maxItems) const;
 
     dynamic_array<ProximityItem> m_Items{kMemAI};
     dynamic_array<Int4> m_ItemCells{kMemAI}; // the first and the last one, the latter below zero
-    int32_t m_EntryCount = 0;
-    dynamic_array<Entry> m_NewEntries{kMemAI};
-    dynamic_array<Entry> m_Entries{kMemAI};   // the same, bucket by bucket
-    dynamic_array<int32_t> m_Buckets{kMemAI}; // where each ends. As many as a power of two, and a 0 in front
+    dynamic_array<int32_t> m_Buckets{kMemAI}; // the last cell of each. As many as a power of two
+    dynamic_array<Cell> m_Cells{kMemAI};      // behind one that stands for none
+    dynamic_array<NewEntry> m_NewEntries{kMemAI};
+    dynamic_array<Entry> m_Entries{kMemAI}; // the same, cell by cell
     float m_InvCellSizeX = 1;
     float m_InvCellSizeZ = 1;
     Cells m_Bounds;

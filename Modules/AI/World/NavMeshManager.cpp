@@ -12,6 +12,7 @@
 #include "Runtime/Logging/LogEntry.h"
 
 #include <algorithm>
+#include <cstring>
 
 // The world, its data and the lists of components. Questions, links, tiles, scenes and the steps of a frame have files
 // of their own.
@@ -170,24 +171,32 @@ NavMeshBuildSettings NavMeshManager::GetSurfaceSettings(const NavMeshBuildSettin
     return settings;
 }
 
-/// Links of the data that are in the mesh already.
+/// Links of the data that are in the mesh already, by their bytes: there may be thousands.
 struct NavMeshManager::KnownLinks
 {
+    void Add(const AutoOffMeshLinkData& link, NavMeshPolyRef ref) { links.push_back({link, ref}); }
+    void Sort() { std::ranges::stable_sort(links, IsBefore, &Known::link); }
+
     /// 0 for a new one.
     NavMeshPolyRef Take(const AutoOffMeshLinkData& link)
     {
-        for (size_t i = 0; i < refs.size(); ++i)
-        {
-            next = (next + 1) % refs.size(); // they come in much the same order again
-            if (refs[next] != 0 && links[next] == link)
-                return std::exchange(refs[next], 0);
-        }
+        for (Known& same : std::ranges::equal_range(links, link, IsBefore, &Known::link))
+            if (same.ref != 0)
+                return std::exchange(same.ref, 0);
         return 0;
     }
 
-    std::span<const AutoOffMeshLinkData> links;
-    dynamic_array<NavMeshPolyRef> refs;
-    size_t next = size_t(-1);
+    struct Known
+    {
+        AutoOffMeshLinkData link;
+        NavMeshPolyRef ref; // 0 once it is taken
+    };
+    static bool IsBefore(const AutoOffMeshLinkData& a, const AutoOffMeshLinkData& b)
+    {
+        return memcmp(&a, &b, sizeof(a)) < 0;
+    }
+
+    dynamic_array<Known> links{kMemTempAlloc};
 };
 
 int32_t NavMeshManager::LoadData(NavMeshData& data, const Vector3f& position, const Quaternionf& rotation)
@@ -268,14 +277,18 @@ void NavMeshManager::UpdateLinks(int32_t surfaceId, const dynamic_array<AutoOffM
     NavMeshDataInstance* const instance = FindInstance(surfaceId);
     if (!instance)
         return;
-    KnownLinks known{.links = {before.data(), before.size()}, .refs = std::exchange(instance->m_OffMeshLinkRefs, {})};
+    KnownLinks known;
+    for (size_t i = 0; i < instance->m_OffMeshLinkRefs.size(); ++i)
+        known.Add(before[i], instance->m_OffMeshLinkRefs[i]);
+    known.Sort();
+    instance->m_OffMeshLinkRefs.clear();
     Vector3f position;
     Quaternionf rotation;
     m_World->navMesh.GetSurfaceTransform(surfaceId, position, rotation);
     LoadLinks(*instance, position, rotation, known);
-    for (const NavMeshPolyRef gone : known.refs)
-        if (gone != 0)
-            m_World->navMesh.RemoveOffMeshConnection(gone);
+    for (const KnownLinks::Known& gone : known.links)
+        if (gone.ref != 0)
+            m_World->navMesh.RemoveOffMeshConnection(gone.ref);
 }
 
 /// Takes all out of the mesh that came with it.

@@ -1,5 +1,6 @@
 #include "Modules/AssetBundle/AssetBundle.h"
 #include "Modules/AssetBundle/AssetBundleLoadOperations.h"
+#include "Modules/AssetBundle/PatchAssetBundles.h"
 #include "Modules/AssetBundle/UnloadAssetBundle.h"
 #include "Runtime/Files/AsyncUploadManager.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
@@ -150,5 +151,15 @@ TEST_F(ShownAssetsTest, StayWhileTheirBundleIsOpenedAgain)
                 UnloadAssetBundle(*std::exchange(bundle, nullptr), true);
             return difference;
         });
+}
+
+/// Those of terrains have such values.
+TEST_F(ShownAssetsTest, PatchesLeaveTheGamesOwnMaterialsAsTheyAre)
+{
+    Material& material = *Material::CreateMaterial(*GetShaderNameRegistry().FindShader("Sprites/Default"), 0);
+    const FastPropertyName unknown("_Tide"); // to the shader
+    material.SetFloat(unknown, 3);
+    PatchAssetBundles({}, {});
+    EXPECT_EQ(material.GetFloat(unknown), 3);
 }
 } // namespace

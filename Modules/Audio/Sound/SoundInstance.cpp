@@ -145,14 +145,15 @@ void SoundHandle::Instance::AsyncReadCallbackStatic(AsyncReadCommand& command, R
         }
         else
         {
-            LogError("Error: Cannot create FMOD::Sound instance for audio clip \"%s\" (FMOD error: %s)",
-                     instance.GetOwnerName(), FMODErrorString(result));
+            LogError("Error: Cannot create FMOD::Sound instance for audio clip \"%s\" (FMOD error: %s)\nIt lies in %s",
+                     instance.GetOwnerName(), FMODErrorString(result), command.path.c_str());
             instance.m_LoadState = kFailed;
         }
     }
     else
     {
-        LogError("Failed loading FSB data for audio clip \"%s\".", instance.GetOwnerName());
+        LogError("Failed loading FSB data for audio clip \"%s\".\nIt lies in %s", instance.GetOwnerName(),
+                 command.path.c_str());
         instance.m_LoadState = kFailed;
     }
     DeleteWithLabel(load, kMemAudio);

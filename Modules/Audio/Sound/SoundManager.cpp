@@ -4,6 +4,7 @@
 #include "Modules/Audio/AudioManager.h"
 #include "Modules/Audio/Clip/AudioClip.h"
 #include "Modules/Audio/SoundErrors.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/AsyncReadManager.h"
 #include "Runtime/Files/FileSystemEntry.h"
@@ -149,7 +150,8 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
         }
         if (command.status != kReadComplete)
         {
-            LogError("Failed reading FSB data for audio clip \"%s\".", instance->GetOwnerName());
+            LogError("Failed reading FSB data for audio clip \"%s\".\nIt lies in %s", instance->GetOwnerName(),
+                     nameOrData);
             return FailLoading(out, SoundKit::kBadFile);
         }
         data = static_cast<const char*>(instance->m_BankBuffer);
@@ -161,8 +163,9 @@ SoundKit::Result SoundManager::LoadFMODSound(Instance*& out, const char* nameOrD
     const SoundKit::Result result = CreateSoundOfAnyType(m_System, data, mode, description, &sound);
     if (result != SoundKit::kOk)
     {
-        LogError("Error: Cannot create FMOD::Sound instance for clip \"%s\" (FMOD error: %s)", instance->GetOwnerName(),
-                 FMODErrorString(result));
+        const core::string place = given ? core::string() : core::Format("\nIt lies in %s", nameOrData);
+        LogError("Error: Cannot create FMOD::Sound instance for clip \"%s\" (FMOD error: %s)%s",
+                 instance->GetOwnerName(), FMODErrorString(result), place.c_str());
         return FailLoading(out, result);
     }
     instance->m_FSB = sound;

@@ -151,7 +151,10 @@ void Rigidbody::SetMass(float mass)
     if (IsRefused(*this, !std::isnan(mass)))
         return;
     SyncBatchQueries();
-    Store(*this, m_Mass, std::clamp(mass, 1e-7f, 1e9f));
+    mass = std::clamp(mass, 1e-7f, 1e9f);
+    if (m_Mass != mass)
+        WakeUp(); // scales that it sleeps on shall notice
+    Store(*this, m_Mass, mass);
     if (!m_Actor)
         return;
     if (m_ImplicitTensor)
@@ -193,6 +196,8 @@ void Rigidbody::SetCenterOfMass(const Vector3f& center)
     if (IsRefused(*this, IsFinite(center)))
         return;
     SyncBatchQueries();
+    if (GetCenterOfMass() != center)
+        WakeUp(); // it may tip over
     Store(*this, m_CenterOfMass, center);
     Store(*this, m_ImplicitCom, false);
     if (!m_Actor)

@@ -725,8 +725,11 @@ void Collider::SetMaterial(PPtr<PhysicMaterial> material)
     }
     if (!m_Shape)
         return;
-    PxMaterial* used = ChoosePxMaterial();
+    PxMaterial *before = nullptr, *used = ChoosePxMaterial();
+    m_Shape->getMaterials(&before, 1);
     m_Shape->setMaterials(&used, 1);
+    if (used != before)
+        WakeTouchedBodies(); // on a slope that turns to ice they slide
     ShapeSettingsChanged();
 }
 

@@ -344,6 +344,24 @@ const Transform* Joint::GetConnectedTransform() const
     return body && body->GetGameObjectPtr() ? body->GetGameObject().GetTransform() : nullptr;
 }
 
+void Joint::BodyScaled()
+{
+    if (!IsActive() || !GetUsableJoint())
+        return;
+    const Transform& own = *GetGameObject().GetTransform();
+    if (own.GetLocalScale() != m_ScaleOfFrames) // it grows where it is, without its parents
+    {
+        const auto index = AreBodiesSwapped() ? PxJointActorIndex::eACTOR1 : PxJointActorIndex::eACTOR0;
+        const Vector3f before = own.GetPosition() + own.TransformDirection(FromPx(m_Joint->getLocalPose(index).p));
+        const Transform* connected = GetConnectedTransform();
+        const auto see = [&](const Vector3f& point)
+        { return connected ? connected->InverseTransformPoint(point) : point; };
+        m_Rest.anchor += see(own.TransformPoint(m_Anchor)) - see(before);
+    }
+    UpdateJointFrames(kJointPositionsChanged);
+    WakeJointActors();
+}
+
 void Joint::UpdateJointFrames(JointFrameChange change)
 {
     auto own = PxJointActorIndex::eACTOR0, connected = PxJointActorIndex::eACTOR1;
@@ -360,6 +378,7 @@ void Joint::UpdateJointFrames(JointFrameChange change)
     if (m_AutoConfigureConnectedAnchor)
         m_ConnectedAnchor = m_Rest.anchor;
     frame.anchor = connectedTransform ? connectedTransform->TransformPoint(m_ConnectedAnchor) : m_ConnectedAnchor;
+    m_ScaleOfFrames = GetGameObject().GetTransform()->GetLocalScale();
     const Quaternionf rotation = GetGameObject().GetTransform()->GetRotation();
     const Quaternionf toRest = rotation * place.rotation * Conjugate(m_Rest.rotation) * Conjugate(rotation);
     frame.axis = RotateVectorByQuat(toRest, frame.axis);

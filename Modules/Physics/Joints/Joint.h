@@ -51,6 +51,8 @@ public:
     void RememberPlace();
     /// It may have one again.
     void Reconnect();
+    /// One of its bodies has another size: the anchors lie elsewhere on it.
+    void BodyScaled();
 
     PPtr<Rigidbody> GetConnectedBody() const { return m_ConnectedBody; }
     void SetConnectedBody(PPtr<Rigidbody> body); ///< null is the world
@@ -193,10 +195,11 @@ private:
 
     PxJoint* m_Joint = nullptr;
     bool m_AreFramesStale = true;
-    Place m_Rest;                          // where both frames are the same
-    Place m_PlaceWhenOff;                  // unknown while both bodies are on
-    bool m_WasOff = false;                 // the own one, not just the connected one
-    ListNode<Joint> m_ConnectedNode{this}; // in the list of the connected body
+    Place m_Rest;                              // where both frames are the same
+    Place m_PlaceWhenOff;                      // unknown while both bodies are on
+    Vector3f m_ScaleOfFrames = Vector3f::kOne; // local
+    bool m_WasOff = false;                     // the own one, not just the connected one
+    ListNode<Joint> m_ConnectedNode{this};     // in the list of the connected body
 
     PPtr<Rigidbody> m_ConnectedBody;
     PPtr<ArticulationBody> m_ConnectedArticulationBody;

@@ -48,7 +48,7 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::GetStoredAnchors() const
 AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodies)
 {
     Anchors anchors = GetStoredAnchors();
-    if (!m_AutoConfigureConnectedAnchor || AreBodiesInPlace(bodies))
+    if (!m_AutoConfigureConnectedAnchor || GetGrowth(bodies) != 0)
         return anchors;
     anchors.connected = bodies.connected.transform.ApplyInverse(bodies.own.transform.Apply(anchors.own));
     const Vector2f scale = GetConnectedScale(); // what is flat on an axis keeps its old anchor there
@@ -59,9 +59,11 @@ AnchoredJoint2D::Anchors AnchoredJoint2D::FindAnchors(const JointBodies2D& bodie
     return anchors;
 }
 
-float AnchoredJoint2D::Anchors::GetDistance(const JointBodies2D& bodies) const
+float AnchoredJoint2D::FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const
 {
-    return Magnitude(bodies.connected.transform.Apply(connected) - bodies.own.transform.Apply(own));
+    if (const float growth = GetGrowth(bodies); growth != 0)
+        return growth * last;
+    return Magnitude(bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own));
 }
 
 // --- Reference angles ---

@@ -27,12 +27,12 @@ protected:
     /// Seen from the bodies.
     struct Anchors
     {
-        float GetDistance(const JointBodies2D& bodies) const;
-
         Vector2f own;
         Vector2f connected;
     };
     Anchors FindAnchors(const JointBodies2D& bodies);
+    /// Between them. The last one holds as long as the bodies are in place.
+    float FindDistance(const Anchors& anchors, const JointBodies2D& bodies, float last) const;
     Anchors GetStoredAnchors() const;
 
     bool m_AutoConfigureConnectedAnchor = true;

@@ -42,8 +42,8 @@ void DistanceJoint2D::Reset()
 void DistanceJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    if (m_Settings.autoConfigureDistance && !AreBodiesInPlace(bodies))
-        m_Settings.distance = anchors.GetDistance(bodies);
+    if (m_Settings.autoConfigureDistance)
+        m_Settings.distance = FindDistance(anchors, bodies, m_Settings.distance);
     m_Settings.Limit();
     if (m_Settings.maxDistanceOnly)
     {
@@ -100,8 +100,8 @@ void SpringJoint2D::Reset()
 void SpringJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    if (m_Settings.autoConfigureDistance && !AreBodiesInPlace(bodies))
-        m_Settings.distance = anchors.GetDistance(bodies);
+    if (m_Settings.autoConfigureDistance)
+        m_Settings.distance = FindDistance(anchors, bodies, m_Settings.distance);
     m_Settings.Limit();
     DistanceJointDef2D definition;
     definition.localAnchorA = anchors.own;

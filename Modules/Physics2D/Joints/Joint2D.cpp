@@ -192,14 +192,18 @@ void Joint2D::DestroyJoint(bool haveBodiesChanged)
     m_HasLastPlace &= !haveBodiesChanged;
 }
 
-bool Joint2D::AreBodiesInPlace(const JointBodies2D& bodies) const
+float Joint2D::GetGrowth(const JointBodies2D& bodies) const
 {
     constexpr float kSmallestMove = 1e-3F, kSmallestTurn = 1e-5F; // a quarter of a degree
     const auto isSame = [](const Vector2f& now, const Vector2f& last) { return Magnitude(now - last) < kSmallestMove; };
+    const Vector2f own = GetOwnScale();
+    const float growth = m_LastOwnScale.x != 0 ? own.x / m_LastOwnScale.x : 1;
     const Transform2D place = GetRelativeTransform(bodies.own.transform, bodies.connected.transform);
     const float cosine = place.rotation.c * m_LastPlace.rotation.c + place.rotation.s * m_LastPlace.rotation.s;
-    return m_HasLastPlace && isSame(place.position, m_LastPlace.position) && cosine > 1 - kSmallestTurn &&
-           isSame(GetOwnScale(), m_LastOwnScale) && isSame(GetConnectedScale(), m_LastConnectedScale);
+    const bool areInPlace = m_HasLastPlace && isSame(place.position, growth * m_LastPlace.position) &&
+                            cosine > 1 - kSmallestTurn && isSame(own, growth * m_LastOwnScale) &&
+                            isSame(GetConnectedScale(), growth * m_LastConnectedScale);
+    return areInPlace ? growth : 0;
 }
 
 void Joint2D::FindOutAnew(bool haveBodiesChanged)

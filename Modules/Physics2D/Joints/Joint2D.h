@@ -30,8 +30,8 @@ struct JointBodies2D
 ///
 /// While it is enabled, and both bodies are there, it has a joint in the solver. The classes derived from it build
 /// that, with the settings of now. Some changes reach it; for others it is built anew. What a joint can find out by
-/// itself, as its length, it finds out each time, unless it or a body was just off for a moment. Main thread only, not
-/// while a scene is stepped.
+/// itself, as its length, it finds out each time, unless it or a body was just off for a moment, or both bodies went
+/// somewhere together. Main thread only, not while a scene is stepped.
 class Joint2D : public Behaviour
 {
     DECLARE_NATIVE_CLASS(Joint2D, Behaviour, 230)
@@ -88,8 +88,9 @@ protected:
 
     void Create(JointDef2D& definition, const JointBodies2D& bodies);
 
-    /// Since the joint was built for the last time. Then what it found out by itself still holds.
-    bool AreBodiesInPlace(const JointBodies2D& bodies) const;
+    /// How many times larger both bodies, and the way between them, are than when the joint was built for the last
+    /// time: mostly 1. What it found out by itself grows with them. 0 when they stand otherwise to each other.
+    float GetGrowth(const JointBodies2D& bodies) const;
     /// After a change of what it goes by when it finds something out.
     void FindOutAnew(bool haveBodiesChanged = false);
 

@@ -39,7 +39,10 @@ void RelativeJoint2D::CheckConsistency()
 
 void RelativeJoint2D::Build(const JointBodies2D& bodies)
 {
-    if (m_Settings.autoConfigureOffset && !AreBodiesInPlace(bodies))
+    const float growth = GetGrowth(bodies);
+    if (m_Settings.autoConfigureOffset && growth != 0)
+        m_Settings.linearOffset *= growth;
+    else if (m_Settings.autoConfigureOffset)
     {
         m_Settings.linearOffset = bodies.own.transform.ApplyInverse(bodies.connected.transform.position);
         m_Settings.angularOffset = (bodies.connected.GetAngle() - bodies.own.GetAngle()) * kRadiansToDegrees2D;

@@ -41,7 +41,7 @@ void SliderJoint2D::Reset()
 void SliderJoint2D::Build(const JointBodies2D& bodies)
 {
     const Anchors anchors = FindAnchors(bodies);
-    if (m_Settings.autoConfigureAngle && !AreBodiesInPlace(bodies))
+    if (m_Settings.autoConfigureAngle && GetGrowth(bodies) == 0)
     {
         const Vector2f way =
             bodies.connected.transform.Apply(anchors.connected) - bodies.own.transform.Apply(anchors.own);

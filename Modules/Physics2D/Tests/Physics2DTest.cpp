@@ -129,6 +129,22 @@ TEST_F(Physics2DTest, TransformsFollowBodiesThatRestWhereScriptsPutThem)
     }
 }
 
+TEST_F(Physics2DTest, SleepersFeelTheirWeightChange)
+{
+    auto& body = Add<Rigidbody2D>(MakeGameObject("Bucket", {0, 0, 0}));
+    void (*const changes[])(Rigidbody2D&) = {[](Rigidbody2D& bucket) { bucket.SetMass(7); },
+                                             [](Rigidbody2D& bucket) {
+                                                 bucket.SetCenterOfMass({1, 0});
+                                             }};
+    for (const auto change : changes)
+        for (const bool isNew : {true, false})
+        {
+            body.Sleep();
+            change(body);
+            EXPECT_EQ(body.IsSleeping(), !isNew);
+        }
+}
+
 TEST_F(Physics2DTest, WhatSleepsWakesUpOnceNothingHoldsIt)
 {
     struct Case

@@ -3,16 +3,24 @@
 #include "Modules/ScreenCapture/ScreenshotFiles.h"
 #include "Modules/UI/Tests/CanvasScene.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Files/FileOperations.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Player/Settings/PlayerSettings.h"
+#include "Runtime/Shaders/Material.h"
+#include "Tests/Support/CubeScene.h"
+#include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/FakeModules.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
 
+#include <csignal>
 #include <gmock/gmock.h>
+#include <sys/resource.h>
 
 using testing::ElementsAre;
 
@@ -67,6 +75,8 @@ TEST_F(ScreenCaptureTest, LargerImagesAreDrawnPointByPoint)
     EXPECT_FLOAT_EQ(renders[1].shiftY, -0.5F / (kHeight * 0.5F));
     EXPECT_EQ(renders[0].mipBias, -2);
 
+    CaptureScreen(4, 1);
+    EXPECT_TRUE(renders.back().shiftX == 0 && renders.back().shiftY == 0) << "what the window shows then";
     EXPECT_EQ(texture->GetSettings().m_MipBias, 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 2), 0);
     EXPECT_EQ(camera->GetProjectionMatrix().Get(0, 0), aspectBefore);
@@ -99,9 +109,42 @@ TEST(CanvasCaptureTest, LargerImagesShowTheSame)
     }
 }
 
+/// Like films behind the scene.
+TEST(CubeCaptureTest, LargerImagesShowWhatIsDrawnForOneCamera)
+{
+    CubeScene scene;
+    Material& material = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+    const auto show = [&](float x)
+    {
+        Matrix4x4f matrix = Matrix4x4f::identity;
+        matrix.SetPosition({x, 1, 0});
+        const RenderParams params{.material = material.GetInstanceID(), .camera = scene.m_Camera.GetInstanceID()};
+        AddIntermediateRenderer(new MeshIntermediateRenderer(params, scene.m_Cube, 0, matrix), params.camera);
+    };
+    show(-1);
+    CameraDataMap::EndRepeatableDraws();
+    RenderDisplay(0);
+    show(1); // for the next frame
+    for (int i = 0; i < 2; ++i)
+    {
+        const std::unique_ptr<Image> large = CaptureScreen(2, 1);
+        EXPECT_EQ(large->GetRowPtr(186)[4 * 66], 255);
+        EXPECT_EQ(large->GetRowPtr(186)[4 * 254], 0);
+    }
+    RenderDisplay(0);
+    const std::unique_ptr<Image> next = CaptureScreen(1, 1);
+    EXPECT_EQ(next->GetRowPtr(93)[4 * 33], 0);
+    EXPECT_EQ(next->GetRowPtr(93)[4 * 127], 255);
+}
+
 TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 {
     window.device.Clear(kGfxClearColor, ColorRGBAf(1, 0.2F, 0, 0), 1, 0);
+    for (const bool keepsAlpha : {true, false})
+    {
+        GetPlayerSettings().preserveFramebufferAlpha = keepsAlpha;
+        EXPECT_EQ(CaptureScreen(1, 1)->GetPixels()[3], keepsAlpha ? 0 : 255);
+    }
     ScreenshotFiles& files = ScreenshotFiles::Get();
     files.Request(GetPath("first.png"), 1, 1);
     files.Request(GetPath("second.jpg"), -3, 1);
@@ -118,6 +161,19 @@ TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
     ASSERT_TRUE(decoder->GetWidth() == kWidth && decoder->GetHeight() == kHeight && decoder->Decode(image));
     EXPECT_THAT(std::vector(image.GetPixels(), image.GetPixels() + 4), ElementsAre(255, 51, 0, 255));
 
+    // The disk is full: the old picture stays.
+    signal(SIGXFSZ, SIG_IGN);
+    rlimit before;
+    getrlimit(RLIMIT_FSIZE, &before);
+    const rlimit full = {10, before.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &full);
+    files.Request(GetPath("second.jpg"), 1, 1);
+    files.Update();
+    files.Wait();
+    setrlimit(RLIMIT_FSIZE, &before);
+    EXPECT_EQ(GetFileLength(GetPath("second.jpg")), png.size());
+    EXPECT_THAT(log.TakeText(), testing::HasSubstr("Failed to store screen shot ("));
+
     files.Request(GetPath("missing/third.png"), 1, 1);
     files.Update();
     files.Wait();
@@ -128,6 +184,7 @@ TEST_F(ScreenCaptureTest, FilesShowTheFrameThatIsDrawnNext)
 
 TEST_F(ScreenCaptureTest, ScriptsTakePictures)
 {
+    GetPlayerSettings().m_ActiveColorSpace = kLinearColorSpace;
     RunScript("Game.ScreenCaptureCalls", "CheckCaptures");
     EXPECT_THAT(log.GetText(), testing::HasSubstr("The RenderTexture passed in argument is null."));
     ScreenshotFiles::Get().Update();

@@ -71,6 +71,7 @@ TEST_F(DetailRenderingTest, GrassOfBothKinds)
     AddTerrain(data);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Grass"));
+    ExpectEffectsToKnowAll();
     details.SetDetailResolution(4, 8); // and so all of it is gone
     RenderFrame();
     EXPECT_TRUE(window.Shows("NoGrass"));

@@ -156,6 +156,8 @@ TEST_F(TerrainRenderingTest, NeighborsMeetWithoutAGap)
     right.SetDrawInstanced(false);
     RenderFrame();
     EXPECT_TRUE(window.Shows("Hole"));
+    left.SetDrawInstanced(false);
+    ExpectEffectsToKnowAll();
     EXPECT_EQ(log.TakeText(), "");
 }
 

@@ -5,11 +5,13 @@
 #include "Modules/Terrain/Terrain.h"
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Light.h"
 #include "Runtime/Math/QuaternionMath.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Transform/Transform.h"
@@ -18,6 +20,7 @@
 #include "Tests/Support/GameData/Terrain.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ScriptingSystem.h"
+#include "Tests/Support/ShowTexture.h"
 
 #include <functional>
 
@@ -45,6 +48,7 @@ struct TerrainScene : RenderingSystem, TestScripts
         camera.SetClearFlags(kCameraClearSolidColor);
         camera.SetBackgroundColor({1, 0, 1, 1});
         camera.SetFar(500);
+        GetGraphicsSettings().m_DepthNormals.m_Shader = &AddEngineShader("DepthNormals");
     }
     ~TerrainScene() { SetTerrainModuleInterface(nullptr); }
 
@@ -80,6 +84,23 @@ struct TerrainScene : RenderingSystem, TestScripts
         terrain.SetMaterialTemplate(material);
         terrain.SetTerrainData(&data);
         return terrain;
+    }
+
+    /// Where effects read how surfaces are turned, each is as far away as where they read depth alone.
+    void ExpectEffectsToKnowAll()
+    {
+        camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureDepthNormals);
+        camera.SetNear(1);
+        const auto getDepth = [](const char* texture, const std::string& depth)
+        {
+            RenderFrame();
+            ShowTexture(*GetGlobalShaderProperties().sheet.GetTexture(FastPropertyName(texture)), "sampler2D",
+                        "vec4(vec3(8 * " + depth + "), 1)");
+        };
+        getDepth("_CameraDepthTexture", "1 / (500 + texture(_MainTex, uv).r * (1 - 500))");
+        const Picture depths = window.GetPicture();
+        getDepth("_CameraDepthNormalsTexture", "(texture(_MainTex, uv).z + texture(_MainTex, uv).w / 255)");
+        EXPECT_TRUE(depths.LooksLike(window.GetPicture()));
     }
 
     /// Squares of two shades.

@@ -134,6 +134,7 @@ TEST_F(TreesTest, MeshesNearbyAndPicturesFarAway)
     Plant({&MakePrefab(MakeBark(shader))});
     RenderFrame();
     EXPECT_TRUE(window.Shows("Trees"));
+    ExpectEffectsToKnowAll();
     terrain.GetSettings().treeBillboardDistance = 0;
     Look({64, 60, 20}, {1.1F, 0, 0});
     RenderFrame();

@@ -7,11 +7,17 @@
 
 FontFaceCache::~FontFaceCache()
 {
+    CloseFaces();
+    if (m_Library)
+        FT_Done_Library(m_Library);
+}
+
+void FontFaceCache::CloseFaces()
+{
     for (const auto& [key, face] : m_Faces)
         if (face)
             FT_Done_Face(face);
-    if (m_Library)
-        FT_Done_Library(m_Library);
+    m_Faces.clear();
 }
 
 void FontFaceCache::Add(const FontFaceKey& key, FontFaceHandle face)
@@ -36,6 +42,7 @@ const char* FontFaceCache::AddOwnFace(const FontDataRef& data)
     const FT_Face face = OpenFace(*data);
     if (!face)
         return nullptr;
+    CloseFaces();
     m_Data = data;
     const core::string family = face->family_name ? face->family_name : "Unreadeable font name.";
     const int32_t style = (face->style_flags & FT_STYLE_FLAG_BOLD ? kFontStyleBold : 0) |

@@ -15,10 +15,9 @@ public:
     FontFaceCache(const FontFaceCache&) = delete;
     ~FontFaceCache();
 
-    bool IsEmpty() const { return m_Faces.empty(); }
-
-    /// Before all others, opens the font's own file. Returns the family's name, which lasts as long as the cache. Null
-    /// when the file can't be read.
+    bool HasOwnFace() const { return bool(m_Data); }
+    /// Opens the font's own file, and forgets what others have asked for before. Returns the family's name, which lasts
+    /// as long as the cache. Null when the file can't be read.
     const char* AddOwnFace(const FontDataRef& data);
     /// Nothing when nobody has asked for the key yet. The face is null when it could not be opened.
     const FontFaceHandle* Find(const FontFaceKey& key) const;
@@ -26,6 +25,7 @@ public:
 
 private:
     void Add(const FontFaceKey& key, FontFaceHandle face);
+    void CloseFaces();
 
     struct FT_LibraryRec_* m_Library = nullptr; // held while there are faces: fonts may outlive the engine's own hold
     std::map<FontFaceKey, FontFaceHandle> m_Faces;

@@ -1,3 +1,4 @@
+#include "Modules/TextRendering/Fonts/FontFaces.h"
 #include "Modules/TextRendering/Tests/TextSystem.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
@@ -6,6 +7,7 @@
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
 
+#include <fstream>
 #include <gtest/gtest.h>
 
 namespace
@@ -114,6 +116,15 @@ TEST_F(FontTest, LettersComeWhenTheyAreNeeded)
     ShowTexture(*sans.GetTexture(), "sampler2D", "vec4(vec3(texture(_MainTex, vec2(uv.x, 1 - uv.y)).a), 1)");
     EXPECT_TRUE(window.Shows("FontTexture"));
     EXPECT_EQ(log.TakeText(), "");
+}
+
+TEST_F(FontTest, TheirOwnFileCountsAlsoWhenTextsWereFirst)
+{
+    std::ifstream file("/usr/share/fonts/truetype/liberation2/LiberationSerif-Bold.ttf", std::ios::binary);
+    ReadStored(font, GameData::Font({.data = {std::istreambuf_iterator(file), {}}, .names = {"Signs"}}));
+    EXPECT_TRUE(SelectFontFace(impl, kFontStyleNormal, 'A')) << "of an installed font";
+    font.AwakeFromLoad(kAwakeFromFile);
+    EXPECT_EQ(impl.GetFontNames()[0], "Liberation Serif");
 }
 
 TEST_F(FontTest, InstalledFontsHelpOut)

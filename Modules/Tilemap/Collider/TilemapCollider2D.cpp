@@ -30,6 +30,16 @@ void TilemapCollider2D::Transfer(TransferFunction& transfer)
 }
 IMPLEMENT_OBJECT_TRANSFER(TilemapCollider2D)
 
+void TilemapCollider2D::AwakeFromLoad(AwakeFromLoadMode mode)
+{
+    if (mode == kAwakeDefault) // others may have taken the place of its sprites
+    {
+        m_Outlines.Clear();
+        m_Squares.clear();
+    }
+    Super::AwakeFromLoad(mode);
+}
+
 void TilemapCollider2D::CheckConsistency()
 {
     Super::CheckConsistency();

@@ -18,6 +18,7 @@ public:
     using Collider2D::Collider2D;
     static void InitializeClass();
 
+    void AwakeFromLoad(AwakeFromLoadMode mode) override;
     void CheckConsistency() override;
     void Reset() override;
     void LateUpdate() override { ProcessTilemapChanges(); }

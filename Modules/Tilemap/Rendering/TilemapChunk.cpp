@@ -1,6 +1,7 @@
 #include "Modules/Tilemap/Rendering/TilemapChunk.h"
 
 #include "Runtime/GfxDevice/ShaderPropertySheet.h"
+#include "Runtime/Graphics/DestroyedTextures.h"
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 #include "Runtime/Sprites/Sprite.h"
@@ -199,4 +200,14 @@ void TilemapChunk::Build(const Tilemap& tilemap, const TilemapChunkLayout& layou
         batch.Fill(mesh.data);
     }
     isStale = false;
+}
+
+bool TilemapChunk::HasDestroyedTextures() const
+{
+    return std::any_of(meshes.begin(), meshes.end(),
+                       [](const std::unique_ptr<Mesh>& mesh)
+                       {
+                           return HasDestroyedTexture(*mesh->texture) ||
+                                  (mesh->secondaryTextures && HasDestroyedTexture(*mesh->secondaryTextures));
+                       });
 }

@@ -69,6 +69,7 @@ struct TilemapChunk
     /// On any thread, while nobody changes the map.
     void Build(const Tilemap& tilemap, const TilemapChunkLayout& layout, const int3_storage& chunk,
                const TileSpriteTable& sprites);
+    bool HasDestroyedTextures() const;
 
     dynamic_array<std::unique_ptr<Mesh>> meshes{kMemTilemap};
     bool isStale = true; ///< the meshes are

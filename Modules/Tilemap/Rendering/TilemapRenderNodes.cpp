@@ -87,12 +87,15 @@ static uint32_t AddUpSprites(const Tilemap& tilemap)
     return sum;
 }
 
-/// Nobody tells a map. Its chunks would go on showing them.
+/// Nobody tells a map. Its chunks would go on showing them, and miss textures that were only unloaded.
 void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 {
     const uint32_t count = Sprite::GetDestroyedCount() + GetDestroyedTextureCount();
-    if (std::exchange(m_DestroyedCount, count) != count)
-        m_AreChunksStale |= AddUpSprites(tilemap) != m_SpriteSum;
+    if (std::exchange(m_DestroyedCount, count) == count)
+        return;
+    m_AreChunksStale |= AddUpSprites(tilemap) != m_SpriteSum;
+    for (auto& [place, chunk] : m_Chunks)
+        chunk.isStale |= chunk.HasDestroyedTextures();
 }
 
 /// Notes what the view shows, and has triangles ready for that.

@@ -52,6 +52,8 @@ void TilemapRenderer::AwakeFromLoad(AwakeFromLoadMode mode)
     Super::AwakeFromLoad(mode);
     if (mode != kAwakeDefault)
         UpdateLocalBounds();
+    else
+        m_AreChunksStale = true; // others may have taken the place of its sprites
     UpdateMaskProperty();
 }
 
@@ -199,7 +201,9 @@ void TilemapRenderer::OnSpriteAtlasRegistered(SpriteAtlas* atlas)
     const Tilemap* tilemap = GetTilemap();
     if (!atlas || !tilemap)
         return;
-    for (const auto& entry : tilemap->GetTiles().sprites.entries)
-        if (const Sprite* sprite = entry.m_Data; sprite && atlas->CanBindTo(*sprite))
-            m_AreChunksStale = true;
+    const TileStorage& tiles = tilemap->GetTiles();
+    for (const auto* sprites : {&tiles.sprites, &tiles.frameSprites})
+        for (const auto& entry : sprites->entries)
+            if (const Sprite* sprite = entry.m_Data; sprite && atlas->CanBindTo(*sprite))
+                m_AreChunksStale = true;
 }

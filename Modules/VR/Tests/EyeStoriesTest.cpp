@@ -59,12 +59,14 @@ Transform& GetRig(const Camera& camera)
     return *camera.GetGameObject().GetTransform()->GetParent();
 }
 
-/// No two places are at the same height or distance: where a camera keeps the depth of the one before, surfaces that
-/// both see equally deep would flicker.
 constexpr StoryProperty<Camera> kProperties[] = {
     {"place", 3,
-     [](Camera& camera, int value) {
-         GetRig(camera).SetLocalPosition({0.5F * float(value), 1 + 0.1F * float(value), -3 - 0.1F * float(value)});
+     [](Camera& camera, int value)
+     {
+         // No two cameras are equally far from anything, however they are turned: where one keeps the depth of the one
+         // before, surfaces that both see equally deep would flicker.
+         const float place = float(value) + 0.2F * camera.m_Depth;
+         GetRig(camera).SetLocalPosition({0.5F * place, 1 + 0.1F * place, -3 - 0.1F * place});
      }},
     {"angle", 3,
      [](Camera& camera, int value) {

@@ -1,11 +1,14 @@
 #include "Modules/VR/Tests/VRSystem.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
+#include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/Cubemap.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
 #include "Runtime/Lighting/Environment/SkyboxGeometry.h"
 #include "Runtime/Lighting/Light.h"
@@ -128,4 +131,40 @@ TYPED_TEST(SampleShadersTest, KnowDepthAndNormalsInEachWay)
     this->camera.SetFar(12);
     for (const RenderingPath renderingPath : {kRenderPathForward, kRenderPathDeferred})
         this->ExpectInEachWay(renderingPath, "SampleNormals");
+}
+
+/// Of things that move by themselves, and of the whole picture when the head does.
+TYPED_TEST(SampleShadersTest, KnowMotionInEachWay)
+{
+    GetGraphicsSettings().m_MotionVectors.m_Shader = &AddEngineShader("MotionVectors");
+    MeshRenderer& bird = AddMeshObject(this->cube, this->MakeMaterial("Lit"), {-0.3F, 1.2F, 0.5F}, {0.4F, 0.4F, 0.4F});
+    bird.SetMotionVectorMode(kMotionVectorsObject);
+    Shader& seen = AddShaderFile("Modules/VR/Tests/SeenMotion.shader");
+    AddMeshObject(this->cube, *Material::CreateMaterial(seen, 0), {0, 0, 0}, {10, 10, 10});
+    this->camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
+    Transform& rig = *this->MakeGameObject("Rig", {0, 0, 0}).GetTransform();
+    this->camera.GetGameObject().GetTransform()->SetParent(&rig);
+    const auto playNextFrame = [this]
+    {
+        GetRendererUpdateManager().AdvanceFrameCount();
+        GetRenderManager().StorePreviousCameraMatrices();
+        UpdateAllRenderers();
+        this->PlayFrame();
+    };
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        this->Restart(path);
+        this->GetDevice().SetEyeTextureResolutionScale(0.25F);
+        playNextFrame();
+        playNextFrame();
+        const auto move = [&](float distance)
+        {
+            rig.SetPosition({distance, 0, 0});
+            bird.GetGameObject().GetTransform()->SetPosition({-0.3F, 1.2F + 2 * distance, 0.5F});
+        };
+        move(0.1F);
+        playNextFrame();
+        EXPECT_TRUE(this->window.Shows("SampleMotion")) << path;
+        move(0);
+    }
 }

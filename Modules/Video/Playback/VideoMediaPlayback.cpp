@@ -75,6 +75,14 @@ void VideoMediaPlayback::CompleteOpen()
     std::exchange(m_Prepared, {})();
 }
 
+void VideoMediaPlayback::WaitUntilRead()
+{
+    if (m_IsOpen || !m_Media || m_Media->IsRemotePath(m_Location.path))
+        return;
+    if (BackgroundJobQueue* queue = GetBackgroundJobQueue())
+        queue->WaitForFence(m_OpenFence);
+}
+
 void VideoMediaPlayback::Close()
 {
     StopPlayback();

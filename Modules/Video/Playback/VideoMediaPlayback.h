@@ -40,6 +40,8 @@ public:
     VideoDelegate m_LoopPointDelegate;
     VideoDelegate m_ErrorDelegate; ///< hears why the film can't be opened
 
+    /// Not for films in the network, which may take for ever. The next Update has it open.
+    void WaitUntilRead();
     /// Once a frame: whoever asked for the film calls it.
     void Update();
     bool NeedsDecodeWork() const;

@@ -124,6 +124,9 @@ void VideoPlaybackMgr::ScheduleDecodeWork()
 
 void VideoPlaybackMgr::Update()
 {
+    for (const Entry& entry : m_Playbacks)
+        if (entry.playback->GetPresentationClock().IsSourceClockStepping())
+            entry.playback->WaitUntilRead();
     ScheduleDecodeWork();
 
     ++s_UpdateDepth;

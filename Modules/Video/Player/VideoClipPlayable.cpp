@@ -126,11 +126,23 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
     if (!m_Playback || m_Delays.start > 0)
         return;
     m_Playback->SetPlaybackSpeed(std::max(frame.effectiveSpeed, 0.0F));
-    if (!m_Playback->IsPrepared())
+    if (!m_Playback->IsPrepared() && !(UpdateIfRecorded() && m_Playback->IsPrepared()))
         return m_Playback->StartPlayback();
     if (!m_IsSeeking)
         Follow();
-    ShowFrame();
+    if (m_IsSeeking && UpdateIfRecorded() && !m_IsSeeking)
+        Follow();
+    if (!ShowFrame() && UpdateIfRecorded())
+        ShowFrame();
+}
+
+/// Whoever records the game frame by frame gets each picture, also the first one and those after a jump.
+bool VideoClipPlayable::UpdateIfRecorded()
+{
+    if (!m_Playback->GetPresentationClock().IsSourceClockStepping())
+        return false;
+    VideoPlaybackMgr::GetGlobal().Update();
+    return true;
 }
 
 /// To where the playable is now.

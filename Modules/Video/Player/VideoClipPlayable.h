@@ -45,6 +45,7 @@ private:
     double MeasureLag() const;
     int64_t GetFrameAt(double time) const;
     bool ShowFrame();
+    bool UpdateIfRecorded();
     void Follow();
     void Seek();
     static void OnSeekDone(void* self);

@@ -99,11 +99,12 @@ namespace
 /// What the jobs of one run share.
 struct NodePassRun final : SharedObject
 {
-    NodePassRun(ProfilerMarker& inMarker, SharedRendererScene& inScene, const Matrix4x4f& inWorldToCamera,
-                bool inAllowsDynamicBatching)
+    NodePassRun(ProfilerMarker& inMarker, SharedRendererScene& inScene, const ReplacementShader& replacement,
+                const Matrix4x4f& inWorldToCamera, bool inAllowsDynamicBatching)
         : SharedObject(kMemTempJobAlloc)
         , marker(inMarker)
         , scene(&inScene)
+        , hasReplacement(replacement.shader != nullptr)
         , worldToCamera(inWorldToCamera)
         , allowsDynamicBatching(inAllowsDynamicBatching)
     {
@@ -111,6 +112,7 @@ struct NodePassRun final : SharedObject
 
     ProfilerMarker& marker; ///< of its jobs
     const SharedObjectRef<SharedRendererScene> scene;
+    const bool hasReplacement;
     const Matrix4x4f worldToCamera;
     const bool allowsDynamicBatching;
     dynamic_array<NodePass> passes{kMemTempJobAlloc};
@@ -127,6 +129,7 @@ struct NodePassRunJob final : NodePassJob
         GfxDevice& device = *GetGfxDevice();
         const DeviceSample sample(device, run.marker);
         device.SetViewMatrix(run.worldToCamera);
+        job.properties.remapsMaterialKeywords |= run.hasReplacement; // the ground has its holes by one
         NodePassDrawer drawer(device, run.scene->renderNodes, job.properties,
                               {.allowsDynamicBatching = run.allowsDynamicBatching});
         for (uint32_t i = job.first; i < job.end; ++i)
@@ -148,8 +151,8 @@ void DrawNodePasses(SharedRendererScene& scene, const ReplacementShader& replace
                     const Matrix4x4f& worldToCamera, const GlobalShaderProperties& properties)
 {
     ProfilerMarker& marker = kind == kPassesForReplacement ? s_ReplacementJob : s_DepthJob;
-    auto* const run =
-        NewWithLabel<NodePassRun>(kMemTempJobAlloc, marker, scene, worldToCamera, IsDynamicBatchingEnabled());
+    auto* const run = NewWithLabel<NodePassRun>(kMemTempJobAlloc, marker, scene, replacement, worldToCamera,
+                                                IsDynamicBatchingEnabled());
     AddNodePasses(scene.renderNodes, replacement, kind, run->passes);
     SortAndDraw(*run, properties);
 }
@@ -159,7 +162,8 @@ void DrawObjectsAgain(SharedRendererScene& scene, const dynamic_array<RenderObje
                       const GlobalShaderProperties& properties)
 {
     // Batches would place the vertices a little beside where they were drawn.
-    auto* const run = NewWithLabel<NodePassRun>(kMemTempJobAlloc, s_ReplacementJob, scene, worldToCamera, false);
+    auto* const run =
+        NewWithLabel<NodePassRun>(kMemTempJobAlloc, s_ReplacementJob, scene, replacement, worldToCamera, false);
     for (const RenderObjectData& object : objects)
         AddMaterialPasses(scene.renderNodes, object.nodeIndex, object.GetMaterialIndex(), replacement,
                           kPassesForReplacement, run->passes);

@@ -425,19 +425,15 @@ DeferredRenderResult DeferredRender::Run()
     RenderGBuffer(*gBuffer);
     CopyDepthOfDeferredCamera(m_Camera);
     m_Device.ReleaseSharedObject(gBuffer);
-    {
-        const SavedDeviceMatrices matrices(m_Device);
-        LoadFullScreenOrthoMatrix(m_Device);
-        m_Properties.sheet.SetFloat(FastPropertyName("_LightAsQuad"), 1); // normals are the way to the corners
-        if (m_Reflecting)
-            RenderReflections();
-        RenderLights(shadows);
-        if (!m_Stack.hdr)
-            RenderFinalPass();
-        else
-            for (const CameraEvent event : {kBeforeFinalPass, kAfterFinalPass})
-                m_Camera.ExecuteCommandBuffers(event);
-    }
+    m_Properties.sheet.SetFloat(FastPropertyName("_LightAsQuad"), 1); // normals are the way to the corners
+    if (m_Reflecting)
+        RenderReflections();
+    RenderLights(shadows);
+    if (!m_Stack.hdr)
+        RenderFinalPass();
+    else
+        for (const CameraEvent event : {kBeforeFinalPass, kAfterFinalPass})
+            m_Camera.ExecuteCommandBuffers(event);
     m_Properties.setsStencilState = setsStencilState;
     m_Device.SetStencilState(m_Device.CreateStencilState({}), 0);
     if (m_Camera.m_DepthTextureMode & kDepthTextureDepthNormals)

@@ -5,6 +5,7 @@
 
 #include <array>
 #include <bit>
+#include <functional>
 
 struct RenderNode;
 
@@ -43,11 +44,20 @@ public:
 
     /// The places of the keys, the smallest first. Equal ones keep their order.
     static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
+    /// The same, but equal ones go by another number, which is asked for with their places.
+    static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys,
+                                        const std::function<uint32_t(uint32_t place)>& getRank);
+
+    bool operator==(const DrawOrderKey&) const = default;
 
 private:
     std::array<uint64_t, 6> m_Words = {};
     uint32_t m_BitCount = 0;
 };
+
+/// Of what is alike in all else, the newer renderer lies on top. Nodes don't tell: they change places whenever
+/// something comes into view. What has no component comes last.
+uint32_t GetAgeRank(const RenderNode& node, uint32_t nodeIndex);
 
 /// One pass of an object, as the forward loop sorts it.
 struct ForwardDrawOrder

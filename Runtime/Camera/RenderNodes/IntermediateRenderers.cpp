@@ -41,13 +41,21 @@ void IntermediateRenderers::Resize(size_t count)
     m_Bounds.resize_uninitialized(count);
 }
 
+void IntermediateRenderers::Swap(IntermediateRenderers& other)
+{
+    m_Nodes.swap(other.m_Nodes);
+    m_Bounds.swap(other.m_Bounds);
+}
+
 namespace
 {
 struct CameraData
 {
     IntermediateRenderers draws;
-    size_t keptCount = 0;  // of the draws, by KeptDraws
-    int64_t lastTurn = -1; // the last frame that the camera has drawn by itself
+    size_t keptCount = 0;        // of the draws, by KeptDraws
+    size_t repeatableCount = 0;  // of the draws, by RepeatedDraws
+    IntermediateRenderers drawn; // those of them that the camera has drawn in this frame
+    int64_t lastTurn = -1;       // the last frame that the camera has drawn by itself
 };
 
 struct CameraDataByID
@@ -90,14 +98,29 @@ IntermediateRenderers& CameraDataMap::GetOrCreateIntermediateRenderers(int32_t c
 
 void CameraDataMap::ResizeIntermediateRenderers(int32_t cameraID, size_t count)
 {
-    if (CameraData* const data = FindCameraData(cameraID))
-        data->draws.Resize(std::max(count, data->keptCount));
+    CameraData* const data = FindCameraData(cameraID);
+    if (!data)
+        return;
+    data->draws.Resize(std::max(count, data->keptCount));
+    data->repeatableCount = std::min(data->repeatableCount, data->draws.GetCount());
 }
 
 void CameraDataMap::ClearAllIntermediateRenderers()
 {
     for (auto& [cameraID, data] : s_Cameras->map)
         data->draws.Resize(0);
+}
+
+void CameraDataMap::EndRepeatableDraws()
+{
+    for (auto& [cameraID, data] : s_Cameras->map)
+        data->repeatableCount = data->draws.GetCount();
+}
+
+void CameraDataMap::ClearRepeatableDraws()
+{
+    for (auto& [cameraID, data] : s_Cameras->map)
+        data->drawn.Resize(0);
 }
 
 void CameraDataMap::EraseCamera(int32_t cameraID)
@@ -134,7 +157,36 @@ KeptForTurn::KeptForTurn(const Camera& camera)
 
 void KeptForTurn::EndTurn(const Camera& camera)
 {
-    GetOrCreateCameraData(camera.GetInstanceID()).lastTurn = GetTimeManager().GetFrameCount();
+    CameraData& data = GetOrCreateCameraData(camera.GetInstanceID());
+    data.lastTurn = GetTimeManager().GetFrameCount();
+    data.draws.Resize(std::max(data.keptCount, data.repeatableCount));
+    if (data.keptCount > 0)
+        return;
+    data.repeatableCount = 0;
+    data.drawn.Resize(0);
+    data.drawn.Swap(data.draws);
+}
+
+RepeatedDraws::RepeatedDraws()
+{
+    for (auto& [cameraID, data] : s_Cameras->map)
+    {
+        if (data->keptCount > 0 || data->drawn.GetCount() == 0)
+            continue;
+        data->draws.Swap(data->drawn); // those of the next frame, if any, wait there
+        data->keptCount = data->draws.GetCount();
+        m_CameraIDs.push_back(cameraID);
+    }
+}
+
+RepeatedDraws::~RepeatedDraws()
+{
+    for (const int32_t cameraID : m_CameraIDs)
+        if (CameraData* const data = FindCameraData(cameraID)) // else the camera has gone meanwhile
+        {
+            data->draws.Resize(std::exchange(data->keptCount, 0));
+            data->draws.Swap(data->drawn);
+        }
 }
 
 bool AddIntermediateRenderer(IntermediateRenderer* renderer, int32_t cameraID)

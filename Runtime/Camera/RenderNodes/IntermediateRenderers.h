@@ -22,6 +22,8 @@ public:
     /// Deletes those from `count` on.
     void Resize(size_t count);
 
+    void Swap(IntermediateRenderers& other);
+
     size_t GetCount() const { return m_Nodes.size(); }
     SceneNodeList GetNodes() const { return {m_Bounds.data(), m_Nodes.data(), m_Nodes.size()}; }
 
@@ -46,4 +48,8 @@ IntermediateRenderers* FindIntermediateRenderers(int32_t cameraID); ///< or null
 void ResizeIntermediateRenderers(int32_t cameraID, size_t count);
 void ClearAllIntermediateRenderers();
 void EraseCamera(int32_t cameraID); ///< when the camera goes
+
+/// Whoever asks later in the frame does so again when it is drawn again: see RepeatedDraws.
+void EndRepeatableDraws();
+void ClearRepeatableDraws(); ///< at the frame's end
 } // namespace CameraDataMap

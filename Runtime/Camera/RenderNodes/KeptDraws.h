@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Runtime/Core/DynamicArray.h"
+
 #include <cstddef>
 #include <cstdint>
 #include <optional>
@@ -31,9 +33,22 @@ class KeptForTurn
 public:
     explicit KeptForTurn(const Camera& camera);
 
-    /// The camera has drawn the frame by itself.
+    /// The camera has drawn the frame by itself, and its list begins anew.
     static void EndTurn(const Camera& camera);
 
 private:
     std::optional<KeptDraws> m_Kept;
+};
+
+/// While a frame is drawn again after all cameras had their turn, as for large screenshots: they have what they alone
+/// were asked to draw for it.
+class RepeatedDraws
+{
+public:
+    RepeatedDraws();
+    RepeatedDraws(const RepeatedDraws&) = delete;
+    ~RepeatedDraws();
+
+private:
+    dynamic_array<int32_t> m_CameraIDs;
 };

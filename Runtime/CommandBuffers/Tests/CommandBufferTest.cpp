@@ -1,6 +1,7 @@
 #include "Platform/OpenGL/GLApi.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/CameraStackState.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/CommandBuffers/ExecuteCommandBuffer.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -178,6 +179,27 @@ TEST_F(CommandBufferTest, CamerasRunWhatIsAttached)
     RenderFrame();
     EXPECT_THAT(GetQuarters(), testing::Each(kBlack));
     EXPECT_EQ(log.TakeText(), "RenderingCommandBuffer: shader Plain: invalid pass index 3 in DrawMesh\n");
+}
+
+/// As they paint stains onto walls, before the light falls on them.
+TEST_F(CommandBufferTest, DeferredCamerasSeeItWhereItIs)
+{
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    GetGraphicsSettings().m_DeferredReflections.m_Shader = &AddEngineShader("DeferredReflections");
+    Camera& camera = AddCamera();
+    camera.SetOrthographic(false);
+    camera.SetFov(45);
+    camera.SetRenderingPath(kRenderPathDeferred);
+    m_Buffer.AddSetRenderTarget({{kBuiltinRTCameraTarget}}, {}, {});
+    m_Buffer.AddDrawMesh(At(1, -1), &m_Cube, &MakeMaterial({1, 0, 0, 1}), 0, 0, nullptr);
+    for (const CameraEvent event : {kAfterGBuffer, kBeforeReflections, kAfterReflections, kBeforeLighting,
+                                    kAfterLighting, kBeforeFinalPass, kAfterFinalPass})
+    {
+        camera.GetRenderEvents().AddCommandBuffer(event, m_Buffer);
+        RenderFrame();
+        EXPECT_THAT(GetQuarters(), testing::ElementsAre(kBlack, kRed, kBlack, kBlack)) << event;
+        camera.GetRenderEvents().RemoveCommandBuffers(event);
+    }
 }
 
 TEST_F(CommandBufferTest, AssetsThatItNamesAreUsed)

@@ -234,7 +234,8 @@ void Mesh::FinishStreamedUpload()
         m_State &= ~(kVerticesDirty | kIndicesDirty);
     }
     else
-        LogErrorObject(GetInstanceID(), "Failed loading async data for mesh");
+        LogErrorObject(GetInstanceID(), "Failed loading async data for mesh\n'%s' lies in '%s'", GetName(),
+                       m_StreamData.path.c_str());
     DropStreamedUpload();
     DropUploadedData();
 }

@@ -7,6 +7,7 @@
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
+#include <cmath>
 
 enum
 {
@@ -37,6 +38,17 @@ static Matrix4x4f CalculateShadowClipToWorld(const ShadowCullData& view, const M
     Matrix4x4f clipToWorld;
     Matrix4x4f::Invert(projection * worldToCamera, clipToWorld);
     return clipToWorld;
+}
+
+/// Large screenshots and smooth edges are put together of pictures that are moved by parts of a pixel. Shadows fitted to
+/// each of these views would have other edges in each.
+static void ForgetPartsOfPixels(const Rectf& viewport, bool isOrthographic, Matrix4x4f& projection)
+{
+    const int column = isOrthographic ? 3 : 2;
+    const float pixel[] = {2 / viewport.width, 2 / viewport.height}; // in clip space
+    for (int row = 0; row < 2; ++row)
+        if (std::abs(projection.Get(row, column)) < pixel[row])
+            projection.Get(row, column) = 0;
 }
 
 void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameters, bool usesSphere,
@@ -70,6 +82,7 @@ void SetupShadowCullData(Camera& camera, const SceneCullingParameters& parameter
     out.cameraVelocity = camera.m_Velocity;
     out.cameraEulerAngles = QuaternionToEuler(camera.GetGameObject().GetTransform()->GetRotation());
     const Rectf viewport = camera.GetPixelRect(false);
+    ForgetPartsOfPixels(viewport, camera.m_Orthographic, out.projectionMatrix);
     out.viewportWidth = viewport.width;
     out.viewportHeight = viewport.height;
     out.cameraType = uint32_t(camera.m_CameraType);

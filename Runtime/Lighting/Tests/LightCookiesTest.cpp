@@ -15,6 +15,7 @@
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/SceneObjects.h"
+#include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
@@ -60,6 +61,17 @@ TEST_F(LightCookiesTest, LightsShineThroughTheirOwn)
             light.SetEnabled(false);
         }
     }
+}
+
+TEST_F(LightCookiesTest, UnloadedOnesAreLoadedAgain)
+{
+    AddCube({0, 0, 0}, {1, 1, 1, 1}, -1, 2);
+    AddLight(kLightDirectional, m_Camera.GetPosition(), {1, 1, 1, 1}).SetCookie(GetStoredTexture(folder));
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    UnloadAsset(GetStoredTexture(folder));
+    RenderFrame();
+    EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u);
 }
 
 TEST_F(LightCookiesTest, SpotlightsShineThroughThatOfTheScene)

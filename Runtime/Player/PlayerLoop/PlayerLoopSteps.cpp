@@ -1,6 +1,7 @@
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
@@ -264,6 +265,7 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_PlayerEmitCanvasGeometry,
         []
         {
+            CameraDataMap::EndRepeatableDraws();
             if (UIRenderingInterface* canvases = GetUIRenderingInterface())
                 canvases->EmitCanvasGeometry();
         });
@@ -272,7 +274,12 @@ void InstallPlayerLoopCallbacks()
     set(System::PostLateUpdate_BatchModeUpdate, &FinishFrameWithoutWindow);
     set(System::PostLateUpdate_PlayerSendFrameComplete, &SendFrameComplete);
     set(System::PostLateUpdate_PresentAfterDraw, &PresentDrawnFrame);
-    set(System::PostLateUpdate_ClearImmediateRenderers, [] { GetRendererScene().ClearIntermediateRenderers(); });
+    set(System::PostLateUpdate_ClearImmediateRenderers,
+        []
+        {
+            GetRendererScene().ClearIntermediateRenderers();
+            CameraDataMap::ClearRepeatableDraws();
+        });
     set(System::PostLateUpdate_PlayerSendFramePostPresent, &SendFramePostPresent);
     set(System::PostLateUpdate_GUIClearEvents, [] { GetGUIEventManager().Clear(); });
     set(System::PostLateUpdate_InputEndFrame, [] { GetInputManager().InputEndFrame(); });

@@ -70,6 +70,21 @@ TEST_F(SpritePicturesTest, FlippedTurnedColoredAndInOtherSizes)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(SpritePicturesTest, OfTwoInOnePlaceTheNewerOneStaysOnTop)
+{
+    Texture2D& atlas = AddTexture(2, "rb");
+    const auto addSprite = [&](float x) -> Sprite&
+    { return AddSprite({.texture = &atlas, .rect = Rectf(x, 0, 1, 1), .pixelsToUnits = 1}); };
+    SpriteRenderer& older = Show(addSprite(0), {0, 0});
+    Show(addSprite(1), {0, 0});
+    for (int i = 0; i < 3; ++i)
+    {
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(100, 75), (OffscreenDevice::Pixel{0, 0, 255, 255})) << i;
+        older.SetSprite(&addSprite(0)); // nobody has seen it yet
+    }
+}
+
 TEST_F(SpritePicturesTest, WithoutTextureNothingIsSliced)
 {
     SpriteRenderer& renderer = Show(AddSprite({.texture = &frame, .rect = Rectf(0, 0, 8, 8)}), {0, 0});

@@ -23,6 +23,20 @@ struct Section
     std::map<std::string, std::string> stages; // by their names in capitals
 };
 
+/// All passes once more.
+struct Alternative
+{
+    std::string tag, value;
+    std::map<std::string, ShaderState> state; // in place of theirs
+};
+
+void ReadState(std::istringstream& words, std::map<std::string, ShaderState>& state)
+{
+    for (std::string name, value; words >> name >> value;)
+        state[name] =
+            value[0] == '[' ? ShaderState{0, value.substr(1, value.size() - 2)} : ShaderState{std::stof(value)};
+}
+
 /// With the texts that it includes.
 std::string ReadText(const std::filesystem::path& path)
 {
@@ -127,7 +141,7 @@ ShaderDescription ReadShaderSource(const std::string& text)
     ShaderDescription shader;
     Section all;
     std::vector<Section> passes;
-    std::map<std::string, std::vector<std::string>> alternatives; // values of tags
+    std::vector<Alternative> alternatives;
     Section* section = &all;
     std::string* code = &all.common;
     std::istringstream lines(text);
@@ -152,8 +166,9 @@ ShaderDescription ReadShaderSource(const std::string& text)
         }
         else if (directive == "alternative")
         {
-            words >> word;
-            std::getline(words >> std::ws, alternatives[word].emplace_back());
+            Alternative& alternative = alternatives.emplace_back();
+            words >> alternative.tag >> alternative.value;
+            ReadState(words, alternative.state);
         }
         else if (directive == "property")
             shader.properties.push_back(ReadProperty(words));
@@ -171,9 +186,7 @@ ShaderDescription ReadShaderSource(const std::string& text)
             std::getline(words >> std::ws, section->tags[word]);
         }
         else if (directive == "state")
-            for (std::string value; words >> word >> value;)
-                section->state[word] =
-                    value[0] == '[' ? ShaderState{0, value.substr(1, value.size() - 2)} : ShaderState{std::stof(value)};
+            ReadState(words, section->state);
         else if (directive == "keywords")
             for (section->keywords.emplace_back(); words >> word;)
                 section->keywords.back().push_back(word);
@@ -186,23 +199,21 @@ ShaderDescription ReadShaderSource(const std::string& text)
             throw std::runtime_error("shader " + shader.name + ": what is \"" + line + "\"?");
     }
     shader.tags = all.tags;
-    const auto makePasses = [&](const std::string& defines)
+    for (const Section& pass : passes)
+        shader.passes.push_back(MakePass(all, pass));
+    for (const Alternative& alternative : alternatives)
     {
         Section common = all;
-        common.common = defines + all.common;
-        std::vector<ShaderPass> made;
-        for (const Section& pass : passes)
-            made.push_back(MakePass(common, pass));
-        return made;
-    };
-    shader.passes = makePasses("");
-    for (const auto& [tag, values] : alternatives)
-        for (const std::string& value : values)
+        common.common = "#define " + alternative.value + " 1\n" + all.common;
+        SubShader& made = shader.alternatives.emplace_back(all.tags);
+        made.tags[alternative.tag] = alternative.value;
+        for (Section pass : passes)
         {
-            SubShader& alternative = shader.alternatives.emplace_back(all.tags);
-            alternative.tags[tag] = value;
-            alternative.passes = makePasses("#define " + value + " 1\n");
+            for (const auto& [name, value] : alternative.state)
+                pass.state[name] = value;
+            made.passes.push_back(MakePass(common, pass));
         }
+    }
     return shader;
 }
 

@@ -29,8 +29,8 @@ namespace GameData
 /// first stage goes into all stages. A state in brackets is what the property of that name says. Of each line of
 /// keywords a variant has one, "_" being none and "A+B" both; the GLSL sees it defined. A property is a color, vector,
 /// float, range, int, or texture ("texture:4" is a cube, by the number of its dimension; attributes may follow). A grab
-/// is a pass that copies the screen. An alternative has all passes again, under that tag; their GLSL sees its value
-/// defined.
+/// is a pass that copies the screen. An alternative has all passes again, under that tag, with the states that follow
+/// it; their GLSL sees its value defined.
 ///
 /// Uniforms are declared one statement a line, also in blocks: of others the shader's parameters say nothing.
 ShaderDescription ReadShaderSource(const std::string& text);

@@ -6,12 +6,12 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// The screen has 4 x 3 pixels.
+/// The screen has 4 x 3 pixels, the game linear colours.
 void CheckCaptures()
 {
     ScreenCapture::CaptureScreenshot("screen.jpg");
     Texture2D* texture = ScreenCapture::CaptureScreenshotAsTexture();
-    Expect(GraphicsFormatUtility::GetFormat(texture) == GraphicsFormat::kRGBA8_UNorm);
+    Expect(GraphicsFormatUtility::GetFormat(texture) == GraphicsFormat::kRGBA8_SRGB);
     auto* target = New<RenderTexture>(RenderTextureDescriptor{.width = 4, .height = 3});
     ScreenCapture::CaptureScreenshotIntoRenderTexture(target);
     ScreenCapture::CaptureScreenshotIntoRenderTexture(nullptr);

@@ -1,6 +1,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 
 #include "Modules/Physics/Colliders/BoxCollider.h"
+#include "Modules/Physics/Colliders/PhysicMaterial.h"
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Modules/Physics/IsFinite.h"
 #include "Modules/Physics/PhysicsManager.h"
@@ -367,6 +368,27 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundChangeAfterItTurnedKinematic)
     EXPECT_NEAR(rider.GetPosition().y, 0.5f + 0.7f * 0.8f + 0.5f, 0.02f);
 }
 
+TEST_F(RigidbodyTest, SleepersSlideOnceTheirSlopeTurnsToIce)
+{
+    const Quaternionf tilt = EulerToQuaternion({0, 0, 0.25f});
+    GameObject& slope = MakeGameObject("Slope", {0, 0, 0});
+    slope.GetTransform()->SetRotation(tilt);
+    auto& ground = Add<BoxCollider>(slope);
+    ground.SetSize({20, 1, 10});
+    Rigidbody& body = MakeBody(RotateVectorByQuat(tilt, {0, 1, 0}));
+    GetTransform(body).SetRotation(tilt);
+    Add<BoxCollider>(body.GetGameObject());
+    body.SetUseGravity(true);
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    PhysicMaterial* ice = ground.GetMaterial();
+    ice->SetStaticFriction(0);
+    ice->SetDynamicFriction(0);
+    ice->SetFrictionCombine(PhysicMaterial::kMinimum);
+    Step(50);
+    EXPECT_LT(body.GetPosition().x, -1);
+}
+
 TEST_F(RigidbodyTest, WhatScriptsMoveBetweenStepsStaysThere)
 {
     for (const RigidbodyInterpolation interpolation : {kDontInterpolate, kInterpolate, kExtrapolate})
@@ -399,7 +421,12 @@ TEST_F(RigidbodyTest, SleepsUntilSomethingHappens)
                                            [&] {
                                                body.SetVelocity({1, 0, 0});
                                            },
-                                           [&] { body.WakeUp(); }, [&] { body.SetUseGravity(true); },
+                                           [&] { body.WakeUp(); },
+                                           [&] { body.SetUseGravity(true); },
+                                           [&] { body.SetMass(2); },
+                                           [&] {
+                                               body.SetCenterOfMass({1, 0, 0});
+                                           },
                                            [&] {
                                                GetPhysicsManager().SetGravity({0, -1, 0});
                                            }};

@@ -76,8 +76,11 @@ const PhysicsChange kChanges[] = {
                                              PhysicsSystem::Step(3);
                                              b.SetIsKinematic(before);
                                          })},
-    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); }),
-     kChangedByWaking}, // whoever sleeps on a spring doesn't feel it
+    {"changes its size",
+     [](PhysicsStage&, GameObject& o, V v) {
+         o.GetTransform()->SetLocalScale({1, 1 + v.y * 0.2f, 1});
+     }},
+    {"changes its mass", Change<Rigidbody>([](Rigidbody& b, V v) { b.SetMass(1.5f + v.x); })},
     {"hangs elsewhere",
      Change<Joint>(
          [](Joint& j, V v) {

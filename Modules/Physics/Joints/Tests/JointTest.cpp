@@ -423,6 +423,28 @@ TEST_F(JointTest, DoorsStayWhereTheyAreWithoutTheirPost)
     }
 }
 
+TEST_F(JointTest, AnchorsGrowWithTheirBodies)
+{
+    GameObject& puppet = MakeGameObject("Puppet", {0, 0, 0});
+    Rigidbody& body = MakeBody();
+    body.SetIsKinematic(true);
+    auto& limb = MakeJoint<HingeJoint>({0, -2, 0});
+    GetTransform(body).SetParent(puppet.GetTransform());
+    GetTransform(limb).SetParent(puppet.GetTransform());
+    limb.SetAnchor({0, 1, 0});
+    limb.SetConnectedBody(&body);
+    puppet.GetTransform()->SetLocalScale({0.5f, 0.5f, 0.5f});
+    Step(50);
+    ExpectNear(GetTransform(limb).GetPosition(), {0, -1, 0}, 0.01f);
+    GetTransform(limb).SetLocalScale({1, 2, 1});
+    Step(50);
+    ExpectNear(GetTransform(limb).GetPosition(), {0, -1, 0}, 0.01f); // alone it grows where it is
+    limb.SetAutoConfigureConnectedAnchor(false);
+    GetTransform(limb).SetLocalScale({1, 4, 1});
+    Step(50);
+    ExpectNear(GetTransform(limb).GetPosition(), {0, -2, 0}, 0.01f);
+}
+
 TEST_F(JointTest, SpringJointsKeepDistances)
 {
     auto& spring = MakeJoint<SpringJoint>({4, 0, 0});

@@ -120,6 +120,27 @@ TEST_F(Joint2DTest, WhatTheyFoundOutOutlivesAPause)
     }
 }
 
+TEST_F(Joint2DTest, WhatTheyFoundOutHoldsWhereverBothBodiesGo)
+{
+    Transform& crane = *MakeGameObject("Crane", {0, 0, 0}).GetTransform();
+    Rigidbody2D& beam = MakeBody({0, 0, 0});
+    beam.SetBodyType(kKinematicRigidbody);
+    Rigidbody2D& load = MakeBody({0, -2, 0});
+    for (Rigidbody2D* body : {&beam, &load})
+        body->GetGameObject().GetTransform()->SetParent(&crane);
+    auto& spring = Join<SpringJoint2D>(load, &beam);
+    for (int i = 1; i <= 10; ++i)
+    {
+        Step(10); // it swings up and down
+        crane.SetPosition({5.0F * float(i), 0, 0});
+    }
+    Step();
+    EXPECT_NEAR(spring.GetSettings().distance, 2, 1e-3F);
+    crane.SetLocalScale({3, 3, 1});
+    Step();
+    EXPECT_NEAR(spring.GetSettings().distance, 6, 1e-3F);
+}
+
 TEST_F(Joint2DTest, RopesLiftWhatSleepsOnThem)
 {
     Rigidbody2D& bucket = MakeBody({0, -3, 0});

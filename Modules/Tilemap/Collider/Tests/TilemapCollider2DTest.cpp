@@ -5,6 +5,7 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Mono/MonoBehaviour.h"
+#include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
@@ -208,6 +209,21 @@ TEST_F(TilemapCollider2DTest, ShapesFollowTheGrid)
     for (auto each = expected.begin(), shape = shapes.begin(); each != expected.end(); ++each, ++shape)
         for (int i = 0; i < 4; ++i)
             EXPECT_NEAR((*shape)[i], (*each)[i], 0.06F);
+}
+
+/// As after a patch of their bundle
+TEST_F(TilemapCollider2DTest, ShapesFollowReplacedSprites)
+{
+    SetTile(0, 0, "slope");
+    collider->ProcessTilemapChanges();
+    const Shapes before = GetShapes();
+    dynamic_array<Object*> sprites;
+    Object::FindObjectsOfType(Sprite::GetClassType(), sprites, false);
+    constexpr Vector2f kLow[] = {{0, 0}, {8, 0}, {8, 2}};
+    for (Object* sprite : sprites)
+        static_cast<Sprite*>(sprite)->SetPhysicsShape(kLow, std::size(kLow), 0);
+    collider->AwakeFromLoad(kAwakeDefault);
+    EXPECT_EQ(FindOthers(before, GetShapes()).size(), 1u);
 }
 
 TEST_F(TilemapCollider2DTest, EmptyMapsMayMove)

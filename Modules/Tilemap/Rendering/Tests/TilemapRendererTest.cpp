@@ -91,6 +91,24 @@ TEST_F(TilemapRendererTest, DestroyedSpritesAndTexturesAreGoneAtOnce)
     }
 }
 
+TEST_F(TilemapRendererTest, UnloadedAndReplacedAssetsAreSeen)
+{
+    SpriteDescription coin = {.texture = GetStoredTexture(folder), .rect = {0, 0, 2, 2}, .pixelsToUnits = 8};
+    rock.Initialize(coin);
+    RenderFrame();
+    const Picture seen = window.GetPicture();
+    UnloadAsset(GetStoredTexture(folder));
+    RenderFrame();
+    EXPECT_EQ(seen.CountDifferences(window.GetPicture()), 0u);
+
+    coin.pixelsToUnits = 16;
+    rock.Initialize(coin);
+    for (TilemapRenderer* renderer : renderers)
+        renderer->AwakeFromLoad(kAwakeDefault); // as after a patch
+    RenderFrame();
+    EXPECT_GT(seen.CountDifferences(window.GetPicture()), 0u);
+}
+
 /// A map of 10,000 chunks, of which the camera sees a few.
 TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
 {

@@ -338,4 +338,17 @@ TEST_F(TilemapStoriesTest, LookAsIfBuiltAnew)
 {
     TellStoriesOf(*this, {.count = 80, .length = 50});
 }
+
+TEST_F(TilemapStoriesTest, AnimationsShowWhatAnAtlasBrings)
+{
+    Begin();
+    Tilemap& map = *maps[0]->GetComponent<Tilemap>();
+    map.ClearAllTiles();
+    map.SetTileAsset({1, 1, 0}, tiles[2]);
+    map.SetAnimationFrame({1, 1, 0}, 1);
+    Look();
+    rock.BringAtlas(0);
+    EXPECT_EQ(FindDifference(), "");
+    End();
+}
 } // namespace

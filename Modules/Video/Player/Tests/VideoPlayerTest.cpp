@@ -541,6 +541,28 @@ TEST_F(VideoPlayerTest, PlayablesFollowTheirTime)
     EXPECT_EQ(log.GetText(), "");
 }
 
+TEST_F(VideoPlayerTest, RecordedPlayablesHaveEachPicture)
+{
+    PlayableGraph& graph = *PlayableGraph::Create().Get();
+    RenderTexture& target = MakeTarget(64, 48, kTexDim2D);
+    VideoClipPlayable& film = AddFilm(graph, target, MakeClip());
+    const auto expectPicture = [&]
+    {
+        PlayFrame();
+        graph.Evaluate(0, 0, 1.0 / kFrameRate);
+        ShowTexture(target);
+        EXPECT_EQ(ReadNumber(), GetDueFrame(film));
+    };
+    expectPicture();
+    for (const double time : {0.8, 0.16, 1.2})
+    {
+        film.SetTime(time);
+        for (int i = 0; i < 3; ++i)
+            expectPicture();
+    }
+    graph.Destroy();
+}
+
 TEST_F(VideoPlayerTest, PlayablesAreInStepInSlowMotion)
 {
     constexpr float kSpeed = 0.3F;

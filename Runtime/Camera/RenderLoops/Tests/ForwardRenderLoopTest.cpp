@@ -401,6 +401,7 @@ void main() { color = vec4(texelFetch(_CameraDepthNormalsTexture, ivec2(gl_FragC
     GameData::ShaderDescription lit = GameData::ReadShaderFile(TEST_SOURCE_FOLDER "/Samples/Shaders/Lit.shader");
     AddCube({0.2F, 0.2F, -1}, 0.5F, *Material::CreateMaterial(AddShader(lit), 0)); // in front
     std::erase_if(lit.passes, [](const GameData::ShaderPass& pass) { return pass.tags.at("LIGHTMODE") == "Deferred"; });
+    lit.tags["RENDERTYPE"] = "Cutout";
     AddCube({0.5F, 0, 0}, 0.8F, *Material::CreateMaterial(AddShader(lit), 0));
     AddCube({0, 0, 8}, 20, *Material::CreateMaterial(onlooker, 0));
     RenderFrame();

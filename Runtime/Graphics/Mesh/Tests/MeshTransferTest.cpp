@@ -321,7 +321,7 @@ TEST_F(MeshTransferTest, StreamsVerticesFromResourceFiles)
     missing.AwakeFromLoadThreaded();
     missing.AwakeFromLoad(kAwakeFromFile);
     EXPECT_EQ(draw(missing), std::vector<DrawRecorder::Draw>());
-    EXPECT_NE(log.TakeText().find("Failed loading async data for mesh\n"), std::string::npos);
+    EXPECT_NE(log.TakeText().find("Failed loading async data for mesh\n'Sail' lies in 'none'\n"), std::string::npos);
     stored["m_StreamData"]["size"] = bytes.size() - 1;
     ::Mesh& damaged = Read(stored);
     damaged.AwakeFromLoadThreaded();

@@ -5,7 +5,9 @@
 #include "Runtime/Camera/RenderNodes/SceneNode.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
+#include "Runtime/Lighting/Shadows/ShadowCascades.h"
 #include "Runtime/Modules/TerrainModuleInterface.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Shaders/Material.h"
@@ -185,6 +187,34 @@ TEST_F(ShadowsTest, MirrorsShowShadows)
         m_Camera.SetProjectionMatrix(m_Camera.CalculateObliqueMatrix({0.1F, 0.2F, -0.97F, -0.5F}));
         EXPECT_NEAR(SumLight(), light, light / 200) << projection;
         m_Camera.ResetWorldToCameraMatrix();
+        m_Camera.ResetProjectionMatrix();
+    }
+}
+
+/// Large screenshots and smooth edges are put together of such pictures.
+TEST_F(ShadowsTest, ShadowsStayWhenAPictureMovesByPartsOfAPixel)
+{
+    const auto fitCascade = [this]
+    {
+        SceneCullingParameters parameters;
+        m_Camera.CalculateCullingParameters(parameters);
+        ShadowCullData view;
+        SetupShadowCullData(m_Camera, parameters, true, 20, view);
+        ShadowSplit split;
+        ShadowProjection part;
+        FitCascade(view, Matrix4x4f::identity, MinMaxAABB(), CascadeLayout(view, 1, 256, 256), 0,
+                   {.isStable = true, .nearPlaneOffset = 0}, split, part);
+        return part.projection * part.view;
+    };
+    for (const bool isOrthographic : {false, true})
+    {
+        m_Camera.SetOrthographic(isOrthographic);
+        const Matrix4x4f still = fitCascade();
+        Matrix4x4f projection = m_Camera.GetProjectionMatrix();
+        projection.Get(0, isOrthographic ? 3 : 2) += 0.4F * 2 / 160;
+        projection.Get(1, isOrthographic ? 3 : 2) -= 0.4F * 2 / 120;
+        m_Camera.SetProjectionMatrix(projection);
+        EXPECT_TRUE(fitCascade() == still) << isOrthographic;
         m_Camera.ResetProjectionMatrix();
     }
 }

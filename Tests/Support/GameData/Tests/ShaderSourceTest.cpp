@@ -12,7 +12,7 @@ TEST(ShaderSource, MakesEveryVariantOfEveryPass)
 #pragma property _Glow texture:4 black
 #pragma state culling 0
 #pragma tag QUEUE Transparent
-#pragma alternative Weather STORM
+#pragma alternative Weather STORM zWrite 1
 uniform vec4 _Color;
 #pragma vertex
 V
@@ -47,5 +47,6 @@ F
     const SubShader& storm = shader.alternatives[0];
     EXPECT_EQ(storm.tags, (std::map<std::string, std::string>{{"QUEUE", "Transparent"}, {"Weather", "STORM"}}));
     ASSERT_EQ(storm.passes.size(), 2u);
+    EXPECT_EQ(storm.passes[0].state.at("zWrite").value, 1);
     EXPECT_NE(storm.passes[0].variants[3].code.find("#define STORM 1"), std::string::npos);
 }
