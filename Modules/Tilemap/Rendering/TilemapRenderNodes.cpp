@@ -222,15 +222,19 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     GfxDevice& device = *GetGfxDevice();
     const RenderNode& node = queue.GetNode(item.node);
     const auto& tilemap = *static_cast<const TilemapDraw*>(node.drawData);
+    SetMaskInteractionStencilState(device, tilemap.maskInteraction);
+    const ShaderPropertySheet* texture = nullptr;
     for (uint32_t i = 0; i < tilemap.count; ++i)
     {
         const Mesh& mesh = tilemap.meshes[i];
-        if (mesh.draw->secondaryTextures)
-            device.SetShaderPropertiesShared(*mesh.draw->secondaryTextures);
-        ApplyRenderNodeProperties(device, node, item.subMesh);
-        device.SetShaderPropertiesShared(*mesh.texture);
-        SetMaskInteractionStencilState(device, tilemap.maskInteraction);
-        SetNeutralSpriteProperties(device);
+        if (std::exchange(texture, mesh.texture) != mesh.texture) // most maps have one
+        {
+            if (mesh.draw->secondaryTextures)
+                device.SetShaderPropertiesShared(*mesh.draw->secondaryTextures);
+            ApplyRenderNodeProperties(device, node, item.subMesh);
+            device.SetShaderPropertiesShared(*mesh.texture);
+            SetNeutralSpriteProperties(device);
+        }
         DrawSprite(device, *mesh.draw, channels);
     }
 }
