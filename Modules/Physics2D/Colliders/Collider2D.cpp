@@ -345,7 +345,7 @@ void Collider2D::EndContacts(DestroyReason reason)
     if (reason == kDestroyForOtherBody)
         m_PhysicsScene->GetContacts().EndPairs(*this);
     else if (settings && settings->GetCallbacksOnDisable())
-        m_PhysicsScene->GetContacts().SendCallbacks(this);
+        m_PhysicsScene->GetContacts().SendCallbacks(*this);
     else
         m_PhysicsScene->GetContacts().RemovePairs(*this);
 }
