@@ -6,6 +6,7 @@ namespace QuarnEngine
 {
 
 struct RenderTexture;
+struct Texture;
 
 enum class CameraClearFlags : int32_t
 {
@@ -13,6 +14,23 @@ enum class CameraClearFlags : int32_t
     kSolidColor = 2,
     kDepth = 3,
     kNothing = 4,
+};
+
+enum class RenderingPath : int32_t
+{
+    kUsePlayerSettings = -1,
+    kVertexLit = 0,
+    kForward = 1,  ///< objects are drawn once more for each lamp that matters to them
+    kDeferred = 3, ///< lamps are drawn when all objects have been: for scenes with many
+};
+
+/// Bits: what a camera draws besides its picture, for image effects. Shaders find it as "_CameraDepthTexture" and so
+/// on.
+enum DepthTextureMode : int32_t
+{
+    kDepthTexture = 1,
+    kDepthNormalsTexture = 2,
+    kMotionVectorsTexture = 4,
 };
 
 /// A viewpoint from which the scenes are seen. Cameras draw one after the other, from the lowest depth on.
@@ -55,6 +73,13 @@ struct Camera : Behaviour
     int32_t GetCullingMask() { return CallEngine<"QuarnEngine.Camera::get_cullingMask", int32_t>(this); }
     void SetCullingMask(int32_t layers) { CallEngine<"QuarnEngine.Camera::set_cullingMask">(this, layers); }
 
+    // --- How it draws ---
+
+    void SetRenderingPath(RenderingPath path) { CallEngine<"QuarnEngine.Camera::set_renderingPath">(this, path); }
+    /// Whether colours may be brighter than white until image effects have seen them.
+    void SetAllowsHDR(bool allows) { CallEngine<"QuarnEngine.Camera::set_allowHDR">(this, allows); }
+    void SetDepthTextureMode(int32_t modes) { CallEngine<"QuarnEngine.Camera::set_depthTextureMode">(this, modes); }
+
     // --- Where it draws ---
 
     float GetDepth() { return CallEngine<"QuarnEngine.Camera::get_depth", float>(this); }
@@ -95,6 +120,12 @@ struct Camera : Behaviour
 
     /// Now, besides the frame's own rendering.
     void Render() { CallEngine<"QuarnEngine.Camera::Render">(this); }
+    /// All that is around it, now, into a cube texture. False when it can't be.
+    bool RenderToCubemap(Texture* cube)
+    {
+        constexpr int32_t kAllFaces = 63;
+        return CallEngine<"QuarnEngine.Camera::RenderToCubemapImpl", bool>(this, cube, kAllFaces);
+    }
     void CopyFrom(Camera* other) { CallEngine<"QuarnEngine.Camera::CopyFrom">(this, other); }
 
     // --- Matrices: they follow the transform and the settings until they are set ---

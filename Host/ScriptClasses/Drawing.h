@@ -77,6 +77,15 @@ struct Graphics
         return CallEngine<"QuarnEngine.Graphics::CopyTexture_Full", bool>(source, destination);
     }
 
+    /// A part of them, in pixels from the lower left corner.
+    static bool CopyTexture(Texture* source, const RectInt& part, Texture* destination, Vector2Int place)
+    {
+        constexpr int32_t kFirst = 0; // slice, and mip level
+        return CallEngine<"QuarnEngine.Graphics::CopyTexture_Region", bool>(source, kFirst, kFirst, part.x, part.y,
+                                                                            part.width, part.height, destination,
+                                                                            kFirst, kFirst, place.x, place.y);
+    }
+
     static void SetRenderTarget(const RenderBuffer& color, const RenderBuffer& depth)
     {
         constexpr int32_t kMipLevel = 0, kNoFace = -1, kSlice = 0;

@@ -316,11 +316,14 @@ struct Coroutine final : YieldInstruction
     void* record; // the player's
 };
 
-/// The parent of scripts on game objects. The player calls methods by their names: Awake, OnEnable, Start, Update,
-/// FixedUpdate, LateUpdate, OnDisable, OnDestroy and many more, as far as the class declares them.
+/// The parent of scripts on game objects. The player calls public methods by their names: Awake, OnEnable, Start,
+/// Update, FixedUpdate, LateUpdate, OnDisable, OnDestroy and many more. Messages.h has all, which need no declaration.
 struct MonoBehaviour : Behaviour
 {
     MonoBehaviour() {}
+
+    template <class T, class Parent>
+    static void DeclareMessages(Scripting::Class<T, Parent>& declaration);
 
     /// Runs up to the first `co_yield` at once.
     Coroutine* StartCoroutine(IEnumerator* routine);
@@ -334,10 +337,16 @@ struct MonoBehaviour : Behaviour
     bool IsInvoking(std::string_view method);
 };
 
-/// The parent of scripts that are assets of their own.
+/// The parent of scripts that are assets of their own. The player calls Awake, OnEnable, OnDisable and OnDestroy.
 struct ScriptableObject : Object
 {
     ScriptableObject() {}
+
+    template <class T, class Parent>
+    static void DeclareMessages(Scripting::Class<T, Parent>& declaration)
+    {
+        MonoBehaviour::DeclareMessages(declaration);
+    }
 
     template <class T>
     static T* CreateInstance()
@@ -738,3 +747,5 @@ struct ISerializationCallbackReceiver
 };
 
 } // namespace QuarnEngine
+
+#include "Host/ScriptClasses/Messages.h"

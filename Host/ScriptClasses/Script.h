@@ -34,9 +34,10 @@
 ///
 ///     static const auto s_Door = Class<Door, MonoBehaviour>("Game.Door")
 ///                                    .Field("hero", &Door::hero)
-///                                    .Field("openSeconds", &Door::openSeconds)
-///                                    .Method("Update", &Door::Update);
+///                                    .Field("openSeconds", &Door::openSeconds);
 ///
+/// - Public methods that the player calls by itself, as Update, need no declaration: Messages.h has them. Others do
+///   when Invoke or SendMessage calls them: `.Method("Knock", &Door::Knock)`.
 /// - Objects are held by plain pointers and never deleted. They are found in members, locals and static variables, but
 ///   not behind a std::vector, a std::function or any other memory of their own: take List and Array there. A struct of
 ///   the game's own in them needs a declaration, too: `Class<Part>("Game.Part")`.

@@ -2,6 +2,7 @@
 
 #include "Host/ScriptingRuntime/Object.h"
 
+#include <algorithm>
 #include <functional>
 #include <string>
 #include <tuple>
@@ -85,7 +86,7 @@ void InvokeFunction(const TrenoxMethod& method, void* receiver, void** arguments
 ///
 ///     static const auto s_Lamp = Class<Lamp, MonoBehaviour>("Game.Lamp")
 ///                                    .Field("interval", &Lamp::interval)
-///                                    .Method("Start", &Lamp::Start);
+///                                    .Method("Blink", &Lamp::Blink);
 ///
 /// T is an object type, a struct or an enumeration. With `void` the class has no C++ type: the runtime lays out its
 /// fields, and its methods are lambdas that take the receiver first:
@@ -138,6 +139,12 @@ public:
                 if constexpr (!std::is_trivially_destructible_v<T>)
                     m_Class.finalize = [](TrenoxObject* object) { static_cast<T*>(object)->~T(); };
                 m_Class.constructAtBirth = false;
+                if constexpr (requires(Class declaration) { Parent::DeclareMessages(declaration); })
+                    m_Class.declareMessages = [](TrenoxClass& declared)
+                    {
+                        Class declaration(declared);
+                        Parent::DeclareMessages(declaration);
+                    };
             }
         }
         AddClass(&m_Class, name, assembly);
@@ -194,6 +201,14 @@ public:
             }(static_cast<Arguments*>(nullptr));
         }
         return *this;
+    }
+
+    /// For parents whose DeclareMessages() knows what the player calls by itself.
+    template <class F>
+    void MethodUnlessDeclared(std::string_view name, F function)
+    {
+        if (std::ranges::none_of(m_Class.methods, [&](const TrenoxMethod* method) { return name == method->name; }))
+            Method(name.data(), function);
     }
 
     template <class F>
@@ -289,6 +304,8 @@ public:
     operator TrenoxClass*() const { return &m_Class; }
 
 private:
+    explicit Class(TrenoxClass& declared) : m_Class(declared), m_Attributes(&declared.attributes) {}
+
     void AddField(const char* name, TypeGetter type, size_t offset, uint32_t flags)
     {
         m_Class.fields.push_back(new TrenoxField{name, nullptr, &m_Class, offset, flags, type, {}});

@@ -174,7 +174,11 @@ void ResolveClasses()
         outer->second->nested.push_back(klass);
     }
     for (TrenoxClass* klass : declared)
+    {
+        if (klass->declareMessages)
+            klass->declareMessages(*klass);
         ResolveTypes(*klass);
+    }
     for (TrenoxClass* klass : declared)
         LayOut(*klass);
 }

@@ -114,6 +114,8 @@ void GpuProgramMetal::Load(const dynamic_array<uint8_t>& code, GpuProgramCreatio
     }
     m_EntryName = bytes.substr(m_Header.nameOffset, nameEnd - m_Header.nameOffset);
     m_Failed = !CreateFromSource(bytes.substr(m_Header.sourceOffset), record);
+    if (m_Failed)
+        PrintfConsole("Metal: Failed to create a program of shader '%s'\n", record.shaderName);
     if (HasFlag(kProgramFlagUsesSamplePosition) && !GetMetalCaps().supportsProgrammableSamplePositions)
         SubmitLogFormat(kWarning | kNoStackTrace, 0, __FILE__, __LINE__,
                         "%s '%s' uses GetSamplePosition, but GPU does not support programmable samples position.The "

@@ -101,6 +101,20 @@ void Transform::RemoveFromFathersList()
     ReportObjectChanged(m_Father);
 }
 
+/// A subtree's slots leave those of its father.
+static void TakeOut(TransformHierarchy& hierarchy, TransformRange subtree, uint32_t father)
+{
+    hierarchy.UnlinkRange(subtree);
+    hierarchy.AddToDeepChildCount(father, -int32_t(hierarchy.deepChildCount[subtree.first]));
+}
+
+static void PutIn(TransformHierarchy& hierarchy, TransformRange subtree, uint32_t father, uint32_t after)
+{
+    hierarchy.LinkRangeAfter(after, subtree);
+    hierarchy.AddToDeepChildCount(father, int32_t(hierarchy.deepChildCount[subtree.first]));
+    hierarchy.parentIndices[subtree.first] = father;
+}
+
 /// The object links first; then the slots follow, with all their values, and the change is marked. Returns what changed
 /// for the transforms in the subtree.
 uint32_t Transform::MoveTo(Transform* parent)
@@ -108,7 +122,7 @@ uint32_t Transform::MoveTo(Transform* parent)
     constexpr uint32_t kMovedToOtherStorage = kHierarchyChangeParent | kHierarchyChangeStorage;
 
     TransformHierarchy* from = GetTransformAccess().hierarchy;
-    const int32_t count = int32_t(from->deepChildCount[m_HierarchyIndex]);
+    const uint32_t count = from->deepChildCount[m_HierarchyIndex];
     RuntimeScene* scene = GetScene();
     Transform* oldFather = m_Father;
 
@@ -133,11 +147,8 @@ uint32_t Transform::MoveTo(Transform* parent)
     uint32_t change = kHierarchyChangeParent;
     if (parent && parent->m_Hierarchy == from)
     {
-        from->UnlinkRange(range);
-        from->AddToDeepChildCount(oldFather->m_HierarchyIndex, -count);
-        from->LinkRangeAfter(insertAfter, range);
-        from->AddToDeepChildCount(parent->m_HierarchyIndex, count);
-        from->parentIndices[range.first] = parent->m_HierarchyIndex;
+        TakeOut(*from, range, oldFather->m_HierarchyIndex);
+        PutIn(*from, range, parent->m_HierarchyIndex, insertAfter);
     }
     else
     {
@@ -145,19 +156,15 @@ uint32_t Transform::MoveTo(Transform* parent)
         const TransformRange copy = to->CopySubtree(*from, range.first);
         if (oldFather)
         {
-            from->UnlinkRange(range);
+            TakeOut(*from, range, oldFather->m_HierarchyIndex);
             from->FreeRange(range);
-            from->AddToDeepChildCount(oldFather->m_HierarchyIndex, -count);
         }
         else
         {
             TransformHierarchy::Destroy(from);
         }
         if (parent)
-        {
-            to->LinkRangeAfter(insertAfter, copy);
-            to->AddToDeepChildCount(parent->m_HierarchyIndex, count);
-        }
+            PutIn(*to, copy, parent->m_HierarchyIndex, insertAfter);
         AdoptSlots(*to, copy.first);
         change = kMovedToOtherStorage;
     }
@@ -364,9 +371,8 @@ void Transform::MoveAfterSibling(const Transform* sibling, bool notify)
 
 void Transform::AppendClonedChild(Transform& child)
 {
-    TransformHierarchy& hierarchy = *child.m_Hierarchy;
-    hierarchy.LinkRangeAfter(GetLastDescendantIndex(), {child.m_HierarchyIndex, child.GetLastDescendantIndex()});
-    hierarchy.AddToDeepChildCount(m_HierarchyIndex, int32_t(hierarchy.deepChildCount[child.m_HierarchyIndex]));
+    PutIn(*child.m_Hierarchy, {child.m_HierarchyIndex, child.GetLastDescendantIndex()}, m_HierarchyIndex,
+          GetLastDescendantIndex());
     m_Children.push_back(&child);
 }
 
@@ -408,7 +414,6 @@ void Transform::RemoveFromParentOnDestroy()
     const TransformAccess access = GetTransformAccess();
     TransformHierarchyChangeDispatch::Get().NotifySubtree(access, kHierarchyChangeDestroyed);
     const TransformRange range = {m_HierarchyIndex, GetLastDescendantIndex()};
-    const int32_t count = int32_t(access.hierarchy->deepChildCount[access.index]);
     access.hierarchy->ForEachInSubtree(access.index,
                                        [&](uint32_t slot)
                                        {
@@ -426,9 +431,8 @@ void Transform::RemoveFromParentOnDestroy()
     RemoveFromFathersList();
     m_Father = nullptr;
     ReportObjectChanged(this);
-    access.hierarchy->UnlinkRange(range);
+    TakeOut(*access.hierarchy, range, father->m_HierarchyIndex);
     access.hierarchy->FreeRange(range);
-    access.hierarchy->AddToDeepChildCount(father->m_HierarchyIndex, -count);
     NotifyChildrenChanged(father);
     SendChildrenChanged(father);
 }

@@ -80,14 +80,9 @@ private:
 
 // --- What the player may know ---
 
-static const auto s_Star = Class<Star, MonoBehaviour>("Star").Method("Update", &Star::Update);
+static const auto s_Star = Class<Star, MonoBehaviour>("Star");
 static const auto s_Marble = Class<Marble, MonoBehaviour>("Marble")
                                  .Field("star", &Marble::star)
                                  .Field("starPlaces", &Marble::starPlaces)
                                  .Field("sparks", &Marble::sparks)
-                                 .Field("bell", &Marble::bell)
-                                 .Method("Start", &Marble::Start)
-                                 .Method("FixedUpdate", &Marble::FixedUpdate)
-                                 .Method("LateUpdate", &Marble::LateUpdate)
-                                 .Method("OnTriggerEnter", &Marble::OnTriggerEnter)
-                                 .Method("OnGUI", &Marble::OnGUI);
+                                 .Field("bell", &Marble::bell);

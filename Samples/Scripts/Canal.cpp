@@ -193,11 +193,8 @@ IEnumerator* Canal::Flow()
     Time::SetTimeScale(1);
 }
 
-static const auto s_Flotsam = Class<Flotsam, MonoBehaviour>("Lanterns.Flotsam")
-                                  .Method("OnCollisionEnter2D", &Flotsam::OnCollisionEnter2D)
-                                  .Method("OnCollisionExit2D", &Flotsam::OnCollisionExit2D);
-static const auto s_Plank =
-    Class<Plank, MonoBehaviour>("Lanterns.Plank").Method("OnJointBreak2D", &Plank::OnJointBreak2D);
+static const auto s_Flotsam = Class<Flotsam, MonoBehaviour>("Lanterns.Flotsam");
+static const auto s_Plank = Class<Plank, MonoBehaviour>("Lanterns.Plank");
 static const auto s_Canal =
     Class<Canal, MonoBehaviour>("Lanterns.Canal").Field("block", &Canal::block).Field("disc", &Canal::disc);
 } // namespace Lanterns

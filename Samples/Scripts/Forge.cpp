@@ -25,6 +25,5 @@ IEnumerator* Forge::Work()
     Tell("One falls into the trough, and hisses.");
 }
 
-static const auto s_Forge =
-    Class<Forge, MonoBehaviour>("Lanterns.Forge").Method("OnParticleTrigger", &Forge::OnParticleTrigger);
+static const auto s_Forge = Class<Forge, MonoBehaviour>("Lanterns.Forge");
 } // namespace Lanterns

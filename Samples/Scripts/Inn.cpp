@@ -152,5 +152,5 @@ void Inn::OnGUI()
                "<size=300>VICTORY</size>");
 }
 
-static const auto s_Inn = Class<Inn, MonoBehaviour>("Lanterns.Inn").Method("OnGUI", &Inn::OnGUI);
+static const auto s_Inn = Class<Inn, MonoBehaviour>("Lanterns.Inn");
 } // namespace Lanterns

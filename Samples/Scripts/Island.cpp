@@ -210,6 +210,5 @@ static const auto s_Island = Class<Island, MonoBehaviour>("Lanterns.Island")
                                  .Field("fire", &Island::fire)
                                  .Field("goat", &Island::goat)
                                  .Field("sheep", &Island::sheep)
-                                 .Field("plank", &Island::plank)
-                                 .Method("OnGUI", &Island::OnGUI);
+                                 .Field("plank", &Island::plank);
 } // namespace Lanterns

@@ -401,15 +401,12 @@ static const auto s_Pole = Class<Pole, Tool>("Lanterns.Pole")
                                .Field("hook", &Pole::hook)
                                .With<SerializeReference>();
 static const auto s_Hook = Class<Hook, Tool>("Lanterns.Hook").Serializable();
-static const auto s_Almanac = Class<Almanac, ScriptableObject>("Lanterns.Almanac")
-                                  .Field("sunset", &Almanac::sunset)
-                                  .Method("OnEnable", &Almanac::OnEnable);
+static const auto s_Almanac = Class<Almanac, ScriptableObject>("Lanterns.Almanac").Field("sunset", &Almanac::sunset);
 static const auto s_PriceList = Class<PriceList, ScriptableObject>("Lanterns.PriceList")
                                     .Field("goods", &PriceList::goods)
                                     .Field("pennies", &PriceList::pennies);
-static const auto s_Coin = Class<Coin, MonoBehaviour>("Lanterns.Coin")
-                               .Method("OnCollisionEnter", &Coin::OnCollisionEnter)
-                               .Field("fallenOn", &Coin::fallenOn, kNotSerialized);
+static const auto s_Coin =
+    Class<Coin, MonoBehaviour>("Lanterns.Coin").Field("fallenOn", &Coin::fallenOn, kNotSerialized);
 static const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Lanterns.Lamplighter")
                                       .Field("called", &Lamplighter::called)
                                       .Field("route", &Lamplighter::route)
@@ -419,7 +416,5 @@ static const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Lanterns.La
                                       .Field("almanac", &Lamplighter::almanac)
                                       .Field("tool", &Lamplighter::tool)
                                       .With<SerializeReference>()
-                                      .Method("Start", &Lamplighter::Start)
-                                      .Method("OnBell", &Lamplighter::OnBell)
-                                      .Method("OnApplicationQuit", &Lamplighter::OnApplicationQuit);
+                                      .Method("OnBell", &Lamplighter::OnBell);
 } // namespace Lanterns

@@ -35,13 +35,5 @@ void Lantern::OnLit(std::string who)
 static const auto s_Lantern = Class<Lantern, MonoBehaviour>("Lanterns.Lantern")
                                   .Field("oil", &Lantern::oil)
                                   .Field("isOld", &Lantern::isOld)
-                                  .Method("Awake", &Lantern::Awake)
-                                  .Method("OnEnable", &Lantern::OnEnable)
-                                  .Method("Start", &Lantern::Start)
-                                  .Method("FixedUpdate", &Lantern::FixedUpdate)
-                                  .Method("Update", &Lantern::Update)
-                                  .Method("LateUpdate", &Lantern::LateUpdate)
-                                  .Method("OnDisable", &Lantern::OnDisable)
-                                  .Method("OnDestroy", &Lantern::OnDestroy)
                                   .Method("OnLit", &Lantern::OnLit);
 } // namespace Lanterns

@@ -190,8 +190,7 @@ static const auto s_Ascent = Class<Ascent, PlayableBehaviour>("Lanterns.Ascent")
                                  .Method("ProcessFrame", &Ascent::ProcessFrame);
 static const auto s_AscentAsset = Class<AscentAsset, PlayableAsset>("Lanterns.AscentAsset");
 static const auto s_Gate = Class<Gate, MonoBehaviour>("Lanterns.Gate").Method("OnCreak", &Gate::OnCreak);
-static const auto s_GateLamp =
-    Class<GateLamp, MonoBehaviour>("Lanterns.GateLamp").Method("OnEnable", &GateLamp::OnEnable);
+static const auto s_GateLamp = Class<GateLamp, MonoBehaviour>("Lanterns.GateLamp");
 static const auto s_Parade = Class<Parade, MonoBehaviour>("Lanterns.Parade")
                                  .Field("wood", &Parade::wood)
                                  .Field("walk", &Parade::walk)

@@ -91,8 +91,6 @@ IEnumerator* ParcelHall::Work(int32_t evening)
     co_yield AskHeadOffice("/letters", "levelDone " + std::to_string(evening));
 }
 
-static const auto s_ParcelHall = Class<ParcelHall, MonoBehaviour>("Lanterns.ParcelHall")
-                                     .Field("sample", &ParcelHall::sample)
-                                     .Method("Awake", &ParcelHall::Awake)
-                                     .Method("Start", &ParcelHall::Start);
+static const auto s_ParcelHall =
+    Class<ParcelHall, MonoBehaviour>("Lanterns.ParcelHall").Field("sample", &ParcelHall::sample);
 } // namespace Lanterns

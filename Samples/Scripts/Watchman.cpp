@@ -42,7 +42,6 @@ private:
     double m_LastTold = 0;
 };
 
-static const auto s_Watchman = Class<Watchman, MonoBehaviour>("Lanterns.Watchman")
-                                   .StaticMethod("Begin", &Watchman::Begin)
-                                   .Method("Update", &Watchman::Update);
+static const auto s_Watchman =
+    Class<Watchman, MonoBehaviour>("Lanterns.Watchman").StaticMethod("Begin", &Watchman::Begin);
 } // namespace Lanterns

@@ -77,6 +77,5 @@ static const auto s_Yard = Class<Yard, MonoBehaviour>("Lanterns.Yard")
                                .Field("wall", &Yard::wall)
                                .Field("ball", &Yard::ball)
                                .Field("cart", &Yard::cart)
-                               .Field("flag", &Yard::flag)
-                               .Method("OnTriggerEnter", &Yard::OnTriggerEnter);
+                               .Field("flag", &Yard::flag);
 } // namespace Lanterns

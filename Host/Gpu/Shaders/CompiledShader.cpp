@@ -107,7 +107,9 @@ Ref<Library> MakeLibrary(std::string_view source, std::optional<Error>& error)
 {
     if (const CompiledShader* shader = CompiledShader::Find(source))
         return new SoftwareLibrary(*shader);
-    error = Error{"The shader's text was not compiled with the player.", "This machine has no compiler for it."};
+    error =
+        Error{"The shader's text was not compiled with the player.",
+              "This machine has no compiler for it: give the file to engine_shaders() in the game's CMakeLists.txt."};
     return {};
 }
 } // namespace Host::Gpu

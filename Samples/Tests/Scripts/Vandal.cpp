@@ -129,21 +129,6 @@ void Vandal::Act(std::string_view when)
             deed.act(this);
 }
 
-const auto s_Vandal = Class<Vandal, MonoBehaviour>("Game.Vandal")
-                          .Method("Awake", &Vandal::Awake)
-                          .Method("OnEnable", &Vandal::OnEnable)
-                          .Method("Start", &Vandal::Start)
-                          .Method("FixedUpdate", &Vandal::FixedUpdate)
-                          .Method("Update", &Vandal::Update)
-                          .Method("LateUpdate", &Vandal::LateUpdate)
-                          .Method("OnBell", &Vandal::OnBell)
-                          .Method("OnTransformChildrenChanged", &Vandal::OnTransformChildrenChanged)
-                          .Method("OnApplicationFocus", &Vandal::OnApplicationFocus)
-                          .Method("OnApplicationPause", &Vandal::OnApplicationPause)
-                          .Method("OnApplicationQuit", &Vandal::OnApplicationQuit)
-                          .Method("OnDisable", &Vandal::OnDisable)
-                          .Method("OnDestroy", &Vandal::OnDestroy);
-const auto s_Constable = Class<Constable, MonoBehaviour>("Game.Constable")
-                             .StaticMethod("Begin", &Constable::Begin)
-                             .Method("Update", &Constable::Update);
+const auto s_Vandal = Class<Vandal, MonoBehaviour>("Game.Vandal").Method("OnBell", &Vandal::OnBell);
+const auto s_Constable = Class<Constable, MonoBehaviour>("Game.Constable").StaticMethod("Begin", &Constable::Begin);
 } // namespace

@@ -1,0 +1,84 @@
+#pragma once
+
+#include "Host/ScriptingRuntime/Class.h"
+
+#include <type_traits>
+
+namespace QuarnEngine
+{
+
+/// The public methods that the player calls by their names, as far as T has them and not only inherits them. A part of
+/// QuarnEngine.h.
+template <class T, class Parent>
+void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
+{
+#define MESSAGE(name)                                                                                                  \
+    if constexpr (requires { &T::name; })                                                                              \
+        if constexpr (!requires { requires std::is_same_v<decltype(&T::name), decltype(&Parent::name)>; })             \
+            declaration.MethodUnlessDeclared(#name, &T::name);
+
+    MESSAGE(Awake)
+    MESSAGE(OnEnable)
+    MESSAGE(Start)
+    MESSAGE(FixedUpdate)
+    MESSAGE(Update)
+    MESSAGE(LateUpdate)
+    MESSAGE(OnDisable)
+    MESSAGE(OnDestroy)
+
+    MESSAGE(OnApplicationFocus)
+    MESSAGE(OnApplicationPause)
+    MESSAGE(OnApplicationQuit)
+    MESSAGE(OnBeforeTransformParentChanged)
+    MESSAGE(OnTransformParentChanged)
+    MESSAGE(OnTransformChildrenChanged)
+    MESSAGE(OnRectTransformDimensionsChange)
+    MESSAGE(OnCanvasGroupChanged)
+    MESSAGE(OnCanvasHierarchyChanged)
+
+    MESSAGE(OnCollisionEnter)
+    MESSAGE(OnCollisionStay)
+    MESSAGE(OnCollisionExit)
+    MESSAGE(OnTriggerEnter)
+    MESSAGE(OnTriggerStay)
+    MESSAGE(OnTriggerExit)
+    MESSAGE(OnControllerColliderHit)
+    MESSAGE(OnJointBreak)
+    MESSAGE(OnCollisionEnter2D)
+    MESSAGE(OnCollisionStay2D)
+    MESSAGE(OnCollisionExit2D)
+    MESSAGE(OnTriggerEnter2D)
+    MESSAGE(OnTriggerStay2D)
+    MESSAGE(OnTriggerExit2D)
+    MESSAGE(OnJointBreak2D)
+
+    MESSAGE(OnGUI)
+    MESSAGE(OnBecameVisible)
+    MESSAGE(OnBecameInvisible)
+    MESSAGE(OnWillRenderObject)
+    MESSAGE(OnPreCull)
+    MESSAGE(OnPreRender)
+    MESSAGE(OnPostRender)
+    MESSAGE(OnRenderObject)
+    MESSAGE(OnRenderImage)
+
+    MESSAGE(OnAnimatorMove)
+    MESSAGE(OnAnimatorIK)
+    MESSAGE(OnDidApplyAnimationProperties)
+    MESSAGE(OnParticleCollision)
+    MESSAGE(OnParticleTrigger)
+    MESSAGE(OnParticleSystemStopped)
+    MESSAGE(OnAudioFilterRead)
+
+    // To scripts on states of animators
+    MESSAGE(OnStateMachineEnter)
+    MESSAGE(OnStateMachineExit)
+    MESSAGE(OnStateEnter)
+    MESSAGE(OnStateUpdate)
+    MESSAGE(OnStateExit)
+    MESSAGE(OnStateMove)
+    MESSAGE(OnStateIK)
+#undef MESSAGE
+}
+
+} // namespace QuarnEngine
