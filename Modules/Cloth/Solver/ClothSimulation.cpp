@@ -309,8 +309,9 @@ void ClothSimulation::MoveFreely()
     m_FrameTurn = turn;
 }
 
-/// Tethers only pull.
-void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers)
+/// Tethers only pull, and only back to so many times their length.
+void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers,
+                                 float stretch)
 {
     if (stiffness <= 0)
         return;
@@ -321,7 +322,7 @@ void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float s
         FourParticles second = Gather(m_Particles.data(), link.second);
         const FourParticles way = second - first;
         const Float4 square = Dot(way, way) + kSmallest;
-        Float4 excess = 1.0f - link.length * ReciprocalSquareRoot(square); // of the whole length
+        Float4 excess = 1.0f - link.length * stretch * ReciprocalSquareRoot(square); // of the whole length
         if (areTethers)
             excess = excess > 0.0f ? excess : Splat(0);
         const Float4 share = excess * strength / (first.w + second.w + kSmallest);
@@ -457,6 +458,11 @@ void ClothSimulation::Collide()
                     MarkTouching(particle);
                 }
         });
+
+    // Nothing stops an obstacle. Rather than go along with it, a taut cloth lets it through.
+    constexpr float kMostStretch = 1.25f;
+    if (m_Settings.useTethers)
+        SolveLinks(m_Fabric.tethers, 1, true, kMostStretch);
 }
 
 void ClothSimulation::GetCollidingParticles(dynamic_array<Float4>& particles) const

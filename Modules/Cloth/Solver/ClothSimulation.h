@@ -125,7 +125,7 @@ private:
 
     void Step();
     void MoveFreely();
-    void SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers);
+    void SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers, float stretch = 1);
     void KeepInside();
     void KeepOutside();
     void FindCapsules();
