@@ -97,14 +97,7 @@ void ClothSimulation::SetSpheres(std::span<const Float4> spheres, bool haveMoved
 {
     m_Spheres.assign(spheres.data(), spheres.data() + spheres.size());
     if (haveMoved)
-    {
-        // One that jumps takes no cloth along.
-        for (size_t i = 0; i < m_Spheres.size(); ++i)
-            if (const float diameter = 2 * m_Spheres[i][3];
-                SquareLength(m_Spheres[i] - m_PreviousSpheres[i]) > diameter * diameter)
-                m_PreviousSpheres[i] = m_Spheres[i];
         return;
-    }
     m_PreviousSpheres = m_Spheres;
     m_HasNewSettings = true;
 }
@@ -214,6 +207,7 @@ void ClothSimulation::Simulate(float time)
         m_RestTime = 0;
     if (m_RestTime >= kTimeToSleep)
         return;
+    ForgetJumps(time);
     const int count = int(std::min(std::max(1.0f, std::round(time * m_Settings.solverFrequency)), kMostSteps));
     m_Step = time / float(count);
     for (int i = 0; i < count; ++i)
@@ -225,6 +219,15 @@ void ClothSimulation::Simulate(float time)
     }
     Settle();
     m_RestTime = GetLongestWay() < m_Settings.sleepThreshold * m_Step ? m_RestTime + time : 0;
+}
+
+/// Obstacles that are put elsewhere take no cloth along. Nothing that is thrown or shot by hand gets that far.
+void ClothSimulation::ForgetJumps(float time)
+{
+    constexpr float kFastest = 100; // in metres a second
+    for (size_t i = 0; i < m_Spheres.size(); ++i)
+        if (SquareLength(m_Spheres[i] - m_PreviousSpheres[i]) > kFastest * kFastest * time * time)
+            m_PreviousSpheres[i] = m_Spheres[i];
 }
 
 bool ClothSimulation::IsDisturbed() const

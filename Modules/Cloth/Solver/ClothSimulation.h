@@ -118,6 +118,7 @@ private:
     };
 
     bool IsDisturbed() const;
+    void ForgetJumps(float time);
     void Settle();
     float GetLongestWay() const;
     /// Of a value from 0 to 1, how much takes effect in one step.

@@ -129,7 +129,7 @@ TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)
 TEST(ClothSolverTest, BallsThatFlyOnDontTakeNetsAlong)
 {
     const Sheet sheet(13, [](float, float z) { return z == -1; });
-    for (const float speed : {0.05f, 0.15f})
+    for (const float speed : {0.05f, 0.15f, 0.6f}) // the last one is a hard shot
     {
         ClothSimulation net(sheet.particles, sheet.triangles);
         float longest = 0;
