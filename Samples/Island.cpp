@@ -176,8 +176,6 @@ ObjectRef AddFire(Scenery& scenery, Scene& island, ObjectRef sparkShader)
 
 void AddIsland(DataFolder& data, ObjectRef litShader, ObjectRef sparkShader)
 {
-    for (const char* const module : {"QuarnEngine.TerrainModule.dll", "QuarnEngine.TerrainPhysicsModule.dll"})
-        data.assemblies.push_back({module, 2});
     const ObjectRef script = data.AddScript("Island", "Lanterns"), groundShader = AddTerrainShaders(data);
     Scene& island = data.AddScene("Assets/Island.quarn");
     Scenery scenery(island, litShader);

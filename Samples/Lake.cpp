@@ -14,7 +14,6 @@ static constexpr float kFarAway = 300; // the street is still there
 
 static void AddEffectManager(DataFolder& data)
 {
-    data.assemblies.push_back({"QuarnEngine.VFXModule.dll", 2});
     const EffectShaders shaders(EFFECT_SHADER_FOLDER);
     const std::pair<const char*, const StoredObject*> managerShaders[] = {{"m_IndirectShader", &shaders.indirect},
                                                                           {"m_CopyBufferShader", &shaders.copyBuffer},

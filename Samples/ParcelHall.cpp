@@ -21,8 +21,7 @@ static StoredObject MakeOnlineServices(const std::string& headOffice)
 DataFolder MakeParcelHall(const std::string& headOffice)
 {
     DataFolder data;
-    for (const char* const module : {"QuarnAnalytics", "QuarnWebRequest"})
-        data.assemblies.push_back({std::string("QuarnEngine.") + module + "Module.dll", 2});
+    data.assemblies.push_back({"QuarnEngine.QuarnAnalyticsModule.dll", 2});
     data.Manager("PlayerSettings")["cloudProjectId"] = "parcels";
     data.managers.push_back(MakeOnlineServices(headOffice));
 

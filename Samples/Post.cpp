@@ -9,7 +9,6 @@ static constexpr float kFarAway = 300; // the street is still there
 
 void AddPost(DataFolder& data, ObjectRef litShader)
 {
-    data.assemblies.push_back({"QuarnEngine.QuarnWebRequestModule.dll", 2});
     const ObjectRef script = data.AddScript("Post", "Lanterns");
     Scene& post = data.AddScene("Assets/Post.quarn");
     Scenery scenery(post, litShader);

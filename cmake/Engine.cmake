@@ -4,7 +4,7 @@
 #                                       a folder of engine sources
 #   engine_tests([FLOOR] [LIBRARIES lib...])
 #                                       a folder of tests: one executable, registered with CTest
-#   engine_shaders(text...)             shader texts that the GPU layer shall know, after one of the others
+#   engine_shaders(text...)             shader texts that the GPU layer shall know, of such a folder or of a game's
 #
 # Every engine source is compiled once and linked twice: into QuarnPlayer, which exports only its entry and the
 # allocation operators, and into QuarnPlayerVisible, which shows everything to the tests. Objects go into both
@@ -201,7 +201,15 @@ endfunction()
 # "Colored.shader" all Metal texts are known to the layer.
 function(engine_shaders)
   engine_name_of_folder(name)
+  if(NOT TARGET ${name})
+    add_library(${name} OBJECT)
+    set_property(GLOBAL APPEND PROPERTY ENGINE_FOLDERS ${name})
+  endif()
   file(GLOB included CONFIGURE_DEPENDS *.glsl ${CMAKE_SOURCE_DIR}/Resources/Shaders/*.glsl)
+  set(options -O2 -g1 -fsingle-precision-constant -Wno-unused-variable -Wno-unused-but-set-variable)
+  if(ENGINE_SANITIZER STREQUAL "address") # it would take minutes for each
+    list(APPEND options -fno-sanitize=address)
+  endif()
   foreach(text ${ARGN})
     set(twin ${CMAKE_CURRENT_BINARY_DIR}/${text})
     set(source ${CMAKE_CURRENT_SOURCE_DIR}/${text})
@@ -214,7 +222,7 @@ function(engine_shaders)
       DEPENDS WriteShaderTwin ${source} VERBATIM)
     target_sources(${name} PRIVATE ${twin}.cpp ${twin}.h)
     set_source_files_properties(${twin}.cpp PROPERTIES SKIP_PRECOMPILE_HEADERS ON
-      COMPILE_OPTIONS "-O2;-g1;-fsingle-precision-constant;-Wno-unused-variable;-Wno-unused-but-set-variable")
+      COMPILE_OPTIONS "${options}")
   endforeach()
   target_include_directories(${name} PRIVATE ${CMAKE_CURRENT_BINARY_DIR})
 endfunction()

@@ -4,7 +4,7 @@
 #
 # has a target "nameBundle", which puts "name.app" into the build folder. The sources of DATA are a program that writes
 # the game's data into the folder that it is given, with the help of Tests/Support/GameData and of the libraries, and knows
-# the name as GAME_NAME. It runs when it or a shader has changed.
+# the name as GAME_NAME. It runs in the game's own folder, when it or a shader has changed.
 #
 #   engine_scripts(name FOLDER folder [ASSEMBLY assembly] SOURCES source...)
 #
@@ -30,8 +30,8 @@ function(engine_scripts name)
     $<TARGET_OBJECTS:ScriptClasses>)
   target_compile_definitions(${name} PRIVATE SCRIPT_ASSEMBLY="${ARG_ASSEMBLY}")
   target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports
-    -Wl,-z,defs) # the player cannot say which function a library lacks
-  target_link_libraries(${name} PRIVATE ScriptOptions gc dl pthread)
+    -Wl,--wrap=dl_iterate_phdr -Wl,-z,defs) # the player cannot say which function a library lacks
+  target_link_libraries(${name} PRIVATE ScriptOptions backtrace gc dl pthread)
   set_target_properties(${name} PROPERTIES
     OUTPUT_NAME GameAssembly PREFIX "" SUFFIX ".dylib" LIBRARY_OUTPUT_DIRECTORY ${ARG_FOLDER}
     LINK_DEPENDS ${folder}/Library/GameAssembly.exports)
@@ -66,6 +66,6 @@ function(engine_game name)
     COMMAND ${CMAKE_COMMAND} -E create_symlink
       "../../../Resources/quarn default resources" "${contents}/Resources/quarn default resources"
     COMMAND ${CMAKE_COMMAND} -E copy $<TARGET_FILE:Launcher> ${executable}
-    DEPENDS ${name}Data Launcher ${shaders} VERBATIM)
+    DEPENDS ${name}Data Launcher ${shaders} WORKING_DIRECTORY ${CMAKE_CURRENT_SOURCE_DIR} VERBATIM)
   add_custom_target(${name}Bundle ALL DEPENDS ${executable} QuarnPlayer DefaultResources ${name}Scripts)
 endfunction()

@@ -149,6 +149,48 @@ bool GUI::Toggle(const Rect& position, bool isOn, std::string_view text)
     return isOn != isClicked;
 }
 
+float GUI::HorizontalSlider(const Rect& position, float value, float left, float right)
+{
+    constexpr float kThumb = 12, kTrack = 8;
+    static float s_Grip; // where the mouse holds the thumb
+    const int32_t id = GUIUtility::GetControlID('s', GUIUtility::kPassive, position);
+    const float way = std::max(position.width - kThumb, 1.0f), middle = position.y + position.height / 2;
+    const float part = left == right ? 0 : std::clamp((value - left) / (right - left), 0.0f, 1.0f);
+    const Rect thumb = {position.x + part * way, middle - kThumb / 2, kThumb, kThumb};
+    Event* event = Event::GetCurrent();
+    const Vector2 mouse = event->GetMousePosition();
+    switch (event->GetTypeForControl(id))
+    {
+    case EventType::MouseDown:
+        if (!Contains(position, mouse))
+            return value;
+        GUIUtility::SetHotControl(id);
+        s_Grip = Contains(thumb, mouse) ? mouse.x - thumb.x : kThumb / 2;
+        break;
+    case EventType::MouseDrag:
+        if (GUIUtility::GetHotControl() != id)
+            return value;
+        break;
+    case EventType::MouseUp:
+        if (GUIUtility::GetHotControl() == id)
+        {
+            GUIUtility::SetHotControl(0);
+            event->Use();
+        }
+        return value;
+    case EventType::Repaint:
+        GetSkin()->horizontalSlider->Draw({position.x, middle - kTrack / 2, position.width, kTrack},
+                                          GetTemporaryContent(""), id);
+        GetSkin()->horizontalSliderThumb->Draw(thumb, GetTemporaryContent(""), id);
+        return value;
+    default:
+        return value;
+    }
+    event->Use();
+    CallEngine<"QuarnEngine.GUI::set_changed">(true);
+    return left + (right - left) * std::clamp((mouse.x - s_Grip - position.x) / way, 0.0f, 1.0f);
+}
+
 // --- Windows ---
 
 struct WindowDelegate : System::Object

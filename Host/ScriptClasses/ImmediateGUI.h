@@ -209,6 +209,8 @@ struct GUI
     static void Box(const Rect& position, std::string_view text);
     static bool Button(const Rect& position, std::string_view text, std::string_view tooltip = "");
     static bool Toggle(const Rect& position, bool isOn, std::string_view text);
+    /// Returns the value that it shows now: `m_Volume = GUI::HorizontalSlider({20, 60, 120, 20}, m_Volume, 0, 1);`
+    static float HorizontalSlider(const Rect& position, float value, float left, float right);
     /// Returns where it is now.
     static Rect Window(int32_t id, const Rect& position, WindowFunction function, std::string_view title);
     static Rect ModalWindow(int32_t id, const Rect& position, WindowFunction function, std::string_view title);

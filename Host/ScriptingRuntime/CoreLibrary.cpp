@@ -93,6 +93,7 @@ struct Exceptions
         Add<NotSupportedException>("System.NotSupportedException");
         Add<NullReferenceException>("System.NullReferenceException");
         Add<IndexOutOfRangeException>("System.IndexOutOfRangeException");
+        Add<DivideByZeroException>("System.DivideByZeroException");
         Add<MissingMethodException>("System.MissingMethodException");
         Add<OutOfMemoryException>("System.OutOfMemoryException");
     }

@@ -1,6 +1,7 @@
 #include "Host/ScriptingRuntime/Exception.h"
 
 #include "Host/ScriptingRuntime/Collector.h"
+#include "Host/ScriptingRuntime/SourcePlace.h"
 #include "Host/ScriptingRuntime/Thread.h"
 
 #include <cxxabi.h>
@@ -40,12 +41,25 @@ System::Exception* Thrown::Get() const
     return static_cast<System::Exception*>(Collector::GetTarget(m_Handle));
 }
 
+/// The game's innermost call says where it has come to: "Game.Lamp:Start () (at Game/Lamp.cpp:12)".
+static std::string GetStackTraceWithPlace()
+{
+    std::string trace = GetStackTrace();
+    size_t call = 0;
+    while (trace.compare(call, 12, "QuarnEngine.") == 0)
+        call = trace.find('\n', call) + 1;
+    const std::string place = FindSourcePlace();
+    if (call < trace.size() && !place.empty())
+        trace.insert(trace.find('\n', call), " (at " + place + ")");
+    return trace;
+}
+
 void Throw(System::Exception* exception)
 {
     if (!exception)
         Throw<System::NullReferenceException>("The exception to throw is null.");
     if (!exception->stackTrace)
-        exception->stackTrace = System::String::New(GetStackTrace());
+        exception->stackTrace = System::String::New(GetStackTraceWithPlace());
     throw Thrown(exception);
 }
 
@@ -65,7 +79,9 @@ System::Exception* CurrentException()
     }
     catch (const std::exception& exception)
     {
-        return New<System::Exception>(exception.what());
+        auto* made = New<System::Exception>(exception.what());
+        made->stackTrace = System::String::New(GetStackTrace());
+        return made;
     }
     catch (abi::__forced_unwind&) // a cancelled thread must end
     {

@@ -24,6 +24,7 @@ struct InvalidOperationException : Exception { using Exception::Exception; };
 struct NotSupportedException : Exception { using Exception::Exception; };
 struct NullReferenceException : Exception { using Exception::Exception; };
 struct IndexOutOfRangeException : Exception { using Exception::Exception; };
+struct DivideByZeroException : Exception { using Exception::Exception; };
 struct MissingMethodException : Exception { using Exception::Exception; };
 struct OutOfMemoryException : Exception { using Exception::Exception; };
 // clang-format on

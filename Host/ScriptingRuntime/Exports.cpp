@@ -3,8 +3,8 @@
 #include "Host/ScriptingRuntime/Collector.h"
 #include "Host/ScriptingRuntime/Exception.h"
 #include "Host/ScriptingRuntime/ExternalCall.h"
+#include "Host/ScriptingRuntime/Faults.h"
 #include "Host/ScriptingRuntime/InternalCall.h"
-#include "Host/ScriptingRuntime/NullAccess.h"
 #include "Host/ScriptingRuntime/System.h"
 #include "Host/ScriptingRuntime/Thread.h"
 
@@ -82,7 +82,7 @@ int trenox_init(const char*)
     AttachMainThread();
     ResolveClasses();
     AddMissingClasses();
-    ThrowOnNullAccess();
+    ThrowOnFaults();
     return 1;
 }
 
@@ -594,10 +594,10 @@ TrenoxObject* trenox_value_box(TrenoxClass* klass, void* value)
 TrenoxObject* trenox_runtime_invoke(const TrenoxMethod* method, void* receiver, void** arguments,
                                     TrenoxObject** exception)
 {
+    CallFrame frame(method);
     return Catch(exception,
                  [=]() -> TrenoxObject*
                  {
-                     CallFrame frame(method);
                      if (!receiver && !method->IsStatic()) [[unlikely]]
                          Throw<System::NullReferenceException>("The method needs an object.");
                      const TrenoxClass* resultClass = method->result->klass;

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <cstdio>
 #include <cstdlib>
+#include <cxxabi.h>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -359,7 +360,9 @@ const char* KeepText(std::string_view text)
 
 void FailUndeclared(const char* typeName)
 {
-    fprintf(stderr, "Scripts use %s, but no Class<...> declares it.\n", typeName);
+    const char* const readable = abi::__cxa_demangle(typeName, nullptr, nullptr, nullptr);
+    const char* const name = readable ? readable : typeName;
+    fprintf(stderr, "Scripts use %s, but no Class<%s> declares it.\n", name, name);
     abort();
 }
 

@@ -9,10 +9,6 @@ namespace
 class ParticleSystemModuleInterface final : public ParticleSystemInterface
 {
     void PrepareRenderers() override { ParticleSystemManager::Get().SyncAll(); }
-    void SetRendersCubemap(bool rendersCubemap) override
-    {
-        ParticleSystemManager::Get().SetRendersCubemap(rendersCubemap);
-    }
 };
 
 void InitializeParticleSystemModule()

@@ -226,14 +226,12 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
     for (Collider2D* collider : GetAttachedColliders())
     {
         if (keepsColliders)
-        {
             collider->RecreateShapes(this);
-            m_PhysicsScene->GetContacts().SendCallbacks(collider); // while the body can hear that its contacts end
-            continue;
-        }
-        collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
-                                                               : Collider2D::kDestroyDeactivated);
+        else
+            collider->DestroyShapes(operation == kNormalDeactivate ? Collider2D::kDestroyDisabled
+                                                                   : Collider2D::kDestroyDeactivated);
     }
+    m_PhysicsScene->GetContacts().ForgetBody(*this);
     for (Joint2D* joint : GetJoints())
     {
         joint->DestroyJoint(operation != kNormalDeactivate);
@@ -241,7 +239,6 @@ void Rigidbody2D::Deactivate(DeactivateOperation operation)
         if (operation == kNormalDeactivate && connected == this)
             joint->WaitForConnectedBody();
     }
-    m_PhysicsScene->GetContacts().ForgetBody(*this);
     m_PhysicsScene->RemoveBody(*this);
     m_PhysicsScene->GetWorld()->DestroyBody(m_Body);
     m_Body = nullptr;

@@ -119,6 +119,7 @@ public:
     // --- Animations ---
 
     const TileAnimationData* FindAnimation(const int3_storage& cell) const { return m_AnimatedTiles.Find(cell); }
+    const CellMap<TileAnimationData>& GetAnimations() const { return m_AnimatedTiles; }
     void SetAnimationFlags(const int3_storage& cell, uint32_t flags);
     void SetAnimationFrame(const int3_storage& cell, int32_t frame);
     void SetAnimationTime(const int3_storage& cell, float time);

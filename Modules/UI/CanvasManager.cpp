@@ -44,18 +44,21 @@ void CanvasManager::AddCanvas(Canvas& canvas)
         return;
     Canvas** const next =
         std::find_if(m_Canvases.begin(), m_Canvases.end(),
-                     [&](const Canvas* other) { return other->GetSortingOrder() > canvas.GetSortingOrder(); });
+                     [order = canvas.GetSortingOrder()](const Canvas* other)
+                     { return other->GetSortingOrder() > order; });
     m_Canvases.insert(next, &canvas);
 }
 
 void CanvasManager::RemoveCanvas(Canvas& canvas)
 {
     m_Canvases.erase(std::remove(m_Canvases.begin(), m_Canvases.end(), &canvas), m_Canvases.end());
+    ++m_Removals;
 }
 
-uint32_t CanvasManager::GetCanvasIndex(const Canvas& canvas) const
+uint32_t CanvasManager::GetCanvasIndex(const Canvas& canvas)
 {
-    return uint32_t(std::find(m_Canvases.begin(), m_Canvases.end(), &canvas) - m_Canvases.begin());
+    const dynamic_array<Canvas*>& canvases = GetSortedCanvases();
+    return uint32_t(std::find(canvases.begin(), canvases.end(), &canvas) - canvases.begin());
 }
 
 /// Canvases whose place is the same are drawn in any order.
@@ -67,11 +70,13 @@ static std::tuple<Canvas::RenderMode, float, int32_t> GetPlace(const Canvas& can
             mode == Canvas::kScreenSpaceOverlay ? canvas.GetSortingOrder() : 0};
 }
 
-void CanvasManager::SortCanvases()
+const dynamic_array<Canvas*>& CanvasManager::GetSortedCanvases()
 {
-    std::sort(m_Canvases.begin(), m_Canvases.end(),
-              [](const Canvas* a, const Canvas* b)
-              { return std::pair(GetPlace(*a), a->GetInstanceID()) < std::pair(GetPlace(*b), b->GetInstanceID()); });
+    if (std::exchange(m_MustSort, false))
+        std::sort(m_Canvases.begin(), m_Canvases.end(),
+                  [](const Canvas* a, const Canvas* b)
+                  { return std::pair(GetPlace(*a), a->GetInstanceID()) < std::pair(GetPlace(*b), b->GetInstanceID()); });
+    return m_Canvases;
 }
 
 void CanvasManager::PutCanvasesInPlace()

@@ -21,15 +21,17 @@ public:
     void AddCanvas(Canvas& canvas);
     void RemoveCanvas(Canvas& canvas);
     /// How many there are, for one that isn't among them.
-    uint32_t GetCanvasIndex(const Canvas& canvas) const;
-    void SortCanvases();
+    uint32_t GetCanvasIndex(const Canvas& canvas);
+    /// Before anybody asks for them again: thousands of health bars may change their places in a row.
+    void SortCanvases() { m_MustSort = true; }
     /// Calls the function with each one that is still there: scripts may change the list meanwhile.
     template <class Function>
-    void ForEachCanvas(Function function) const
+    void ForEachCanvas(Function function)
     {
-        const dynamic_array<Canvas*> canvases(m_Canvases, kMemTempAlloc);
+        const dynamic_array<Canvas*> canvases(GetSortedCanvases(), kMemTempAlloc);
+        const uint32_t removals = m_Removals;
         for (Canvas* canvas : canvases)
-            if (Contains(canvas))
+            if (m_Removals == removals || Contains(canvas))
                 function(*canvas);
     }
 
@@ -58,6 +60,7 @@ private:
     static void JoinFrame();
     static void LeaveFrame();
     bool Contains(const Canvas* canvas) const;
+    const dynamic_array<Canvas*>& GetSortedCanvases();
     /// Render modes change without a word: the camera of a canvas may be gone. Others stay in the order that they have.
     void PutCanvasesInPlace();
     void EmitGeometry(bool isOnScreen, int32_t display);
@@ -65,8 +68,10 @@ private:
     void SetupOverlayRendering(GfxDevice& device, int32_t display);
     void WarnOverlayInVR(const Canvas& canvas);
 
-    dynamic_array<Canvas*> m_Canvases{kMemRenderer}; // in the order in which they are drawn
+    dynamic_array<Canvas*> m_Canvases{kMemRenderer}; // in the order in which they are drawn, unless m_MustSort
     Vector2f m_DisplaySizes[8] = {};                 // of textures that overlays were drawn into; 0: the display's
+    uint32_t m_Removals = 0;
+    bool m_MustSort = false;
     bool m_IsExternalCanvasEnabled = false;
     bool m_HasWarnedOfVR = false;
 };

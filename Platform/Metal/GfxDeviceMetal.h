@@ -98,6 +98,7 @@ public:
     void ClearSurfaceOnFirstUse(RenderSurfaceMetal& surface);
     /// Null unless several threads draw the open pass.
     virtual Gpu::ParallelRenderCommandEncoder* GetParallelRenderCommandEncoder() { return nullptr; }
+    bool HasOpenPass() { return m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder(); }
     virtual void CommitCommandBuffer(Gpu::Ref<Gpu::CommandBuffer> commands, MetalWait wait) {}
     /// Where the device was told to commit early.
     void RequestCommandBufferCommit();

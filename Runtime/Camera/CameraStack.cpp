@@ -9,12 +9,20 @@
 #include "Runtime/Player/Settings/QualitySettings.h"
 
 #include <algorithm>
+#include <cmath>
 
 bool CameraTargetBuffers::IsSameTarget(const CameraTargetBuffers& other) const
 {
     return targetDisplay == other.targetDisplay && isStereo == other.isStereo && viewport == other.viewport &&
            targetTexture == other.targetTexture && depthSurface == other.depthSurface &&
            std::equal(std::begin(colorSurfaces), std::end(colorSurfaces), other.colorSurfaces);
+}
+
+bool CameraTargetBuffers::IsWholeTarget() const
+{
+    constexpr float kTolerance = 0.000001F;
+    return std::abs(viewport.x) <= kTolerance && std::abs(viewport.y) <= kTolerance &&
+           std::abs(viewport.width - 1) <= kTolerance && std::abs(viewport.height - 1) <= kTolerance;
 }
 
 void CameraStack::AddCamera(Camera& camera)

@@ -13,19 +13,8 @@
 #include "Runtime/Screens/ScreenManager.h"
 
 #include <algorithm>
-#include <cmath>
 
-namespace
-{
 constexpr uint32_t kOneEye = 1; // as a texture's use for displays
-
-bool IsWholeTarget(const Rectf& viewport)
-{
-    constexpr float kTolerance = 0.000001F;
-    return std::abs(viewport.x) <= kTolerance && std::abs(viewport.y) <= kTolerance &&
-           std::abs(viewport.width - 1) <= kTolerance && std::abs(viewport.height - 1) <= kTolerance;
-}
-} // namespace
 
 void CameraStackState::Init(const CameraStack& stack, bool isFirst)
 {
@@ -90,7 +79,10 @@ CameraStackTargetMode CameraStackState::ComputeTargetMode() const
     {
         const bool fitsColors = !hdr || texture->IsDepthOnly() || IsIEEE754Format(texture->GetColorFormat());
         const bool fitsSamples = !deferred || texture->GetDescriptor().antiAliasing < 2;
-        return !usesCommandBufferEffects && fitsColors && fitsSamples ? kTargetExplicit : kTargetIntermediate;
+        // G-buffers are as large as the camera's image, and effects work on all that there is.
+        const bool fitsPlace = (!deferred && !forceIntermediate) || targetBuffers.IsWholeTarget();
+        return !usesCommandBufferEffects && fitsColors && fitsSamples && fitsPlace ? kTargetExplicit
+                                                                                   : kTargetIntermediate;
     }
     if (!deferred && targetBuffers.nonBackBufferSurfaceCount > 0)
         return kTargetExplicit;
@@ -104,9 +96,9 @@ CameraStackTargetMode CameraStackState::ComputeTargetMode() const
 
 CameraStackTargetMode CameraStackState::ComputeStereoTargetMode() const
 {
-    const bool isDirect = IsWholeTarget(targetBuffers.viewport) && stereoView.eyeTextures[0] && !forceIntermediate &&
-                          !hdr && !deferred && !(msaa && hasCommandBufferThatReadsTarget) &&
-                          stereoView.textureScale.x >= 1 && isFirstOrStandalone;
+    const bool isDirect = targetBuffers.IsWholeTarget() && stereoView.eyeTextures[0] && !forceIntermediate && !hdr &&
+                          !deferred && !(msaa && hasCommandBufferThatReadsTarget) && stereoView.textureScale.x >= 1 &&
+                          isFirstOrStandalone;
     if (!isDirect)
         return kTargetStereoIntermediate;
     const int32_t dimension = stereoView.textureDimension;

@@ -39,8 +39,8 @@ Rectf SetupDisplayPixelViewport(GfxDevice& device, int32_t display);
 using ScreenParts = Rectf[2];
 constexpr ScreenParts kWholeScreen = {{0, 0, 1, 1}, {0, 0, 1, 1}};
 
-/// Covers a part of the target, which goes from (0, 0) to (1, 1). Where both eyes are drawn at once, that is so for each
-/// of them. Shaders get the way from the camera to each corner as its normal. `channels` are what the pass reads.
+/// Covers a part of the target, which goes from (0, 0) to (1, 1). Where both eyes are drawn at once, that is so for
+/// each of them. Shaders get the way from the camera to each corner as its normal. `channels` are what the pass reads.
 void DrawScreenQuad(GfxDevice& device, Camera& camera, const ScreenParts& parts, uint32_t channels);
 
 // --- Rectangles of whole pixels ---

@@ -10,15 +10,7 @@
 
 uint32_t MonoBehaviour::GetImplementedMessageMask()
 {
-    if (!m_Host.HasInstance())
-        return 0;
-    uint32_t mask = 0;
-    const MessageHandler& handler = GetMessageHandler();
-    for (int32_t message = 0; message < handler.GetImplementedMaskMessageCount(); ++message)
-        if (handler.GetMessageByID(message).HasOption(kMessageToScripts) &&
-            m_Host.GetMethod(kScriptMessageCount + message))
-            mask |= 1u << (message % 32);
-    return mask;
+    return m_Host.HasInstance() ? m_Host.GetCache()->implementedMessages : 0;
 }
 
 bool MonoBehaviour::CanHandleMessage(Object* receiver, int32_t messageID, MessageArgument&)

@@ -229,7 +229,8 @@ void FindMethods(MonoScriptCache& cache, const Object* context)
     ProfilerMarker::AutoSample sample(s_Marker);
 
     const MethodsByName methods(cache.scriptClass);
-    const dynamic_array<MessageIdentifier*>& engineMessages = GetMessageHandler().GetMessages();
+    const MessageHandler& handler = GetMessageHandler();
+    const dynamic_array<MessageIdentifier*>& engineMessages = handler.GetMessages();
     cache.methods.resize(kScriptMessageCount + engineMessages.size());
     for (uint32_t i = 0; i < kScriptMessageCount; ++i)
         if (s_Messages[i].name)
@@ -238,6 +239,9 @@ void FindMethods(MonoScriptCache& cache, const Object* context)
         if (engineMessages[i]->HasOption(kMessageToScripts))
             cache.methods[kScriptMessageCount + i] = CheckEngineMessage(
                 *engineMessages[i], methods.Find(engineMessages[i]->GetName()), cache.scriptClass, context);
+    for (int32_t i = 0; i < handler.GetImplementedMaskMessageCount(); ++i)
+        if (cache.methods[kScriptMessageCount + i])
+            cache.implementedMessages |= 1U << (i % 32);
 }
 } // namespace
 

@@ -65,6 +65,7 @@ struct MonoScriptCache
 
     ScriptingClassPtr scriptClass = nullptr;   // null for a missing script
     dynamic_array<ScriptingMethodPtr> methods; // by message; empty for classes without instances
+    uint32_t implementedMessages = 0;          // as Component::GetImplementedMessageMask tells them
     ScriptClassKind kind = kScriptClassNotInitialized;
     std::atomic<int32_t> executionOrder = 0; // a script that is loaded later may bring another
     bool isStateMachineBehaviour = false;    // animators drive it. The animation module sets both.

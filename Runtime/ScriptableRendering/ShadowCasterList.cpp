@@ -23,6 +23,11 @@
 static ProfilerMarker s_Draw("Shadows.Draw", kProfilerRender);
 static ProfilerMarker s_DrawBatches("Shadows.DrawSRPBatcher", kProfilerRender);
 
+static const SharedLightData& GetLight(const ShadowDrawingSettings& settings)
+{
+    return *settings.cullResults->GetCullResults().activeLights.lights[settings.lightIndex].lightData;
+}
+
 SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingSettings& settings)
 {
     if (!settings.cullResults)
@@ -46,7 +51,7 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
         return {};
     }
     const CullResults& cull = settings.cullResults->GetCullResults();
-    InvokeShadowCasterCallbacks(light->casterLists, *cull.shadowCullData, cull.shadowCullData->cameraToWorld);
+    InvokeShadowCasterCallbacks(light->casterLists, *cull.shadowCullData, GetLight(settings));
 
     auto list = Adopt(NewWithLabel<ShadowCasterList>(kMemTempJobAlloc, settings));
     JobBatchDispatcher dispatcher;
@@ -61,11 +66,6 @@ SharedObjectRef<ShadowCasterList> ShadowCasterList::Prepare(const ShadowDrawingS
     ScheduleJob(
         list->m_Prepared, [](void* self) { static_cast<ShadowCasterList*>(self)->CollectPasses(); }, list.Get());
     return list;
-}
-
-static const SharedLightData& GetLight(const ShadowDrawingSettings& settings)
-{
-    return *settings.cullResults->GetCullResults().activeLights.lights[settings.lightIndex].lightData;
 }
 
 ShadowCasterList::ShadowCasterList(const ShadowDrawingSettings& settings)

@@ -69,6 +69,7 @@ int main(int, char** arguments)
 {
     DataFolder data;
     data.productName = GAME_NAME; // under which the player keeps its scores
+    data.hasFieldNames = true;    // while its scripts still change
     const StandardShaders shaders(data);
     Scene& track = data.AddScene("Assets/Track.quarn");
     SerializedFile& objects = track.objects;

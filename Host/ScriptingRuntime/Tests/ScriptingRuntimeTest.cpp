@@ -298,16 +298,17 @@ TEST(ScriptingRuntime, ThrowsThroughThePlayersFrames)
     EXPECT_EQ(u"caught Value cannot be null.\nParameter name: target", callPlayer("argument", nullptr));
     TrenoxObject* exception = nullptr;
     EXPECT_EQ(u"null", callPlayer("engine", &exception));
-    EXPECT_EQ(u"QuarnException: gone\nGame.Counter:CallPlayer (System.String)\n", library.Describe(exception));
+    EXPECT_EQ(0u,
+              library.Describe(exception).find(u"QuarnException: gone\nGame.Counter:CallPlayer (System.String) (at "));
     EXPECT_EQ(3, s_CleanedFrames);
 
     library.Invoke(library.FindGameClass("Counter"), counter, "FailPlainly", nullptr, &exception);
-    EXPECT_EQ(u"Exception: plain\n", library.Describe(exception));
+    EXPECT_EQ(u"Exception: plain\nGame.Counter:FailPlainly ()\n", library.Describe(exception));
     library.Invoke(library.FindGameClass("Counter"), nullptr, "Fail", nullptr, &exception);
     EXPECT_EQ(0u, library.Describe(exception).find(u"NullReferenceException: "));
 }
 
-TEST(ScriptingRuntime, ThrowsWhereScriptsFollowNull)
+TEST(ScriptingRuntime, ThrowsWhereScriptsFollowNullOrDivideByIt)
 {
     const ScriptLibrary& library = ScriptLibrary::Get();
     const auto follow = [&]
@@ -319,9 +320,13 @@ TEST(ScriptingRuntime, ThrowsWhereScriptsFollowNull)
         TrenoxObject* exception = nullptr;
         void* arguments[] = {nullptr};
         library.Invoke(library.FindGameClass("Counter"), nullptr, "CountOf", arguments, &exception);
-        EXPECT_EQ(u"NullReferenceException: Object reference not set to an instance of an object\n"
-                  u"Game.Counter:CountOf (Game.Counter)\n",
-                  library.Describe(exception));
+        EXPECT_EQ(0u, library.Describe(exception).find(
+                          u"NullReferenceException: Object reference not set to an instance of an object\n"
+                          u"Game.Counter:CountOf (Game.Counter) (at Host/ScriptingRuntime/Tests/Scripts/Counter.cpp:"));
+        int32_t zero = 0;
+        arguments[0] = &zero;
+        library.Invoke(library.FindGameClass("Counter"), counter, "Share", arguments, &exception);
+        EXPECT_EQ(0u, library.Describe(exception).find(u"DivideByZeroException: "));
         library.trenox_thread_detach(thread);
     };
     std::vector<std::thread> threads;
@@ -354,7 +359,7 @@ TEST(ScriptingRuntime, StepsThroughCoroutines)
     EXPECT_FALSE(MoveNext(library, enumerator, &exception));
     const std::u16string description = library.Describe(exception);
     EXPECT_EQ(0u, description.find(u"InvalidOperationException: on purpose\n"));
-    EXPECT_NE(std::u16string::npos, description.find(u".Counter:Steps ()\n")) << "the coroutine's name is missing";
+    EXPECT_NE(std::u16string::npos, description.find(u".Counter:Steps () (at ")) << "the coroutine's name is missing";
     EXPECT_EQ(guards, CallCounter(library, "CountGuards"));
     EXPECT_FALSE(MoveNext(library, enumerator));
 

@@ -75,7 +75,7 @@ void CrowdManager::Purge()
     m_ActiveObstacles.clear();
     m_PathRequests.clear();
     m_OccupiedOffMeshLinks.clear();
-    m_FirstFreeAgent = m_FirstFreeObstacle = 0;
+    m_AgentCount = m_FirstFreeAgent = m_FirstFreeObstacle = 0;
     m_ProximityGrid.reset();
 }
 
@@ -89,11 +89,16 @@ bool CrowdManager::GrowAgents(int32_t capacity)
     m_AgentFilters.resize(capacity);
     m_ActiveAgents.reserve(capacity);
     m_PathRequests.reserve(capacity);
-    for (int32_t i = old; i < capacity; ++i)
-        m_Agents[i].m_NextFree = i + 1;
-    m_FirstFreeAgent = old;
+    ChainFreeAgents(old);
     m_ProximityGrid = std::make_unique<ProximityGrid>(m_Agents.size() + m_Obstacles.size());
     return true;
+}
+
+void CrowdManager::ChainFreeAgents(int32_t first)
+{
+    for (int32_t i = first; i < int32_t(m_Agents.size()); ++i)
+        m_Agents[i].m_NextFree = i + 1;
+    m_FirstFreeAgent = first;
 }
 
 bool CrowdManager::GrowObstacles(int32_t capacity)
@@ -171,6 +176,7 @@ CrowdHandle CrowdManager::AddAgent(const Vector3f& position, uint32_t areaMask, 
     const int32_t index = m_FirstFreeAgent;
     CrowdAgent& agent = m_Agents[index];
     m_FirstFreeAgent = agent.m_NextFree;
+    ++m_AgentCount;
     const uint32_t salt = agent.m_Salt;
     agent = CrowdAgent();
     agent.m_Salt = salt;
@@ -195,6 +201,8 @@ void CrowdManager::RemoveAgent(CrowdHandle handle)
     agent->m_Salt = GetNextSalt(agent->m_Salt);
     agent->m_NextFree = m_FirstFreeAgent;
     m_FirstFreeAgent = GetIndex(*agent);
+    if (--m_AgentCount == 0)
+        ChainFreeAgents(0); // agents take turns in the order of their slots: those of a replay have the same
 }
 
 void CrowdManager::UpdateAgentParameters(CrowdHandle handle, const CrowdAgentParams& params)

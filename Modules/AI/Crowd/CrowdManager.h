@@ -264,6 +264,8 @@ private:
     const NavMesh* GetNavMesh() const { return m_NavMeshQuery.GetNavMesh(); }
 
     bool GrowAgents(int32_t capacity);
+    /// From this slot on, all are free.
+    void ChainFreeAgents(int32_t first);
     bool GrowObstacles(int32_t capacity);
     void SetObstacleShape(CrowdHandle handle, CrowdObstacleShape shape, const Vector3f& size, const Vector3f& xAxis,
                           const Vector3f& yAxis, const Vector3f& zAxis);
@@ -283,7 +285,8 @@ private:
     void MoveOverOffMeshLinks(float deltaTime);
 
     NavMeshQuery m_WorkerQueries[kMaxBatches]; // one for each batch of agents
-    int32_t m_FirstFreeAgent = 0;              // the capacity: none
+    int32_t m_AgentCount = 0;
+    int32_t m_FirstFreeAgent = 0; // the capacity: none
     int32_t m_FirstFreeObstacle = 0;
     QueryFilter m_DefaultFilter;
     dynamic_array<CrowdAgent> m_Agents{kMemAI};

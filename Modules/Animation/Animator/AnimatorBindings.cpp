@@ -282,13 +282,16 @@ private:
             xform x;
             if (GetPresent(transforms[i].path, x))
             {
+                const Float4& present = transforms[i].attribute == kTransformPosition ? x.t
+                                        : transforms[i].attribute == kTransformScale  ? x.s
+                                                                                      : x.q;
+                // What had moved it until now may leave it elsewhere.
                 const Float4* known = last.FindDefault(m_Transforms.Find(transforms[i].path), transforms[i].attribute);
-                const Float4 unanimated = known                                           ? *known
-                                          : transforms[i].attribute == kTransformPosition ? x.t
-                                          : transforms[i].attribute == kTransformScale    ? x.s
-                                                                                          : x.q;
+                const Float4& unanimated = known ? *known : present;
+                const auto isAt = [&](const Float4& place, uint32_t j)
+                { return std::fabs(place[j] - values[j]) <= 1e-5F; };
                 for (uint32_t j = 0; j < size; ++j)
-                    if (!(std::fabs(unanimated[j] - values[j]) <= 1e-5F))
+                    if (!isAt(unanimated, j) || !isAt(present, j))
                         count = i + 1;
             }
             values += size;

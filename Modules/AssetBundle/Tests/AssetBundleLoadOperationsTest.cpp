@@ -349,7 +349,7 @@ TEST_F(AssetBundleLoadOperationsTest, DownloadsAreKept)
         EXPECT_TRUE(operation->FinishReceiving());
     };
     const auto getMemory = [] { return GetMemoryManager().GetAllocator(kMemFile).GetAllocatedMemorySize(); };
-    const uint64_t memoryBefore = getMemory();
+    [[maybe_unused]] const uint64_t memoryBefore = getMemory();
     auto* first = start();
     EXPECT_FALSE(first->OpenFromCache());
     download(first);

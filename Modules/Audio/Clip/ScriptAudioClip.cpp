@@ -12,7 +12,6 @@
 #include "Runtime/Mono/ScriptingWrappers.h"
 
 #include <algorithm>
-#include <cstring>
 
 LegacyClipData& AudioClip::EnsureLegacyRecord()
 {
@@ -113,7 +112,8 @@ static ScriptingObjectPtr GetClipOfSound(const SoundKit::Sound& sound)
     return instance ? instance->GetOwnersScriptObject() : nullptr;
 }
 
-/// Long reads are served in pieces: the script sees arrays of exactly the length that it has to fill.
+/// Long reads are served in pieces: the script sees arrays of exactly the length that it has to fill. What it doesn't
+/// fill is silent.
 SoundKit::Result AudioClip::ScriptPCMReadCallback(SoundKit::Sound& sound, void* data, uint32_t size)
 {
     const ScopedThreadAttach attach;
@@ -127,13 +127,15 @@ SoundKit::Result AudioClip::ScriptPCMReadCallback(SoundKit::Sound& sound, void* 
     {
         const size_t count = std::min(left, ScriptSampleBuffers::kPCMCapacity);
         const ScriptingArrayPtr array = buffers.PreparePCMArray(count);
+        auto* const filled = GetScriptingArrayElements<float>(array);
+        std::fill_n(filled, count, 0.0F); // it still has what another clip was made of
         ScriptingInvocation invocation(clip,
                                        GetAudioModuleScriptingClasses().AudioClip_InvokePCMReaderCallback_Internal);
         invocation.AddArray(array);
         ScriptingExceptionPtr exception = nullptr;
         invocation.Invoke(&exception);
         if (!exception)
-            std::memcpy(samples, GetScriptingArrayElements<float>(array), count * sizeof(float));
+            std::copy_n(filled, count, samples);
         samples += count;
         left -= count;
     }

@@ -41,6 +41,19 @@ TEST_F(GUITest, ControlsAreSeenAndClicked)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(GUITest, SlidersFollowTheMouse)
+{
+    RunScript("Game.GUITests", "ShowLoudness");
+    Send(InputEvent::kMouseDown, {70, 18}); // takes the thumb, 4 beside its middle
+    Send(InputEvent::kMouseDrag, {90, 60});
+    Send(InputEvent::kMouseDrag, {300, 0});
+    Send(InputEvent::kMouseUp, {300, 0});
+    Send(InputEvent::kMouseMove, {60, 20});
+    EXPECT_EQ(log.TakeText(), "7\n10\n");
+    Click({36, 20}); // beside the thumb
+    EXPECT_EQ(log.TakeText(), "2\n");
+}
+
 TEST_F(GUITest, WindowsAreModalAsLongAsScriptsSaySo)
 {
     GUIState& state = GetGUIState();

@@ -22,6 +22,8 @@ ParticleView::ParticleView(const CullingViewInfo& view)
 
 float ParticleView::GetRoll() const
 {
+    if (isShadowPass)
+        return 0;
     const Vector3f forward = fromView.GetAxis(2);
     const Vector3f upright = NormalizeSafe(Vector3f::kYAxis - forward * forward.y);
     if (upright == Vector3f::kZero)

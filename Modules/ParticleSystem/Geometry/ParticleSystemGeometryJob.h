@@ -11,7 +11,7 @@ struct ParticleView
 {
     explicit ParticleView(const CullingViewInfo& view);
 
-    /// How far the camera leans to a side.
+    /// How far the camera leans to a side. Lights never do.
     float GetRoll() const;
 
     // Of the pass: for shadows that is the light. Without scale; the third axis leads towards the viewer.

@@ -379,7 +379,7 @@ QuadWriter::QuadWriter(const ParticleSystemGeometryJob& geometry, ParticlePrepas
             m_LimitOffsets.y = -1; // none
 
     if (geometry.view.isShadowPass)
-        m_ShadowOffset = geometry.view.fromView.GetAxis(2) * m_Look.shadowBias;
+        m_ShadowOffset = geometry.view.fromView.GetAxis(2) * -m_Look.shadowBias; // away from the light
     m_NormalBend = std::cos(m_Look.normalDirection * kPi / 2) *
                    (m_Look.renderMode == ParticleRenderMode::kBillboard ? std::numbers::sqrt2_v<float> / 2 : 1);
 }

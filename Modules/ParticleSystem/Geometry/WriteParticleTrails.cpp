@@ -107,7 +107,7 @@ TrailWriter::TrailWriter(const ParticleSystemGeometryJob& geometry, const Partic
     m_Strip.parameters = &m_Look;
     m_Strip.fromRibbon = geometry.view.fromView;
     m_Strip.convertsToLinear = geometry.convertsColors;
-    m_Strip.shadowBias = geometry.view.isShadowPass ? m_Trail.shadowBias : 0;
+    m_Strip.shadowBias = geometry.view.isShadowPass ? -m_Trail.shadowBias : 0;
     if (m_Trail.inheritParticleColor)
     {
         m_ParticleColors.resize_uninitialized((m_Particles.GetCount() + 3) & ~size_t(3));

@@ -124,9 +124,6 @@ void DrawBatch(const RenderNodeQueue& queue, std::span<const RenderItem> items, 
     if (first.maskInteraction != kSpriteIgnoresMasks)
         SetMaskInteractionStencilState(device, first.maskInteraction);
     ApplyRenderNodeProperties(device, queue.GetNode(items[0].node), items[0].subMesh);
-    const bool hadBackfaceMode = device.GetUserBackfaceMode();
-    if (first.rendersCubemap)
-        device.SetUserBackfaceMode(false); // they face the camera anyhow
     // Each system has its own place in the order, unless its particles alone have a texture.
     ParticleDraws draws(device, channels);
     while (!items.empty())
@@ -139,8 +136,6 @@ void DrawBatch(const RenderNodeQueue& queue, std::span<const RenderItem> items, 
         items = items.subspan(count);
     }
     draws.Flush();
-    if (first.rendersCubemap)
-        device.SetUserBackfaceMode(hadBackfaceMode);
 }
 
 void DrawNode(const RenderNodeQueue& queue, const RenderItem& item, uint32_t channels)

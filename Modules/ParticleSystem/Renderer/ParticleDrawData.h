@@ -41,5 +41,4 @@ struct ParticleDrawData
     TextureID spriteTexture = kNoTextureID; ///< none: that of the material
     Vector4f spriteTexelSize = {0, 0, 0, 0};
     SpriteMaskInteraction maskInteraction = kSpriteIgnoresMasks;
-    bool rendersCubemap = false;
 };

@@ -145,7 +145,6 @@ void ParticleSystemRenderer::PrepareSystem(ParticleSystem& system)
                                   float(texture->GetDataHeight())};
     }
     m_Draw.maskInteraction = m_Settings.maskInteraction;
-    m_Draw.rendersCubemap = ParticleSystemManager::Get().RendersCubemap();
 }
 
 void ParticleSystemRenderer::ForgetView()

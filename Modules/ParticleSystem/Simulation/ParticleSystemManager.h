@@ -49,10 +49,6 @@ public:
     void Forget(ParticleSystem& system);
     std::span<ParticleSystem* const> GetActiveSystems() const { return m_ActiveSystems; }
 
-    /// What is drawn at present are faces of a cube, which are mirrored.
-    void SetRendersCubemap(bool rendersCubemap) { m_RendersCubemap = rendersCubemap; }
-    bool RendersCubemap() const { return m_RendersCubemap; }
-
     ParticleGeometryMemory& GetGeometryMemory() { return m_GeometryMemory; }
 
     // --- Who still reads particles for the last frame's picture ---
@@ -76,7 +72,6 @@ private:
     uint32_t m_MarkNumber = 0;
     uint32_t m_FrameNumber = 1;
     XorshiftRandom m_SeedRandom;
-    bool m_RendersCubemap = false;
     ParticleGeometryMemory m_GeometryMemory;
     uint32_t m_PendingRenderFence = 0;
     Mutex m_GeometryFenceMutex;

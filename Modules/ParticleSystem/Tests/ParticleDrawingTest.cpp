@@ -266,22 +266,27 @@ TEST_F(ParticleDrawingTest, QuadsLieAsTheyAreTold)
         {Mode::kVerticalBillboard, Alignment::kView, {0, 0, 0}, {kHalf, kHalf, 0}},
         {Mode::kStretch, Alignment::kView, {0, 5, 0}, {1, 0, 0}},
     };
-    for (const Case& each : cases)
-    {
-        ParticleRecord particle = MakeParticle({10, 0, 0}, kRed, 2);
-        particle.velocity = each.velocity;
-        ParticleSystemRenderer& renderer = *AddSystem({particle}, each.mode).FindRenderer();
-        renderer.SetSetting(&ParticleRendererSettings::alignment, each.alignment);
-        renderer.SetSetting(&ParticleRendererSettings::maxParticleSize, 10.0F);
-        Mesh& mesh = *Mesh::Create();
-        renderer.BakeMesh(mesh, *camera, false, false);
-        Vector3f corners[4];
-        ASSERT_EQ(mesh.GetVertexCount(), 4);
-        mesh.ExtractVertexArray(corners);
-        const Vector3f first = corners[0] - particle.position;
-        EXPECT_LT(Magnitude(first - each.first), 0.001F)
-            << int(each.mode) << ' ' << int(each.alignment) << ": " << first.x << ' ' << first.y << ' ' << first.z;
-    }
+    Matrix4x4f mirror;
+    mirror.SetScale({-1, 1, 1});
+    for (const bool isMirrored : {false, true}) // as for water: they aren't turned inside out
+        for (const Case& each : cases)
+        {
+            if (isMirrored)
+                camera->SetWorldToCameraMatrix(camera->ComputeImplicitWorldToCameraMatrix() * mirror);
+            ParticleRecord particle = MakeParticle({10, 0, 0}, kRed, 2);
+            particle.velocity = each.velocity;
+            ParticleSystemRenderer& renderer = *AddSystem({particle}, each.mode).FindRenderer();
+            renderer.SetSetting(&ParticleRendererSettings::alignment, each.alignment);
+            renderer.SetSetting(&ParticleRendererSettings::maxParticleSize, 10.0F);
+            Mesh& mesh = *Mesh::Create();
+            renderer.BakeMesh(mesh, *camera, false, false);
+            Vector3f corners[4];
+            ASSERT_EQ(mesh.GetVertexCount(), 4);
+            mesh.ExtractVertexArray(corners);
+            const Vector3f first = corners[0] - particle.position;
+            EXPECT_LT(Magnitude(first - each.first), 0.001F)
+                << int(each.mode) << ' ' << int(each.alignment) << ": " << first.x << ' ' << first.y << ' ' << first.z;
+        }
 }
 
 struct InstancedParticlesTest : OffscreenCompute, ParticleDrawingTest

@@ -345,7 +345,7 @@ void Collider2D::EndContacts(DestroyReason reason)
     if (reason == kDestroyForOtherBody)
         m_PhysicsScene->GetContacts().EndPairs(*this);
     else if (settings && settings->GetCallbacksOnDisable())
-        m_PhysicsScene->GetContacts().SendCallbacks(this);
+        m_PhysicsScene->GetContacts().SendCallbacks(*this);
     else
         m_PhysicsScene->GetContacts().RemovePairs(*this);
 }
@@ -419,6 +419,7 @@ bool Collider2D::UpdateShape(PhysicsFixture2D*& fixture, Shape2D*& shape, Fixtur
     }
     const bool isSame = HashShape(*fixture->shape, kEmptyShapeHash) == HashShape(*shape, kEmptyShapeHash);
     std::swap(fixture->shape, shape);
+    fixture->massDensity = 0;
     if (isSame)
         return false;
     m_ShapeHash = HashShape(*fixture->shape, m_ShapeHash);

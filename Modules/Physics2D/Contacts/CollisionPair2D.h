@@ -41,6 +41,7 @@ public:
 
     bool IsTouching() const { return isEnabled && (state == kEntered || state == kStaying); }
     bool Involves(const Collider2D* collider) const { return colliders[0] == collider || colliders[1] == collider; }
+    bool Involves(const Rigidbody2D* body) const { return rigidbodies[0] == body || rigidbodies[1] == body; }
     /// For one of the two.
     int GetSide(const Collider2D* collider) const { return colliders[0] == collider ? 0 : 1; }
 

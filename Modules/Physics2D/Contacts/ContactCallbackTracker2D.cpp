@@ -86,14 +86,6 @@ void ContactCallbackTracker2D::EndPairs(const Collider2D& collider)
     }
 }
 
-void ContactCallbackTracker2D::ForgetBody(const Rigidbody2D& body)
-{
-    for (CollisionPair2D* pair : m_Pairs)
-        for (Rigidbody2D*& each : pair->rigidbodies)
-            if (each == &body)
-                each = nullptr;
-}
-
 void ContactCallbackTracker2D::RemovePairs(const Collider2D& collider)
 {
     for (size_t i = m_Pairs.size(); i-- > 0;)
@@ -356,24 +348,51 @@ void ContactCallbackTracker2D::CompileAll(dynamic_array<Messages>& parts, bool t
         compile(0, 1);
 }
 
-void ContactCallbackTracker2D::SendCallbacks(const Collider2D* collider)
+static bool IsToldOfLostShapes()
+{
+    const Physics2DSettings* settings = GetPhysics2DSettings();
+    return !settings || settings->GetCallbacksOnDisable();
+}
+
+void ContactCallbackTracker2D::SendCallbacks()
 {
     if (m_Pairs.empty())
         return;
-    const Physics2DSettings* settings = GetPhysics2DSettings();
-    const bool tellsOfLostShapes = !settings || settings->GetCallbacksOnDisable();
     dynamic_array<Messages> parts(kMemTempAlloc);
-    if (collider)
-    {
-        parts.resize(1);
-        for (CollisionPair2D* pair : m_Pairs)
-            if (pair->Involves(collider))
-                Compile(*pair, tellsOfLostShapes, parts[0]);
-    }
-    else
-    {
-        CompileAll(parts, tellsOfLostShapes);
-    }
+    CompileAll(parts, IsToldOfLostShapes());
+    SendAll(parts);
+}
+
+template <class Partner>
+void ContactCallbackTracker2D::SendCallbacksOf(const Partner& partner)
+{
+    if (m_Pairs.empty())
+        return;
+    const bool tellsOfLostShapes = IsToldOfLostShapes();
+    dynamic_array<Messages> parts(1, kMemTempAlloc);
+    for (CollisionPair2D* pair : m_Pairs)
+        if (pair->Involves(&partner))
+            Compile(*pair, tellsOfLostShapes, parts[0]);
+    SendAll(parts);
+}
+
+void ContactCallbackTracker2D::SendCallbacks(const Collider2D& collider)
+{
+    SendCallbacksOf(collider);
+}
+
+void ContactCallbackTracker2D::ForgetBody(const Rigidbody2D& body)
+{
+    SendCallbacksOf(body);
+    for (CollisionPair2D* pair : m_Pairs)
+        for (Rigidbody2D*& each : pair->rigidbodies)
+            if (each == &body)
+                each = nullptr;
+}
+
+/// Forgets the pairs that have ended, too.
+void ContactCallbackTracker2D::SendAll(dynamic_array<Messages>& parts)
+{
     for (Messages& part : parts)
         for (Message& message : part.triggers)
             m_Outbox.push_back(std::move(message));

@@ -52,12 +52,14 @@ public:
     void EndPairs(const Collider2D& collider);
     /// Forgets what touches the collider, without a word.
     void RemovePairs(const Collider2D& collider);
-    /// The body is about to go.
+    /// The body is about to go. It hears first which of its touches have ended, also those of colliders that have left
+    /// it.
     void ForgetBody(const Rigidbody2D& body);
 
-    /// Tells scripts what has happened since the last time, and forgets pairs that have ended. With a collider, only
-    /// its own. What scripts cause meanwhile is told when all this is.
-    void SendCallbacks(const Collider2D* collider = nullptr);
+    /// Tells scripts what has happened since the last time, and forgets pairs that have ended. What scripts cause
+    /// meanwhile is told when all this is.
+    void SendCallbacks();
+    void SendCallbacks(const Collider2D& collider); ///< only of what touches it
 
 private:
     struct Message
@@ -80,6 +82,9 @@ private:
     static void Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages);
     static void AddMessage(const CollisionPair2D& pair, CollisionPair2D::State state, Messages& messages);
     void CompileAll(dynamic_array<Messages>& parts, bool tellsOfLostShapes);
+    template <class Partner>
+    void SendCallbacksOf(const Partner& partner);
+    void SendAll(dynamic_array<Messages>& parts);
     static void Send(const Message& message);
 
     uint32_t m_Step = 0;

@@ -89,7 +89,9 @@ void PhysicsBody2D::AddUpFixtures(float& inertiaAboutOrigin, Vector2f& center)
     {
         if (fixture->density == 0 || fixture->isSensor)
             continue;
-        fixture->massData = fixture->shape->ComputeMass(fixture->density);
+        if (fixture->massDensity != fixture->density)
+            fixture->massData = fixture->shape->ComputeMass(fixture->density);
+        fixture->massDensity = fixture->density;
         mass += fixture->massData.mass;
         center += fixture->massData.mass * fixture->massData.center;
         inertiaAboutOrigin += fixture->massData.I;

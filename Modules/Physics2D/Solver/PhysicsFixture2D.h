@@ -53,7 +53,8 @@ struct PhysicsFixture2D
     float density = 0;
     float friction = 0;
     float restitution = 0;
-    MassData2D massData; ///< as of the last time that the body added it up
+    MassData2D massData;   ///< as of the last time that the body added it up
+    float massDensity = 0; ///< that it was worked out for; 0 when the shape is another since then
 
     // Bits of game object layers. A contact moves this fixture's body only when this one receives from the other's
     // layer and the other one sends to ours.

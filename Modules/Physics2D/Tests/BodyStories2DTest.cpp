@@ -32,6 +32,7 @@
 #include <cmath>
 #include <functional>
 #include <map>
+#include <numeric>
 #include <random>
 
 // Random stories of a small level. Whatever happened there, it has to be as if it had always been like that: see the
@@ -768,3 +769,29 @@ INSTANTIATE_TEST_SUITE_P(, BodyStories2DTest,
                                          std::pair("Jobs", &CompareWithJobs),
                                          std::pair("Questions", &CompareWithQuestions), std::pair("Diary", &ReadDiary)),
                          [](const auto& info) { return std::string(info.param.first); });
+
+struct ContactDiary2DTest : testing::Test, Physics2DSystem
+{
+};
+
+TEST_F(ContactDiary2DTest, BodiesHearWhatHasEndedBeforeTheyGo)
+{
+    Level level;
+    GameObject& tray = level.AddBody("Tray", {50, -10, 0});
+    Add<Rigidbody2D>(tray);
+    GameObject& knob = level.AddBall("Knob", {50, -10.5F, 0}, false); // on the bedrock
+    knob.GetTransform()->SetParent(tray.GetTransform());
+    Step(2);
+    const auto countTouches = [&]
+    {
+        return std::accumulate(ContactDiary::s_Touches.begin(), ContactDiary::s_Touches.end(), 0,
+                               [&](int sum, const auto& touch)
+                               { return touch.first[0] == tray.GetInstanceID() ? sum + touch.second : sum; });
+    };
+    EXPECT_EQ(countTouches(), 1);
+
+    knob.GetTransform()->SetParent(level.root->GetTransform());
+    tray.SetActive(false);
+    Step();
+    EXPECT_EQ(countTouches(), 0);
+}

@@ -25,6 +25,7 @@ void TilemapRenderer::InitializeClass()
 {
     constexpr uint8_t kMirrored = kTransformTypeNegativeScale; // tiles are seen from both sides
     RegisterRendererType(kRendererTilemap, {.update = &UpdateRendererTransforms<TilemapRenderer, kMirrored>,
+                                            .beginFrame = &MeasureTiles,
                                             .willRender = &OnVisible,
                                             .buildOnMainThread = &BuildNodes<false>,
                                             .buildOnJob = &BuildNodes<true>,
@@ -101,11 +102,7 @@ void TilemapRenderer::ForgetDestroyedSprites(const Tilemap& tilemap)
 /// Notes what the view shows, and has triangles ready for that.
 void TilemapRenderer::PrepareChunks(const Tilemap& tilemap, const Matrix4x4f& worldToClip)
 {
-    if (m_AreBoundsStale && m_Settings.detectChunkCullingBounds == 0)
-    {
-        m_AreBoundsStale = false;
-        DetectChunkCullingBounds(tilemap);
-    }
+    MeasureTilesIfStale(tilemap);
     ForgetDestroyedSprites(tilemap);
     if (m_AreChunksStale || GetLayout(tilemap) != m_Layout)
         FindChunks(tilemap);
@@ -225,15 +222,19 @@ void TilemapDraw::Draw(const RenderNodeQueue& queue, const RenderItem& item, uin
     GfxDevice& device = *GetGfxDevice();
     const RenderNode& node = queue.GetNode(item.node);
     const auto& tilemap = *static_cast<const TilemapDraw*>(node.drawData);
+    SetMaskInteractionStencilState(device, tilemap.maskInteraction);
+    const ShaderPropertySheet* texture = nullptr;
     for (uint32_t i = 0; i < tilemap.count; ++i)
     {
         const Mesh& mesh = tilemap.meshes[i];
-        if (mesh.draw->secondaryTextures)
-            device.SetShaderPropertiesShared(*mesh.draw->secondaryTextures);
-        ApplyRenderNodeProperties(device, node, item.subMesh);
-        device.SetShaderPropertiesShared(*mesh.texture);
-        SetMaskInteractionStencilState(device, tilemap.maskInteraction);
-        SetNeutralSpriteProperties(device);
+        if (std::exchange(texture, mesh.texture) != mesh.texture) // most maps have one
+        {
+            if (mesh.draw->secondaryTextures)
+                device.SetShaderPropertiesShared(*mesh.draw->secondaryTextures);
+            ApplyRenderNodeProperties(device, node, item.subMesh);
+            device.SetShaderPropertiesShared(*mesh.texture);
+            SetNeutralSpriteProperties(device);
+        }
         DrawSprite(device, *mesh.draw, channels);
     }
 }

@@ -11,9 +11,13 @@
 #include "Runtime/Sprites/Sprite.h"
 #include "Runtime/Sprites/SpriteAtlas.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
 REGISTER_NATIVE_CLASS(TilemapRenderer, "Tilemap", {.initialize = &TilemapRenderer::InitializeClass})
+
+static IntrusiveList<TilemapRenderer> s_Unmeasured; // since their tiles have changed
 
 template <class TransferFunction>
 void TilemapRenderer::Transfer(TransferFunction& transfer)
@@ -84,6 +88,8 @@ void TilemapRenderer::RegisterProbeAnchor()
 {
     Super::RegisterProbeAnchor();
     m_AreChunksStale = true; // atlases may have come meanwhile
+    if (m_AreBoundsStale)
+        ForgetTileMeasure();
     TilemapScripting::RegisterSpriteAtlasRegistered(*this);
 }
 
@@ -120,7 +126,8 @@ void TilemapRenderer::SetSettings(const TilemapRendererSettings& settings)
     if (!IsFinite(settings.chunkCullingBounds))
         m_Settings.chunkCullingBounds = oldBounds;
     LimitSettings();
-    m_AreBoundsStale |= m_Settings.chunkCullingBounds != oldBounds;
+    if (m_AreBoundsStale || m_Settings.chunkCullingBounds != oldBounds)
+        ForgetTileMeasure();
     UpdateLocalBounds();
     UpdateMaskProperty();
     ReportChange();
@@ -161,19 +168,52 @@ void TilemapRenderer::DetectChunkCullingBounds(const Tilemap& tilemap)
     const Vector3f anchor = tilemap.GetCells().CellToLocal(kCell) + tilemap.GetLocalTileAnchor() - cell.GetCenter();
     const float inX = cell.GetExtent().x - std::abs(anchor.x), inY = cell.GetExtent().y - std::abs(anchor.y);
     Vector3f bounds = Vector3f::kZero;
+    const auto measure = [&](const Sprite* sprite)
+    {
+        if (!sprite)
+            return;
+        const Vector3f extent = sprite->GetBounds().GetExtent();
+        const Vector2f& pivot = sprite->GetPivot();
+        bounds.x = std::max(bounds.x, extent.x * (1 + 2 * std::abs(pivot.x - 0.5F)) - inX);
+        bounds.y = std::max(bounds.y, extent.y * (1 + 2 * std::abs(pivot.y - 0.5F)) - inY);
+    };
     for (const auto& entry : tilemap.GetTiles().sprites.entries)
-        if (const Sprite* sprite = entry.m_Data)
+        measure(entry.m_Data);
+    const dynamic_array<PPtr<Sprite>>* last = nullptr; // neighbours mostly have the same
+    for (const auto& [cell, animation] : tilemap.GetAnimations())
+        if (!last || !(animation.sprites == *last))
         {
-            const Vector3f extent = sprite->GetBounds().GetExtent();
-            const Vector2f& pivot = sprite->GetPivot();
-            bounds.x = std::max(bounds.x, extent.x * (1 + 2 * std::abs(pivot.x - 0.5F)) - inX);
-            bounds.y = std::max(bounds.y, extent.y * (1 + 2 * std::abs(pivot.y - 0.5F)) - inY);
+            last = &animation.sprites;
+            std::for_each(last->begin(), last->end(), measure);
         }
     if (!IsFinite(bounds) || bounds == m_Settings.chunkCullingBounds)
         return;
     m_Settings.chunkCullingBounds = bounds;
     UpdateLocalBounds();
     ReportChange();
+}
+
+/// Before anybody is asked what he sees: a large tile may be in view while its map isn't.
+void TilemapRenderer::MeasureTiles(RendererScene&, uint32_t)
+{
+    while (TilemapRenderer* const renderer = s_Unmeasured.GetFirst())
+    {
+        renderer->m_UnmeasuredNode.Unlink();
+        if (const Tilemap* const tilemap = renderer->IsInScene() ? renderer->GetTilemap() : nullptr)
+            renderer->MeasureTilesIfStale(*tilemap);
+    }
+}
+
+void TilemapRenderer::MeasureTilesIfStale(const Tilemap& tilemap)
+{
+    if (m_Settings.detectChunkCullingBounds == 0 && std::exchange(m_AreBoundsStale, false))
+        DetectChunkCullingBounds(tilemap);
+}
+
+void TilemapRenderer::ForgetTileMeasure()
+{
+    m_AreBoundsStale = true;
+    s_Unmeasured.PushBack(m_UnmeasuredNode);
 }
 
 // --- Changes of the map ---
@@ -183,7 +223,7 @@ void TilemapRenderer::TilemapChanged(int32_t changes)
     m_AreChunksStale = true;
     if (!(changes & (kTilemapBoundsChanged | kTilemapGeometryChanged)))
         return;
-    m_AreBoundsStale = true;
+    ForgetTileMeasure();
     LimitSettings();
     UpdateLocalBounds();
 }
@@ -191,7 +231,8 @@ void TilemapRenderer::TilemapChanged(int32_t changes)
 void TilemapRenderer::TileChanged(const TileChangeRecord& record)
 {
     constexpr uint32_t kSpriteChanges = kTileDataChanged | kTileDataChanged << 1;
-    m_AreBoundsStale |= (record.changes & kSpriteChanges) != 0;
+    if (record.changes & kSpriteChanges)
+        ForgetTileMeasure();
     if (!m_AreChunksStale)
         m_Chunks[m_Layout.GetChunk(record.cell)].isStale = true;
 }

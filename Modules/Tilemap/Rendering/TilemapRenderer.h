@@ -2,10 +2,12 @@
 
 #include "Modules/Tilemap/Rendering/TilemapChunk.h"
 #include "Modules/Tilemap/TilemapMessages.h"
+#include "Runtime/Core/IntrusiveList.h"
 #include "Runtime/Graphics/Renderer.h"
 #include "Runtime/Math/Plane.h"
 #include "Runtime/Sprites/SpriteMaskInteraction.h"
 
+class RendererScene;
 class SpriteAtlas;
 struct CullingViewInfo;
 struct RenderNodeQueuePrepareContext;
@@ -76,6 +78,9 @@ private:
     void UpdateLocalBounds();
     void UpdateMaskProperty();
     void DetectChunkCullingBounds(const Tilemap& tilemap);
+    static void MeasureTiles(RendererScene& scene, uint32_t frame);
+    void MeasureTilesIfStale(const Tilemap& tilemap);
+    void ForgetTileMeasure();
 
     // Chunks
     static void OnVisible(BaseRenderer* const* renderers, size_t count, const CullingViewInfo& view);
@@ -105,6 +110,7 @@ private:
     TilemapChunkLayout m_Layout = {};            // by which they were found
     bool m_AreChunksStale = true;                // all of them
     bool m_AreBoundsStale = true;                // those of tiles beyond their cells
+    ListNode<TilemapRenderer> m_UnmeasuredNode{this};
     uint32_t m_DestroyedCount = 0;               // of sprites and textures, when the map was last searched for them
     uint32_t m_SpriteSum = 0;                    // of the sprites that could be drawn when chunks were built last
     dynamic_array<View> m_Views{kMemTilemap};    // that have shown it in this frame

@@ -137,7 +137,7 @@ void CanvasManager::EmitGeometry(bool isOnScreen, int32_t display)
         isOnScreen ? GetRenderManager().GetOnscreenCameras() : GetRenderManager().GetOffscreenCameras();
     SetZTestMode(kTestsDepth);
     uint16_t order = 0;
-    for (Canvas* canvas : m_Canvases)
+    for (Canvas* canvas : GetSortedCanvases())
         for (const int32_t cameraID : cameraIDs)
         {
             Camera* const camera = PPtr<Camera>(cameraID);
@@ -178,7 +178,7 @@ void CanvasManager::EmitGeometryForCamera(Camera& camera)
         return;
     SetZTestMode(kTestsDepth);
     uint16_t order = 0;
-    for (Canvas* canvas : m_Canvases)
+    for (Canvas* canvas : GetSortedCanvases())
         if (IsSeenBy(*canvas, camera))
             canvas->EmitBatches(camera, order);
 }

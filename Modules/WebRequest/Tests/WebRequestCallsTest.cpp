@@ -139,7 +139,6 @@ TEST(WebRequestGameTest, DownloadsAssets)
     const TemporaryFolder folder;
     setenv("SSL_CERT_FILE", folder.Write("authority.pem", kAuthorityCertificate).c_str(), 1);
 
-    game.data.assemblies.push_back({"QuarnEngine.QuarnWebRequestModule.dll", 2});
     GameData::SerializedFile& scene = game.data.AddScene("Assets/Street.quarn").objects;
     AddScriptComponent(scene, AddGameObject(scene, "Courier"), game.data.AddScript("Courier", "Game"), {});
     const int exitCode = game.Play("-batchmode -nographics -logfile -");

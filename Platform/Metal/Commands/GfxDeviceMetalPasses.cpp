@@ -10,12 +10,28 @@
 
 // --- Opening and ending passes ---
 
+/// Whoever comes back to a window in which nothing was drawn yet must still clear it.
+static void KeepPendingClears(const RenderTargetSetup& targets)
+{
+    const auto keep = [](RenderSurfaceBase* surface, GfxLoadAction action)
+    {
+        if (surface && surface->isBackBuffer && action == kGfxLoadClear)
+            surface->loadAction = kGfxLoadClear;
+    };
+    for (uint32_t i = 0; i < targets.colorCount; ++i)
+        keep(targets.color[i], targets.colorLoadActions[i]);
+    keep(targets.depth, targets.depthLoadAction);
+}
+
 void GfxDeviceMetalBase::SetRenderTargetsImpl(const RenderTargetSetup& setup, const ColorRGBAf* colors,
                                               const DepthStencilValue* depthStencil)
 {
     if (GetMetalCaps().isOldMacFamily1Gpu)
         ResetDiscardFlagsOnTargetChange(setup, m_Context.state.targets, false);
+    const bool hadBegun = HasOpenPass();
     LeaveTargets();
+    if (!hadBegun)
+        KeepPendingClears(m_Context.state.targets);
     m_Context.ResetViewportToSurface(setup, colors, depthStencil);
 }
 

@@ -48,9 +48,16 @@ void GfxDeviceMetal::SetRenderTargetsImpl(const RenderTargetSetup& newSetup)
     if (m_Context.state.hasFoldedClear)
         EnsureRenderEncoder();
     IncrementCommandSequence();
+    const bool hasBegun = HasOpenPass();
     for (uint32_t i = 0; i < setup.colorCount; ++i)
+    {
+        if (!hasBegun && current.colorLoadActions[i] == kGfxLoadClear)
+            setup.colorLoadActions[i] = kGfxLoadClear;
         if (current.colorStoreActions[i] == kGfxStoreResolve || current.colorStoreActions[i] == kGfxStoreDontCare)
             setup.colorStoreActions[i] = current.colorStoreActions[i];
+    }
+    if (!hasBegun && current.depthLoadAction == kGfxLoadClear)
+        setup.depthLoadAction = kGfxLoadClear;
     if (current.depthStoreAction != kGfxStore && current.depthStoreAction != kGfxStoreAndResolve)
         setup.depthStoreAction = current.depthStoreAction;
     m_Context.SetRenderTargetSetup(setup);
@@ -71,7 +78,7 @@ void GfxDeviceMetal::ClearImpl(uint32_t clearFlags, uint32_t colorCount, const C
         return m_Context.SetDeferredClear(clear);
     const MetalContext::State& state = m_Context.state;
     const bool isPartly = state.isScissorEnabled && state.scissor != GetTargetRect(state.targets);
-    if (m_Context.GetRenderEncoder() || GetParallelRenderCommandEncoder() || state.hasFoldedClear || isPartly)
+    if (HasOpenPass() || state.hasFoldedClear || isPartly)
         return m_ClearShader->DrawClearQuad(*this, clear);
     EndRenderEncoding();
     m_Context.SetFoldedClear(clear);

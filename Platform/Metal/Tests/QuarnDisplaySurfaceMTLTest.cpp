@@ -3,6 +3,7 @@
 #include "Platform/Metal/DisplayLinkPacing.h"
 #include "Platform/Metal/MetalFrames.h"
 #include "Platform/Metal/MetalSurface.h"
+#include "Runtime/GfxDevice/RenderTargetSetup.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
 #include "Runtime/Screens/HDROutputSettings.h"
@@ -105,6 +106,35 @@ TEST_F(DisplaySurfaceTest, ShowsEachFrame)
             EXPECT_EQ(shown.pixels.back(), shown.pixels[0]);
         }
     }
+}
+
+TEST_F(DisplaySurfaceTest, BeginsEachFrameAnew)
+{
+    const MetalView view({64, 32});
+    for (int frame = 0; frame < 3; ++frame)
+        MetalView::DrawFrame({1, 0, 0, 1});
+
+    GfxDevice& device = metal.device;
+    device.BeginFrame();
+    const RenderSurfaceHandle window = device.GetBackBufferColorSurface();
+    RenderSurfaceDesc desc;
+    desc.width = desc.height = 8;
+    desc.format = kFormatRGBA8_UNorm;
+    RenderSurfaceHandle texture = device.CreateRenderColorSurfaceFromDesc(desc);
+    for (const RenderSurfaceHandle surface : {window, texture, window, window}) // as when scripts let cameras render
+    {
+        RenderTargetSetup setup = {.color = {surface}, .colorCount = 1};
+        setup.colorLoadActions[0] = std::exchange(surface->loadAction, kGfxLoad); // as render textures do
+        device.SetRenderTargets(setup);
+    }
+    device.SetScissorRect({0, 0, 8, 8});
+    device.Clear(kGfxClearColor, {0, 1, 0, 1}, 0, 0);
+    device.EndFrame();
+    device.PresentFrame();
+    const Host::Picture shown = view.GetShown();
+    EXPECT_EQ(shown.pixels[31 * 64] & 0xFFFFFF, 0x00FF00U);
+    EXPECT_EQ(shown.pixels[0] & 0xFFFFFF, 0U) << "the last frame shines through";
+    device.DestroyRenderSurface(texture);
 }
 
 TEST_F(TinyCardTest, ShowsWhatFitsIntoItsMemory)

@@ -166,6 +166,14 @@ private:
 };
 } // namespace
 
+/// Scripts fill what they draw into. On the screen the camera's part is all that they reach.
+static bool IsSharedWithOthers(const RenderTexture* destination)
+{
+    const CameraStackState* state = GetRenderManager().GetCurrentStackState();
+    return destination && state && state->currentCamera && destination == state->currentCamera->GetTargetTexture() &&
+           !state->targetBuffers.IsWholeTarget();
+}
+
 static void RenderImageEffects(RenderTexture* source, RenderTexture* destination,
                                const dynamic_array<ImageFilter>& present)
 {
@@ -196,7 +204,8 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
         chain.Run(filters[i], present, next);
         chain.Continue(next);
     }
-    if (chain.GetSource() != destination)
+    const bool isShared = IsSharedWithOthers(destination);
+    if (chain.GetSource() != destination && !isShared)
     {
         if (source != destination) // what the camera has drawn hides what an effect adds to it
             ClearDepth(destination);
@@ -208,7 +217,10 @@ static void RenderImageEffects(RenderTexture* source, RenderTexture* destination
     RenderTexture* last = chain.GetTempLikeSource(filters.back(), true);
     chain.Run(filters.back(), present, last);
     chain.Continue(last);
-    CopyImage(last, destination);
+    if (isShared)
+        CopyImageToPlace(last, destination);
+    else
+        CopyImage(last, destination);
 }
 
 // --- Where they begin and end ---

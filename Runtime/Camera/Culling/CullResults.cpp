@@ -120,10 +120,20 @@ void CullResults::SyncSceneReaders()
 
 // --- CullingViewInfo ---
 
+/// Of a mirrored view, as for water, makes an upright one from the same place.
+static Matrix4x4f Unmirror(Matrix4x4f view)
+{
+    const int row = view.Get(1, 1) < 0 ? 1 : 0; // upside down, or left for right
+    if (view.GetDeterminant() > 0)              // others look along -z
+        view.SetRow(row, -view.GetRow(row));
+    return view;
+}
+
 CullingViewInfo CullingViewInfo::FromDeviceMatrices(const Matrix4x4f& view, const Matrix4x4f& projection)
 {
     CullingViewInfo info;
-    info.viewMatrix = info.worldToCameraMatrix = view;
+    info.viewMatrix = Unmirror(view);
+    info.worldToCameraMatrix = view;
     info.worldToClipMatrix = projection * view;
     info.nearPlane = projection.Get(2, 3) / (projection.Get(2, 2) - 1);
     info.farPlane = projection.Get(2, 3) / (projection.Get(2, 2) + 1);
@@ -134,7 +144,7 @@ CullingViewInfo CullingViewInfo::FromCamera(Camera& camera, const Matrix4x4f& vi
 {
     CullingViewInfo info;
     info.cameraType = camera.m_CameraType;
-    info.viewMatrix = view;
+    info.viewMatrix = Unmirror(view);
     info.worldToCameraMatrix = camera.GetWorldToCameraMatrix();
     info.worldToClipMatrix = camera.GetWorldToClipMatrix();
     info.rotation = camera.GetGameObject().GetTransform()->GetRotation();

@@ -116,7 +116,7 @@ struct CullingViewInfo
     static CullingViewInfo FromShadowCullData(const ShadowCullData& data, const Matrix4x4f& view);
 
     uint32_t cameraType = 1;
-    Matrix4x4f viewMatrix;          ///< of this pass
+    Matrix4x4f viewMatrix;          ///< of this pass. Never mirrored: what turns to the viewer would be inside out
     Matrix4x4f worldToCameraMatrix; ///< of the camera
     Matrix4x4f worldToClipMatrix;
     Quaternionf rotation = Quaternionf::kIdentity;

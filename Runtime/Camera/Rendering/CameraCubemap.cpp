@@ -17,7 +17,6 @@
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Logging/LogEntry.h"
-#include "Runtime/Modules/ParticleSystemInterface.h"
 #include "Runtime/Modules/UIRenderingInterface.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Keywords/BuiltinKeywords.h"
@@ -134,20 +133,12 @@ public:
     explicit MirroredDrawing(GfxDevice& device) : m_Device(device), m_WasInverted(device.GetUserBackfaceMode())
     {
         m_Device.SetUserBackfaceMode(true);
-        if (m_Particles)
-            m_Particles->SetRendersCubemap(true);
     }
     MirroredDrawing(const MirroredDrawing&) = delete;
-    ~MirroredDrawing()
-    {
-        if (m_Particles)
-            m_Particles->SetRendersCubemap(false);
-        m_Device.SetUserBackfaceMode(m_WasInverted);
-    }
+    ~MirroredDrawing() { m_Device.SetUserBackfaceMode(m_WasInverted); }
 
 private:
     GfxDevice& m_Device;
-    ParticleSystemInterface* const m_Particles = GetParticleSystemInterface();
     const bool m_WasInverted;
 };
 } // namespace

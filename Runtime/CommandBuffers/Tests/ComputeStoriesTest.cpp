@@ -299,7 +299,7 @@ std::string ComputeStoriesTest::FindFault()
                ", not " + std::to_string(*other) + "\n";
     };
     std::string fault;
-    AsyncGPUReadbackManager::Get().WaitAllRequests();
+    AsyncGPUReadbackManager::Get().Shutdown(); // waits for all, and keeps nothing of the device
     for (const Awaited& awaited : workshop.awaited)
         fault += compare(awaited.seen, awaited.expected, "looked at");
     for (int i = 0; i < kBufferCount; ++i)

@@ -144,7 +144,7 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
     strip.isLoop = points.isLoop;
     strip.distanceOffset = points.distanceOffset;
     strip.convertsToLinear = m_ApplyActiveColorSpace && GetActiveColorSpace() == kLinearColorSpace;
-    strip.shadowBias = view.isShadowPass ? m_Parameters->shadowBias : 0;
+    strip.shadowBias = view.isShadowPass ? -m_Parameters->shadowBias : 0; // away from the light
     strip.toRibbon = view.toView;
     strip.fromRibbon = view.fromView;
     if (m_Parameters->alignment != kLineAlignView)
@@ -153,7 +153,6 @@ void StripRenderer::FillStrip(LineStrip& strip, const Points& points, const View
         strip.fromRibbon.SetPositionAndBasis(pointMatrix.GetPosition(), pointMatrix.GetAxis(0), pointMatrix.GetAxis(1),
                                              back);
         Matrix4x4f::Invert3DAffine(strip.fromRibbon, strip.toRibbon);
-        strip.shadowBias *= -1;
     }
     if (points.isLocal)
         strip.toRibbon = strip.toRibbon * pointMatrix;

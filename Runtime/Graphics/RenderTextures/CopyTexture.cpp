@@ -1,10 +1,13 @@
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 
+#include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/GfxDevice/MipChain.h"
+#include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Graphics/RenderTextures/CopyTextureChecks.h"
+#include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
 
 #include <algorithm>
 #include <cstring>
@@ -231,6 +234,49 @@ static void ResolveSource(const Texture& source)
         static_cast<const RenderTexture&>(source).ResolveAAIfActive();
 }
 
+static bool HasHiddenSamples(const Texture& texture)
+{
+    if (!texture.IsRenderTexture() || GetSampleCount(texture) > 1)
+        return false;
+    const RenderTextureDesc& desc = static_cast<const RenderTexture&>(texture).GetDescriptor();
+    return desc.antiAliasing > 1 && desc.HasColor() && !IsIntegerFormat(texture.GetGraphicsFormat()) &&
+           (desc.dimension == kTexDim2D || desc.dimension == kTexDim2DArray);
+}
+
+/// The device has copied pixels, but whoever draws into the texture next goes on from its samples. So the copy is drawn
+/// into these, too.
+static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
+{
+    if (copied.mip != 0 || !HasHiddenSamples(*copied.texture))
+        return;
+    auto& texture = static_cast<RenderTexture&>(*copied.texture);
+    RenderTextureDesc desc;
+    desc.width = rect.width;
+    desc.height = rect.height;
+    desc.colorFormat = texture.GetGraphicsFormat();
+    desc.depthStencilFormat = kFormatNone;
+    desc.flags = texture.GetDescriptor().flags & kRTFlagAllowVerticalFlip; // the same way up
+    RenderTexture* part = RenderBufferManager::Get()->GetTempBufferFromDesc(desc);
+    if (!part)
+        return;
+    GfxDevice& device = *GetGfxDevice();
+    device.CopyTextureRegion(texture.GetTextureID(), copied.element, 0, texture.GetMipmapCount(), rect.x, rect.y, 0,
+                             rect.width, rect.height, 1, part->GetTextureID(), 0, 0, 1, 0, 0, 0);
+    const SavedRenderTargets saved(device);
+    const bool writesSRGB = device.GetSRGBWrite();
+    device.SetSRGBWrite(IsSRGBFormat(desc.colorFormat));
+    const auto width = float(texture.GetDataWidth()), height = float(texture.GetDataHeight());
+    Graphics::BlitRegion({.source = part,
+                          .destination = &texture,
+                          .destinationRect = {float(rect.x) / width, float(rect.y) / height, float(rect.width) / width,
+                                              float(rect.height) / height},
+                          .destinationSlice = copied.element},
+                         kBlitMaterialCopy);
+    device.SetSRGBWrite(writesSRGB);
+    saved.Restore();
+    RenderBufferManager::Get()->ReleaseTempBuffer(part);
+}
+
 // --- Whole textures ---
 
 bool Graphics::CopyTexture(Texture* source, Texture* destination)
@@ -259,6 +305,9 @@ bool Graphics::CopyTexture(Texture* source, Texture* destination)
         return false;
     ResolveSource(*source);
     GetGfxDevice()->CopyTexture(source->GetTextureID(), destination->GetTextureID());
+    for (int element = 0; element < destination->GetSliceCount(); ++element)
+        DrawCopyIntoSamples({destination, element},
+                            RectInt(0, 0, destination->GetDataWidth(), destination->GetDataHeight()));
     return true;
 }
 
@@ -300,6 +349,7 @@ void CopyOnDevice(const TextureLevel& source, const RectInt& rect, const Texture
     const DevicePlace from(source), to(destination);
     GetGfxDevice()->CopyTextureRegion(from.id, from.element, from.mip, from.mipCount, rect.x, rect.y, from.z,
                                       rect.width, rect.height, 1, to.id, to.element, to.mip, to.mipCount, x, y, to.z);
+    DrawCopyIntoSamples(destination, RectInt(x, y, rect.width, rect.height));
 }
 
 void CopyLevelOnDevice(const TextureLevel& source, const TextureLevel& destination)
@@ -308,6 +358,8 @@ void CopyLevelOnDevice(const TextureLevel& source, const TextureLevel& destinati
     GetGfxDevice()->CopyTextureSlice(source.texture->GetTextureID(), source.element, source.mip,
                                      source.texture->GetMipmapCount(), destination.texture->GetTextureID(),
                                      destination.element, destination.mip, destination.texture->GetMipmapCount());
+    DrawCopyIntoSamples(destination,
+                        RectInt(0, 0, destination.texture->GetDataWidth(), destination.texture->GetDataHeight()));
 }
 } // namespace
 

@@ -5,6 +5,8 @@
 #include "Runtime/Graphics/Renderers/RendererTypeRecord.h"
 #include "Runtime/Lighting/Culling/ShadowCasterCulling.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
+#include "Runtime/Lighting/SharedLightData.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Math/Ray.h"
 
 #include <algorithm>
@@ -162,26 +164,46 @@ void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks,
     }
 }
 
+/// How the light sees the casters, which have that point in their middle.
+static Matrix4x4f GetLightView(const LightState& light, const ShadowCullData& view, const Vector3f& middle)
+{
+    Matrix4x4f lightToWorld = light.localToWorld;
+    if (light.m_Type == kLightPoint)
+        lightToWorld.SetTR(light.GetPosition(), FromToQuaternion(Vector3f::kZAxis, middle - light.GetPosition()));
+    else if (light.m_Type == kLightDirectional) // it comes from far away
+        lightToWorld.SetPosition(middle - lightToWorld.GetAxis(2) * (10 * view.shadowDistance));
+    lightToWorld.SetColumn(2, -lightToWorld.GetColumn(2)); // views look along -z
+    Matrix4x4f lightView;
+    Matrix4x4f::Invert3DAffine(lightToWorld, lightView);
+    return lightView;
+}
+
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
-                                 const Matrix4x4f& viewMatrix)
+                                 const LightState& light)
 {
     // What casts a shadow into the picture is seen. Scripts hear of it when the next frame begins: now they might
     // destroy what is being drawn.
     if (casters.size() > kDynamicNodes)
         GetRendererScene().MarkVisible(casters[kStaticNodes], casters[kDynamicNodes]);
     dynamic_array<BaseRenderer*> renderers[kRendererTypeCount];
+    MinMaxAABB bounds;
     for (size_t list = 0; list < casters.size(); ++list)
     {
         if (list == kTerrainNodes)
             continue;
+        const SceneNodeList& nodes = view.parameters->sceneNodeLists[list];
         for (uint32_t i = 0; i < casters[list].size; ++i)
         {
-            const SceneNode& node = view.parameters->sceneNodeLists[list].nodes[casters[list].indices[i]];
-            if (GetRendererTypeRecord(RendererType(node.type)).willRender)
-                renderers[node.type].push_back(node.renderer);
+            const uint32_t index = casters[list].indices[i];
+            const SceneNode& node = nodes.nodes[index];
+            if (!GetRendererTypeRecord(RendererType(node.type)).willRender)
+                continue;
+            renderers[node.type].push_back(node.renderer);
+            bounds.Encapsulate(nodes.bounds[index].GetCenter());
         }
     }
-    InvokeRendererTypeWillRender(renderers, CullingViewInfo::FromShadowCullData(view, viewMatrix));
+    const Matrix4x4f lightView = GetLightView(light, view, bounds.ToAABB().GetCenter());
+    InvokeRendererTypeWillRender(renderers, CullingViewInfo::FromShadowCullData(view, lightView));
     return !renderers[kRendererTrail].empty() || !renderers[kRendererLine].empty() ||
            !renderers[kRendererParticleSystem].empty();
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 
+struct LightState;
 struct ShadowCullData;
 
 // A shadow map may consist of several: the near and the far parts of what a directional light throws shadows on, or the
@@ -36,6 +37,7 @@ void BuildFaceCasterLists(dynamic_array<IndexList>& lists, const uint8_t* masks,
                           uint32_t listCount);
 
 /// Tells those who prepare renderers, type by type, of the casters of a light. `casters` has a list for each node list.
-/// Returns whether there are some whose geometry is only being made.
+/// What faces the camera in its picture turns to the light. Returns whether there are some whose geometry is only being
+/// made.
 bool InvokeShadowCasterCallbacks(const dynamic_array<IndexList>& casters, const ShadowCullData& view,
-                                 const Matrix4x4f& viewMatrix);
+                                 const LightState& light);

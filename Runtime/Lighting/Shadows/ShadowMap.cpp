@@ -88,7 +88,7 @@ SharedObjectRef<ShadowMap> ShadowMap::Prepare(const ActiveLight& light, const Cu
         return {};
     const ShadowedLight& shadowed = cull.shadowedLights[light.shadowIndex];
     SyncFence(const_cast<JobFence&>(shadowed.casterFence));
-    InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, cull.shadowCullData->cameraToWorld);
+    InvokeShadowCasterCallbacks(shadowed.casterLists, *cull.shadowCullData, *light.lightData);
 
     auto map = Adopt(NewWithLabel<ShadowMap>(kMemTempJobAlloc, light, cull, receivers));
     JobBatchDispatcher dispatcher;

@@ -30,6 +30,14 @@ DataFolder::DataFolder()
                  {"QuarnEngine.AIModule.dll", 2},
                  {"QuarnEngine.AssetBundleModule.dll", 2},
                  {"QuarnEngine.UIModule.dll", 2},
+                 {"QuarnEngine.TerrainModule.dll", 2},
+                 {"QuarnEngine.TerrainPhysicsModule.dll", 2},
+                 {"QuarnEngine.WindModule.dll", 2},
+                 {"QuarnEngine.VFXModule.dll", 2},
+                 {"QuarnEngine.QuarnWebRequestModule.dll", 2},
+                 {"QuarnEngine.QuarnWebRequestAssetBundleModule.dll", 2},
+                 {"QuarnEngine.QuarnWebRequestAudioModule.dll", 2},
+                 {"QuarnEngine.QuarnWebRequestTextureModule.dll", 2},
                  {"Game.dll"}}
     , managers{DefaultPlayerSettings(),    DefaultInputManager(),       DefaultTagManager(),
                DefaultAudioManager(),      DefaultMonoManager(),        DefaultGraphicsSettings(),
@@ -155,8 +163,11 @@ std::map<std::string, std::string> DataFolder::Files() const
         {"globalgamemanagers", ManagersFile()}, {"globalgamemanagers.assets", BytesWithPreloadData(managerAssets)}};
     for (size_t i = 0; i < scenes.size(); ++i)
     {
-        serializedFiles["level" + std::to_string(i)] = scenes[i].objects.Bytes();
-        serializedFiles["sharedassets" + std::to_string(i) + ".assets"] = BytesWithPreloadData(scenes[i].sharedAssets);
+        Scene scene = scenes[i];
+        if (hasFieldNames)
+            scene.objects.typeTrees = scene.sharedAssets.typeTrees = true;
+        serializedFiles["level" + std::to_string(i)] = scene.objects.Bytes();
+        serializedFiles["sharedassets" + std::to_string(i) + ".assets"] = BytesWithPreloadData(scene.sharedAssets);
     }
     if (!packedData)
     {

@@ -54,7 +54,7 @@ struct DataFolder
     std::string companyName = "Lamplighters";
     std::string productName = "Lantern";
     std::map<std::string, std::string> bootConfig;
-    /// What scripts may use. Some modules must be added: those of terrain, wind, web requests and a few more.
+    /// What scripts may use. Some modules must be added, such as "QuarnEngine.UIElementsModule.dll".
     std::vector<ScriptingAssembly> assemblies;
     std::vector<InitializeOnLoadCall> initializeOnLoadCalls;
 
@@ -65,6 +65,10 @@ struct DataFolder
     SerializedFile managerAssets;
 
     std::deque<Scene> scenes; // in build order
+
+    /// Whether scenes tell the names of what they store. Scripts then find their fields by name, and those that are
+    /// left out keep the values of their class. Games that are finished leave them out: they load faster.
+    bool hasFieldNames = false;
 
     std::map<std::string, std::string> streamingAssets; // by their names in "StreamingAssets"
 

@@ -74,8 +74,9 @@ struct ManagedObject
     std::vector<Field> fields;
 };
 
-/// Adds a script component. The fields are those of the script class, in the order in which it declares them: players
-/// don't read their names. They are described like any others: what scripts store in another way is adapted.
+/// Adds a script component. The fields are those of the script class, all of them and in the order in which it declares
+/// them, unless the data have field names (DataFolder::hasFieldNames). They are described like any others: what scripts
+/// store in another way is adapted.
 ObjectRef AddScriptComponent(SerializedFile& file, const GameObjectRef& owner, ObjectRef script,
                              std::vector<Field> fields, std::vector<ManagedObject> managedObjects = {});
 

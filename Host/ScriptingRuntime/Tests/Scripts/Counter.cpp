@@ -42,6 +42,7 @@ struct Counter : MonoBehaviour
     Array<Range>* ranges = nullptr;
 
     int32_t Add(int32_t step) { return count += step; }
+    int32_t Share(int32_t people) { return count / people; }
     std::string Describe(std::string prefix, double factor) { return prefix + std::to_string(int(count * factor)); }
     Range Widen(const Range& by, bool& changed, String*& text)
     {
@@ -161,6 +162,7 @@ struct Declarations
             .Method("Widen", &Counter::Widen)
             .Method("Fail", &Counter::Fail)
             .Method("FailPlainly", &Counter::FailPlainly)
+            .Method("Share", &Counter::Share)
             .Method("CallPlayer", &Counter::CallPlayer)
             .Method("Steps", &Counter::Steps)
             .Method("Sum", &Counter::Sum)

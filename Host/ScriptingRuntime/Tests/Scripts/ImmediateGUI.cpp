@@ -43,6 +43,21 @@ private:
     Rect m_Window = {170, 60, 130, 80};
 };
 
+/// Tells of each change.
+struct Loudness : MonoBehaviour
+{
+    void OnGUI()
+    {
+        const float loudness = GUI::HorizontalSlider({10, 10, 112, 20}, m_Loudness, 0, 10);
+        if (loudness != m_Loudness)
+            Debug::Log(std::to_string(int(loudness)));
+        m_Loudness = loudness;
+    }
+
+private:
+    float m_Loudness = 5;
+};
+
 /// Goes while it is shown, and asks for another control.
 struct Trapdoor : MonoBehaviour
 {
@@ -168,6 +183,7 @@ void Show()
 }
 
 const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu").Method("OnGUI", &Menu::OnGUI);
+const auto s_Loudness = Class<Loudness, MonoBehaviour>("Game.Loudness").Method("OnGUI", &Loudness::OnGUI);
 const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor").Method("OnGUI", &Trapdoor::OnGUI);
 const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive").Method("OnGUI", &Fugitive::OnGUI);
 const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk").Method("OnGUI", &Desk::OnGUI);
@@ -180,6 +196,7 @@ const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowDesk", &Show<Desk>)
                             .StaticMethod("ShowSignBoard", &Show<SignBoard>)
                             .StaticMethod("ShowMenu", &Show<Menu>)
+                            .StaticMethod("ShowLoudness", &Show<Loudness>)
                             .StaticMethod("ShowTrapdoor", &Show<Trapdoor>)
                             .StaticMethod("ShowFugitive", &Show<Fugitive>);
 

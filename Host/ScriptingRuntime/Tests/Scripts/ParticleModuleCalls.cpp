@@ -219,11 +219,12 @@ void PushByJobs()
 {
     ParticleSystem* const sparks = FindSparks();
     PushJob job = {1000};
-    JobScheduleParameters parameters = {
-        CallEngine<"QuarnEngine.ParticleSystem::GetManagedJobHandle_Injected", JobHandle>(sparks), 1,
+    static void* const s_ReflectionData =
         CallEngine<"Quarn.Jobs.LowLevel.Unsafe.JobsUtility::CreateJobReflectionData", void*>(
             Type::Of<PushJob>(), Type::Of<PushJob>(), static_cast<System::Object*>(New<PushFunction>()),
-            static_cast<System::Object*>(nullptr), static_cast<System::Object*>(nullptr)),
+            static_cast<System::Object*>(nullptr), static_cast<System::Object*>(nullptr));
+    JobScheduleParameters parameters = {
+        CallEngine<"QuarnEngine.ParticleSystem::GetManagedJobHandle_Injected", JobHandle>(sparks), 1, s_ReflectionData,
         &job};
     void* const list = CallEngine<"QuarnEngine.ParticleSystem::GetManagedJobData", void*>(sparks);
     parameters.dependsOn =

@@ -57,6 +57,12 @@ void CheckClips()
     { return CallEngine<"QuarnEngine.AudioClip::GetData", bool>(clip, read, frames, 95); };
     Expect(getData(1000) && (*read)[9] == 9.0F / 20);
     Expect(!getData(-1));
+
+    const auto fill = [](Array<float>* made) { std::fill(made->begin(), made->end(), 0.5F); };
+    AudioClip::Create("Made", 100, 1, 1000, false, fill)->GetData(read, 0);
+    Expect((*read)[9] == 0.5F);
+    AudioClip::Create("Blank", 100, 1, 1000)->GetData(read, 0);
+    Expect((*read)[9] == 0); // nothing of the clip before
 }
 
 void CheckSources()

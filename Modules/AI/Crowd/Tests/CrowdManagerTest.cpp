@@ -274,6 +274,30 @@ TEST_F(CrowdManagerTest, PathsOfOthersMustLeadOverTheAgent)
     EXPECT_EQ(Get(agent).m_State, kCrowdAgentIdle);
 }
 
+TEST_F(CrowdManagerTest, TheSameOrdersEndTheSameWay)
+{
+    Begin();
+    const auto play = [&]
+    {
+        std::vector<CrowdHandle> agents;
+        for (int i = 0; i < 40; ++i)
+            agents.push_back(Add({i % 2 ? 2.0F : 13.0F, 0, 3 + 0.3F * float(i / 2)}));
+        for (int i = 0; i < 40; ++i)
+            crowd.SetAgentDestination(agents[i], {i % 2 ? 13.0F : 2.0F, 0, 9 - 0.3F * float(i / 2)});
+        for (int i = 0; i < 300; ++i)
+            crowd.Update(kFrame);
+        std::vector<Vector3f> positions;
+        for (const CrowdHandle agent : agents)
+        {
+            positions.push_back(Get(agent).m_Position);
+            crowd.RemoveAgent(agent);
+        }
+        return positions;
+    };
+    const std::vector<Vector3f> battle = play();
+    EXPECT_EQ(play(), battle);
+}
+
 TEST_F(CrowdManagerTest, HandlesOutliveTheirAgents)
 {
     Begin();

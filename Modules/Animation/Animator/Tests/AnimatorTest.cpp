@@ -192,6 +192,18 @@ TEST_F(AnimatorTest, HalfAPoseStaysHalfWhenOthersComeAndGo)
     EXPECT_THAT(GetWay(1), Are({7.5F})) << "begins with what it shows";
 }
 
+/// Also to where it was before anything moved it.
+TEST_F(AnimatorTest, GoesBackToWhereItsClipKeepsIt)
+{
+    MakeChild(root, "leg");
+    puppet.SetRuntimeAnimatorController(&MakeController(MakeClip("kick", "leg", 0, 1), MakeClip("rest", "arm", 0, 0)));
+    EXPECT_THAT(GetWay(1), Are({0}));
+    AnimationPlayableOutput& film = MakeOutput(MakePlayable(MakeGraph(), MakeClip("raise", "arm", 10, 10)));
+    EXPECT_THAT(GetWay(1), Are({10}));
+    film.SetTarget(nullptr);
+    EXPECT_THAT(GetWay(1), Are({0}));
+}
+
 TEST_F(AnimatorTest, PlaysWhatIsConnectedLater)
 {
     PlayableGraph& graph = MakeGraph();

@@ -20,6 +20,7 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <numbers>
 #include <random>
 
 struct Collider2DTest : testing::Test, Physics2DSystem
@@ -156,7 +157,10 @@ TEST_F(Collider2DTest, BodiesTakeTheirMaterialAlong)
 TEST_F(Collider2DTest, CustomShapesKeepTheirPlaces)
 {
     using Shape = PhysicsShape;
-    auto& custom = Add<CustomCollider2D>(MakeGameObject("Custom", {}));
+    GameObject& object = MakeGameObject("Custom", {});
+    auto& body = Add<Rigidbody2D>(object);
+    body.SetUseAutoMass(true);
+    auto& custom = Add<CustomCollider2D>(object);
     const Vector2f vertices[] = {{0, 0}, {1, 0}, {2, 0}, {2, 1}, {5, 0}, {5, 1}, {6, 1}, {9, 9}};
     const Shape shapes[] = {
         {.m_ShapeType = Shape::kCircle, .m_Radius = 1, .m_VertexCount = 1},
@@ -168,11 +172,13 @@ TEST_F(Collider2DTest, CustomShapesKeepTheirPlaces)
     custom.SetCustomShapes(group);
     ASSERT_EQ(CountShapes(custom), 4);
     const PhysicsFixture2D* first = custom.GetShapes()[0];
+    const float mass = body.GetMass();
 
     Shape larger[] = {{.m_ShapeType = Shape::kCircle, .m_Radius = 3, .m_VertexCount = 1}};
     custom.SetCustomShape(0, PhysicsShapeGroup2D(larger, {vertices, 1}), 0);
     EXPECT_EQ(custom.GetShapes()[0], first);
     EXPECT_EQ(first->shape->radius, 3);
+    EXPECT_FLOAT_EQ(body.GetMass(), mass + 8 * std::numbers::pi_v<float>);
     custom.SetCustomShape(1, PhysicsShapeGroup2D(larger, {vertices, 1}), 0);
     EXPECT_EQ(custom.GetCustomShapes().m_Vertices.size(), 6);
     EXPECT_EQ(custom.GetCustomShapes().m_Shapes[3].m_VertexStartIndex, 5);

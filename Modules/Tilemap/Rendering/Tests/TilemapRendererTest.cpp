@@ -1,6 +1,8 @@
 #include "Modules/Tilemap/Rendering/TilemapRenderer.h"
 
+#include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Sprites/Tests/SpriteScene.h"
 
@@ -150,5 +152,40 @@ TEST_F(TilemapRendererTest, OnlyWhatIsSeenIsBuilt)
     EXPECT_EQ(renderer.GetBuiltChunkCount(), 4u + seen);
     renderFrames(1);
     EXPECT_EQ(renderer.GetBuiltChunkCount(), 16u);
+}
+
+struct LargeTileTest : testing::Test, SpriteScene
+{
+    LargeTileTest()
+    {
+        Texture2D& texture = AddTexture(2, "wkbw");
+        for (const auto& [name, pixelsToUnits] : {std::pair("tree", 8.0F), std::pair("rock", 0.5F)})
+            Show(AddSprite({.texture = &texture, .rect = {0, 0, 2, 2}, .pixelsToUnits = pixelsToUnits}), {100, 100})
+                .GetGameObject()
+                .SetName(name);
+        RunScript("Game.TilemapCalls", "MakeScenery");
+        Object::FindObjectsOfType(MonoBehaviour::GetClassType(), tiles, true);
+    }
+
+    dynamic_array<Object*> tiles; // a rock, a tree, and one that turns into the other
+};
+
+TEST_F(LargeTileTest, ReachIntoTheViewWhereTheirMapDoesNot)
+{
+    for (const int kind : {0, 2})
+    {
+        GameObject& object =
+            *CreateActiveGameObjectWithComponents("map", {"Transform", "Grid", "Tilemap", "TilemapRenderer"});
+        object.GetTransform()->SetPosition({-4, 0, 0});
+        Tilemap& map = *object.GetComponent<Tilemap>();
+        RenderFrame();
+        const Picture empty = window.GetPicture();
+        map.SetTileAsset({0, 0, 0}, PPtr<Object>(tiles[size_t(kind)]));
+        map.SetAnimationFrame({0, 0, 0}, 1);
+        UpdateAllRenderers();
+        RenderFrame();
+        EXPECT_GT(empty.CountDifferences(window.GetPicture()), 3000u) << kind;
+        DestroyObjectHighLevel(&object);
+    }
 }
 } // namespace

@@ -16,7 +16,6 @@ TEST(LanternsGameTest, LightsThem)
     if (!StartDisplayServer())
         GTEST_SKIP() << "no Xvfb";
     GameBundle game(TEST_BUILD_FOLDER "/TestScripts/GameAssembly.dylib");
-    game.data.assemblies.push_back({"QuarnEngine.VFXModule.dll", 2});
     const std::string folder = TEST_KERNELS "/";
 
     const GameData::EffectShaders shaders(EFFECT_SHADERS);

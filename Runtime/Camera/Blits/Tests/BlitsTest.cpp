@@ -2,6 +2,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Blits/CubemapBlits.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -253,6 +254,38 @@ TEST_F(BlitsTest, EffectsDrawOverTheImageOfATexture)
     RenderFrame();
     Graphics::Blit(nullptr, &target, *s_Turn);
     EXPECT_THAT(Show(target), Each(kGreen));
+}
+
+/// As two players do who share a screen.
+TEST_F(BlitsTest, EffectsStayInTheCamerasPartOfATexture)
+{
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    for (TierGraphicsSettings& tier : GetGraphicsSettings().m_TierSettings)
+        tier.useHDR = true;
+    s_Turn = &MakeMaterial("texture(_MainTex, uv).brga");
+    RenderTexture& target = MakeTarget(4);
+    target.SetDepthStencilFormat(kFormatD32_SFloat_S8_UInt);
+    Camera* cameras[2];
+    for (int i = 0; i < 2; ++i)
+    {
+        cameras[i] = CreateActiveGameObjectWithComponents("Camera", {"Transform", "Camera"})->GetComponent<Camera>();
+        cameras[i]->SetTargetTexture(&target);
+        cameras[i]->SetNormalizedViewportRect(Rectf(0.5F * float(i), 0, 0.5F, 1));
+        cameras[i]->SetClearFlags(kCameraClearSolidColor);
+        cameras[i]->SetBackgroundColor(ColorRGBAf(i == 0, i == 1, 0, 1));
+        cameras[i]->AddImageFilter({cameras[i], Turn, false, false, ImageFilter::kNormal});
+    }
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+        for (const bool isHDR : {false, true})
+        {
+            for (Camera* camera : cameras)
+            {
+                camera->SetRenderingPath(path);
+                camera->SetHDR(isHDR);
+            }
+            RenderFrame();
+            EXPECT_THAT(Show(target), ElementsAre(kGreen, kBlue, kGreen, kBlue)) << path << isHDR;
+        }
 }
 
 // --- Cubes ---

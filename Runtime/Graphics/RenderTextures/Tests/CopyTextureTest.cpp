@@ -1,7 +1,7 @@
 #include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 
 #include "Runtime/BaseClasses/ManagerContext.h"
-#include "Runtime/Camera/Blits/BlitMaterials.h"
+#include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/BuiltinTextures.h"
 #include "Runtime/Graphics/Cubemap.h"
@@ -161,6 +161,28 @@ TEST_F(CopyTextureTest, MultisampledTexturesAreReadWhileTheyAreTargets)
     ASSERT_EQ(readback.Update(true), kAsyncReadbackDone);
     EXPECT_EQ(static_cast<const uint8_t*>(readback.GetLayerData(0))[2], 255);
     EXPECT_THAT(Show(copy), Each(kRed));
+}
+
+TEST_F(CopyTextureTest, DrawingIntoMultisampledTexturesGoesOnFromWhatWasCopied)
+{
+    AddEngineShader("BlitCopy");
+    RenderTexture& target = *MakeObject<RenderTexture>();
+    target.SetWidth(2);
+    target.SetHeight(2);
+    target.SetAntiAliasing(4);
+    Texture2D &colored = Make(2, true), &white = Make(2, false);
+    const auto drawCorner = [&]
+    {
+        Graphics::BlitRegion({.source = &white, .destination = &target, .destinationRect = {0, 0, 0.5f, 0.5f}},
+                             kBlitMaterialCopy);
+    };
+    drawCorner();
+    EXPECT_TRUE(Graphics::CopyTexture(&colored, &target));
+    drawCorner();
+    EXPECT_THAT(Show(target), ElementsAre(kWhite, kGreen, kBlue, kWhite));
+    EXPECT_TRUE(Graphics::CopyTextureRegion({&colored}, RectInt(0, 0, 2, 1), {&target}, 0, 1));
+    drawCorner();
+    EXPECT_THAT(Show(target), ElementsAre(kWhite, kGreen, kRed, kGreen));
 }
 
 TEST_F(CopyTextureTest, TellsWhatCannotBeCopied)

@@ -251,11 +251,9 @@ bool CanDraw(const Tested& from, const Tested& to)
 {
     return &from != &to && from.GetFirstLevelOnDevice() == 0 && to.GetFirstLevelOnDevice() == 0;
 }
-/// The samples of a target know nothing of a copy, which is gone when they are next brought together.
 bool CanCopy(const Tested& from, const Tested& to)
 {
-    return CanDraw(from, to) && from.format == to.format &&
-           (to.IsPainted() || to.GetTarget().GetDescriptor().antiAliasing < 2);
+    return CanDraw(from, to) && from.format == to.format;
 }
 
 void (*const kChanges[])(TextureWorld& world, ToldStory& story) = {

@@ -4,6 +4,7 @@
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/Camera/RenderNodes/SceneNode.h"
 #include "Runtime/GfxDevice/GfxDeviceStats.h"
+#include "Runtime/Graphics/Lines/LineRenderer.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Lighting/Culling/ShadowCullData.h"
 #include "Runtime/Lighting/Environment/RenderSettings.h"
@@ -189,6 +190,34 @@ TEST_F(ShadowsTest, MirrorsShowShadows)
         m_Camera.ResetWorldToCameraMatrix();
         m_Camera.ResetProjectionMatrix();
     }
+}
+
+/// Lines, trails and particles turn to the light for them, not to the camera.
+TEST_F(ShadowsTest, LinesThrowTheSameShadowWhereverTheyAreSeenFrom)
+{
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddGround();
+    auto& line = AddObject<LineRenderer>(Vector3f::kZero, Vector3f::kZero);
+    line.SetMaterialCount(1);
+    line.SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+    line.SetShadowCastingMode(kShadowCastingShadowsOnly);
+    line.SetPositionCount(2);
+    const Vector3f ends[] = {{-0.6F, 0.5F, 0}, {0.6F, 0.5F, 0}};
+    line.SetPositions(ends);
+    line.ChangeParameters().widthMultiplier = 0.6F;
+
+    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    eye.SetPosition({0, 4, 0});
+    std::vector<int> light;
+    for (const float turn : {0.0F, 1.0F, 2.5F, 4.0F})
+    {
+        eye.SetRotation(EulerToQuaternion({float(M_PI / 2), turn, 0})); // downwards
+        light.push_back(SumLight());
+    }
+    line.SetEnabled(false);
+    EXPECT_LT(light[0], SumLight() * 0.97);
+    for (const int each : light)
+        EXPECT_NEAR(each, light[0], light[0] / 200);
 }
 
 /// Large screenshots and smooth edges are put together of such pictures.

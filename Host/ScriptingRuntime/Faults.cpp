@@ -1,4 +1,4 @@
-#include "Host/ScriptingRuntime/NullAccess.h"
+#include "Host/ScriptingRuntime/Faults.h"
 
 #include "Host/ScriptingRuntime/Exception.h"
 
@@ -12,11 +12,23 @@ extern "C" const char _etext[] __attribute__((visibility("hidden")));
 namespace Scripting
 {
 
-static struct sigaction s_Previous;
+static struct sigaction s_PreviousOnAccess, s_PreviousOnNumbers;
 
-[[noreturn]] static void ThrowNullReference()
+#ifdef __x86_64__
+/// The interrupted code may have left the stack at any address.
+#define FROM_ANYWHERE gnu::force_align_arg_pointer
+#else
+#define FROM_ANYWHERE
+#endif
+
+[[noreturn, FROM_ANYWHERE]] static void ThrowNullReference()
 {
     Throw<System::NullReferenceException>("Object reference not set to an instance of an object");
+}
+
+[[noreturn, FROM_ANYWHERE]] static void ThrowDivideByZero()
+{
+    Throw<System::DivideByZeroException>("Attempted to divide by zero.");
 }
 
 #ifdef __x86_64__
@@ -27,20 +39,14 @@ static uintptr_t GetInstruction(const mcontext_t& machine)
     return machine.gregs[REG_RIP];
 }
 
-/// The interrupted code may have left the stack at any address.
-[[noreturn, gnu::force_align_arg_pointer]] static void ThrowFromAnywhere()
-{
-    ThrowNullReference();
-}
-
 /// Goes on as if the instruction had called the function. Scripts are compiled without a red zone, so that nothing of
 /// theirs lies where the return address goes.
-static void ThrowAt(mcontext_t& machine)
+static void ThrowAt(mcontext_t& machine, void (*function)())
 {
     greg_t& stack = machine.gregs[REG_RSP];
     stack -= sizeof(greg_t);
     *reinterpret_cast<greg_t*>(stack) = machine.gregs[REG_RIP] + 1; // unwinding looks at the byte before
-    machine.gregs[REG_RIP] = reinterpret_cast<greg_t>(&ThrowFromAnywhere);
+    machine.gregs[REG_RIP] = reinterpret_cast<greg_t>(function);
 }
 #else
 constexpr int kHandlerFlags = SA_NODEFER; // the exception leaves the handler for good
@@ -50,9 +56,9 @@ static uintptr_t GetInstruction(const mcontext_t& machine)
     return machine.pc;
 }
 
-static void ThrowAt(mcontext_t&)
+static void ThrowAt(mcontext_t&, void (*function)())
 {
-    ThrowNullReference();
+    function();
 }
 #endif
 
@@ -62,6 +68,14 @@ static bool IsInThisLibrary(uintptr_t instruction)
            instruction < reinterpret_cast<uintptr_t>(_etext);
 }
 
+/// It is the other handler's turn when the instruction runs again.
+static void LeaveTo(const struct sigaction& previous, const siginfo_t& info)
+{
+    sigaction(info.si_signo, &previous, nullptr);
+    if (info.si_code <= 0)
+        raise(info.si_signo); // somebody sent it, and no instruction brings it again
+}
+
 static void OnBadAccess(int, siginfo_t* info, void* context)
 {
     constexpr uintptr_t kLargestObject = 0x10000; // the system maps nothing below
@@ -69,18 +83,26 @@ static void OnBadAccess(int, siginfo_t* info, void* context)
     // Other causes than an unmapped address leave none, or something else in its place.
     if (info->si_code == SEGV_MAPERR && reinterpret_cast<uintptr_t>(info->si_addr) < kLargestObject &&
         IsInThisLibrary(GetInstruction(machine)))
-        return ThrowAt(machine);
-    sigaction(SIGSEGV, &s_Previous, nullptr); // whose turn it is when the instruction runs again
-    if (info->si_code <= 0)
-        raise(SIGSEGV); // somebody sent it, and no instruction brings it again
+        return ThrowAt(machine, &ThrowNullReference);
+    LeaveTo(s_PreviousOnAccess, *info);
 }
 
-void ThrowOnNullAccess()
+static void OnBadNumbers(int, siginfo_t* info, void* context)
+{
+    mcontext_t& machine = static_cast<ucontext_t*>(context)->uc_mcontext;
+    if (info->si_code == FPE_INTDIV && IsInThisLibrary(GetInstruction(machine)))
+        return ThrowAt(machine, &ThrowDivideByZero);
+    LeaveTo(s_PreviousOnNumbers, *info);
+}
+
+void ThrowOnFaults()
 {
     struct sigaction action = {};
-    action.sa_sigaction = &OnBadAccess;
     action.sa_flags = SA_SIGINFO | SA_ONSTACK | kHandlerFlags;
-    sigaction(SIGSEGV, &action, &s_Previous);
+    action.sa_sigaction = &OnBadAccess;
+    sigaction(SIGSEGV, &action, &s_PreviousOnAccess);
+    action.sa_sigaction = &OnBadNumbers;
+    sigaction(SIGFPE, &action, &s_PreviousOnNumbers);
 }
 
 } // namespace Scripting
