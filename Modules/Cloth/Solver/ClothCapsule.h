@@ -2,6 +2,8 @@
 
 #include "Modules/Cloth/Solver/FourParticles.h"
 
+#include <algorithm>
+
 /// Something that cloths don't enter: all that lies between two spheres, or a single one. Spheres are a centre and a
 /// radius.
 class ClothCapsule
@@ -20,6 +22,8 @@ public:
     uint32_t FindNear(const FourParticles& particles, Float4 reach) const;
     /// No point of it goes further in a step.
     float GetWay() const { return m_Way; }
+    /// Across it, where it is widest.
+    float GetWidth() const { return 2 * std::max(m_To.first[3], m_To.second[3]); }
 
     /// The way out for a particle that has gone from `previous` to `position`; zero when it is outside. Friction also
     /// holds it back. A continuous search finds particles that have gone right through.

@@ -415,6 +415,17 @@ void ClothSimulation::MarkTouching(uint32_t particle)
     m_Particles[particle][3] = m_InverseMasses[particle] / (1 + m_Settings.collisionMassScale);
 }
 
+/// From within its limits, no particle has a longer way out of an obstacle than that is wide. One that has is being
+/// carried off.
+bool ClothSimulation::IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const
+{
+    if (motion.IsEmpty())
+        return false;
+    const Float4 limit = motion.GetAt(particle, m_End);
+    const float farthest = limit[3] + obstacle.GetWidth();
+    return SquareLength(place - limit) > farthest * farthest;
+}
+
 void ClothSimulation::Collide()
 {
     FindCapsules();
@@ -433,7 +444,7 @@ void ClothSimulation::Collide()
         [&](size_t i, const ClothCapsule& obstacle)
         {
             const Float4 out = pushOut(obstacle, m_Previous[i], m_Particles[i]);
-            if (m_InverseMasses[i] == 0 || SquareLength(out) == 0)
+            if (m_InverseMasses[i] == 0 || SquareLength(out) == 0 || IsTooFar(i, m_Particles[i] + out, obstacle))
                 return;
             m_Particles[i] += out;
             MarkTouching(uint32_t(i));
@@ -455,11 +466,14 @@ void ClothSimulation::Collide()
                 return;
             const Float4 wayOfCorners = out / SqrMagnitude(point.weights);
             for (int corner = 0; corner < 3; ++corner)
-                if (const uint32_t particle = point.corners[corner]; m_InverseMasses[particle] > 0)
-                {
-                    m_Particles[particle] += wayOfCorners * point.weights[corner];
-                    MarkTouching(particle);
-                }
+            {
+                const uint32_t particle = point.corners[corner];
+                const Float4 place = m_Particles[particle] + wayOfCorners * point.weights[corner];
+                if (m_InverseMasses[particle] == 0 || IsTooFar(particle, place, obstacle))
+                    continue;
+                m_Particles[particle] = place;
+                MarkTouching(particle);
+            }
         });
 
     // Nothing stops an obstacle. Rather than go along with it, a taut cloth lets it through.

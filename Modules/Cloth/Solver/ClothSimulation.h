@@ -130,6 +130,7 @@ private:
     void KeepInside();
     void KeepOutside();
     void FindCapsules();
+    bool IsTooFar(size_t particle, Float4 place, const ClothCapsule& obstacle) const;
     void Collide();
     void CollideWithItself();
     void MarkTouching(uint32_t particle);

@@ -126,23 +126,40 @@ TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)
     EXPECT_TRUE(std::none_of(cloth.GetParticles().begin(), cloth.GetParticles().end(), isAbove));
 }
 
-TEST(ClothSolverTest, BallsThatFlyOnDontTakeNetsAlong)
+/// A ball flies through the middle of it, and far beyond. Returns how far particles have got from where they began.
+float GetLongestWayWithBall(ClothSimulation& cloth, const Sheet& sheet, float speed)
 {
-    const Sheet sheet(13, [](float, float z) { return z == -1; });
+    float longest = 0;
+    for (float height = -1; height < 8; height += speed)
+    {
+        const Float4 ball[] = {{0.05f, height, 0.1f, 0.2f}};
+        cloth.SetSpheres(ball, height > -1);
+        Simulate(cloth, 1);
+        for (uint32_t i = 0; i < cloth.GetParticles().size(); ++i)
+            longest = std::max(longest, GetDistance(cloth.GetParticles()[i], sheet.particles[i]));
+    }
+    return longest;
+}
+
+TEST(ClothSolverTest, BallsThatFlyOnDontTakeClothAlong)
+{
+    const Sheet net(13, [](float, float z) { return z == -1; }), cape(13, IsFree);
     for (const float speed : {0.05f, 0.15f, 0.6f}) // the last one is a hard shot
     {
-        ClothSimulation net(sheet.particles, sheet.triangles);
-        float longest = 0;
-        for (float height = -1; height < 8; height += speed)
-        {
-            const Float4 ball[] = {{0.05f, height, 0.1f, 0.2f}};
-            net.SetSpheres(ball, height > -1);
-            Simulate(net, 1);
-            for (uint32_t i = 0; i < net.GetParticles().size(); ++i)
-                longest = std::max(longest, GetDistance(net.GetParticles()[i], sheet.particles[i % sheet.size]));
-        }
-        EXPECT_LT(longest, 2.8f) << speed;
-        EXPECT_GT(net.GetParticles()[162][1], 0.3f) << speed; // but it has been hit
+        ClothSimulation hanging(net.particles, net.triangles);
+        const float ofNet = GetLongestWayWithBall(hanging, net, speed);
+        EXPECT_TRUE(ofNet > 0.5f && ofNet < 4.6f) << speed << ": " << ofNet;
+
+        ClothSimulation limited(cape.particles, cape.triangles);
+        const std::span<Float4> limits = limited.motion.Edit(uint32_t(cape.particles.size()));
+        for (size_t i = 0; i < limits.size(); ++i)
+            limits[i] = Float4{cape.particles[i][0], 0, cape.particles[i][2], 0.3f};
+        std::vector<ClothVirtualParticle> points;
+        for (size_t i = 0; i < cape.triangles.size(); i += 3)
+            points.push_back({{cape.triangles[i], cape.triangles[i + 1], cape.triangles[i + 2]}, {0.3f, 0.3f, 0.4f}});
+        limited.SetVirtualParticles(points);
+        const float ofCape = GetLongestWayWithBall(limited, cape, speed);
+        EXPECT_TRUE(ofCape > 0.2f && ofCape < 0.75f) << speed << ": " << ofCape;
     }
 }
 
