@@ -8,7 +8,11 @@ namespace
 {
 class ParticleSystemModuleInterface final : public ParticleSystemInterface
 {
-    void PrepareRenderers() override { ParticleSystemManager::Get().SyncAll(); }
+    void PrepareRenderers() override
+    {
+        ParticleSystemManager::Get().SyncAll();
+        ParticleSystemManager::Get().FollowOthers();
+    }
 };
 
 void InitializeParticleSystemModule()

@@ -55,6 +55,14 @@ void ParticleSystemManager::Add(ParticleSystem& system)
     system.m_Schedule.activeIndex = int32_t(m_ActiveSystems.size());
     m_ActiveSystems.push_back(&system);
     RemoveIfThere(m_WatchedSystems, &system);
+    if (system.GetTransformSource() != ParticleSystem::TransformSource::kOwn)
+        AddFollower(system);
+}
+
+void ParticleSystemManager::AddFollower(ParticleSystem& system)
+{
+    if (!std::exchange(system.m_Schedule.isFollower, true))
+        m_Followers.push_back(&system);
 }
 
 /// Whether no system below has anything to do.
@@ -99,6 +107,8 @@ void ParticleSystemManager::Forget(ParticleSystem& system)
 {
     RemoveFromActive(system);
     RemoveIfThere(m_WatchedSystems, &system);
+    if (std::exchange(system.m_Schedule.isFollower, false))
+        RemoveIfThere(m_Followers, &system);
 }
 
 // --- Rendering ---
@@ -140,9 +150,33 @@ void ParticleSystemManager::RefreshTransforms()
     {
         ParticleSystemRuntimeState& state = system->GetState();
         const ParticleSystemRenderer* const renderer = system->FindRenderer();
+        const bool isElsewhere = system->GetTransformSource() != ParticleSystem::TransformSource::kOwn;
+        if (isElsewhere)
+            AddFollower(*system);
         if (std::exchange(state.transformRefresh, false) || state.justStarted || !renderer || !renderer->IsInScene() ||
-            system->GetTransformSource() != ParticleSystem::TransformSource::kOwn)
+            isElsewhere)
             system->UpdateEmitterTransforms();
+    }
+}
+
+void ParticleSystemManager::FollowOthers()
+{
+    for (size_t i = m_Followers.size(); i-- > 0;)
+    {
+        ParticleSystem& system = *m_Followers[i];
+        system.AwaitJob();
+        const bool isOver = system.m_Schedule.activeIndex < 0 && system.GetParticles().GetCount() == 0;
+        if (isOver || system.GetTransformSource() == ParticleSystem::TransformSource::kOwn)
+        {
+            system.m_Schedule.isFollower = false;
+            RemoveUnordered(m_Followers, i);
+            continue;
+        }
+        const Matrix4x4f before = system.GetState().localToWorld;
+        system.UpdateEmitterTransforms();
+        ParticleSystemRenderer* const renderer = system.FindRenderer();
+        if (renderer && renderer->IsInScene() && !(system.GetState().localToWorld == before))
+            GetRendererUpdateManager().DirtyRenderer(*renderer);
     }
 }
 

@@ -38,6 +38,9 @@ public:
     void UpdateAll(std::span<ParticleSystem* const> systems, const float* deltaTime = nullptr);
     /// Ends all jobs.
     void SyncAll();
+    /// Before rendering: what lies in the space of another object goes where that has moved since the update, or while
+    /// the system rests.
+    void FollowOthers();
     uint32_t GetFrameNumber() const { return m_FrameNumber; }
 
     // --- Who is updated ---
@@ -64,11 +67,13 @@ private:
     /// Those below it have no updates of their own.
     void MarkSubEmitters(ParticleSystem& system);
     void RefreshTransforms();
+    void AddFollower(ParticleSystem& system);
     void DistributeCollisionBudget();
     void UpdateWatchedSystems();
 
     dynamic_array<ParticleSystem*> m_ActiveSystems{kMemParticles};
     dynamic_array<ParticleSystem*> m_WatchedSystems{kMemParticles}; ///< have left, but their stop action is due
+    dynamic_array<ParticleSystem*> m_Followers{kMemParticles};      ///< see FollowOthers
     uint32_t m_MarkNumber = 0;
     uint32_t m_FrameNumber = 1;
     XorshiftRandom m_SeedRandom;

@@ -153,6 +153,25 @@ TEST_F(ParticleDrawingTest, ParticlesAreQuadsMeshesAndRibbons)
     EXPECT_TRUE(window.Shows("Particles"));
 }
 
+/// As effects on a ship, also while they are paused.
+TEST_F(ParticleDrawingTest, ParticlesFollowTheSpaceThatTheyLieIn)
+{
+    Transform& ship = *MakeGameObject("Ship", {0, 0, 0}).GetTransform();
+    ParticleSystem& system = AddSystem({MakeParticle({0, 0, 0}, kRed)}, ParticleRenderMode::kBillboard);
+    system.GetMainSettings().simulationSpace = ParticleSystemSimulationSpace::kCustom;
+    system.GetMainSettings().customSimulationSpace = PPtr<Transform>(&ship);
+    for (const float x : {2.0F, 4.0F})
+    {
+        ParticleSystemManager::Get().BeginUpdateAll();
+        ParticleSystemManager::Get().EndUpdateAll();
+        ship.SetPosition({x, 0, 0});
+        ParticleSystemManager::Get().FollowOthers(); // as in a game's frame
+        RenderFrame();
+        EXPECT_EQ(window.GetPixel(80 + int(x) * 16, 80), (OffscreenDevice::Pixel{255, 0, 0, 255})) << x;
+        system.PauseHierarchy(true);
+    }
+}
+
 TEST_F(ParticleDrawingTest, NearTrailsHideFarParticles)
 {
     const auto addRibbon = [this](const Vector3f& from, const Vector3f& to, ColorRGBA32 color)
