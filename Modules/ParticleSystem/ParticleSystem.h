@@ -88,8 +88,8 @@ public:
         int32_t particleCount = 0; ///< once the last job is done
     };
     ScriptJobList& GetScriptJobList();
-    /// In a job, or when none runs.
-    void UpdateScriptJobList() { m_ScriptJobList.particleCount = int32_t(GetParticles().GetCount()); }
+    /// In a job, or when none runs. A job may begin before the main thread has its fence, so nobody looks at that here.
+    void UpdateScriptJobList() { m_ScriptJobList.particleCount = int32_t(m_Data->particles.GetCount()); }
     /// For scripts that change settings: ends the job, and has those who follow changes hear of it.
     void PrepareChange(bool waitForRendering = false);
     /// What was missed can no longer be made up for at once: it would come out otherwise.

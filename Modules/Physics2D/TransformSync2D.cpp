@@ -1,4 +1,5 @@
 #include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
@@ -99,6 +100,7 @@ void Physics2DManager::SyncColliders()
 {
     dynamic_array<TransformAccess> changes(kMemTempAlloc);
     TransformChangeDispatch::Get().GetChangedTransforms(m_Systems.collider, changes);
+    const CompositeCollider2D::MergeLater mergesOnce;
     for (const TransformAccess& change : changes)
         for (Collider2D* collider : GetEnabledColliders(GetGameObject(change)))
             collider->TransformChanged();

@@ -1,22 +1,24 @@
 #include "Runtime/GfxDevice/GeometryJobTasks.h"
 
 #include "Runtime/Allocator/Allocate.h"
-#include "Runtime/Core/DynamicArray.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
 #include "Runtime/GfxDevice/DynamicVBO.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Threads/AtomicStack.h"
+#include "Runtime/Threads/SimpleLock.h"
 
 #include <utility>
 
-/// Used again and again, so that old fences always find one.
+/// Used again and again, so that old fences always find one. Graphics jobs that draw with devices of their own may need
+/// the same geometry at once, also while the frame ends.
 struct GeometryJobRecord : AtomicNode
 {
     std::atomic<uint64_t> version{1}; // grows at the end of the frame
+    SimpleLock lock;                  // guards what follows; never held while somebody waits for the jobs
+    bool isUsed = false;
     JobFence jobs;
     GeometryJobTarget vertices; // mapped until the jobs are done
     GeometryJobTarget indices;
-    bool isUsed = false;
 };
 
 namespace
@@ -24,16 +26,16 @@ namespace
 struct Records
 {
     AtomicStack unused;
-    dynamic_array<GeometryJobRecord*> used{kMemGfxDevice}; // in this frame; of the thread that owns the device
+    AtomicStack used; // in this frame
 };
 Records s_Records;
 
 InitializeCleanupRecord s_Cleanup(nullptr,
                                   [](void*)
                                   {
-                                      while (AtomicNode* node = s_Records.unused.Pop())
-                                          DeleteWithLabel(static_cast<GeometryJobRecord*>(node), kMemGfxDevice);
-                                      s_Records.used.clear_dealloc();
+                                      for (AtomicStack* records : {&s_Records.unused, &s_Records.used})
+                                          while (AtomicNode* node = records->Pop())
+                                              DeleteWithLabel(static_cast<GeometryJobRecord*>(node), kMemGfxDevice);
                                   });
 
 void* Map(GfxDevice& device, const GeometryJobTarget& target)
@@ -42,31 +44,54 @@ void* Map(GfxDevice& device, const GeometryJobTarget& target)
                                             : nullptr;
 }
 
+JobFence GetJobs(GeometryJobRecord& record)
+{
+    SimpleLock::AutoLock lock(record.lock);
+    return record.jobs;
+}
+
 void Complete(GfxDevice& device, GeometryJobRecord& record)
 {
+    const JobFence jobs = GetJobs(record);
     if (device.DeviceCompletesGeometryJobFences())
-        device.HandOverGeometryJobFence(std::exchange(record.jobs, {}), 0);
+        device.HandOverGeometryJobFence(jobs, 0);
     else
-        SyncFence(record.jobs);
+        WaitForFence(jobs);
+
+    SimpleLock::AutoLock lock(record.lock);
+    if (record.jobs.group != jobs.group)
+        return; // another thread was quicker
+    record.jobs = {};
     for (GeometryJobTarget* target : {&record.vertices, &record.indices})
         if (const GeometryJobTarget mapped = std::exchange(*target, {}); mapped.buffer)
             device.EndBufferWrite(mapped.buffer, mapped.size);
 }
 
+/// With the record's lock.
 void ReuseAfterFrame(GeometryJobRecord& record)
 {
     if (!std::exchange(record.isUsed, true))
-        s_Records.used.push_back(&record);
+        s_Records.used.Push(&record);
 }
 
 /// The fence's record, or a new one when the frame's end was quicker than the caller.
-GeometryJobRecord& Schedule(GfxDevice& device, GeometryJobFence fence)
+GeometryJobRecord& Prepare(GfxDevice& device, GeometryJobFence fence)
 {
     if (!fence.IsPending())
         fence = CreateGeometryJobFence();
     Complete(device, *fence.record); // it may have been scheduled before
-    ReuseAfterFrame(*fence.record);
     return *fence.record;
+}
+
+/// From here on others may complete it.
+void Publish(GeometryJobRecord& record, const JobFence& jobs, const GeometryJobTarget& vertices,
+             const GeometryJobTarget& indices)
+{
+    SimpleLock::AutoLock lock(record.lock);
+    record.jobs = jobs;
+    record.vertices = vertices;
+    record.indices = indices;
+    ReuseAfterFrame(record);
 }
 
 /// The first place for the elements from the offset on.
@@ -91,12 +116,14 @@ bool GeometryJobFence::IsPending() const
 
 void GeometryJobTasks::ScheduleJobs(GfxDevice& device, JobFunction function, const GeometryJobEntry& entry)
 {
-    GeometryJobRecord& record = Schedule(device, entry.fence);
+    GeometryJobRecord& record = Prepare(device, entry.fence);
     *entry.userData = {Map(device, entry.vertices), Map(device, entry.indices), entry.vertices.size,
                        entry.indices.size};
-    record.vertices = entry.userData->vertices ? entry.vertices : GeometryJobTarget();
-    record.indices = entry.userData->indices ? entry.indices : GeometryJobTarget();
-    ScheduleJobDepends(record.jobs, function, entry.userData, entry.dependsOn);
+    const GeometryJobTarget vertices = entry.userData->vertices ? entry.vertices : GeometryJobTarget();
+    const GeometryJobTarget indices = entry.userData->indices ? entry.indices : GeometryJobTarget();
+    JobFence jobs;
+    ScheduleJobDepends(jobs, function, entry.userData, entry.dependsOn);
+    Publish(record, jobs, vertices, indices);
 }
 
 void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDesc& desc,
@@ -119,7 +146,9 @@ void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDe
     };
     const auto [vertexSize, indexSize] = forEachShare([](GeometryJobShare&, uint32_t, uint32_t) {});
 
-    GeometryJobRecord& record = Schedule(device, desc.fence);
+    GeometryJobRecord& record = Prepare(device, desc.fence);
+    GeometryJobTarget mappedVertices;
+    GeometryJobTarget mappedIndices;
     const auto map = [&](const GeometryBufferReference& buffer, uint32_t size, GeometryJobTarget& mapped) -> uint8_t*
     {
         if (buffer.writePointer)
@@ -134,17 +163,19 @@ void GeometryJobTasks::ScheduleSharedJobs(GfxDevice& device, const GeometryJobDe
         mapped = pointer ? target : GeometryJobTarget();
         return static_cast<uint8_t*>(pointer);
     };
-    uint8_t* const vertexMemory = map(vertices, vertexSize, record.vertices);
-    uint8_t* const indexMemory = map(indices, indexSize, record.indices);
+    uint8_t* const vertexMemory = map(vertices, vertexSize, mappedVertices);
+    uint8_t* const indexMemory = map(indices, indexSize, mappedIndices);
     forEachShare(
         [&](GeometryJobShare& share, uint32_t vertexBegin, uint32_t indexBegin)
         {
             share.vertices = vertexMemory && share.vertexCount > 0 ? vertexMemory + vertexBegin : nullptr;
             share.indices = indexMemory && share.indexCount > 0 ? indexMemory + indexBegin : nullptr;
         });
-    ScheduleJobForEach(record.jobs, desc.function, desc.userData, desc.count, desc.cleanup);
+    JobFence jobs;
+    ScheduleJobForEach(jobs, desc.function, desc.userData, desc.count, desc.cleanup);
+    Publish(record, jobs, mappedVertices, mappedIndices);
     if (desc.scheduled)
-        desc.scheduled(record.jobs);
+        desc.scheduled(jobs);
 }
 
 void GeometryJobTasks::PutFence(GfxDevice& device, const GeometryJobFence& fence)
@@ -152,17 +183,23 @@ void GeometryJobTasks::PutFence(GfxDevice& device, const GeometryJobFence& fence
     if (!fence.IsPending())
         return;
     Complete(device, *fence.record);
-    ReuseAfterFrame(*fence.record); // there may have been no jobs
+    SimpleLock::AutoLock lock(fence.record->lock);
+    if (fence.IsPending())
+        ReuseAfterFrame(*fence.record); // there may have been no jobs
 }
 
 void GeometryJobTasks::PutAllFences(GfxDevice& device)
 {
-    for (GeometryJobRecord* record : s_Records.used)
+    for (AtomicNode* next = s_Records.used.PopAll(); next;)
     {
+        auto* const record = static_cast<GeometryJobRecord*>(next);
+        next = next->GetNext();
         Complete(device, *record);
-        record->isUsed = false;
-        ++record->version;
+        {
+            SimpleLock::AutoLock lock(record->lock);
+            record->isUsed = false;
+            ++record->version;
+        }
         s_Records.unused.Push(record);
     }
-    s_Records.used.clear();
 }

@@ -165,6 +165,7 @@ void main()
 #pragma keywords _ LIGHTMAP_ON
 #pragma keywords _ SHADOWS_SHADOWMASK
 #pragma keywords _ QUARN_HDR_ON
+#pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include LitVertex.glsl
@@ -173,9 +174,12 @@ in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
 out vec3 place, normal;
 out vec2 texCoord;
+out vec4 tint;
 #ifdef LIGHTMAP_ON
 in vec2 in_TEXCOORD1;
 out vec2 lightmapCoord;
+#else
+flat out vec4 redAround, greenAround, blueAround;
 #endif
 void main()
 {
@@ -183,8 +187,13 @@ void main()
     place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+    tint = COLOR;
 #ifdef LIGHTMAP_ON
     lightmapCoord = in_TEXCOORD1 * LIGHTMAP_PLACE.xy + LIGHTMAP_PLACE.zw;
+#else
+    redAround = RED_AROUND;
+    greenAround = GREEN_AROUND;
+    blueAround = BLUE_AROUND;
 #endif
     gl_Position = quarn_MatrixVP * vec4(place, 1);
 }
@@ -192,10 +201,11 @@ void main()
 #extension GL_ARB_explicit_attrib_location : require
 #pragma include ../../Resources/Shaders/ColorSpace.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _Color, _EmissionColor, quarn_SHAr, quarn_SHAg, quarn_SHAb;
+uniform vec4 _EmissionColor;
 uniform float _Mirror;
 in vec3 place, normal;
 in vec2 texCoord;
+in vec4 tint;
 layout(location = 0) out vec4 surface;
 layout(location = 1) out vec4 reflection;
 layout(location = 2) out vec4 direction;
@@ -210,16 +220,17 @@ in vec2 lightmapCoord;
 vec3 getSurroundings(vec4 n) { return getBakedLight(lightmapCoord, n.xyz); }
 #else
 #pragma include ../../Resources/Shaders/ProbeVolume.glsl
+flat in vec4 redAround, greenAround, blueAround;
 vec3 getSurroundings(vec4 n)
 {
-    vec3 around = getProbeLight(place, n, vec3(dot(quarn_SHAr, n), dot(quarn_SHAg, n), dot(quarn_SHAb, n)));
+    vec3 around = getProbeLight(place, n, vec3(dot(redAround, n), dot(greenAround, n), dot(blueAround, n)));
     return fromLinear(max(around, vec3(0)));
 }
 #endif
 void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
-    surface = texture(_MainTex, texCoord) * _Color * vec4(vec3(1.0 - _Mirror), 1);
+    surface = texture(_MainTex, texCoord) * tint * vec4(vec3(1.0 - _Mirror), 1);
     reflection = vec4(_Mirror);
     direction = vec4(n * 0.5 + 0.5, 1);
     light = vec4(surface.rgb * getSurroundings(vec4(n, 1)) + _EmissionColor.rgb, 1);
@@ -240,6 +251,7 @@ void main()
 #pragma tag LIGHTMODE ForwardAdd
 #pragma state srcBlend 1 destBlend 1 destBlendAlpha 1 zWrite 0
 #pragma keywords POINT POINT+SHADOWS_CUBE POINT_COOKIE POINT_COOKIE+SHADOWS_CUBE SPOT SPOT+SHADOWS_DEPTH DIRECTIONAL DIRECTIONAL+SHADOWS_SCREEN DIRECTIONAL_COOKIE DIRECTIONAL_COOKIE+SHADOWS_SCREEN
+#pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #pragma vertex
 #pragma include LitVertex.glsl
@@ -248,6 +260,7 @@ in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0, in_TEXCOORD1;
 out vec3 place, normal, inImage;
 out vec2 texCoord, lightmapCoord;
+out vec4 tint;
 void main()
 {
     SELECT_EYE
@@ -255,6 +268,7 @@ void main()
     place = (TO_WORLD * vec4(in_POSITION0, 1)).xyz;
     normal = in_NORMAL0 * mat3(TO_OBJECT);
     texCoord = in_TEXCOORD0 * _MainTex_ST.xy + _MainTex_ST.zw;
+    tint = COLOR;
     gl_Position = quarn_MatrixVP * vec4(place, 1);
     inImage = getPlaceInImage(gl_Position);
 }
@@ -263,16 +277,16 @@ void main()
 #pragma include ../../Resources/Shaders/LampLight.glsl
 #pragma include ../../Resources/Shaders/BakedLight.glsl
 uniform sampler2D _MainTex;
-uniform vec4 _Color;
 uniform float _Mirror;
 in vec3 place, normal;
 in vec2 texCoord, lightmapCoord;
+in vec4 tint;
 out vec4 color;
 void main()
 {
     vec3 n = normalize(gl_FrontFacing ? normal : -normal);
     vec3 light = getLampLight(place, n, getBakedShadow(lightmapCoord)) * getClearness();
-    color = vec4(texture(_MainTex, texCoord).rgb * _Color.rgb * light * (1.0 - _Mirror), 0);
+    color = vec4(texture(_MainTex, texCoord).rgb * tint.rgb * light * (1.0 - _Mirror), 0);
 }
 
 // Its shadow, and how far away it is from cameras that ask

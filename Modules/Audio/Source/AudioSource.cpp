@@ -22,8 +22,9 @@ constexpr float kShortestRange = 0.000001f;
 
 void AudioSource::InitializeClass()
 {
-    for (const MessageIdentifier* message : {&kOnDidAddComponent, &kOnDidRemoveComponent, &kOnDidReorderComponents})
-        GetMessageHandler().Register<AudioSource, &AudioSource::MarkEffectsChanged>(*message);
+    for (const MessageIdentifier* message : {&kOnDidAddComponent, &kOnDidRemoveComponent})
+        GetMessageHandler().Register<AudioSource, &AudioSource::OnNeighbourChanged>(*message);
+    GetMessageHandler().Register<AudioSource, &AudioSource::MarkEffectsChanged>(kOnDidReorderComponents);
 }
 
 AudioSource::AudioSource(MemLabelId label, ObjectCreationMode mode) : Super(label, mode)

@@ -263,6 +263,7 @@ private:
     void KeepMixerAwake();
     void ReleaseGroups();
     SoundKit::ChannelGroup* GetOutputChannelGroup() const;
+    void OnNeighbourChanged(Component* neighbour); ///< it has come or gone
     void RebuildDSPChain();
     void SetEffectsAsleep(bool asleep);
     float GetTailLength() const;

@@ -9,6 +9,7 @@
 #include "Modules/Audio/Source/AudioSource.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Logging/LogEntry.h"
+#include "Runtime/Mono/MonoBehaviour.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
@@ -85,6 +86,13 @@ void AudioSource::MarkEffectsChanged()
 {
     m_IsChainDirty = true;
     ConnectGroups();
+}
+
+/// Games keep hundreds of sources on one game object: they don't look through all of it for each that comes.
+void AudioSource::OnNeighbourChanged(Component* neighbour)
+{
+    if (dynamic_object_cast<AudioFilter>(neighbour) || dynamic_object_cast<MonoBehaviour>(neighbour))
+        MarkEffectsChanged();
 }
 
 void AudioSource::RebuildDSPChain()

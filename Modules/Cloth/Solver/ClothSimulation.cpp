@@ -97,14 +97,7 @@ void ClothSimulation::SetSpheres(std::span<const Float4> spheres, bool haveMoved
 {
     m_Spheres.assign(spheres.data(), spheres.data() + spheres.size());
     if (haveMoved)
-    {
-        // One that jumps takes no cloth along.
-        for (size_t i = 0; i < m_Spheres.size(); ++i)
-            if (const float diameter = 2 * m_Spheres[i][3];
-                SquareLength(m_Spheres[i] - m_PreviousSpheres[i]) > diameter * diameter)
-                m_PreviousSpheres[i] = m_Spheres[i];
         return;
-    }
     m_PreviousSpheres = m_Spheres;
     m_HasNewSettings = true;
 }
@@ -214,6 +207,7 @@ void ClothSimulation::Simulate(float time)
         m_RestTime = 0;
     if (m_RestTime >= kTimeToSleep)
         return;
+    ForgetJumps(time);
     const int count = int(std::min(std::max(1.0f, std::round(time * m_Settings.solverFrequency)), kMostSteps));
     m_Step = time / float(count);
     for (int i = 0; i < count; ++i)
@@ -225,6 +219,15 @@ void ClothSimulation::Simulate(float time)
     }
     Settle();
     m_RestTime = GetLongestWay() < m_Settings.sleepThreshold * m_Step ? m_RestTime + time : 0;
+}
+
+/// Obstacles that are put elsewhere take no cloth along. Nothing that is thrown or shot by hand gets that far.
+void ClothSimulation::ForgetJumps(float time)
+{
+    constexpr float kFastest = 100; // in metres a second
+    for (size_t i = 0; i < m_Spheres.size(); ++i)
+        if (SquareLength(m_Spheres[i] - m_PreviousSpheres[i]) > kFastest * kFastest * time * time)
+            m_PreviousSpheres[i] = m_Spheres[i];
 }
 
 bool ClothSimulation::IsDisturbed() const
@@ -309,8 +312,9 @@ void ClothSimulation::MoveFreely()
     m_FrameTurn = turn;
 }
 
-/// Tethers only pull.
-void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers)
+/// Tethers only pull, and only back to so many times their length.
+void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers,
+                                 float stretch)
 {
     if (stiffness <= 0)
         return;
@@ -321,7 +325,7 @@ void ClothSimulation::SolveLinks(const dynamic_array<ClothLinks>& links, float s
         FourParticles second = Gather(m_Particles.data(), link.second);
         const FourParticles way = second - first;
         const Float4 square = Dot(way, way) + kSmallest;
-        Float4 excess = 1.0f - link.length * ReciprocalSquareRoot(square); // of the whole length
+        Float4 excess = 1.0f - link.length * stretch * ReciprocalSquareRoot(square); // of the whole length
         if (areTethers)
             excess = excess > 0.0f ? excess : Splat(0);
         const Float4 share = excess * strength / (first.w + second.w + kSmallest);
@@ -457,6 +461,11 @@ void ClothSimulation::Collide()
                     MarkTouching(particle);
                 }
         });
+
+    // Nothing stops an obstacle. Rather than go along with it, a taut cloth lets it through.
+    constexpr float kMostStretch = 1.25f;
+    if (m_Settings.useTethers)
+        SolveLinks(m_Fabric.tethers, 1, true, kMostStretch);
 }
 
 void ClothSimulation::GetCollidingParticles(dynamic_array<Float4>& particles) const

@@ -118,6 +118,7 @@ private:
     };
 
     bool IsDisturbed() const;
+    void ForgetJumps(float time);
     void Settle();
     float GetLongestWay() const;
     /// Of a value from 0 to 1, how much takes effect in one step.
@@ -125,7 +126,7 @@ private:
 
     void Step();
     void MoveFreely();
-    void SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers);
+    void SolveLinks(const dynamic_array<ClothLinks>& links, float stiffness, bool areTethers, float stretch = 1);
     void KeepInside();
     void KeepOutside();
     void FindCapsules();

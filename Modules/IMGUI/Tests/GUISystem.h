@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Input/GUIEventManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Modules/IMGUIModuleInterface.h"
@@ -51,7 +52,7 @@ struct GUISystem : RenderingSystem, TestScripts
     }
     void Repaint()
     {
-        window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
+        GetGfxDevice()->Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
         GetIMGUIModuleInterface()->RepaintDisplay(0);
     }
 };

@@ -215,6 +215,13 @@ void CustomRenderTexture::EnsureDoubleBufferConsistency()
         Graphics::CopyTexture(this, second); // what has been painted so far
 }
 
+void CustomRenderTexture::CopyToDoubleBuffer()
+{
+    RenderTexture* second = m_DoubleBufferTexture;
+    if (m_DoubleBuffered && second)
+        Graphics::CopyTexture(this, second);
+}
+
 void CustomRenderTexture::CopyFromDoubleBuffer()
 {
     RenderTexture* second = m_DoubleBufferTexture;
@@ -247,9 +254,12 @@ void CustomRenderTexture::AdvanceTime(float deltaTime)
 
 bool CustomRenderTexture::PrepareForRendering()
 {
+    const bool wasReleased = !IsCreated();
     if (!Create())
         return false;
     EnsureDoubleBufferConsistency();
+    if (wasReleased)
+        CopyFromDoubleBuffer(); // which still has the picture
     const Material* material = m_Material;
     const bool isReady = GetRenderTarget()->IsCreated();
     if (!material || m_ShaderPass < uint32_t(material->GetPassCount()))

@@ -141,6 +141,7 @@ public:
     /// False when the device can't make it.
     bool PrepareForRendering();
     RenderTexture* GetRenderTarget() { return m_DoubleBuffered ? GetDoubleBufferRenderTexture() : this; }
+    void CopyToDoubleBuffer();
     void CopyFromDoubleBuffer();
     void InitializationDone() { m_NeedsInitialization = false; }
     void UpdatesDone();

@@ -279,9 +279,11 @@ void CustomRenderTextureManager::UpdateTextures()
              "Custom Render Textures contain a cyclic dependency. Update order will not be sorted."))
     {
         Material* material = texture->GetMaterial();
+        texture->CopyToDoubleBuffer(); // scripts may have painted on it
         for (int64_t i = 0; material && i < texture->GetRequestedUpdates(); ++i)
         {
-            texture->CopyFromDoubleBuffer();
+            if (i > 0)
+                texture->CopyFromDoubleBuffer();
             ForEachImage(*texture, texture->GetRenderTarget(),
                          [&](int32_t image)
                          {

@@ -126,6 +126,26 @@ TEST(ClothSolverTest, NothingGoesThroughSpheresAndCapsules)
     EXPECT_TRUE(std::none_of(cloth.GetParticles().begin(), cloth.GetParticles().end(), isAbove));
 }
 
+TEST(ClothSolverTest, BallsThatFlyOnDontTakeNetsAlong)
+{
+    const Sheet sheet(13, [](float, float z) { return z == -1; });
+    for (const float speed : {0.05f, 0.15f, 0.6f}) // the last one is a hard shot
+    {
+        ClothSimulation net(sheet.particles, sheet.triangles);
+        float longest = 0;
+        for (float height = -1; height < 8; height += speed)
+        {
+            const Float4 ball[] = {{0.05f, height, 0.1f, 0.2f}};
+            net.SetSpheres(ball, height > -1);
+            Simulate(net, 1);
+            for (uint32_t i = 0; i < net.GetParticles().size(); ++i)
+                longest = std::max(longest, GetDistance(net.GetParticles()[i], sheet.particles[i % sheet.size]));
+        }
+        EXPECT_LT(longest, 2.8f) << speed;
+        EXPECT_GT(net.GetParticles()[162][1], 0.3f) << speed; // but it has been hit
+    }
+}
+
 TEST(ClothSolverTest, ParticlesStayWithinTheirLimits)
 {
     const Sheet sheet(8, IsFree);

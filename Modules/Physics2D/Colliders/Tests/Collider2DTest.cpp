@@ -219,6 +219,13 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
     EXPECT_EQ(CountShapes(composite), 1);
     EXPECT_EQ(CountShapes(*boxes[0]), 0);
     EXPECT_NEAR(composite.GetBounds().m_Extent.x, 2.5F, 0.01F);
+    for (const float distance : {2.0F, 1.0F})
+    {
+        for (int i = 0; i < 5; ++i)
+            boxes[i]->GetGameObject().GetTransform()->SetPosition({10 + distance * float(i), 0, 0});
+        GetPhysics2DManager()->SyncTransforms();
+        EXPECT_EQ(composite.GetPaths().size(), distance > 1 ? 5 : 1);
+    }
 
     composite.SetEnabled(false);
     EXPECT_EQ(CountShapes(composite), 0);

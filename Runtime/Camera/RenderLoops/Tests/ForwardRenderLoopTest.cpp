@@ -175,12 +175,33 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
     RenderParams params;
     params.material = material.GetInstanceID();
     params.properties = &properties;
-    AddIntermediateRenderer(
-        InstancedMeshIntermediateRenderer::Create(params, m_Cube, 0, {.data = places.data()}, uint32_t(places.size())),
-        0);
+    const auto addInstances = [&]
+    {
+        AddIntermediateRenderer(InstancedMeshIntermediateRenderer::Create(params, m_Cube, 0, {.data = places.data()},
+                                                                          uint32_t(places.size())),
+                                0);
+    };
+    addInstances();
     EXPECT_LT(CountDraws(), drawsAlone / 10);
     EXPECT_TRUE(window.Shows("Crowd"));
     g_GfxThreadingMode = kGfxThreadingModeDirect;
+
+    // Lamps shine on them, too, and deferred cameras see them.
+    GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
+    AddLight(kLightPoint, {-0.5F, 1, 0}, {0.9F, 0.4F, 0, 1});
+    for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
+    {
+        m_Camera.SetRenderingPath(path);
+        for (MeshRenderer* renderer : crowd)
+            renderer->SetEnabled(true);
+        RenderFrame();
+        const Picture alone = window.GetPicture();
+        for (MeshRenderer* renderer : crowd)
+            renderer->SetEnabled(false);
+        addInstances();
+        RenderFrame();
+        EXPECT_TRUE(alone.LooksLike(window.GetPicture())) << path;
+    }
 }
 
 TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)

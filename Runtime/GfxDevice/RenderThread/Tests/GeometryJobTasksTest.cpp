@@ -1,6 +1,10 @@
 #include "Runtime/GfxDevice/RenderThread/Tests/RecordingDevice.h"
 #include "Runtime/Jobs/JobSystem.h"
 
+#include <deque>
+#include <thread>
+#include <vector>
+
 namespace
 {
 struct WriteJob : GeometryJobOutput
@@ -84,6 +88,58 @@ TEST(GeometryJobTasksTest, WritesToTheDevicesBuffers)
         }
         device.DeleteBuffer(buffer);
     }
+    ShutdownJobSystem();
+    DestroyJobSystem();
+}
+
+/// As graphics jobs do that draw with devices of their own, while the render thread ends a frame.
+TEST(GeometryJobTasksTest, SeveralDevicesMakeGeometryAtOnce)
+{
+    constexpr int kDevices = 4, kBatches = 3000;
+    static constexpr uint32_t kSize = 64;
+    struct Batch
+    {
+        GeometryJobShare share = {nullptr, nullptr, kSize, 0, 1, 0};
+        char letter;
+        char memory[kSize];
+
+        void Draw(GfxDevice& device)
+        {
+            const auto write = [](void* self, uint32_t)
+            {
+                const auto& batch = *static_cast<Batch*>(self);
+                memset(batch.share.vertices, batch.letter, kSize);
+            };
+            GeometryJobFence fence = CreateGeometryJobFence();
+            device.ScheduleGeometryJobsWithFence({fence, write, nullptr, this, &share, 1},
+                                                 {nullptr, true, kGfxBufferVertex, nullptr, memory}, {});
+            device.PutGeometryJobFence(fence);
+        }
+    };
+
+    InitializeJobSystem();
+    std::atomic<int> running = kDevices, wrong = 0;
+    const auto drawAll = [&](GfxDevice& device)
+    {
+        for (int i = 0; i < kBatches; ++i)
+        {
+            Batch batch = {.letter = char('a' + i % 26), .memory = {}};
+            batch.Draw(device);
+            wrong += std::string_view(batch.memory, kSize) != std::string(kSize, batch.letter);
+        }
+        --running;
+    };
+    NullGfxDevice renderDevice(kMemGfxDevice);
+    std::deque<NullGfxDevice> devices;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < kDevices; ++i)
+        threads.emplace_back(drawAll, std::ref(devices.emplace_back(kMemGfxDevice)));
+    while (running > 0)
+        renderDevice.PutAllGeometryJobFences();
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(wrong, 0);
+    renderDevice.PutAllGeometryJobFences();
     ShutdownJobSystem();
     DestroyJobSystem();
 }

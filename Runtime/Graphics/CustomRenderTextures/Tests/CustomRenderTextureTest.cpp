@@ -86,6 +86,16 @@ TEST_F(CustomRenderTextureTest, PaintsOnWhatItPaintedBefore)
     NextFrame();
     EXPECT_EQ(texture.GetUpdateCount(), 3U);
 
+    RenderTexture::SetActive(&texture);
+    GetGfxDevice()->Clear(kGfxClearColor, {0, 1, 0, 1}, 1, 0);
+    texture.TriggerUpdate(1);
+    NextFrame();
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{51, 255, 0, 255})) << "on what others have painted, too";
+    texture.Release();
+    texture.TriggerUpdate(1);
+    NextFrame();
+    EXPECT_EQ(GetPixel(texture, 4, 4), (Pixel{102, 255, 0, 255}));
+
     texture.SetUpdateMode(kCustomTextureRealtime);
     texture.SetDoubleBuffered(false);
     NextFrame();
