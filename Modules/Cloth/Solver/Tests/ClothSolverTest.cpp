@@ -81,6 +81,14 @@ TEST(ClothSolverTest, SheetsHangHoldTogetherAndSleep)
     cloth.SetAcceleration({3, 0, 0});
     Simulate(cloth, 10);
     EXPECT_GT(particles[255][0], asleep[255][0] + 0.01f);
+
+    Simulate(cloth, 500);
+    const Float4 farAway[] = {{0, 90, 0, 0.3f}}, inside[] = {{asleep[120][0], asleep[120][1], asleep[120][2], 0.3f}};
+    cloth.SetSpheres(farAway, false);
+    Simulate(cloth, 500);
+    cloth.SetSpheres(inside, true);
+    Simulate(cloth, 1);
+    EXPECT_GT(GetLeastDistance(cloth, inside[0]), 0.1f);
 }
 
 TEST(ClothSolverTest, FramesThatMoveLeaveTheClothWhereItIs)
