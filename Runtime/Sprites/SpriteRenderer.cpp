@@ -242,6 +242,9 @@ void SpriteRenderer::UpdateShaderProperties()
     else
     {
         ShaderPropertySheet properties(kMemTempAlloc);
+        constexpr uint32_t kPropertyCount = 4; // no value is larger than a texture's
+        properties.Reserve(kPropertyCount);
+        properties.ReserveValues(kPropertyCount, kShaderPropTexture);
         WriteShaderProperties(*this, properties);
         properties.ComputeHashes();
         SetSharedProperties(&sprite->ShareProperties(properties));
