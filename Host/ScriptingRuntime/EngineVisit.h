@@ -9,9 +9,8 @@ namespace Scripting
 /// here that the engine goes:
 ///
 /// - Until the game quits, they come and go as they like.
-/// - From then on they get in only while the main thread runs a script: OnDestroy may wait for what they do. In
-/// between,
-///   the main thread takes the engine apart, and they wait outside.
+/// - From then on they get in only while the main thread runs a script: OnDestroy may wait for what they do. At other
+///   times it takes the engine apart, and they wait outside.
 /// - Who is still outside when nothing of the engine is left ends there, as if by pthread_exit().
 ///
 /// Other threads take no part: those of the engine end with it.
