@@ -70,7 +70,8 @@ const Change kChanges[] = {
     {"stop", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Stop(clip); }},
     {"rewind", [](const Dancer& dancer, const char* clip, int) { dancer.animation.Rewind(clip); }},
 };
-/// What it may set directly: all that a state consists of.
+/// What it may set directly: all that a state consists of. With these speeds and times no frame ends just where a clip
+/// does: rounding would decide whether that has ended.
 const Change kSettings[] = {
     {"enable", [](const Dancer& dancer, const char* clip, int choice)
      { dancer.animation.GetState(clip)->SetEnabled(choice % 4 != 0); }},
@@ -79,9 +80,9 @@ const Change kSettings[] = {
     {"layer",
      [](const Dancer& dancer, const char* clip, int choice) { dancer.animation.GetState(clip)->SetLayer(choice % 3); }},
     {"speed", [](const Dancer& dancer, const char* clip, int choice)
-     { dancer.animation.GetState(clip)->SetSpeed(0.5F * float(choice % 6) - 1); }},
+     { dancer.animation.GetState(clip)->SetSpeed(choice % 6 == 2 ? 0 : 0.5F * float(choice % 6) - 0.97F); }},
     {"time", [](const Dancer& dancer, const char* clip, int choice)
-     { dancer.animation.GetState(clip)->SetTime(0.13F * float(choice % 20)); }},
+     { dancer.animation.GetState(clip)->SetTime(0.1313F * float(choice % 20)); }},
     {"wrap mode",
      [](const Dancer& dancer, const char* clip, int choice)
      {
