@@ -17,6 +17,7 @@ static std::unique_ptr<Gpu::DisplayLink> s_DisplayLink; // main thread
 static std::atomic<bool> s_HasDisplayLink{false};
 static std::atomic<int32_t> s_Interval{1};
 static std::atomic<int32_t> s_PendingSignals{0};
+static std::atomic<int32_t> s_UndrawnFrames{0}; // of those that have a signal
 static std::atomic<double> s_LastSignal{0};
 static std::atomic<double> s_RefreshPeriod{1 / 60.0};
 
@@ -69,7 +70,13 @@ bool IsPacedByDisplayLink()
 
 void AddPendingDisplayLinkSignal()
 {
+    ++s_UndrawnFrames; // first: else a refresh in between takes the frame for drawn
     ++s_PendingSignals;
+}
+
+void NoteDisplayLinkFrameDrawn()
+{
+    --s_UndrawnFrames;
 }
 
 double GetLastDisplayLinkSignal()
@@ -115,12 +122,12 @@ void OnDisplayRefresh()
 {
     ++s_Ticks;
     const bool mayBegin = !s_DisplayLinkBlit || PresentProxies();
-    if ((!s_IsWaitingForGPU.exchange(false) && !mayBegin) || s_PendingSignals <= 0)
+    const int32_t pendingSignals = s_PendingSignals;
+    if ((!s_IsWaitingForGPU.exchange(false) && !mayBegin) || pendingSignals <= 0)
         return;
-    // The screen shows frames that the GPU hasn't drawn yet as soon as it has: they pile up if it is too slow. Frames
-    // that may begin already count, too.
-    const uint32_t inFlight = GetCurrentFrame().value - GetCompletedFrame().value;
-    if (inFlight + GetFramesInFlight().GetCount() > kMaxMetalFramesInFlight)
+    // The screen shows frames that the GPU hasn't drawn yet as soon as it has: they pile up if it is too slow. So only
+    // one that it has drawn makes room for another.
+    if (pendingSignals <= s_UndrawnFrames)
     {
         s_IsWaitingForGPU = true;
         return;

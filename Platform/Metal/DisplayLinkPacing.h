@@ -16,8 +16,10 @@ void SetDisplayLinkInterval(int32_t interval);
 
 /// Whether the screen gives a frame's count back when it shows it. Else the GPU must, when it has drawn it.
 bool IsPacedByDisplayLink();
-/// For one more frame.
+/// For one more frame, which the GPU is about to get.
 void AddPendingDisplayLinkSignal();
+/// The GPU is done with one of these frames. Any thread may tell.
+void NoteDisplayLinkFrameDrawn();
 
 /// When a frame was last given back, in seconds since start-up.
 double GetLastDisplayLinkSignal();

@@ -256,10 +256,12 @@ void GfxDeviceMetal::SubmitFrame(bool isLast)
     if (isPaced)
         AddPendingDisplayLinkSignal();
     m_Context.GetCommandBuffer()->AddCompletedHandler(
-        [frame = GetCurrentFrame(), givesCountBack = isLast && !isPaced]
+        [frame = GetCurrentFrame(), isLast, isPaced]
         {
             SetCompletedFrame(frame);
-            if (givesCountBack)
+            if (isPaced)
+                NoteDisplayLinkFrameDrawn();
+            else if (isLast)
                 GetFramesInFlight().Signal();
         });
     ResetFrameAllocators();

@@ -384,6 +384,17 @@ struct Playground
         GameObject& other = Pick(story);
         if (&other != &child && !joint.Is<TargetJoint2D>())
             joint.SetConnectedBody(other.GetComponent<Rigidbody2D>());
+        if (auto* wheel = dynamic_object_cast<WheelJoint2D>(&joint); wheel && isFixed)
+            LetRest(*wheel);
+    }
+
+    /// Wheels don't find their other anchor by themselves. Where several joints pull, it matters which one does so
+    /// first, and copies may have another order.
+    static void LetRest(WheelJoint2D& wheel)
+    {
+        const Rigidbody2D* connected = wheel.GetConnectedBody();
+        const Vector2f place = wheel.GetAttachedRigidbody()->GetPosition();
+        wheel.SetConnectedAnchor(connected ? place - connected->GetPosition() : place);
     }
 
     template <class T, size_t kCount>

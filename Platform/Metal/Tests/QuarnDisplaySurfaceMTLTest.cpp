@@ -231,6 +231,7 @@ TEST_F(FramePacingTest, FramesDoNotPileUpWhenTheCardIsSlow)
     {
         metal.device.GetLastPresentationTime();
         EXPECT_LE(GetCurrentFrame().value - GetCompletedFrame().value, kMaxMetalFramesInFlight);
+        OnDisplayRefresh(); // within a frame, too
         MetalView::DrawFrame({});
     }
 }

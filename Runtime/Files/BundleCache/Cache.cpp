@@ -285,8 +285,9 @@ bool Cache::LockVersion(string_ref folder)
     FileSystemEntry& lockFile = place->second.file;
     ++place->second.count;
     // The lock is shared: every player that uses the version holds one. The last one deletes the file, which may happen
-    // between opening and locking it.
-    while (isNew && lockFile.Lock(kFileLockShared) && !lockFile.Exists())
+    // between opening and locking it. That hardly happens twice: a file that never exists is on a broken disk.
+    constexpr int kMostAttempts = 100;
+    for (int i = 0; isNew && i < kMostAttempts && lockFile.Lock(kFileLockShared) && !lockFile.Exists(); ++i)
         lockFile.Lock(kFileUnlock);
     return lockFile.openHandle != nullptr;
 }

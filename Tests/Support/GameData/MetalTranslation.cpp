@@ -6,6 +6,7 @@
 #include <set>
 #include <sstream>
 #include <stdexcept>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -130,6 +131,29 @@ private:
 
 // --- What a stage declares ---
 
+/// Names that a GLSL shader may give to what is its own, but that mean something to Metal.
+const std::set<std::string> kReservedNames = {
+    "alignas",     "alignof",   "and",        "and_eq",        "auto",        "bitand",    "bitor",
+    "char",        "char16_t",  "char32_t",   "char8_t",       "compl",       "concept",   "consteval",
+    "constexpr",   "constinit", "const_cast", "constant",      "co_await",    "co_return", "co_yield",
+    "decltype",    "delete",    "device",     "dynamic_cast",  "explicit",    "export",    "fragment",
+    "friend",      "kernel",    "M_PI",       "mutable",       "new",         "noexcept",  "not_eq",
+    "nullptr",     "operator",  "or",         "or_eq",         "private",     "protected", "public",
+    "register",    "requires",  "signed",     "static_assert", "static_cast", "thread",    "thread_local",
+    "threadgroup", "throw",     "try",        "catch",         "typeid",      "typename",  "vertex",
+    "virtual",     "wchar_t",   "xor",        "xor_eq"};
+
+constexpr std::string_view kOwn = "own_";
+
+/// Scripts set uniforms by their names, but other variables and functions may get new ones.
+Tokens ReplaceReservedNames(Tokens tokens)
+{
+    for (std::string& token : tokens)
+        if (kReservedNames.contains(token))
+            token.insert(0, kOwn);
+    return tokens;
+}
+
 struct Variable
 {
     std::string type;
@@ -242,7 +266,7 @@ Stage::Block ReadBlock(Reader& reader)
 
 Stage::Stage(const std::string& text)
 {
-    Reader reader(Split(text));
+    Reader reader(ReplaceReservedNames(Split(text)));
     while (reader.SkipBlanks())
     {
         Variable variable;
@@ -292,6 +316,10 @@ Stage::Stage(const std::string& text)
             functions.push_back(std::move(function));
         }
     }
+    for (const Variable& uniform : uniforms)
+        if (uniform.name.starts_with(kOwn) && kReservedNames.contains(uniform.name.substr(kOwn.size())))
+            throw std::runtime_error("a shader's uniform is called \"" + uniform.name.substr(kOwn.size()) +
+                                     "\", which means something else to Metal");
 }
 
 // --- Functions: what is global in GLSL is in a structure that each of them gets ---
@@ -357,6 +385,9 @@ private:
         return false;
     }
 
+    /// "s" is the stage itself.
+    static std::string GetLocalName(const std::string& name) { return name == "s" ? "s_" : name; }
+
     std::string TranslateTokens(const Tokens& tokens)
     {
         const auto find = [&](size_t i, int step)
@@ -368,8 +399,16 @@ private:
         };
         const auto get = [&](size_t i) { return i < tokens.size() ? tokens[i] : std::string(); };
         std::string text;
-        std::vector<std::string> closing; // for each open parenthesis
-        int declarationDepth = -1;        // of the names that follow a type
+        std::vector<std::string> closing;  // for each open parenthesis
+        int declarationDepth = -1;         // of the names that follow a type
+        size_t declaredAt = tokens.size(); // the name behind the type
+        std::string declared;              // until its value is known, the name means what it did before
+        const auto endDeclaration = [&]
+        {
+            if (!declared.empty())
+                m_Locals.insert(std::exchange(declared, {}));
+        };
+        std::vector<std::set<std::string>> outerLocals; // for each open brace
         for (size_t i = 0; i < tokens.size(); ++i)
         {
             const std::string& token = tokens[i];
@@ -387,8 +426,17 @@ private:
             }
             else if (!IsName(token) || previous == ".")
             {
+                if (token == ";" || (token == "," && declarationDepth == int(closing.size())))
+                    endDeclaration();
                 if (token == ";")
                     declarationDepth = -1;
+                else if (token == "{")
+                    outerLocals.push_back(m_Locals);
+                else if (token == "}" && !outerLocals.empty())
+                {
+                    m_Locals = std::move(outerLocals.back());
+                    outerLocals.pop_back();
+                }
                 text += token;
             }
             else if (IsType(token) && next == "[" && get(find(find(i, 1), 1)) == "]") // vec3[](a, b)
@@ -401,16 +449,17 @@ private:
             else if (IsType(token) && IsName(next))
             {
                 declarationDepth = int(closing.size());
-                m_Locals.insert(next);
+                declaredAt = find(i, 1);
                 text += token;
             }
-            else if (declarationDepth == int(closing.size()) && previous == "," && !m_Globals.contains(next))
+            else if (i == declaredAt ||
+                     (declarationDepth == int(closing.size()) && previous == "," && !m_Globals.contains(next)))
             {
-                m_Locals.insert(token);
-                text += token;
+                declared = token;
+                text += GetLocalName(token);
             }
             else if (m_Locals.contains(token))
-                text += token;
+                text += GetLocalName(token);
             else if (const auto global = m_Globals.find(token); global != m_Globals.end())
                 text += global->second;
             else if (m_Functions.contains(token) && next == "(")
@@ -435,6 +484,7 @@ private:
             else
                 text += token;
         }
+        endDeclaration(); // of the last parameter
         return text;
     }
 
