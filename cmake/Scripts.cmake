@@ -30,7 +30,8 @@ function(engine_scripts name)
     $<TARGET_OBJECTS:ScriptClasses>)
   target_compile_definitions(${name} PRIVATE SCRIPT_ASSEMBLY="${ARG_ASSEMBLY}")
   target_link_options(${name} PRIVATE -Wl,--version-script=${folder}/Library/GameAssembly.exports
-    -Wl,--wrap=dl_iterate_phdr -Wl,-z,defs) # the player cannot say which function a library lacks
+    -Wl,--wrap=dl_iterate_phdr # SourcePlace.cpp has its own
+    -Wl,-z,defs)               # the player cannot say which function a library lacks
   target_link_libraries(${name} PRIVATE ScriptOptions backtrace gc dl pthread)
   set_target_properties(${name} PROPERTIES
     OUTPUT_NAME GameAssembly PREFIX "" SUFFIX ".dylib" LIBRARY_OUTPUT_DIRECTORY ${ARG_FOLDER}

@@ -308,7 +308,8 @@ void Camera::UpdateVelocity()
     const Vector3f position = GetPosition();
     const TimeManager& time = GetTimeManager();
     if (std::exchange(m_FrameOfVelocity, time.GetFrameCount()) != time.GetFrameCount())
-        m_Velocity = (position - m_LastPosition) * time.GetActiveTime().m_InvDeltaTime;
+        m_Velocity = Vector3f::kZero;
+    m_Velocity += (position - m_LastPosition) * time.GetActiveTime().m_InvDeltaTime; // it may move between two renders
     m_LastPosition = position;
 }
 

@@ -42,7 +42,7 @@ public:
     /// Lights follow their game objects: all that have moved since the last time.
     void UpdateChangedTransforms();
     bool IsTransformUpToDate(const Light& light) const;
-    /// Lights whose cookie is destroyed shine as if they had none.
+    /// Lights whose cookie is destroyed shine as if they had none. One that was only unloaded is loaded again.
     void ForgetDestroyedCookies();
 
     /// It hears of those that shine already, too; and of their end when it leaves.

@@ -124,7 +124,7 @@ void CullResults::SyncSceneReaders()
 static Matrix4x4f Unmirror(Matrix4x4f view)
 {
     const int row = view.Get(1, 1) < 0 ? 1 : 0; // upside down, or left for right
-    if (view.GetDeterminant() > 0)              // others look along -z
+    if (view.GetDeterminant() > 0)              // below 0 otherwise, since views look along -z
         view.SetRow(row, -view.GetRow(row));
     return view;
 }

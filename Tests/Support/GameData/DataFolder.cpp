@@ -167,7 +167,8 @@ std::map<std::string, std::string> DataFolder::Files() const
         if (hasFieldNames)
             scene.objects.typeTrees = scene.sharedAssets.typeTrees = true;
         serializedFiles["level" + std::to_string(i)] = scene.objects.Bytes();
-        serializedFiles["sharedassets" + std::to_string(i) + ".assets"] = BytesWithPreloadData(scene.sharedAssets);
+        serializedFiles["sharedassets" + std::to_string(i) + ".assets"] =
+            BytesWithPreloadData(std::move(scene.sharedAssets));
     }
     if (!packedData)
     {

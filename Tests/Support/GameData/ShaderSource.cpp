@@ -3,6 +3,7 @@
 #include "Tests/Support/GameData/MetalTranslation.h"
 
 #include <algorithm>
+#include <deque>
 #include <fstream>
 #include <sstream>
 #include <stdexcept>
@@ -134,16 +135,87 @@ ShaderPass MakePass(const Section& all, const Section& own)
     }
     return pass;
 }
+
+/// A text as far as it is read.
+struct Source
+{
+    ShaderDescription shader;
+    Section all;
+    std::deque<Section> passes;
+    std::vector<Alternative> alternatives;
+    Section* section = &all;
+    std::string* code = &all.common; // where GLSL goes
+};
+
+/// False when there is no such directive.
+bool ReadDirective(std::string directive, std::istringstream& words, Source& source)
+{
+    std::string word;
+    if (directive == "shader")
+        std::getline(words >> std::ws, source.shader.name);
+    else if (directive == "fallback")
+        std::getline(words >> std::ws, source.shader.fallback);
+    else if (directive == "dependency")
+    {
+        auto& [role, name] = source.shader.dependencies.emplace_back();
+        std::getline(words >> role >> std::ws, name);
+    }
+    else if (directive == "alternative")
+    {
+        Alternative& alternative = source.alternatives.emplace_back();
+        words >> alternative.tag >> alternative.value;
+        ReadState(words, alternative.state);
+    }
+    else if (directive == "property")
+        source.shader.properties.push_back(ReadProperty(words));
+    else if (directive == "pass")
+    {
+        source.section = &source.passes.emplace_back();
+        source.code = &source.section->common;
+        std::getline(words >> std::ws, source.section->name);
+    }
+    else if (directive == "grab")
+        std::getline(words >> std::ws, source.passes.emplace_back().grabTexture.emplace());
+    else if (directive == "tag")
+    {
+        words >> word;
+        std::getline(words >> std::ws, source.section->tags[word]);
+    }
+    else if (directive == "state")
+        ReadState(words, source.section->state);
+    else if (directive == "keywords")
+        for (source.section->keywords.emplace_back(); words >> word;)
+            source.section->keywords.back().push_back(word);
+    else if (directive == "vertex" || directive == "fragment" || directive == "geometry")
+    {
+        std::transform(directive.begin(), directive.end(), directive.begin(), ::toupper);
+        source.code = &source.section->stages[directive];
+    }
+    else
+        return false;
+    return true;
+}
+
+SubShader MakeAlternative(const Source& source, const Alternative& alternative)
+{
+    SubShader made{source.all.tags};
+    made.tags[alternative.tag] = alternative.value;
+    Section all = source.all;
+    all.common = "#define " + alternative.value + " 1\n" + all.common;
+    for (Section pass : source.passes)
+    {
+        for (const auto& [name, value] : alternative.state)
+            pass.state[name] = value;
+        made.passes.push_back(MakePass(all, pass));
+    }
+    return made;
+}
 } // namespace
 
 ShaderDescription ReadShaderSource(const std::string& text)
 {
-    ShaderDescription shader;
-    Section all;
-    std::vector<Section> passes;
-    std::vector<Alternative> alternatives;
-    Section* section = &all;
-    std::string* code = &all.common;
+    Source source;
+    ShaderDescription& shader = source.shader;
     std::istringstream lines(text);
     for (std::string line; std::getline(lines, line);)
     {
@@ -151,69 +223,15 @@ ShaderDescription ReadShaderSource(const std::string& text)
         std::string word, directive;
         words >> word >> directive;
         if (word != "#pragma")
-        {
-            *code += line + "\n";
-            continue;
-        }
-        if (directive == "shader")
-            std::getline(words >> std::ws, shader.name);
-        else if (directive == "fallback")
-            std::getline(words >> std::ws, shader.fallback);
-        else if (directive == "dependency")
-        {
-            auto& [role, name] = shader.dependencies.emplace_back();
-            std::getline(words >> role >> std::ws, name);
-        }
-        else if (directive == "alternative")
-        {
-            Alternative& alternative = alternatives.emplace_back();
-            words >> alternative.tag >> alternative.value;
-            ReadState(words, alternative.state);
-        }
-        else if (directive == "property")
-            shader.properties.push_back(ReadProperty(words));
-        else if (directive == "pass")
-        {
-            section = &passes.emplace_back();
-            code = &section->common;
-            std::getline(words >> std::ws, section->name);
-        }
-        else if (directive == "grab")
-            std::getline(words >> std::ws, passes.emplace_back().grabTexture.emplace());
-        else if (directive == "tag")
-        {
-            words >> word;
-            std::getline(words >> std::ws, section->tags[word]);
-        }
-        else if (directive == "state")
-            ReadState(words, section->state);
-        else if (directive == "keywords")
-            for (section->keywords.emplace_back(); words >> word;)
-                section->keywords.back().push_back(word);
-        else if (directive == "vertex" || directive == "fragment" || directive == "geometry")
-        {
-            std::transform(directive.begin(), directive.end(), directive.begin(), ::toupper);
-            code = &section->stages[directive];
-        }
-        else
+            *source.code += line + "\n";
+        else if (!ReadDirective(directive, words, source))
             throw std::runtime_error("shader " + shader.name + ": what is \"" + line + "\"?");
     }
-    shader.tags = all.tags;
-    for (const Section& pass : passes)
-        shader.passes.push_back(MakePass(all, pass));
-    for (const Alternative& alternative : alternatives)
-    {
-        Section common = all;
-        common.common = "#define " + alternative.value + " 1\n" + all.common;
-        SubShader& made = shader.alternatives.emplace_back(all.tags);
-        made.tags[alternative.tag] = alternative.value;
-        for (Section pass : passes)
-        {
-            for (const auto& [name, value] : alternative.state)
-                pass.state[name] = value;
-            made.passes.push_back(MakePass(common, pass));
-        }
-    }
+    shader.tags = source.all.tags;
+    for (const Section& pass : source.passes)
+        shader.passes.push_back(MakePass(source.all, pass));
+    for (const Alternative& alternative : source.alternatives)
+        shader.alternatives.push_back(MakeAlternative(source, alternative));
     return shader;
 }
 

@@ -126,32 +126,63 @@ TEST_F(ForwardRenderLoopTest, SurroundingsLookTheSameInLinearColors)
     }
 }
 
-TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
+/// Small cubes of one material, in many colours.
+struct CrowdTest : ForwardRenderLoopTest
 {
-    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
-    GetQualitySettings().SetShadows(2);
-    GetQualitySettings().SetShadowDistance(20);
-    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
-    AddGround();
+    CrowdTest()
+    {
+        GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+        GetQualitySettings().SetShadows(2);
+        GetQualitySettings().SetShadowDistance(20);
+        AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+        AddGround();
+        for (int i = 0; i < 100; ++i)
+        {
+            const float x = float(i % 10), z = float(i / 10);
+            const Vector3f place(x * 0.4F - 1.8F, 0.1F * std::sin(x + z) - 0.2F, z * 0.4F - 1);
+            crowd.push_back(&AddCube(place, 0.2F, material));
+            // Some have the material's, some all the same.
+            colors.push_back(i % 7 == 0   ? Vector4f(1, 1, 1, 1)
+                             : i % 7 == 1 ? Vector4f(1, 0.1F, 0, 1)
+                                          : Vector4f(x / 9, 0.5F, z / 9, 1));
+            if (i % 7 == 0)
+                continue;
+            ShaderPropertySheet properties(kMemRenderer);
+            properties.SetVector(FastPropertyName("_Color"), colors.back());
+            properties.ComputeHashes();
+            crowd.back()->SetPropertyBlock(&properties);
+        }
+    }
+
+    void SetRenderersEnabled(bool areEnabled)
+    {
+        for (MeshRenderer* renderer : crowd)
+            renderer->SetEnabled(areEnabled);
+    }
+
+    /// As scripts do, who need no renderers for it. Those here tell where they were last drawn.
+    void AddInstances()
+    {
+        std::vector<Matrix4x4f> places;
+        for (const MeshRenderer* renderer : crowd)
+            places.push_back(renderer->GetRendererData().worldMatrix);
+        ShaderPropertySheet properties(kMemRenderer);
+        properties.SetArray(FastPropertyName("_Color"), kShaderPropVector, colors.data(), uint32_t(colors.size()));
+        RenderParams params;
+        params.material = material.GetInstanceID();
+        params.properties = &properties;
+        AddIntermediateRenderer(InstancedMeshIntermediateRenderer::Create(params, m_Cube, 0, {.data = places.data()},
+                                                                          uint32_t(places.size())),
+                                0);
+    }
+
     Material& material = AddCube({0, 1.2F, 2}, {1, 1, 1, 1}, -1, 0.3F);
     std::vector<MeshRenderer*> crowd;
     std::vector<Vector4f> colors;
-    for (int i = 0; i < 100; ++i)
-    {
-        const float x = float(i % 10), z = float(i / 10);
-        const Vector3f place(x * 0.4F - 1.8F, 0.1F * std::sin(x + z) - 0.2F, z * 0.4F - 1);
-        crowd.push_back(&AddCube(place, 0.2F, material));
-        // Some have the material's, some all the same.
-        colors.push_back(i % 7 == 0   ? Vector4f(1, 1, 1, 1)
-                         : i % 7 == 1 ? Vector4f(1, 0.1F, 0, 1)
-                                      : Vector4f(x / 9, 0.5F, z / 9, 1));
-        if (i % 7 == 0)
-            continue;
-        ShaderPropertySheet properties(kMemRenderer);
-        properties.SetVector(FastPropertyName("_Color"), colors.back());
-        properties.ComputeHashes();
-        crowd.back()->SetPropertyBlock(&properties);
-    }
+};
+
+TEST_F(CrowdTest, InstancesLookAsIfDrawnAlone)
+{
     const int64_t drawsAlone = CountDraws();
     EXPECT_TRUE(window.Shows("Crowd"));
     material.SetEnableInstancingVariants(true);
@@ -162,43 +193,26 @@ TEST_F(ForwardRenderLoopTest, InstancesLookAsIfDrawnAlone)
         EXPECT_LT(CountDraws(), drawsAlone / 10);
         EXPECT_TRUE(window.Shows("Crowd"));
     }
-
-    // Scripts need no renderers for it.
-    std::vector<Matrix4x4f> places;
-    for (MeshRenderer* renderer : crowd)
-    {
-        places.push_back(renderer->GetRendererData().worldMatrix);
-        renderer->SetEnabled(false);
-    }
-    ShaderPropertySheet properties(kMemRenderer);
-    properties.SetArray(FastPropertyName("_Color"), kShaderPropVector, colors.data(), uint32_t(colors.size()));
-    RenderParams params;
-    params.material = material.GetInstanceID();
-    params.properties = &properties;
-    const auto addInstances = [&]
-    {
-        AddIntermediateRenderer(InstancedMeshIntermediateRenderer::Create(params, m_Cube, 0, {.data = places.data()},
-                                                                          uint32_t(places.size())),
-                                0);
-    };
-    addInstances();
+    SetRenderersEnabled(false);
+    AddInstances();
     EXPECT_LT(CountDraws(), drawsAlone / 10);
     EXPECT_TRUE(window.Shows("Crowd"));
     g_GfxThreadingMode = kGfxThreadingModeDirect;
+}
 
-    // Lamps shine on them, too, and deferred cameras see them.
+TEST_F(CrowdTest, LampsAndDeferredCamerasSeeInstancesOfScripts)
+{
     GetGraphicsSettings().m_Deferred.m_Shader = &AddEngineShader("DeferredShading");
     AddLight(kLightPoint, {-0.5F, 1, 0}, {0.9F, 0.4F, 0, 1});
+    material.SetEnableInstancingVariants(true);
     for (const RenderingPath path : {kRenderPathForward, kRenderPathDeferred})
     {
         m_Camera.SetRenderingPath(path);
-        for (MeshRenderer* renderer : crowd)
-            renderer->SetEnabled(true);
+        SetRenderersEnabled(true);
         RenderFrame();
         const Picture alone = window.GetPicture();
-        for (MeshRenderer* renderer : crowd)
-            renderer->SetEnabled(false);
-        addInstances();
+        SetRenderersEnabled(false);
+        AddInstances();
         RenderFrame();
         EXPECT_TRUE(alone.LooksLike(window.GetPicture())) << path;
     }

@@ -166,7 +166,7 @@ TEST_F(CameraRenderingTest, ARenderOnDemandLeavesNoTraces)
     EXPECT_EQ(device.GetViewMatrix(), camera.GetWorldToCameraMatrix());
 }
 
-/// Large screenshots have it render many times.
+/// Large screenshots have it render many times, and scripts also before they move it.
 TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
 {
     Camera& camera = AddCamera({1, 0, 0, 1});
@@ -177,6 +177,7 @@ TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
     for (const float speed : {0.0F, 4.0F, 2.0F})
     {
         time.Update(now += 0.5);
+        RenderFrame();
         transform.SetPosition(transform.GetPosition() + Vector3f(speed / 2, 0, 0));
         for (int i = 0; i < 2; ++i)
         {
