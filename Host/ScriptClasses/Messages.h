@@ -7,13 +7,13 @@
 namespace QuarnEngine
 {
 
-/// The public methods that the player calls by their names, as far as T has them and not only inherits them. A part of
-/// QuarnEngine.h.
+/// The public methods that the player calls by their names, as far as T has them and not only inherits them. Static
+/// functions and fields may have these names, too. A part of QuarnEngine.h.
 template <class T, class Parent>
 void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
 {
 #define MESSAGE(name)                                                                                                  \
-    if constexpr (requires { &T::name; })                                                                              \
+    if constexpr (requires { requires std::is_member_function_pointer_v<decltype(&T::name)>; })                        \
         if constexpr (!requires { requires std::is_same_v<decltype(&T::name), decltype(&Parent::name)>; })             \
             declaration.MethodUnlessDeclared(#name, &T::name);
 
@@ -29,10 +29,12 @@ void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
     MESSAGE(OnApplicationFocus)
     MESSAGE(OnApplicationPause)
     MESSAGE(OnApplicationQuit)
+    MESSAGE(OnLevelWasLoaded)
     MESSAGE(OnBeforeTransformParentChanged)
     MESSAGE(OnTransformParentChanged)
     MESSAGE(OnTransformChildrenChanged)
     MESSAGE(OnRectTransformDimensionsChange)
+    MESSAGE(OnRectTransformRemoved)
     MESSAGE(OnCanvasGroupChanged)
     MESSAGE(OnCanvasHierarchyChanged)
 
@@ -68,6 +70,8 @@ void MonoBehaviour::DeclareMessages(Scripting::Class<T, Parent>& declaration)
     MESSAGE(OnParticleCollision)
     MESSAGE(OnParticleTrigger)
     MESSAGE(OnParticleSystemStopped)
+    MESSAGE(OnParticleUpdateJobScheduled)
+    MESSAGE(OnTerrainChanged)
     MESSAGE(OnAudioFilterRead)
 
     // To scripts on states of animators

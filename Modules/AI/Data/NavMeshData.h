@@ -72,8 +72,6 @@ struct HeightMeshData
 /// A way between two tiles that the build found: a jump down, or across.
 struct AutoOffMeshLinkData
 {
-    bool operator==(const AutoOffMeshLinkData&) const = default;
-
     static const char* GetTypeString() { return "AutoOffMeshLinkData"; }
     template <class TransferFunction>
     void Transfer(TransferFunction& transfer)

@@ -93,6 +93,13 @@ void CheckTerrains()
     Expect(layer->GetDiffuseRemapMax().w == 1 && !layer->GetDiffuseTexture());
 }
 
+struct Gardener : MonoBehaviour
+{
+    void OnTerrainChanged(int32_t) { hasNoticed = true; }
+
+    bool hasNoticed = false;
+};
+
 /// The scene's only terrain, 32 m wide and 10 m high, is a slope towards x.
 void CheckTerrainData()
 {
@@ -107,7 +114,9 @@ void CheckTerrainData()
     std::string heard;
     TerrainCallbacks::heightmapChanged = [&](Terrain* terrain, const RectInt& samples, bool isSynched)
     { heard = terrain->GetName() + " " + std::to_string(samples.width) + (isSynched ? " synched" : ""); };
+    auto* gardener = Terrain::GetActiveTerrain()->GetGameObject()->AddComponent<Gardener>();
     slope->SetHeights(0, 0, half);
+    Expect(gardener->hasNoticed);
     TerrainCallbacks::heightmapChanged = nullptr;
     Expect(heard == Terrain::GetActiveTerrain()->GetName() + " 33 synched");
     Expect(std::abs(Terrain::GetActiveTerrain()->SampleHeight({8, 0, 8}) - 5) < 0.001F);
@@ -216,6 +225,7 @@ void CheckAutoConnect()
     Expect(!find("West")->GetLeftNeighbor() && !find("Far")->GetLeftNeighbor());
 }
 
+const auto s_Gardener = Class<Gardener, MonoBehaviour>("Game.Gardener");
 const auto s_Calls = Class<void, System::Object>("Game.Terrains")
                          .StaticMethod("CheckTerrainCollider", &CheckTerrainCollider)
                          .StaticMethod("CheckTerrains", &CheckTerrains)
