@@ -130,6 +130,8 @@ struct CalledByPlayer
     {
         Class<void>("QuarnEngine.Application", kAssembly)
             .StaticMethod("Internal_ApplicationWantsToQuit", &MayQuit)
+            .StaticMethod("Internal_ApplicationQuit", &EngineVisit::CloseEngine)
+            .StaticMethod("Internal_ApplicationUnload", &EngineVisit::CloseEngine)
             .StaticMethod("CallLogCallback",
                           [](std::string message, std::string, int32_t type, bool)
                           {

@@ -88,6 +88,7 @@ int trenox_init(const char*)
 
 void trenox_shutdown()
 {
+    EngineVisit::CloseEngineForGood();
     Collector::FinalizeAll(); // they give back what the player holds for scripts
 }
 
@@ -594,6 +595,7 @@ TrenoxObject* trenox_value_box(TrenoxClass* klass, void* value)
 TrenoxObject* trenox_runtime_invoke(const TrenoxMethod* method, void* receiver, void** arguments,
                                     TrenoxObject** exception)
 {
+    const EngineVisit::ScriptOfMainThread script;
     CallFrame frame(method);
     return Catch(exception,
                  [=]() -> TrenoxObject*

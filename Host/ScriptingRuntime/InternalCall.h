@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/EngineVisit.h"
 #include "Host/ScriptingRuntime/TrenoxApi.h"
 
 #include <atomic>
@@ -35,10 +36,18 @@ public:
         TrenoxInternalCall function = m_Function.load(std::memory_order_relaxed);
         if (!function) [[unlikely]]
             m_Function.store(function = GetInternalCall(m_Name), std::memory_order_relaxed);
-        return reinterpret_cast<R (*)(A...)>(function)(arguments...);
+        const auto call = reinterpret_cast<R (*)(A...)>(function);
+        return EngineVisit::IsNeeded() ? Visit(call, arguments...) : call(arguments...);
     }
 
 private:
+    /// Out of the way of all games without threads of their own.
+    [[gnu::noinline]] static R Visit(R (*call)(A...), A... arguments)
+    {
+        const EngineVisit visit;
+        return visit.IsWelcome() ? call(arguments...) : R();
+    }
+
     const char* m_Name;
     std::atomic<TrenoxInternalCall> m_Function = nullptr;
 };

@@ -80,7 +80,11 @@ bool IsMainThread()
     return std::this_thread::get_id() == s_MainThread;
 }
 
-AttachedThread::AttachedThread() : m_Thread(trenox_thread_current() ? nullptr : trenox_thread_attach(nullptr)) {}
+AttachedThread::AttachedThread() : m_Thread(trenox_thread_current() ? nullptr : trenox_thread_attach(nullptr))
+{
+    if (m_Thread)
+        m_Visits.emplace();
+}
 
 AttachedThread::~AttachedThread()
 {

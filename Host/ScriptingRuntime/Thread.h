@@ -1,7 +1,9 @@
 #pragma once
 
+#include "Host/ScriptingRuntime/EngineVisit.h"
 #include "Host/ScriptingRuntime/TrenoxApi.h"
 
+#include <optional>
 #include <string>
 
 /// A thread that may touch objects.
@@ -47,6 +49,9 @@ bool IsMainThread();
 ///         AttachedThread attached;
 ///         ...
 ///     });
+///
+/// Wait in OnApplicationQuit or OnDestroy for what has to be finished: afterwards, a thread ends where it calls the
+/// player.
 class AttachedThread
 {
 public:
@@ -57,6 +62,7 @@ public:
 
 private:
     TrenoxThread* m_Thread; // null when the thread was attached already
+    std::optional<EngineVisit::Thread> m_Visits;
 };
 
 } // namespace Scripting

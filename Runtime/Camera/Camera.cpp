@@ -306,7 +306,9 @@ Vector3f Camera::GetPosition() const
 void Camera::UpdateVelocity()
 {
     const Vector3f position = GetPosition();
-    m_Velocity = (position - m_LastPosition) * GetTimeManager().GetActiveTime().m_InvDeltaTime;
+    const TimeManager& time = GetTimeManager();
+    if (std::exchange(m_FrameOfVelocity, time.GetFrameCount()) != time.GetFrameCount())
+        m_Velocity = (position - m_LastPosition) * time.GetActiveTime().m_InvDeltaTime;
     m_LastPosition = position;
 }
 

@@ -76,6 +76,7 @@ TEST_F(PlayerMainTest, ServersSaveWhenTheirMachineEnds)
     AddScriptComponent(scene, AddGameObject(scene, "Server"), data.AddScript("Server", "Game"), {});
     EXPECT_EQ(Play(), 0) << output;
     EXPECT_THAT(output, HasSubstr("saved after 3 frames\n"));
+    EXPECT_THAT(output, HasSubstr("archived in /")) << "a thread that OnDestroy waits for";
 }
 
 TEST_F(PlayerMainTest, GraphicsMayRunOnAThreadOfTheirOwn)

@@ -5,6 +5,7 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
+#include "Runtime/Player/TimeManager.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/FakeModules.h"
@@ -163,6 +164,26 @@ TEST_F(CameraRenderingTest, ARenderOnDemandLeavesNoTraces)
     camera.StandaloneRender(kRenderFlagSetRenderTarget | kRenderFlagDontRestore, nullptr, "");
     EXPECT_EQ(device.GetViewport(), RectInt(0, 0, 32, 64));
     EXPECT_EQ(device.GetViewMatrix(), camera.GetWorldToCameraMatrix());
+}
+
+/// Large screenshots have it render many times.
+TEST_F(CameraRenderingTest, MovesAsFastEachTimeThatItRendersInAFrame)
+{
+    Camera& camera = AddCamera({1, 0, 0, 1});
+    TimeManager& time = GetTimeManager();
+    Transform& transform = *camera.GetGameObject().GetTransform();
+    time.SetCaptureDeltaTime(0.5F);
+    double now = 0;
+    for (const float speed : {0.0F, 4.0F, 2.0F})
+    {
+        time.Update(now += 0.5);
+        transform.SetPosition(transform.GetPosition() + Vector3f(speed / 2, 0, 0));
+        for (int i = 0; i < 2; ++i)
+        {
+            RenderFrame();
+            EXPECT_EQ(camera.m_Velocity, Vector3f(speed, 0, 0)) << i;
+        }
+    }
 }
 
 TEST_F(CameraRenderingTest, ClearsWhatItsFlagsSay)

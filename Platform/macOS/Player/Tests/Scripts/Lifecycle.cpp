@@ -1,10 +1,13 @@
 #include "Host/ScriptClasses/Meshes.h"
 #include "Host/ScriptClasses/Renderers.h"
 #include "Host/ScriptClasses/Script.h"
+#include "Host/ScriptingRuntime/Thread.h"
 
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <thread>
 
 // What happens to scripts while the player starts and ends: they say it on standard output.
 
@@ -54,18 +57,44 @@ private:
     int m_Frame = 0;
 };
 
-/// Serves until the machine sends it away.
+/// Serves until the machine sends it away, with threads that know nothing of its end.
 struct Server : MonoBehaviour
 {
+    void Start()
+    {
+        std::thread(
+            []
+            {
+                AttachedThread attached;
+                for (;;)
+                    Application::GetPersistentDataPath();
+            })
+            .detach();
+        m_Archivist = std::thread(
+            [this]
+            {
+                AttachedThread attached;
+                while (!m_IsClosing)
+                    Application::GetPersistentDataPath();
+                printf("archived in %s\n", Application::GetPersistentDataPath().c_str());
+            });
+    }
     void Update()
     {
         if (++m_Frame == 3)
             raise(SIGTERM);
     }
     void OnApplicationQuit() { printf("saved after %d frames\n", m_Frame); }
+    void OnDestroy()
+    {
+        m_IsClosing = true;
+        m_Archivist.join();
+    }
 
 private:
     int m_Frame = 0;
+    std::atomic<bool> m_IsClosing = false;
+    std::thread m_Archivist;
 };
 
 /// Has the window changed, and says what it sees in the course of it.
@@ -179,8 +208,10 @@ struct Declarations
             .Method("OnDisable", &Witness::OnDisable)
             .Method("OnDestroy", &Witness::OnDestroy);
         Class<Server, MonoBehaviour>("Game.Server")
+            .Method("Start", &Server::Start)
             .Method("Update", &Server::Update)
-            .Method("OnApplicationQuit", &Server::OnApplicationQuit);
+            .Method("OnApplicationQuit", &Server::OnApplicationQuit)
+            .Method("OnDestroy", &Server::OnDestroy);
         Class<PauseWitness, MonoBehaviour>("Game.PauseWitness")
             .Method("Update", &PauseWitness::Update)
             .Method("OnApplicationPause", &PauseWitness::OnApplicationPause)
