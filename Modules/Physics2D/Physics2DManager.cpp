@@ -1,6 +1,6 @@
 #include "Modules/Physics2D/Physics2DManager.h"
 
-#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Queries/ParticleQuery2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
@@ -96,6 +96,7 @@ Physics2DManager::~Physics2DManager()
     GlobalCallbacks::Get().scriptingRuntimeStopping.Unregister(&ReleaseScriptObjects, &m_ScriptCollisions);
     SetPlayerLoopSteps(false);
     UnregisterTransformSystems();
+    CompositeCollider2D::MergeChanged(); // forgets those that are gone
 }
 
 // --- Scenes ---

@@ -58,9 +58,9 @@ public:
 
     // --- Transforms that others move ---
 
-    /// Takes bodies and colliders to where their transforms are by now.
+    /// Takes bodies and colliders to where their transforms are by now. Composites that have changed merge.
     void SyncTransforms();
-    /// The same if the settings ask for it: before each look at the physics.
+    /// Before each look at the physics. Transforms count if the settings ask for it.
     void AutoSyncTransforms();
 
     void SetBodyNotifications(const Rigidbody2D& body, bool isInterested);

@@ -1,6 +1,6 @@
 #include "Modules/Physics2D/Rigidbody2D.h"
 
-#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
@@ -356,7 +356,10 @@ void Rigidbody2D::SetBodyType(RigidbodyType2D type, bool force)
     if (!m_Body || !(hasChanged || force))
         return;
     if (hasChanged)
+    {
+        CompositeCollider2D::MergeChanged(); // a dynamic body needs their mass
         RejoinScene();
+    }
     // What touches goes on touching, although its contacts begin anew.
     const dynamic_array<Collider2D*> colliders = GetAttachedColliders();
     for (Collider2D* collider : colliders)

@@ -1,3 +1,4 @@
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Physics2DCalls.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -30,6 +31,13 @@ void BindPlace()
     BindInternalCall<&R::GetRelativeVector>(RIGIDBODY "::GetRelativeVector_Injected");
 }
 
+/// What slept on a composite wakes up when that has changed.
+bool IsSleeping(const R& self)
+{
+    CompositeCollider2D::MergeChanged();
+    return self.IsSleeping();
+}
+
 void BindMotion()
 {
     Bind<&R::GetVelocity, &R::SetVelocity>("velocity");
@@ -42,8 +50,8 @@ void BindMotion()
     BindInternalCall<&R::AddRelativeForce>(RIGIDBODY "::AddRelativeForce_Injected");
     BindInternalCall<&R::AddForceAtPosition>(RIGIDBODY "::AddForceAtPosition_Injected");
     BindInternalCall<&R::AddTorque>(RIGIDBODY "::AddTorque");
-    BindInternalCall<&R::IsSleeping>(RIGIDBODY "::IsSleeping");
-    BindInternalCall(RIGIDBODY "::IsAwake", [](R& self) { return !self.IsSleeping(); });
+    BindInternalCall<&IsSleeping>(RIGIDBODY "::IsSleeping");
+    BindInternalCall(RIGIDBODY "::IsAwake", [](R& self) { return !IsSleeping(self); });
     BindInternalCall<&R::Sleep>(RIGIDBODY "::Sleep");
     BindInternalCall<&R::WakeUp>(RIGIDBODY "::WakeUp");
 }

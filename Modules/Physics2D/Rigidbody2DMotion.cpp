@@ -1,4 +1,4 @@
-#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Joints/Joint2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/Physics2DSettings.h"
@@ -453,6 +453,7 @@ Vector2f Rigidbody2D::GetRelativePointVelocity(const Vector2f& bodyPoint) const
 
 void Rigidbody2D::Sleep()
 {
+    CompositeCollider2D::MergeChanged(); // which would wake it
     if (m_Body)
         m_Body->PutToSleep();
 }

@@ -68,10 +68,12 @@ uint64_t Physics2DManager::GetSystemMask() const
 
 void Physics2DManager::SyncTransforms()
 {
-    if (!TransformChangeDispatch::Get().HasChanges(GetSystemMask()))
-        return;
-    SyncBodies();
-    SyncColliders();
+    if (TransformChangeDispatch::Get().HasChanges(GetSystemMask()))
+    {
+        SyncBodies();
+        SyncColliders();
+    }
+    CompositeCollider2D::MergeChanged();
 }
 
 void Physics2DManager::AutoSyncTransforms()
@@ -79,6 +81,8 @@ void Physics2DManager::AutoSyncTransforms()
     const Physics2DSettings* settings = GetPhysics2DSettings();
     if (settings && settings->GetAutoSyncTransforms())
         SyncTransforms();
+    else
+        CompositeCollider2D::MergeChanged();
 }
 
 void Physics2DManager::SyncBodies()

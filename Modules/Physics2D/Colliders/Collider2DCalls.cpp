@@ -47,20 +47,26 @@ void BindSettings()
     BindLayers<&C::GetCallbackLayers, &C::SetCallbackLayers>("callbackLayers");
 }
 
+const C& WithMergedShapes(const C& self)
+{
+    CompositeCollider2D::MergeChanged();
+    return self;
+}
+
 void BindShapes()
 {
     Bind<[](C& self) { return self.GetAttachedRigidbody(); }>("attachedRigidbody");
-    Bind<[](C& self) { return int32_t(self.GetShapes().size()); }>("shapeCount");
-    Bind<&C::GetErrorState>("errorState");
+    Bind<[](C& self) { return int32_t(WithMergedShapes(self).GetShapes().size()); }>("shapeCount");
+    Bind<[](C& self) { return WithMergedShapes(self).GetErrorState(); }>("errorState");
     Bind<&C::GetBounds>("bounds");
-    BindInternalCall<&C::GetShapeHash>(COLLIDER "::GetShapeHash");
+    BindInternalCall(COLLIDER "::GetShapeHash", [](C& self) { return WithMergedShapes(self).GetShapeHash(); });
     BindInternalCall<&C::OverlapPoint>(COLLIDER "::OverlapPoint_Injected");
     BindInternalCall<&CreateColliderMesh>(COLLIDER "::CreateMesh");
     BindInternalCall(COLLIDER "::GetShapes_Internal",
                      [](C& self, ShapeGroupArgument2D& group, int32_t first, int32_t count)
                      {
                          PhysicsShapeGroup2D exported(kMemTempAlloc);
-                         const auto& shapes = self.GetShapes();
+                         const auto& shapes = WithMergedShapes(self).GetShapes();
                          for (int32_t i = std::max(first, 0); i < int32_t(shapes.size()) && count > 0; ++i, --count)
                              exported.Append(*shapes[i]->shape);
                          const PhysicsBody2D* body = self.GetShapeBody();

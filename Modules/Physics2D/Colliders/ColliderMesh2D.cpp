@@ -133,6 +133,7 @@ PathList2D Unite(const PathList2D& paths)
 
 Mesh* CreateColliderMesh(const Collider2D& collider, bool useBodyPosition, bool useBodyRotation)
 {
+    CompositeCollider2D::MergeChanged();
     const PhysicsBody2D* body = collider.GetShapeBody();
     if (!body)
         return nullptr;

@@ -221,23 +221,44 @@ CompositeCollider2D::MergeLater::MergeLater()
 
 CompositeCollider2D::MergeLater::~MergeLater()
 {
-    if (--s_MergeLaterCount > 0)
+    if (--s_MergeLaterCount == 0)
+        MergeChanged();
+}
+
+void CompositeCollider2D::MergeChanged()
+{
+    if (s_ToMerge.empty())
         return;
     dynamic_array<PPtr<CompositeCollider2D>> composites(kMemTempAlloc);
     composites.swap(s_ToMerge);
     for (CompositeCollider2D* composite : composites)
         if (composite && composite->m_IsStale)
-            composite->RecreateShapes();
+            composite->Super::RecreateShapes();
+}
+
+/// Dynamic bodies must have their mass at once. Of others, only the shapes count.
+bool CompositeCollider2D::CanMergeLater() const
+{
+    if (m_GenerationType == kGenerateManually)
+        return false; // its shapes are made from the paths that it has
+    const auto* body = GetGameObject().GetComponent<Rigidbody2D>();
+    return s_MergeLaterCount > 0 || (body && body->GetBodyType() != kDynamicRigidbody);
 }
 
 void CompositeCollider2D::RecreateShapes(const Rigidbody2D* ignoredBody)
 {
     if (m_GenerationType == kGenerateManually && !ignoredBody && !GetShapes().empty())
         return; // it keeps them until somebody asks for others
-    if (s_MergeLaterCount > 0 && m_IsStale && !ignoredBody)
+    if (!m_IsStale || ignoredBody || !CanMergeLater())
+        return Super::RecreateShapes(ignoredBody);
+    if (std::find(s_ToMerge.begin(), s_ToMerge.end(), PPtr<CompositeCollider2D>(this)) == s_ToMerge.end())
         s_ToMerge.push_back(this);
-    else
-        Super::RecreateShapes(ignoredBody);
+}
+
+const PathList2D& CompositeCollider2D::GetPaths()
+{
+    MergeChanged();
+    return m_CompositePaths.GetPaths();
 }
 
 void CompositeCollider2D::GenerateGeometry()
@@ -278,7 +299,7 @@ bool CompositeCollider2D::PrepareShapes(PreparedShapes2D& shapes, const Matrix4x
         const float weldDistance = std::max(m_VertexDistance, kShortestWeldDistance);
         const PathPlacement2D placement = {.weldDistanceSquared = weldDistance * weldDistance};
         PathList2D pieces(kMemTempAlloc);
-        DecomposePaths(GetPaths(), placement, m_UseDelaunayMesh, pieces);
+        DecomposePaths(m_CompositePaths.GetPaths(), placement, m_UseDelaunayMesh, pieces);
         AddConvexShapes(pieces, placement, shapes);
     }
     return !shapes.IsEmpty();
@@ -289,7 +310,7 @@ void CompositeCollider2D::PrepareOutlines(PreparedShapes2D& shapes) const
     constexpr float kClosestSquared = 2.5e-05F;
     const float spacing = std::max(m_VertexDistance * m_VertexDistance, kClosestSquared);
     Path2D kept(kMemTempAlloc);
-    for (const Path2D& path : GetPaths())
+    for (const Path2D& path : m_CompositePaths.GetPaths())
     {
         kept.clear();
         for (const Vector2f& point : path)
@@ -328,8 +349,11 @@ void CompositeCollider2D::SetGeometryType(CompositeGeometryType type)
 
 void CompositeCollider2D::SetGenerationType(CompositeGenerationType type)
 {
-    if (std::exchange(m_GenerationType, type) != type)
-        ReportObjectChanged(this);
+    if (type == m_GenerationType)
+        return;
+    MergeChanged(); // as the old type wants it
+    m_GenerationType = type;
+    ReportObjectChanged(this);
 }
 
 void CompositeCollider2D::SetUseDelaunayMesh(bool use)

@@ -25,7 +25,8 @@ enum CompositeGenerationType : int32_t
 ///     if (CompositeCollider2D* composite = CompositeCollider2D::Find(collider, body))
 ///         composite->SetColliderPaths(collider, std::move(paths));
 ///
-/// When it awakes, it waits for all of them and merges once.
+/// When it awakes, it waits for all of them and merges once. Later changes wait until somebody looks, unless the body
+/// is dynamic: a level may lose hundreds of its parts in one frame.
 class CompositeCollider2D final : public Collider2D
 {
     DECLARE_NATIVE_CLASS(CompositeCollider2D, Collider2D, 66)
@@ -52,6 +53,8 @@ public:
     void SetColliderPaths(const Collider2D& collider, IntPathList2D&& paths);
     void RemoveCollider(const Collider2D& collider);
 
+    /// Those that have changed merge now: before anybody looks at shapes or contacts, or asks who sleeps.
+    static void MergeChanged();
     /// As long as one of these exists, no composite merges. Those that have changed do so afterwards.
     class MergeLater
     {
@@ -77,7 +80,7 @@ public:
     float GetOffsetDistance() const { return m_OffsetDistance; }
     void SetOffsetDistance(float distance); ///< gaps up to twice this are closed
     void GenerateGeometry();
-    const PathList2D& GetPaths() const { return m_CompositePaths.GetPaths(); }
+    const PathList2D& GetPaths();
 
 protected:
     bool PrepareShapes(PreparedShapes2D& shapes, const Matrix4x4f& shapeSpace) override;
@@ -102,6 +105,7 @@ private:
     void SubCollidersChanged();
     void GeometryChanged();
     void SetDistance(float& field, float distance);
+    bool CanMergeLater() const;
     void MergeColliders();
     void PrepareOutlines(PreparedShapes2D& shapes) const;
 

@@ -1,6 +1,6 @@
 #include "Modules/Physics2D/Queries/ContactQuery2D.h"
 
-#include "Modules/Physics2D/Colliders/Collider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/PhysicsSceneWorld.h"
 #include "Modules/Physics2D/Queries/ContactFilter2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
@@ -26,6 +26,7 @@ int FindSide(const CollisionPair2D& pair, const Rigidbody2D& body)
 template <class Asked, class Function>
 void ForEachPair(const Asked& asked, const Function& function)
 {
+    CompositeCollider2D::MergeChanged();
     if (PhysicsSceneWorld* scene = asked.GetPhysicsScene())
         for (const CollisionPair2D* pair : scene->GetContacts().GetPairs())
             if (const int side = FindSide(*pair, asked); side != kNoSide)
@@ -49,6 +50,7 @@ bool HasAcceptedContact(const CollisionPair2D& pair, int side, const ContactFilt
 
 const CollisionPair2D* FindTouchingPair(const Collider2D& a, const Collider2D& b)
 {
+    CompositeCollider2D::MergeChanged();
     PhysicsSceneWorld* scene = a.GetPhysicsScene();
     if (&a == &b || !scene || b.GetPhysicsScene() != scene)
         return nullptr;

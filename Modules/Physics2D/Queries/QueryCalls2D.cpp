@@ -1,4 +1,5 @@
 #include "Modules/Physics2D/Colliders/CapsuleCollider2D.h"
+#include "Modules/Physics2D/Colliders/CompositeCollider2D.h"
 #include "Modules/Physics2D/Colliders/ShapeGroupArgument2D.h"
 #include "Modules/Physics2D/Physics2DCalls.h"
 #include "Modules/Physics2D/Physics2DManager.h"
@@ -333,20 +334,27 @@ void BindColliderQueries()
 
 // --- What a body asks for all its colliders ---
 
+Colliders FindColliders(const Rigidbody2D& body)
+{
+    CompositeCollider2D::MergeChanged();
+    return body.GetAttachedColliders();
+}
+
 template <class Question>
 bool AnyCollider(const Rigidbody2D& body, const Question& question)
 {
-    const auto colliders = body.GetAttachedColliders();
+    const auto colliders = FindColliders(body);
     return std::any_of(colliders.begin(), colliders.end(), [&](const Collider2D* each) { return question(*each); });
 }
 
 ColliderDistance2D MeasureBody(const Rigidbody2D& self, const Collider2D& other)
 {
+    const Colliders colliders = FindColliders(self);
     ColliderDistance2D nearest;
     if (other.GetShapes().empty())
         return nearest;
     nearest.distance = std::numeric_limits<float>::max();
-    for (const Collider2D* collider : self.GetAttachedColliders())
+    for (const Collider2D* collider : colliders)
         if (const ColliderDistance2D distance = MeasureDistance(*collider, other);
             distance.isValid && distance.distance < nearest.distance)
             nearest = distance;
@@ -356,7 +364,7 @@ ColliderDistance2D MeasureBody(const Rigidbody2D& self, const Collider2D& other)
 Colliders OverlapBody(const Rigidbody2D& self, Filter filter)
 {
     Colliders found(kMemTempAlloc);
-    for (const Collider2D* collider : self.GetAttachedColliders())
+    for (const Collider2D* collider : FindColliders(self))
         for (Collider2D* other : AskAround(self, filter).Ignore(collider, self.GetBody()).OverlapCollider(*collider))
             if (std::find(found.begin(), found.end(), other) == found.end())
                 found.push_back(other);
@@ -375,7 +383,7 @@ ContactFilter2D MakeCollisionFilter(const Collider2D& collider)
 Hits CastBody(const Rigidbody2D& self, Vector direction, float distance, const ContactFilter2D* filter, size_t capacity)
 {
     Hits hits(kMemTempAlloc);
-    for (const Collider2D* collider : self.GetAttachedColliders())
+    for (const Collider2D* collider : FindColliders(self))
     {
         const Hits own = CastCollider(*collider, direction, distance, filter ? *filter : MakeCollisionFilter(*collider),
                                       true, capacity);
@@ -389,7 +397,7 @@ Hits CastBody(const Rigidbody2D& self, Vector direction, float distance, const C
 int32_t GetShapesOfBody(Rigidbody2D& self, ShapeGroupArgument2D& group, int32_t)
 {
     PhysicsShapeGroup2D shapes(kMemTempAlloc);
-    for (const Collider2D* collider : self.GetAttachedColliders())
+    for (const Collider2D* collider : FindColliders(self))
         for (const PhysicsFixture2D* shape : collider->GetShapes())
             shapes.Append(*shape->shape);
     return shapes.m_Shapes.empty() ? 0 : group.Fill(shapes, self.GetBody()->transform);
@@ -398,8 +406,7 @@ int32_t GetShapesOfBody(Rigidbody2D& self, ShapeGroupArgument2D& group, int32_t)
 void BindRigidbodyQueries()
 {
     using R = Rigidbody2D;
-    BindProperty<[](R& self) { return int32_t(self.GetAttachedColliders().size()); }>(RIGIDBODY,
-                                                                                      "attachedColliderCount");
+    BindProperty<[](R& self) { return int32_t(FindColliders(self).size()); }>(RIGIDBODY, "attachedColliderCount");
     BindInternalCall(RIGIDBODY "::IsTouching", [](R& self, OneCollider other)
                      { return AnyCollider(self, [&](const Collider2D& own) { return IsTouching(own, *other); }); });
     BindInternalCall(
@@ -422,9 +429,9 @@ void BindRigidbodyQueries()
                      [](R& self, Filter filter, ColliderList results)
                      { return results.Fill(OverlapBody(self, filter)); });
     BindInternalCall(RIGIDBODY "::GetAttachedCollidersArray_Internal",
-                     [](R& self, ColliderArray results) { return results.Fill(self.GetAttachedColliders()); });
+                     [](R& self, ColliderArray results) { return results.Fill(FindColliders(self)); });
     BindInternalCall(RIGIDBODY "::GetAttachedCollidersList_Internal",
-                     [](R& self, ColliderList results) { return results.Fill(self.GetAttachedColliders()); });
+                     [](R& self, ColliderList results) { return results.Fill(FindColliders(self)); });
     BindInternalCall(RIGIDBODY "::CastArray_Internal_Injected",
                      [](R& self, Vector direction, HitArray results, float distance)
                      { return results.Fill(CastBody(self, direction, distance, nullptr, results.GetCapacity())); });

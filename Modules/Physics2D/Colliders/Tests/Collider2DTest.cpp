@@ -7,6 +7,7 @@
 #include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
+#include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/Solver/Collision/CapsuleShape2D.h"
 #include "Modules/Physics2D/Solver/Collision/ChainShape2D.h"
@@ -18,6 +19,7 @@
 #include "Runtime/Transform/Transform.h"
 #include "Tests/Support/Physics2DSystem.h"
 
+#include <functional>
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <numbers>
@@ -31,7 +33,11 @@ struct Collider2DTest : testing::Test, Physics2DSystem
         child.GetTransform()->SetParent(parent.GetTransform());
         return child;
     }
-    static int32_t CountShapes(const Collider2D& collider) { return int32_t(collider.GetShapes().size()); }
+    static int32_t CountShapes(const Collider2D& collider)
+    {
+        CompositeCollider2D::MergeChanged();
+        return int32_t(collider.GetShapes().size());
+    }
     template <class Shape>
     static const Shape& GetShape(const Collider2D& collider, size_t index = 0)
     {
@@ -254,6 +260,49 @@ TEST_F(Collider2DTest, CompositesMergeWhatTouches)
 
     DestroyObjectImmediate(&composite);
     EXPECT_EQ(CountShapes(*boxes[0]), 1);
+}
+
+/// A level may lose many parts in one frame: it merges the others once, but nobody sees the old shapes.
+TEST_F(Collider2DTest, CompositesMergeWhenSomebodyLooks)
+{
+    GameObject& quay = MakeGameObject("Quay", {});
+    auto& body = Add<Rigidbody2D>(quay);
+    body.SetBodyType(kStaticRigidbody);
+    body.SetUseAutoMass(true);
+    auto& composite = Add<CompositeCollider2D>(quay);
+    composite.SetGeometryType(kCompositePolygons);
+    const auto addStone = [&](float x)
+    {
+        auto& stone = Add<BoxCollider2D>(MakeChild(quay, {x, 0, 0}));
+        stone.SetUsedByComposite(true);
+        return &stone;
+    };
+    const std::function<float()> questions[] = {
+        [&] { return 2 * composite.GetBounds().m_Extent.x; }, [&] { return float(composite.GetPaths().size()); },
+        [&]
+        {
+            const SceneQuery2D query(composite.GetPhysicsScene(), {});
+            return float(query.OverlapPoint({0, 0}).size() + query.OverlapPoint({2, 0}).size());
+        },
+        [&]
+        {
+            body.SetBodyType(kDynamicRigidbody);
+            const float mass = body.GetMass();
+            body.SetBodyType(kStaticRigidbody);
+            return mass;
+        }};
+    addStone(0);
+    for (const auto& ask : questions)
+    {
+        BoxCollider2D* const stones[] = {addStone(2), addStone(4), addStone(6)};
+        const float before = ask();
+        const PhysicsFixture2D* shape = composite.GetShapes()[0];
+        for (BoxCollider2D* stone : stones)
+            DestroyObjectImmediate(&stone->GetGameObject());
+        EXPECT_EQ(composite.GetShapes()[0], shape) << "it has merged although nobody has looked";
+        EXPECT_GT(before, 1.5F);
+        EXPECT_NEAR(ask(), 1, 0.02F);
+    }
 }
 
 /// Whatever has happened to a level, it must have the shapes that a copy of it gets.
