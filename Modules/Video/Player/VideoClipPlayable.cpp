@@ -127,7 +127,11 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
         return;
     m_Playback->SetPlaybackSpeed(std::max(frame.effectiveSpeed, 0.0F));
     if (!m_Playback->IsPrepared() && !(UpdateIfRecorded() && m_Playback->IsPrepared()))
-        return m_Playback->StartPlayback();
+    {
+        if (m_Playback)
+            m_Playback->StartPlayback();
+        return;
+    }
     if (!m_IsSeeking)
         Follow();
     if (m_IsSeeking && UpdateIfRecorded() && !m_IsSeeking)
@@ -136,13 +140,14 @@ void VideoClipPlayable::ProcessFrame(int32_t, const PlayableFrameInfo& frame)
         ShowFrame();
 }
 
-/// Whoever records the game frame by frame gets each picture, also the first one and those after a jump.
+/// Whoever records the game frame by frame gets each picture, also the first one and those after a jump. False as well
+/// when a script that heard of another film has taken this one away.
 bool VideoClipPlayable::UpdateIfRecorded()
 {
-    if (!m_Playback->GetPresentationClock().IsSourceClockStepping())
+    if (!m_Playback || !m_Playback->GetPresentationClock().IsSourceClockStepping())
         return false;
     VideoPlaybackMgr::GetGlobal().Update();
-    return true;
+    return m_Playback != nullptr;
 }
 
 /// To where the playable is now.
