@@ -72,12 +72,7 @@ void GBufferPass::Prepare(const CullResults& cull, const DeferredLayers& layers,
                            m_Context->m_SortsOpaqueByDistance));
     }
     const dynamic_array<GBufferDraw> unsorted(m_Draws, kMemTempAlloc);
-    const auto getRank = [&](uint32_t draw)
-    {
-        const uint32_t node = m_Objects[unsorted[draw].object].nodeIndex;
-        return GetAgeRank(m_Context->m_RenderNodes.GetNode(node), node);
-    };
-    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys, getRank);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
     std::transform(order.begin(), order.end(), m_Draws.begin(), [&](uint32_t draw) { return unsorted[draw]; });
 }
 

@@ -6,7 +6,6 @@
 #include "Runtime/Shaders/Shader.h"
 
 #include <algorithm>
-#include <iterator>
 #include <numeric>
 
 namespace
@@ -84,29 +83,6 @@ dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& ke
     return order;
 }
 
-dynamic_array<uint32_t> DrawOrderKey::Sort(const dynamic_array<DrawOrderKey>& keys,
-                                           const std::function<uint32_t(uint32_t place)>& getRank)
-{
-    dynamic_array<uint32_t> order = Sort(keys);
-    for (uint32_t *begin = order.begin(), *end = begin; begin != order.end(); begin = end)
-    {
-        end = std::find_if(begin + 1, order.end(), [&](uint32_t place) { return keys[place] != keys[*begin]; });
-        if (end == begin + 1)
-            continue;
-        dynamic_array<uint32_t> ranks(kMemTempAlloc);
-        ranks.reserve(size_t(end - begin));
-        std::transform(begin, end, std::back_inserter(ranks), getRank);
-        if (std::is_sorted(ranks.begin(), ranks.end()))
-            continue;
-        dynamic_array<DrawOrderKey> rankKeys(ranks.size(), kMemTempAlloc);
-        for (size_t i = 0; i < ranks.size(); ++i)
-            rankKeys[i].Append(ranks[i], 32);
-        const dynamic_array<uint32_t> places(begin, end, kMemTempAlloc), ranked = Sort(rankKeys);
-        std::transform(ranked.begin(), ranked.end(), begin, [&](uint32_t i) { return places[i]; });
-    }
-    return order;
-}
-
 uint32_t GetAgeRank(const RenderNode& node, uint32_t nodeIndex)
 {
     const int32_t id = node.rendererID; // counts up for what is stored, and down for what is made while the game runs
@@ -147,6 +123,7 @@ DrawOrderKey GetOpaqueOrder(const ForwardDrawOrder& draw, bool sortsByDistance)
         key.AppendFloat(-draw.object.sortDistance);
         key.AppendReversed(draw.node.order, 16);
     }
+    key.Append(GetAgeRank(draw.node, draw.object.nodeIndex), 32);
     return key;
 }
 
@@ -177,5 +154,6 @@ DrawOrderKey GetTransparentOrder(const ForwardDrawOrder& draw)
     }
     key.Append(draw.object.GetMaterialIndex(), 15);
     key.Append(draw.passIndex, 8);
+    key.Append(GetAgeRank(draw.node, draw.object.nodeIndex), 32);
     return key;
 }

@@ -5,7 +5,6 @@
 
 #include <array>
 #include <bit>
-#include <functional>
 
 struct RenderNode;
 
@@ -44,11 +43,6 @@ public:
 
     /// The places of the keys, the smallest first. Equal ones keep their order.
     static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys);
-    /// The same, but equal ones go by another number, which is asked for with their places.
-    static dynamic_array<uint32_t> Sort(const dynamic_array<DrawOrderKey>& keys,
-                                        const std::function<uint32_t(uint32_t place)>& getRank);
-
-    bool operator==(const DrawOrderKey&) const = default;
 
 private:
     std::array<uint64_t, 6> m_Words = {};

@@ -252,9 +252,7 @@ void ForwardRenderLoop::SortPasses()
     }
     // The array itself stays: the main thread may divide the passes meanwhile, by their count.
     const dynamic_array<ForwardPass> unsorted(m_Passes, kMemTempAlloc);
-    const auto getRank = [&](uint32_t pass)
-    { return GetAgeRank(m_Context->m_RenderNodes.GetNode(unsorted[pass].node), unsorted[pass].node); };
-    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys, getRank);
+    const dynamic_array<uint32_t> order = DrawOrderKey::Sort(keys);
     for (size_t i = 0; i < order.size(); ++i)
         m_Passes[i] = unsorted[order[i]];
 }
