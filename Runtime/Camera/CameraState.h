@@ -129,7 +129,7 @@ struct CameraState
     float m_Depth = 0;                                  ///< cameras render from the lowest to the highest
     Vector3f m_Velocity = Vector3f::kZero;
     Vector3f m_LastPosition = Vector3f::kZero;
-    int64_t m_FrameOfVelocity = -1; ///< it holds for all of the frame, however often the camera renders
+    int64_t m_FrameOfVelocity = -1; ///< in which the ways between its renders add up
     float m_OrthographicSize = 5;   ///< half the height of what it sees
     float m_NearClip = 0.3F;
     float m_FarClip = 1000;
