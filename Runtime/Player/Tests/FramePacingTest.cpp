@@ -77,9 +77,8 @@ TEST_F(FramePacingTest, HoldsFramesBack)
 {
     quality.SetVSyncCount(0);
     SetTargetFrameRate(200);
-    GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
-    const double start = GetTimeSinceStartup();
-    for (int i = 0; i < 4; ++i)
+    const double start = GetTimeSinceStartup(); // the first frame waits for none before it
+    for (int i = 0; i < 1 + 4; ++i)
         GetTimeManager().NotifyFramePhase(FramePhase::TimeUpdate);
-    EXPECT_GE(GetTimeSinceStartup() - start, 4 / 200.0 - 1e-5);
+    EXPECT_GE(GetTimeSinceStartup() - start, 4 / 200.0);
 }
