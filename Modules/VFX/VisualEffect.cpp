@@ -120,7 +120,8 @@ void VisualEffect::RemoveFromManager()
     {
         m_Renderer->SetRenderable(false);
         m_Renderer->SetEnabled(false);
-        m_Renderer->lastSimulatedFrame = VFXRenderer::kNever; // it may outlive the systems
+        // It may outlive the systems. Switched on again, it begins as a new one does: at once.
+        m_Renderer->lastSimulatedFrame = m_Renderer->lastVisibleFrame = VFXRenderer::kNever;
     }
 }
 

@@ -147,6 +147,14 @@ TEST_F(VFXRendererTest, ShowsItsEffectAsSoonAsACameraCutsToIt)
     eye.SetLocalPosition({0, 0, -5});
     EXPECT_EQ(Draw(), "abc");
 
+    // Or as soon as it is switched on, whoever ran meanwhile.
+    MakeEffect(*static_cast<VisualEffectAsset*>(effect->GetVisualEffectAsset()));
+    effect->SetEnabled(false);
+    EXPECT_EQ(Draw() + Draw(), "");
+    effect->SetEnabled(true);
+    renderer->SetRenderEntries(systems);
+    EXPECT_EQ(Draw(), "abc");
+
     // One that something hides stands still, though cameras look there.
     renderer->SetEnabled(false);
     EXPECT_EQ(Draw() + Draw(), "");
