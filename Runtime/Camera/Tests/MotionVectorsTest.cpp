@@ -1,10 +1,12 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture.h"
@@ -70,6 +72,10 @@ struct MotionVectorsTest : testing::Test, CubeScene
     int GetStrongestMotion()
     {
         RenderNextFrame();
+        return ReadStrongestMotion();
+    }
+    int ReadStrongestMotion()
+    {
         ShowTexture(*GetMotionTexture(), "sampler2D", "vec4(abs(texture(_MainTex, uv).xy) * 20, 0, 1)");
         int strongest = 0;
         for (int32_t y = 0; y < 120; y += 2)
@@ -134,5 +140,23 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
     EXPECT_EQ(GetStrongestMotion(), 0) << "seen again";
     bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
     EXPECT_GT(GetStrongestMotion(), 100);
+}
+
+TEST_F(MotionVectorsTest, WhatScriptsDrawMovesOnceTheyTellItsLastPlace)
+{
+    const Matrix4x4f lastPlace = Matrix4x4f::identity;
+    Matrix4x4f place = lastPlace;
+    place.SetTranslate(kPlace);
+    RenderParams params;
+    params.material = m_Material.GetInstanceID();
+    params.motionVectorMode = kMotionVectorsObject;
+    RenderNextFrame();
+    for (const Matrix4x4f* const last : {static_cast<const Matrix4x4f*>(nullptr), &lastPlace})
+    {
+        RenderNextFrame();
+        AddIntermediateRenderer(new MeshIntermediateRenderer(params, m_Cube, 0, place, last), 0);
+        RenderFrame();
+        EXPECT_EQ(ReadStrongestMotion() > 0, last != nullptr);
+    }
 }
 } // namespace
