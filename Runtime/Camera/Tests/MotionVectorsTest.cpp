@@ -35,10 +35,12 @@ struct MotionVectorsTest : testing::Test, CubeScene
         AddCube({-1, 0, 0}, 1, m_Material); // stands still
     }
 
-    void RenderNextFrame()
+    /// `script` runs in it.
+    void RenderNextFrame(void (*script)(MotionVectorsTest&) = [](MotionVectorsTest&) {})
     {
         GetRendererUpdateManager().AdvanceFrameCount();
         GetRenderManager().StorePreviousCameraMatrices();
+        script(*this);
         UpdateAllRenderers();
         g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
         RenderFrame();
@@ -70,6 +72,10 @@ struct MotionVectorsTest : testing::Test, CubeScene
     int GetStrongestMotion()
     {
         RenderNextFrame();
+        return GetStrongestSeenMotion();
+    }
+    int GetStrongestSeenMotion()
+    {
         ShowTexture(*GetMotionTexture(), "sampler2D", "vec4(abs(texture(_MainTex, uv).xy) * 20, 0, 1)");
         int strongest = 0;
         for (int32_t y = 0; y < 120; y += 2)
@@ -134,5 +140,13 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
     EXPECT_EQ(GetStrongestMotion(), 0) << "seen again";
     bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
     EXPECT_GT(GetStrongestMotion(), 100);
+    RenderNextFrame(
+        [](MotionVectorsTest& scene)
+        {
+            MeshRenderer& made = scene.AddCube({}, 1, scene.m_Material);
+            made.GetWorldAABB();
+            made.GetGameObject().GetTransform()->SetPosition(kPlace);
+        });
+    EXPECT_EQ(GetStrongestSeenMotion(), 0) << "put into its place after it was made";
 }
 } // namespace
