@@ -148,5 +148,13 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
             made.GetGameObject().GetTransform()->SetPosition(kPlace);
         });
     EXPECT_EQ(GetStrongestSeenMotion(), 0) << "put into its place after it was made";
+
+    // Nothing but the sky, far away from the world's origin
+    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    for (int i = 0; i < 4; ++i)
+    {
+        eye.SetPosition({100'000 + 0.1F * float(i), 1, -4});
+        EXPECT_TRUE(GetStrongestMotion() < 3 || i == 0) << i;
+    }
 }
 } // namespace
