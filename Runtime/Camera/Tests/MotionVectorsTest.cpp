@@ -37,10 +37,12 @@ struct MotionVectorsTest : testing::Test, CubeScene
         AddCube({-1, 0, 0}, 1, m_Material); // stands still
     }
 
-    void RenderNextFrame()
+    /// `script` runs in it.
+    void RenderNextFrame(void (*script)(MotionVectorsTest&) = [](MotionVectorsTest&) {})
     {
         GetRendererUpdateManager().AdvanceFrameCount();
         GetRenderManager().StorePreviousCameraMatrices();
+        script(*this);
         UpdateAllRenderers();
         g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
         RenderFrame();
@@ -140,6 +142,22 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
     EXPECT_EQ(GetStrongestMotion(), 0) << "seen again";
     bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
     EXPECT_GT(GetStrongestMotion(), 100);
+    RenderNextFrame(
+        [](MotionVectorsTest& scene)
+        {
+            MeshRenderer& made = scene.AddCube({}, 1, scene.m_Material);
+            made.GetWorldAABB();
+            made.GetGameObject().GetTransform()->SetPosition(kPlace);
+        });
+    EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
+
+    // Nothing but the sky, far away from the world's origin
+    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    for (int i = 0; i < 4; ++i)
+    {
+        eye.SetPosition({100'000 + 0.1F * float(i), 1, -4});
+        EXPECT_TRUE(GetStrongestMotion() < 3 || i == 0) << i;
+    }
 }
 
 TEST_F(MotionVectorsTest, WhatScriptsDrawMovesOnceTheyTellItsLastPlace)
