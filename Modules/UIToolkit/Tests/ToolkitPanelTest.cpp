@@ -21,7 +21,8 @@ TEST_F(ToolkitPanelTest, PanelsAndDrawingsAreSeen)
         RunScript("Game.ToolkitPanel", start);
         g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PreLateUpdate_UIElementsUpdatePanels)]();
         window.device.Clear(kGfxClearColor, ColorRGBAf(0.35F, 0.45F, 0.4F, 1), 1, 0);
-        GetUIToolkitModuleInterface()->RenderOverlays();
+        window.device.SetViewport({160, 0, 160, 200}); // as a camera of a split screen leaves it
+        RenderUIOverlays(0);
         EXPECT_TRUE(window.Shows(picture));
         RunScript("Game.ToolkitPanel", "Stop");
     }

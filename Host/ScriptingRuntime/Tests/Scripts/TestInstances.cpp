@@ -88,8 +88,7 @@ struct InstanceShow : MonoBehaviour
 
     int32_t m_Frame = 0;
 };
-const auto s_InstanceShow =
-    Class<InstanceShow, MonoBehaviour>("Game.InstanceShow").Method("Update", &InstanceShow::Update);
+const auto s_InstanceShow = Class<InstanceShow, MonoBehaviour>("Game.InstanceShow");
 
 const auto s_TestInstances =
     Class<void, System::Object>("Game.TestInstances").StaticMethod("Make", &Make).StaticMethod("Remove", &Remove);

@@ -244,11 +244,8 @@ void ForgetCameras()
     Utility::NotifyOfUIREvents(false);
 }
 
-const auto s_StylePainter =
-    Class<StylePainter, MonoBehaviour>("Game.StylePainter").Method("OnGUI", &StylePainter::OnGUI);
-const auto s_PanelShow = Class<PanelShow, MonoBehaviour>("Game.PanelShow")
-                             .Method("Start", &PanelShow::Start)
-                             .Method("Update", &PanelShow::Update);
+const auto s_StylePainter = Class<StylePainter, MonoBehaviour>("Game.StylePainter");
+const auto s_PanelShow = Class<PanelShow, MonoBehaviour>("Game.PanelShow");
 const auto s_Label = Class<Label, Yoga::Measured>("Game.MeasuredLabel");
 const auto s_ToolkitPanel = Class<void>("Game.ToolkitPanel")
                                 .StaticMethod("Start", &Start)
