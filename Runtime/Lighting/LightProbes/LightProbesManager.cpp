@@ -48,6 +48,12 @@ void LightProbesManager::Install(LightProbeState&& state)
     GlobalCallbacks::Get().lightProbesChanged.Invoke();
 }
 
+/// Within five centimetres.
+static bool IsSamePlace(const Vector3f& a, const Vector3f& b)
+{
+    return SqrMagnitude(a - b) < 0.0025000002F;
+}
+
 /// To those probes that stand in the same places.
 static void CopyLight(const LightProbeState& from, const dynamic_array<Vector3f>& positions,
                       dynamic_array<SphericalHarmonicsL2>& coefficients)
@@ -56,8 +62,9 @@ static void CopyLight(const LightProbeState& from, const dynamic_array<Vector3f>
     const Vector3f* next = places.begin(); // mostly they follow each other
     for (size_t i = 0; i < std::min(coefficients.size(), positions.size()); ++i)
     {
-        if (next == places.end() || !(*next == positions[i]))
-            next = std::find(places.begin(), places.end(), positions[i]);
+        if (next == places.end() || !IsSamePlace(*next, positions[i]))
+            next = std::find_if(places.begin(), places.end(),
+                                [&](const Vector3f& place) { return IsSamePlace(place, positions[i]); });
         if (next != places.end() && size_t(next - places.begin()) < from.coefficients.size())
             coefficients[i] = from.coefficients[next++ - places.begin()];
     }
@@ -185,7 +192,6 @@ void LightProbesManager::Apply(BuildJob& job)
 /// Probes of a later asset that lie where others are give them their light, and go.
 void LightProbesManager::BuildJob::Append(const LightProbeState& added)
 {
-    constexpr float kSamePlace = 0.0025000002F; // squared
     const size_t first = result.data.m_Positions.size(), count = added.data.m_Positions.size();
     const auto isComplete = [](const LightProbeState& state)
     {
@@ -196,7 +202,7 @@ void LightProbesManager::BuildJob::Append(const LightProbeState& added)
     if (isComplete(result) && isComplete(added))
         for (size_t i = 0; i < first; ++i)
             for (size_t k = 0; k < count; ++k)
-                if (SqrMagnitude(result.data.m_Positions[i] - added.data.m_Positions[k]) < kSamePlace)
+                if (IsSamePlace(result.data.m_Positions[i], added.data.m_Positions[k]))
                 {
                     result.coefficients[i] = added.coefficients[k];
                     result.occlusion[i] = added.occlusion[k];

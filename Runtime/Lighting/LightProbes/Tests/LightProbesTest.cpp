@@ -237,4 +237,11 @@ TEST_F(LightProbesTest, LightOfScriptsStaysWhenScenesCome)
     EXPECT_NEAR(GetLight({10.5F, 0.5F, 0.5F}), 3, 1e-5F);
     TetrahedralizeCurrentLightProbes(false);
     EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 0.5F, 1e-5F);
+
+    manager.AddLightProbes(MakeCube(1.01F, 3, 3)); // has a side in common with the first
+    TetrahedralizeCurrentLightProbes(false);
+    setLight(0.125F);
+    TetrahedralizeCurrentLightProbes(false);
+    for (const SphericalHarmonicsL2& probe : manager.GetSharedData().coefficients)
+        EXPECT_EQ(probe.sh[0], 0.125F);
 }
