@@ -48,6 +48,21 @@ void LightProbesManager::Install(LightProbeState&& state)
     GlobalCallbacks::Get().lightProbesChanged.Invoke();
 }
 
+/// To those probes that stand in the same places.
+static void CopyLight(const LightProbeState& from, const dynamic_array<Vector3f>& positions,
+                      dynamic_array<SphericalHarmonicsL2>& coefficients)
+{
+    const dynamic_array<Vector3f>& places = from.data.m_Positions;
+    const Vector3f* next = places.begin(); // mostly they follow each other
+    for (size_t i = 0; i < std::min(coefficients.size(), positions.size()); ++i)
+    {
+        if (next == places.end() || !(*next == positions[i]))
+            next = std::find(places.begin(), places.end(), positions[i]);
+        if (next != places.end() && size_t(next - places.begin()) < from.coefficients.size())
+            coefficients[i] = from.coefficients[next++ - places.begin()];
+    }
+}
+
 void LightProbesManager::SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients)
 {
     dynamic_array<SphericalHarmonicsL2>& current = GetWritableData().coefficients;
@@ -55,26 +70,20 @@ void LightProbesManager::SetBakedCoefficients(const dynamic_array<SphericalHarmo
         LogWarning("Trying to set %i coefficients, but number of probes is %i.", int(coefficients.size()),
                    int(current.size()));
     std::copy_n(coefficients.begin(), std::min(coefficients.size(), current.size()), current.begin());
+    // For the cells that are made next
     for (Asset& asset : m_Assets)
         if (asset.probes)
-            TakeOverLight(asset);
+        {
+            auto* const lit = NewWithLabel<SharedLightProbeData>(kMemGI, *asset.probes, kMemGI);
+            CopyLight(lit->data.m_Positions, lit->coefficients);
+            asset.probes = Adopt<const SharedLightProbeData>(lit);
+        }
 }
 
-/// From the probes in the same places, for the cells that are made next.
-void LightProbesManager::TakeOverLight(Asset& asset) const
+void LightProbesManager::CopyLight(const dynamic_array<Vector3f>& positions,
+                                   dynamic_array<SphericalHarmonicsL2>& coefficients) const
 {
-    const dynamic_array<Vector3f>& places = m_Shared->data.m_Positions;
-    auto* const lit = NewWithLabel<SharedLightProbeData>(kMemGI, *asset.probes, kMemGI);
-    const dynamic_array<Vector3f>& positions = lit->data.m_Positions;
-    const Vector3f* next = places.begin(); // mostly they follow each other
-    for (size_t i = 0; i < std::min(lit->coefficients.size(), positions.size()); ++i)
-    {
-        if (next == places.end() || !(*next == positions[i]))
-            next = std::find(places.begin(), places.end(), positions[i]);
-        if (next != places.end() && size_t(next - places.begin()) < m_Shared->coefficients.size())
-            lit->coefficients[i] = m_Shared->coefficients[next++ - places.begin()];
-    }
-    asset.probes = Adopt<const SharedLightProbeData>(lit);
+    ::CopyLight(*m_Shared, positions, coefficients);
 }
 
 static void WaitForRenderJobs()
@@ -164,6 +173,12 @@ void LightProbesManager::Apply(BuildJob& job)
     if (job.number < m_ShownNumber)
         return; // scenes have changed meanwhile, or a later build was quicker
     m_ShownNumber = job.number;
+    // Scripts have given some another light meanwhile.
+    const auto isInJob = [&](const SharedLightProbeData* probes)
+    { return std::ranges::any_of(job.assets, [&](const auto& asset) { return asset.Get() == probes; }); };
+    for (const Asset& asset : m_Assets)
+        if (asset.probes && !isInJob(asset.probes.Get()))
+            ::CopyLight(*asset.probes, job.result.data.m_Positions, job.result.coefficients);
     Install(std::move(job.result));
 }
 

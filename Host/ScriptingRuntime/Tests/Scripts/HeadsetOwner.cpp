@@ -43,7 +43,6 @@ private:
     int32_t m_Frame = 0; // of the scene
     bool m_HasSplash = false;
 };
-const auto s_HeadsetOwner = Class<HeadsetOwner, MonoBehaviour>("Game.HeadsetOwner")
-                                .StaticMethod("Begin", &HeadsetOwner::Begin)
-                                .Method("Update", &HeadsetOwner::Update);
+const auto s_HeadsetOwner =
+    Class<HeadsetOwner, MonoBehaviour>("Game.HeadsetOwner").StaticMethod("Begin", &HeadsetOwner::Begin);
 } // namespace
