@@ -6,6 +6,7 @@
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
+#include <algorithm>
 #include <cstring>
 #include <xxhash.h>
 
@@ -109,6 +110,21 @@ ShaderProperty ShaderPropertySheet::GetProperty(uint32_t index, ShaderPropertyTy
     const Descriptor& descriptor = m_Descriptors[index];
     return {descriptor.count > 0 ? GetValue(index, type) : nullptr, descriptor.count, m_Names[index],
             descriptor.isColor != 0, descriptor.isCompanion != 0};
+}
+
+bool ShaderPropertySheet::HasLayoutOf(const ShaderPropertySheet& other) const
+{
+    const auto isSame = [](const auto& a, const auto& b)
+    { return a.size() == b.size() && memcmp(a.data(), b.data(), a.size() * sizeof(a[0])) == 0; };
+    return std::ranges::equal(m_Tables.firstName, other.m_Tables.firstName) && isSame(m_Names, other.m_Names) &&
+           isSame(m_Descriptors, other.m_Descriptors);
+}
+
+bool ShaderPropertySheet::HasSameValue(const ShaderPropertySheet& other, uint32_t index, ShaderPropertyType type) const
+{
+    index += m_Tables.firstName[type];
+    const size_t size = size_t(m_Descriptors[index].count) * kElementWords[type] * sizeof(uint32_t);
+    return memcmp(GetValue(index, type), other.GetValue(index, type), size) == 0;
 }
 
 ShaderProperty ShaderPropertySheet::FindProperty(FastPropertyName name, ShaderPropertyType type) const

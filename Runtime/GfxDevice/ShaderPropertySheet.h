@@ -137,11 +137,15 @@ public:
             static_cast<const uint8_t*>(value) - reinterpret_cast<const uint8_t*>(other.m_Values.data());
         return reinterpret_cast<const uint8_t*>(m_Values.data()) + offset;
     }
+    /// Whether the other sheet has the same names, with as many elements each.
+    bool HasLayoutOf(const ShaderPropertySheet& other) const;
     ShaderProperty FindProperty(FastPropertyName name, ShaderPropertyType type) const;
     /// Of any kind.
     bool HasProperty(FastPropertyName name) const;
     /// All of a kind lie from 0 to GetPropertyCount(type), in the order of their names.
     ShaderProperty GetProperty(uint32_t index, ShaderPropertyType type) const;
+    /// Whether a sheet with the same layout has the same value there.
+    bool HasSameValue(const ShaderPropertySheet& other, uint32_t index, ShaderPropertyType type) const;
     uint32_t GetPropertyCount(ShaderPropertyType type) const
     {
         return m_Tables.firstName[type + 1] - m_Tables.firstName[type];
