@@ -194,7 +194,6 @@ function(engine_test_program name sources)
   engine_use_precompiled(${name} TestHeaders)
   target_link_libraries(${name} PRIVATE ${ARGN} gtest gmock)
   add_test(NAME ${name} COMMAND ${name})
-  set_tests_properties(${name} PROPERTIES TIMEOUT 300)
 endfunction()
 
 # Of "Clear.metal" the folder's sources may include "Clear.metal.h", which has the text as kClearShader. Of

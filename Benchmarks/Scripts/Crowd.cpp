@@ -44,8 +44,6 @@ private:
     int32_t m_FirstFrame = 0;
 };
 
-static const auto s_Walker = Class<Walker, MonoBehaviour>("Crowd.Walker").Method("Update", &Walker::Update);
-static const auto s_Director = Class<Director, MonoBehaviour>("Crowd.Director")
-                                   .Method("Start", &Director::Start)
-                                   .Method("Update", &Director::Update);
+static const auto s_Walker = Class<Walker, MonoBehaviour>("Crowd.Walker");
+static const auto s_Director = Class<Director, MonoBehaviour>("Crowd.Director");
 } // namespace Crowd

@@ -261,17 +261,13 @@ private:
     AsyncOperation* m_Way = nullptr;
 };
 
-static const auto s_Turner = Class<Turner, MonoBehaviour>("Scenes.Turner").Method("Update", &Turner::Update);
-static const auto s_Floater =
-    Class<Floater, MonoBehaviour>("Scenes.Floater").Method("Start", &Floater::Start).Method("Update", &Floater::Update);
+static const auto s_Turner = Class<Turner, MonoBehaviour>("Scenes.Turner");
+static const auto s_Floater = Class<Floater, MonoBehaviour>("Scenes.Floater");
 static const auto s_Stage = Class<Stage, MonoBehaviour>("Scenes.Stage")
                                 .Field("cube", &Stage::cube)
                                 .Field("sprite", &Stage::sprite)
                                 .Field("box", &Stage::box)
-                                .Field("figure", &Stage::figure)
-                                .Method("Start", &Stage::Start)
-                                .Method("Update", &Stage::Update);
-static const auto s_Opening = Class<Opening, MonoBehaviour>("Scenes.Opening").Method("Update", &Opening::Update);
-static const auto s_Traveller =
-    Class<Traveller, MonoBehaviour>("Scenes.Traveller").Method("Update", &Traveller::Update);
+                                .Field("figure", &Stage::figure);
+static const auto s_Opening = Class<Opening, MonoBehaviour>("Scenes.Opening");
+static const auto s_Traveller = Class<Traveller, MonoBehaviour>("Scenes.Traveller");
 } // namespace Scenes

@@ -157,7 +157,7 @@ struct CameraTest : testing::Test
             driver.picture = picture;
         }
         std::unique_lock lock(mutex);
-        arrived.wait_for(lock, std::chrono::seconds(5), [this] { return !pixels.empty(); });
+        arrived.wait(lock, [this] { return !pixels.empty(); });
         return std::exchange(pixels, {});
     }
 

@@ -62,11 +62,11 @@ void SimulatedCloth::FeedConstraints()
 
     if (m_MustReset)
         m_Simulation->PlaceParticles(motion);
-    if (m_MustReset || m_WasHidden)
+    if (m_MustReset || m_HasJumped)
         m_Simulation->TeleportFrame(m_RootPosition, m_RootRotation);
     else
         m_Simulation->MoveFrame(m_EndPosition, m_EndRotation);
-    m_MustReset = m_WasHidden = false;
+    m_MustReset = m_HasJumped = false;
     if (!areHeld)
         m_Simulation->motion.Clear();
     if (!haveBackstops)

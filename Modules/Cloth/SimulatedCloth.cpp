@@ -132,12 +132,8 @@ void SimulatedCloth::AdvanceTime(float time)
 
 void SimulatedCloth::ClearTransformMotion()
 {
-    const SkinnedMeshRenderer* renderer = FindRenderer();
-    if (!m_Simulation || !renderer)
-        return;
     GetClothManager()->WaitForJobs();
-    const Transform& root = renderer->GetActualRootBone();
-    m_Simulation->TeleportFrame(root.GetPosition(), root.GetRotation());
+    m_HasJumped = true;
 }
 
 // --- What it is made of ---
@@ -377,7 +373,7 @@ bool SimulatedCloth::PrepareFrame(XorshiftRandom& random, float endOfSteps)
     m_Skin = isSeen ? renderer.PrepareSkinInMemory() : nullptr;
     if (!m_Skin)
     {
-        m_WasHidden = true;
+        m_HasJumped = true;
         return false;
     }
     UpdateAcceleration(random);

@@ -193,7 +193,7 @@ void ResetInterpolationPoses(uint32_t handle)
                         {
                             if (entry.body->FollowsJump())
                                 return;
-                            const PxTransform pose = entry.body->GetActor()->getGlobalPose();
+                            const PxTransform pose = entry.body->GetPoseBeforeStep();
                             ShowAt(entry, FromPx(pose.p), FromPx(pose.q));
                         });
     TakeControllersAlong(*scene);

@@ -34,6 +34,19 @@ VisualEffect::VisualEffect(MemLabelId label, ObjectCreationMode mode)
 {
 }
 
+/// Scripts may have set some that nobody else refers to.
+static void TransferUsedObjects(const VFXExposedValues& values, PPtrRemapTransfer& transfer)
+{
+    if (!transfer.HasFlag(kTransferForUnusedAssets))
+        return;
+    for (const VFXExposedValues::Row& row : values.rows)
+        if (IsObjectValueType(row.type))
+        {
+            int32_t instanceID = values.values.GetObjectInstanceID(row.valueIndex);
+            transfer.RemapReference(instanceID);
+        }
+}
+
 template <class TransferFunction>
 void VisualEffect::Transfer(TransferFunction& transfer)
 {
@@ -59,6 +72,8 @@ void VisualEffect::Transfer(TransferFunction& transfer)
         m_Flags.resetSeedOnPlay = resetsSeed != 0;
         m_Flags.allowInstancing = allowsInstancing != 0;
     }
+    if constexpr (TransferFunction::kIsRemapping)
+        TransferUsedObjects(m_ExposedValues, transfer);
 }
 IMPLEMENT_OBJECT_TRANSFER(VisualEffect)
 
@@ -120,7 +135,8 @@ void VisualEffect::RemoveFromManager()
     {
         m_Renderer->SetRenderable(false);
         m_Renderer->SetEnabled(false);
-        m_Renderer->lastSimulatedFrame = VFXRenderer::kNever; // it may outlive the systems
+        // It may outlive the systems. Switched on again, it begins as a new one does: at once.
+        m_Renderer->lastSimulatedFrame = m_Renderer->lastVisibleFrame = VFXRenderer::kNever;
     }
 }
 

@@ -2,14 +2,26 @@
 #pragma vertex
 #pragma include ScreenQuad.glsl
 #pragma include CameraMotion.glsl
+#ifdef EYE
+#define EYE_PLACE quarn_StereoWorldSpaceCameraPos[EYE]
+#else
+uniform vec4 _WorldSpaceCameraPos;
+#define EYE_PLACE _WorldSpaceCameraPos
+#endif
 out vec2 inPicture; // from 0 to 1, of each eye's
 out vec4 start; // where the pixel was, were its surface where depth is 0
 flat out vec4 way; // from there to where it is 1
+/// Numbers in the space of the world would lose small motions far away from its origin.
+mat4 fromEye(mat4 fromWorld)
+{
+    fromWorld[3] = fromWorld * vec4(EYE_PLACE.xyz, 1);
+    return fromWorld;
+}
 void main()
 {
     drawScreenQuad();
     inPicture = in_POSITION0.xy;
-    mat4 toPrevious = PREVIOUS_VP * inverse(PRESENT_VP);
+    mat4 toPrevious = fromEye(PREVIOUS_VP) * inverse(fromEye(PRESENT_VP));
     start = toPrevious * vec4(inPicture * 2.0 - 1.0, 0, 1);
     way = toPrevious[2];
 }

@@ -70,6 +70,9 @@ private:
 
 RendererUpdateManager& GetRendererUpdateManager();
 
+/// Whether the renderer, before its update, was updated in this frame already.
+bool IsUpdatedInFrame(const RendererData& data, const RendererUpdateRecord& record);
+
 /// What updates of most types do for each renderer: takes over the matrix, remembers the last one, and moves the bounds
 /// along.
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,

@@ -183,8 +183,7 @@ IEnumerator* Parade::March()
     Rendering::SetRenderPipeline(nullptr);
 }
 
-static const auto s_Step =
-    Class<Step, StateMachineBehaviour>("Lanterns.Step").Method("OnStateEnter", &Step::OnStateEnter);
+static const auto s_Step = Class<Step, StateMachineBehaviour>("Lanterns.Step");
 static const auto s_Ascent = Class<Ascent, PlayableBehaviour>("Lanterns.Ascent")
                                  .Method("OnBehaviourPlay", &Ascent::OnBehaviourPlay)
                                  .Method("ProcessFrame", &Ascent::ProcessFrame);

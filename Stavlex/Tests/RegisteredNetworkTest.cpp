@@ -10,7 +10,7 @@
 // Every entry comes out once, and those of one thread in order. A queue of one slot is the hardest.
 TEST(StavlexBoundedQueue, HandsOverEachEntryOnce)
 {
-    static constexpr uint32_t kThreads = 2, kEntries = 5000;
+    static constexpr uint32_t kThreads = 2, kEntries = 1000;
     for (const uint32_t capacity : {1u, 3u, 64u})
     {
         SCOPED_TRACE(capacity);

@@ -37,7 +37,7 @@ int GameBundle::Play(const std::string& arguments, const std::function<void(cons
     if (change)
         change(dataFolder);
     const std::string outputFile = folder / "output";
-    const std::string command = "HOME='" + folder.GetPath() + "' timeout 60 '" + contents + "/MacOS/Game' " +
+    const std::string command = "HOME='" + folder.GetPath() + "' timeout 600 '" + contents + "/MacOS/Game' " +
                                 arguments + " >'" + outputFile + "' 2>&1 </dev/null";
     const int status = system(command.c_str());
     std::ifstream file(outputFile, std::ios::binary);

@@ -93,7 +93,19 @@ std::vector<float> SoundDeviceRecorder::ReadFromFirstSound() const
     const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
     std::vector<float> heard(bytes.size() / sizeof(float));
     std::memcpy(heard.data(), bytes.data(), heard.size() * sizeof(float));
-    heard.erase(heard.begin(), std::ranges::find_if(heard, [](float sample) { return sample != 0; }));
+    const auto findSound = [&](auto from) { return std::find_if(from, heard.end(), [](float x) { return x != 0; }); };
+    heard.erase(heard.begin(), findSound(heard.begin()));
+
+    constexpr int kShortestGap = 64;
+    auto gap = heard.begin();
+    while ((gap = std::search_n(gap, heard.end(), kShortestGap, 0.0F)) != heard.end())
+    {
+        const auto end = findSound(gap);
+        if (end == heard.end())
+            break;
+        const auto length = (end - gap) / 2 * 2; // left stays left
+        gap = heard.erase(gap, gap + length);
+    }
     return heard;
 }
 

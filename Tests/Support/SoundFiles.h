@@ -35,7 +35,7 @@ public:
     SoundDeviceRecorder(const SoundDeviceRecorder&) = delete;
     ~SoundDeviceRecorder();
 
-    /// From the first sample on that is not silent.
+    /// From the first sample on that is not silent, without the gaps that a busy machine leaves. Of stereo sounds.
     std::vector<float> ReadFromFirstSound() const;
 
 private:

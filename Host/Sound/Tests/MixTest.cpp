@@ -610,25 +610,38 @@ TEST_F(MixTest, HasEffects)
 
 TEST(OutputTest, KeepsTimeWithoutADevice)
 {
+    using Clock = std::chrono::steady_clock;
+    const auto getSecondsSince = [](Clock::time_point time)
+    { return std::chrono::duration<double>(Clock::now() - time).count(); };
+    constexpr double kFewBlocks = 0.1; // seconds
     System system;
     system.SetOutput(kNoSound);
     EXPECT_EQ(system.GetNumDrivers(), 1);
-    system.SetSampleRate(48000);
-    ASSERT_EQ(system.Init(8), kOk);
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
-    const uint64_t start = system.GetDSPClock();
-    const auto begin = std::chrono::steady_clock::now();
-    std::this_thread::sleep_for(std::chrono::milliseconds(400));
-    const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - begin).count();
-    EXPECT_NEAR(double(system.GetDSPClock() - start) / 48000, seconds, 0.1);
+    double before = 0; // it goes on where it stood
+    for (const int32_t rate : {48000, 24000})
+    {
+        SCOPED_TRACE(rate);
+        system.SetSampleRate(rate);
+        const Clock::time_point begin = Clock::now();
+        ASSERT_EQ(system.Init(8), kOk);
+        const auto getTime = [&] { return double(system.GetDSPClock()) / rate; };
+        EXPECT_GE(getTime(), before - 0.001);
 
-    // It goes on where it stood, in seconds.
-    system.Close();
-    const uint64_t before = system.GetDSPClock();
-    system.SetSampleRate(24000);
-    system.Init(8);
-    EXPECT_GE(system.GetDSPClock(), before / 2);
-    EXPECT_LT(system.GetDSPClock(), before / 2 + 24000);
+        // It is never ahead, and as fast as time goes once nothing holds it up.
+        double played, seconds;
+        do
+        {
+            const Clock::time_point start = Clock::now();
+            played = -getTime();
+            std::this_thread::sleep_for(std::chrono::milliseconds(400));
+            const double time = getTime();
+            played += time;
+            seconds = getSecondsSince(start);
+            EXPECT_LE(time, before + getSecondsSince(begin) + kFewBlocks);
+        } while (played < seconds - kFewBlocks);
+        system.Close();
+        before = getTime();
+    }
 }
 
 TEST(OutputTest, PlaysOnADevice)

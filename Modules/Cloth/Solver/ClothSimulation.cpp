@@ -135,9 +135,10 @@ void ClothSimulation::MoveFrame(const Vector3f& position, const Quaternionf& rot
 
 void ClothSimulation::TeleportFrame(const Vector3f& position, const Quaternionf& rotation)
 {
+    // It stands still first, and then moves on for less than a whole simulation when that ends with a fixed step.
+    constexpr int kTimesUntilSpeedIsKnown = 3;
     m_From = m_To = m_Frame = {position, rotation};
-    m_FrameVelocity = Vector3f::kZero;
-    m_FrameTurn = Quaternionf::kIdentity;
+    m_TimesUntilSpeedIsKnown = kTimesUntilSpeedIsKnown;
 }
 
 void ClothSimulation::PlaceParticles(std::span<const Float4> positions)
@@ -203,6 +204,8 @@ void ClothSimulation::Simulate(float time)
 {
     constexpr float kTimeToSleep = 0.5f;
     constexpr float kMostSteps = 1000;
+    m_IsSpeedKnown = m_TimesUntilSpeedIsKnown == 0;
+    m_TimesUntilSpeedIsKnown -= !m_IsSpeedKnown;
     if (IsDisturbed())
         m_RestTime = 0;
     if (m_RestTime >= kTimeToSleep)
@@ -285,13 +288,18 @@ void ClothSimulation::MoveFreely()
     const float ratio = m_LastStep > 0 ? m_Step / m_LastStep : 1;
     const float keep = ratio * (1 - GetShare(m_Settings.damping));
 
-    const Vector3f velocity = (next.position - m_Frame.position) / m_Step;
-    const Vector3f pull = m_Gravity + m_Acceleration - (velocity - m_FrameVelocity) * (m_Settings.inertia / m_Step);
-    const Float4 fall = ToFloat4(RotateVectorByQuat(Conjugate(next.rotation), pull) * (m_Step * m_Step));
-
     const bool isTurning = next.rotation != m_Frame.rotation;
     const Quaternionf turn =
         isTurning ? Conjugate(next.rotation) * m_Frame.rotation : Quaternionf::kIdentity; // of what stands still
+    const Vector3f velocity = (next.position - m_Frame.position) / m_Step;
+    if (!m_IsSpeedKnown)
+    {
+        m_FrameVelocity = velocity;
+        m_FrameTurn = turn;
+    }
+
+    const Vector3f pull = m_Gravity + m_Acceleration - (velocity - m_FrameVelocity) * (m_Settings.inertia / m_Step);
+    const Float4 fall = ToFloat4(RotateVectorByQuat(Conjugate(next.rotation), pull) * (m_Step * m_Step));
     const bool strays = m_Settings.inertia != 0 && (isTurning || m_FrameTurn != Quaternionf::kIdentity);
     const Columns strayFromHere = GetChange(turn, m_Settings.inertia * (1 + ratio));
     const Columns strayFromBefore = GetChange(turn * m_FrameTurn, -m_Settings.inertia * ratio);

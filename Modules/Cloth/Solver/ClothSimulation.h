@@ -57,7 +57,7 @@ public:
 
     /// Where it will be when the next simulation is done.
     void MoveFrame(const Vector3f& position, const Quaternionf& rotation);
-    /// The cloth comes along, and feels nothing.
+    /// The cloth comes along, and feels nothing: neither the way, nor how fast the frame turns out to be after it.
     void TeleportFrame(const Vector3f& position, const Quaternionf& rotation);
 
     // --- Its particles ---
@@ -159,12 +159,14 @@ private:
     Frame m_Frame;
     Vector3f m_FrameVelocity = Vector3f::kZero;
     Quaternionf m_FrameTurn = Quaternionf::kIdentity; // in the last step
+    int m_TimesUntilSpeedIsKnown = 0;                 // after a jump
 
     // Of this step
     float m_Step = 0;     // in seconds
     float m_LastStep = 0; // the one before; 0: none
     float m_Begin = 0;    // of all that is simulated at once, from 0 to 1
     float m_End = 1;
+    bool m_IsSpeedKnown = true; // of its frame before it
 
     float m_RestTime = 0;
     bool m_HasNewSettings = true;

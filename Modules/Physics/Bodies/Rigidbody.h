@@ -183,6 +183,8 @@ public:
     const InterpolationEntry* GetEntryOnItsWay() const;
     /// A script has placed a body above it since the last step, and it goes along.
     bool FollowsJump() const;
+    /// Where its transform is when a step begins: with the actor, or where an animation wants to have both after it.
+    physx::PxTransform GetPoseBeforeStep() const;
     uint32_t GetIncludeLayers() const { return m_IncludeLayers.m_Bits; }
     void SetIncludeLayers(uint32_t layers);
     uint32_t GetExcludeLayers() const { return m_ExcludeLayers.m_Bits; }

@@ -224,6 +224,13 @@ bool Rigidbody::FollowsJump() const
     return above;
 }
 
+PxTransform Rigidbody::GetPoseBeforeStep() const
+{
+    PxTransform target;
+    const bool isAhead = m_IsKinematic && m_KinematicFollowsTransform && m_Actor->getKinematicTarget(target);
+    return isAhead ? target : m_Actor->getGlobalPose();
+}
+
 void Rigidbody::UpdateInterpolationRegistration()
 {
     if (m_Interpolate == kDontInterpolate || !m_InScene)

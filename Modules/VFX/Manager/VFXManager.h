@@ -141,6 +141,7 @@ private:
     void ApplyPendingChanges();
     struct Frame;
     struct UpdateJob;
+    void WakeEffectsInSight();
     void CollectEffects(Frame& frame);
     void PrepareEffectTransform(VisualEffect& effect);
     void UpdateEffects(const Frame& frame);

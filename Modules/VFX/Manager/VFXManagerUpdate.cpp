@@ -8,6 +8,7 @@
 #include "Modules/VFX/Renderer/VFXRenderer.h"
 #include "Modules/VFX/VisualEffect.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/GameObjectQueries.h"
@@ -16,11 +17,13 @@
 #include "Runtime/Math/Angles.h"
 #include "Runtime/Math/JacobiSVD3x3.h"
 #include "Runtime/Math/Matrix3x3f.h"
+#include "Runtime/Math/Plane.h"
 #include "Runtime/Player/TimeManager.h"
 #include "Runtime/Transform/Transform.h"
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 static ProfilerMarker s_Update("VFX.Update", kProfilerVFX);
 
@@ -68,6 +71,7 @@ void VFXManager::Update()
     m_NeededCameraBuffers = 0;
     m_HasRenderTimeIndirectArgs = false;
 
+    WakeEffectsInSight();
     Frame frame;
     CollectEffects(frame);
     m_MainCamera.SetCamera(frame.needsMainCamera ? FindMainCamera() : nullptr);
@@ -145,6 +149,64 @@ VFXFrameTime::Clock VFXManager::AdvanceClock(float delta, float& accumulator) co
     clock.stepCount = uint32_t(std::clamp(steps, 0.0F, float(m_MaxStepCount)));
     clock.fixedTotal = float(clock.stepCount) * m_FixedTimeStep;
     return clock;
+}
+
+// --- Who comes into sight ---
+
+namespace
+{
+/// Of a camera, as it stands before it renders.
+struct CameraSight
+{
+    explicit CameraSight(Camera& camera) : layers(camera.m_CullingMask.m_Bits)
+    {
+        ExtractProjectionPlanes(camera.GetCullingMatrix(), planes);
+    }
+    bool Reaches(const GameObject& object, const AABB& bounds) const
+    {
+        return layers & 1U << object.GetLayer() && IntersectAABBPlaneBounds(bounds, planes, std::size(planes));
+    }
+
+    Plane planes[6];
+    uint32_t layers;
+};
+
+dynamic_array<CameraSight> CollectSights()
+{
+    dynamic_array<CameraSight> sights(kMemTempAlloc);
+    RenderManager& cameras = GetRenderManager();
+    for (const dynamic_array<int32_t>* list : {&cameras.GetOnscreenCameras(), &cameras.GetOffscreenCameras()})
+        for (const int32_t id : *list)
+            if (auto* camera = static_cast<Camera*>(Object::IDToPointer(id)))
+                sights.emplace_back(*camera);
+    return sights;
+}
+} // namespace
+
+/// Cameras tell what they have seen in the last frame. When one cuts to an unseen effect, this one has to live on now:
+/// it would be missing in the first picture. An effect that was in sight before has something in front of it.
+void VFXManager::WakeEffectsInSight()
+{
+    const uint32_t lastFrame = m_FrameIndex - 1;
+    dynamic_array<CameraSight> sights(kMemTempAlloc);
+    for (VisualEffect* effect : m_Effects)
+    {
+        VFXRenderer* const renderer = effect->GetRenderer();
+        if (!renderer)
+            continue;
+        const bool wasInSight = std::exchange(renderer->isInSight, true);
+        if (renderer->lastVisibleFrame == lastFrame)
+            continue;
+        if (sights.empty())
+            sights = CollectSights();
+        const GameObject& object = effect->GetGameObject();
+        const AABB bounds =
+            TransformAABB(effect->GetBounds(), object.GetComponent<Transform>()->GetLocalToWorldMatrix());
+        renderer->isInSight =
+            std::ranges::any_of(sights, [&](const CameraSight& sight) { return sight.Reaches(object, bounds); });
+        if (renderer->isInSight && !wasInSight)
+            renderer->lastVisibleFrame = lastFrame;
+    }
 }
 
 // --- Who updates which ---

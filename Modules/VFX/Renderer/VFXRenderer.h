@@ -31,6 +31,7 @@ public:
     // Frames of the VFXManager, by which it and the effect tell whether there is anything to see.
     uint32_t lastSimulatedFrame = kNever;
     uint32_t lastVisibleFrame = kNever;
+    bool isInSight = false; ///< at the last update, of a camera; something may have hidden it
 
     // Where its effect is
     VFXBatch* batch = nullptr;

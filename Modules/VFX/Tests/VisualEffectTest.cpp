@@ -2,7 +2,14 @@
 #include "Modules/VFX/Tests/EffectSystem.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Serialize/PPtrRemapTransfer.h"
+#include "Tests/Support/GameData/StoredEffect.h"
 #include "Tests/Support/ScriptingSystem.h"
+
+#include <set>
+
+using GameData::StoredEffect;
 
 namespace
 {
@@ -79,6 +86,26 @@ TEST_F(VisualEffectTest, KeepsWhatScriptsHaveSet)
     SetRate(effect, 5);
     effect.RecreateData();
     EXPECT_EQ(GetRate(effect), 20);
+}
+
+TEST_F(VisualEffectTest, TellsWhichAssetsItUses)
+{
+    StoredEffect stored;
+    StoredEffect::Map(stored.infos["m_ExposedExpressions"], "Shape", stored.AddExpression(kVFXValueMesh));
+    VisualEffect& effect = MakeEffect(MakeAsset(stored.stored));
+    const int32_t mesh = Mesh::Create()->GetInstanceID();
+    effect.GetValueStore().SetObject(effect.GetExposedValues().rows[0].valueIndex, mesh); // as scripts do
+
+    struct Collector final : InstanceIDRemapper
+    {
+        int32_t Remap(int32_t instanceID, uint32_t) override { return *used.insert(instanceID).first; }
+
+        std::set<int32_t> used;
+    } collector;
+    PPtrRemapTransfer transfer(kTransferForUnusedAssets, collector, false);
+    effect.VirtualTransferRemapPPtrs(transfer);
+    EXPECT_TRUE(collector.used.contains(mesh));
+    EXPECT_TRUE(collector.used.contains(effect.GetVisualEffectAsset().GetInstanceID()));
 }
 
 TEST_F(VisualEffectTest, DoesWhatItIsAskedForWithTheNextFrame)

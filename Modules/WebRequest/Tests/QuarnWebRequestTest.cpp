@@ -21,8 +21,8 @@ struct QuarnWebRequestTest : testing::Test, WebRequestSystem
             Mutex::AutoLock lock(mutex);
             heard += request.method + " " + request.path + " " + request.body + " " + header("authorization") + "\n";
         }
-        if (request.path.starts_with("/slow"))
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        if (request.path == "/slow")
+            isGivenUp.wait(false);
         if (request.path == "/large")
             return {.body = std::string(5'000'000, 'x')};
         if (request.path == "/chunks")
@@ -62,6 +62,7 @@ struct QuarnWebRequestTest : testing::Test, WebRequestSystem
 
     Mutex mutex;
     std::string heard; // guarded
+    std::atomic<bool> isGivenUp = false;
     WebServer server{[this](const WebServer::Request& request) { return Answer(request); }};
 };
 } // namespace
@@ -172,6 +173,8 @@ TEST_F(QuarnWebRequestTest, EndsAtOnceWhenAborted)
     const auto late = Make("/slow");
     late->SetTimeoutMsec(50);
     EXPECT_EQ(Send(*late), WebError(14));
+    isGivenUp = true;
+    isGivenUp.notify_all();
 
     std::mt19937 random(1);
     for (int round = 0; round < 20; ++round)

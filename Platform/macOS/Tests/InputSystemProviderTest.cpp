@@ -87,9 +87,10 @@ TEST_F(InputSystemProviderTest, KeysHaveTheTimeAtWhichTheyWerePressed)
     QueueInputSystemEvent({.type = Host::kKeyDown, .ticks = ticks - 50 * kMillisecond, .keyCode = 0});
     QueueInputSystemEvent({.type = Host::kKeyUp, .ticks = ticks - 20 * kMillisecond, .keyCode = 0});
     QueueInputSystemEvent({.type = Host::kKeyDown, .ticks = ticks - 30 * kMillisecond, .keyCode = 0}); // never back
+    const double inaccuracy = double(Host::GetClockTicks() - ticks) * 1e-9 + 1e-6; // the two clocks are read in turns
     const double ages[] = {0.05, 0.02, 0.02};
     for (size_t i = 0; i < 3; ++i)
-        EXPECT_NEAR(system.Get<double>(i, 8), now - ages[i], 0.001) << i;
+        EXPECT_NEAR(system.Get<double>(i, 8), now - ages[i], inaccuracy) << i;
 }
 
 TEST_F(InputSystemProviderTest, KeyboardNamesItsKeys)

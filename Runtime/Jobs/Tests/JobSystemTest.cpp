@@ -5,6 +5,7 @@
 #include "Runtime/Jobs/JobBlocks.h"
 #include "Runtime/Jobs/JobRanges.h"
 #include "Runtime/Jobs/ParallelSortInstanceIDs.h"
+#include "Runtime/Threads/ProcessorPause.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/FakeSystemInformation.h"
 
@@ -118,8 +119,8 @@ TEST(JobSystem, LeavesNoJobBehind)
         if (i % 4 == 0)
             SetJobQueueMaximumActiveThreadCount(1 + i / 4 % 5);
         const JobFence fence = ScheduleJob(&Increment, &count);
-        for (int pause = i % 64; pause > 0; --pause) // meets the workers at every step on their way to sleep
-            std::this_thread::yield();
+        for (int pause = i % 64 * 32; pause > 0; --pause) // meets the workers at every step on their way to sleep
+            ProcessorPause();
         while (!IsFenceDone(fence))
             std::this_thread::yield();
         ASSERT_EQ(count, i);

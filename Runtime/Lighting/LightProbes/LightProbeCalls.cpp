@@ -26,9 +26,18 @@ dynamic_array<SphericalHarmonicsL2> GetCoefficients(const LightProbes& self)
 }
 void SetCoefficients(LightProbes& self, std::span<const SphericalHarmonicsL2> values)
 {
-    const dynamic_array<SphericalHarmonicsL2> coefficients(values.data(), values.data() + values.size());
+    dynamic_array<SphericalHarmonicsL2> coefficients(values.data(), values.data() + values.size());
     if (IsActive(self))
-        GetCurrentLightProbes().SetBakedCoefficients(coefficients);
+    {
+        LightProbesManager& all = GetCurrentLightProbes();
+        all.SetBakedCoefficients(coefficients);
+        if (coefficients.size() == all.GetSharedData().coefficients.size())
+        {
+            // The asset keeps what is for its own probes: its scene may be loaded again.
+            coefficients = self.GetBakedCoefficients();
+            all.CopyLight(self.GetPositions(), coefficients);
+        }
+    }
     self.SetBakedCoefficients(coefficients);
 }
 

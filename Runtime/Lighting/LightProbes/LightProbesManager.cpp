@@ -55,26 +55,28 @@ void LightProbesManager::SetBakedCoefficients(const dynamic_array<SphericalHarmo
         LogWarning("Trying to set %i coefficients, but number of probes is %i.", int(coefficients.size()),
                    int(current.size()));
     std::copy_n(coefficients.begin(), std::min(coefficients.size(), current.size()), current.begin());
+    // For the cells that are made next
     for (Asset& asset : m_Assets)
         if (asset.probes)
-            TakeOverLight(asset);
+        {
+            auto* const lit = NewWithLabel<SharedLightProbeData>(kMemGI, *asset.probes, kMemGI);
+            CopyLight(lit->data.m_Positions, lit->coefficients);
+            asset.probes = Adopt<const SharedLightProbeData>(lit);
+        }
 }
 
-/// From the probes in the same places, for the cells that are made next.
-void LightProbesManager::TakeOverLight(Asset& asset) const
+void LightProbesManager::CopyLight(const dynamic_array<Vector3f>& positions,
+                                   dynamic_array<SphericalHarmonicsL2>& coefficients) const
 {
     const dynamic_array<Vector3f>& places = m_Shared->data.m_Positions;
-    auto* const lit = NewWithLabel<SharedLightProbeData>(kMemGI, *asset.probes, kMemGI);
-    const dynamic_array<Vector3f>& positions = lit->data.m_Positions;
     const Vector3f* next = places.begin(); // mostly they follow each other
-    for (size_t i = 0; i < std::min(lit->coefficients.size(), positions.size()); ++i)
+    for (size_t i = 0; i < std::min(coefficients.size(), positions.size()); ++i)
     {
         if (next == places.end() || !(*next == positions[i]))
             next = std::find(places.begin(), places.end(), positions[i]);
         if (next != places.end() && size_t(next - places.begin()) < m_Shared->coefficients.size())
-            lit->coefficients[i] = m_Shared->coefficients[next++ - places.begin()];
+            coefficients[i] = m_Shared->coefficients[next++ - places.begin()];
     }
-    asset.probes = Adopt<const SharedLightProbeData>(lit);
 }
 
 static void WaitForRenderJobs()

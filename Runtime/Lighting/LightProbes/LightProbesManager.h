@@ -50,6 +50,8 @@ public:
 
     /// The same probes, in another light. With a warning in the log when the number is not theirs.
     void SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients);
+    /// To some of the probes, by where they are.
+    void CopyLight(const dynamic_array<Vector3f>& positions, dynamic_array<SphericalHarmonicsL2>& coefficients) const;
 
     /// What real-time global illumination adds to each probe: its own array, or null. One that doesn't fit the probes
     /// is ignored. Waits until nobody draws with the last one, unless the caller has done so.
@@ -80,7 +82,6 @@ private:
     };
 
     SharedLightProbeData& GetWritableData();
-    void TakeOverLight(Asset& asset) const;
     BuildJob* CreateBuildJob();
     void Apply(BuildJob& job);
     void FinishTetrahedralization(BuildJob& job);

@@ -2,6 +2,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/LightManager.h"
 #include "Runtime/Lighting/LightProbes/LightProbes.h"
+#include "Runtime/Lighting/LightProbes/LightProbesManager.h"
 #include "Runtime/Lighting/LightmapSettings.h"
 #include "Runtime/Player/PlayerSceneManager.h"
 #include "Tests/Support/GameData/Lighting.h"
@@ -23,18 +24,41 @@ TEST_F(LightCallsTest, ScriptsDecideAboutTheWeather)
     RunScript("Game.LightCalls", "CheckRenderSettings");
 }
 
-TEST_F(LightCallsTest, ScriptsChangeBakedLight)
+static LightProbes& MakeProbe(float x)
 {
-    GetSceneManager().CreateStartupScene();
-    GameData::StoredObject stored = GameData::LightProbes({{1, 2, 3}});
-    stored["m_Data"]["m_ProbeSets"].Append()["m_Size"] = 1;
+    GameData::StoredObject stored = GameData::LightProbes({{x, 2, 3}});
+    GameData::Field& set = stored["m_Data"]["m_ProbeSets"].Append();
+    set["m_Hash"]["bytes[0]"] = int(x);
+    set["m_Size"] = 1;
     stored["m_BakedCoefficients"].Append();
     LightProbes& probes = *MakeObject<LightProbes>();
     ReadStored(probes, stored);
+    return probes;
+}
+
+TEST_F(LightCallsTest, ScriptsChangeBakedLight)
+{
+    GetSceneManager().CreateStartupScene();
+    LightProbes& probes = MakeProbe(1);
     GetLightmapSettings().SetLightProbes(&probes);
     GetLightmapSettings().SetLightmaps({{.m_DirLightmap = MakeObject<Texture2D>()}});
     RunScript("Game.LightCalls", "CheckBakedLight");
     EXPECT_EQ(log.GetText(), "Trying to set 3 coefficients, but number of probes is 1.\n");
+}
+
+TEST_F(LightCallsTest, ScriptsChangeTheLightOfSeveralScenes)
+{
+    GetSceneManager().CreateStartupScene();
+    LightProbes &hall = MakeProbe(1), &cellar = MakeProbe(2);
+    GetCurrentLightProbes().AddLightProbes(hall);
+    GetCurrentLightProbes().AddLightProbes(cellar);
+    TetrahedralizeCurrentLightProbes(false);
+    GetLightmapSettings().SetLightProbes(&cellar);
+    RunScript("Game.LightCalls", "NumberProbes");
+    EXPECT_EQ(GetCurrentLightProbes().GetSharedData().coefficients[0].sh[0], 1);
+    ASSERT_EQ(cellar.GetBakedCoefficients().size(), 1) << "and not those of the hall";
+    EXPECT_EQ(cellar.GetBakedCoefficients()[0].sh[0], 2);
+    GetCurrentLightProbes().Clear();
 }
 
 TEST_F(LightCallsTest, ScriptsAskForReflections)

@@ -56,6 +56,18 @@ bool IsUIOverlayRenderedByScripts()
     return isRendered;
 }
 
+/// The last camera may have drawn into a part of the target.
+void OpenWholeViewport(GfxDevice& device, int32_t display)
+{
+    const RenderSurfaceBase* const target = device.GetActiveRenderColorSurface(0);
+    if (target && !target->isBackBuffer)
+        return device.SetViewport({0, 0, target->width, target->height});
+    const ScreenManager& screen = GetScreenManager();
+    int32_t width = screen.GetWidth(), height = screen.GetHeight();
+    GetDisplayRenderingSize(display, width, height);
+    device.SetViewport({0, 0, width, height});
+}
+
 void RenderDisplayOverlays(GfxDevice& device, int32_t display)
 {
     const bool isSRGBWrite = device.GetSRGBWrite();
@@ -100,7 +112,10 @@ void RenderUIOverlays(int32_t display)
     if (UIRenderingInterface* canvases = GetUIRenderingInterface())
         canvases->RenderOverlays(display);
     if (UIToolkitModuleInterface* toolkit = GetUIToolkitModuleInterface())
+    {
+        OpenWholeViewport(*GetGfxDevice(), display);
         toolkit->RenderOverlays();
+    }
 }
 
 void RenderDisplay(int32_t display)

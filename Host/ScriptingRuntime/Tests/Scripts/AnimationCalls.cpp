@@ -54,8 +54,7 @@ const auto s_Dial = Class<Dial, MonoBehaviour>("Game.Dial")
                         .Field("engine", &Dial::engine)
                         .Field("label", &Dial::label)
                         .Field("anything", &Dial::anything)
-                        .Field("applied", &Dial::applied, kPublic | kNotSerialized)
-                        .Method("OnDidApplyAnimationProperties", &Dial::OnDidApplyAnimationProperties);
+                        .Field("applied", &Dial::applied, kPublic | kNotSerialized);
 
 /// Hears the events of clips. Their number tells what to do: in hundreds, 0 nothing, 1 turn round, 2 stop.
 struct ClipListener : MonoBehaviour

@@ -31,8 +31,7 @@ struct MoveTracer : MonoBehaviour
 };
 const auto s_AnimatorTracer = Class<AnimatorTracer, MonoBehaviour>("Game.AnimatorTracer")
                                   .Method("OnStep", &AnimatorTracer::OnStep)
-                                  .Method("OnRest", &AnimatorTracer::OnRest)
-                                  .Method("OnEnable", &AnimatorTracer::OnEnable);
+                                  .Method("OnRest", &AnimatorTracer::OnRest);
 struct ReachingArm : MonoBehaviour
 {
     void OnAnimatorIK(int32_t)
@@ -43,11 +42,8 @@ struct ReachingArm : MonoBehaviour
 
     Vector3 target;
 };
-const auto s_ReachingArm = Class<ReachingArm, MonoBehaviour>("Game.ReachingArm")
-                               .Field("target", &ReachingArm::target)
-                               .Method("OnAnimatorIK", &ReachingArm::OnAnimatorIK);
-const auto s_MoveTracer =
-    Class<MoveTracer, MonoBehaviour>("Game.MoveTracer").Method("OnAnimatorMove", &MoveTracer::OnAnimatorMove);
+const auto s_ReachingArm = Class<ReachingArm, MonoBehaviour>("Game.ReachingArm").Field("target", &ReachingArm::target);
+const auto s_MoveTracer = Class<MoveTracer, MonoBehaviour>("Game.MoveTracer");
 
 struct StateTracer : StateMachineBehaviour
 {
@@ -64,11 +60,7 @@ struct StateTracer : StateMachineBehaviour
     }
     void OnStateUpdate(Animator*, AnimatorStateInfo, int32_t) { Tell(this, "OnStateUpdate"); }
 };
-const auto s_StateTracer = Class<StateTracer, StateMachineBehaviour>("Game.StateTracer")
-                               .Method("Awake", &StateTracer::Awake)
-                               .Method("OnStateEnter", &StateTracer::OnStateEnter)
-                               .Method("OnStateExit", &StateTracer::OnStateExit)
-                               .Method("OnStateUpdate", &StateTracer::OnStateUpdate);
+const auto s_StateTracer = Class<StateTracer, StateMachineBehaviour>("Game.StateTracer");
 
 /// The test has made the puppet: "speed" is 0.5, "tired" a trigger; the first state is "Wave".
 void CheckParameters()

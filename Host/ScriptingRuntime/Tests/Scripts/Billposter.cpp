@@ -64,7 +64,5 @@ struct Billposter : MonoBehaviour
     GameObject* m_Orange = nullptr;
     int32_t m_Frame = 0;
 };
-const auto s_Billposter = Class<Billposter, MonoBehaviour>("Game.Billposter")
-                              .Method("Start", &Billposter::Start)
-                              .Method("Update", &Billposter::Update);
+const auto s_Billposter = Class<Billposter, MonoBehaviour>("Game.Billposter");
 } // namespace

@@ -23,8 +23,7 @@ struct ClusterWatch : MonoBehaviour
             Application::Quit(ClusterNetwork::IsDisconnected() ? 1 : 8);
     }
 };
-const auto s_ClusterWatch =
-    Class<ClusterWatch, MonoBehaviour>("Game.ClusterWatch").Method("Update", &ClusterWatch::Update);
+const auto s_ClusterWatch = Class<ClusterWatch, MonoBehaviour>("Game.ClusterWatch");
 
 void UseWithoutCluster()
 {

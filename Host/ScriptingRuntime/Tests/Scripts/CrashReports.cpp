@@ -79,5 +79,5 @@ struct Stumbler : MonoBehaviour
 
     int32_t steps;
 };
-const auto s_Stumbler = Class<Stumbler, MonoBehaviour>("Game.Stumbler").Method("Update", &Stumbler::Update);
+const auto s_Stumbler = Class<Stumbler, MonoBehaviour>("Game.Stumbler");
 } // namespace

@@ -197,9 +197,7 @@ struct Organist : MonoBehaviour
             Application::Quit(7);
     }
 };
-const auto s_Organist = Class<Organist, MonoBehaviour>("Game.Organist")
-                            .Method("Start", &Organist::Start)
-                            .Method("Update", &Organist::Update);
+const auto s_Organist = Class<Organist, MonoBehaviour>("Game.Organist");
 
 // --- What is wrong ---
 

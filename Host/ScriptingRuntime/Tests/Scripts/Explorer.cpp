@@ -68,7 +68,5 @@ private:
     bool m_HasPressed = false, m_IsOff = false, m_IsShown = false;
     int32_t m_FrameCount = 0;
 };
-const auto s_Explorer = Class<Explorer, MonoBehaviour>("Game.Explorer")
-                            .Method("Start", &Explorer::Start)
-                            .Method("Update", &Explorer::Update);
+const auto s_Explorer = Class<Explorer, MonoBehaviour>("Game.Explorer");
 } // namespace

@@ -23,30 +23,26 @@ struct HeadsetOwner : MonoBehaviour
     void Update()
     {
         const std::string folder = getenv("HOME");
-        if (!m_HasScene && GameObject::Find("Cube"))
+        if (!m_HasSplash && GameObject::Find("Quad"))
         {
-            m_HasScene = true;
-            m_Frame = 20;
+            m_HasSplash = true; // on a slow machine no other frame may show it
+            ScreenCapture::CaptureScreenshot(folder + "/Splash.png");
         }
+        if (!GameObject::Find("Cube"))
+            return;
         switch (++m_Frame)
         {
-        case 10:
-            return ScreenCapture::CaptureScreenshot(folder + "/Splash.png");
-        case 20: // goes on when the scene is there
-            m_Frame = 19;
-            return;
-        case 24:
+        case 4:
             return ScreenCapture::CaptureScreenshot(folder + "/Scene.png");
-        case 28:
+        case 8:
             return Application::Quit(9);
         }
     }
 
 private:
-    int32_t m_Frame = 0;
-    bool m_HasScene = false;
+    int32_t m_Frame = 0; // of the scene
+    bool m_HasSplash = false;
 };
-const auto s_HeadsetOwner = Class<HeadsetOwner, MonoBehaviour>("Game.HeadsetOwner")
-                                .StaticMethod("Begin", &HeadsetOwner::Begin)
-                                .Method("Update", &HeadsetOwner::Update);
+const auto s_HeadsetOwner =
+    Class<HeadsetOwner, MonoBehaviour>("Game.HeadsetOwner").StaticMethod("Begin", &HeadsetOwner::Begin);
 } // namespace

@@ -38,8 +38,5 @@ struct HeadsetVisitor : MonoBehaviour
 private:
     int32_t m_Frame = 0;
 };
-const auto s_HeadsetVisitor = Class<HeadsetVisitor, MonoBehaviour>("Game.HeadsetVisitor")
-                                  .Method("Awake", &HeadsetVisitor::Awake)
-                                  .Method("OnApplicationFocus", &HeadsetVisitor::OnApplicationFocus)
-                                  .Method("Update", &HeadsetVisitor::Update);
+const auto s_HeadsetVisitor = Class<HeadsetVisitor, MonoBehaviour>("Game.HeadsetVisitor");
 } // namespace

@@ -182,15 +182,13 @@ void Show()
     New<GameObject>("GUI")->AddComponent<T>();
 }
 
-const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu").Method("OnGUI", &Menu::OnGUI);
-const auto s_Loudness = Class<Loudness, MonoBehaviour>("Game.Loudness").Method("OnGUI", &Loudness::OnGUI);
-const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor").Method("OnGUI", &Trapdoor::OnGUI);
-const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive").Method("OnGUI", &Fugitive::OnGUI);
-const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk").Method("OnGUI", &Desk::OnGUI);
-const auto s_SignBoard = Class<SignBoard, MonoBehaviour>("Game.SignBoard")
-                             .Method("Start", &SignBoard::Start)
-                             .Method("OnGUI", &SignBoard::OnGUI);
-const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall").Method("OnGUI", &ButtonWall::OnGUI);
+const auto s_Menu = Class<Menu, MonoBehaviour>("Game.Menu");
+const auto s_Loudness = Class<Loudness, MonoBehaviour>("Game.Loudness");
+const auto s_Trapdoor = Class<Trapdoor, MonoBehaviour>("Game.Trapdoor");
+const auto s_Fugitive = Class<Fugitive, MonoBehaviour>("Game.Fugitive");
+const auto s_Desk = Class<Desk, MonoBehaviour>("Game.Desk");
+const auto s_SignBoard = Class<SignBoard, MonoBehaviour>("Game.SignBoard");
+const auto s_ButtonWall = Class<ButtonWall, MonoBehaviour>("Game.ButtonWall");
 const auto s_GUITests = Class<void>("Game.GUITests")
                             .StaticMethod("ShowButtonWall", &Show<ButtonWall>)
                             .StaticMethod("ShowDesk", &Show<Desk>)

@@ -31,5 +31,5 @@ struct Lamplighter : MonoBehaviour
 private:
     int32_t m_Frame = 0;
 };
-const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Game.Lamplighter").Method("Update", &Lamplighter::Update);
+const auto s_Lamplighter = Class<Lamplighter, MonoBehaviour>("Game.Lamplighter");
 } // namespace

@@ -123,6 +123,15 @@ void CheckBakedLight()
     Expect(volume->GetBounds().extents.x == 0); // nobody has looked yet
 }
 
+void NumberProbes()
+{
+    LightProbes* probes = LightmapSettings::GetLightProbes();
+    Array<SphericalHarmonicsL2>* light = probes->GetBakedProbes();
+    for (uint32_t i = 0; i < light->Length(); ++i)
+        (*light)[i].coefficients[0] = float(i + 1);
+    probes->SetBakedProbes(light);
+}
+
 int32_t s_ProbeCount = 0;
 
 void CheckReflectionProbes()
@@ -208,5 +217,6 @@ const auto s_LightCalls = Class<void>("Game.LightCalls")
                               .StaticMethod("CheckNoGI", &CheckNoGI)
                               .StaticMethod("CheckReflectionProbes", &CheckReflectionProbes)
                               .StaticMethod("CheckRenderSettings", &CheckRenderSettings)
-                              .StaticMethod("CheckRunningGI", &CheckRunningGI);
+                              .StaticMethod("CheckRunningGI", &CheckRunningGI)
+                              .StaticMethod("NumberProbes", &NumberProbes);
 } // namespace

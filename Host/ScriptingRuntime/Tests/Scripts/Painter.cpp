@@ -28,9 +28,6 @@ const Class<ImageEffectAfterScale, System::Attribute> s_ImageEffectAfterScale("Q
 const auto s_Painter = Class<Painter, MonoBehaviour>("Game.Painter")
                            .Field("renderedObjects", &Painter::renderedObjects)
                            .Field("renderedImages", &Painter::renderedImages)
-                           .Method("OnRenderObject", &Painter::OnRenderObject)
                            .Method("OnRenderImage", &Painter::OnRenderImage)
-                           .With<ImageEffectAfterScale>()
-                           .Method("OnGUI", &Painter::OnGUI)
-                           .Method("OnAudioFilterRead", &Painter::OnAudioFilterRead);
+                           .With<ImageEffectAfterScale>();
 } // namespace

@@ -37,12 +37,7 @@ struct Bumper2D : MonoBehaviour
     bool hasStayed = false;
     ContactPoint2D last;
 };
-const auto s_Bumper2D = Class<Bumper2D, MonoBehaviour>("Game.Bumper2D")
-                            .Method("OnCollisionEnter2D", &Bumper2D::OnCollisionEnter2D)
-                            .Method("OnCollisionStay2D", &Bumper2D::OnCollisionStay2D)
-                            .Method("OnCollisionExit2D", &Bumper2D::OnCollisionExit2D)
-                            .Method("OnTriggerEnter2D", &Bumper2D::OnTriggerEnter2D)
-                            .Method("OnTriggerExit2D", &Bumper2D::OnTriggerExit2D);
+const auto s_Bumper2D = Class<Bumper2D, MonoBehaviour>("Game.Bumper2D");
 
 template <class T>
 T* Make(const char* name, const Vector2& position)
@@ -256,8 +251,7 @@ struct Bridge2D : MonoBehaviour
     static inline int s_BreakCount = 0;
     static inline std::vector<HingeJoint2D*> s_Joints;
 };
-const auto s_Bridge2D =
-    Class<Bridge2D, MonoBehaviour>("Game.Bridge2D").Method("OnJointBreak2D", &Bridge2D::OnJointBreak2D);
+const auto s_Bridge2D = Class<Bridge2D, MonoBehaviour>("Game.Bridge2D");
 
 void CheckBridge()
 {

@@ -42,15 +42,7 @@ struct Bumper : MonoBehaviour
     bool isShy = false;
     Collision* last = nullptr;
 };
-const auto s_Bumper = Class<Bumper, MonoBehaviour>("Game.Bumper")
-                          .Method("OnCollisionEnter", &Bumper::OnCollisionEnter)
-                          .Method("OnCollisionStay", &Bumper::OnCollisionStay)
-                          .Method("OnCollisionExit", &Bumper::OnCollisionExit)
-                          .Method("OnTriggerEnter", &Bumper::OnTriggerEnter)
-                          .Method("OnTriggerExit", &Bumper::OnTriggerExit)
-                          .Method("OnControllerColliderHit", &Bumper::OnControllerColliderHit)
-                          .Method("OnJointBreak", &Bumper::OnJointBreak)
-                          .Field("m_Last", &Bumper::last, 0);
+const auto s_Bumper = Class<Bumper, MonoBehaviour>("Game.Bumper").Field("m_Last", &Bumper::last, 0);
 
 template <class T>
 T* Make(const char* name, const Vector3& position)
@@ -184,13 +176,7 @@ struct Meddler : MonoBehaviour
 
     static inline int s_Messages, s_Mistakes;
 };
-const auto s_Meddler = Class<Meddler, MonoBehaviour>("Game.Meddler")
-                           .Method("OnCollisionEnter", &Meddler::OnCollisionEnter)
-                           .Method("OnCollisionStay", &Meddler::OnCollisionStay)
-                           .Method("OnCollisionExit", &Meddler::OnCollisionExit)
-                           .Method("OnTriggerEnter", &Meddler::OnTriggerEnter)
-                           .Method("OnTriggerStay", &Meddler::OnTriggerStay)
-                           .Method("OnTriggerExit", &Meddler::OnTriggerExit);
+const auto s_Meddler = Class<Meddler, MonoBehaviour>("Game.Meddler");
 
 void CheckTouches()
 {

@@ -19,9 +19,7 @@ private:
         Debug::Log("raft " + what + " " + collision->GetGameObject()->GetName());
     }
 };
-const auto s_Raft = Class<Raft, MonoBehaviour>("Game.Raft")
-                        .Method("OnCollisionEnter2D", &Raft::OnCollisionEnter2D)
-                        .Method("OnCollisionExit2D", &Raft::OnCollisionExit2D);
+const auto s_Raft = Class<Raft, MonoBehaviour>("Game.Raft");
 
 /// Drops a raft of tiles onto a floor of tiles, digs a hole under it after 3 seconds, and ends the game a second later.
 struct RiverBed : MonoBehaviour
@@ -72,7 +70,5 @@ private:
     GameObject* m_Raft = nullptr;
     int32_t m_StepCount = 0;
 };
-const auto s_RiverBed = Class<RiverBed, MonoBehaviour>("Game.RiverBed")
-                            .Method("Start", &RiverBed::Start)
-                            .Method("FixedUpdate", &RiverBed::FixedUpdate);
+const auto s_RiverBed = Class<RiverBed, MonoBehaviour>("Game.RiverBed");
 } // namespace

@@ -21,6 +21,5 @@ struct SelfPortrait : MonoBehaviour
 private:
     int32_t m_FrameCount = 0;
 };
-const auto s_SelfPortrait =
-    Class<SelfPortrait, MonoBehaviour>("Game.SelfPortrait").Method("Update", &SelfPortrait::Update);
+const auto s_SelfPortrait = Class<SelfPortrait, MonoBehaviour>("Game.SelfPortrait");
 } // namespace

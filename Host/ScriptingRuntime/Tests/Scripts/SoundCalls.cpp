@@ -26,10 +26,8 @@ struct Comb : MonoBehaviour
     float offset = 0;
     static inline std::atomic<int32_t> s_Calls = 0;
 };
-const auto s_Comb = Class<Comb, MonoBehaviour>("Game.Comb")
-                        .Field("throws", &Comb::throws)
-                        .Field("offset", &Comb::offset)
-                        .Method("OnAudioFilterRead", &Comb::OnAudioFilterRead);
+const auto s_Comb =
+    Class<Comb, MonoBehaviour>("Game.Comb").Field("throws", &Comb::throws).Field("offset", &Comb::offset);
 
 /// Ends the game when the music is over.
 struct Musician : MonoBehaviour
@@ -40,7 +38,7 @@ struct Musician : MonoBehaviour
             Application::Quit(7);
     }
 };
-const auto s_Musician = Class<Musician, MonoBehaviour>("Game.Musician").Method("Update", &Musician::Update);
+const auto s_Musician = Class<Musician, MonoBehaviour>("Game.Musician");
 
 void CheckClips()
 {

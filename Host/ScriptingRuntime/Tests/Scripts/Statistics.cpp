@@ -126,9 +126,7 @@ struct Wanderer : MonoBehaviour
     int32_t steps;
 };
 
-const auto s_Wanderer = Class<Wanderer, MonoBehaviour>("Game.Wanderer")
-                            .Method("Start", &Wanderer::Start)
-                            .Method("Update", &Wanderer::Update);
+const auto s_Wanderer = Class<Wanderer, MonoBehaviour>("Game.Wanderer");
 const auto s_Level =
     Class<Level, System::Object>("Game.Level").Field("level", &Level::level).Field("name", &Level::name);
 const auto s_Temperature =

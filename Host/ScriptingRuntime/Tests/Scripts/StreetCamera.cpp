@@ -34,6 +34,5 @@ private:
     int32_t m_Stop = 0;
     int32_t m_FrameCount = 0;
 };
-const auto s_StreetCamera =
-    Class<StreetCamera, MonoBehaviour>("Game.StreetCamera").Method("Update", &StreetCamera::Update);
+const auto s_StreetCamera = Class<StreetCamera, MonoBehaviour>("Game.StreetCamera");
 } // namespace

@@ -126,8 +126,7 @@ struct Photographer : MonoBehaviour
 
     int32_t m_Frame = 0;
 };
-const auto s_Photographer =
-    Class<Photographer, MonoBehaviour>("Game.Photographer").Method("Update", &Photographer::Update);
+const auto s_Photographer = Class<Photographer, MonoBehaviour>("Game.Photographer");
 
 const auto s_TestPipeline = Class<TestPipeline, RenderPipelineAsset>("Game.TestPipeline")
                                 .StaticMethod("Use", &Use)

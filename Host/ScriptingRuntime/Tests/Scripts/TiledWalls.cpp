@@ -155,7 +155,5 @@ private:
     VT::Procedural::TextureStack m_Painted, m_Drawn;
     int32_t m_Frame = 0;
 };
-const auto s_TiledWalls = Class<TiledWalls, MonoBehaviour>("Game.TiledWalls")
-                              .Method("Start", &TiledWalls::Start)
-                              .Method("Update", &TiledWalls::Update);
+const auto s_TiledWalls = Class<TiledWalls, MonoBehaviour>("Game.TiledWalls");
 } // namespace

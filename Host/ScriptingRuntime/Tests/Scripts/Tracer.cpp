@@ -102,12 +102,7 @@ struct Ear : MonoBehaviour
         Tell("Remembers");
     }
 };
-const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear")
-                       .Method("OnJointBreak", &Ear::OnJointBreak)
-                       .Method("OnAnimatorIK", &Ear::OnAnimatorIK)
-                       .Method("OnParticleTrigger", &Ear::OnParticleTrigger)
-                       .Method("OnCollisionEnter2D", &Ear::OnCollisionEnter2D)
-                       .Method("OnParticleCollision", &Ear::OnParticleCollision);
+const auto s_Ear = Class<Ear, MonoBehaviour>("Game.Ear");
 
 /// None of its methods fits the message of that name, as far as this build knows the messages.
 struct Misfit : MonoBehaviour
@@ -120,13 +115,6 @@ struct Misfit : MonoBehaviour
     void OnParticleTrigger(int32_t number) {}
     void OnGhost(String* ghost) {}
 };
-const auto s_Misfit = Class<Misfit, MonoBehaviour>("Game.Misfit")
-                          .Method("Update", &Misfit::Update)
-                          .Method("Awake", &Misfit::Awake)
-                          .Method("OnAudioFilterRead", &Misfit::OnAudioFilterRead)
-                          .Method("OnAnimatorIK", &Misfit::OnAnimatorIK)
-                          .Method("OnJointBreak", &Misfit::OnJointBreak)
-                          .Method("OnParticleTrigger", &Misfit::OnParticleTrigger)
-                          .Method("OnGhost", &Misfit::OnGhost);
+const auto s_Misfit = Class<Misfit, MonoBehaviour>("Game.Misfit").Method("OnGhost", &Misfit::OnGhost);
 
 } // namespace

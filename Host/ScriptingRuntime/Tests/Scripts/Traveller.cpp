@@ -44,7 +44,6 @@ const auto s_Traveller = Class<Traveller, MonoBehaviour>("Game.Traveller")
                              .Field("heading", &Traveller::heading)
                              .Field("coat", &Traveller::coat)
                              .Field("weights", &Traveller::weights)
-                             .Field("name", &Traveller::name)
-                             .Method("Update", &Traveller::Update);
+                             .Field("name", &Traveller::name);
 
 } // namespace

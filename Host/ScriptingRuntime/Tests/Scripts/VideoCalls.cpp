@@ -127,8 +127,7 @@ struct Projectionist : MonoBehaviour
 
     int32_t loops = 0;
 };
-const auto s_Projectionist =
-    Class<Projectionist, MonoBehaviour>("Game.Projectionist").Method("Awake", &Projectionist::Awake);
+const auto s_Projectionist = Class<Projectionist, MonoBehaviour>("Game.Projectionist");
 
 const auto s_VideoCalls = Class<void>("Game.VideoCalls")
                               .StaticMethod("Listen", &Listen)

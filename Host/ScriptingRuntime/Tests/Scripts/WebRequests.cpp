@@ -325,5 +325,5 @@ struct Courier : MonoBehaviour
         Application::Quit(7);
     }
 };
-const auto s_Courier = Class<Courier, MonoBehaviour>("Game.Courier").Method("Start", &Courier::Start);
+const auto s_Courier = Class<Courier, MonoBehaviour>("Game.Courier");
 } // namespace

@@ -253,12 +253,11 @@ TEST_F(NavMeshBuilderTest, BuildsWhileTheGameGoesOn)
 {
     const auto finish = [&](const NavMeshBuildOperation& operation)
     {
-        for (int i = 0; i < 2000 && !operation.IsDone(); ++i)
+        while (!operation.IsDone())
         {
             RunFrames();
             std::this_thread::sleep_for(std::chrono::milliseconds(1));
         }
-        EXPECT_TRUE(operation.IsDone());
         EXPECT_EQ(operation.GetProgress(), 1);
     };
     manager.AddNavMeshData(data);

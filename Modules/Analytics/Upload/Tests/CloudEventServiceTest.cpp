@@ -78,6 +78,28 @@ struct CloudEventServiceTest : testing::Test, WebRequestSystem, CloudEventServic
         return count;
     }
 
+    /// The dispatcher knows that the server has refused so many attempts.
+    void WaitForRefusals(size_t count)
+    {
+        const std::string wanted = "\"response\":{\"500\":" + std::to_string(count) + "}";
+        for (std::atomic<bool> isKnown = false; !isKnown;)
+        {
+            std::atomic<bool> isAsked = false;
+            service->Run(
+                [&]
+                {
+                    JSONWrite parameters;
+                    service->WriteStatistics(parameters);
+                    core::string text;
+                    parameters.OutputToString(text, false);
+                    isKnown = std::string_view(text.c_str()).find(wanted) != std::string_view::npos;
+                    isAsked = true;
+                });
+            while (!isAsked)
+                RunFrame();
+        }
+    }
+
     /// Everything has been sent, and the dispatcher knows.
     void WaitUntilIdle()
     {
@@ -142,6 +164,7 @@ TEST_F(CloudEventServiceTest, EventsGoOutWithAllThatTheServerWantsToKnow)
     EXPECT_EQ(requests[0].headers["x-data-block-id"].size(), 32);
     EXPECT_EQ(requests[1].headers["x-highest-priority-events"], "1");
 
+    WaitUntilIdle();
     EXPECT_TRUE(service->Shutdown());
     EXPECT_FALSE(service->Shutdown());
     EXPECT_EQ(CountArchive(), 0);
@@ -168,6 +191,7 @@ TEST_F(CloudEventServiceTest, WhatDoesNotArriveIsSentByTheNextRunOnce)
     Start("{\"evening\":2}");
     Post("6", kEventClosesContainer);
     EXPECT_THAT(WaitForEvents(6), ElementsAre("1", "2", "3", "4", "5", "6"));
+    WaitUntilIdle();
     service->Shutdown();
     EXPECT_EQ(CountArchive(), 0);
     EXPECT_TRUE(events.empty());
@@ -180,8 +204,8 @@ TEST_F(CloudEventServiceTest, ItWaitsBetweenAttemptsAndGivesUpOnOldEvents)
     {
         AnalyticsClock::Stop(kNow + uint64_t(seconds * 1000), seconds);
         service->Update();
-        WaitForRequests(requestCount);
-        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // until the answer has been dealt with
+        WaitForRefusals(requestCount);
+        std::this_thread::sleep_for(std::chrono::milliseconds(50)); // what comes too early is seen by then
         const std::lock_guard lock(mutex);
         return requests.size();
     };

@@ -127,9 +127,9 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
     }
 
     /// Goes a metre a second, on and on.
-    static Animator& LetGo(GameObject& gameObject, AnimatorUpdateMode mode)
+    static Animator& LetGo(GameObject& gameObject, AnimatorUpdateMode mode, const char* part = "")
     {
-        AnimationClip& clip = MakeClip("go", "", 0, 1);
+        AnimationClip& clip = MakeClip("go", part, 0, 1);
         const_cast<ClipMuscleConstant*>(clip.GetMuscleClip())->m_LoopTime = true;
         auto* controller = CreateEngineObject<AnimatorController>();
         ReadStored(*controller, GameData::AnimatorController(
@@ -165,22 +165,45 @@ struct AnimatedBodiesTest : testing::Test, AnimatorSystem
 TEST_F(AnimatedBodiesTest, LiftsCarryWhatStandsOnThem)
 {
     GetTimeManager().SetCaptureDeltaTime(0.02F);
-    GameObject &lift = MakeGameObject("lift", Vector3f::kZero), &crate = MakeGameObject("crate", {0, 1, 0});
-    Add<BoxCollider>(lift).SetSize({3, 1, 3});
-    Add<Rigidbody>(lift).SetIsKinematic(true);
-    Add<BoxCollider>(crate);
-    Add<Rigidbody>(crate);
-    GameObject &lift2D = MakeGameObject("lift", Vector3f::kZero), &crate2D = MakeGameObject("crate", {0, 1, 0});
-    Add<BoxCollider2D>(lift2D).SetSize({3, 1});
-    Add<Rigidbody2D>(lift2D).SetBodyType(kKinematicRigidbody);
-    Add<BoxCollider2D>(crate2D);
-    Add<Rigidbody2D>(crate2D);
-    for (GameObject* moved : {&lift, &lift2D})
-        LetGo(*moved, kAnimatorAnimatesPhysics);
-    for (int i = 0; i < 45; ++i)
-        RunFrame();
-    EXPECT_NEAR(crate.GetTransform()->GetPosition().x, 0.9F, 0.2F);
-    EXPECT_NEAR(crate2D.GetTransform()->GetPosition().x, 0.9F, 0.2F);
+    for (const bool isPart : {false, true}) // what is below the animator moves after the physics
+        for (const int interpolation : {0, 1, 2})
+        {
+            SCOPED_TRACE("interpolation " + std::to_string(interpolation) + (isPart ? ", a part" : ""));
+            std::vector<GameObject*> machines, crates;
+            for (const bool is2D : {false, true})
+            {
+                machines.push_back(&MakeGameObject("machine", Vector3f::kZero));
+                GameObject& lift = isPart ? MakeChild(*machines.back(), "lift").GetGameObject() : *machines.back();
+                crates.push_back(&MakeGameObject("crate", {0, 1, 0}));
+                if (is2D)
+                {
+                    Add<BoxCollider2D>(lift).SetSize({3, 1});
+                    auto& body = Add<Rigidbody2D>(lift);
+                    body.SetBodyType(kKinematicRigidbody);
+                    body.SetInterpolation(RigidbodyInterpolation2D(interpolation));
+                    Add<BoxCollider2D>(*crates.back());
+                    Add<Rigidbody2D>(*crates.back());
+                }
+                else
+                {
+                    Add<BoxCollider>(lift).SetSize({3, 1, 3});
+                    auto& body = Add<Rigidbody>(lift);
+                    body.SetIsKinematic(true);
+                    body.SetInterpolation(uint8_t(interpolation));
+                    Add<BoxCollider>(*crates.back());
+                    Add<Rigidbody>(*crates.back());
+                }
+                LetGo(*machines.back(), kAnimatorAnimatesPhysics, isPart ? "lift" : "");
+            }
+            for (int i = 0; i < 45; ++i)
+                RunFrame();
+            for (const GameObject* crate : crates)
+                EXPECT_NEAR(crate->GetTransform()->GetPosition().x, 0.9F, 0.2F);
+            for (GameObject* thing : machines)
+                DestroyObjectImmediate(thing);
+            for (GameObject* thing : crates)
+                DestroyObjectImmediate(thing);
+        }
 }
 
 TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)

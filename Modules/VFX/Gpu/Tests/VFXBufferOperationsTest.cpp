@@ -109,8 +109,10 @@ TEST_P(VFXBufferOperationsTest, SortsAnyNumberOfPairs)
             words.insert(words.end(), {std::bit_cast<uint32_t>(key), index});
         }
         GraphicsBuffer input = MakeBuffer(words.size()), scratch = MakeBuffer(words.size()),
-                       output = MakeBuffer(words.size());
+                       output = MakeBuffer(words.size() + 2 * kEffects);
         Write(input, words);
+        const std::vector<uint32_t> drawn = {7, 0, 9, 0}; // stands before them
+        Write(output, drawn);
         VFXTaskCommandList list(kMemVFX);
         const uint32_t passes =
             operations.ScheduleSort(list, 9, input, scratch, output, count, kEffects, kEffects, 0, nullptr);
@@ -123,7 +125,7 @@ TEST_P(VFXBufferOperationsTest, SortsAnyNumberOfPairs)
                     ;
             });
 
-        words.clear();
+        words = drawn;
         for (uint32_t effect = 0; effect < kEffects; ++effect)
         {
             const auto first = pairs.begin() + effect * count;

@@ -441,7 +441,7 @@ TEST_F(VFXParticleSystemTest, SortsParticles)
     ParticleEffect stored(60);
     stored.AddBuffer("sortBufferA", 128, 8);
     stored.AddBuffer("sortBufferB", 128, 8);
-    stored.AddBuffer("indirectBuffer", 128, 8);
+    stored.AddBuffer("indirectBuffer", 130, 8); // how many are drawn comes first
     stored.GetParticles()["flags"] = int(kVFXIndirectDraws);
     GameData::Field& sort = stored.AddDeviceTask(kVFXTaskComputeSort, MakeKernel("SortKeys"));
     StoredEffect::Map(sort["params"], "globalSort", 1);
@@ -451,7 +451,8 @@ TEST_F(VFXParticleSystemTest, SortsParticles)
     effect.Simulate(64, 1.0F / 60);
     Frame(0);
     std::vector<uint32_t> pairs(128);
-    effect.GetInstance().batch->GetGPUBuffer(2).GetBuffer()->GetData(pairs.data(), 512, 0);
+    VFXBatch& batch = *effect.GetInstance().batch;
+    batch.GetGPUBuffer(2).GetBuffer()->GetData(pairs.data(), 512, batch.GetCapacity() * 8);
     for (uint32_t i = 0; i < 64; ++i)
         ASSERT_EQ(pairs[i * 2 + 1] * 37 % 64, i);
     EXPECT_EQ(log.GetText(), "");

@@ -2,9 +2,12 @@
 
 #include "Modules/VFX/Renderer/VFXTaskProperties.h"
 #include "Modules/VFX/Tests/EffectSystem.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/RenderManager.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Transform/Transform.h"
 #include "Tests/Support/EngineShaders.h"
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
@@ -127,6 +130,36 @@ TEST_F(VFXRendererTest, DrawsOutputsByTheirPriority)
     EXPECT_EQ(Draw(), "aA");
     renderer->ClearRenderEntries();
     EXPECT_EQ(Draw(), "");
+}
+
+TEST_F(VFXRendererTest, ShowsItsEffectAsSoonAsACameraCutsToIt)
+{
+    LampSystem system(*effect, 'a', material);
+    dynamic_array<VFXSystem*> systems;
+    systems.push_back(&system);
+    renderer->SetRenderEntries(systems);
+    EXPECT_EQ(Draw(), "abc");
+    const PPtr<Camera> camera(GetRenderManager().GetOnscreenCameras()[0]);
+    Transform& eye = *camera->GetGameObject().GetTransform();
+    eye.SetLocalPosition({0, 0, 5});
+    EXPECT_EQ(Draw() + Draw(), "");
+    EXPECT_TRUE(effect->IsCulled());
+    eye.SetLocalPosition({0, 0, -5});
+    EXPECT_EQ(Draw(), "abc");
+
+    // Or as soon as it is switched on, whoever ran meanwhile.
+    MakeEffect(*static_cast<VisualEffectAsset*>(effect->GetVisualEffectAsset()));
+    effect->SetEnabled(false);
+    EXPECT_EQ(Draw() + Draw(), "");
+    effect->SetEnabled(true);
+    renderer->SetRenderEntries(systems);
+    EXPECT_EQ(Draw(), "abc");
+
+    // One that something hides stands still, though cameras look there.
+    renderer->SetEnabled(false);
+    EXPECT_EQ(Draw() + Draw(), "");
+    EXPECT_TRUE(effect->IsCulled());
+    renderer->ClearRenderEntries();
 }
 
 TEST_F(VFXRendererTest, DrawsEffectsOfABatchTogether)

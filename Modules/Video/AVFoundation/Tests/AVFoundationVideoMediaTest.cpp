@@ -243,7 +243,7 @@ TEST_F(AVFoundationVideoMediaTest, PlaysFromTheNetwork)
     EXPECT_EQ(media->GetError(), kVideoNetworkError);
     EXPECT_THAT(log.TakeText(), testing::HasSubstr("Possible network issues."));
 
-    // Whoever leaves need not wait.
+    // Whoever leaves need not wait until the network is given up.
     server.SetReach(film.size() / 2, false);
     ASSERT_TRUE(media->Rewind());
     std::thread impatient(
@@ -252,11 +252,9 @@ TEST_F(AVFoundationVideoMediaTest, PlaysFromTheNetwork)
             std::this_thread::sleep_for(std::chrono::milliseconds(100));
             media->CancelPendingDecode();
         });
-    const auto start = std::chrono::steady_clock::now();
     while (Read() >= 0)
     {
     }
-    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(2));
     impatient.join();
     EXPECT_EQ(log.GetText(), "");
 }

@@ -10,9 +10,6 @@
 #include "Tests/Support/SoundFiles.h"
 #include "Tests/Support/WebServer/WebServer.h"
 
-#include <algorithm>
-#include <cmath>
-#include <cstring>
 #include <fstream>
 #include <gmock/gmock.h>
 #include <sstream>
@@ -69,14 +66,10 @@ TEST_P(GameFilmTest, PlaysInAGame)
     if (GetParam().hasWindow)
         game.data.bootConfig = {{"force-gfx-mt", ""}};
     game.data.Manager("AudioManager")["m_SampleRate"] = 48000;
-    const std::string heardFile = game.folder / "output.raw";
-    setenv("SDL_AUDIODRIVER", "disk", 1);
-    setenv("SDL_DISKAUDIOFILE", heardFile.c_str(), 1);
+    const SoundDeviceRecorder device(game.folder / "output.raw");
     const int exitCode = game.Play("-logfile - -screen-fullscreen 0 -screen-width 64 -screen-height 64",
                                    [&](const std::filesystem::path& data)
                                    { std::ofstream(data / "film.resource", std::ios::binary) << film; });
-    unsetenv("SDL_AUDIODRIVER");
-    unsetenv("SDL_DISKAUDIOFILE");
     ASSERT_EQ(exitCode, 7) << game.output;
 
     // Time passes for real, so that some frames may be left out.
@@ -99,13 +92,10 @@ TEST_P(GameFilmTest, PlaysInAGame)
     }
     EXPECT_THAT(events, testing::ElementsAre("prepared", "started", "again"));
 
-    std::ifstream stream(heardFile, std::ios::binary);
-    const std::string bytes{std::istreambuf_iterator<char>(stream), {}};
-    std::vector<float> heard(bytes.size() / sizeof(float));
-    std::memcpy(heard.data(), bytes.data(), heard.size() * sizeof(float));
-    const auto first = std::ranges::find_if(heard, [](float sample) { return std::abs(sample) > 0.1F; });
-    ASSERT_GT(heard.end() - first, 48000);
-    EXPECT_NEAR(MeasureTone({first, first + 48000}, 2, 0, 1000, 48000), 0.35F, 0.02F);
+    std::vector<float> heard = device.ReadFromFirstSound();
+    ASSERT_GT(heard.size(), 48000U);
+    heard.resize(48000);
+    EXPECT_NEAR(MeasureTone(heard, 2, 0, 1000, 48000), 0.35F, 0.02F);
 }
 
 INSTANTIATE_TEST_SUITE_P(Shows, GameFilmTest,

@@ -291,16 +291,17 @@ TEST_F(PlayerLoopTest, LeavesFramesOutAtTheSamePace)
     GetQualitySettings().SetVSyncCount(1);
     const int32_t maxVSyncCount = std::exchange(GetGraphicsCaps().m_MaxVSyncCount, 1);
     RunScript("Game.PlayerLoopCalls", "DrawEachThirdFrame");
-    while (RunFrame().find("present") == std::string::npos)
-        ;
-    const double start = GetTimeSinceStartup();
+    double start; // of the frame that the next ones keep their distance to
+    do
+        start = GetTimeSinceStartup();
+    while (RunFrame().find("present") == std::string::npos);
     for (int i = 0; i < 2; ++i)
     {
         EXPECT_EQ(RunFrame(), "fence ");
         EXPECT_EQ(RunFrame(), "fence wait "); // the device keeps up
         EXPECT_EQ(RunFrame(), "begin end finish present ");
     }
-    EXPECT_GT(GetTimeSinceStartup() - start, 3 / 60.0); // nobody waits for this device, but the other frames take time
+    EXPECT_GT(GetTimeSinceStartup() - start, 4 / 60.0); // nobody waits for this device, but the other frames take time
     RunScript("Game.PlayerLoopCalls", "DrawEachFrame");
     GetGraphicsCaps().m_MaxVSyncCount = maxVSyncCount;
 }

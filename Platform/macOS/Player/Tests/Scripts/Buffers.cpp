@@ -34,11 +34,6 @@ private:
 
 struct Declarations
 {
-    Declarations()
-    {
-        Class<BufferWitness, MonoBehaviour>("Game.BufferWitness")
-            .Method("Start", &BufferWitness::Start)
-            .Method("Update", &BufferWitness::Update);
-    }
+    Declarations() { Class<BufferWitness, MonoBehaviour>("Game.BufferWitness"); }
 } s_Declarations;
 } // namespace

@@ -46,8 +46,8 @@ struct Declarations
     Declarations()
     {
         Class<Cargo, ScriptableObject>("Game.Cargo").Field("weight", &Cargo::weight);
-        Class<Ship, MonoBehaviour>("Game.Ship").Method("Start", &Ship::Start);
-        Class<Pilot, MonoBehaviour>("Game.Pilot").Method("Start", &Pilot::Start);
+        Class<Ship, MonoBehaviour>("Game.Ship");
+        Class<Pilot, MonoBehaviour>("Game.Pilot");
     }
 } s_Declarations;
 } // namespace

@@ -198,31 +198,13 @@ struct Declarations
                 return s_MayQuit;
             });
         Class<Startup>("Game.Startup").StaticMethod("Report", &Startup::Report);
-        Class<Witness, MonoBehaviour>("Game.Witness")
-            .Method("Awake", &Witness::Awake)
-            .Method("Start", &Witness::Start)
-            .Method("Update", &Witness::Update)
-            .Method("OnApplicationPause", &Witness::OnApplicationPause)
-            .Method("OnApplicationFocus", &Witness::OnApplicationFocus)
-            .Method("OnApplicationQuit", &Witness::OnApplicationQuit)
-            .Method("OnDisable", &Witness::OnDisable)
-            .Method("OnDestroy", &Witness::OnDestroy);
-        Class<Server, MonoBehaviour>("Game.Server")
-            .Method("Start", &Server::Start)
-            .Method("Update", &Server::Update)
-            .Method("OnApplicationQuit", &Server::OnApplicationQuit)
-            .Method("OnDestroy", &Server::OnDestroy);
-        Class<PauseWitness, MonoBehaviour>("Game.PauseWitness")
-            .Method("Update", &PauseWitness::Update)
-            .Method("OnApplicationPause", &PauseWitness::OnApplicationPause)
-            .Method("OnApplicationQuit", &PauseWitness::OnApplicationQuit);
-        Class<BackgroundWitness, MonoBehaviour>("Game.BackgroundWitness")
-            .Method("Update", &BackgroundWitness::Update)
-            .Method("OnApplicationFocus", &BackgroundWitness::OnApplicationFocus)
-            .Method("OnApplicationQuit", &BackgroundWitness::OnApplicationQuit);
-        Class<Mover, MonoBehaviour>("Game.Mover").Method("Start", &Mover::Start);
-        Class<Potter, MonoBehaviour>("Game.Potter").Method("Start", &Potter::Start);
-        Class<WindowWitness, MonoBehaviour>("Game.WindowWitness").Method("Start", &WindowWitness::Start);
+        Class<Witness, MonoBehaviour>("Game.Witness");
+        Class<Server, MonoBehaviour>("Game.Server");
+        Class<PauseWitness, MonoBehaviour>("Game.PauseWitness");
+        Class<BackgroundWitness, MonoBehaviour>("Game.BackgroundWitness");
+        Class<Mover, MonoBehaviour>("Game.Mover");
+        Class<Potter, MonoBehaviour>("Game.Potter");
+        Class<WindowWitness, MonoBehaviour>("Game.WindowWitness");
     }
 } s_Declarations;
 } // namespace
