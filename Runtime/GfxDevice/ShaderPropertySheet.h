@@ -130,7 +130,7 @@ public:
         count = m_Descriptors[index].count;
         return GetValue(index, type);
     }
-    /// Of a value in another sheet with the same layout hash, the one that this sheet has in its place.
+    /// Of a value in another sheet with the same layout, the one that this sheet has in its place.
     const void* GetCounterpart(const ShaderPropertySheet& other, const void* value) const
     {
         const auto offset =
@@ -255,7 +255,8 @@ public:
     /// Before others get to see the sheet.
     void ComputeHashes();
     uint32_t GetValueHash() const { return m_Tables.valueHash; }
-    uint32_t GetLayoutHash() const { return m_Tables.layoutHash; } ///< of the names and where their values lie
+    /// Of the names and where their values lie. 0 once these have changed.
+    uint32_t GetLayoutHash() const { return m_Tables.layoutHash; }
 
     // --- A sheet in one piece of memory, on its way to the render thread ---
 
