@@ -1,9 +1,12 @@
 #include "Modules/UIToolkit/UIToolkitFrame.h"
 
+#include "Modules/UIToolkit/Renderer/UIRIntermediateRenderer.h"
 #include "Modules/UIToolkit/UIToolkitCalls.h"
 #include "Modules/UIToolkit/UIToolkitScriptingClasses.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/InterfaceDepthTest.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Export/InternalCalls.h"
 #include "Runtime/Modules/UIToolkitModuleInterface.h"
@@ -60,23 +63,26 @@ void SetUIRendererEventsWanted(bool areWanted)
     }
 }
 
-static void TellOfCameras(bool isOnScreen, int32_t display)
+static void TellOfCamera(Camera& camera)
 {
-    const ScriptingMethodPtr method =
-        s_AreEventsWanted ? GetUIToolkitScriptingClasses().Utility_RaiseRegisterIntermediateRenderers : nullptr;
+    const ScriptingMethodPtr method = GetUIToolkitScriptingClasses().Utility_RaiseRegisterIntermediateRenderers;
     if (!method)
         return;
+    ScriptingInvocation invocation(method);
+    invocation.AddObject(GetOrCreateScriptingWrapper(&camera));
+    invocation.Invoke();
+}
+
+static void TellOfCameras(bool isOnScreen, int32_t display)
+{
     RenderManager& manager = GetRenderManager();
     // Scripts may add cameras, and take them away.
     const dynamic_array<int32_t> cameras = isOnScreen ? manager.GetOnscreenCameras() : manager.GetOffscreenCameras();
     for (const int32_t id : cameras)
     {
         Camera* const camera = PPtr<Camera>(id);
-        if (!camera || (display != -1 && camera->GetTargetDisplay() != display))
-            continue;
-        ScriptingInvocation invocation(method);
-        invocation.AddObject(GetOrCreateScriptingWrapper(camera));
-        invocation.Invoke();
+        if (camera && (display == -1 || camera->GetTargetDisplay() == display))
+            TellOfCamera(*camera);
     }
 }
 
@@ -102,13 +108,25 @@ namespace
 class UIToolkitFrame final : public UIToolkitModuleInterface
 {
 public:
-    void EmitGeometry(bool isOnScreen, int32_t display) override { TellOfCameras(isOnScreen, display); }
+    void EmitGeometry(bool isOnScreen, int32_t display) override
+    {
+        if (s_AreEventsWanted)
+            TellOfCameras(isOnScreen, display);
+    }
+    void EmitGeometryForCamera(Camera& camera) override
+    {
+        if (s_AreEventsWanted &&
+            !CameraDataMap::HasIntermediateRenderers<UIRIntermediateRenderer>(camera.GetInstanceID()))
+            TellOfCamera(camera);
+    }
     void RenderOverlays() override
     {
         if (!s_ArePanelsShown)
             return;
         BeginOverlay();
+        SetInterfaceDepthTest(kInterfaceInFront);
         Call<&UIToolkitScriptingClasses::Runtime_RepaintOverlayPanels>();
+        SetInterfaceDepthTest(kInterfaceInWorld);
     }
     void RenderOffscreen() override
     {

@@ -8,6 +8,7 @@
 #pragma alternative RENDERTYPE Grass culling 0
 #pragma alternative RENDERTYPE GrassBillboard culling 0
 #pragma keywords _ _ALPHATEST_ON
+#pragma keywords _ INSTANCING_ON
 #pragma keywords _ QUARN_SINGLE_PASS_STEREO STEREO_INSTANCING_ON
 #if defined(TerrainDetail) || defined(Grass) || defined(GrassBillboard)
 #define TERRAIN_DETAILS
@@ -30,11 +31,27 @@ uniform mat4 quarn_ObjectToWorld;
 vec4 getPlace() { return quarn_ObjectToWorld * vec4(getPosition(), 1); }
 #else
 #pragma include StereoVertex.glsl
+#ifdef INSTANCING_ON
+#ifndef QUARN_RUNTIME_INSTANCING_ARRAY_SIZE
+#define QUARN_RUNTIME_INSTANCING_ARRAY_SIZE 2 // until the engine knows how many there are
+#endif
+struct Instance
+{
+    mat4 quarn_ObjectToWorldArray, quarn_WorldToObjectArray;
+};
+layout(std140) uniform QuarnInstancing_PerDraw0 { Instance instances[QUARN_RUNTIME_INSTANCING_ARRAY_SIZE]; };
+uniform int quarn_BaseInstanceID;
+#define TO_WORLD instances[INSTANCE_ID + quarn_BaseInstanceID].quarn_ObjectToWorldArray
+#define TO_OBJECT instances[INSTANCE_ID + quarn_BaseInstanceID].quarn_WorldToObjectArray
+#else
 uniform mat4 quarn_ObjectToWorld, quarn_WorldToObject;
+#define TO_WORLD quarn_ObjectToWorld
+#define TO_OBJECT quarn_WorldToObject
+#endif
 in vec3 in_POSITION0, in_NORMAL0;
 in vec2 in_TEXCOORD0;
-vec4 getPlace() { return quarn_ObjectToWorld * vec4(in_POSITION0, 1); }
-vec3 getNormal() { return in_NORMAL0 * mat3(quarn_WorldToObject); }
+vec4 getPlace() { return TO_WORLD * vec4(in_POSITION0, 1); }
+vec3 getNormal() { return in_NORMAL0 * mat3(TO_OBJECT); }
 vec2 getUV() { return in_TEXCOORD0; }
 #endif
 #ifdef EYE

@@ -34,10 +34,10 @@ IntermediateRenderer::IntermediateRenderer(const RenderParams& params, const Mat
     m_Data.rendererPriority = params.rendererPriority;
     m_Data.worldMatrix = matrix;
     m_Data.transformType = ComputeTransformTypeBits(matrix);
-    if (movesByItself)
+    if (movesByItself && previousMatrix)
     {
         m_Data.previousMatrixFrame = GetRendererUpdateManager().GetFrameCount();
-        m_Data.previousWorldMatrix = previousMatrix ? *previousMatrix : Matrix4x4f::identity;
+        m_Data.previousWorldMatrix = *previousMatrix;
     }
     SetPropertyBlock(params.properties);
     if (IsFinite(localBounds) && IsFinite(worldBounds))

@@ -175,6 +175,15 @@ void RendererUpdateManager::UpdateRenderer(Renderer& renderer, RendererScene& sc
     Apply(type, record);
 }
 
+/// With the number of the frame in which a renderer is new. It has not been anywhere else yet, also when a script puts
+/// it into its place only after the first update.
+static constexpr uint32_t kIsNew = 0x80000000;
+
+bool IsUpdatedInFrame(const RendererData& data, const RendererUpdateRecord& record)
+{
+    return (data.previousMatrixFrame & ~kIsNew) == record.frameCount;
+}
+
 void UpdateRendererTransform(Renderer& renderer, const Matrix4x4f& localToWorld, uint8_t transformType,
                              const RendererUpdateRecord& record)
 {
@@ -191,10 +200,15 @@ void UpdateRendererPlace(Renderer& renderer, const Matrix4x4f& localToWorld, uin
     if (record.sceneBounds && renderer.IsInScene())
         record.sceneBounds[renderer.GetSceneHandle()] = data.worldBounds;
     data.transformType = transformType;
-    if (data.previousMatrixFrame != record.frameCount)
+    const uint32_t frameOfNew = record.frameCount | kIsNew;
+    if (data.previousMatrixFrame == RendererData::kNeverUpdated || data.previousMatrixFrame == frameOfNew)
     {
-        const bool isFirst = data.previousMatrixFrame == RendererData::kNeverUpdated;
-        data.previousWorldMatrix = isFirst ? localToWorld : data.worldMatrix;
+        data.previousWorldMatrix = localToWorld;
+        data.previousMatrixFrame = frameOfNew;
+    }
+    else if (data.previousMatrixFrame != record.frameCount)
+    {
+        data.previousWorldMatrix = data.worldMatrix;
         data.previousMatrixFrame = record.frameCount;
     }
     data.worldMatrix = localToWorld;

@@ -77,6 +77,8 @@ ShadowCasterList::ShadowCasterList(const ShadowDrawingSettings& settings)
     , m_WorldToClip(settings.split.cullingMatrix)
     , m_UsesBatcher(IsSRPBatcherActive())
     , m_CameraLOD(settings.cullResults->GetCullResults().parameters.lodParameters)
+    , m_SceneCullingMask(settings.cullResults->GetCullResults().parameters.sceneCullingMask)
+    , m_Layers(settings.cullResults->GetCullResults().parameters.cullingMask & GetLight(settings).m_CullingMask.m_Bits)
 {
 }
 
@@ -206,7 +208,8 @@ void ShadowCasterList::DrawGroups(const ShadowSplitData& split, int planeCount)
     view.splits = {&part, 1};
     view.planes = {split.cullingPlanes, size_t(planeCount)};
     view.lodParameters = &m_CameraLOD;
-    view.layerMask = ~0U;
+    view.sceneCullingMask = m_SceneCullingMask;
+    view.layerMask = m_Layers;
     view.localToWorld = m_LightToWorld;
     view.viewType = BatchCullingView::kLight;
     view.projection = m_IsDirectional ? BatchCullingView::kOrthographic : BatchCullingView::kPerspective;

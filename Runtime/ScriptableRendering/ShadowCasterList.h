@@ -63,7 +63,9 @@ private:
     const bool m_IsDirectional;
     const Matrix4x4f m_WorldToClip;
     const bool m_UsesBatcher;
-    const LODParameters m_CameraLOD; ///< by which scripts choose what batch renderer groups show
+    const LODParameters m_CameraLOD; ///< by which scripts choose what batch renderer groups show, as by the next two
+    const uint64_t m_SceneCullingMask;
+    const uint32_t m_Layers; ///< that the camera sees, and the light shines on
     RenderNodeQueue m_Nodes{kMemTempJobAlloc};
     JobFence m_Prepared;
     dynamic_array<NodePass> m_Passes{kMemTempJobAlloc}; ///< after the fence

@@ -67,6 +67,13 @@ void DrawChunk(GfxDevice& device, const DrawData& draw, uint32_t channels, uint3
     }
 }
 
+/// Others find instances by their matrices, which patches don't have.
+bool KnowsPatches(const InstancingLayout& layout)
+{
+    return std::ranges::any_of(layout.GetAttributes().GetEntries(), [](const InstancedAttributeLayout::Entry& entry)
+                               { return entry.name == s_InstanceData; });
+}
+
 void DrawPatches(const RenderNode& node, const RenderItem& item, const InstancingLayout& layout, uint32_t channels)
 {
     const ProfilerMarker::AutoSample sample(s_Render);
@@ -144,7 +151,9 @@ void QuadTreeBatchedNodeRenderer::AddBatch(TerrainPatchBatch& batch, RenderNodeQ
     node.draw = [](const RenderNodeQueue&, const RenderItem&, uint32_t) {}; // nothing without instancing
     node.drawBatch = [](const RenderNodeQueue& drawnQueue, const RenderBatch& items, uint32_t channels)
     {
-        for (uint32_t i = 0; items.instancing && i < items.count; ++i)
+        if (!items.instancing || !KnowsPatches(*items.instancing))
+            return;
+        for (uint32_t i = 0; i < items.count; ++i)
             DrawPatches(drawnQueue.GetNode(items.items[i].node), items.items[i], *items.instancing, channels);
     };
 }

@@ -72,6 +72,7 @@ struct TerrainRenderingTest : testing::Test, TerrainPictures
 TEST_F(TerrainRenderingTest, GroundOfSeveralLayers)
 {
     Terrain& terrain = AddStripes();
+    camera.SetDepthTextureMode(kDepthTextureDepthNormals); // its shader knows instances, but not those of the ground
     for (const bool isInstanced : {false, true})
     {
         SCOPED_TRACE(isInstanced);

@@ -4,6 +4,7 @@
 #include "Modules/UI/Canvas.h"
 #include "Modules/UI/CanvasManager.h"
 #include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/InterfaceDepthTest.h"
 #include "Runtime/Camera/RenderManager.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Core/Format.h"
@@ -20,9 +21,8 @@
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Runtime/Player/PlayerLoop/UncoveredDisplays.h"
 #include "Runtime/Screens/DisplayList.h"
-#include "Runtime/Shaders/GlobalShaderProperties.h"
 
-#include <algorithm>
+#include <utility>
 
 static ProfilerMarker s_RenderOverlays("QGUI.Rendering.RenderOverlays", kProfilerUIRender);
 
@@ -60,14 +60,6 @@ void CallCanvas(ScriptingMethodPtr CanvasMethods::*method, Numbers... numbers)
     (invocation.AddInt(numbers), ...);
     invocation.Invoke();
 }
-
-void SetZTestMode(float mode)
-{
-    static const FastPropertyName s_ZTestMode("quarn_GUIZTestMode");
-    GetGlobalShaderProperties().sheet.SetFloat(s_ZTestMode, mode);
-}
-constexpr float kTestsDepth = 4; // as the shaders' ZTest has it
-constexpr float kAlwaysInFront = 8;
 } // namespace
 
 // --- Where canvases take part ---
@@ -135,7 +127,7 @@ void CanvasManager::EmitGeometry(bool isOnScreen, int32_t display)
         return;
     const dynamic_array<int32_t>& cameraIDs =
         isOnScreen ? GetRenderManager().GetOnscreenCameras() : GetRenderManager().GetOffscreenCameras();
-    SetZTestMode(kTestsDepth);
+    SetInterfaceDepthTest(kInterfaceInWorld);
     uint16_t order = 0;
     for (Canvas* canvas : GetSortedCanvases())
         for (const int32_t cameraID : cameraIDs)
@@ -162,25 +154,19 @@ void CanvasManager::EmitGeometryForDisplay(int32_t display)
     EmitGeometry(true, display);
 }
 
-/// From when the frame's canvases are given to its cameras until the camera draws.
-static bool HasCanvases(const Camera& camera)
-{
-    const IntermediateRenderers* const draws = CameraDataMap::FindIntermediateRenderers(camera.GetInstanceID());
-    const SceneNodeList list = draws ? draws->GetNodes() : SceneNodeList();
-    return std::any_of(list.nodes, list.nodes + list.count,
-                       [](const SceneNode& node)
-                       { return dynamic_cast<const CanvasBatchIntermediateRenderer*>(node.renderer) != nullptr; });
-}
-
 void CanvasManager::EmitGeometryForCamera(Camera& camera)
 {
-    if (HasCanvases(camera))
-        return;
-    SetZTestMode(kTestsDepth);
-    uint16_t order = 0;
-    for (Canvas* canvas : GetSortedCanvases())
-        if (IsSeenBy(*canvas, camera))
-            canvas->EmitBatches(camera, order);
+    // From when the frame's canvases are given to its cameras, it has them until it draws.
+    if (!CameraDataMap::HasIntermediateRenderers<CanvasBatchIntermediateRenderer>(camera.GetInstanceID()))
+    {
+        SetInterfaceDepthTest(kInterfaceInWorld);
+        uint16_t order = 0;
+        for (Canvas* canvas : GetSortedCanvases())
+            if (IsSeenBy(*canvas, camera))
+                canvas->EmitBatches(camera, order);
+    }
+    if (UIToolkitModuleInterface* toolkit = GetUIToolkitModuleInterface())
+        toolkit->EmitGeometryForCamera(camera);
 }
 
 // --- After the cameras of a display ---
@@ -207,7 +193,7 @@ void CanvasManager::RenderOverlays(int32_t display)
         });
     if (m_IsExternalCanvasEnabled)
         CallCanvas(&CanvasMethods::endRenderExtraOverlays, display);
-    SetZTestMode(kTestsDepth);
+    SetInterfaceDepthTest(kInterfaceInWorld);
 }
 
 void CanvasManager::RememberTargetSize(GfxDevice& device, int32_t display)
@@ -227,7 +213,7 @@ void CanvasManager::SetupOverlayRendering(GfxDevice& device, int32_t display)
     device.SetViewport(RectInt(0, 0, int32_t(size.x), int32_t(size.y)));
     device.GetBuiltinParams().SetVector(kShaderVecScreenParams,
                                         Vector4f(size.x, size.y, 1 + 1 / size.x, 1 + 1 / size.y));
-    SetZTestMode(kAlwaysInFront);
+    SetInterfaceDepthTest(kInterfaceInFront);
 }
 
 void CanvasManager::WarnOverlayInVR(const Canvas& canvas)

@@ -5,6 +5,9 @@
 #include "Runtime/GameCode/AddComponent.h"
 #include "Runtime/Modules/UIToolkitModuleInterface.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
+#include "Runtime/Shaders/Material.h"
+#include "Tests/Support/GameData/Mesh.h"
+#include "Tests/Support/SceneObjects.h"
 
 #include <gtest/gtest.h>
 
@@ -77,4 +80,17 @@ TEST_F(ToolkitPanelTest, ScriptsDrawInCameras)
     EXPECT_EQ(log.TakeText(), "1: 43\n2: 43\n4: 43\n");
     RunScript("Game.ToolkitPanel", "ForgetCameras");
     EXPECT_EQ(GlobalCallbacks::Get().gfxResourcesReleased.GetCount(), count);
+}
+
+TEST_F(ToolkitPanelTest, CamerasThatScriptsRenderSeePanelsBehindOtherThings)
+{
+    SetManagerPtrInContext(kTagManager, MakeObject<TagManager>());
+    Material& red = *Material::CreateMaterial(AddEngineShader("UnlitColor"), 0);
+    red.SetColor(FastPropertyName("_Color"), {1, 0, 0, 1});
+    AddMeshObject(MakeMesh(GameData::CubeMesh()), red, {-0.5F, 0, 3}, {0.5F, 0.5F, 0.5F});
+    RunScript("Game.ToolkitPanel", "HangUpBoard");
+    RunScript("Game.ToolkitPanel", "LookAtBoard");
+    EXPECT_EQ(window.GetPixel(190, 100), (OffscreenDevice::Pixel{0, 0, 255, 255}));
+    EXPECT_EQ(window.GetPixel(131, 100), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+    RunScript("Game.ToolkitPanel", "ForgetCameras");
 }

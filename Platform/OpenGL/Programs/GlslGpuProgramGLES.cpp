@@ -291,7 +291,7 @@ void GlslGpuProgramGLES::InitUniformCache()
     uint32_t size = 0;
     for (const Parameters::ValueParameter& parameter : m_Parameters->m_ValueParams.values)
     {
-        m_Cache.push_back({size, 0});
+        m_Cache.push_back({.stamp = 0, .offset = size});
         m_Variants[0].locations.values.push_back(parameter.index);
         size += GetWordsPerElement(parameter) * parameter.GetElementCount();
     }

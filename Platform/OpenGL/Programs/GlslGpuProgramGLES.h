@@ -50,14 +50,14 @@ private:
     {
         uint32_t key = 0;
         GLuint program = 0;
-        uint32_t flushStamp = 1;
+        uint64_t flushStamp = 1;
         GlslUniformLocations locations;
     };
     /// A loose value as it was given last.
     struct CachedValue
     {
+        uint64_t stamp;  ///< 0: nobody has set it yet
         uint32_t offset; ///< in m_Values
-        uint32_t stamp;  ///< 0: nobody has set it yet
     };
 
     bool Create(core::string_ref source);
@@ -92,5 +92,5 @@ private:
 
     dynamic_array<CachedValue> m_Cache{kMemShader}; ///< of the parameters' loose values, in their order
     dynamic_array<uint32_t> m_Values{kMemShader};
-    uint32_t m_Stamp = 1; ///< of what is set now: one more with each flush
+    uint64_t m_Stamp = 1; ///< of what is set now: one more with each flush, and so soon too many for 32 bits
 };

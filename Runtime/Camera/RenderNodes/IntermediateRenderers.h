@@ -3,6 +3,8 @@
 #include "Runtime/Camera/RenderNodes/SceneNode.h"
 #include "Runtime/Core/DynamicArray.h"
 
+#include <algorithm>
+
 class IntermediateRenderer;
 
 /// The draws that scripts and others asked for without a renderer component, until the end of the frame. Owns them.
@@ -45,11 +47,20 @@ namespace CameraDataMap
 {
 IntermediateRenderers& GetOrCreateIntermediateRenderers(int32_t cameraID);
 IntermediateRenderers* FindIntermediateRenderers(int32_t cameraID); ///< or null
+/// Whether there are any of this class.
+template <class Renderer>
+bool HasIntermediateRenderers(int32_t cameraID)
+{
+    const IntermediateRenderers* const draws = FindIntermediateRenderers(cameraID);
+    const SceneNodeList list = draws ? draws->GetNodes() : SceneNodeList();
+    return std::any_of(list.nodes, list.nodes + list.count,
+                       [](const SceneNode& node) { return dynamic_cast<const Renderer*>(node.renderer) != nullptr; });
+}
 void ResizeIntermediateRenderers(int32_t cameraID, size_t count);
 void ClearAllIntermediateRenderers();
 void EraseCamera(int32_t cameraID); ///< when the camera goes
 
 /// Whoever asks later in the frame does so again when it is drawn again: see RepeatedDraws.
 void EndRepeatableDraws();
-void ClearRepeatableDraws(); ///< at the frame's end
+void ClearRepeatableDraws(); ///< at the frame's end, also those that their camera hasn't drawn
 } // namespace CameraDataMap

@@ -1,10 +1,12 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderManager.h"
+#include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
 #include "Runtime/Camera/RendererScene.h"
 #include "Runtime/Camera/UpdateAllRenderers.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
+#include "Runtime/Graphics/MeshIntermediateRenderers.h"
 #include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Graphics/Texture.h"
@@ -35,10 +37,12 @@ struct MotionVectorsTest : testing::Test, CubeScene
         AddCube({-1, 0, 0}, 1, m_Material); // stands still
     }
 
-    void RenderNextFrame()
+    /// `script` runs in it.
+    void RenderNextFrame(void (*script)(MotionVectorsTest&) = [](MotionVectorsTest&) {})
     {
         GetRendererUpdateManager().AdvanceFrameCount();
         GetRenderManager().StorePreviousCameraMatrices();
+        script(*this);
         UpdateAllRenderers();
         g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
         RenderFrame();
@@ -70,6 +74,10 @@ struct MotionVectorsTest : testing::Test, CubeScene
     int GetStrongestMotion()
     {
         RenderNextFrame();
+        return ReadStrongestMotion();
+    }
+    int ReadStrongestMotion()
+    {
         ShowTexture(*GetMotionTexture(), "sampler2D", "vec4(abs(texture(_MainTex, uv).xy) * 20, 0, 1)");
         int strongest = 0;
         for (int32_t y = 0; y < 120; y += 2)
@@ -134,5 +142,46 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
     EXPECT_EQ(GetStrongestMotion(), 0) << "seen again";
     bone.SetPosition(bone.GetPosition() + Vector3f(0, 0.3F, 0));
     EXPECT_GT(GetStrongestMotion(), 100);
+    RenderNextFrame(
+        [](MotionVectorsTest& scene)
+        {
+            MeshRenderer& made = scene.AddCube({}, 1, scene.m_Material);
+            made.GetWorldAABB();
+            made.GetGameObject().GetTransform()->SetPosition(kPlace);
+        });
+    EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
+
+    // The sky doesn't move, and things move as much far away from the world's origin as near it.
+    Transform& eye = *m_Camera.GetGameObject().GetTransform();
+    int motion[2];
+    for (const bool isFar : {false, true})
+    {
+        const float x = isFar ? 100'000 : 500;
+        eye.SetPosition({x, 1, -4});
+        EXPECT_EQ(GetStrongestMotion(), 0);
+        AddCube({x, 0, 0}, 1, m_Material);
+        eye.SetPosition({x + 0.03125F, 1, -4});
+        motion[isFar] = GetStrongestMotion();
+    }
+    EXPECT_GT(motion[false], 20);
+    EXPECT_NEAR(motion[true], motion[false], 8);
+}
+
+TEST_F(MotionVectorsTest, WhatScriptsDrawMovesOnceTheyTellItsLastPlace)
+{
+    const Matrix4x4f lastPlace = Matrix4x4f::identity;
+    Matrix4x4f place = lastPlace;
+    place.SetTranslate(kPlace);
+    RenderParams params;
+    params.material = m_Material.GetInstanceID();
+    params.motionVectorMode = kMotionVectorsObject;
+    RenderNextFrame();
+    for (const Matrix4x4f* const last : {static_cast<const Matrix4x4f*>(nullptr), &lastPlace})
+    {
+        RenderNextFrame();
+        AddIntermediateRenderer(new MeshIntermediateRenderer(params, m_Cube, 0, place, last), 0);
+        RenderFrame();
+        EXPECT_EQ(ReadStrongestMotion() > 0, last != nullptr);
+    }
 }
 } // namespace

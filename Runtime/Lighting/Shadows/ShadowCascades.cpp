@@ -28,15 +28,31 @@ CascadeLayout::CascadeLayout(const ShadowCullData& view, int cascadeCount, int w
     }
 }
 
-/// How much farther than the shadow distance stable cascades must look, to hold all that its sphere does.
-static float GetStableDepthScale(const ShadowCullData& view)
+/// What shadows are fitted to: parts of the depth that the camera sees. In space that may go on millions of times as
+/// far as they do, and single numbers would have all of them in one place.
+struct FittedView
 {
+    explicit FittedView(const ShadowCullData& view)
+    {
+        constexpr float kFarthest = 100; // in shadow distances
+        Matrix4x4f projection = view.projectionMatrix;
+        farPlane = std::min(view.farPlane, kFarthest * std::max(view.shadowDistance, view.nearPlane));
+        if (farPlane < view.farPlane)
+            projection.AdjustDepthRange(view.nearPlane, farPlane);
+        Matrix4x4f::Invert(projection, clipToView);
+    }
+
+    float farPlane;
     Matrix4x4f clipToView;
+};
+
+/// How much farther than the shadow distance stable cascades must look, to hold all that its sphere does.
+static float GetStableDepthScale(const ShadowCullData& view, const FittedView& fitted)
+{
     Vector3f corner;
-    if (!Matrix4x4f::Invert(view.projectionMatrix, clipToView) ||
-        !clipToView.PerspectiveMultiplyPoint3({1, 1, 1}, corner))
+    if (!fitted.clipToView.PerspectiveMultiplyPoint3({1, 1, 1}, corner))
         return 1;
-    const float d = Magnitude(corner) / view.farPlane;
+    const float d = Magnitude(corner) / fitted.farPlane;
     const float a = view.isOrthographic ? 0.4F : 0.4F * std::clamp(1 - view.fieldOfView / 180, 0.0F, 1.0F);
     return (a + std::sqrt(a * a + (1 - a) * (1 - a) * d * d - a * a * d * d)) / (d * d);
 }
@@ -68,10 +84,12 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     out.viewport = {cascade % layout.columns * layout.tileWidth, cascade / layout.columns * layout.tileHeight,
                     layout.tileWidth, layout.tileHeight};
 
-    const float depth = view.farPlane - view.nearPlane;
-    const float scale = fit.isStable && !fit.hasConservativeSphere ? GetStableDepthScale(view) : 1;
+    const FittedView fitted(view);
+    const float depth = fitted.farPlane - view.nearPlane;
+    const float scale = fit.isStable && !fit.hasConservativeSphere ? GetStableDepthScale(view, fitted) : 1;
     const float shadowStart = view.nearPlane - view.nearOffset;
-    const float shadowed = (view.shadowDistance - shadowStart) * scale / (view.farPlane - shadowStart); // of the depth
+    const float shadowed = // of the depth
+        (view.shadowDistance - shadowStart) * scale / (fitted.farPlane - shadowStart);
     if (!(shadowed > kNothing))
         return;
     const float from = layout.fractions[cascade] * shadowed, to = layout.fractions[cascade + 1] * shadowed;
@@ -83,9 +101,7 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     MinMaxAABB box; // as the light sees it
     if (fit.isStable)
     {
-        Matrix4x4f clipToView;
-        Matrix4x4f::Invert(view.projectionMatrix, clipToView);
-        const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(clipToView), from, to);
+        const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(fitted.clipToView), from, to);
         const Sphere sphere = fit.hasConservativeSphere ? CalculateCornersSphere(corners, fit.sphereIterations)
                                                         : CalculateFrustumSliceSphere(corners);
         outSplit.zFar = std::min(view.shadowDistance, std::abs(sphere.center.z) + sphere.radius);
@@ -96,7 +112,8 @@ void FitCascade(const ShadowCullData& view, const Matrix4x4f& lightToWorld, cons
     }
     else
     {
-        const FrustumCorners corners = InterpolateFrustumSlice(ExtractFrustumCorners(view.clipToWorld), from, to);
+        const FrustumCorners corners =
+            InterpolateFrustumSlice(ExtractFrustumCorners(view.cameraToWorld * fitted.clipToView), from, to);
         box =
             GetLightSpaceBounds(worldToLight, CalculateShadowCasterPoints(corners, lightToWorld.GetAxis(2), receivers));
         if (box.IsEmpty())

@@ -13,12 +13,17 @@ BatchRendererGroup* s_Group;
 GraphicsBuffer* s_Buffer;
 uint32_t s_Mesh, s_Material, s_Batch;
 int32_t s_Views;
+uint32_t s_CameraLayers;
 
 /// All instances but every third.
 void Cull(BatchRendererGroup*, BatchCullingContext& context)
 {
     ++s_Views;
     Expect(context.splitCount == 1 && context.planeCount >= 5 && context.output);
+    constexpr uint32_t kCamera = 1;
+    if (context.viewType == kCamera)
+        s_CameraLayers = context.layerMask;
+    Expect(context.layerMask == s_CameraLayers && context.sceneCullingMask != 0); // also for shadows
     BatchCullingOutput& output = *context.output;
     output.visibleInstances = output.Allocate<int32_t>(kCount);
     for (int32_t i = 0, hidden = kCount; i < kCount; ++i)

@@ -238,6 +238,37 @@ void WatchCameras()
     { Debug::Log(std::to_string(callback) + ": " + std::to_string(static_cast<int64_t*>(data)[2])); };
 }
 
+/// A blue panel of 4 by 4 metres, 5 metres before the camera.
+void HangUpBoard()
+{
+    Utility::NotifyOfUIREvents(true);
+    Utility::s_RegisterIntermediateRenderers = [](Object* camera)
+    {
+        constexpr float kMetresAPixel = 0.01F;
+        Matrix4x4 matrix;
+        matrix.m[0] = matrix.m[5] = kMetresAPixel;
+        matrix.m[12] = matrix.m[13] = -2;
+        matrix.m[14] = 5;
+        constexpr int32_t kExecute = 2;
+        Utility::RegisterIntermediateRenderer(camera, New<Material>(Shader::Find("Hidden/Internal-UIRDefault")), matrix,
+                                              {{200, 200, 0}, {200, 200, 1}}, kExecute, nullptr, 0);
+    };
+    Utility::s_RenderNode = [](int32_t, void*)
+    {
+        RectParams board;
+        board.rect = {0, 0, 400, 400};
+        board.color = {0, 0, 1, 1};
+        const Element element(MeshBuilderNative::MakeSolidRect(board, 0));
+        element.Draw();
+        element.Free();
+    };
+}
+
+void LookAtBoard()
+{
+    New<GameObject>("eye")->AddComponent<Camera>()->Render();
+}
+
 void ForgetCameras()
 {
     Utility::NotifyOfUIREvents(false);
@@ -255,5 +286,7 @@ const auto s_ToolkitPanel = Class<void>("Game.ToolkitPanel")
                                 .StaticMethod("CheckTexts", &CheckTexts)
                                 .StaticMethod("CheckLayout", &CheckLayout)
                                 .StaticMethod("WatchCameras", &WatchCameras)
+                                .StaticMethod("HangUpBoard", &HangUpBoard)
+                                .StaticMethod("LookAtBoard", &LookAtBoard)
                                 .StaticMethod("ForgetCameras", &ForgetCameras);
 } // namespace

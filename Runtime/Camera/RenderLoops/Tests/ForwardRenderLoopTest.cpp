@@ -11,6 +11,7 @@
 #include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Player/Settings/QualitySettings.h"
+#include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
@@ -216,6 +217,24 @@ TEST_F(CrowdTest, LampsAndDeferredCamerasSeeInstancesOfScripts)
         RenderFrame();
         EXPECT_TRUE(alone.LooksLike(window.GetPicture())) << path;
     }
+}
+
+TEST_F(CrowdTest, EffectsKnowHowInstancesOfScriptsAreTurned)
+{
+    GetGraphicsSettings().m_DepthNormals.m_Shader = &AddEngineShader("DepthNormals");
+    m_Camera.SetDepthTextureMode(kDepthTextureDepthNormals);
+    material.SetEnableInstancingVariants(true);
+    const auto getNormals = [this]
+    {
+        RenderFrame();
+        const FastPropertyName name("_CameraDepthNormalsTexture");
+        ShowTexture(*GetGlobalShaderProperties().sheet.GetTexture(name), "sampler2D", "texture(_MainTex, uv)");
+        return window.GetPicture();
+    };
+    const Picture alone = getNormals();
+    SetRenderersEnabled(false);
+    AddInstances();
+    EXPECT_TRUE(alone.LooksLike(getNormals()));
 }
 
 TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)

@@ -33,7 +33,9 @@ struct BatchRendererGroupTest : testing::Test, RenderingSystem, TestScripts
 
     void ShowInstances()
     {
-        Add<Camera>(MakeGameObject("eye", {0, 0, -4})).SetFov(45);
+        auto& camera = Add<Camera>(MakeGameObject("eye", {0, 0, -4}));
+        camera.SetFov(45);
+        camera.SetCullingMask(1);
         GameObject& sky = MakeGameObject("sun", {0, 0, 0});
         sky.GetTransform()->SetRotation(EulerToQuaternion({0.3F, 0.3F, 0}));
         Light& sun = Add<Light>(sky);

@@ -109,7 +109,7 @@ void SkinnedMeshRenderer::UpdatePlace(const RendererUpdateRecord& record)
         m_Data.localBounds = TransformAABB(bounds, worldToLocal * rootToWorld);
     }
     // The first time in a frame, the vertices become those of the last one. What is there now is older still.
-    if (m_SkinnedMotionVectors && m_Data.previousMatrixFrame != record.frameCount)
+    if (m_SkinnedMotionVectors && !IsUpdatedInFrame(m_Data, record))
     {
         std::swap(m_Vertices, m_PreviousVertices);
         std::swap(m_VerticesFrame, m_PreviousVerticesFrame);

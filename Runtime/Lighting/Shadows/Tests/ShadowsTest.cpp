@@ -170,6 +170,10 @@ TEST_F(ShadowsTest, ShadowsFallFarFromTheOrigin)
             light[isFar] = SumLight();
         }
         EXPECT_NEAR(light[true], light[false], light[false] / 200) << projection;
+
+        m_Camera.SetFar(1e9F); // it sees other planets, too
+        EXPECT_NEAR(SumLight(), light[true], light[true] / 200) << projection;
+        m_Camera.SetFar(1000);
     }
 }
 
