@@ -102,12 +102,14 @@ void SyncBodies()
         if (!body)
             continue;
         // Also one that has only got another parent counts as changed.
-        const bool hasMoved =
+        bool hasMoved =
             change.changedSystems & Bit(s_Systems.bodyPosition) && !body->IsShownAt(transform.GetPosition());
-        const bool hasTurned =
+        bool hasTurned =
             change.changedSystems & Bit(s_Systems.bodyRotation) && !body->IsShownAt(transform.GetRotation());
         // What an animation moves pushes others out of its way.
         const bool teleport = !(body->GetIsKinematic() && change.changedSystems & Bit(s_Systems.bodyAnimation));
+        if (teleport && (hasMoved || hasTurned) && body->CarryOnItsWay())
+            hasMoved = hasTurned = false;
         if (hasMoved && hasTurned)
             body->PushTransformToActor(teleport);
         else if (hasMoved)

@@ -162,12 +162,9 @@ void Terrain::ApplyPendingChanges()
         RefreshGround();
     if (changes & (kHeightsChanged | kHeightsChangedLodDeferred))
         MarkNeighborhoodDirty();
-    if (changes & (kHeightsChanged | kHolesChanged | kTreeInstancesChanged))
+    if (changes & kTreeInstancesChanged)
         ForgetTrees();
     UpdateChangedTrees(*GetTerrainData());
-    if (changes & (kHeightsChanged | kHolesChanged))
-        for (TerrainRendererSet& set : m_RendererSets)
-            set.details->ResetCache();
 }
 
 // --- What they know of the terrain ---

@@ -172,19 +172,22 @@ void TerrainData::ForEachUser(Function function)
     }
 }
 
-void TerrainData::NotifyUsers(uint32_t flags)
+void TerrainData::NotifyUsers(uint32_t flags, const RectInt* ground)
 {
+    uint32_t ownFlags = flags; // scripts hear of trees whenever the ground changes, terrains when they are others
     if (flags & (kHeightsChanged | kHolesChanged))
     {
-        m_TreeDatabase.SnapTreesToHeightmap();
+        m_DetailDatabase.GroundChanged(ground);
+        if (m_TreeDatabase.SnapTreesToHeightmap() || !ground)
+            ownFlags |= kTreeInstancesChanged;
         flags |= kTreeInstancesChanged;
     }
-    if (flags & (kTreeInstancesChanged | kEverythingChanged))
+    if (ownFlags & (kTreeInstancesChanged | kEverythingChanged))
         m_Heightmap.TellUsersOfTrees();
     ForEachUser(
-        [flags](Terrain& terrain)
+        [flags, ownFlags](Terrain& terrain)
         {
-            terrain.OnTerrainChanged(flags);
+            terrain.OnTerrainChanged(ownFlags);
             if (GameObject* gameObject = terrain.GetGameObjectPtr())
                 gameObject->SendMessage(kOnTerrainChanged, MessageArgument(int32_t(flags)));
         });
@@ -262,7 +265,8 @@ void TerrainData::AnnounceGroundChange(const GroundChange& change)
 {
     ReportObjectChanged(this);
     const KeepAlive keep(*this);
-    NotifyUsers(change.flags);
+    const std::optional<RectInt>& ground = change.heights ? change.heights : change.holes;
+    NotifyUsers(change.flags, ground ? &*ground : nullptr);
     if (TerrainData* data = keep.Find(); data && change.heights)
         data->InvokeHeightmapChangedCallback(*change.heights, change.isSynched);
     if (TerrainData* data = keep.Find(); data && change.holes)

@@ -56,8 +56,9 @@ public:
 
     // Scripts run in all that follows, and may destroy the data.
 
-    /// `flags` are TerrainChangedFlags. Terrains hear of it first, then the components beside them.
-    void NotifyUsers(uint32_t flags);
+    /// `flags` are TerrainChangedFlags. Terrains hear of it first, then the components beside them. `ground` has the
+    /// samples where heights or holes are others. Null: all.
+    void NotifyUsers(uint32_t flags, const RectInt* ground = nullptr);
     /// The tree is another one, at the same place.
     void NotifyTreeInstanceChanged(int32_t index);
     /// Terrains alone: a script is in the middle of a change.

@@ -47,7 +47,7 @@ public:
     uint64_t GetAllRenderersMask() const { return m_AllRenderersMask; }
 
     /// By it a renderer knows whether the place that it remembers is that of the frame before.
-    void AdvanceFrameCount() { ++m_FrameCount; }
+    void AdvanceFrameCount() { m_FrameCount = (m_FrameCount + 1) & 0x7FFFFFFF; } // renderers need the last bit
     uint32_t GetFrameCount() const { return m_FrameCount; }
 
 private:

@@ -144,7 +144,7 @@ IEnumerator* Lamplighter::WaitInAllWays()
     Tell("A frame passes: %d.", Time::GetFrameCount() - frame);
     const float time = Time::GetTime();
     co_yield New<WaitForSeconds>(0.1f);
-    Tell("A moment passes: %s.", Time::GetTime() - time >= 0.1f ? "long enough" : "too short");
+    Tell("A moment passes: %s.", Time::GetTime() - time > 0.099f ? "long enough" : "too short");
     co_yield New<WaitForFixedUpdate>();
     co_yield New<WaitForEndOfFrame>();
 

@@ -120,6 +120,9 @@ public:
     void SyncPoseFromTransform();
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);
+    /// False unless it is shown on the way to where an animation wants it: then its way moves with its transform, as
+    /// on a ship that a script moves.
+    bool CarryOnItsWay();
     // Whether the transform is where it is shown between two steps. Then nobody else has moved it.
     bool IsShownAt(const Vector3f& position) const;
     bool IsShownAt(const Quaternionf& rotation) const;

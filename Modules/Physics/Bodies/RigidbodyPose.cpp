@@ -187,6 +187,28 @@ void Rigidbody::PushTransformToActor(bool teleport)
         m_Actor->setGlobalPose(pose);
 }
 
+bool Rigidbody::CarryOnItsWay()
+{
+    InterpolationEntry* const entry = GetInterpolationEntry();
+    PxTransform target;
+    if (!entry || !entry->isShown || !m_IsKinematic || !m_KinematicFollowsTransform ||
+        !m_Actor->getKinematicTarget(target) || PoseMatches(target, m_Actor->getGlobalPose()))
+        return false;
+    const PxTransform pose = GetTransformPose(*this);
+    if (!IsPlace(pose))
+        return false;
+    SyncBatchQueries();
+    const PxTransform move = pose * ToPx(entry->shownPosition, entry->shownRotation).getInverse();
+    const PxTransform last = move * ToPx(entry->position, entry->rotation);
+    entry->position = FromPx(last.p);
+    entry->rotation = FromPx(last.q);
+    entry->shownPosition = FromPx(pose.p);
+    entry->shownRotation = FromPx(pose.q);
+    m_Actor->setGlobalPose((move * m_Actor->getGlobalPose()).getNormalized());
+    m_Actor->setKinematicTarget((move * target).getNormalized());
+    return true;
+}
+
 void Rigidbody::WriteBackPose(uint64_t excludedSystems)
 {
     // Sleeping bodies are left alone, unless they were moved before they fell asleep, or by the body above.

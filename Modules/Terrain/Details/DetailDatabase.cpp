@@ -188,6 +188,46 @@ void DetailDatabase::ResetDirtyDetails()
         patch.isDirty = false;
 }
 
+float DetailPrototype::GetHoleReach() const
+{
+    if (bounds.IsEmpty())
+        return 0;
+    const float reachX = std::max(std::fabs(bounds.m_Min.x), std::fabs(bounds.m_Max.x));
+    const float reachZ = std::max(std::fabs(bounds.m_Min.z), std::fabs(bounds.m_Max.z));
+    return std::max(holeTestRadius, 0.0F) * std::hypot(reachX, reachZ);
+}
+
+void DetailDatabase::GroundChanged(const RectInt* samples)
+{
+    const Heightmap& ground = m_Owner.GetHeightmap();
+    if (m_PatchCount < 1 || ground.GetResolution() < 2)
+        return;
+    if (!samples)
+    {
+        for (DetailPatch& patch : m_Patches)
+            ++patch.groundVersion;
+        return;
+    }
+    float holeReach = 0; // in metres
+    for (const DetailPrototype& prototype : m_DetailPrototypes)
+        holeReach = std::max(holeReach, prototype.GetHoleReach() * prototype.maxWidth);
+
+    // Delayed changes of the ground's patches around count as known from now on, too.
+    constexpr float kMargin = PatchTree::kSamples + 1;
+    const float toDetails = float(GetResolution()) / float(ground.GetResolution() - 1);
+    const auto getRange = [&](int32_t start, int32_t length, float sampleDistance)
+    {
+        const float margin = kMargin + (sampleDistance > 0 ? holeReach / sampleDistance : 0);
+        const auto limit = [&](float place) { return int32_t(std::clamp(place, 0.0F, float(GetResolution()))); };
+        return std::pair(limit((float(start) - margin) * toDetails - 1),
+                         limit((float(start) + float(length) + margin) * toDetails + 2));
+    };
+    const auto [left, right] = getRange(samples->x, samples->width, ground.GetScale().x);
+    const auto [bottom, top] = getRange(samples->y, samples->height, ground.GetScale().z);
+    ForEachPatch({left, bottom, right - left, top - bottom},
+                 [this](size_t patchIndex, const RectInt&, size_t) { ++m_Patches[patchIndex].groundVersion; });
+}
+
 // --- Questions about single things ---
 
 static DetailInstanceTransform GetInstanceTransform(const Matrix4x4f& matrix)

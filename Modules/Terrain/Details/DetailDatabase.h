@@ -33,6 +33,7 @@ struct DetailPatch
     void Transfer(TransferFunction& transfer);
 
     bool isDirty = false;                             ///< renderers have not seen the last changes
+    uint32_t groundVersion = 0;                       ///< another number: other heights or holes under it
     dynamic_array<uint8_t> layerIndices{kMemTerrain}; ///< the prototypes that there are
     dynamic_array<uint8_t> coverage{kMemTerrain};     ///< the samples of the first of them, row after row, then others
 };
@@ -71,6 +72,8 @@ struct DetailPrototype
     MinMaxAABB bounds; ///< empty when it can't be drawn
 
     void ClearGeometry();
+    /// How far a thing one metre wide keeps away from holes, in metres.
+    float GetHoleReach() const;
 };
 
 /// Whether details of this kind can be drawn; else says why not.
@@ -121,6 +124,8 @@ struct DetailDatabase
     void GetLayer(const RectInt& samples, int32_t prototype, int32_t* amounts) const;
     void SetLayers(const RectInt& samples, int32_t prototype, const int32_t* amounts);
     void ResetDirtyDetails();
+    /// Renderers make the patches on these samples of the heightmap anew. Null: all patches.
+    void GroundChanged(const RectInt* samples);
 
     /// As they are drawn, over the terrain's origin. Returns the box around them.
     AABB ComputeDetailInstanceTransforms(int32_t patchX, int32_t patchY, int32_t prototype, float density,

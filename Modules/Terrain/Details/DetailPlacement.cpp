@@ -136,9 +136,7 @@ DetailLayerPlacer::DetailLayerPlacer(const DetailPatchSource& source, size_t slo
     const float footprint = (m_Prototype.maxWidth + m_Prototype.minWidth) * (bounds.m_Max.x - bounds.m_Min.x) * 0.5F;
     m_Density = bounds.IsEmpty() ? 0 : 1 / footprint * m_Prototype.density * m_DensityScale;
 
-    const float reachX = std::max(std::fabs(bounds.m_Min.x), std::fabs(bounds.m_Max.x));
-    const float reachZ = std::max(std::fabs(bounds.m_Min.z), std::fabs(bounds.m_Max.z));
-    const float reach = bounds.IsEmpty() ? 0 : std::max(m_Prototype.holeTestRadius, 0.0F) * std::hypot(reachX, reachZ);
+    const float reach = m_Prototype.GetHoleReach();
     m_HoleReach = {reach / source.terrainSize.x, reach / source.terrainSize.z};
     const float halfPatch = 0.5F / float(source.patchCount);
     m_IsNearHole =

@@ -225,10 +225,15 @@ void DetailRenderer::MakePatches(const TerrainData& data, const Window& columns,
                 m_Patches.erase({row, column});
                 continue;
             }
+            const uint32_t groundVersion = details.m_Patches[index].groundVersion;
             const auto [entry, isNew] = m_Patches.try_emplace({row, column});
             Patch& patch = entry->second;
+            const bool isOnOldGround = !isNew && patch.groundVersion != groundVersion;
+            if (isOnOldGround)
+                patch = Patch();
             patch.lastUsed = m_RenderCount;
-            if (isNew)
+            patch.groundVersion = groundVersion;
+            if (isNew || isOnOldGround)
                 ScheduleGeneration(patch, DetailPatchSource(data, column, row, m_Density), generations);
         }
 

@@ -61,6 +61,7 @@ private:
         SharedObjectRef<DetailInstanceData> instances;
         dynamic_array<SharedObjectRef<DetailInstanceCBCache>> caches{kMemTerrain}; // one for each group, or none
         uint32_t lastUsed = 0;                                                     // in calls of Render
+        uint32_t groundVersion = 0;                                                // see DetailPatch
     };
     /// A prototype that is drawn as instances.
     struct InstancedPrototype

@@ -12,6 +12,34 @@ namespace
 constexpr float kUnknownError = std::numeric_limits<float>::infinity();
 
 ProfilerMarker s_RecomputeInvalidPatches("Terrain.RecomputeInvalidPatches", kProfilerOther);
+
+/// How far samples are from straight lines at most. Several are looked at side by side, as a change of a single one
+/// makes the coarsest patches look at all that they cover.
+class LargestDistance
+{
+public:
+    void AddRow(const int16_t* samples, int32_t count, float start, float slope)
+    {
+        int32_t i = 0;
+        for (; i + kLanes <= count; i += kLanes)
+            for (int32_t lane = 0; lane < kLanes; ++lane)
+                Add(lane, samples[i + lane], start + float(i + lane) * slope);
+        for (; i < count; ++i)
+            Add(0, samples[i], start + float(i) * slope);
+    }
+    float Get() const { return *std::ranges::max_element(m_Largest); }
+
+private:
+    static constexpr int32_t kLanes = 8;
+
+    void Add(int32_t lane, float sample, float line)
+    {
+        const float distance = std::fabs(sample - line);
+        m_Largest[lane] = m_Largest[lane] < distance ? distance : m_Largest[lane];
+    }
+
+    float m_Largest[kLanes] = {};
+};
 } // namespace
 
 // --- One patch ---
@@ -23,7 +51,7 @@ float Heightmap::ComputeMaximumHeightError(const PatchPlace& patch) const
         return 0;
     const int32_t step = 1 << patch.level;
     const float toSquare = 1.0F / float(step);
-    float error = 0;
+    LargestDistance error;
     for (int32_t row = 0; row < PatchTree::kCells; ++row)
         for (int32_t column = 0; column < PatchTree::kCells; ++column)
         {
@@ -37,14 +65,10 @@ float Heightmap::ComputeMaximumHeightError(const PatchPlace& patch) const
             const int32_t columns = column == PatchTree::kCells - 1 ? step + 1 : step;
             const int32_t rows = row == PatchTree::kCells - 1 ? step + 1 : step;
             for (int32_t v = 0; v < rows; ++v)
-            {
-                const int16_t* samples = corner + size_t(v) * size_t(m_Resolution);
-                const float start = base + float(v) * alongZ, slope = alongX + float(v) * alongBoth;
-                for (int32_t u = 0; u < columns; ++u)
-                    error = std::max(error, std::fabs(samples[u] - (start + float(u) * slope)));
-            }
+                error.AddRow(corner + size_t(v) * size_t(m_Resolution), columns, base + float(v) * alongZ,
+                             alongX + float(v) * alongBoth);
         }
-    return error / kMaxHeight;
+    return error.Get() / kMaxHeight;
 }
 
 void Heightmap::UpdatePatchMinMax(const PatchPlace& patch)

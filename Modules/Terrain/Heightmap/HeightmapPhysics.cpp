@@ -1,4 +1,5 @@
 #include "Modules/Physics/PhysX.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Terrain/Heightmap/Heightmap.h"
 #include "Modules/Terrain/TerrainData.h"
 #include "Runtime/Allocator/Allocate.h"
@@ -97,6 +98,7 @@ void Heightmap::UpdatePhysicsRegion(const RectInt& samples)
     for (int32_t x = firstX; x < endX; ++x)
         for (int32_t z = firstZ; z < endZ; ++z)
             changed.push_back(GetPhysicsSample(x, z, true));
+    SyncBatchQueries();
     m_PhysicsHeightField->modifySamples(firstZ, firstX, Describe(changed.data(), endX - firstX, endZ - firstZ), false);
     for (HeightmapUser& user : m_Users)
         user.HeightFieldChanged({firstX, firstZ, endX - firstX, endZ - firstZ});

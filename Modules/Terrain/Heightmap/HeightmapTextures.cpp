@@ -169,7 +169,7 @@ void Heightmap::DirtyHeightmapRegion(const RectInt& samples, SyncControl sync)
     }
     ReportObjectChanged(&m_Owner);
     if (reads)
-        m_Owner.NotifyUsers(sync == kSyncHeightsOnly ? kHeightsChangedLodDeferred : kHeightsChanged);
+        m_Owner.NotifyUsers(sync == kSyncHeightsOnly ? kHeightsChangedLodDeferred : kHeightsChanged, &samples);
     else
         m_Owner.TellTerrains(kHeightsChangedLodDeferred);
 }

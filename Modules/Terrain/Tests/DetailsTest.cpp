@@ -96,4 +96,38 @@ TEST_F(DetailsTest, TreesFollowTheGround)
     EXPECT_EQ(trees.RemoveTrees({0.25F, 0.3F}, 0.1F, 0), 0);
     EXPECT_EQ(trees.RemoveTrees({0.25F, 0.3F}, 0.1F, -1), 1);
 }
+
+// A game may dig in every frame.
+TEST_F(DetailsTest, OnlyWhatStandsOnChangedGroundIsMadeAnew)
+{
+    TerrainData& land = MakeGround(257, {256, 10, 256}, [](float, float) { return 0.5F; });
+    DetailDatabase& details = land.GetDetailDatabase();
+    details.SetDetailResolution(8, 8);
+    land.GetTreeDatabase().SetPrototypes(dynamic_array<TreePrototype>(1));
+    land.GetTreeDatabase().AddTree({.position = {0.9F, 0, 0.9F}, .widthScale = 1, .heightScale = 1});
+    Terrain& terrain = AddTerrain(land);
+    const auto getTrees = [&]
+    {
+        terrain.PrepareRendererSets();
+        return terrain.GetOrCreateRendererSet(camera.GetInstanceID())->trees;
+    };
+    const auto countPatches = [&](uint32_t version)
+    { return std::ranges::count(details.m_Patches, version, &DetailPatch::groundVersion); };
+    const SharedObjectRef<TreeRenderer> trees = getTrees();
+    const uint32_t before = details.m_Patches[0].groundVersion;
+
+    const float low[4] = {};
+    land.GetHeightmap().SetHeights({100, 4, 2, 2}, low, false);
+    EXPECT_EQ(countPatches(before + 1), 2);
+    const bool hole = false;
+    land.GetHeightmap().SetHoles({100, 4, 1, 1}, &hole, false);
+    EXPECT_EQ(countPatches(before + 2), 2);
+    EXPECT_EQ(countPatches(before), 62);
+    EXPECT_EQ(getTrees().Get(), trees.Get());
+
+    land.GetHeightmap().SetHeights({230, 230, 2, 2}, low, false); // under the tree
+    EXPECT_NE(getTrees().Get(), trees.Get());
+    land.GetHeightmap().SetSize({256, 20, 256});
+    EXPECT_EQ(countPatches(before), 0);
+}
 } // namespace

@@ -71,8 +71,8 @@ struct TreeDatabase
 
     /// Removes trees that can't be: they stand over holes, or are of no kind.
     void ValidateTrees();
-    /// The ground has changed.
-    void SnapTreesToHeightmap();
+    /// The ground has changed. False: there are no trees where it has.
+    bool SnapTreesToHeightmap();
 
     // --- Their kinds ---
 

@@ -100,9 +100,16 @@ void TreeDatabase::ValidateTrees()
             LogErrorObject(m_Owner.GetInstanceID(), "Tree removed: invalid prototype %d", index);
 }
 
-void TreeDatabase::SnapTreesToHeightmap()
+bool TreeDatabase::SnapTreesToHeightmap()
 {
+    const size_t count = m_TreeInstances.size();
+    bool haveMoved = false;
     for (TreeInstance& tree : m_TreeInstances)
+    {
+        const float before = tree.position.y;
         SnapTree(tree);
+        haveMoved |= tree.position.y != before;
+    }
     ValidateTrees();
+    return haveMoved || m_TreeInstances.size() != count;
 }

@@ -3,6 +3,7 @@
 #include "Modules/Physics/Bodies/Rigidbody.h"
 #include "Modules/Physics/Colliders/BoxCollider.h"
 #include "Modules/Physics/Colliders/MeshCollider.h"
+#include "Modules/Physics/PhysicsManager.h"
 #include "Modules/Physics/PhysicsSceneRecord.h"
 #include "Modules/Physics/PhysicsSceneTable.h"
 #include "Modules/Physics/Queries/SceneQuery.h"
@@ -13,6 +14,7 @@
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/LOD/LODGroup.h"
 #include "Runtime/Graphics/Mesh.h"
+#include "Runtime/Jobs/JobFence.h"
 #include "Runtime/Math/Ray.h"
 #include "Runtime/Modules/PhysicsQueryInterface.h"
 #include "Runtime/Modules/TerrainPhysicsModuleInterface.h"
@@ -22,11 +24,16 @@
 #include "Tests/Support/GameData/Scene.h"
 #include "Tests/Support/GameData/SceneComponents.h"
 #include "Tests/Support/GameData/Terrain.h"
+#include "Tests/Support/JobThreads.h"
 #include "Tests/Support/PhysicsSystem.h"
 #include "Tests/Support/StoredAssets.h"
 #include "Tests/Support/StoredObjects.h"
 
 #include <gtest/gtest.h>
+
+#include <atomic>
+#include <chrono>
+#include <thread>
 
 namespace
 {
@@ -271,4 +278,32 @@ TEST_F(TerrainColliderTest, ScriptsAskForTheGround)
     AddCollider(Load(stored));
     RunScript("Game.Terrains", "CheckTerrainCollider");
     EXPECT_EQ(log.TakeText(), "");
+}
+
+struct BatchesOnTerrainTest : JobThreads, TerrainColliderTest
+{
+};
+
+TEST_F(BatchesOnTerrainTest, MeetTheGroundAsItWas)
+{
+    Heightmap& ground = Load(MakeSlope()).GetHeightmap();
+    ground.SetResolution(33);
+    ground.GetPhysicsHeightField();
+    const auto expectToWait = [](auto change)
+    {
+        std::atomic<bool> isDone = false;
+        const auto castRays = [](void* done)
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(50)); // there are many
+            *static_cast<std::atomic<bool>*>(done) = true;
+        };
+        GetPhysicsManager().AddPendingQueryFence(ScheduleJob(castRays, &isDone));
+        change();
+        EXPECT_TRUE(isDone);
+        SyncBatchQueries();
+    };
+    const float height = 0;
+    expectToWait([&] { ground.SetHeights({4, 4, 1, 1}, &height, false); });
+    const bool hole = false;
+    expectToWait([&] { ground.SetHoles({4, 4, 1, 1}, &hole, false); });
 }

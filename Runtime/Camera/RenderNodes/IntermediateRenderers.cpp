@@ -108,7 +108,10 @@ void CameraDataMap::ResizeIntermediateRenderers(int32_t cameraID, size_t count)
 void CameraDataMap::ClearAllIntermediateRenderers()
 {
     for (auto& [cameraID, data] : s_Cameras->map)
+    {
         data->draws.Resize(0);
+        data->repeatableCount = 0;
+    }
 }
 
 void CameraDataMap::EndRepeatableDraws()
@@ -120,7 +123,11 @@ void CameraDataMap::EndRepeatableDraws()
 void CameraDataMap::ClearRepeatableDraws()
 {
     for (auto& [cameraID, data] : s_Cameras->map)
+    {
         data->drawn.Resize(0);
+        if (std::exchange(data->repeatableCount, 0) > 0) // the camera is off, or no frame was drawn
+            data->draws.Resize(0);
+    }
 }
 
 void CameraDataMap::EraseCamera(int32_t cameraID)

@@ -62,5 +62,5 @@ void EraseCamera(int32_t cameraID); ///< when the camera goes
 
 /// Whoever asks later in the frame does so again when it is drawn again: see RepeatedDraws.
 void EndRepeatableDraws();
-void ClearRepeatableDraws(); ///< at the frame's end
+void ClearRepeatableDraws(); ///< at the frame's end, also those that their camera hasn't drawn
 } // namespace CameraDataMap

@@ -151,13 +151,20 @@ TEST_F(MotionVectorsTest, CamerasSeeWhatMoves)
         });
     EXPECT_EQ(ReadStrongestMotion(), 0) << "put into its place after it was made";
 
-    // Nothing but the sky, far away from the world's origin
+    // The sky doesn't move, and things move as much far away from the world's origin as near it.
     Transform& eye = *m_Camera.GetGameObject().GetTransform();
-    for (int i = 0; i < 4; ++i)
+    int motion[2];
+    for (const bool isFar : {false, true})
     {
-        eye.SetPosition({100'000 + 0.1F * float(i), 1, -4});
-        EXPECT_TRUE(GetStrongestMotion() < 3 || i == 0) << i;
+        const float x = isFar ? 100'000 : 500;
+        eye.SetPosition({x, 1, -4});
+        EXPECT_EQ(GetStrongestMotion(), 0);
+        AddCube({x, 0, 0}, 1, m_Material);
+        eye.SetPosition({x + 0.03125F, 1, -4});
+        motion[isFar] = GetStrongestMotion();
     }
+    EXPECT_GT(motion[false], 20);
+    EXPECT_NEAR(motion[true], motion[false], 8);
 }
 
 TEST_F(MotionVectorsTest, WhatScriptsDrawMovesOnceTheyTellItsLastPlace)

@@ -43,13 +43,19 @@ void CompressImageToBlocks(GraphicsFormat format, int width, int height, const v
                            bool highQuality)
 {
     format = GetLinearFormat(format);
+    const size_t blockSize = GetBlockSize(format);
     auto* out = static_cast<uint8_t*>(blocks);
+    Block block, last;
     for (int y = 0; y < height; y += kBlockWidth)
-        for (int x = 0; x < width; x += kBlockWidth, out += GetBlockSize(format))
+        for (int x = 0; x < width; x += kBlockWidth, out += blockSize)
         {
-            Block block;
             GatherBlock(static_cast<const uint8_t*>(pixels), width, height, x, y, block);
-            if (format == kFormatBC4_UNorm || format == kFormatBC5_UNorm)
+            // Masks, the holes of terrains among them, are flat nearly everywhere.
+            const bool isAsLast = out != blocks && memcmp(block, last, sizeof(Block)) == 0;
+            memcpy(last, block, sizeof(Block));
+            if (isAsLast)
+                memcpy(out, out - blockSize, blockSize);
+            else if (format == kFormatBC4_UNorm || format == kFormatBC5_UNorm)
                 CompressChannels(block, format == kFormatBC4_UNorm ? 1 : 2, out);
             else
                 stb_compress_dxt_block(out, block, format == kFormatBC3_UNorm,

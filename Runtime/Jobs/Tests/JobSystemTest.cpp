@@ -18,12 +18,14 @@
 
 namespace
 {
-/// The job system as the engine starts it, with settings of the boot configuration.
+/// The job system as the engine starts it, with settings of the boot configuration. There are no more workers than
+/// processors: the machine seems to have enough.
 class RunningJobSystem
 {
 public:
-    explicit RunningJobSystem(std::vector<const char*> arguments = {})
+    explicit RunningJobSystem(std::vector<const char*> arguments = {}, int processors = 8)
     {
+        m_Machine.processorCount = processors;
         BootConfig::GetGlobalData()->Parse(arguments.data(), arguments.size(), "");
         InitializeJobSystem();
     }
@@ -33,6 +35,9 @@ public:
         DestroyJobSystem();
         BootConfig::GetGlobalData()->Parse(nullptr, 0, "");
     }
+
+private:
+    FakeSystemInformation m_Machine;
 };
 
 void Increment(void* number)
@@ -62,13 +67,11 @@ TEST(JobSystem, TakesItsWorkerCountFromTheConfiguration)
     };
     for (const auto& [processors, setting, workers, text] : cases)
     {
-        FakeSystemInformation machine;
-        machine.processorCount = processors;
         CapturedLog log;
         std::vector<const char*> arguments = {"-background-job-worker-count", "1"};
         if (setting)
             arguments.insert(arguments.end(), {"-job-worker-count", setting});
-        RunningJobSystem jobs(arguments);
+        RunningJobSystem jobs(arguments, processors);
         EXPECT_EQ(GetJobWorkerMaximumCount(), workers);
         EXPECT_EQ(log.GetText(), text);
     }

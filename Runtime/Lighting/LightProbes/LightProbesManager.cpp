@@ -48,6 +48,28 @@ void LightProbesManager::Install(LightProbeState&& state)
     GlobalCallbacks::Get().lightProbesChanged.Invoke();
 }
 
+/// Within five centimetres.
+static bool IsSamePlace(const Vector3f& a, const Vector3f& b)
+{
+    return SqrMagnitude(a - b) < 0.0025000002F;
+}
+
+/// To those probes that stand in the same places.
+static void CopyLight(const LightProbeState& from, const dynamic_array<Vector3f>& positions,
+                      dynamic_array<SphericalHarmonicsL2>& coefficients)
+{
+    const dynamic_array<Vector3f>& places = from.data.m_Positions;
+    const Vector3f* next = places.begin(); // mostly they follow each other
+    for (size_t i = 0; i < std::min(coefficients.size(), positions.size()); ++i)
+    {
+        if (next == places.end() || !IsSamePlace(*next, positions[i]))
+            next = std::find_if(places.begin(), places.end(),
+                                [&](const Vector3f& place) { return IsSamePlace(place, positions[i]); });
+        if (next != places.end() && size_t(next - places.begin()) < from.coefficients.size())
+            coefficients[i] = from.coefficients[next++ - places.begin()];
+    }
+}
+
 void LightProbesManager::SetBakedCoefficients(const dynamic_array<SphericalHarmonicsL2>& coefficients)
 {
     dynamic_array<SphericalHarmonicsL2>& current = GetWritableData().coefficients;
@@ -68,15 +90,7 @@ void LightProbesManager::SetBakedCoefficients(const dynamic_array<SphericalHarmo
 void LightProbesManager::CopyLight(const dynamic_array<Vector3f>& positions,
                                    dynamic_array<SphericalHarmonicsL2>& coefficients) const
 {
-    const dynamic_array<Vector3f>& places = m_Shared->data.m_Positions;
-    const Vector3f* next = places.begin(); // mostly they follow each other
-    for (size_t i = 0; i < std::min(coefficients.size(), positions.size()); ++i)
-    {
-        if (next == places.end() || !(*next == positions[i]))
-            next = std::find(places.begin(), places.end(), positions[i]);
-        if (next != places.end() && size_t(next - places.begin()) < m_Shared->coefficients.size())
-            coefficients[i] = m_Shared->coefficients[next++ - places.begin()];
-    }
+    ::CopyLight(*m_Shared, positions, coefficients);
 }
 
 static void WaitForRenderJobs()
@@ -166,13 +180,18 @@ void LightProbesManager::Apply(BuildJob& job)
     if (job.number < m_ShownNumber)
         return; // scenes have changed meanwhile, or a later build was quicker
     m_ShownNumber = job.number;
+    // Scripts have given some another light meanwhile.
+    const auto isInJob = [&](const SharedLightProbeData* probes)
+    { return std::ranges::any_of(job.assets, [&](const auto& asset) { return asset.Get() == probes; }); };
+    for (const Asset& asset : m_Assets)
+        if (asset.probes && !isInJob(asset.probes.Get()))
+            ::CopyLight(*asset.probes, job.result.data.m_Positions, job.result.coefficients);
     Install(std::move(job.result));
 }
 
 /// Probes of a later asset that lie where others are give them their light, and go.
 void LightProbesManager::BuildJob::Append(const LightProbeState& added)
 {
-    constexpr float kSamePlace = 0.0025000002F; // squared
     const size_t first = result.data.m_Positions.size(), count = added.data.m_Positions.size();
     const auto isComplete = [](const LightProbeState& state)
     {
@@ -183,7 +202,7 @@ void LightProbesManager::BuildJob::Append(const LightProbeState& added)
     if (isComplete(result) && isComplete(added))
         for (size_t i = 0; i < first; ++i)
             for (size_t k = 0; k < count; ++k)
-                if (SqrMagnitude(result.data.m_Positions[i] - added.data.m_Positions[k]) < kSamePlace)
+                if (IsSamePlace(result.data.m_Positions[i], added.data.m_Positions[k]))
                 {
                     result.coefficients[i] = added.coefficients[k];
                     result.occlusion[i] = added.occlusion[k];

@@ -154,9 +154,10 @@ void SendFramePostPresent()
 
 // --- What the cameras need ---
 
+/// What moves while frames aren't rendered has moved as far in the next one that is.
 void UpdateCameraMotionVectors()
 {
-    if (!GetRenderManager().AnyCameraNeedsMotionVectors())
+    if (s_LastSkippedFrame != 0 || !GetRenderManager().AnyCameraNeedsMotionVectors())
         return;
     GetRendererUpdateManager().AdvanceFrameCount();
     GetRenderManager().StorePreviousCameraMatrices();

@@ -10,6 +10,7 @@
 #include "Modules/Physics2D/Physics2DSettings.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Runtime/Core/Format.h"
+#include "Runtime/Math/QuaternionMath.h"
 #include "Runtime/Player/PlayerLoop/PlayerLoopSystems.h"
 #include "Tests/Support/CapturedLog.h"
 #include "Tests/Support/GameData/AnimatorController.h"
@@ -255,6 +256,41 @@ TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)
                 EXPECT_NEAR(position.x, kFrame * float(i), mode == kAnimatorFollowsFrames ? 0.001F : 0.041F) << i;
                 EXPECT_NEAR(position.y, 0, 0.001F) << i;
             }
+        }
+        DestroyObjectImmediate(&ship);
+    }
+}
+
+/// Their limbs, too, which are shown between steps.
+TEST_F(AnimatedBodiesTest, SailorsMoveOnShips)
+{
+    constexpr float kFrame = 0.007F;
+    GetTimeManager().SetCaptureDeltaTime(kFrame);
+    for (const RigidbodyInterpolation interpolation : {kInterpolate, kExtrapolate})
+    {
+        GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
+        GameObject& sailor = MakeChild(ship, "sailor").GetGameObject();
+        const Transform& arm = MakeChild(sailor, "arm");
+        auto& body = Add<Rigidbody>(arm.GetGameObject());
+        body.SetIsKinematic(true);
+        body.SetInterpolation(interpolation);
+        LetGo(sailor, kAnimatorAnimatesPhysics, "arm");
+        float last = 0;
+        for (int i = 1; i <= 100; ++i)
+        {
+            RunFrame(
+                [&]
+                {
+                    ship.GetTransform()->SetPositionAndRotation({0, 0.01F * float(i), 0},
+                                                                EulerToQuaternion({0, 0.01F * float(i), 0}));
+                });
+            const Vector3f position = arm.GetLocalPosition();
+            if (i > 10)
+            {
+                EXPECT_NEAR(position.x - last, kFrame, 1e-4F) << i;
+                EXPECT_NEAR(position.y, 0, 1e-3F) << i;
+            }
+            last = position.x;
         }
         DestroyObjectImmediate(&ship);
     }

@@ -75,6 +75,9 @@ TEST_F(IntermediateRenderersTest, LastForAFrame)
     EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7)->GetCount(), 2u);
     CameraDataMap::ResizeIntermediateRenderers(7, 1);
     EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7)->GetCount(), 1u);
+    CameraDataMap::EndRepeatableDraws();
+    CameraDataMap::ClearRepeatableDraws(); // and the camera hasn't drawn
+    EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7)->GetCount(), 0u);
     CameraDataMap::EraseCamera(7);
     EXPECT_EQ(CameraDataMap::FindIntermediateRenderers(7), nullptr);
     scene.ClearIntermediateRenderers();

@@ -219,13 +219,29 @@ TEST_F(LightProbesTest, LightAndShadowsAreBlended)
 TEST_F(LightProbesTest, LightOfScriptsStaysWhenScenesCome)
 {
     LightProbesManager& manager = GetCurrentLightProbes();
+    const auto setLight = [&](float brightness)
+    {
+        dynamic_array<SphericalHarmonicsL2> light(manager.GetSharedData().coefficients, kMemTempAlloc);
+        for (SphericalHarmonicsL2& probe : light)
+            probe.sh[0] = brightness;
+        manager.SetBakedCoefficients(light);
+    };
     manager.AddLightProbes(MakeCube(0, 1, 1));
-    dynamic_array<SphericalHarmonicsL2> night(manager.GetSharedData().coefficients, kMemTempAlloc);
-    for (SphericalHarmonicsL2& probe : night)
-        probe.sh[0] = 0.25F;
-    manager.SetBakedCoefficients(night);
+    setLight(0.25F);
     manager.AddLightProbes(MakeCube(10, 3, 2));
-    TetrahedralizeCurrentLightProbes(false);
-    EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 0.25F, 1e-5F);
+    TetrahedralizeCurrentLightProbes(true);
+    setLight(0.5F); // while the cells are made
+    GetBackgroundJobQueue()->CompleteAllJobs();
+    GetBackgroundJobQueue()->ExecuteMainThreadTasks();
+    EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 0.5F, 1e-5F);
     EXPECT_NEAR(GetLight({10.5F, 0.5F, 0.5F}), 3, 1e-5F);
+    TetrahedralizeCurrentLightProbes(false);
+    EXPECT_NEAR(GetLight({0.5F, 0.5F, 0.5F}), 0.5F, 1e-5F);
+
+    manager.AddLightProbes(MakeCube(1.01F, 3, 3)); // has a side in common with the first
+    TetrahedralizeCurrentLightProbes(false);
+    setLight(0.125F);
+    TetrahedralizeCurrentLightProbes(false);
+    for (const SphericalHarmonicsL2& probe : manager.GetSharedData().coefficients)
+        EXPECT_EQ(probe.sh[0], 0.125F);
 }

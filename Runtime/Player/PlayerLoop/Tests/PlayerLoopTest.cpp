@@ -4,6 +4,8 @@
 #include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/BaseClasses/ClassRegistration.h"
 #include "Runtime/BaseClasses/EndOfFrameCallbacks.h"
+#include "Runtime/Camera/Camera.h"
+#include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Core/CommandLine.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/Files/AsyncUploadManager.h"
@@ -11,6 +13,7 @@
 #include "Runtime/GameCode/DelayedCallManager.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/NullGfxDevice.h"
+#include "Runtime/Graphics/RendererUpdateManager.h"
 #include "Runtime/Input/InputManager.h"
 #include "Runtime/Player/PlayerLoop/FrameRendering.h"
 #include "Runtime/Player/PlayerLoop/NativePlayerLoopSystem.h"
@@ -114,6 +117,7 @@ struct PlayerLoopTest : testing::Test, ScriptingSystem
         QualitySettings* quality = MakeObject<QualitySettings>();
         quality->Reset();
         SetManagerPtrInContext(kQualitySettings, quality);
+        SetManagerPtrInContext(kGraphicsSettings, MakeObject<GraphicsSettings>());
         InitializeAsyncUploadManager();
         SetGfxDevice(&device);
         SetGfxDeviceThreadLocal(&device);
@@ -295,11 +299,16 @@ TEST_F(PlayerLoopTest, LeavesFramesOutAtTheSamePace)
     do
         start = GetTimeSinceStartup();
     while (RunFrame().find("present") == std::string::npos);
-    for (int i = 0; i < 2; ++i)
+    auto& camera = Add<Camera>(MakeGameObject("eye", {0, 0, 0}));
+    camera.SetTargetDisplay(1); // which is off
+    camera.SetDepthTextureMode(kDepthTextureDepth | kDepthTextureMotionVectors);
+    const uint32_t firstMotion = GetRendererUpdateManager().GetFrameCount();
+    for (uint32_t i = 1; i <= 2; ++i)
     {
         EXPECT_EQ(RunFrame(), "fence ");
         EXPECT_EQ(RunFrame(), "fence wait "); // the device keeps up
         EXPECT_EQ(RunFrame(), "begin end finish present ");
+        EXPECT_EQ(GetRendererUpdateManager().GetFrameCount() - firstMotion, i); // that of three frames is one
     }
     EXPECT_GT(GetTimeSinceStartup() - start, 4 / 60.0); // nobody waits for this device, but the other frames take time
     RunScript("Game.PlayerLoopCalls", "DrawEachFrame");
