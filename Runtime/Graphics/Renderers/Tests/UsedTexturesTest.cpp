@@ -7,6 +7,7 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -34,6 +35,10 @@ TEST_F(UsedTexturesTest, WhatShadersGetStays)
     renderer.GetWritableCustomProperties().SetTexture(s_Picture, &own);
     renderer.GetWritablePropertiesForMaterial(1).SetTexture(s_Picture, &second);
     EXPECT_THAT(FindUsedAssets(renderer), testing::IsSupersetOf({own.GetInstanceID(), second.GetInstanceID()}));
+
+    auto& material = *MakeObject<Material>();
+    material.SetTexture(s_Picture, &own); // which its shader doesn't declare
+    EXPECT_THAT(FindUsedAssets(material), testing::Contains(own.GetInstanceID()));
 
     GetGlobalShaderProperties().sheet.SetTexture(s_Picture, &everybodys);
     EXPECT_THAT(FindUsedAssets(), testing::Contains(everybodys.GetInstanceID()));
