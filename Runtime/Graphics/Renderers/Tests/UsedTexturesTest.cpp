@@ -8,6 +8,7 @@
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
 #include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -46,8 +47,8 @@ TEST_F(UsedTexturesTest, WhatShadersGetStays)
     EXPECT_THAT(FindUsedAssets(), testing::Not(testing::Contains(everybodys.GetInstanceID())));
 }
 
-/// What a camera or a probe draws into is seen elsewhere.
-TEST_F(UsedTexturesTest, TargetsStay)
+/// What a camera or a probe draws into is seen elsewhere. Nobody else may have the shader that a camera draws with.
+TEST_F(UsedTexturesTest, WhatCamerasGetStays)
 {
     GameObject& eye = *CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera", "ReflectionProbe"});
     auto& target = *MakeObject<RenderTexture>();
@@ -59,6 +60,9 @@ TEST_F(UsedTexturesTest, TargetsStay)
     camera.SetTargetBuffers(1, &color, target.GetDepthSurface());
     auto& probe = *eye.GetComponent<ReflectionProbe>();
     probe.SetRealtimeTexture(&target);
+    auto& shader = *MakeObject<Shader>();
+    camera.SetReplacementShader(&shader, "");
+    EXPECT_THAT(FindUsedAssets(camera), testing::Contains(shader.GetInstanceID()));
     for (Object* object : {static_cast<Object*>(&camera), static_cast<Object*>(&probe)})
         EXPECT_THAT(FindUsedAssets(*object), testing::Contains(target.GetInstanceID())) << object->GetType().className;
 }
