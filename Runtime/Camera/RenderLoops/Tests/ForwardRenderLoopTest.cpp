@@ -461,6 +461,11 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
     expectSameLight("without a pass for shadows");
     m_Camera.SetReplacementShader(whole, "");
     expectSameLight("by a replacement shader");
+    m_Camera.SetReplacementShader(nullptr, "");
+    Matrix4x4f projection;
+    projection.SetOrtho(-2, 2, -1.5F, 1.5F, m_Camera.m_NearClip, m_Camera.m_FarClip);
+    m_Camera.SetProjectionMatrix(projection);
+    expectSameLight("straight ahead, as only the script's projection tells");
 }
 
 TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)
