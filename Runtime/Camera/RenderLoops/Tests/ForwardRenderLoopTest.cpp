@@ -237,7 +237,7 @@ TEST_F(CrowdTest, LampsAndDeferredCamerasSeeInstancesOfScripts)
     }
 }
 
-TEST_F(CrowdTest, EffectsKnowHowInstancesOfScriptsAreTurned)
+TEST_F(CrowdTest, EffectsKnowHowScriptedCrowdsAreTurned)
 {
     GetGraphicsSettings().m_DepthNormals.m_Shader = &AddEngineShader("DepthNormals");
     m_Camera.SetDepthTextureMode(kDepthTextureDepthNormals);
