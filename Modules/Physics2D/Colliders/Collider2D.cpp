@@ -114,6 +114,10 @@ void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!m_Shapes.empty())
         DestroyShapes(kDestroyToRebuild);
     CreateShapes();
+    // A fist that is put out must hit, even if neither fighter has moved for a while.
+    PhysicsBody2D* body = GetShapeBody();
+    if (body && !(body->flags & PhysicsBody2D::kCreatedAsleep))
+        body->WakeUp();
 }
 
 void Collider2D::Deactivate(DeactivateOperation operation)
