@@ -299,7 +299,7 @@ void Collider::CreateWithGeometry(const PxGeometry& geometry, const Component* i
         CreateOnStaticActor(geometry);
     }
     if (m_Shape)
-        TellVehicles();
+        WakeTouchedBodies(); // who sleeps where it appears shall feel it
 }
 
 void Collider::CreateOnBody(const PxGeometry& geometry, PxRigidActor* actor, const Transform& body, uint32_t traits)
