@@ -655,8 +655,10 @@ void Collider2D::SetUsedByEffector(bool used)
         return;
     m_UsedByEffector = used;
     ReportObjectChanged(this);
-    if (!m_Shapes.empty())
-        RenewContacts(); // so that the effector hears of them
+    if (m_Shapes.empty())
+        return;
+    RenewContacts(); // so that the effector hears of them
+    GetShapeBody()->WakeUp();
 }
 
 void Collider2D::SetUsedByComposite(bool used)
