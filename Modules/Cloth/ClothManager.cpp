@@ -35,11 +35,7 @@ void CreateClothManager()
 {
     s_ClothManager = NewWithLabel<ClothManager>(kMemPhysics);
     SetPlayerLoopStep(PlayerLoopSystem::FixedUpdate_PhysicsClothFixedUpdate,
-                      []
-                      {
-                          if (CanRender())
-                              s_ClothManager->AccumulateTime(GetTimeManager().GetFixedDeltaTime());
-                      });
+                      [] { s_ClothManager->AccumulateTime(GetTimeManager().GetFixedDeltaTime()); });
     SetPlayerLoopStep(PlayerLoopSystem::PostLateUpdate_PhysicsSkinnedClothBeginUpdate,
                       []
                       {
@@ -106,7 +102,8 @@ void ClothManager::Remove(SimulatedCloth& cloth)
 void ClothManager::AccumulateTime(float time)
 {
     WaitForJobs();
-    m_Time += time;
+    // That of frames which aren't rendered belongs to the next one: no more than if that were slow.
+    m_Time = std::min(m_Time + time, std::max(time, GetTimeManager().GetMaximumDeltaTime()));
     for (SimulatedCloth* cloth : m_Cloths)
         if (cloth)
             cloth->EndStep();

@@ -6,6 +6,7 @@
 #include "Runtime/Math/ColorSpace.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 
+#include <algorithm>
 #include <cstring>
 #include <xxhash.h>
 
@@ -111,6 +112,24 @@ ShaderProperty ShaderPropertySheet::GetProperty(uint32_t index, ShaderPropertyTy
             descriptor.isColor != 0, descriptor.isCompanion != 0};
 }
 
+bool ShaderPropertySheet::HasLayoutOf(const ShaderPropertySheet& other) const
+{
+    if (m_Tables.layoutHash != 0 && m_Tables.layoutHash == other.m_Tables.layoutHash)
+        return true;
+    const auto isSame = [](const auto& a, const auto& b)
+    { return a.size() == b.size() && memcmp(a.data(), b.data(), a.size() * sizeof(a[0])) == 0; };
+    return std::ranges::equal(m_Tables.firstName, other.m_Tables.firstName) && isSame(m_Names, other.m_Names) &&
+           isSame(m_Descriptors, other.m_Descriptors);
+}
+
+bool ShaderPropertySheet::HasSameValue(const ShaderPropertySheet& other, uint32_t index, ShaderPropertyType type) const
+{
+    index += m_Tables.firstName[type];
+    const size_t size = size_t(m_Descriptors[index].count) * kElementWords[type] * sizeof(uint32_t);
+    const uint32_t* const value = GetValue(index, type);
+    return memcmp(value, other.GetCounterpart(*this, value), size) == 0;
+}
+
 ShaderProperty ShaderPropertySheet::FindProperty(FastPropertyName name, ShaderPropertyType type) const
 {
     const uint32_t index = LowerBound(name, type);
@@ -153,6 +172,7 @@ uint32_t ShaderPropertySheet::FindOrAddName(FastPropertyName name, ShaderPropert
     m_Descriptors.insert(m_Descriptors.begin() + index, descriptor);
     for (uint32_t later = type + 1; later <= kShaderPropTypeCount; ++later)
         ++m_Tables.firstName[later];
+    m_Tables.layoutHash = 0;
     return index;
 }
 
@@ -171,6 +191,7 @@ uint32_t ShaderPropertySheet::FindOrAdd(FastPropertyName name, ShaderPropertyTyp
         m_Descriptors[next].offset += size;
     for (uint32_t later = type + 1; later <= kShaderPropTypeCount; ++later)
         m_Tables.firstValue[later] += size;
+    m_Tables.layoutHash = 0;
     return index;
 }
 

@@ -130,18 +130,22 @@ public:
         count = m_Descriptors[index].count;
         return GetValue(index, type);
     }
-    /// Of a value in another sheet with the same layout hash, the one that this sheet has in its place.
+    /// Of a value in another sheet with the same layout, the one that this sheet has in its place.
     const void* GetCounterpart(const ShaderPropertySheet& other, const void* value) const
     {
         const auto offset =
             static_cast<const uint8_t*>(value) - reinterpret_cast<const uint8_t*>(other.m_Values.data());
         return reinterpret_cast<const uint8_t*>(m_Values.data()) + offset;
     }
+    /// Whether the other sheet has the same names, with as many elements each.
+    bool HasLayoutOf(const ShaderPropertySheet& other) const;
     ShaderProperty FindProperty(FastPropertyName name, ShaderPropertyType type) const;
     /// Of any kind.
     bool HasProperty(FastPropertyName name) const;
     /// All of a kind lie from 0 to GetPropertyCount(type), in the order of their names.
     ShaderProperty GetProperty(uint32_t index, ShaderPropertyType type) const;
+    /// Whether a sheet with the same layout has the same value there.
+    bool HasSameValue(const ShaderPropertySheet& other, uint32_t index, ShaderPropertyType type) const;
     uint32_t GetPropertyCount(ShaderPropertyType type) const
     {
         return m_Tables.firstName[type + 1] - m_Tables.firstName[type];
@@ -251,7 +255,8 @@ public:
     /// Before others get to see the sheet.
     void ComputeHashes();
     uint32_t GetValueHash() const { return m_Tables.valueHash; }
-    uint32_t GetLayoutHash() const { return m_Tables.layoutHash; } ///< of the names and where their values lie
+    /// Of the names and where their values lie. 0 once these have changed.
+    uint32_t GetLayoutHash() const { return m_Tables.layoutHash; }
 
     // --- A sheet in one piece of memory, on its way to the render thread ---
 

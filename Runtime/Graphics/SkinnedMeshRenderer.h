@@ -97,6 +97,8 @@ public:
     // GfxBufferTarget bits beside the usual ones.
     int32_t GetVertexBufferTarget() const { return m_VertexBufferTarget; }
     void SetVertexBufferTarget(int32_t target);
+    /// Shaders are going to read them: they move in this frame though nobody may see the mesh.
+    void SkinForReaders() { m_HasReaders = true; }
 
     static constexpr int32_t kNoCloth = -1;
     /// Of the cloth that moves the vertices.
@@ -113,7 +115,7 @@ public:
     bool FollowsOthers() const { return m_Data.flags.isVisible || m_UpdateWhenOffscreen || m_RootBone.GetInstanceID(); }
     bool NeedsSkinningEachFrame() const
     {
-        return (m_Data.flags.isVisible || m_UpdateWhenOffscreen) && m_ClothSlot == kNoCloth;
+        return (m_Data.flags.isVisible || m_UpdateWhenOffscreen || m_HasReaders) && m_ClothSlot == kNoCloth;
     }
     /// Writes the vertices of them all.
     static void SkinAll(SkinnedMeshRenderer* const* renderers, size_t count);
@@ -188,6 +190,7 @@ private:
     bool m_DirtyAABB = true; // m_AABB is to be found
     bool m_ForceMatrixRecalculationPerRender = false;
     bool m_NeedsSkinning = true; // before the next draw
+    bool m_HasReaders = false;   // until it is skinned
     int32_t m_VertexBufferTarget = 1;
     int32_t m_ClothSlot = kNoCloth;
     uint32_t m_MeshVersion = 0;

@@ -6,6 +6,8 @@
 #include "Modules/Physics/Colliders/SphereCollider.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
+#include "Runtime/GfxDevice/GetGfxDevice.h"
+#include "Runtime/GfxDevice/NullGfxDevice.h"
 #include "Runtime/Graphics/Mesh.h"
 #include "Runtime/Graphics/SkinnedMeshRenderer.h"
 #include "Runtime/Math/ColorRGBA32.h"
@@ -147,6 +149,28 @@ TEST_F(ClothTest, FlagsBlowInTheWind)
     const AABB bounds = GetRenderer(flag).GetWorldAABB();
     EXPECT_GT(bounds.m_Extent.z, 0.2f);
     EXPECT_LT(bounds.m_Extent.x, 1.6f);
+}
+
+TEST_F(ClothTest, FlagsBlowAsFastWhereOnlySomeFramesAreRendered)
+{
+    struct BusyDevice : NullGfxDevice
+    {
+        BusyDevice() : NullGfxDevice(kMemGfxDevice) {}
+        bool IsReadyToRender() override { return false; }
+    } busy;
+    Cloth& flag = AddFlag({});
+    Run(1);
+    FixAtPole(flag);
+    flag.SetExternalAcceleration({0, 0, 20});
+    GfxDevice* const device = GetGfxDevice();
+    for (int i = 0; i < 20; ++i)
+    {
+        SetGfxDeviceThreadLocal(&busy);
+        RunClothStep();
+        SetGfxDeviceThreadLocal(device);
+        Run(1, false);
+    }
+    EXPECT_GT(flag.GetSimulated()->GetPositions().back().z, 0.3f);
 }
 
 TEST_F(ClothTest, ClothHangsDownWhateverItsRootDoes)

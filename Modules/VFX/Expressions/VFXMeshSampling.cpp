@@ -135,6 +135,7 @@ GfxBufferID GetVFXBufferSourceHandle(const VFXValueContainer& values, uint32_t v
     auto* const renderer = dynamic_object_cast<SkinnedMeshRenderer>(object);
     if (!renderer)
         return kNoGfxBufferID;
+    renderer->SkinForReaders(); // a ghost of particles may have a mesh that nobody sees
     const GfxBufferID moved =
         GetID(kind == VFXValueContainer::kPreviousSkinnedVertices ? renderer->GetPreviousVertexBuffer()
                                                                   : renderer->GetVertexBuffer());

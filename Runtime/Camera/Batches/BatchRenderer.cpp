@@ -50,7 +50,9 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     SetInstancingKeywords(shaderContext.keywords, kInstancingOff);
     ReadPrograms(pass, variants);
     m_DisableBatching = pass.shader->GetRuntimeShader()->GetDisableBatching();
-    m_MayMoveVertices = m_Settings.allowsDynamicBatching && !pass.isOneOfSeveral;
+    m_Shader = pass.shader;
+    m_Material = pass.material;
+    m_IsOneOfSeveral = pass.isOneOfSeveral;
     return m_Channels != ShaderPass::kCannotBeApplied;
 }
 
@@ -118,14 +120,17 @@ void BatchRenderer::Flush()
     }
     else
     {
-        RenderBatch batch = {m_Pending.data(), uint32_t(m_Pending.size()), m_MayMoveVertices};
+        const bool mayMoveVertices = m_Settings.allowsDynamicBatching && !m_IsOneOfSeveral;
+        RenderBatch batch = {m_Pending.data(), uint32_t(m_Pending.size()), mayMoveVertices};
         batch.instancing = isInstanced ? &m_Instancing : nullptr;
         batch.instanceVectors = m_InstanceVectors.data();
+        batch.materials = m_InstanceMaterials.data();
         batch.previousMatrixFrame = m_Settings.previousMatrixFrame;
         m_Key.drawBatch(m_Nodes, batch, m_Channels);
     }
     m_Pending.clear();
     m_InstanceVectors.clear();
+    m_InstanceMaterials.clear();
 }
 
 // --- Instances ---
@@ -142,6 +147,7 @@ InstancingMode BatchRenderer::GetInstancingMode(uint32_t capabilities) const
 void BatchRenderer::ReadPrograms(const MaterialPass& pass, const ShaderVariants& variants)
 {
     const GpuProgramParameters* programs[kShaderTypeCount] = {};
+    const GpuProgramParameters* instancedPrograms[kShaderTypeCount] = {};
     m_SharedConstants = {};
     for (uint32_t stage = 0; stage < kShaderTypeCount; ++stage)
     {
@@ -149,15 +155,17 @@ void BatchRenderer::ReadPrograms(const MaterialPass& pass, const ShaderVariants&
         if (!program)
             continue;
         const GpuProgramParameters& parameters = *program->GetParameters();
-        programs[stage] = m_InstancingMode == kInstancingOn ? &parameters : nullptr;
+        programs[stage] = &parameters;
+        instancedPrograms[stage] = m_InstancingMode == kInstancingOn ? &parameters : nullptr;
         for (size_t i = 0; i < std::size(m_SharedConstants.vectors); ++i)
             m_SharedConstants.vectors[i] |= parameters.m_BuiltinVectorMask[i];
         m_SharedConstants.matrices |= parameters.m_BuiltinMatrixMask;
         m_SharedConstants.textures |= parameters.m_BuiltinTexEnvMask;
     }
-    m_Instancing.Build(programs);
+    m_Inputs.Read(*pass.pass, programs, *pass.material);
+    m_Instancing.Build(instancedPrograms);
     m_Instancing.SetMaterial(pass.material);
-    m_SuitableLayout = 0;
+    m_SuitableLayout = m_UnreadLayout = 0;
 }
 
 bool BatchRenderer::SuitsInstances(const RenderNodeProperties& properties)
@@ -172,25 +180,11 @@ bool BatchRenderer::SuitsInstances(const RenderNodeProperties& properties)
     return true;
 }
 
-bool BatchRenderer::CanFollow(const RenderItem& item)
-{
-    const RenderNode& node = m_Nodes.GetNode(item.node);
-    if (node.draw != m_Draw) // another kind of renderer, which may have bound textures of its own
-        return false;
-    if (node.geometryFlags != m_GeometryFlags || GetInstancingMode(node.capabilities) != m_InstancingMode)
-        return false;
-    if (!m_Settings.allowsInstancing &&
-        ((node.capabilities & RenderNode::kIsAlwaysInstanced) != 0) != m_IsAlwaysInstanced)
-        return false;
-    const RenderNodeProperties own = node.GetPropertiesWithHashes(item.subMesh);
-    return (own.valueHash == m_Properties.valueHash && own.layoutHash == m_Properties.layoutHash) ||
-           (SuitsInstances(m_Properties) && SuitsInstances(own));
-}
-
 void BatchRenderer::AddInstance(const RenderItem& item)
 {
     if (m_Pending.empty() && !SuitsInstances(m_Properties))
         m_Device.SetShaderPropertiesShared(*m_Properties.sheet); // all that follow have the same
+    m_InstanceMaterials.push_back(m_Material);
     const Vector4f* const constants = m_Constants.vectors;
     if (m_Instancing.HasLightProbes())
         m_InstanceVectors.insert(m_InstanceVectors.end(), constants + kShaderVecSHAr, constants + kShaderVecSHC + 1);
@@ -201,6 +195,77 @@ void BatchRenderer::AddInstance(const RenderItem& item)
         m_InstanceVectors.push_back(constants[kShaderVecLightmapST]);
         m_InstanceVectors.push_back(constants[kShaderVecDynamicLightmapST]);
     }
+}
+
+// --- Going on with a pass ---
+
+bool BatchRenderer::IsUnread(const RenderNodeProperties& properties)
+{
+    if (properties.valueHash == 0 || (properties.sheet && properties.layoutHash == m_UnreadLayout))
+        return true;
+    if (!properties.sheet || m_Inputs.ReadsAny(*properties.sheet)) // without a sheet, its draws bind what they like
+        return false;
+    m_UnreadLayout = properties.layoutHash;
+    return true;
+}
+
+bool BatchRenderer::AreDrawnTogether(const RenderNodeProperties& a, const RenderNodeProperties& b)
+{
+    return (a.valueHash == b.valueHash && a.layoutHash == b.layoutHash) || (SuitsInstances(a) && SuitsInstances(b)) ||
+           (IsUnread(a) && IsUnread(b));
+}
+
+bool BatchRenderer::CanFollow(const RenderNode& node) const
+{
+    if (node.draw != m_Draw) // another kind of renderer, which may have bound textures of its own
+        return false;
+    if (node.geometryFlags != m_GeometryFlags || GetInstancingMode(node.capabilities) != m_InstancingMode)
+        return false;
+    return m_Settings.allowsInstancing ||
+           ((node.capabilities & RenderNode::kIsAlwaysInstanced) != 0) == m_IsAlwaysInstanced;
+}
+
+PassInputs::Difference BatchRenderer::CompareMaterial(const MaterialPass& pass) const
+{
+    if (pass.material == m_Material)
+        return PassInputs::kAlike;
+    // Those that are always instances write the material's values themselves.
+    const bool mayDiffer = pass.shader == m_Shader && pass.isOneOfSeveral == m_IsOneOfSeveral && !m_IsAlwaysInstanced;
+    return mayDiffer ? m_Inputs.Compare(*pass.material) : PassInputs::kUnlike;
+}
+
+/// Whether setting the new numbers leaves nothing of the old ones.
+static bool Replaces(const RenderNodeProperties& properties, const RenderNodeProperties& old)
+{
+    return properties.sheet && old.sheet && properties.layoutHash == old.layoutHash &&
+           old.sheet->GetPropertyCount(kShaderPropTexture) == 0 &&
+           old.sheet->GetPropertyCount(kShaderPropConstantBuffer) == 0 &&
+           old.sheet->GetPropertyCount(kShaderPropBuffer) == 0;
+}
+
+bool BatchRenderer::ContinuePass(const MaterialPass& pass)
+{
+    const RenderNode& node = m_Nodes.GetNode(pass.item.node);
+    if (!CanFollow(node))
+        return false;
+    const PassInputs::Difference difference = CompareMaterial(pass);
+    if (difference == PassInputs::kUnlike)
+        return false;
+    const RenderNodeProperties own = node.GetPropertiesWithHashes(pass.item.subMesh);
+    const bool isDrawnTogether = AreDrawnTogether(own, m_Properties);
+    if (difference == PassInputs::kAlike && isDrawnTogether)
+    {
+        m_Material = pass.material;
+        return true;
+    }
+    if (m_Instancing.IsInstanced() || !(isDrawnTogether || IsUnread(m_Properties) || Replaces(own, m_Properties)))
+        return false;
+    Flush();
+    if (difference == PassInputs::kNumbersDiffer)
+        m_Inputs.SetNumbers(*pass.material, m_Changed);
+    m_Properties = own;
+    m_Material = pass.material;
+    return true;
 }
 
 // --- Constants ---

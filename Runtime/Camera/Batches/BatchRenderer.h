@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/Camera/Batches/PassInputs.h"
 #include "Runtime/Camera/RenderNodes/RenderNodeQueue.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Graphics/Instancing/InstancingLayout.h"
@@ -56,8 +57,9 @@ public:
     /// Adds an item for which no constants have changed since the last one, if their nodes look alike, as those of most
     /// neighbours do. That spares all further questions. False when there are some.
     bool AddAlike(const RenderItem& item);
-    /// Whether the item's renderer has nothing of its own for which the pass must be applied anew.
-    bool CanFollow(const RenderItem& item);
+    /// Goes on with the applied pass for another item, whose material and renderer may have values of their own: what
+    /// is new of them is set like constants. False when the pass must be applied anew.
+    bool ContinuePass(const MaterialPass& pass);
     void Flush();
 
     // Constants of the items that are added next, also in the middle of a pass. What was added before is drawn first,
@@ -91,6 +93,10 @@ private:
     InstancingMode GetInstancingMode(uint32_t capabilities) const;
     void ReadPrograms(const MaterialPass& pass, const ShaderVariants& variants);
     bool SuitsInstances(const RenderNodeProperties& properties);
+    bool IsUnread(const RenderNodeProperties& properties);
+    bool AreDrawnTogether(const RenderNodeProperties& a, const RenderNodeProperties& b);
+    bool CanFollow(const RenderNode& node) const;
+    PassInputs::Difference CompareMaterial(const MaterialPass& pass) const;
     void AddInstance(const RenderItem& item);
 
     GfxDevice& m_Device;
@@ -101,9 +107,12 @@ private:
     const bool m_CanInstance; ///< the device
 
     // Of the pass
+    const Shader* m_Shader = nullptr;
+    bool m_IsOneOfSeveral = false;
+    PassInputs m_Inputs;
+    const SharedMaterialData* m_Material = nullptr; ///< of the next item
     uint32_t m_Channels = ShaderPass::kCannotBeApplied;
     RuntimeShader::DisableBatching m_DisableBatching = RuntimeShader::kBatchingAllowed;
-    bool m_MayMoveVertices = false; ///< to draw several meshes as one
     SharedConstants m_SharedConstants = {};
     bool m_IsAlwaysInstanced = false;
     bool m_HasInstancingVariant = false;
@@ -114,8 +123,10 @@ private:
     RenderNode::DrawFunction m_Draw = nullptr;
     InstancingLayout m_Instancing;
     uint32_t m_SuitableLayout = 0; ///< of properties that instances can have of their own: the last one found
+    uint32_t m_UnreadLayout = 0;   ///< of properties that make no difference: the last one found
 
     dynamic_array<RenderItem> m_Pending{kMemTempAlloc};
     dynamic_array<Vector4f> m_InstanceVectors{kMemTempAlloc}; ///< see RenderBatch
-    BatchKey m_Key = {};                                      ///< of all that are pending
+    dynamic_array<const SharedMaterialData*> m_InstanceMaterials{kMemTempAlloc};
+    BatchKey m_Key = {}; ///< of all that are pending
 };

@@ -46,18 +46,19 @@ public:
     template <class SetState>
     void Draw(const MaterialPass& pass, const NodePassState& state, const SetState& setState)
     {
-        if (m_Last.IsFor(pass, state) && m_Batches.AddAlike(pass.item)) // as most neighbours
-            return;
+        if (pass.material == m_LastMaterial && m_Last.IsFor(pass, state) && m_Batches.AddAlike(pass.item))
+            return; // as most neighbours
         const RenderNode& node = m_Nodes.GetNode(pass.item.node);
         m_Constants.SetLODFade(node);
         const PassKey key(pass, node, state);
-        if (!(key == m_Last) || !m_Batches.CanFollow(pass.item))
+        if (!(key == m_Last) || !m_Batches.ContinuePass(pass))
         {
             m_Batches.Flush();
             m_Last = key;
             setState();
             Apply(pass, node);
         }
+        m_LastMaterial = pass.material;
         m_Batches.Add(pass.item);
     }
     void Draw(const MaterialPass& pass)
@@ -86,27 +87,21 @@ public:
     }
 
 private:
-    /// What must be equal for passes to be drawn without applying the shader's pass again.
+    /// What must be equal for passes to be drawn without applying the shader's pass again, beside what the batches ask.
     struct PassKey
     {
         PassKey() = default;
         PassKey(const MaterialPass& pass, const RenderNode& node, const NodePassState& loopState)
-            : material(pass.material)
-            , pass(pass.pass)
-            , subShader(pass.subShader)
-            , nodeState(GetPassStateKey(node))
-            , state(loopState)
+            : pass(pass.pass), subShader(pass.subShader), nodeState(GetPassStateKey(node)), state(loopState)
         {
         }
         bool operator==(const PassKey&) const = default;
         /// Leaves out what the node adds.
         bool IsFor(const MaterialPass& other, const NodePassState& loopState) const
         {
-            return pass == other.pass && material == other.material && subShader == other.subShader &&
-                   state == loopState;
+            return pass == other.pass && subShader == other.subShader && state == loopState;
         }
 
-        const SharedMaterialData* material = nullptr;
         const ShaderPass* pass = nullptr;
         int32_t subShader = 0;
         uint32_t nodeState = 0;
@@ -120,6 +115,7 @@ private:
     BatchRenderer m_Batches;
     ObjectConstants m_Constants;
     PassKey m_Last;
+    const SharedMaterialData* m_LastMaterial = nullptr;
 };
 
 /// Draws some of a loop's passes, which follow each other, with properties and keywords of its own: what RunDeviceJobs

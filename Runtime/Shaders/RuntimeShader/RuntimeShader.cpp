@@ -80,6 +80,7 @@ RuntimeShader* RuntimeShader::Create(const SerializedShader& source, Shader& own
         shader->m_Dependencies.push_back({dependency.from, dependency.to});
     for (const SerializedProperty& property : source.m_PropInfo.m_Props)
         SetDefaultProperty(*shader->m_DefaultProperties, property);
+    shader->m_DefaultProperties->ComputeHashes(); // materials take over the layout
     for (const SerializedSubShader& subShader : source.m_SubShaders)
     {
         shader->m_SubShaders.push_back(NewWithLabel<SubShader>(label, label));

@@ -75,6 +75,7 @@ public:
 
     /// Notes which properties decide the state, and adds them to the shader's. `defaults` has all that it declares.
     void CollectPropertyIDs(const ShaderPropertySheet& defaults, dynamic_array<FastPropertyName>& shaderProperties);
+    const dynamic_array<FastPropertyName>& GetPropertyIDs() const { return m_PropertyIDs; }
     /// Whether materials may lack some of them, so that every draw makes its own states.
     bool IsPropertyDependent() const { return m_IsPropertyDependent; }
     /// For the hash of a material's layout.

@@ -284,6 +284,13 @@ TEST_F(VFXExpressionEvaluatorTest, KnowsWhereBonesWere)
         EXPECT_EQ(getX(world), float(frame));
         EXPECT_EQ(getX(previous), float(std::max(frame - 1, 1U)));
     }
+
+    // Whoever reads its vertices has them moved, though nobody sees them.
+    const int vertices = AddExpression(kVFXSkinnedVertexBufferRef, {chosen, AddValue(0U), 0, 0});
+    EvaluateAll();
+    EXPECT_FALSE(renderer.NeedsSkinningEachFrame());
+    GetVFXBufferSourceHandle(values, uint32_t(vertices) * 16);
+    EXPECT_TRUE(renderer.NeedsSkinningEachFrame());
 }
 
 TEST_F(VFXExpressionEvaluatorTest, LeavesWhatItCannotKnow)

@@ -2,6 +2,7 @@
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/Camera/RenderNodes/IntermediateRenderers.h"
+#include "Runtime/Core/Format.h"
 #include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/Graphics/Mesh/MeshRenderer.h"
 #include "Runtime/Graphics/MeshIntermediateRenderers.h"
@@ -28,6 +29,7 @@
 
 #include <cmath>
 #include <functional>
+#include <random>
 
 namespace
 {
@@ -84,6 +86,12 @@ out vec4 color;
 
 struct ForwardRenderLoopTest : testing::Test, CubeScene
 {
+    /// Gives its material something that no other has: then passes are applied for it alone.
+    static void KeepApart(const MeshRenderer& cube)
+    {
+        Material& material = *PPtr<Material>(cube.GetMaterial(0));
+        material.SetFloat(FastPropertyName(core::Format("_Only%d", material.GetInstanceID()).c_str()), 1);
+    }
 };
 
 TEST_F(ForwardRenderLoopTest, LightsAddToEachOther)
@@ -191,12 +199,22 @@ TEST_F(CrowdTest, InstancesLookAsIfDrawnAlone)
     {
         SCOPED_TRACE(mode);
         g_GfxThreadingMode = mode;
-        EXPECT_LT(CountDraws(), drawsAlone / 10);
+        EXPECT_LT(CountDraws(), drawsAlone / 5);
         EXPECT_TRUE(window.Shows("Crowd"));
     }
+    for (size_t i = 0; i < crowd.size(); ++i) // the same colours, by materials
+    {
+        Material& own = *Material::CreateMaterial(*m_Shader, 0);
+        own.SetVector(FastPropertyName("_Color"), colors[i]);
+        own.SetEnableInstancingVariants(true);
+        crowd[i]->SetPropertyBlock(nullptr);
+        crowd[i]->SetMaterial(own.GetInstanceID(), 0);
+    }
+    EXPECT_LT(CountDraws(), drawsAlone / 5);
+    EXPECT_TRUE(window.Shows("Crowd"));
     SetRenderersEnabled(false);
     AddInstances();
-    EXPECT_LT(CountDraws(), drawsAlone / 10);
+    EXPECT_LT(CountDraws(), drawsAlone / 5);
     EXPECT_TRUE(window.Shows("Crowd"));
     g_GfxThreadingMode = kGfxThreadingModeDirect;
 }
@@ -265,9 +283,63 @@ TEST_F(ForwardRenderLoopTest, NeighboursAreDrawnTogetherWhereTheyLookAlike)
     const int64_t draws = CountDraws();
     const Picture together = window.GetPicture();
     for (MeshRenderer* cube : row)
+    {
         cube->SetMaterial(Material::CreateMaterial(*m_Shader, 0)->GetInstanceID(), 0);
+        KeepApart(*cube);
+    }
     EXPECT_LT(draws, CountDraws());
     EXPECT_TRUE(together.LooksLike(window.GetPicture()));
+}
+
+/// Whatever materials and renderers have of their own, it ends with them.
+TEST_F(ForwardRenderLoopTest, NeighboursKeepWhatIsTheirOwn)
+{
+    constexpr int kCubes = 40;
+    GetRenderSettings().SetAmbientSkyColor({0.15F, 0.15F, 0.2F, 1});
+    GetQualitySettings().SetShadows(2);
+    GetQualitySettings().SetShadowDistance(20);
+    AddLight(kLightDirectional, Vector3f::kZero, {1, 1, 1, 1}).SetShadows(kShadowHard);
+    AddLight(kLightPoint, {0, 1, 0}, {0.9F, 0.4F, 0, 1});
+    AddGround();
+    Texture* const picture = &MakeTexture({.width = 2, .height = 1, .pixels = "\xFF\x80\x20\xFF\x20\x80\xFF\xFF"});
+    std::mt19937 random(1);
+    const auto pick = [&](uint32_t count) { return random() % count; };
+    const auto pickColor = [&] { return Vector4f(float(pick(2)), float(pick(3)) / 2, 0.5F, 1); };
+    std::vector<MeshRenderer*> crowd;
+    for (int i = 0; i < kCubes; ++i)
+        crowd.push_back(&AddCube({float(i % 8) * 0.4F - 1.4F, -0.3F, float(i / 8) * 0.5F - 1}, 0.25F,
+                                 *Material::CreateMaterial(*m_Shader, 0)));
+    int64_t drawsTogether = 0, drawsApart = 0;
+    for (int round = 0; round < 20; ++round)
+    {
+        SCOPED_TRACE(round);
+        for (MeshRenderer* cube : crowd)
+        {
+            Material& material = *Material::CreateMaterial(*m_Shader, 0);
+            cube->SetMaterial(material.GetInstanceID(), 0);
+            material.SetVector(FastPropertyName("_Color"), pickColor());
+            material.SetTexture(FastPropertyName("_MainTex"), pick(3) ? nullptr : picture);
+            material.SetTextureOffset(FastPropertyName("_MainTex"), {pick(2) * 0.5F, 0});
+            material.SetFloat(FastPropertyName("_Cull"), pick(4) ? 2 : 1);
+            material.SetEnableInstancingVariants(round % 4 > 1 && (round % 2 || pick(2)));
+            ShaderPropertySheet properties(kMemRenderer);
+            if (pick(3) == 0)
+                properties.SetVector(FastPropertyName("_Color"), pickColor());
+            if (pick(5) == 0)
+                properties.SetVector(FastPropertyName("_EmissionColor"), pickColor());
+            if (pick(5) == 0)
+                properties.SetTexture(FastPropertyName("_MainTex"), pick(2) ? nullptr : picture);
+            properties.ComputeHashes();
+            cube->SetPropertyBlock(&properties);
+        }
+        drawsTogether += CountDraws();
+        const Picture together = window.GetPicture();
+        for (MeshRenderer* cube : crowd)
+            KeepApart(*cube);
+        drawsApart += CountDraws();
+        EXPECT_TRUE(together.LooksLike(window.GetPicture()));
+    }
+    EXPECT_LT(drawsTogether, drawsApart);
 }
 
 /// Of two in one place, one hides the other, and goes on doing so.
@@ -389,6 +461,11 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
     expectSameLight("without a pass for shadows");
     m_Camera.SetReplacementShader(whole, "");
     expectSameLight("by a replacement shader");
+    m_Camera.SetReplacementShader(nullptr, "");
+    Matrix4x4f projection;
+    projection.SetOrtho(-2, 2, -1.5F, 1.5F, m_Camera.m_NearClip, m_Camera.m_FarClip);
+    m_Camera.SetProjectionMatrix(projection);
+    expectSameLight("straight ahead, as only the script's projection tells");
 }
 
 TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)

@@ -169,7 +169,7 @@ void SkinnedMeshRenderer::WaitForVertices()
 
 void SkinnedMeshRenderer::SetSkinned()
 {
-    m_NeedsSkinning = false;
+    m_NeedsSkinning = m_HasReaders = false;
     m_VerticesFrame = GetRendererUpdateManager().GetFrameCount();
 }
 

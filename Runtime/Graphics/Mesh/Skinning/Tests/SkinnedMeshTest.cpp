@@ -271,6 +271,17 @@ TEST_F(SkinnedMeshTest, VerticesAreThoseOfTheLatestPose)
     Bend(ribbon, 1.2F);
     g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
     EXPECT_TRUE(EndsAt(ribbon, 1.2F)) << "the jobs are waited for";
+
+    // One that nobody sees moves as long as shaders read it.
+    SkinnedMeshRenderer& unseen = AddRibbon(MakeRibbon(), 100, 1);
+    for (const float angle : {0.3F, 0.6F})
+    {
+        unseen.SkinForReaders();
+        Bend(unseen, angle);
+        g_PlayerLoopStepTable[size_t(PlayerLoopSystem::PostLateUpdate_UpdateAllSkinnedMeshes)]();
+        EXPECT_TRUE(EndsAt(unseen, angle)) << angle;
+    }
+    EXPECT_FALSE(unseen.NeedsSkinningEachFrame());
 }
 
 TEST_F(SkinnedMeshTest, EachOfManyHasItsOwnPose)

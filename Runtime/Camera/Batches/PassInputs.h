@@ -1,0 +1,58 @@
+#pragma once
+
+#include "Runtime/GfxDevice/GpuProgram.h"
+#include "Runtime/GfxDevice/ShaderPropertySheet.h"
+
+class GpuProgramParameters;
+class SharedMaterialData;
+class ShaderPass;
+
+/// What the programs and states of a pass read of a material and of a renderer's own properties. What they don't read
+/// makes no difference: to a shadow, for instance, all colours are alike. What instances have of their own is no part
+/// of it.
+///
+///     inputs.Read(pass, programs, *material); // whose values the device has
+///     if (inputs.Compare(*next) == PassInputs::kAlike) ...
+///
+/// Belongs to a job. Materials must outlast it.
+class PassInputs
+{
+public:
+    enum Difference
+    {
+        kAlike,
+        kNumbersDiffer, ///< which SetNumbers can change
+        kUnlike         ///< the pass must be applied anew
+    };
+
+    /// Null for a stage that the pass doesn't have. What is known already of the same programs stays.
+    void Read(const ShaderPass& pass, const GpuProgramParameters* const (&programs)[kShaderTypeCount],
+              const SharedMaterialData& material);
+
+    /// Between the current material and another one.
+    Difference Compare(const SharedMaterialData& material) const;
+    /// Adds the numbers that the material has otherwise, and makes it the current one.
+    void SetNumbers(const SharedMaterialData& material, ShaderPropertySheet& changes);
+
+    /// Whether they read any of a renderer's properties.
+    bool ReadsAny(const ShaderPropertySheet& properties) const;
+
+private:
+    /// A property of the material, by its place among those of its kind.
+    struct Input
+    {
+        uint32_t index;
+        ShaderPropertyType type;
+        bool isState; ///< or is part of one
+    };
+
+    void ReadNames(const GpuProgramParameters& program);
+    void FindInputs(const ShaderPass& pass);
+    bool IsRead(FastPropertyName name) const;
+
+    const GpuProgramParameters* m_Programs[kShaderTypeCount] = {};
+    const ShaderPass* m_Pass = nullptr;
+    const SharedMaterialData* m_Material = nullptr;
+    dynamic_array<FastPropertyName> m_Names{kMemTempAlloc}; ///< in order
+    dynamic_array<Input> m_Inputs{kMemTempAlloc};
+};
