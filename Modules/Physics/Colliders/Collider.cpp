@@ -113,6 +113,8 @@ void Collider::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!m_Shape)
     {
         CreateIfNeeded();
+        if (m_Shape && !(mode & kAwakeFromFile)) // nobody sleeps yet in a scene that is just being loaded
+            WakeTouchedBodies();
         return;
     }
     // Its values have changed.
@@ -139,6 +141,8 @@ void Collider::SetEnabled(bool enabled)
     SetRegistered(IsActiveAndEnabled());
     Cleanup();
     CreateIfNeeded();
+    if (m_Shape)
+        WakeTouchedBodies(); // who sleeps where it appears shall feel it
 }
 
 void Collider::MainThreadCleanup()

@@ -78,6 +78,8 @@ void MeshCollider::SetSharedMesh(PPtr<Mesh> mesh)
     m_Mesh = mesh;
     ReportObjectChanged(this);
     RecreateIfActive(nullptr);
+    if (m_Shape)
+        WakeBodiesNear(); // who sleeps where ground is built
 }
 
 void MeshCollider::SetConvex(bool convex)

@@ -114,6 +114,10 @@ void Collider2D::AwakeFromLoad(AwakeFromLoadMode mode)
     if (!m_Shapes.empty())
         DestroyShapes(kDestroyToRebuild);
     CreateShapes();
+    // A fist that is put out must hit, even if neither fighter has moved for a while.
+    PhysicsBody2D* body = GetShapeBody();
+    if (body && !(body->flags & PhysicsBody2D::kCreatedAsleep))
+        body->WakeUp();
 }
 
 void Collider2D::Deactivate(DeactivateOperation operation)
@@ -651,8 +655,10 @@ void Collider2D::SetUsedByEffector(bool used)
         return;
     m_UsedByEffector = used;
     ReportObjectChanged(this);
-    if (!m_Shapes.empty())
-        RenewContacts(); // so that the effector hears of them
+    if (m_Shapes.empty())
+        return;
+    RenewContacts(); // so that the effector hears of them
+    GetShapeBody()->WakeUp();
 }
 
 void Collider2D::SetUsedByComposite(bool used)

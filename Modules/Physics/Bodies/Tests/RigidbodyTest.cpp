@@ -304,6 +304,15 @@ TEST_F(RigidbodyTest, SleepersFeelTheirGroundRise)
     ground.SetSize({10, 1.6f, 10});
     Step(100);
     EXPECT_NEAR(body.GetPosition().y, 1.1f, 0.02f);
+
+    GameObject& trap = MakeGameObject("Trap", {0, 0.8f, 0});
+    trap.SetActive(false);
+    Add<BoxCollider>(trap).SetSize({10, 0.2f, 10});
+    Step(100);
+    EXPECT_TRUE(body.IsSleeping());
+    trap.SetActive(true);
+    Step(100);
+    EXPECT_NEAR(body.GetPosition().y, 1.4f, 0.02f);
 }
 
 TEST_F(RigidbodyTest, SleepersFeelTheirGroundChange)

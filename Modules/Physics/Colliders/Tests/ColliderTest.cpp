@@ -191,6 +191,24 @@ TEST_F(ColliderTest, MeshesTellWhyTheyCannotCollide)
     EXPECT_EQ(log.TakeText(), "");
 }
 
+TEST_F(ColliderTest, SleepersFeelTheGroundThatScriptsBuild)
+{
+    Mesh& mesh = *Mesh::Create();
+    const Vector3f corners[] = {{0, 0, 0}, {1, 0, 0}, {0, 1, 0}};
+    const uint16_t triangle[] = {0, 1, 2};
+    mesh.SetVertices(corners, 3);
+    mesh.SetIndices(triangle, 3, 0, kPrimitiveTriangles);
+    auto& ground = Add<MeshCollider>(MakeGameObject("Ground", Vector3f::kZero));
+    GameObject& crate = MakeGameObject("Crate", Vector3f::kZero);
+    Add<BoxCollider>(crate);
+    auto& body = Add<Rigidbody>(crate);
+    body.SetUseGravity(false);
+    Step(100);
+    ASSERT_TRUE(body.IsSleeping());
+    ground.SetSharedMesh(&mesh);
+    EXPECT_FALSE(body.IsSleeping());
+}
+
 TEST_F(ColliderTest, ScriptsChangeMaterialsOfThoseWhoTouchAlsoOnceTheyWereUnloaded)
 {
     GameData::SerializedFile file;

@@ -7,6 +7,7 @@
 #include "Modules/Physics2D/Colliders/PolygonCollider2D.h"
 #include "Modules/Physics2D/Physics2DManager.h"
 #include "Modules/Physics2D/PhysicsMaterial2D.h"
+#include "Modules/Physics2D/Queries/ContactQuery2D.h"
 #include "Modules/Physics2D/Queries/SceneQuery2D.h"
 #include "Modules/Physics2D/Rigidbody2D.h"
 #include "Modules/Physics2D/Solver/Collision/CapsuleShape2D.h"
@@ -206,6 +207,30 @@ TEST_F(Collider2DTest, WhatSleepsFallsOnceTheGroundNoLongerHoldsIt)
     ground.SetForceSendLayers(0);
     Step(20);
     EXPECT_LT(body.GetPosition().y, 0);
+}
+
+TEST_F(Collider2DTest, FistsHitWhoHasNotMovedForAWhile)
+{
+    GameObject& boxer = MakeGameObject("Boxer", Vector3f::kZero);
+    auto& body = Add<Rigidbody2D>(boxer);
+    Add<BoxCollider2D>(boxer);
+    GameObject& other = MakeGameObject("Other", {2, 0, 0});
+    Add<Rigidbody2D>(other).SetGravityScale(0);
+    auto& chin = Add<BoxCollider2D>(other);
+    body.SetGravityScale(0);
+    auto& fist = Add<BoxCollider2D>(MakeChild(boxer, {1, 0, 0}));
+    fist.SetIsTrigger(true);
+    fist.GetGameObject().SetActive(false);
+    Step(100);
+    ASSERT_TRUE(body.IsSleeping());
+    fist.GetGameObject().SetActive(true);
+    Step();
+    EXPECT_TRUE(IsTouching(fist, chin));
+
+    boxer.SetActive(false);
+    body.SetSleepMode(kStartAsleep2D);
+    boxer.SetActive(true);
+    EXPECT_TRUE(body.IsSleeping()); // its own colliders don't count
 }
 
 // --- Composites ---

@@ -147,6 +147,22 @@ TEST_F(Effector2DTest, BeltsCarryWhatLiesOnThem)
     EXPECT_TRUE(isCarried());
 }
 
+TEST_F(Effector2DTest, FansBlowAwayWhatSleepsBeforeThem)
+{
+    auto& fan = MakeEffector<AreaEffector2D>({10, 10});
+    Add<Rigidbody2D>(fan.GetGameObject()).SetBodyType(kKinematicRigidbody);
+    auto& box = *fan.GetGameObject().GetComponent<BoxCollider2D>();
+    box.SetIsTrigger(true);
+    box.SetUsedByEffector(false);
+    Rigidbody2D& leaf = MakeBall({1, 1, 0});
+    leaf.SetGravityScale(0);
+    Step(100);
+    ASSERT_TRUE(leaf.IsSleeping());
+    box.SetUsedByEffector(true);
+    Step(10);
+    EXPECT_GT(leaf.GetVelocity().x, 1);
+}
+
 TEST_F(Effector2DTest, WaterBearsWhatIsUnderIt)
 {
     Rigidbody2D& body = Add<Rigidbody2D>(MakeGameObject("Raft", {3, 2, 0}));
