@@ -149,7 +149,7 @@ bool ScreenManagerOSXStandalone::UpdateSurfaces()
     if (device && GetChosenRenderer() == kGfxDeviceOpenGLCore)
     {
         device->SetViewport({0, 0, width, height});
-        device->Clear(kGfxClearAll, {1, 1, 1, 1}, 1, 0);
+        device->Clear(kGfxClearAll, {0, 0, 0, 1}, 1, 0); // as around cameras that fill only a part
     }
     TellScreenSize();
     return true;

@@ -236,6 +236,33 @@ static bool CanBeReordered(const Mesh& mesh, const char* operation)
     return false;
 }
 
+static uint32_t GetLargestIndex(const Mesh& mesh)
+{
+    return mesh.GetIndexFormat() == kMeshIndices16 ? 0xFFFF : 0xFFFFFFFF;
+}
+
+/// Whether the mesh's indices can say these, counted from the least of them.
+static bool CanHold(const Mesh& mesh, const dynamic_array<uint32_t>& indices)
+{
+    if (indices.empty())
+        return true;
+    const auto [least, most] = std::minmax_element(indices.begin(), indices.end());
+    return *most - *least <= GetLargestIndex(mesh);
+}
+
+/// Counts from a base vertex where the mesh has more vertices than its indices can say.
+static void SetIndices(Mesh& mesh, uint32_t subMesh, dynamic_array<uint32_t>& indices)
+{
+    if (indices.empty())
+        return;
+    const auto [least, most] = std::minmax_element(indices.begin(), indices.end());
+    const uint32_t baseVertex = *most > GetLargestIndex(mesh) ? *least : 0;
+    for (uint32_t& index : indices)
+        index -= baseVertex;
+    mesh.SetIndices(indices.data(), indices.size(), subMesh, mesh.GetSharedMeshData().subMeshes[subMesh].topology, true,
+                    baseVertex);
+}
+
 void OptimizeMesh(Mesh& mesh)
 {
     OptimizeIndexBuffers(mesh);
@@ -296,8 +323,7 @@ void OptimizeIndexBuffers(Mesh& mesh)
     ScheduleJobForEach(done, &PolygonRun::Reorder, runs.data(), uint32_t(runs.size()));
     SyncFence(done);
     for (uint32_t i = 0; i < subMeshCount; ++i)
-        if (!indices[i].empty())
-            mesh.SetIndices(indices[i].data(), indices[i].size(), i, getTopology(i));
+        SetIndices(mesh, i, indices[i]);
 }
 
 void Mesh::ReorderVertices(const dynamic_array<uint32_t>& oldPlaces, const dynamic_array<uint32_t>& newPlaces)
@@ -333,9 +359,11 @@ void OptimizeReorderVertexBuffer(Mesh& mesh)
             index = newPlaces[index];
         }
     }
+    // What several sub-meshes share may come to lie too far from the rest of one.
+    if (!std::all_of(indices.begin(), indices.end(), [&](const auto& each) { return CanHold(mesh, each); }))
+        return;
     mesh.ReorderVertices(oldPlaces, newPlaces);
     for (uint32_t i = 0; i < indices.size(); ++i)
-        if (!indices[i].empty())
-            mesh.SetIndices(indices[i].data(), indices[i].size(), i, mesh.GetSharedMeshData().subMeshes[i].topology);
+        SetIndices(mesh, i, indices[i]);
     mesh.SetChannelsDirty(mesh.GetAvailableChannels(), true);
 }

@@ -6,7 +6,8 @@ using namespace QuarnEngine;
 
 namespace
 {
-/// Puts up bills, over the screen and before the camera, takes one down, and makes a picture before and after.
+/// Puts up bills, over the screen and before the camera, takes one down, and makes a picture before and after. In the
+/// end the camera fills only the left half, and the window gets smaller.
 struct Billposter : MonoBehaviour
 {
     /// Places are pixels, from the lower left corner of the screen.
@@ -40,7 +41,8 @@ struct Billposter : MonoBehaviour
 
         auto* before = New<GameObject>("before")->AddComponent<Canvas>();
         before->SetRenderMode(RenderMode::kScreenSpaceCamera);
-        before->SetWorldCamera(New<GameObject>("eye")->AddComponent<Camera>());
+        m_Eye = New<GameObject>("eye")->AddComponent<Camera>();
+        before->SetWorldCamera(m_Eye);
         AddBill(before, {250, 150}, {100, 100}, {0, 0, 1, 1});
     }
 
@@ -56,12 +58,19 @@ struct Billposter : MonoBehaviour
             return m_Orange->SetActive(false);
         case 7:
             return capture("OneLess");
+        case 8:
+            return m_Eye->SetRect({0, 0, 0.5F, 1});
+        case 11:
+            return Screen::SetResolution(600, 480, FullScreenMode::kWindowed);
         case 12:
+            return capture("Narrow");
+        case 15:
             return Application::Quit(8);
         }
     }
 
     GameObject* m_Orange = nullptr;
+    Camera* m_Eye = nullptr;
     int32_t m_Frame = 0;
 };
 const auto s_Billposter = Class<Billposter, MonoBehaviour>("Game.Billposter");

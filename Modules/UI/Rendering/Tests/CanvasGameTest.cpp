@@ -38,7 +38,8 @@ TEST(CanvasGameTest, ShowsCanvases)
                   8)
             << game.output;
         const Picture bills = Picture::Load(game.folder / "Bills.png"),
-                      one = Picture::Load(game.folder / "OneLess.png");
+                      one = Picture::Load(game.folder / "OneLess.png"),
+                      narrow = Picture::Load(game.folder / "Narrow.png");
         const auto getPixel = [](const Picture& picture, size_t x, size_t y)
         {
             const uint8_t* const pixel = &picture.rows.at((y * picture.width + x) * 4);
@@ -50,6 +51,8 @@ TEST(CanvasGameTest, ShowsCanvases)
         EXPECT_EQ(getPixel(bills, 320, 310), kBlue);
         EXPECT_EQ(getPixel(one, 290, 310), kBlue);
         EXPECT_NE(getPixel(one, 200, 330), kOrange);
+        ASSERT_EQ(narrow.width, 600) << "the first picture of this size";
+        EXPECT_EQ(getPixel(narrow, 500, 100), (std::array<uint8_t, 3>{})) << "beside the camera's part";
     }
     unsetenv("HOST_GPU_DEVICES");
     EXPECT_THAT(game.output, testing::HasSubstr("Metal devices available: 1"));

@@ -181,3 +181,29 @@ TEST_F(CombineMeshesTest, OptimizedMeshesLoseWhatNobodyUses)
     ASSERT_EQ(shapes.vertices.size(), 1);
     EXPECT_EQ(GetChannel(mesh, kChannelPosition)[shapes.vertices[0].index], corners[2]);
 }
+
+/// Each part has few enough vertices for small indices, all of them together too many.
+TEST_F(CombineMeshesTest, OptimizedPartsOfLargeMeshesKeepTheirCorners)
+{
+    constexpr uint32_t kCount = 66000, kLast = 0xFFFF;
+    std::vector<Vector3f> places(kCount);
+    for (uint32_t i = 0; i < kCount; ++i)
+        places[i] = {float(i), 0, 0};
+    std::vector<uint16_t> points(kLast + 1);
+    std::iota(points.begin(), points.end(), uint16_t(0));
+    for (const bool sharesFirstVertex : {false, true}) // then the triangle's corners would come to lie too far apart
+    {
+        if (sharesFirstVertex)
+            std::swap(points.front(), points.back());
+        Mesh& mesh = *Mesh::Create();
+        mesh.SetVertices(places.data(), kCount);
+        mesh.SetSubMeshCount(2, false);
+        mesh.SetIndices(points.data(), points.size(), 0, kPrimitivePoints);
+        mesh.SetIndices(std::to_array<uint16_t>({0, 400, 300}).data(), 3, 1, kPrimitiveTriangles, true, kLast);
+        OptimizeMesh(mesh);
+        std::vector<float> corners;
+        for (const uint32_t vertex : GetTriangles(mesh, 1))
+            corners.push_back(GetChannel(mesh, kChannelPosition)[vertex].x);
+        EXPECT_THAT(corners, ElementsAre(kLast, kLast + 400, kLast + 300)) << sharesFirstVertex;
+    }
+}
