@@ -2,6 +2,7 @@
 
 #include "Runtime/GfxDevice/GraphicsFence.h"
 #include "Runtime/Player/AssetHolders.h"
+#include "Runtime/Shaders/TexturesOfSheet.h"
 
 const char* GetRenderingCommandName(uint32_t kind)
 {
@@ -21,6 +22,8 @@ static void AppendUsedAssets(const RecordedCommands& commands, dynamic_array<int
         instanceIDs.push_back(draw.mesh);
     for (const auto* table : {&commands.materials, &commands.readTextures, &commands.targetTextures})
         instanceIDs.insert(instanceIDs.end(), table->begin(), table->end());
+    for (const SharedObjectRef<const ShaderPropertySheet>& properties : commands.properties)
+        AppendTextures(*properties, instanceIDs);
 
     const auto appendAssets = [&]<class Command>(const Command& command)
     {

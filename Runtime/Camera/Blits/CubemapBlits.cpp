@@ -79,6 +79,8 @@ bool BlendCubemap(const Texture* first, const Texture* second, float blend, Rend
         for (uint32_t face = 0; face < kFaceCount; ++face)
             drawing.DrawFace(*target, mip, face, *material, properties);
     }
+    for (const FastPropertyName name : {s_TexA, s_TexB}) // or they would stay in memory until the next time
+        material->SetTexture(name, nullptr);
     return true;
 }
 

@@ -206,11 +206,16 @@ TEST_F(CommandBufferTest, AssetsThatItNamesAreUsed)
 {
     const Material& red = MakeMaterial({1, 0, 0, 1});
     const RenderTexture &target = MakeTarget(4), &source = MakeTarget(4);
-    m_Buffer.AddDrawMesh(At(0, 0), &m_Cube, &red, 0, 0, nullptr);
+    RenderTexture& glow = MakeTarget(4);
+    ASSERT_TRUE(glow.Create());
+    ShaderPropertySheet properties(kMemShader);
+    properties.SetTexture(FastPropertyName("_Glow"), &glow);
+    m_Buffer.AddDrawMesh(At(0, 0), &m_Cube, &red, 0, 0, &properties);
     m_Buffer.AddResolveAntiAliasedSurface(&source, &target);
     m_Buffer.AddSetGlobalTexture(s_Scratch, Of(target), 0);
-    EXPECT_THAT(FindUsedAssets(), testing::IsSupersetOf({m_Cube.GetInstanceID(), red.GetInstanceID(),
-                                                         target.GetInstanceID(), source.GetInstanceID()}));
+    EXPECT_THAT(FindUsedAssets(),
+                testing::IsSupersetOf({m_Cube.GetInstanceID(), red.GetInstanceID(), glow.GetInstanceID(),
+                                       target.GetInstanceID(), source.GetInstanceID()}));
     m_Buffer.Clear();
     EXPECT_THAT(FindUsedAssets(), testing::Not(testing::Contains(red.GetInstanceID())));
 }

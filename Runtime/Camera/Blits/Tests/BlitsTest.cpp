@@ -1,5 +1,6 @@
 #include "Runtime/BaseClasses/CreateEngineObject.h"
 #include "Runtime/Camera/Blits/Blit.h"
+#include "Runtime/Camera/Blits/BlitMaterials.h"
 #include "Runtime/Camera/Blits/CubemapBlits.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
@@ -15,6 +16,7 @@
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/UsedAssets.h"
 
 #include <gmock/gmock.h>
 
@@ -309,6 +311,8 @@ TEST_F(BlitsTest, MixesAndBlursCubes)
     FillCube(first, {1, 0, 0, 1});
     FillCube(second, {0, 0, 1, 1});
     EXPECT_TRUE(BlendCubemap(&first, &second, 0.2F, &target));
+    EXPECT_THAT(FindUsedAssets(*GetBlitMaterial(kBlitMaterialCubeBlend)),
+                testing::Not(testing::Contains(first.GetInstanceID())));
     const std::string upwards = "texture(_MainTex, vec3(uv - 0.5, 1).xzy)";
     EXPECT_THAT(Show(target, "samplerCube", upwards), Each(Pixel{204, 0, 51, 255}));
 
