@@ -17,6 +17,12 @@ void AddResizedTexture(TextureID texture)
         s_Resized.push_back(texture);
 }
 
+void ForgetResizedTexture(TextureID texture)
+{
+    if (const auto found = std::find(s_Resized.begin(), s_Resized.end(), texture); found != s_Resized.end())
+        s_Resized.erase(found);
+}
+
 /// Calls function(name of the vector, its new value) for those of a sheet that are old.
 template <class Function>
 static void ForEachOldTexelSize(const ShaderPropertySheet& sheet, const Function& function)

@@ -6,4 +6,5 @@
 // are listed here, and all materials follow at once before anything is drawn. Main thread.
 
 void AddResizedTexture(TextureID texture);
+void ForgetResizedTexture(TextureID texture); ///< it is gone
 void UpdateTexelSizesInMaterials();

@@ -155,6 +155,7 @@ void Texture::RegisterTextureID(TextureID id)
 void Texture::UnregisterTextureID(TextureID id)
 {
     s_TextureIDRegistry.erase(id);
+    ForgetResizedTexture(id);
 }
 
 Texture* Texture::FindTextureByID(TextureID id)

@@ -54,6 +54,26 @@ TexturePoint FindCubePoint(const float (&d)[3])
     return d[2] > 0 ? make(4, d[0], -d[1], z) : make(5, -d[0], -d[1], z);
 }
 
+/// A place beyond a face's edge is on the next face. `across` and `down` go from -1 to 1 on the face itself.
+static TexturePoint FindNextFace(uint32_t face, float across, float down)
+{
+    switch (face)
+    {
+    case 0:
+        return FindCubePoint({1, -down, -across});
+    case 1:
+        return FindCubePoint({-1, -down, across});
+    case 2:
+        return FindCubePoint({across, 1, down});
+    case 3:
+        return FindCubePoint({across, -1, -down});
+    case 4:
+        return FindCubePoint({across, -down, 1});
+    default:
+        return FindCubePoint({-across, -down, -1});
+    }
+}
+
 /// The library's asks the processor first.
 static int64_t Floor(float value)
 {
@@ -102,24 +122,25 @@ public:
     {
         const Extent size = texture.GetLevelSize(level);
         const uint32_t sizes[] = {size.width, size.height, size.depth};
+        const bool isFiltered = filter == SamplerFilter::Linear;
         const bool isCube = texture.GetType() == TextureType::Cube || texture.GetType() == TextureType::CubeArray;
+        m_FaceSize = isCube && isFiltered ? size.width : 0;
         for (int i = 0; i < 3; ++i)
         {
             m_Pixels[i][0] = 0;
             m_SecondPart[i] = 0;
-            if (sizes[i] == 1)
+            if (sizes[i] == 1 && (m_FaceSize == 0 || i == 2))
                 continue;
-            const bool isFiltered = filter == SamplerFilter::Linear;
             const float scale = sampler.isNormalized ? sizes[i] : 1;
             // Points on an edge must not miss it by what was rounded on the way.
             constexpr float kRounding = 1 / 8192.0f;
             const float place = point.coordinates[i] * scale - (isFiltered ? 0.5f : -kRounding);
             const int64_t begin = std::abs(place) < 1e9f ? Floor(place) : 0;
             const SamplerAddressMode mode = isCube ? SamplerAddressMode::ClampToEdge : sampler.addressModes[i];
-            m_Pixels[i][0] = Wrap(mode, begin, sizes[i]);
+            m_Pixels[i][0] = m_FaceSize ? begin : Wrap(mode, begin, sizes[i]);
             if (!isFiltered)
                 continue;
-            m_Pixels[i][1] = Wrap(mode, begin + 1, sizes[i]);
+            m_Pixels[i][1] = m_FaceSize ? begin + 1 : Wrap(mode, begin + 1, sizes[i]);
             m_SecondPart[i] = place - begin;
         }
     }
@@ -139,8 +160,7 @@ public:
             const float weight = (x ? m_SecondPart[0] : 1 - m_SecondPart[0]) *
                                  (y ? m_SecondPart[1] : 1 - m_SecondPart[1]) *
                                  (z ? m_SecondPart[2] : 1 - m_SecondPart[2]);
-            const Color color =
-                function(ReadExisting(m_Texture, {m_Pixels[0][x], m_Pixels[1][y], m_Pixels[2][z]}, m_Slice, m_Level));
+            const Color color = function(Read(m_Pixels[0][x], m_Pixels[1][y], m_Pixels[2][z]));
             for (int channel = 0; channel < 4; ++channel)
                 sum[channel] += color[channel] * weight;
         }
@@ -148,10 +168,46 @@ public:
     }
 
 private:
+    bool IsOnFace(int32_t pixel) const { return pixel >= 0 && pixel < m_FaceSize; }
+
+    Color Read(int32_t x, int32_t y, int32_t z) const
+    {
+        if (m_FaceSize == 0 || (IsOnFace(x) && IsOnFace(y)))
+            return ReadExisting(m_Texture, {uint32_t(x), uint32_t(y), uint32_t(z)}, m_Slice, m_Level);
+        return IsOnFace(x) || IsOnFace(y) ? ReadBeside(x, y) : ReadCorner(x, y);
+    }
+
+    /// Where three faces meet, each stands for a third of the pixel that isn't there.
+    Color ReadCorner(int32_t x, int32_t y) const
+    {
+        const int32_t last = m_FaceSize - 1;
+        Color mean = {};
+        for (const Color& color : {Read(std::clamp(x, 0, last), std::clamp(y, 0, last), 0),
+                                   ReadBeside(x, std::clamp(y, 0, last)), ReadBeside(std::clamp(x, 0, last), y)})
+            for (int channel = 0; channel < 4; ++channel)
+                mean[channel] += color[channel] / 3;
+        return mean;
+    }
+
+    /// From the next face: just across the edge lies the pixel that touches this face's.
+    Color ReadBeside(int32_t x, int32_t y) const
+    {
+        const auto place = [this](int32_t pixel)
+        {
+            constexpr float kAcross = 1 + 1e-5f;
+            return std::clamp((2 * float(pixel) + 1) / float(m_FaceSize) - 1, -kAcross, kAcross);
+        };
+        const TexturePoint next = FindNextFace(m_Slice % 6, place(x), place(y));
+        const auto pixel = [&](int axis)
+        { return std::min(uint32_t(next.coordinates[axis] * float(m_FaceSize)), uint32_t(m_FaceSize) - 1); };
+        return ReadExisting(m_Texture, {pixel(0), pixel(1), 0}, m_Slice / 6 * 6 + next.slice, m_Level);
+    }
+
     const SoftwareTexture& m_Texture;
     const uint32_t m_Slice;
     const uint32_t m_Level;
-    uint32_t m_Pixels[3][2];
+    int32_t m_FaceSize; ///< of a cube that is filtered: also across its edges. Else 0
+    int32_t m_Pixels[3][2];
     float m_SecondPart[3];
 };
 } // namespace

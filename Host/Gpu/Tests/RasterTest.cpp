@@ -1,4 +1,5 @@
 #include "Host/Gpu/Raster/Tessellator.h"
+#include "Host/Gpu/Raster/TextureSampler.h"
 #include "Patch.metal.h"
 #include "Platform/Metal/Shaders/Blit.metal.h"
 #include "Platform/Metal/Shaders/Clear.metal.h"
@@ -261,6 +262,47 @@ TEST_F(GpuRasterTest, SamplesTexturesInPerspectiveAndByLevel)
         const std::string row = std::string(8, c.color) + "\n";
         EXPECT_EQ(ReadPicture().substr(0, 18), (c.repeats == 1 ? "." + row.substr(1) : row) + row) << c.repeats;
     }
+}
+
+/// Who goes across an edge sees no seam, at any level.
+TEST(TextureSampler, FiltersCubesAcrossTheirEdges)
+{
+    GpuMachine machine;
+    const Ref<Texture> cube =
+        machine.device->NewTexture({.type = TextureType::Cube, .width = 4, .height = 4, .mipmapLevelCount = 3});
+    std::mt19937 random(1);
+    for (uint32_t level = 0; level < 3; ++level)
+        for (uint32_t face = 0; face < 6; ++face)
+        {
+            std::vector<uint32_t> pixels(16);
+            for (uint32_t& pixel : pixels)
+                pixel = random();
+            cube->ReplaceRegion({{}, {4u >> level, 4u >> level}}, level, face, pixels.data(), 16u >> level, 0);
+        }
+    const SamplerSettings sampler = {SamplerFilter::Linear, SamplerFilter::Linear, SamplerMipFilter::Nearest};
+    for (int edge = 0; edge < 12; ++edge)
+        for (const float along : {-0.95F, -0.25F, 0.0F, 0.6F})
+        {
+            float direction[3];
+            direction[edge % 3] = along;
+            direction[(edge + 1) % 3] = edge / 3 % 2 ? 1 : -1;
+            Color colors[2][3];
+            for (const int side : {0, 1})
+            {
+                direction[(edge + 2) % 3] = (edge / 6 ? 1 : -1) * (side ? 1.0001F : 0.9999F);
+                for (int level = 0; level < 3; ++level)
+                {
+                    TexturePoint point = FindCubePoint(direction);
+                    point.level = float(level);
+                    colors[side][level] =
+                        SampleTexture(static_cast<const SoftwareTexture*>(cube.Get()), sampler, point);
+                }
+            }
+            for (int level = 0; level < 3; ++level)
+                for (int channel = 0; channel < 4; ++channel)
+                    EXPECT_NEAR(colors[0][level][channel], colors[1][level][channel], 0.001)
+                        << "edge " << edge << " at " << along << ", level " << level;
+        }
 }
 
 TEST_F(GpuRasterTest, FillsSeveralTargetsForEachInstance)

@@ -1,6 +1,8 @@
 #include "Runtime/Graphics/Cubemap.h"
 
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Files/AsyncUploadManager.h"
+#include "Runtime/GameCode/ObjectDestruction.h"
 #include "Runtime/GameCode/ObjectInstantiation.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/CubeEdgeFixup.h"
@@ -53,6 +55,29 @@ struct Texture2DTest : testing::Test, JobThreads, LoadingSystem
     CapturedLog log;
 };
 } // namespace
+
+/// As on servers, where nothing is drawn.
+TEST_F(Texture2DTest, LeavesNothingBehindWhenResized)
+{
+    const auto makeMany = [this]
+    {
+        for (int i = 0; i < 20000; ++i)
+        {
+            Texture2D* const texture = Texture2D::Create();
+            for (const int size : {2, 4})
+            {
+                texture->InitTexture(size, size, kTextureFormatRGBA32);
+                texture->Apply(false);
+            }
+            DestroyObjectImmediate(texture);
+            device.TakeCalls();
+        }
+    };
+    makeMany(); // what threads and tables keep for the next ones
+    const uint64_t before = GetMemoryManager().GetTotalAllocatedMemory();
+    makeMany();
+    EXPECT_LT(GetMemoryManager().GetTotalAllocatedMemory(), before + 50000);
+}
 
 TEST_F(Texture2DTest, RefusesWhatNoDeviceCanHave)
 {
