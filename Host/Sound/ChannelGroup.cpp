@@ -62,8 +62,14 @@ Result ChannelGroup::AddGroup(ChannelGroup& group)
         if (ancestor == &group)
             return kInvalidParameter;
     MixerLock lock(m_System.m_Mixer.get());
-    if (group.m_Parent != this)
+    if (!group.m_Parent)
         group.SetParent(this);
+    if (group.m_Parent == this)
+        return kOk;
+    std::erase(group.m_Parent->m_Groups, &group);
+    m_Groups.push_back(&group);
+    group.m_Head->MoveOutput(*group.m_Parent->m_Mixer, *m_Mixer);
+    group.m_Parent = this;
     return kOk;
 }
 

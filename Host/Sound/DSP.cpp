@@ -100,7 +100,8 @@ bool DSP::LeadsTo(const DSP& target, uint64_t search) const
         return false;
     m_Search = search;
     return std::any_of(m_Outputs.begin(), m_Outputs.end(),
-                       [&](const DSPConnection* output) { return output->m_To.LeadsTo(target, search); });
+                       [&](const DSPConnection* output)
+                       { return output->m_LastBlock == 0 && output->m_To.LeadsTo(target, search); });
 }
 
 Result DSP::AddInput(DSP& input, DSPConnection** connection)
@@ -169,6 +170,30 @@ void DSP::DisconnectAll(bool inputs, bool outputs)
         Disconnect(m_Outputs.back());
 }
 
+void DSP::MoveOutput(DSP& from, DSP& to)
+{
+    MixerLock lock(GetMixer());
+    const float* last = GetLastFrame();
+    if (!last || std::all_of(last, last + GetMixer()->GetChannels(), [](float sample) { return sample == 0; }))
+    {
+        DisconnectFrom(from);
+        to.AddInput(*this);
+        return;
+    }
+    for (DSPConnection* output : m_Outputs)
+        if (&output->m_To == &from)
+        {
+            output->SetMix(0);
+            output->SetRelativeAudibility(0);
+            output->m_LastBlock = GetMixer()->GetBlock() + 1;
+        }
+    DSPConnection* added = nullptr;
+    if (to.AddInput(*this, &added) != kOk)
+        return;
+    added->m_LastMix = 0;
+    std::rotate(m_Outputs.begin(), m_Outputs.end() - 1, m_Outputs.end()); // whoever asks finds this one
+}
+
 void DSP::Remove()
 {
     if (m_Channel && m_Channel->m_Unit == this)
@@ -233,8 +258,12 @@ const float* DSP::SumInputs(uint64_t block, uint32_t frames, int32_t channels)
             std::memset(m_Sum.Data(), 0, size * sizeof(float));
         single = m_Sum.Data();
     };
+    bool isLeft = false;
     for (DSPConnection* connection : m_Inputs)
     {
+        isLeft |= connection->m_LastBlock != 0;
+        if (connection->m_LastBlock != 0 && connection->m_LastBlock != block) // this unit has rested since
+            continue;
         const float* samples = connection->m_From.Mix(block, frames, channels); // runs also when nobody hears it
         const float mix = connection->GetMix();
         const float last = connection->m_LastMix < 0 ? mix : connection->m_LastMix;
@@ -250,6 +279,9 @@ const float* DSP::SumInputs(uint64_t block, uint32_t frames, int32_t channels)
             addSingle();
         AddWithGain(m_Sum.Data(), samples, frames, channels, last, mix);
     }
+    for (size_t i = m_Inputs.size(); isLeft && i-- > 0;)
+        if (m_Inputs[i]->m_LastBlock != 0)
+            Disconnect(m_Inputs[i]);
     return single;
 }
 

@@ -68,7 +68,8 @@ private:
     DSP& m_To;
     std::atomic<float> m_Mix{1};
     std::atomic<float> m_RelativeAudibility{1};
-    float m_LastMix = -1; // of the block before, if there was one: changes spread over a block
+    float m_LastMix = -1;     // of the block before, if there was one: changes spread over a block
+    uint64_t m_LastBlock = 0; // in which it fades out; 0: it stays
 };
 
 /// A unit of the mix: takes the sum of its inputs, changes it, and hands it on to its outputs.
@@ -114,6 +115,8 @@ public:
     Result AddInput(DSP& input, DSPConnection** connection = nullptr);
     void DisconnectFrom(DSP& other); ///< whichever way they are connected
     void DisconnectAll(bool inputs, bool outputs);
+    /// From one unit to another, and without a click: for a block it is heard on both ways.
+    void MoveOutput(DSP& from, DSP& to);
     /// Takes it out of the chain that it is in, which closes behind it. If it plays on a channel, that ends.
     void Remove();
 

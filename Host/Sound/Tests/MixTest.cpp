@@ -345,6 +345,17 @@ TEST_F(MixTest, ChangesDoNotClick)
         expectNoClick(knob.name, [&] { effect->SetParameter(knob.parameter, knob.value); });
         effect->Release();
     }
+    ChannelGroup* quiet = nullptr;
+    system.CreateChannelGroup("quiet", &quiet);
+    quiet->SetVolume(0.3f);
+    expectNoClick("into a quiet group", [&] { quiet->AddGroup(*group); });
+    expectNoClick("out of it, which goes into it",
+                  [&]
+                  {
+                      system.GetMasterChannelGroup()->AddGroup(*group);
+                      EXPECT_EQ(group->AddGroup(*quiet), kOk);
+                  });
+    quiet->Release();
     expectNoClick("stop, and the group goes",
                   [&]
                   {
