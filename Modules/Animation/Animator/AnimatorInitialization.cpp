@@ -238,7 +238,7 @@ void Animator::RebindClips()
 void Animator::BindPlayables()
 {
     if (IsInitialized())
-        ForEachSource([&](AnimationPlayable& source) { source.AllocateTree(m_Rig->context, true); });
+        ForEachSource([&](AnimationPlayable& source) { source.AllocateTree(m_Rig->context); });
     m_HasStateMachineBehaviours = m_HasStateMoveBehaviours = false;
     ForEachController(
         [&](const AnimatorControllerPlayable& playable)

@@ -124,7 +124,7 @@ void AnimatorUpdate::AddSource(Animator& animator, const AnimationPlayableOutput
 {
     const AnimatorEvaluationContext& context = animator.m_Rig->context;
     if (source.NeedsRebinding() || !source.IsBoundTo(context))
-        source.AllocateTree(context, false);
+        source.AllocateTree(context);
     const AnimatorSource entry = {.playable = &source,
                                   .weight = output.GetWeight(),
                                   .sortingOrder = output.sortingOrder,
@@ -210,7 +210,7 @@ void AnimatorUpdate::PrepareMotion(Job& job)
             playable->Advance(job.input.deltaTime);
         for (const AnimatorSource& source : animator.m_Sources)
             if (source.playable->NeedsRebinding()) // another state plays other clips
-                source.playable->AllocateTree(rig.context, false);
+                source.playable->AllocateTree(rig.context);
     }
     AvatarInput& input = rig.avatar.input;
     input = animator.m_AvatarInput;

@@ -37,13 +37,6 @@ struct ValueCounts
 
     uint32_t positions = 0, quaternions = 0, scales = 0, floats = 0, ints = 0, bools = 0;
 };
-
-template <class T>
-void SetNext(BlobArray<T>& array, T*& next, uint32_t size)
-{
-    array.Set(size ? next : nullptr, size);
-    next += size;
-}
 } // namespace
 
 // --- Making and destroying them ---
@@ -99,30 +92,28 @@ ValueArray* CreateFloatValueArray(const ValueArrayConstant& constant, RuntimeAll
 ValueArrayMask* CreateValueArrayMask(const ValueArrayConstant& constant, RuntimeAllocator& allocator)
 {
     const ValueCounts counts(constant);
-    auto* mask = allocator.New<ValueArrayMask>();
-    BlobArray<bool> flags;
-    flags.Allocate(counts.GetMaskSize(), allocator);
-    bool* next = flags.data();
-    SetNext(mask->m_PositionValues, next, counts.positions);
-    SetNext(mask->m_QuaternionValues, next, counts.quaternions);
-    SetNext(mask->m_ScaleValues, next, counts.scales);
-    SetNext(mask->m_FloatValues, next, counts.floats);
-    SetNext(mask->m_IntValues, next, counts.ints);
+    const size_t size = sizeof(ValueArrayMask) + counts.GetMaskSize() * sizeof(bool);
+    BlockLinearAllocator block(allocator.Allocate(size, alignof(ValueArrayMask)), size);
+    auto* mask = block.New<ValueArrayMask>();
+    mask->m_PositionValues.Allocate(counts.positions, block);
+    mask->m_QuaternionValues.Allocate(counts.quaternions, block);
+    mask->m_ScaleValues.Allocate(counts.scales, block);
+    mask->m_FloatValues.Allocate(counts.floats, block);
+    mask->m_IntValues.Allocate(counts.ints, block);
     return mask;
 }
 
 ValueArrayWeights* CreateValueArrayWeights(const ValueArrayConstant& constant, RuntimeAllocator& allocator)
 {
     const ValueCounts counts(constant);
-    auto* weights = allocator.New<ValueArrayWeights>();
-    BlobArray<float> sums;
-    sums.Allocate(counts.GetMaskSize(), allocator);
-    float* next = sums.data();
-    SetNext(weights->m_PositionWeights, next, counts.positions);
-    SetNext(weights->m_QuaternionWeights, next, counts.quaternions);
-    SetNext(weights->m_ScaleWeights, next, counts.scales);
-    SetNext(weights->m_FloatWeights, next, counts.floats);
-    SetNext(weights->m_IntWeights, next, counts.ints);
+    const size_t size = sizeof(ValueArrayWeights) + counts.GetMaskSize() * sizeof(float);
+    BlockLinearAllocator block(allocator.Allocate(size, alignof(ValueArrayWeights)), size);
+    auto* weights = block.New<ValueArrayWeights>();
+    weights->m_PositionWeights.Allocate(counts.positions, block);
+    weights->m_QuaternionWeights.Allocate(counts.quaternions, block);
+    weights->m_ScaleWeights.Allocate(counts.scales, block);
+    weights->m_FloatWeights.Allocate(counts.floats, block);
+    weights->m_IntWeights.Allocate(counts.ints, block);
     return weights;
 }
 
@@ -139,31 +130,13 @@ void DestroyValueArray(ValueArray* values, RuntimeAllocator& allocator)
     allocator.Delete(values);
 }
 
-/// Masks and weights have one block for all their arrays: it begins with the first that isn't empty.
-template <class T>
-static const T* GetBlock(std::initializer_list<const BlobArray<T>*> arrays)
-{
-    for (const BlobArray<T>* array : arrays)
-        if (!array->empty())
-            return array->data();
-    return nullptr;
-}
-
 void DestroyValueArrayMask(ValueArrayMask* mask, RuntimeAllocator& allocator)
 {
-    if (!mask)
-        return;
-    allocator.Delete(GetBlock<bool>({&mask->m_PositionValues, &mask->m_QuaternionValues, &mask->m_ScaleValues,
-                                     &mask->m_FloatValues, &mask->m_IntValues}));
     allocator.Delete(mask);
 }
 
 void DestroyValueArrayWeights(ValueArrayWeights* weights, RuntimeAllocator& allocator)
 {
-    if (!weights)
-        return;
-    allocator.Delete(GetBlock<float>({&weights->m_PositionWeights, &weights->m_QuaternionWeights,
-                                      &weights->m_ScaleWeights, &weights->m_FloatWeights, &weights->m_IntWeights}));
     allocator.Delete(weights);
 }
 

@@ -20,10 +20,8 @@ struct AnimationClipPlayable::Evaluation
     ~Evaluation();
 
     float GetLength() const { return constant.m_StopTime - constant.m_StartTime; }
-    void Sample(ClipMemory& memory, float time, dynamic_array<float>& values)
-    {
-        EvaluateClip(*constant.m_Clip, memory, time, values.data());
-    }
+    void Sample(float time, dynamic_array<float>& values) { Sample(memory, time, values); }
+    void SampleTarget(float time) { Sample(targetMemory, time, otherValues); }
     void CompleteGoals(const Human& human, HumanPose& pose);
 
     const ClipCurveMap& map;
@@ -34,8 +32,9 @@ struct AnimationClipPlayable::Evaluation
     const bool hasRootScale;
 
     HeapRuntimeAllocator allocator{kMemAnimation};
-    ClipMemory* memory;
-    ClipMemory* targetMemory; ///< another time, which doesn't follow the clip's
+    const uint32_t curveCount;          ///< of those that are evaluated
+    ClipMemory* memory = nullptr;       ///< from the first time on that it is sampled
+    ClipMemory* targetMemory = nullptr; ///< another time, which doesn't follow the clip's
     dynamic_array<float> values{kMemAnimation};
     dynamic_array<float> otherValues{kMemAnimation}; ///< at the time before, or of the target
     ClipTime time;                                   ///< of the values
@@ -51,6 +50,16 @@ struct AnimationClipPlayable::Evaluation
     Ends ends = {};
 
     SkeletonPose* humanPoses[2] = {}; ///< for clips without goals
+
+private:
+    void Sample(ClipMemory*& memory, float time, dynamic_array<float>& values)
+    {
+        const Clip& clip = *constant.m_Clip;
+        if (!memory)
+            memory = CreateClipMemoryForCount(clip, curveCount, allocator);
+        values.resize(clip.GetCurveCount(), 0);
+        EvaluateClip(clip, *memory, time, values.data());
+    }
 };
 
 AnimationClipPlayable::Evaluation::Evaluation(const AnimatorEvaluationContext& context, const ClipCurveMap& map,
@@ -61,13 +70,8 @@ AnimationClipPlayable::Evaluation::Evaluation(const AnimatorEvaluationContext& c
     , hasRootCurves(ClipHasMotionCurves(constant) || ClipHasRootCurves(constant))
     , hasRootTransform(ClipDrivesTransform(context.rootValues, map.curves))
     , hasRootScale(context.rootValues.scale != -1 && map.curves.scales[context.rootValues.scale] >= 0)
+    , curveCount(context.needsConstantCurves ? constant.m_Clip->GetCurveCount() : map.evaluatedCurveCount)
 {
-    const Clip& clip = *constant.m_Clip;
-    const uint32_t count = context.needsConstantCurves ? clip.GetCurveCount() : map.evaluatedCurveCount;
-    memory = CreateClipMemoryForCount(clip, count, allocator);
-    targetMemory = CreateClipMemoryForCount(clip, count, allocator);
-    values.resize(clip.GetCurveCount(), 0);
-    otherValues.resize(clip.GetCurveCount(), 0);
 }
 
 AnimationClipPlayable::Evaluation::~Evaluation()
@@ -260,13 +264,13 @@ void AnimationClipPlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
         Evaluation& evaluation = *m_Evaluation;
         const ClipMuscleInput clipInput = GetInput(input);
         if (input.needsRootMotion)
-            evaluation.Sample(*evaluation.memory, GetClipTime(clipInput.previousTime).time, evaluation.otherValues);
+            evaluation.Sample(GetClipTime(clipInput.previousTime).time, evaluation.otherValues);
         evaluation.time = GetClipTime(clipInput.time);
         // Of most clips nothing is needed yet. Their values are used at once then, when they are still in the cache.
         evaluation.isSampled = input.needsRootMotion || input.needsRootTransform || input.earlyFloats ||
                                context.avatar->IsHuman() || evaluation.hasRootTransform || evaluation.hasRootScale;
         if (evaluation.isSampled)
-            evaluation.Sample(*evaluation.memory, evaluation.time.time, evaluation.values);
+            evaluation.Sample(evaluation.time.time, evaluation.values);
         WriteRootValues(context, input, output);
         WriteRootMotion(context, input, output);
         if (input.targetBodyPart != -1 && input.needsRootMotion)
@@ -361,7 +365,7 @@ void AnimationClipPlayable::WriteTarget(const AnimatorEvaluationContext& context
     const bool isHuman = context.avatar->IsHuman();
     ClipMuscleInput clipInput = GetInput(input);
     clipInput.time = clipInput.previousTime = input.targetTime;
-    evaluation.Sample(*evaluation.targetMemory, GetClipTime(input.targetTime).time, evaluation.otherValues);
+    evaluation.SampleTarget(GetClipTime(input.targetTime).time);
     const float* values = evaluation.otherValues.data();
     const RootMotionReference reference =
         ComputeRootMotionReference(context.rootValues, evaluation.constant, values, values, evaluation.map.curves);
@@ -400,8 +404,7 @@ void AnimationClipPlayable::ProcessAnimation(const AnimatorEvaluationContext& co
         dynamic_array<float> briefValues(kMemTempAlloc); // nobody needs them later: they never leave the cache
         if (!m_Evaluation->isSampled)
         {
-            briefValues.resize(m_Evaluation->values.size(), 0);
-            m_Evaluation->Sample(*m_Evaluation->memory, m_Evaluation->time.time, briefValues);
+            m_Evaluation->Sample(m_Evaluation->time.time, briefValues);
             values = briefValues.data();
         }
         CopyClipToValueArray(GetFallback(context, input), values, m_Evaluation->map.curves, m_Evaluation->map.objects,

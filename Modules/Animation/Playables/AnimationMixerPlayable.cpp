@@ -4,14 +4,9 @@
 #include "Modules/Animation/Human/HumanMuscles.h"
 #include "Modules/Animation/Human/HumanPoseOperations.h"
 
+/// What several inputs are mixed with. Most mixers have but one that counts, most of the time.
 struct AnimationMixerPlayable::Mix
 {
-    struct Input
-    {
-        AnimationPlayable* playable;
-        float weight;
-    };
-
     explicit Mix(const AnimatorEvaluationContext& context)
         : output(*context.layout, context.avatar->IsHuman())
         , weights(*CreateValueArrayWeights(*context.layout, allocator))
@@ -22,7 +17,6 @@ struct AnimationMixerPlayable::Mix
     HeapRuntimeAllocator allocator{kMemAnimation};
     AnimationNodeOutput output; ///< of one input after the other
     ValueArrayWeights& weights;
-    dynamic_array<Input> inputs{kMemAnimation}; ///< those that count in this pass
 };
 
 namespace
@@ -131,10 +125,15 @@ struct AnimationMixing : MixingPass
 template <class Pass>
 void AnimationMixerPlayable::Process(Pass pass, AnimationNodeOutput& output)
 {
-    if (!m_Mix)
+    struct Input
+    {
+        AnimationPlayable* playable;
+        float weight;
+    };
+    if (!HasMemory())
         return pass.Clear(output);
-    dynamic_array<Mix::Input>& inputs = m_Mix->inputs;
-    inputs.clear();
+    dynamic_array<Input> inputs(kMemTempAlloc); // those that count
+    inputs.reserve(GetInputCount());
     for (int32_t i = 0; i < GetInputCount(); ++i)
         if (const float weight = GetInputWeight(i); weight > 0)
             if (AnimationPlayable* source = GetAnimationInput(i, pass.context); source && source->GetDelay() <= 0)
@@ -144,10 +143,12 @@ void AnimationMixerPlayable::Process(Pass pass, AnimationNodeOutput& output)
     if (inputs.size() == 1 && inputs[0].weight == 1)
         return pass.Evaluate(*inputs[0].playable, output);
 
+    if (!m_Mix)
+        m_Mix = std::make_unique<Mix>(pass.context);
     pass.Begin(output);
     ValueArrayWeightsFill(m_Mix->weights, 0);
     float sum = 0;
-    for (const Mix::Input& input : inputs)
+    for (const Input& input : inputs)
     {
         pass.Clear(m_Mix->output); // of the input before: some playables only add to what they find
         pass.Evaluate(*input.playable, m_Mix->output);
@@ -167,12 +168,6 @@ void AnimationMixerPlayable::ProcessAnimation(const AnimatorEvaluationContext& c
                                               AnimationNodeOutput& output)
 {
     Process(AnimationMixing(context, input), output);
-}
-
-void AnimationMixerPlayable::AllocateMemory(const AnimatorEvaluationContext& context)
-{
-    m_Mix = std::make_unique<Mix>(context);
-    AnimationPlayable::AllocateMemory(context);
 }
 
 void AnimationMixerPlayable::DeallocateMemory()

@@ -17,7 +17,6 @@ public:
                            AnimationNodeOutput& output) override;
     void ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                           AnimationNodeOutput& output) override;
-    void AllocateMemory(const AnimatorEvaluationContext& context) override;
     void DeallocateMemory() override;
 
 private:

@@ -134,15 +134,15 @@ void AnimationPlayable::InvalidateBindings()
     FindRoot().m_NeedsRebinding = true;
 }
 
-void AnimationPlayable::AllocateTree(const AnimatorEvaluationContext& context, bool evenIfValid)
+void AnimationPlayable::AllocateTree(const AnimatorEvaluationContext& context)
 {
-    if (evenIfValid || NeedsMemory() || !IsBoundTo(context))
+    if (NeedsMemory() || !IsBoundTo(context))
     {
         DeallocateMemory();
         AllocateMemory(context);
     }
     m_NeedsRebinding = false;
-    ForEachAnimationInput([&](AnimationPlayable& source, int32_t) { source.AllocateTree(context, evenIfValid); });
+    ForEachAnimationInput([&](AnimationPlayable& source, int32_t) { source.AllocateTree(context); });
 }
 
 bool AnimationPlayable::DoesTreeNeedRebinding(const AnimatorEvaluationContext& context) const

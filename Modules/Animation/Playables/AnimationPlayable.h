@@ -55,7 +55,7 @@ public:
     bool NeedsMemory() const { return m_AreBindingsInvalid || !HasMemory(); }
     bool IsBoundTo(const AnimatorEvaluationContext& context) const { return m_BoundVersion == context.version; }
     /// With all behind it, as far as it is needed.
-    void AllocateTree(const AnimatorEvaluationContext& context, bool evenIfValid);
+    void AllocateTree(const AnimatorEvaluationContext& context);
     void DeallocateTree();
     /// Whether anything behind it needs memory.
     bool NeedsRebinding() const { return m_NeedsRebinding || NeedsMemory(); }

@@ -14,26 +14,35 @@ bool AnimationPosePlayable::IsOfType(ScriptingClassPtr type) const
 
 void AnimationPosePlayable::AllocateMemory(const AnimatorEvaluationContext& context)
 {
-    m_Pose.Fit(*context.layout, *context.defaultValues, context.avatar->IsHuman());
+    if (m_Pose)
+        m_Pose.Fit(*context.layout, *context.defaultValues, context.avatar->IsHuman());
     AnimationPlayable::AllocateMemory(context);
+}
+
+/// Most of those in state machines are never needed.
+AnimationNodeOutput& AnimationPosePlayable::GetPose(const AnimatorEvaluationContext& context)
+{
+    if (!m_Pose)
+        m_Pose.Fit(*context.layout, *context.defaultValues, context.avatar->IsHuman());
+    return *m_Pose;
 }
 
 void AnimationPosePlayable::CapturePose(const AnimatorEvaluationContext& context, const AnimationNodeOutput& shown)
 {
-    if (m_Pose && std::exchange(mustReadPreviousPose, false))
+    if (HasMemory() && std::exchange(mustReadPreviousPose, false))
     {
-        ValueArrayCopy(shown.values, m_Pose->values);
-        ValueArrayMaskCopy(shown.mask, m_Pose->mask);
-        m_Pose->motion = shown.motion;
+        AnimationNodeOutput& pose = GetPose(context);
+        ValueArrayCopy(shown.values, pose.values);
+        ValueArrayMaskCopy(shown.mask, pose.mask);
+        pose.motion = shown.motion;
         if (context.avatar->IsHuman())
         {
-            HumanPoseCopy(*m_Pose->humanPose, *shown.humanPose);
-            HumanPoseCopy(*m_Pose->bodyPose, *shown.bodyPose);
-            m_Pose->isUnadjusted = shown.isUnadjusted;
+            HumanPoseCopy(*pose.humanPose, *shown.humanPose);
+            HumanPoseCopy(*pose.bodyPose, *shown.bodyPose);
+            pose.isUnadjusted = shown.isUnadjusted;
         }
     }
-    if (m_Pose)
-        m_Pose->hasRootMotion = shown.hasRootMotion;
+    m_HasRootMotion = shown.hasRootMotion;
     AnimationPlayable::CapturePose(context, shown);
 }
 
@@ -41,21 +50,20 @@ void AnimationPosePlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
                                               AnimationNodeOutput& output)
 {
     ValueArrayMaskClear(output.mask);
-    if (!m_Pose)
-        return output.ResetMotion();
-    const ValueArray& source = readDefaultPose ? input.GetDefaults(context) : m_Pose->values;
+    const AnimationNodeOutput& pose = GetPose(context);
+    const ValueArray& source = readDefaultPose ? input.GetDefaults(context) : pose.values;
     if (input.needsRootMotion)
     {
-        MotionOutput motion = m_Pose->motion;
+        MotionOutput motion = pose.motion;
         MotionOutputStretch(motion, input.deltaTime);
         MotionOutputCopy(output.motion, motion, context.avatar->IsHuman(), input.humanMask);
     }
-    ValueArrayMaskCopyTQS(context.rootValues, m_Pose->mask, output.mask);
+    ValueArrayMaskCopyTQS(context.rootValues, pose.mask, output.mask);
     ValueArrayCopyTQS(context.rootValues, source, output.values);
     if (input.earlyFloats)
     {
-        ValueArrayMaskOrFloats(m_Pose->mask, output.mask);
-        ValueArrayCopyMaskedFloats(source, output.values, m_Pose->mask);
+        ValueArrayMaskOrFloats(pose.mask, output.mask);
+        ValueArrayCopyMaskedFloats(source, output.values, pose.mask);
     }
     output.hasRootMotion = input.needsRootMotion;
 }
@@ -63,20 +71,16 @@ void AnimationPosePlayable::ProcessRootMotion(const AnimatorEvaluationContext& c
 void AnimationPosePlayable::ProcessAnimation(const AnimatorEvaluationContext& context, const AnimationPassInput& input,
                                              AnimationNodeOutput& output)
 {
-    if (!m_Pose)
-    {
-        ValueArrayMaskClear(output.mask);
-        return output.ResetHuman();
-    }
-    ValueArrayMaskCopy(m_Pose->mask, output.mask);
+    const AnimationNodeOutput& pose = GetPose(context);
+    ValueArrayMaskCopy(pose.mask, output.mask);
     ValueArrayMaskClearTQS(context.rootValues, output.mask);
-    ValueArrayCopyMasked(readDefaultPose ? input.GetDefaults(context) : m_Pose->values, output.values, output.mask);
-    output.hasRootMotion = m_Pose->hasRootMotion;
+    ValueArrayCopyMasked(readDefaultPose ? input.GetDefaults(context) : pose.values, output.values, output.mask);
+    output.hasRootMotion = m_HasRootMotion;
     if (!context.avatar->IsHuman())
         return;
-    HumanPoseCopyMasked(*output.humanPose, *m_Pose->humanPose, input.humanMask);
-    HumanPoseCopyMasked(*output.bodyPose, *m_Pose->bodyPose, input.humanMask);
-    output.isUnadjusted = m_Pose->isUnadjusted;
+    HumanPoseCopyMasked(*output.humanPose, *pose.humanPose, input.humanMask);
+    HumanPoseCopyMasked(*output.bodyPose, *pose.bodyPose, input.humanMask);
+    output.isUnadjusted = pose.isUnadjusted;
     output.hasMuscles = true;
     output.footIK = applyFootIK;
 }

@@ -21,5 +21,8 @@ public:
     bool applyFootIK = false;
 
 private:
+    AnimationNodeOutput& GetPose(const AnimatorEvaluationContext& context);
+
     KeptNodeOutput m_Pose;
+    bool m_HasRootMotion = false; // what was shown last
 };

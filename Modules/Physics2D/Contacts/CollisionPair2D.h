@@ -40,10 +40,9 @@ public:
     };
 
     bool IsTouching() const { return isEnabled && (state == kEntered || state == kStaying); }
-    bool Involves(const Collider2D* collider) const { return colliders[0] == collider || colliders[1] == collider; }
-    bool Involves(const Rigidbody2D* body) const { return rigidbodies[0] == body || rigidbodies[1] == body; }
-    /// For one of the two.
+    // For one of the two.
     int GetSide(const Collider2D* collider) const { return colliders[0] == collider ? 0 : 1; }
+    int GetSide(const Rigidbody2D* body) const { return rigidbodies[0] == body ? 0 : 1; }
 
     dynamic_array<ContactEntry2D> entries{kMemPhysics2D}; ///< none between triggers
     State state = kEntered;
@@ -56,4 +55,13 @@ public:
 
     int receiver = 0;  ///< of a message: the side that hears it
     int32_t index = 0; ///< in the tracker's list
+
+    /// In the list of what touches one of its colliders or bodies.
+    struct Neighbors
+    {
+        CollisionPair2D* previous = nullptr;
+        CollisionPair2D* next = nullptr;
+    };
+    Neighbors colliderNeighbors[2];
+    Neighbors bodyNeighbors[2];
 };

@@ -47,6 +47,55 @@ CollisionPair2D* ContactCallbackTracker2D::FindPair(const Collider2D& a, const C
     return found != m_PairsByID.end() ? found->second : nullptr;
 }
 
+static CollisionPair2D::Neighbors& GetNeighbors(CollisionPair2D& pair, const Collider2D& collider)
+{
+    return pair.colliderNeighbors[pair.GetSide(&collider)];
+}
+
+static CollisionPair2D::Neighbors& GetNeighbors(CollisionPair2D& pair, const Rigidbody2D& body)
+{
+    return pair.bodyNeighbors[pair.GetSide(&body)];
+}
+
+template <class Partner>
+void ContactCallbackTracker2D::Link(CollisionPair2D& pair, const Partner& partner)
+{
+    CollisionPair2D*& first = m_FirstPairs[&partner];
+    GetNeighbors(pair, partner).next = first;
+    if (first)
+        GetNeighbors(*first, partner).previous = &pair;
+    first = &pair;
+}
+
+template <class Partner>
+void ContactCallbackTracker2D::Unlink(CollisionPair2D& pair, const Partner& partner)
+{
+    const auto [previous, next] = GetNeighbors(pair, partner);
+    if (next)
+        GetNeighbors(*next, partner).previous = previous;
+    if (previous)
+        GetNeighbors(*previous, partner).next = next;
+    else if (next)
+        m_FirstPairs[&partner] = next;
+    else
+        m_FirstPairs.erase(&partner);
+}
+
+template <class Partner>
+dynamic_array<CollisionPair2D*> ContactCallbackTracker2D::GetPairsOf(const Partner& partner) const
+{
+    dynamic_array<CollisionPair2D*> pairs(kMemTempAlloc);
+    const auto first = m_FirstPairs.find(&partner);
+    if (first != m_FirstPairs.end())
+        for (CollisionPair2D* pair = first->second; pair; pair = GetNeighbors(*pair, partner).next)
+            pairs.push_back(pair);
+    std::sort(pairs.begin(), pairs.end(),
+              [](const CollisionPair2D* a, const CollisionPair2D* b) { return a->index < b->index; });
+    return pairs;
+}
+template dynamic_array<CollisionPair2D*> ContactCallbackTracker2D::GetPairsOf(const Collider2D&) const;
+template dynamic_array<CollisionPair2D*> ContactCallbackTracker2D::GetPairsOf(const Rigidbody2D&) const;
+
 CollisionPair2D& ContactCallbackTracker2D::AddPair(const PhysicsContact2D& contact, Collider2D& a, Collider2D& b)
 {
     CollisionPair2D& pair = *m_Allocator.New<CollisionPair2D>();
@@ -58,6 +107,12 @@ CollisionPair2D& ContactCallbackTracker2D::AddPair(const PhysicsContact2D& conta
     pair.index = int32_t(m_Pairs.size());
     m_Pairs.push_back(&pair);
     m_PairsByID.insert(GetColliderPairID(a, b), &pair);
+    for (const int side : {0, 1})
+    {
+        Link(pair, *pair.colliders[side]);
+        if (pair.rigidbodies[side])
+            Link(pair, *pair.rigidbodies[side]);
+    }
     return pair;
 }
 
@@ -68,6 +123,12 @@ void ContactCallbackTracker2D::RemovePair(CollisionPair2D* pair)
             entry.contact->reportOwner = nullptr;
     if (FindPair(*pair->colliders[0], *pair->colliders[1]) == pair) // else they have a new one
         m_PairsByID.erase(GetColliderPairID(*pair->colliders[0], *pair->colliders[1]));
+    for (const int side : {0, 1})
+    {
+        Unlink(*pair, *pair->colliders[side]);
+        if (pair->rigidbodies[side])
+            Unlink(*pair, *pair->rigidbodies[side]);
+    }
     m_Pairs.back()->index = pair->index;
     m_Pairs.erase_swap_back(&m_Pairs[pair->index]);
     m_Allocator.Delete(pair);
@@ -75,9 +136,9 @@ void ContactCallbackTracker2D::RemovePair(CollisionPair2D* pair)
 
 void ContactCallbackTracker2D::EndPairs(const Collider2D& collider)
 {
-    for (CollisionPair2D* pair : m_Pairs)
+    for (CollisionPair2D* pair : GetPairsOf(collider))
     {
-        if (!pair->Involves(&collider) || FindPair(*pair->colliders[0], *pair->colliders[1]) != pair)
+        if (FindPair(*pair->colliders[0], *pair->colliders[1]) != pair)
             continue;
         Assert(pair->contactCount == 0, "a collider without shapes touches nothing");
         pair->isToBeRecreated = false;
@@ -88,17 +149,15 @@ void ContactCallbackTracker2D::EndPairs(const Collider2D& collider)
 
 void ContactCallbackTracker2D::RemovePairs(const Collider2D& collider)
 {
-    for (size_t i = m_Pairs.size(); i-- > 0;)
-        if (m_Pairs[i]->Involves(&collider))
-            RemovePair(m_Pairs[i]);
+    const dynamic_array<CollisionPair2D*> pairs = GetPairsOf(collider);
+    for (size_t i = pairs.size(); i-- > 0;)
+        RemovePair(pairs[i]);
 }
 
 void ContactCallbackTracker2D::FlagForRecreation(const Collider2D& collider)
 {
-    for (CollisionPair2D* pair : m_Pairs)
+    for (CollisionPair2D* pair : GetPairsOf(collider))
     {
-        if (!pair->Involves(&collider))
-            continue;
         pair->isToBeRecreated = true;
         pair->state = CollisionPair2D::kStaying;
     }
@@ -370,9 +429,8 @@ void ContactCallbackTracker2D::SendCallbacksOf(const Partner& partner)
         return;
     const bool tellsOfLostShapes = IsToldOfLostShapes();
     dynamic_array<Messages> parts(1, kMemTempAlloc);
-    for (CollisionPair2D* pair : m_Pairs)
-        if (pair->Involves(&partner))
-            Compile(*pair, tellsOfLostShapes, parts[0]);
+    for (CollisionPair2D* pair : GetPairsOf(partner))
+        Compile(*pair, tellsOfLostShapes, parts[0]);
     SendAll(parts);
 }
 
@@ -384,10 +442,11 @@ void ContactCallbackTracker2D::SendCallbacks(const Collider2D& collider)
 void ContactCallbackTracker2D::ForgetBody(const Rigidbody2D& body)
 {
     SendCallbacksOf(body);
-    for (CollisionPair2D* pair : m_Pairs)
-        for (Rigidbody2D*& each : pair->rigidbodies)
-            if (each == &body)
-                each = nullptr;
+    for (CollisionPair2D* pair : GetPairsOf(body))
+    {
+        Unlink(*pair, body);
+        pair->rigidbodies[pair->GetSide(&body)] = nullptr;
+    }
 }
 
 /// Forgets the pairs that have ended, too.

@@ -7,6 +7,7 @@
 
 #include <utility>
 
+class Component;
 class MessageIdentifier;
 
 /// The instance IDs of two colliders, the lower one first.
@@ -42,6 +43,9 @@ public:
     /// Both colliders' layers allow it.
     static bool IsToldOf(const PhysicsContact2D& contact);
     const dynamic_array<CollisionPair2D*>& GetPairs() const { return m_Pairs; }
+    /// Those of a collider or body alone, in the same order.
+    template <class Partner>
+    dynamic_array<CollisionPair2D*> GetPairsOf(const Partner& partner) const;
     CollisionPair2D* FindPair(const Collider2D& a, const Collider2D& b) const;
 
     // --- For colliders ---
@@ -77,6 +81,10 @@ private:
 
     CollisionPair2D& AddPair(const PhysicsContact2D& contact, Collider2D& a, Collider2D& b);
     void RemovePair(CollisionPair2D* pair);
+    template <class Partner>
+    void Link(CollisionPair2D& pair, const Partner& partner);
+    template <class Partner>
+    void Unlink(CollisionPair2D& pair, const Partner& partner);
     static void RemoveEntry(CollisionPair2D& pair, int32_t index);
     void StartStep(ContactEntry2D& entry) const;
     static void Compile(CollisionPair2D& pair, bool tellsOfLostShapes, Messages& messages);
@@ -91,6 +99,7 @@ private:
     BlockAllocator2D m_Allocator{kMemPhysics2D};
     dynamic_array<CollisionPair2D*> m_Pairs{kMemPhysics2D};
     core::hash_map<ColliderPairID, CollisionPair2D*, HashColliderPairID> m_PairsByID{kMemPhysics2D};
+    core::hash_map<const Component*, CollisionPair2D*> m_FirstPairs{kMemPhysics2D}; // of each collider and body
     dynamic_array<Message> m_Outbox{kMemPhysics2D};
     bool m_IsSending = false;
 };

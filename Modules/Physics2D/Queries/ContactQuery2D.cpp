@@ -10,27 +10,14 @@
 
 namespace
 {
-constexpr int kNoSide = -1;
-
-int FindSide(const CollisionPair2D& pair, const Collider2D& collider)
-{
-    return pair.colliders[0] == &collider ? 0 : pair.colliders[1] == &collider ? 1 : kNoSide;
-}
-
-int FindSide(const CollisionPair2D& pair, const Rigidbody2D& body)
-{
-    return pair.rigidbodies[0] == &body ? 0 : pair.rigidbodies[1] == &body ? 1 : kNoSide;
-}
-
 /// Calls `function(pair, side)` for all pairs of the collider or body, which is at this side.
 template <class Asked, class Function>
 void ForEachPair(const Asked& asked, const Function& function)
 {
     CompositeCollider2D::MergeChanged();
     if (PhysicsSceneWorld* scene = asked.GetPhysicsScene())
-        for (const CollisionPair2D* pair : scene->GetContacts().GetPairs())
-            if (const int side = FindSide(*pair, asked); side != kNoSide)
-                function(*pair, side);
+        for (const CollisionPair2D* pair : scene->GetContacts().GetPairsOf(asked))
+            function(*pair, pair->GetSide(&asked));
 }
 
 bool IsAccepted(const ContactEntry2D& entry, int side, const ContactFilter2D& filter)

@@ -731,6 +731,36 @@ std::string ReadDiary(const Story& story)
         .c_str();
 }
 
+/// What touches each is what the scene knows of it, in the same order.
+template <class Partner>
+std::string FindWhoDiffers(const Level& level, Partner* (CollisionPair2D::*partners)[2])
+{
+    const ContactCallbackTracker2D& contacts = GetScene().GetContacts();
+    for (const Partner* partner : level.FindAll<Partner>())
+    {
+        dynamic_array<CollisionPair2D*> pairs;
+        for (CollisionPair2D* pair : contacts.GetPairs())
+            if (const auto& sides = pair->*partners; sides[0] == partner || sides[1] == partner)
+                pairs.push_back(pair);
+        if (pairs != contacts.GetPairsOf(*partner))
+            return core::Format("%s doesn't know all that touches it\n", partner->GetName()).c_str();
+    }
+    return "";
+}
+
+std::string AskEach(const Story& story)
+{
+    Level level;
+    std::string fault;
+    Tell(level, story,
+         [&](const Level& level)
+         {
+             fault += FindWhoDiffers<Collider2D>(level, &CollisionPair2D::colliders) +
+                      FindWhoDiffers<Rigidbody2D>(level, &CollisionPair2D::rigidbodies);
+         });
+    return fault;
+}
+
 using Comparison = std::string (*)(const Story&);
 
 std::string Print(const Story& story)
@@ -767,7 +797,8 @@ INSTANTIATE_TEST_SUITE_P(, BodyStories2DTest,
                                          std::pair("Clone", &CompareWithNew<&ReplaceByClone>),
                                          std::pair("OffAndOn", &CompareWithNew<&SwitchOffAndOn>),
                                          std::pair("Jobs", &CompareWithJobs),
-                                         std::pair("Questions", &CompareWithQuestions), std::pair("Diary", &ReadDiary)),
+                                         std::pair("Questions", &CompareWithQuestions), std::pair("Diary", &ReadDiary),
+                                         std::pair("Each", &AskEach)),
                          [](const auto& info) { return std::string(info.param.first); });
 
 struct ContactDiary2DTest : testing::Test, Physics2DSystem
