@@ -1,5 +1,6 @@
 #include "Modules/VR/Tests/FakeHeadset.h"
 #include "Modules/VR/Tests/VRSystem.h"
+#include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/GraphicsSettings.h"
 #include "Runtime/GameCode/AddComponent.h"
@@ -16,6 +17,7 @@
 #include "Tests/Support/EngineShaders.h"
 
 #include <gtest/gtest.h>
+#include <optional>
 
 namespace
 {
@@ -121,6 +123,38 @@ TEST_F(VREyesTest, BothEyesMayBeDrawnAtOnce)
 }
 
 /// One camera's eyes are drawn at once, and those of the other, which a script has placed, one after the other.
+/// A mirror, say, that a script draws while an image effect runs.
+TEST_F(VREyesTest, WhatIsDrawnAmidBothEyesIsForNeither)
+{
+    AddEngineShader("BlitTexArraySlice");
+    AddSquare({0, 1, 0, 1}, {0, 0, 1}, 0.1F);
+    static Camera* s_Mirror;
+    s_Mirror = &AddCamera();
+    s_Mirror->SetEnabled(false);
+    RenderTexture& picture = *MakeObject<RenderTexture>();
+    picture.Reset();
+    picture.SetWidth(64);
+    picture.SetHeight(32);
+    s_Mirror->SetTargetTexture(&picture);
+    const auto drawMirror = [](Object&, RenderTexture* source, RenderTexture* destination)
+    {
+        s_Mirror->StandaloneRender(kRenderFlagSetRenderTarget, nullptr, "");
+        Graphics::BlitCopy(source, destination);
+    };
+    Camera& camera = AddCamera();
+    camera.AddImageFilter({&camera, drawMirror, false, false, ImageFilter::kNormal});
+    std::optional<std::pair<int, int>> seen;
+    for (const StereoRenderingPath path : {kStereoMultiPass, kStereoSinglePass, kStereoSinglePassInstanced})
+    {
+        SCOPED_TRACE(path);
+        Restart(path);
+        const std::pair<int, int> square = FindSquare(&picture);
+        EXPECT_GT(square.second, square.first);
+        EXPECT_EQ(square, seen.value_or(square));
+        seen = square;
+    }
+}
+
 TEST_F(VREyesTest, CamerasWithEyesOfTheirOwnShareThePicture)
 {
     AddEngineShader("BlitTexArraySlice");

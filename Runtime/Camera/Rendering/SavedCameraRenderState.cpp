@@ -3,7 +3,6 @@
 #include "Runtime/BaseClasses/PPtr.h"
 #include "Runtime/Camera/Camera.h"
 #include "Runtime/Camera/RenderManager.h"
-#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
 #include "Runtime/Graphics/RenderTexture.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
@@ -36,19 +35,26 @@ SavedCameraRenderState::SavedCameraRenderState(GfxDevice& device)
     , m_Projection(device.GetProjectionMatrix())
     , m_DepthTexture(s_DepthTexture)
     , m_DepthNormalsTexture(s_DepthNormalsTexture)
+    , m_EyeMatrices(device)
 {
     const RenderTexture* active = RenderTexture::GetActive();
     m_ActiveTexture = active ? active->GetInstanceID() : 0;
     device.SaveBuiltinParams(&m_BuiltinParams);
+    m_StereoPause.emplace(device, GetGlobalShaderProperties());
 }
 
 SavedCameraRenderState::~SavedCameraRenderState()
 {
+    m_StereoPause.reset();
     Camera* camera = PPtr<Camera>(m_CameraID);
     GetRenderManager().SetCurrentCameraAndStackState(camera ? m_CameraID : 0, m_StackState);
     if (camera)
         camera->SetupRender(GetGlobalShaderProperties(), 0);
-    RenderTexture::SetActive(PPtr<RenderTexture>(m_ActiveTexture));
+    RenderTexture* const target = PPtr<RenderTexture>(m_ActiveTexture);
+    if (target && m_Device.GetSinglePassStereo() != kSinglePassStereoNone)
+        SetActiveForAllEyes(*target);
+    else
+        RenderTexture::SetActive(target);
 
     m_Device.SetSRGBWrite(m_IsSRGBWrite);
     m_Device.SetViewport(m_Viewport);

@@ -1,13 +1,17 @@
 #pragma once
 
+#include "Runtime/Camera/SharedDrawing.h"
 #include "Runtime/GfxDevice/BuiltinShaderParams.h"
 #include "Runtime/Math/RectInt.h"
+
+#include <optional>
 
 class CameraStackState;
 class GfxDevice;
 
 /// What is set on the graphics device, and which camera renders: a camera that a script has render by itself, perhaps
-/// in the middle of another one's render, leaves everything as it was.
+/// in the middle of another one's render, leaves everything as it was. Where that one draws both eyes at once, it still
+/// draws for itself.
 ///
 ///     const SavedCameraRenderState saved(device);
 ///     ... render ...
@@ -45,4 +49,6 @@ private:
     BuiltinShaderParams m_BuiltinParams;
     const SavedTexture m_DepthTexture;
     const SavedTexture m_DepthNormalsTexture;
+    const StereoStateScope m_EyeMatrices;
+    std::optional<SinglePassStereoPause> m_StereoPause;
 };
