@@ -47,7 +47,7 @@ constexpr char kSprites[] = R"(#pragma shader Sprites/Default
 #pragma property _MainTex texture white
 #pragma tag QUEUE Transparent
 #pragma pass
-#pragma state culling 0 zWrite 0 srcBlend 1 destBlend 10 srcBlendAlpha 1 destBlendAlpha 10
+#pragma state culling Off zWrite Off srcBlend One destBlend OneMinusSrcAlpha srcBlendAlpha One destBlendAlpha OneMinusSrcAlpha
 #pragma vertex
 uniform mat4 quarn_ObjectToWorld, quarn_MatrixVP;
 in vec3 in_POSITION0;
