@@ -72,7 +72,7 @@ Object* Object::Clone(Object* original, Transform* parent)
 {
     static InternalCall<Object*(Object*, Transform*, bool inWorldSpace)> s_Call(
         "QuarnEngine.Object::Internal_CloneSingleWithParent");
-    return s_Call(original, parent, false);
+    return parent ? s_Call(original, parent, false) : Clone(original);
 }
 
 GameObject* Component::GetGameObject()

@@ -178,8 +178,10 @@ static void ShowAt(InterpolationEntry& entry, const Vector3f& position, const Qu
     entry.isOnItsWay = false;
     entry.shownPosition = position;
     entry.shownRotation = rotation;
-    entry.body->GetGameObject().GetTransform()->SetPositionAndRotationExcluding(position, rotation,
-                                                                                GetPhysicsSystemMask());
+    Transform& transform = *entry.body->GetGameObject().GetTransform();
+    transform.SetPositionAndRotationExcluding(position, rotation, GetPhysicsSystemMask());
+    entry.localPosition = transform.GetLocalPosition();
+    entry.localRotation = transform.GetLocalRotation();
 }
 
 void ResetInterpolationPoses(uint32_t handle)

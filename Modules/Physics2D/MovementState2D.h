@@ -25,6 +25,7 @@ struct MovementState2D
     Pose2D previous; ///< before the last step
     Pose2D current;  ///< after it
     Pose2D shown;    ///< what the transform was given last
+    Pose2D local;    ///< the same between steps, below its parent: there it stays when that is moved
     bool isPreviousValid = false;
 
     // A move turns into the velocity that gets there within one step. Afterwards the body has its own again.

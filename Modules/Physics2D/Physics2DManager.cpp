@@ -244,6 +244,7 @@ void Physics2DManager::InterpolatePoses(PhysicsSceneWorld& scene)
         Transform& transform = *state->owner.GetGameObject().GetTransform();
         const Vector3f position(state->shown.position.x, state->shown.position.y, transform.GetPosition().z);
         transform.SetPositionAndRotationExcluding(position, state->shown.rotation, GetSystemMask());
+        state->local = {transform.GetLocalPosition(), transform.GetLocalRotation()};
     }
 }
 

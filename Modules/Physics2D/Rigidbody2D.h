@@ -215,6 +215,9 @@ private:
     void FinishMoveRotation();
     void ResetPoses();
     void ShowCurrentPose();
+    /// Between steps, when a script moves the ship on which it is: its way moves, too. False when somebody has moved
+    /// the body itself.
+    bool CarryOnItsWay(const Pose2D& shown);
     void ResetInvalidPose();
     dynamic_array<Joint2D*> GetJoints() const;
     void RebuildJoints();

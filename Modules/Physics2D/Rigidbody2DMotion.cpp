@@ -238,6 +238,29 @@ void Rigidbody2D::FinishMoveRotation()
 
 // --- From and to the transform ---
 
+/// Takes the pose along with something else.
+static void Carry(Pose2D& pose, const Pose2D& from, const Pose2D& to)
+{
+    const Quaternionf turn = to.rotation * Conjugate(from.rotation);
+    pose.position = to.position + RotateVectorByQuat(turn, pose.position - from.position);
+    pose.rotation = turn * pose.rotation;
+}
+
+bool Rigidbody2D::CarryOnItsWay(const Pose2D& shown)
+{
+    MovementState2D& state = m_MovementState;
+    const Transform& transform = *GetGameObject().GetTransform();
+    if (!IsInterpolatedNow(state) || transform.GetLocalPosition() != state.local.position ||
+        transform.GetLocalRotation() != state.local.rotation)
+        return false;
+    Pose2D target = {Vector3f(state.targetPosition.x, state.targetPosition.y, state.shown.position.z)};
+    for (Pose2D* pose : {&state.previous, &state.current, &target})
+        Carry(*pose, state.shown, shown);
+    state.targetPosition = ToVector2(target.position);
+    state.targetAngle += GetAngle2D(target.rotation);
+    return true;
+}
+
 void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled, bool isAnimated,
                                   dynamic_array<Joint2D*>& jointsToRebuild)
 {
@@ -245,6 +268,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         return;
     MovementState2D& state = m_MovementState;
     isAnimated = isAnimated && !m_Body->IsStatic();
+    bool isCarried = false;
     if (hasMoved || hasTurned)
     {
         Pose2D pose;
@@ -261,6 +285,9 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
             hasMoved = hasMoved && HasMoved(pose.position, state.shown.position);
             hasTurned = hasTurned && HasTurned(pose.rotation, state.shown.rotation);
         }
+        isCarried = !isAnimated && (hasMoved || hasTurned) && CarryOnItsWay(pose);
+        hasMoved = hasMoved || isCarried;
+        hasTurned = hasTurned || isCarried;
         state.shown = pose;
     }
     if (!isAnimated && (hasMoved || hasTurned || hasScaled))
@@ -271,8 +298,9 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
     if (hasMoved || hasTurned)
     {
-        const Vector2f position = hasMoved ? ToVector2(state.shown.position) : m_Body->transform.position;
-        const float angle = hasTurned ? GetAngle2D(state.shown.rotation) : m_Body->GetAngle();
+        const Pose2D& place = isCarried ? state.current : state.shown;
+        const Vector2f position = hasMoved ? ToVector2(place.position) : m_Body->transform.position;
+        const float angle = hasTurned ? GetAngle2D(place.rotation) : m_Body->GetAngle();
         if (isAnimated && m_Body->type == PhysicsBodyType2D::kKinematic)
         {
             // It pushes what is in its way.
@@ -284,7 +312,7 @@ void Rigidbody2D::FollowTransform(bool hasMoved, bool hasTurned, bool hasScaled,
         }
         m_Body->SetTransform(position, angle);
         RecalculateContacts();
-        if (!isAnimated)
+        if (!isAnimated && !isCarried)
         {
             if (!hasMoved && IsInterpolatedNow(state)) // it is shown on its way as before
             {

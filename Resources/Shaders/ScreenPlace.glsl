@@ -2,7 +2,8 @@
 #pragma include StereoImage.glsl
 uniform IMAGE_SAMPLER _CameraDepthTexture;
 flat in vec3 start;
-in vec3 way;
+in vec4 way;
+flat in vec4 slant;
 flat in vec2 toNearness;
 in vec2 texCoord;
 #ifdef METAL
@@ -13,6 +14,7 @@ float getDepth(vec2 coord) { return texture(_CameraDepthTexture, inSlice(coord))
 /// w is the distance before the camera.
 vec4 findPlace()
 {
-    float depth = 1.0 / (toNearness.x + toNearness.y * getDepth(texCoord));
-    return vec4(start + way * depth, depth);
+    float depth = getDepth(texCoord);
+    vec4 found = (way + slant * depth) / (toNearness.x + toNearness.y * depth);
+    return vec4(start + found.xyz, found.w);
 }

@@ -47,7 +47,8 @@ ReadWriteLock s_RegistryLock;
 thread_local bool s_IsReader; // this thread holds that side of the lock
 thread_local bool s_IsWriter;
 
-/// Instance IDs of the run are negative and even; those of stored objects are positive.
+/// Instance IDs of the run are negative and even; those of stored objects are positive. After a thousand million they
+/// begin anew: they are the last bits of this count.
 constexpr int32_t kInstanceIDStep = -2;
 std::atomic<int64_t> s_LastInstanceID{-10};
 
@@ -197,7 +198,15 @@ int32_t Object::AllocateNextInstanceID()
 int32_t Object::AllocateInstanceIDs(uint32_t count)
 {
     const int64_t step = int64_t(kInstanceIDStep) * count;
-    return int32_t(s_LastInstanceID.fetch_add(step) + step);
+    const auto lowest = int32_t(uint32_t(s_LastInstanceID.fetch_add(step) + step) | 0x80000000);
+    const bool beginAnew = lowest - step + kInstanceIDStep >= 0; // in their middle
+    return beginAnew ? AllocateInstanceIDs(count) : lowest;
+}
+
+/// By an object that is older than a thousand million others.
+static bool IsInUse(int32_t instanceID)
+{
+    return s_LastInstanceID.load(std::memory_order_relaxed) < INT32_MIN && Object::FindLoaded(instanceID);
 }
 
 void Object::EnterRegistry()
@@ -215,7 +224,9 @@ void Object::EnterRegistry()
 
 void Object::AllocateAndAssignInstanceIDNoLock()
 {
-    m_InstanceID = AllocateNextInstanceID();
+    do
+        m_InstanceID = AllocateNextInstanceID();
+    while (IsInUse(m_InstanceID));
     SetRuntimeTypeIndexFromType();
     EnterRegistry();
 }

@@ -103,9 +103,12 @@ void Camera::Transfer(TransferFunction& transfer)
     transfer.Transfer(m_CullingMask, "m_CullingMask");
     transfer.Transfer(m_RenderingPath, "m_RenderingPath", kMetaReference);
     transfer.Transfer(m_TargetTexture, "m_TargetTexture");
-    if (transfer.HasFlag(kTransferForUnusedAssets))
-        for (PPtr<RenderTexture>& texture : m_TargetColorBufferTextures) // which scripts may have forgotten
+    if (transfer.HasFlag(kTransferForUnusedAssets)) // scripts may have forgotten them
+    {
+        for (PPtr<RenderTexture>& texture : m_TargetColorBufferTextures)
             transfer.Transfer(texture, "m_TargetColorBufferTextures");
+        transfer.Transfer(m_ReplacementShader, "m_ReplacementShader");
+    }
     transfer.Transfer(m_TargetDisplay, "m_TargetDisplay", kMetaReference);
     TransferEnum(transfer, m_TargetEye, "m_TargetEye");
     transfer.Transfer(m_HDR, "m_HDR");

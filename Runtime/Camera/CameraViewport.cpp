@@ -216,6 +216,47 @@ Vector3f Camera::ScreenToViewportPoint(const Vector3f& screen)
 
 // --- From the screen into the world ---
 
+static bool IsOrthographicProjection(const Matrix4x4f& projection)
+{
+    return projection.GetRow(3) == Vector4f(0, 0, 0, 1);
+}
+
+/// Whether one sees along lines from the camera, or straight ahead. Scripts may set other projections: slanted ones, or
+/// some between perspective and orthographic.
+static bool HasUsualSight(const Matrix4x4f& projection)
+{
+    const bool isOrthographic = IsOrthographicProjection(projection);
+    const Vector4f offCenter = projection.GetColumn(isOrthographic ? 2 : 3);
+    return offCenter.x == 0 && offCenter.y == 0 && (isOrthographic || offCenter.w == 0);
+}
+
+/// What a projection of any kind shows at a place of the picture, so far before the camera. In the camera's space.
+static bool FindInCameraSpace(const Matrix4x4f& clipToCamera, const Vector2f& ndc, float distance, Vector3f& point)
+{
+    constexpr float kNearDepth = -1;
+    Vector3f start, end;
+    if (!clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc.x, ndc.y, kNearDepth), start) ||
+        !clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc.x, ndc.y, kFarDepth), end) || start.z == end.z)
+        return false;
+    point = start + (end - start) * ((distance + start.z) / (start.z - end.z));
+    return true;
+}
+
+static bool Unproject(const Vector3f& screen, const Matrix4x4f& projection, const Matrix4x4f& cameraToWorld,
+                      const Matrix4x4f& clipToWorld, const RectInt& viewport, Vector3f& world)
+{
+    if (HasUsualSight(projection))
+        return UnprojectScreenPointToWorld(screen, cameraToWorld, clipToWorld, viewport, world);
+    const Vector2f ndc(2 * (screen.x - float(viewport.x)) / float(viewport.width) - 1,
+                       2 * (screen.y - float(viewport.y)) / float(viewport.height) - 1);
+    Matrix4x4f clipToCamera;
+    Matrix4x4f::Invert(projection, clipToCamera);
+    Vector3f point;
+    const bool isFound = FindInCameraSpace(clipToCamera, ndc, screen.z, point);
+    world = isFound ? cameraToWorld.MultiplyPoint3(point) : Vector3f::kZero;
+    return isFound;
+}
+
 Vector3f Camera::ScreenToWorldPoint(const Vector3f& screen, StereoEye eye)
 {
     const RectInt viewport = GetPixelRectInt(false);
@@ -224,7 +265,7 @@ Vector3f Camera::ScreenToWorldPoint(const Vector3f& screen, StereoEye eye)
     Matrix4x4f::Invert(worldToClip, clipToWorld);
 
     Vector3f world;
-    if (!UnprojectScreenPointToWorld(screen, cameraToWorld, clipToWorld, viewport, world))
+    if (!Unproject(screen, GetProjectionMatrixOfEye(eye), cameraToWorld, clipToWorld, viewport, world))
         LogError("Screen position out of view frustum (screen pos %f, %f, %f) (Camera rect %d %d %d %d)", screen.x,
                  screen.y, screen.z, viewport.x, viewport.y, viewport.width, viewport.height);
     return world;
@@ -241,17 +282,18 @@ Ray Camera::ScreenPointToRay(const Vector2f& screen, StereoEye eye)
     Matrix4x4f cameraToWorld, worldToClip, clipToWorld;
     GetConversionMatrices(eye, cameraToWorld, worldToClip);
     Matrix4x4f::Invert(worldToClip, clipToWorld);
+    const Matrix4x4f& projection = GetProjectionMatrixOfEye(eye);
     const auto unproject = [&](float distance, Vector3f& world)
     {
-        return UnprojectScreenPointToWorld(Vector3f(screen.x, screen.y, distance), cameraToWorld, clipToWorld, viewport,
-                                           world);
+        return Unproject(Vector3f(screen.x, screen.y, distance), projection, cameraToWorld, clipToWorld, viewport,
+                         world);
     };
 
     Vector3f start, end;
     constexpr float kRayLength = 1000;
     if (unproject(m_NearClip, start))
     {
-        if (m_Orthographic)
+        if (IsOrthographicProjection(projection) && HasUsualSight(projection))
             return {start, NormalizeSafe(-cameraToWorld.GetAxis(2))};
         if (unproject(m_NearClip + kRayLength, end))
             return {start, NormalizeSafe(end - start)};
@@ -287,22 +329,14 @@ Vector3f Camera::ViewportToCameraPoint(const Vector3f& viewport, StereoEye eye)
 
 void Camera::CalculateFrustumCorners(const Rectf& viewport, float distance, StereoEye eye, Vector3f (&corners)[4])
 {
-    const Matrix4x4f projection = GetProjectionMatrixOfEye(eye);
-    const bool isOrthographic = projection.Get(3, 2) == 0;
     Matrix4x4f clipToCamera;
-    Matrix4x4f::Invert(projection, clipToCamera);
+    Matrix4x4f::Invert(GetProjectionMatrixOfEye(eye), clipToCamera);
     const float left = 2 * viewport.x - 1, right = left + 2 * viewport.width;
     const float bottom = 2 * viewport.y - 1, top = bottom + 2 * viewport.height;
     const Vector2f ndc[4] = {{left, bottom}, {left, top}, {right, top}, {right, bottom}};
     for (int i = 0; i < 4; ++i)
-    {
-        const bool hasPlace =
-            clipToCamera.PerspectiveMultiplyPoint3(Vector3f(ndc[i].x, ndc[i].y, kFarDepth), corners[i]);
-        if (hasPlace && isOrthographic) // as wide at all distances
-            corners[i].z = -distance;
-        else if (hasPlace)
-            corners[i] *= distance / -corners[i].z;
-    }
+        if (!FindInCameraSpace(clipToCamera, ndc[i], distance, corners[i]))
+            corners[i] = Vector3f::kZero;
 }
 
 Vector2f Camera::GetFrustumPlaneSizeAt(float distance)
@@ -312,7 +346,7 @@ Vector2f Camera::GetFrustumPlaneSizeAt(float distance)
         const Matrix4x4f& projection = GetProjectionMatrix();
         if (IsCenteredProjection(projection))
         {
-            const float height = 2 * distance / projection.Get(1, 1);
+            const float height = 2 * (projection.Get(3, 3) - projection.Get(3, 2) * distance) / projection.Get(1, 1);
             return Vector2f(height * projection.Get(1, 1) / projection.Get(0, 0), height);
         }
         const Rectf rect = GetPixelRect(true);

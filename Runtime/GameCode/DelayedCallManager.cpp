@@ -56,12 +56,18 @@ IntrusiveList<DelayedCallManager::ScheduledCall>& DelayedCallManager::GetCallsNe
     return m_CallsByObject[uint32_t(instanceID) / 2 % m_CallsByObject.size()]; // most instance IDs are even
 }
 
+IntrusiveList<DelayedCallManager::ScheduledCall>& DelayedCallManager::GetCallsNear(const void* userData)
+{
+    return m_CallsByData[reinterpret_cast<uintptr_t>(userData) / 16 % m_CallsByData.size()];
+}
+
 void DelayedCallManager::Add(double time, const DelayedCall& call)
 {
     AssertMainThread();
     const auto place = m_Calls.emplace(time, call);
     place->second.place = place;
     GetCallsNear(call.instanceID).PushBack(place->second.node);
+    GetCallsNear(call.userData).PushBack(place->second.dataNode);
 }
 
 /// Before the call leaves its place.
@@ -121,10 +127,9 @@ void DelayedCallManager::Run(Calls::iterator call, Object* object, int64_t frame
 }
 
 template <class Matches>
-void DelayedCallManager::CancelMatching(int32_t instanceID, Matches matches)
+void DelayedCallManager::CancelMatching(const IntrusiveList<ScheduledCall>& calls, int32_t instanceID, Matches matches)
 {
     Calls cancelled; // cleanups may cancel others
-    const IntrusiveList<ScheduledCall>& calls = GetCallsNear(instanceID);
     for (auto next = calls.begin(); next != calls.end();)
     {
         ScheduledCall& call = *next;
@@ -133,6 +138,7 @@ void DelayedCallManager::CancelMatching(int32_t instanceID, Matches matches)
             continue;
         StepOver(call.place);
         call.node.Unlink();
+        call.dataNode.Unlink();
         cancelled.insert(m_Calls.extract(call.place));
     }
     for (const auto& [time, call] : cancelled)
@@ -142,13 +148,21 @@ void DelayedCallManager::CancelMatching(int32_t instanceID, Matches matches)
 void DelayedCallManager::CancelCallDelayed(int32_t instanceID, Callback callback, Predicate predicate,
                                            void* predicateData)
 {
-    CancelMatching(instanceID, [&](const DelayedCall& call)
+    CancelMatching(GetCallsNear(instanceID), instanceID,
+                   [&](const DelayedCall& call)
                    { return call.callback == callback && (!predicate || predicate(call.userData, predicateData)); });
+}
+
+void DelayedCallManager::CancelCallWith(void* userData, int32_t instanceID, Callback callback)
+{
+    CancelMatching(GetCallsNear(userData), instanceID,
+                   [&](const DelayedCall& call) { return call.callback == callback && call.userData == userData; });
 }
 
 void DelayedCallManager::CancelCallDelayed2(int32_t instanceID, Callback callback, Callback otherCallback)
 {
-    CancelMatching(instanceID, [&](const DelayedCall& call)
+    CancelMatching(GetCallsNear(instanceID), instanceID,
+                   [&](const DelayedCall& call)
                    { return call.callback == callback || call.callback == otherCallback; });
 }
 

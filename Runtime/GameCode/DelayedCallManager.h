@@ -48,6 +48,8 @@ public:
     // A null predicate holds for every call.
     void CancelCallDelayed(int32_t instanceID, Callback callback, Predicate predicate = nullptr,
                            void* predicateData = nullptr);
+    /// Of the calls with this data: quick however many the object has.
+    void CancelCallWith(void* userData, int32_t instanceID, Callback callback);
     void CancelCallDelayed2(int32_t instanceID, Callback callback, Callback otherCallback);
     bool HasDelayedCall(int32_t instanceID, Callback callback, Predicate predicate = nullptr,
                         void* predicateData = nullptr);
@@ -80,8 +82,10 @@ private:
         explicit ScheduledCall(const DelayedCall& call) : DelayedCall(call) {}
 
         Calls::iterator place;
-        ListNode<ScheduledCall> node{this}; // in m_CallsByObject
+        ListNode<ScheduledCall> node{this};     // in m_CallsByObject
+        ListNode<ScheduledCall> dataNode{this}; // in m_CallsByData
     };
+    using CallLists = std::array<IntrusiveList<ScheduledCall>, 4096>;
 
     /// One call of Update. A callback may load a scene, which runs another pass inside of this one.
     struct Pass
@@ -92,16 +96,18 @@ private:
     };
 
     IntrusiveList<ScheduledCall>& GetCallsNear(int32_t instanceID);
+    IntrusiveList<ScheduledCall>& GetCallsNear(const void* userData);
     void Add(double time, const DelayedCall& call);
     void StepOver(Calls::iterator call);
     void Remove(Calls::iterator call);
     void Run(Calls::iterator call, Object* object, int64_t frame);
     template <class Matches>
-    void CancelMatching(int32_t instanceID, Matches matches);
+    void CancelMatching(const IntrusiveList<ScheduledCall>& calls, int32_t instanceID, Matches matches);
 
     Calls m_Calls;
-    std::array<IntrusiveList<ScheduledCall>, 4096> m_CallsByObject; // each for the objects with some instance IDs
-    Pass* m_InnermostPass = nullptr;                                // of those that run
+    CallLists m_CallsByObject; // each for the objects with some instance IDs
+    CallLists m_CallsByData;
+    Pass* m_InnermostPass = nullptr; // of those that run
     uint32_t m_LastPass = 0;
 };
 

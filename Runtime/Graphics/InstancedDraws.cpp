@@ -42,10 +42,12 @@ struct NodeFillJob : FillJob
         , items(source.items + inFirst, source.items + inFirst + inCount, kMemTempJobAlloc)
         , vectors(source.vectors + size_t(inFirst) * source.vectorsPerInstance.count,
                   source.vectors + size_t(inFirst + inCount) * source.vectorsPerInstance.count, kMemTempJobAlloc)
+        , materials(source.materials + inFirst, source.materials + inFirst + inCount, kMemTempJobAlloc)
         , instances(source)
     {
         instances.items = items.data();
         instances.vectors = vectors.data();
+        instances.materials = materials.data();
     }
     void Run() const
     {
@@ -54,6 +56,7 @@ struct NodeFillJob : FillJob
 
     const dynamic_array<RenderItem> items;
     const dynamic_array<Vector4f> vectors;
+    const dynamic_array<const SharedMaterialData*> materials; ///< the nodes hold them
     InstanceList instances;
 };
 
@@ -129,6 +132,7 @@ void DrawInstancedRenderNodes(GfxDevice& device, const RenderNodeQueue& queue, c
 
     InstanceList instances = {&queue.GetNode(0), batch.items, batch.instanceVectors, layout.GetVectorsPerInstance()};
     instances.previousMatrixFrame = batch.previousMatrixFrame;
+    instances.materials = batch.materials;
     const auto fill = [&](uint32_t first, uint32_t count, uint8_t* const* blocks)
     {
         JobFence fence;

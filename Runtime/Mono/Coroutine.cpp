@@ -339,10 +339,11 @@ static void CancelResumptions(int32_t behaviourID, Predicate predicate)
         &predicate);
 }
 
-static void CancelResumptionsOf(int32_t behaviourID, const Coroutine* stopped)
+/// Of the coroutine that was asked to stop, or of the one that it started and waits for: only one of them has any.
+void Coroutine::CancelResumption(int32_t behaviourID)
 {
-    CancelResumptions(behaviourID, [stopped](const Coroutine& coroutine)
-                      { return &coroutine == stopped || (coroutine.IsNested() && coroutine.GetWaiter() == stopped); });
+    Coroutine* const running = m_WaitingFor && m_WaitingFor->m_IsNested ? m_WaitingFor : this;
+    GetDelayedCallManager().CancelCallWith(running, behaviourID, &ContinueCallback);
 }
 
 void Coroutine::Stop()
@@ -365,7 +366,7 @@ void Coroutine::Stop()
     else if (AsyncOperation* operation = innermost->m_Operation; operation && operation->HasCompletionCallback())
         operation->ClearCompletionCallback();
     else
-        CancelResumptionsOf(behaviourID, innermost);
+        innermost->CancelResumption(behaviourID);
 }
 
 template <class Predicate>
@@ -404,7 +405,7 @@ void StopCoroutineRecord(MonoBehaviour& behaviour, Coroutine* coroutine)
     if (!coroutine)
         return;
     coroutine->Retain();
-    CancelResumptionsOf(behaviour.GetInstanceID(), coroutine);
+    coroutine->CancelResumption(behaviour.GetInstanceID());
     coroutine->Stop();
     coroutine->Release();
 }

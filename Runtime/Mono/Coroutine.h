@@ -24,6 +24,7 @@ public:
     bool Run();
     /// It never goes on. Cancel the delayed calls that would run it first.
     void Stop();
+    void CancelResumption(int32_t behaviourID);
 
     void Retain() { ++m_References; }
     bool Release(); ///< false: it is gone

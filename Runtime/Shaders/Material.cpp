@@ -12,6 +12,7 @@
 #include "Runtime/Shaders/RuntimeShader/RuntimeShader.h"
 #include "Runtime/Shaders/Shader.h"
 #include "Runtime/Shaders/SharedMaterialData.h"
+#include "Runtime/Shaders/TexturesOfSheet.h"
 
 #include <map>
 
@@ -199,6 +200,8 @@ void Material::Transfer(TransferFunction& transfer)
         if (Shader* const shader = m_SharedData->isBuilt ? nullptr : m_Shader; shader && shader->GetRuntimeShader())
             m_SavedProperties.AddMissingShaderProperties(shader->GetRuntimeShader()->GetDefaultProperties());
     transfer.Transfer(m_SavedProperties, "m_SavedProperties");
+    if constexpr (TransferFunction::kIsRemapping) // shaders may read more than they declare
+        TransferUsedTextures(m_SharedData->properties, transfer);
     transfer.Transfer(m_BuildTextureStacks, "m_BuildTextureStacks");
 
     if (!hasOldKeywords)

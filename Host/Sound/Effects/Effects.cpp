@@ -34,13 +34,21 @@ float Effect::GetSampleRate() const
     return float(m_System.GetSoftwareFormat().sampleRate);
 }
 
-/// One that is bypassed while it is heard runs for a block more.
+/// One that is bypassed while it is heard runs for a block more. What it holds then is no part of what it hears next.
 bool Effect::PassesThrough()
 {
     const uint64_t block = GetMixer()->GetBlock();
-    if (std::exchange(m_Block, block) + 1 != block)
+    const bool hasRested = std::exchange(m_Block, block) + 1 != block;
+    if (hasRested)
         m_WasBypassed = GetBypass();
-    return GetBypass() && m_WasBypassed;
+    if (GetBypass() && m_WasBypassed)
+        return true;
+    if (hasRested || m_WasBypassed)
+    {
+        Forget();
+        m_IsChanged = true;
+    }
+    return false;
 }
 
 /// Coming and going take a block.
@@ -93,6 +101,8 @@ private:
         if (m_Slope == 0)
             m_Slope = m_TargetSlope;
     }
+
+    void Forget() override { m_State.clear(); }
 
     /// Two integrators in a ring. What they hold stays right when the cutoff changes, which it does within a block.
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
@@ -149,27 +159,37 @@ private:
                                                    {0, 1, 1, "Drymix"},
                                                    {0, 1, 1, "Wetmix"}};
 
+    struct Setting
+    {
+        size_t delay;
+        float decay, dry, wet;
+    };
+
     void Prepare(int32_t channels) override
     {
-        m_Delay = size_t(Get(0) * GetSampleRate() / 1000);
+        const auto delay = size_t(Get(0) * GetSampleRate() / 1000);
+        m_Setting.Set({delay, Get(1), Get(3), Get(4)});
         m_Lines.resize(size_t(channels));
         for (DelayLine& line : m_Lines)
-            line.SetLength(m_Delay);
+            line.SetLength(delay);
     }
+    void Forget() override { m_Lines.clear(); }
     void Run(const float* input, float* output, uint32_t frames, int32_t) override
     {
-        const float decay = Get(1), dry = Get(3), wet = Get(4);
-        for (uint32_t frame = 0; frame < frames; ++frame)
+        const auto runFrame = [&](auto make)
+        {
             for (DelayLine& line : m_Lines)
             {
                 const float in = *input++;
-                const float echo = line.Read(m_Delay);
-                line.Write(in + echo * decay);
-                *output++ = in * dry + echo * wet;
+                const float echo = make([&](const Setting& set) { return line.Read(set.delay); });
+                line.Write(in + echo * make([](const Setting& set) { return set.decay; }));
+                *output++ = make([=](const Setting& set) { return in * set.dry + echo * set.wet; });
             }
+        };
+        m_Setting.ForEachFrame(frames, runFrame);
     }
 
-    size_t m_Delay = 0;
+    Fading<Setting> m_Setting;
     std::vector<DelayLine> m_Lines;
 };
 
@@ -185,15 +205,21 @@ private:
     {
         constexpr float kHardest = 0.99f;
         const float level = std::min(Get(0), kHardest);
-        m_Hardness = 2 * level / (1 - level);
+        m_Hardness.Set(2 * level / (1 - level));
     }
+    void Forget() override {}
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
     {
-        for (size_t i = 0; i < size_t(frames) * size_t(channels); ++i)
-            output[i] = input[i] * (1 + m_Hardness) / (1 + m_Hardness * std::fabs(input[i]));
+        const auto runFrame = [&](auto make)
+        {
+            for (int32_t channel = 0; channel < channels; ++channel)
+                *output++ = make([in = *input++](float hardness)
+                                 { return in * (1 + hardness) / (1 + hardness * std::fabs(in)); });
+        };
+        m_Hardness.ForEachFrame(frames, runFrame);
     }
 
-    float m_Hardness = 0;
+    Fading<float> m_Hardness;
 };
 
 /// Three voices that follow a moment later, and never quite as long.
@@ -208,24 +234,36 @@ private:
                                                    {0.1f, 100, 40, "Delay", "ms"}, {0, 20, 0.8f, "Rate", "Hz"},
                                                    {0, 1, 0.03f, "Depth"}};
 
+    struct Setting
+    {
+        float Mix(float in, const DelayLine& line, const float (&waves)[3]) const
+        {
+            float out = in * dry;
+            for (int tap = 0; tap < 3; ++tap)
+                out += line.ReadBetween(std::max(delay * (1 + depth * waves[tap]), 1.0f)) * wet[tap];
+            return out;
+        }
+
+        float dry, wet[3];
+        float delay, depth;
+    };
+
     void Prepare(int32_t channels) override
     {
-        m_Delay = Get(4) * GetSampleRate() / 1000;
+        const float delay = Get(4) * GetSampleRate() / 1000;
+        m_Setting.Set({Get(0), {Get(1), Get(2), Get(3)}, delay, Get(6)});
         m_Lines.resize(size_t(channels));
         for (DelayLine& line : m_Lines)
-            line.SetLength(size_t(m_Delay * 2) + 4);
+            line.SetLength(size_t(delay * 2) + 4);
     }
+    void Forget() override { m_Lines.clear(); }
     void Run(const float* input, float* output, uint32_t frames, int32_t) override
     {
-        const float dry = Get(0), depth = Get(6);
         const float turn = 2 * kPi * Get(5) / GetSampleRate();
         const float turnSine = std::sin(turn), turnCosine = std::cos(turn);
-        for (uint32_t frame = 0; frame < frames; ++frame)
+        const auto runFrame = [&](auto make)
         {
             const float waves[] = {m_Sine, m_Cosine, -m_Sine}; // a quarter of a turn apart
-            float delays[3];
-            for (int tap = 0; tap < 3; ++tap)
-                delays[tap] = std::max(m_Delay * (1 + depth * waves[tap]), 1.0f);
             const float sine = m_Sine * turnCosine + m_Cosine * turnSine;
             m_Cosine = m_Cosine * turnCosine - m_Sine * turnSine;
             m_Sine = sine;
@@ -233,18 +271,16 @@ private:
             {
                 const float in = *input++;
                 line.Write(in);
-                float out = in * dry;
-                for (int tap = 0; tap < 3; ++tap)
-                    out += line.ReadBetween(delays[tap]) * Get(1 + tap);
-                *output++ = out;
+                *output++ = make([&](const Setting& set) { return set.Mix(in, line, waves); });
             }
-        }
+        };
+        m_Setting.ForEachFrame(frames, runFrame);
         const float length = std::hypot(m_Sine, m_Cosine); // which rounding changes
         m_Sine /= length;
         m_Cosine /= length;
     }
 
-    float m_Delay = 0;
+    Fading<Setting> m_Setting;
     float m_Sine = 0;
     float m_Cosine = 1;
     std::vector<DelayLine> m_Lines;

@@ -3,6 +3,7 @@
 #include "Host/Sound/DSP.h"
 
 #include <cmath>
+#include <utility>
 #include <vector>
 
 namespace SoundKit
@@ -33,6 +34,8 @@ protected:
 
     virtual void Prepare(int32_t channels) = 0;
     virtual void Run(const float* input, float* output, uint32_t frames, int32_t channels) = 0;
+    /// Loses what it holds of earlier blocks. Prepare is next.
+    virtual void Forget() = 0;
 
 private:
     bool PassesThrough() override;
@@ -46,17 +49,61 @@ private:
     bool m_WasBypassed = false; // in that
 };
 
+/// What an effect is set to, one number or several. The next setting takes over within a block: what comes out by the
+/// last one fades into what comes out by it, so that nothing jumps.
+///
+///     m_Setting.ForEachFrame(frames, [&](auto make) { *output++ = make([&](const Setting& set) { return ...; }); });
+template <class Setting>
+class Fading
+{
+public:
+    void Set(const Setting& next)
+    {
+        m_Last = std::exchange(m_Next, next);
+        m_IsChanging = std::exchange(m_IsSet, true);
+    }
+    template <class Function>
+    void ForEachFrame(uint32_t frames, Function function)
+    {
+        const Setting last = m_Last, next = m_Next; // which no sample that is written can change
+        if (!std::exchange(m_IsChanging, false))
+        {
+            for (uint32_t frame = 0; frame < frames; ++frame)
+                function([&](auto make) { return make(next); });
+            return;
+        }
+        for (uint32_t frame = 0; frame < frames; ++frame)
+            function(
+                [&, part = float(frame) / float(frames)](auto make)
+                {
+                    const float before = make(last);
+                    return before + (make(next) - before) * part;
+                });
+    }
+
+private:
+    Setting m_Last{};
+    Setting m_Next{};
+    bool m_IsSet = false;
+    bool m_IsChanging = false;
+};
+
 /// Holds the last samples of one channel.
 class DelayLine
 {
 public:
+    /// A longer one keeps what it holds.
     void SetLength(size_t length)
     {
         size_t size = 1;
         while (size <= length)
             size *= 2;
-        if (size > m_Samples.size())
-            m_Samples.assign(size, 0);
+        if (size <= m_Samples.size())
+            return;
+        std::vector<float> samples(size, 0);
+        for (size_t back = 1; back <= m_Samples.size(); ++back)
+            samples[(m_Next - back) & (size - 1)] = Read(back);
+        m_Samples.swap(samples);
     }
     void Write(float sample) { m_Samples[m_Next++ & (m_Samples.size() - 1)] = sample; }
     /// 1 is the newest.

@@ -106,7 +106,7 @@ private:
         m_ReflectionGain.Set(room * ToGain(Get(kReverbReflectionsLevel)) / std::sqrt(float(kReflections)));
         m_HighDamper.Set(ToGain(Get(kReverbRoomHF)), Get(kReverbHFReference) / rate);
         m_LowDamper.Set(0.70710678f, Get(kReverbLFReference) / rate);
-        m_LowCut = 1 - ToGain(Get(kReverbRoomLF));
+        m_LowCut.Set(1 - ToGain(Get(kReverbRoomLF)));
 
         m_Input.SetLength(size_t(kLongestDelay * rate) + 3);
         const float reflectionsDelay = Get(kReverbReflectionsDelay);
@@ -114,25 +114,37 @@ private:
             m_ReflectionDelays[i].Set(1 + std::floor((reflectionsDelay + kReflectionSeconds[i]) * rate));
         m_LateDelay.Set(1 + std::floor((reflectionsDelay + Get(kReverbDelay)) * rate));
 
-        m_Diffusion = 0.7f * Get(kReverbDiffusion) / 100;
+        m_Diffusion.Set(0.7f * Get(kReverbDiffusion) / 100);
         m_Diffusers[0].SetLength(size_t(0.0047f * rate));
         m_Diffusers[1].SetLength(size_t(0.0036f * rate));
 
-        const float size = 1.5f - Get(kReverbDensity) / 200; // dense rooms have short ways
+        constexpr float kLargest = 1.5f;
+        const float size = kLargest - Get(kReverbDensity) / 200; // dense rooms have short ways
         const float decay = Get(kReverbDecayTime);
         const float highDecay = decay * std::min(Get(kReverbDecayHFRatio), 1.0f);
         float energy = 0;
+        std::array<size_t, kLines> lengths;
         for (size_t i = 0; i < kLines; ++i)
         {
             const float seconds = kLineSeconds[i] * size;
-            m_Lengths[i] = size_t(seconds * rate);
-            m_Lines[i].SetLength(m_Lengths[i]);
+            lengths[i] = size_t(seconds * rate);
+            m_Lines[i].SetLength(size_t(kLineSeconds[i] * kLargest * rate));
             m_Feedback[i] = std::pow(10.0f, -3 * seconds / decay); // 60 decibels in the decay time
             m_Dampers[i].Set(std::pow(10.0f, -3 * seconds * (1 / highDecay - 1 / decay)),
                              Get(kReverbHFReference) / rate);
             energy += 1 / (1 - m_Feedback[i] * m_Feedback[i]);
         }
+        m_Lengths.Set(lengths);
         m_LateGain.Set(room * ToGain(Get(kReverbLevel)) / std::sqrt(energy / kLines));
+    }
+
+    void Forget() override
+    {
+        m_HighDamper = m_LowDamper = {};
+        m_Input = {};
+        std::fill(std::begin(m_Diffusers), std::end(m_Diffusers), Diffuser());
+        std::fill(std::begin(m_Lines), std::end(m_Lines), DelayLine());
+        std::fill(std::begin(m_Dampers), std::end(m_Dampers), Damper());
     }
 
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
@@ -143,33 +155,38 @@ private:
         const int32_t heard = bass < 0 ? channels : channels - 1;
         const float share = 1 / float(std::min(heard, 2));
         const float wet = std::sqrt(2 / float(std::max(heard, 2)));
-        for (uint32_t frame = 0; frame < frames; ++frame, input += channels, output += channels)
+        const auto runFrame = [&](auto make)
         {
             const float dry = m_Dry.GetNext(), reflectionGain = m_ReflectionGain.GetNext();
             float sum = 0;
             for (int32_t channel = 0; channel < channels; ++channel)
                 sum += channel != bass ? input[channel] : 0;
             sum = m_HighDamper.Run(sum * share);
-            m_Input.Write(sum - m_LowDamper.Run(sum) * m_LowCut);
+            m_Input.Write(sum - m_LowDamper.Run(sum) * m_LowCut.GetNext());
 
             float sides[2] = {};
             for (size_t i = 0; i < kReflections; ++i)
                 sides[i % 2] += m_Input.ReadBetween(m_ReflectionDelays[i].GetNext()) * reflectionGain;
-            RunLines(sides);
+            RunLines(sides, make);
             for (int32_t channel = 0; channel < channels; ++channel)
                 output[channel] = input[channel] * dry + (channel != bass ? sides[channel % 2] * wet : 0);
-        }
+            input += channels;
+            output += channels;
+        };
+        m_Lengths.ForEachFrame(frames, runFrame);
         ForEachSmooth([](Smooth& value) { value.EndBlock(); });
     }
 
-    void RunLines(float (&sides)[2])
+    template <class Function>
+    void RunLines(float (&sides)[2], Function make)
     {
         float in = m_Input.ReadBetween(m_LateDelay.GetNext());
+        const float diffusion = m_Diffusion.GetNext();
         for (Diffuser& diffuser : m_Diffusers)
-            in = diffuser.Run(in, m_Diffusion);
+            in = diffuser.Run(in, diffusion);
         std::array<float, kLines> ends;
         for (size_t i = 0; i < kLines; ++i)
-            ends[i] = m_Lines[i].Read(m_Lengths[i]);
+            ends[i] = make([&](const auto& lengths) { return m_Lines[i].Read(lengths[i]); });
         const float lateGain = m_LateGain.GetNext() * 0.5f;
         for (size_t i = 0; i < kLines; ++i)
             sides[i % 2] += (i % 4 < 2 ? ends[i] : -ends[i]) * lateGain;
@@ -191,20 +208,19 @@ private:
     template <class Function>
     void ForEachSmooth(Function function)
     {
-        for (Smooth* value : {&m_Dry, &m_ReflectionGain, &m_LateGain, &m_LateDelay})
+        for (Smooth* value : {&m_Dry, &m_ReflectionGain, &m_LateGain, &m_LateDelay, &m_LowCut, &m_Diffusion})
             function(*value);
         std::for_each_n(m_ReflectionDelays, kReflections, function);
     }
 
-    Smooth m_Dry, m_ReflectionGain, m_LateGain;
-    float m_LowCut = 0, m_Diffusion = 0;
+    Smooth m_Dry, m_ReflectionGain, m_LateGain, m_LowCut, m_Diffusion;
     Damper m_HighDamper, m_LowDamper;
     DelayLine m_Input;
     Smooth m_ReflectionDelays[kReflections];
     Smooth m_LateDelay;
     Diffuser m_Diffusers[2];
     DelayLine m_Lines[kLines];
-    size_t m_Lengths[kLines] = {};
+    Fading<std::array<size_t, kLines>> m_Lengths;
     float m_Feedback[kLines] = {};
     Damper m_Dampers[kLines];
 };

@@ -1,3 +1,4 @@
+#include "Host/Sound/Effects/Effects.h"
 #include "Host/Sound/Panning.h"
 #include "Host/Sound/Tests/SoundKitTest.h"
 #include "Tests/Support/TemporaryFolder.h"
@@ -324,6 +325,27 @@ TEST_F(MixTest, ChangesDoNotClick)
     expectNoClick("switch the filter off", [&] { filter->SetActive(false); });
     filter->SetParameter(0, 22000);
     filter->SetActive(true);
+    const struct
+    {
+        const char* name;
+        DSPType effect;
+        int32_t parameter;
+        float value;
+    } knobs[] = {{"a longer echo", kEchoUnit, 0, 900},
+                 {"less of the echo", kEchoUnit, 4, 0.2f},
+                 {"less distortion", kDistortionUnit, 0, 0.3f},
+                 {"a deeper chorus", kChorusUnit, 6, 0.1f},
+                 {"less diffusion", kReverbUnit, kReverbDiffusion, 20},
+                 {"less density", kReverbUnit, kReverbDensity, 60}};
+    for (const auto& knob : knobs)
+    {
+        DSP* effect = nullptr;
+        system.CreateDSPByType(knob.effect, &effect);
+        group->AddDSP(*effect);
+        Render(150);
+        expectNoClick(knob.name, [&] { effect->SetParameter(knob.parameter, knob.value); });
+        effect->Release();
+    }
     expectNoClick("stop, and the group goes",
                   [&]
                   {
@@ -333,6 +355,27 @@ TEST_F(MixTest, ChangesDoNotClick)
     filter->Release();
     zone->Release();
     played->Release();
+}
+
+/// What rang when an effect was switched off doesn't come back minutes later.
+TEST_F(MixTest, EffectsBeginAnewWhenTheyAreSwitchedOn)
+{
+    for (const DSPType type : {kEchoUnit, kChorusUnit, kReverbUnit})
+        for (const bool isBypassed : {true, false})
+        {
+            DSP* effect = nullptr;
+            system.CreateDSPByType(type, &effect);
+            system.GetMasterChannelGroup()->AddDSP(*effect);
+            Channel* channel = PlayLevel();
+            Render(100);
+            const auto switchOn = [&](bool isOn) { isBypassed ? effect->SetBypass(!isOn) : effect->SetActive(isOn); };
+            switchOn(false);
+            channel->Stop();
+            Render(5);
+            switchOn(true);
+            EXPECT_EQ(Render(100), std::vector<float>(200 * kBlock)) << type << (isBypassed ? ", bypassed" : "");
+            effect->Release();
+        }
 }
 
 TEST_F(MixTest, PlaysWhatAUnitMakes)

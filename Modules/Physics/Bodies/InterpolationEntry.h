@@ -17,6 +17,8 @@ struct InterpolationEntry
     bool isShown = false;
     Vector3f shownPosition = Vector3f::kZero;
     Quaternionf shownRotation = Quaternionf::kIdentity;
+    Vector3f localPosition = Vector3f::kZero; ///< the same, below its parent: there it stays when that is moved
+    Quaternionf localRotation = Quaternionf::kIdentity;
     bool isOnItsWay = false; ///< else that is where the physics has it
     float lag = 0;           ///< in seconds, behind the end of the last step; below 0 when it is ahead
 };

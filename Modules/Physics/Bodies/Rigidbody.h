@@ -120,8 +120,8 @@ public:
     void SyncPoseFromTransform();
     /// The same for a transform that somebody has moved: does nothing when they agree.
     void PushTransformToActor(bool teleport);
-    /// False unless it is shown on the way to where an animation wants it: then its way moves with its transform, as
-    /// on a ship that a script moves.
+    /// For a body that is shown between steps when a script moves the ship on which it is: its way moves, too. False
+    /// when somebody has moved the body itself, unless it is on the way to where an animation wants it.
     bool CarryOnItsWay();
     // Whether the transform is where it is shown between two steps. Then nobody else has moved it.
     bool IsShownAt(const Vector3f& position) const;

@@ -190,12 +190,16 @@ void Rigidbody::PushTransformToActor(bool teleport)
 bool Rigidbody::CarryOnItsWay()
 {
     InterpolationEntry* const entry = GetInterpolationEntry();
-    PxTransform target;
-    if (!entry || !entry->isShown || !m_IsKinematic || !m_KinematicFollowsTransform ||
-        !m_Actor->getKinematicTarget(target) || PoseMatches(target, m_Actor->getGlobalPose()))
+    if (!entry || !entry->isShown)
         return false;
+    PxTransform target;
+    const bool hasTarget = m_IsKinematic && m_Actor->getKinematicTarget(target);
+    const bool isAnimated = hasTarget && m_KinematicFollowsTransform && !PoseMatches(target, m_Actor->getGlobalPose());
+    const Transform& transform = *GetGameObject().GetTransform();
+    const bool isCarried =
+        transform.GetLocalPosition() == entry->localPosition && transform.GetLocalRotation() == entry->localRotation;
     const PxTransform pose = GetTransformPose(*this);
-    if (!IsPlace(pose))
+    if (!(isAnimated || isCarried) || !IsPlace(pose))
         return false;
     SyncBatchQueries();
     const PxTransform move = pose * ToPx(entry->shownPosition, entry->shownRotation).getInverse();
@@ -205,7 +209,8 @@ bool Rigidbody::CarryOnItsWay()
     entry->shownPosition = FromPx(pose.p);
     entry->shownRotation = FromPx(pose.q);
     m_Actor->setGlobalPose((move * m_Actor->getGlobalPose()).getNormalized());
-    m_Actor->setKinematicTarget((move * target).getNormalized());
+    if (hasTarget)
+        m_Actor->setKinematicTarget((move * target).getNormalized());
     return true;
 }
 

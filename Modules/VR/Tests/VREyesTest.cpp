@@ -323,3 +323,24 @@ TEST_F(VREyesTest, TexturesStayWhereSamplesCannotBeHad)
     PlayFrame();
     EXPECT_EQ(GetDevice().GetEyeTexture(kStereoEyeLeft)->GetInstanceID(), texture);
 }
+
+/// One that draws into samples and brings them together for the eyes, and one that adds a part to that.
+TEST_F(VREyesTest, SmoothEdgesAreSeenWithoutBrightColors)
+{
+    for (const ColorRGBAf& color : {ColorRGBAf(0, 0, 1, 1), ColorRGBAf(1, 0, 0, 1)})
+    {
+        Camera& camera = AddCamera();
+        camera.SetRenderingPath(kRenderPathForward);
+        camera.SetHDR(false);
+        camera.SetBackgroundColor(color);
+        camera.SetDepth(color.r);
+        if (color.r == 1)
+            camera.SetNormalizedViewportRect({0.5F, 0, 0.5F, 1});
+    }
+    GetQualitySettings().SetAntiAliasing(4);
+    StartPlayer();
+    PlayFrame();
+    PlayFrame();
+    EXPECT_EQ(window.GetPixel(50, 64), (OffscreenDevice::Pixel{0, 0, 255, 255}));
+    EXPECT_EQ(window.GetPixel(80, 64), (OffscreenDevice::Pixel{255, 0, 0, 255}));
+}

@@ -106,6 +106,18 @@ TEST_F(ObjectTest, ObjectsAreFoundUntilTheyAreDestroyed)
     EXPECT_FALSE(Object::IDToPointer(id - 2));
 }
 
+TEST_F(ObjectTest, AfterAThousandMillionObjectsOldOnesKeepTheirIDs)
+{
+    Asset* const old = MakeObject<Asset>();
+    const int32_t id = old->GetInstanceID();
+    Object::AllocateInstanceIDs(uint32_t((int64_t(id) - INT32_MIN) / 2));
+    while (Object::AllocateNextInstanceID() != id + 2)
+    {
+    }
+    EXPECT_EQ(MakeObject<Asset>()->GetInstanceID(), id - 2);
+    EXPECT_EQ(Object::IDToPointer(id), old);
+}
+
 TEST(ObjectTableTest, AnyInstanceIDWillDo)
 {
     ObjectTable table;

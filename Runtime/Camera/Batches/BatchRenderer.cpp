@@ -51,6 +51,7 @@ bool BatchRenderer::ApplyPass(const MaterialPass& pass, GlobalShaderProperties& 
     ReadPrograms(pass, variants);
     m_DisableBatching = pass.shader->GetRuntimeShader()->GetDisableBatching();
     m_Shader = pass.shader;
+    m_Material = pass.material;
     m_IsOneOfSeveral = pass.isOneOfSeveral;
     return m_Channels != ShaderPass::kCannotBeApplied;
 }
@@ -123,11 +124,13 @@ void BatchRenderer::Flush()
         RenderBatch batch = {m_Pending.data(), uint32_t(m_Pending.size()), mayMoveVertices};
         batch.instancing = isInstanced ? &m_Instancing : nullptr;
         batch.instanceVectors = m_InstanceVectors.data();
+        batch.materials = m_InstanceMaterials.data();
         batch.previousMatrixFrame = m_Settings.previousMatrixFrame;
         m_Key.drawBatch(m_Nodes, batch, m_Channels);
     }
     m_Pending.clear();
     m_InstanceVectors.clear();
+    m_InstanceMaterials.clear();
 }
 
 // --- Instances ---
@@ -181,6 +184,7 @@ void BatchRenderer::AddInstance(const RenderItem& item)
 {
     if (m_Pending.empty() && !SuitsInstances(m_Properties))
         m_Device.SetShaderPropertiesShared(*m_Properties.sheet); // all that follow have the same
+    m_InstanceMaterials.push_back(m_Material);
     const Vector4f* const constants = m_Constants.vectors;
     if (m_Instancing.HasLightProbes())
         m_InstanceVectors.insert(m_InstanceVectors.end(), constants + kShaderVecSHAr, constants + kShaderVecSHC + 1);
@@ -223,9 +227,11 @@ bool BatchRenderer::CanFollow(const RenderNode& node) const
 
 PassInputs::Difference BatchRenderer::CompareMaterial(const MaterialPass& pass) const
 {
-    const PassInputs::Difference difference = m_Inputs.Compare(*pass.material);
-    const bool isDrawnAlike = pass.shader == m_Shader && pass.isOneOfSeveral == m_IsOneOfSeveral;
-    return isDrawnAlike ? difference : PassInputs::kUnlike;
+    if (pass.material == m_Material)
+        return PassInputs::kAlike;
+    // Those that are always instances write the material's values themselves.
+    const bool mayDiffer = pass.shader == m_Shader && pass.isOneOfSeveral == m_IsOneOfSeveral && !m_IsAlwaysInstanced;
+    return mayDiffer ? m_Inputs.Compare(*pass.material) : PassInputs::kUnlike;
 }
 
 /// Whether setting the new numbers leaves nothing of the old ones.
@@ -248,14 +254,17 @@ bool BatchRenderer::ContinuePass(const MaterialPass& pass)
     const RenderNodeProperties own = node.GetPropertiesWithHashes(pass.item.subMesh);
     const bool isDrawnTogether = AreDrawnTogether(own, m_Properties);
     if (difference == PassInputs::kAlike && isDrawnTogether)
+    {
+        m_Material = pass.material;
         return true;
-
+    }
     if (m_Instancing.IsInstanced() || !(isDrawnTogether || IsUnread(m_Properties) || Replaces(own, m_Properties)))
         return false;
     Flush();
     if (difference == PassInputs::kNumbersDiffer)
         m_Inputs.SetNumbers(*pass.material, m_Changed);
     m_Properties = own;
+    m_Material = pass.material;
     return true;
 }
 

@@ -110,6 +110,7 @@ private:
     const Shader* m_Shader = nullptr;
     bool m_IsOneOfSeveral = false;
     PassInputs m_Inputs;
+    const SharedMaterialData* m_Material = nullptr; ///< of the next item
     uint32_t m_Channels = ShaderPass::kCannotBeApplied;
     RuntimeShader::DisableBatching m_DisableBatching = RuntimeShader::kBatchingAllowed;
     SharedConstants m_SharedConstants = {};
@@ -126,5 +127,6 @@ private:
 
     dynamic_array<RenderItem> m_Pending{kMemTempAlloc};
     dynamic_array<Vector4f> m_InstanceVectors{kMemTempAlloc}; ///< see RenderBatch
-    BatchKey m_Key = {};                                      ///< of all that are pending
+    dynamic_array<const SharedMaterialData*> m_InstanceMaterials{kMemTempAlloc};
+    BatchKey m_Key = {}; ///< of all that are pending
 };

@@ -39,11 +39,7 @@ void PassInputs::ReadNames(const GpuProgramParameters& program)
     add(program.m_BufferParams);
     add(program.m_ConstantBuffers);
     for (const Parameters::ConstantBufferParameter& buffer : program.m_ConstantBuffers)
-    {
         add(buffer.values.values);
-        for (const Parameters::StructParameter& array : buffer.structs)
-            add(array.members);
-    }
 }
 
 void PassInputs::FindInputs(const ShaderPass& pass)

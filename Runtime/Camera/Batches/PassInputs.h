@@ -8,7 +8,8 @@ class SharedMaterialData;
 class ShaderPass;
 
 /// What the programs and states of a pass read of a material and of a renderer's own properties. What they don't read
-/// makes no difference: to a shadow, for instance, all colours are alike.
+/// makes no difference: to a shadow, for instance, all colours are alike. What instances have of their own is no part
+/// of it.
 ///
 ///     inputs.Read(pass, programs, *material); // whose values the device has
 ///     if (inputs.Compare(*next) == PassInputs::kAlike) ...

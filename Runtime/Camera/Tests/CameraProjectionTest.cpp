@@ -48,6 +48,24 @@ const std::vector<std::pair<const char*, std::function<void(Camera&)>>> kCameras
          matrix.SetTranslate(Vector3f(1, 2, 3));
          camera.SetWorldToCameraMatrix(matrix);
      }},
+    {"on its way from perspective to orthographic",
+     [](Camera& camera)
+     {
+         Matrix4x4f matrix = camera.GetProjectionMatrix(), orthographic;
+         orthographic.SetOrtho(-8, 8, -6, 6, camera.m_NearClip, camera.m_FarClip);
+         for (int i = 0; i < 16; ++i)
+             matrix.m_Data[i] = (matrix.m_Data[i] + orthographic.m_Data[i]) / 2;
+         camera.SetProjectionMatrix(matrix);
+     }},
+    {"slanted, so that one sees two sides of a house",
+     [](Camera& camera)
+     {
+         Matrix4x4f matrix;
+         matrix.SetOrtho(-8, 8, -6, 6, camera.m_NearClip, camera.m_FarClip);
+         matrix.Get(1, 2) = 0.1F;
+         camera.SetOrthographic(true);
+         camera.SetProjectionMatrix(matrix);
+     }},
 };
 } // namespace
 
@@ -172,6 +190,10 @@ TEST_F(CameraProjectionTest, KnowsHowMuchItSees)
         for (int i = 0; i < 4; ++i)
             ExpectNear(corners[i], Vector3f(kSigns[i][0] * 3.0F, kSigns[i][1] * 3.0F, -distance), 0.001F);
     }
+    const Matrix4x4f orthographic = camera.GetProjectionMatrix();
+    camera.SetOrthographic(false);
+    camera.SetProjectionMatrix(orthographic);
+    EXPECT_NEAR(camera.GetFrustumPlaneSizeAt(10).y, 6, 0.001F);
 }
 
 TEST_F(CameraProjectionTest, DrawsIntoItsPartOfTheTarget)

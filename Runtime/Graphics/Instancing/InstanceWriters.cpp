@@ -6,6 +6,7 @@
 #include "Runtime/Math/HalfFloat.h"
 #include "Runtime/Player/Settings/PlayerSettings.h"
 #include "Runtime/Profiler/ProfilerMarker.h"
+#include "Runtime/Shaders/SharedMaterialData.h"
 #include "Runtime/Sprites/Rendering/SpriteDraw.h"
 
 #include <algorithm>
@@ -258,6 +259,7 @@ public:
         , m_Items(instances.items + first)
         , m_Vectors(instances.vectors + size_t(first) * instances.vectorsPerInstance.count)
         , m_Count(count)
+        , m_Materials(instances.materials ? instances.materials + first : nullptr)
         , m_Material(material)
     {
     }
@@ -282,6 +284,14 @@ private:
     {
         return GetNode(i).GetPropertiesWithHashes(m_Items[i].subMesh);
     }
+    const ShaderPropertySheet& GetMaterial(uint32_t i) const
+    {
+        return m_Materials ? *m_Materials[i]->properties : m_Material;
+    }
+    bool HaveSameMaterial(uint32_t begin, uint32_t end) const
+    {
+        return !m_Materials || std::count(m_Materials + begin, m_Materials + end, m_Materials[begin]) == end - begin;
+    }
     const Matrix4x4f& GetPreviousMatrix(const RenderNode& node) const
     {
         const bool hasMoved = m_Instances.previousMatrixFrame != RendererData::kNeverUpdated &&
@@ -304,11 +314,14 @@ private:
                 if (next.layoutHash != own.layoutHash || !next.sheet != !own.sheet)
                     break;
             }
-            const InstancingFallbackValue value = FindValue(target, own.sheet, m_Material);
+            const InstancingFallbackValue value = FindValue(target, own.sheet, GetMaterial(i));
             if (value.source == InstancingFallbackValue::kFirstSheet)
                 WriteEach(target, end - i, value.IsInteger(),
                           [&](uint32_t k)
                           { return GetProperties(i + k).sheet->GetCounterpart(*own.sheet, value.data); });
+            else if (value.source == InstancingFallbackValue::kSecondSheet && !HaveSameMaterial(i, end))
+                WriteEach(target, end - i, value.IsInteger(),
+                          [&](uint32_t k) { return GetMaterial(i + k).GetCounterpart(GetMaterial(i), value.data); });
             else
                 Write(target, end - i, value.data, 0, value.IsInteger());
             i = end;
@@ -406,6 +419,7 @@ private:
     const RenderItem* const m_Items; // of the first instance that is written
     const Vector4f* const m_Vectors;
     const uint32_t m_Count;
+    const SharedMaterialData* const* const m_Materials;
     const ShaderPropertySheet& m_Material;
 };
 } // namespace

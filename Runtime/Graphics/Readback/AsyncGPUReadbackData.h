@@ -25,7 +25,7 @@ bool ValidateBufferReadback(GfxBufferID buffer, uint64_t bufferSize, uint64_t si
 /// Brings data back from the graphics device without waiting for it. Main thread only.
 ///
 ///     AsyncGPUReadbackData readback;
-///     readback.Init(size, kMemTempJobAlloc);
+///     readback.Init(size, kMemTempBackgroundJobAlloc);
 ///     readback.RequestTexture(texture, TextureRegion::OfLevel(texture, 0), texture.GetGraphicsFormat());
 ///     ...                                                     // frames later
 ///     if (readback.Update() == kAsyncReadbackDone)
@@ -66,7 +66,7 @@ private:
     AsyncReadbackRequest m_Request = {};
     uint8_t* m_Destination = nullptr;
     void* m_OwnMemory = nullptr; // for more than fits in here
-    MemLabelId m_Label = kMemTempJobAlloc;
+    MemLabelId m_Label = kMemTempBackgroundJobAlloc;
     uint64_t m_Capacity = 0;
     uint64_t m_LayerSize = 0;
     alignas(16) uint8_t m_InlineMemory[kInlineSize];

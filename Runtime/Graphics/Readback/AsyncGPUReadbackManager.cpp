@@ -69,7 +69,7 @@ AsyncGPUReadbackRecord& AsyncGPUReadbackManager::Acquire(uint64_t size, const Re
     AsyncGPUReadbackRecord& record = *m_Free.back();
     m_Free.pop_back();
     m_Pending.push_back(&record);
-    record.data.Init(size, kMemTempJobAlloc, array ? array->buffer : nullptr);
+    record.data.Init(size, kMemTempBackgroundJobAlloc, array ? array->buffer : nullptr);
     return record;
 }
 

@@ -3,6 +3,7 @@
 #include "Runtime/Camera/Blits/Blit.h"
 #include "Runtime/Core/Format.h"
 #include "Runtime/GfxDevice/GfxDevice.h"
+#include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/GfxDevice/MipChain.h"
 #include "Runtime/Graphics/RenderBufferManager.h"
 #include "Runtime/Graphics/RenderTexture.h"
@@ -266,7 +267,11 @@ static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
     const bool writesSRGB = device.GetSRGBWrite();
     device.SetSRGBWrite(IsSRGBFormat(desc.colorFormat));
     const auto width = float(texture.GetDataWidth()), height = float(texture.GetDataHeight());
+    // Blits turn pictures over where the device wants it, but not those for eyes.
+    const bool isTurnedHere =
+        !GetGraphicsCaps().m_UVStartsAtBottom && texture.GetDescriptor().HasFlag(kRTFlagEyeTexture);
     Graphics::BlitRegion({.source = part,
+                          .sourceRect = isTurnedHere ? Rectf(0, 1, 1, -1) : Rectf(0, 0, 1, 1),
                           .destination = &texture,
                           .destinationRect = {float(rect.x) / width, float(rect.y) / height, float(rect.width) / width,
                                               float(rect.height) / height},
@@ -275,6 +280,12 @@ static void DrawCopyIntoSamples(const TextureLevel& copied, const RectInt& rect)
     device.SetSRGBWrite(writesSRGB);
     saved.Restore();
     RenderBufferManager::Get()->ReleaseTempBuffer(part);
+}
+
+void Graphics::DrawIntoSamples(RenderTexture& texture)
+{
+    for (int element = 0; element < texture.GetSliceCount(); ++element)
+        DrawCopyIntoSamples({&texture, element}, RectInt(0, 0, texture.GetDataWidth(), texture.GetDataHeight()));
 }
 
 // --- Whole textures ---
@@ -305,9 +316,8 @@ bool Graphics::CopyTexture(Texture* source, Texture* destination)
         return false;
     ResolveSource(*source);
     GetGfxDevice()->CopyTexture(source->GetTextureID(), destination->GetTextureID());
-    for (int element = 0; element < destination->GetSliceCount(); ++element)
-        DrawCopyIntoSamples({destination, element},
-                            RectInt(0, 0, destination->GetDataWidth(), destination->GetDataHeight()));
+    if (destination->IsRenderTexture())
+        DrawIntoSamples(static_cast<RenderTexture&>(*destination));
     return true;
 }
 

@@ -2,6 +2,7 @@
 
 #include "Runtime/Math/RectInt.h"
 
+class RenderTexture;
 class Texture;
 
 /// A level of one image of a texture: of a cube's face, or of a slice.
@@ -29,4 +30,7 @@ bool CopyTextureRegion(const TextureLevel& source, const RectInt& sourceRect, co
 
 bool ConvertTexture(Texture* source, Texture* destination);
 bool ConvertTextureSlice(Texture* source, int sourceElement, Texture* destination, int destinationElement);
+
+/// What one sees of a texture with samples comes into these, too: whoever draws into it next goes on from there.
+void DrawIntoSamples(RenderTexture& texture);
 } // namespace Graphics

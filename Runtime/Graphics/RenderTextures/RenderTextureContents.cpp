@@ -3,6 +3,7 @@
 #include "Runtime/GfxDevice/RenderSurface.h"
 #include "Runtime/GfxDevice/StereoGlobalsState.h"
 #include "Runtime/Graphics/RenderTexture.h"
+#include "Runtime/Graphics/RenderTextures/CopyTexture.h"
 #include "Runtime/Graphics/RenderTextures/SavedRenderTargets.h"
 #include "Runtime/Logging/LogEntry.h"
 
@@ -27,9 +28,13 @@ void RenderTexture::ResolveAATo(RenderTexture* target)
         return;
     GfxDevice& device = *GetGfxDevice();
     const DeviceSample sample(device, s_ResolveAA);
+    // Of a target with samples, others see what these are brought together into.
+    const RenderSurfaceHandle seen =
+        target->m_ResolvedColorSurface ? target->m_ResolvedColorSurface : target->m_ColorSurface;
     if (m_ColorSurface)
-        device.ResolveColorSurface(m_ColorSurface, target->m_ColorSurface);
+        device.ResolveColorSurface(m_ColorSurface, seen);
     target->m_FlipState = m_FlipState;
+    Graphics::DrawIntoSamples(*target);
 }
 
 void RenderTexture::DiscardContents(bool color, bool depth)

@@ -19,6 +19,22 @@ void ComputeShader::Transfer(TransferFunction& transfer)
     Super::Transfer(transfer);
     transfer.Transfer(m_Variants, "variants");
     transfer.Align();
+    if constexpr (TransferFunction::kIsRemapping)
+        TransferUsedTextures(transfer);
+}
+
+/// Scripts give them to a kernel, and forget them.
+void ComputeShader::TransferUsedTextures(PPtrRemapTransfer& transfer) const
+{
+    if (!transfer.HasFlag(kTransferForUnusedAssets))
+        return;
+    for (const Kernel& kernel : m_Kernels)
+        for (const auto& [name, binding] : kernel.textures)
+            if (const Texture* const texture = Texture::FindTextureByID(binding.id))
+            {
+                int32_t instanceID = texture->GetInstanceID();
+                transfer.RemapReference(instanceID);
+            }
 }
 IMPLEMENT_OBJECT_TRANSFER(ComputeShader)
 REGISTER_NATIVE_CLASS(ComputeShader, "Core")

@@ -101,6 +101,7 @@ private:
         core::hash_map<uint32_t, GfxBufferID> buffers;
     };
 
+    void TransferUsedTextures(PPtrRemapTransfer& transfer) const;
     void CreateKernels();
     void ReleaseKernels();
     Program* GetProgram(uint32_t kernel, const GlobalShaderProperties& globals, bool reportsErrors);

@@ -331,6 +331,7 @@ void CheckClones()
     Listener* child = Object::Instantiate(clone->GetComponent<Listener>(), original->GetTransform());
     Expect(child->GetTransform()->GetParent() == original->GetTransform());
     Expect(child->GetTransform()->GetLocalPosition() == Vector3{1, 2, 3});
+    Expect(!Object::Instantiate(original, original->GetTransform()->GetParent())->GetTransform()->GetParent());
     ExpectThrows<System::NullReferenceException>([] { Object::Instantiate<GameObject>(nullptr); });
 }
 

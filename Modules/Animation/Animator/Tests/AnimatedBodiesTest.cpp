@@ -233,32 +233,50 @@ TEST_F(AnimatedBodiesTest, WalkersStayOnTheGroundAtAnyFrameRate)
     }
 }
 
-/// Kinematic ones, on a ship that a script moves. Those that don't follow the physics move in each frame.
+/// Kinematic ones, on a ship that a script moves, beside a crate that slides. Animators that don't follow the physics
+/// move in each frame.
 TEST_F(AnimatedBodiesTest, SailorsWalkOnShips)
 {
     constexpr float kFrame = 0.007F;
     GetTimeManager().SetCaptureDeltaTime(kFrame);
+    RunFrame(); // the first one takes several steps
     for (const AnimatorUpdateMode mode : {kAnimatorFollowsFrames, kAnimatorAnimatesPhysics})
-    {
-        GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
-        Transform &sailor = MakeChild(ship, "sailor"), &sailor2D = MakeChild(ship, "sailor");
-        Add<Rigidbody>(sailor.GetGameObject()).SetIsKinematic(true);
-        Add<Rigidbody2D>(sailor2D.GetGameObject()).SetBodyType(kKinematicRigidbody);
-        for (const Transform* moved : {&sailor, &sailor2D})
-            LetGo(moved->GetGameObject(), mode).SetApplyRootMotion(true);
-        for (int i = 1; i <= 100; ++i)
+        for (const int interpolation : {0, 1, 2})
         {
-            ship.GetTransform()->SetPosition({0, 0.01F * float(i), 0});
-            RunFrame();
+            SCOPED_TRACE("mode " + std::to_string(mode) + ", interpolation " + std::to_string(interpolation));
+            GameObject& ship = MakeGameObject("ship", Vector3f::kZero);
+            Transform &sailor = MakeChild(ship, "sailor"), &sailor2D = MakeChild(ship, "sailor");
+            auto& body = Add<Rigidbody>(sailor.GetGameObject());
+            body.SetIsKinematic(true);
+            body.SetInterpolation(uint8_t(interpolation));
+            auto& body2D = Add<Rigidbody2D>(sailor2D.GetGameObject());
+            body2D.SetBodyType(kKinematicRigidbody);
+            body2D.SetInterpolation(RigidbodyInterpolation2D(interpolation));
             for (const Transform* moved : {&sailor, &sailor2D})
+                LetGo(moved->GetGameObject(), mode).SetApplyRootMotion(true);
+            Transform &crate = MakeChild(ship, "crate"), &crate2D = MakeChild(ship, "crate");
+            auto& sliding = Add<Rigidbody>(crate.GetGameObject());
+            sliding.SetUseGravity(false);
+            sliding.SetVelocity({1, 0, 0});
+            sliding.SetInterpolation(uint8_t(interpolation));
+            auto& sliding2D = Add<Rigidbody2D>(crate2D.GetGameObject());
+            sliding2D.SetGravityScale(0);
+            sliding2D.SetVelocity({1, 0});
+            sliding2D.SetInterpolation(RigidbodyInterpolation2D(interpolation));
+            for (int i = 1; i <= 100; ++i)
             {
-                const Vector3f position = moved->GetLocalPosition();
-                EXPECT_NEAR(position.x, kFrame * float(i), mode == kAnimatorFollowsFrames ? 0.001F : 0.041F) << i;
-                EXPECT_NEAR(position.y, 0, 0.001F) << i;
+                RunFrame([&] { ship.GetTransform()->SetPosition({0, 0.01F * float(i), 0}); });
+                for (const Transform* moved : {&sailor, &sailor2D, &crate, &crate2D})
+                {
+                    const Vector3f position = moved->GetLocalPosition();
+                    const bool movesInFrames =
+                        mode == kAnimatorFollowsFrames && (moved == &sailor || moved == &sailor2D);
+                    EXPECT_NEAR(position.x, kFrame * float(i), movesInFrames ? 0.001F : 0.041F) << i;
+                    EXPECT_NEAR(position.y, 0, 0.001F) << i;
+                }
             }
+            DestroyObjectImmediate(&ship);
         }
-        DestroyObjectImmediate(&ship);
-    }
 }
 
 /// Their limbs, too, which are shown between steps.

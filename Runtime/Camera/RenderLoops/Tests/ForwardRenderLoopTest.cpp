@@ -202,6 +202,16 @@ TEST_F(CrowdTest, InstancesLookAsIfDrawnAlone)
         EXPECT_LT(CountDraws(), drawsAlone / 5);
         EXPECT_TRUE(window.Shows("Crowd"));
     }
+    for (size_t i = 0; i < crowd.size(); ++i) // the same colours, by materials
+    {
+        Material& own = *Material::CreateMaterial(*m_Shader, 0);
+        own.SetVector(FastPropertyName("_Color"), colors[i]);
+        own.SetEnableInstancingVariants(true);
+        crowd[i]->SetPropertyBlock(nullptr);
+        crowd[i]->SetMaterial(own.GetInstanceID(), 0);
+    }
+    EXPECT_LT(CountDraws(), drawsAlone / 5);
+    EXPECT_TRUE(window.Shows("Crowd"));
     SetRenderersEnabled(false);
     AddInstances();
     EXPECT_LT(CountDraws(), drawsAlone / 5);
@@ -311,7 +321,7 @@ TEST_F(ForwardRenderLoopTest, NeighboursKeepWhatIsTheirOwn)
             material.SetTexture(FastPropertyName("_MainTex"), pick(3) ? nullptr : picture);
             material.SetTextureOffset(FastPropertyName("_MainTex"), {pick(2) * 0.5F, 0});
             material.SetFloat(FastPropertyName("_Cull"), pick(4) ? 2 : 1);
-            material.SetEnableInstancingVariants(round % 4 == 3 && pick(2));
+            material.SetEnableInstancingVariants(round % 4 > 1 && (round % 2 || pick(2)));
             ShaderPropertySheet properties(kMemRenderer);
             if (pick(3) == 0)
                 properties.SetVector(FastPropertyName("_Color"), pickColor());
@@ -451,6 +461,11 @@ TEST_F(ForwardRenderLoopTest, EveryPathShowsTheSameLamps)
     expectSameLight("without a pass for shadows");
     m_Camera.SetReplacementShader(whole, "");
     expectSameLight("by a replacement shader");
+    m_Camera.SetReplacementShader(nullptr, "");
+    Matrix4x4f projection;
+    projection.SetOrtho(-2, 2, -1.5F, 1.5F, m_Camera.m_NearClip, m_Camera.m_FarClip);
+    m_Camera.SetProjectionMatrix(projection);
+    expectSameLight("straight ahead, as only the script's projection tells");
 }
 
 TEST_F(ForwardRenderLoopTest, DestroyedTexturesLeaveTheDefault)

@@ -1,3 +1,4 @@
+#include "Runtime/Allocator/MemoryManager.h"
 #include "Runtime/Core/GlobalCallbacks.h"
 #include "Runtime/GfxDevice/GraphicsCaps.h"
 #include "Runtime/Graphics/GraphicsBuffer.h"
@@ -101,6 +102,18 @@ TEST_F(AsyncGPUReadbackTest, BringsBytesOfBuffers)
     EXPECT_FALSE(manager.RequestBuffer(buffer.GetBufferID(), 20, 20, 0, &array).record);
     EXPECT_EQ(log.GetText(),
               "Size of source buffer data (20 bytes) is larger than the destination nativeArray (8 bytes).\n");
+}
+
+/// Slow devices take many frames.
+TEST_F(AsyncGPUReadbackTest, MayWaitForLong)
+{
+    ASSERT_TRUE(manager.RequestTexture(texture, TextureRegion::OfLevel(*texture, 0), kFormatRGBA32_SFloat).record);
+    for (int frame = 0; frame < 10; ++frame)
+        GetMemoryManager().FrameMaintenance(false);
+    manager.WaitAllRequests();
+    for (int frame = 0; frame < 2; ++frame)
+        manager.UpdateFrame();
+    EXPECT_EQ(log.GetText(), "");
 }
 
 TEST_F(AsyncGPUReadbackTest, SaysWhatCannotBeRead)

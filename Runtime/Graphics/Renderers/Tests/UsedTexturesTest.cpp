@@ -7,6 +7,8 @@
 #include "Runtime/Graphics/Texture2D.h"
 #include "Runtime/Lighting/ReflectionProbes/ReflectionProbe.h"
 #include "Runtime/Shaders/GlobalShaderProperties.h"
+#include "Runtime/Shaders/Material.h"
+#include "Runtime/Shaders/Shader.h"
 #include "Tests/Support/GameData/Texture.h"
 #include "Tests/Support/RenderingSystem.h"
 #include "Tests/Support/SceneObjects.h"
@@ -35,14 +37,18 @@ TEST_F(UsedTexturesTest, WhatShadersGetStays)
     renderer.GetWritablePropertiesForMaterial(1).SetTexture(s_Picture, &second);
     EXPECT_THAT(FindUsedAssets(renderer), testing::IsSupersetOf({own.GetInstanceID(), second.GetInstanceID()}));
 
+    auto& material = *MakeObject<Material>();
+    material.SetTexture(s_Picture, &own); // which its shader doesn't declare
+    EXPECT_THAT(FindUsedAssets(material), testing::Contains(own.GetInstanceID()));
+
     GetGlobalShaderProperties().sheet.SetTexture(s_Picture, &everybodys);
     EXPECT_THAT(FindUsedAssets(), testing::Contains(everybodys.GetInstanceID()));
     GetGlobalShaderProperties().sheet.SetTexture(s_Picture, nullptr);
     EXPECT_THAT(FindUsedAssets(), testing::Not(testing::Contains(everybodys.GetInstanceID())));
 }
 
-/// What a camera or a probe draws into is seen elsewhere.
-TEST_F(UsedTexturesTest, TargetsStay)
+/// What a camera or a probe draws into is seen elsewhere. Nobody else may have the shader that a camera draws with.
+TEST_F(UsedTexturesTest, WhatCamerasGetStays)
 {
     GameObject& eye = *CreateActiveGameObjectWithComponents("eye", {"Transform", "Camera", "ReflectionProbe"});
     auto& target = *MakeObject<RenderTexture>();
@@ -54,6 +60,9 @@ TEST_F(UsedTexturesTest, TargetsStay)
     camera.SetTargetBuffers(1, &color, target.GetDepthSurface());
     auto& probe = *eye.GetComponent<ReflectionProbe>();
     probe.SetRealtimeTexture(&target);
+    auto& shader = *MakeObject<Shader>();
+    camera.SetReplacementShader(&shader, "");
+    EXPECT_THAT(FindUsedAssets(camera), testing::Contains(shader.GetInstanceID()));
     for (Object* object : {static_cast<Object*>(&camera), static_cast<Object*>(&probe)})
         EXPECT_THAT(FindUsedAssets(*object), testing::Contains(target.GetInstanceID())) << object->GetType().className;
 }

@@ -8,6 +8,7 @@
 #include "Tests/Support/OffscreenDevice.h"
 #include "Tests/Support/ShowTexture.h"
 #include "Tests/Support/StoredObjects.h"
+#include "Tests/Support/UsedAssets.h"
 
 #include <bit>
 #include <cmath>
@@ -117,6 +118,7 @@ TEST_F(ComputeShaderTest, KernelsPaintTextures)
     ASSERT_TRUE(texture.Create());
     const int32_t paint = shader.FindKernel(FastPropertyName("Paint"));
     EXPECT_TRUE(shader.SetTexture(paint, FastPropertyName("_Picture"), {texture.GetTextureID(), kTexDim2D}));
+    EXPECT_EQ(FindUsedAssets(shader), std::vector{texture.GetInstanceID()});
     EXPECT_TRUE(shader.Dispatch(paint, 2, 2, 1));
     ShowTexture(texture);
     EXPECT_EQ(GetPixel(48, 16), (Pixel{177, 50, 0, 255}));
