@@ -207,6 +207,7 @@ void Camera::SetTargetDisplay(int32_t display)
 void Camera::SetTargetEye(StereoTargetEyeMask eyes)
 {
     m_TargetEye = eyes;
+    RestoreFieldOfViewAfterXR();
     if (m_ImplicitAspect)
         ResetAspect();
     VRDeviceInterface* vrDevice = GetVRDeviceInterface();
@@ -340,7 +341,7 @@ float Camera::GetEffectiveFieldOfView()
 
 void Camera::RestoreFieldOfViewAfterXR()
 {
-    if (std::abs(m_FieldOfViewBeforeXR) > 0.000001F)
+    if (std::abs(m_FieldOfViewBeforeXR) > 0.000001F && !IsFieldOfViewControlledByXR())
         SetFov(std::exchange(m_FieldOfViewBeforeXR, 0.0F));
 }
 

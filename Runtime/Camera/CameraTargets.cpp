@@ -88,6 +88,7 @@ void Camera::SetTargetBuffersImpl(RenderTexture* texture, uint32_t count, const 
     }
     m_TargetColorBufferCount = int32_t(count);
     m_TargetDepthBuffer = depth;
+    RestoreFieldOfViewAfterXR();
     if (m_ImplicitAspect)
         ResetAspect();
     ReportChange();

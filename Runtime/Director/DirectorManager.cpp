@@ -124,6 +124,15 @@ DirectorManager::~DirectorManager()
         DeleteWithLabel(static_cast<HandleNode*>(node), kMemDirector);
 }
 
+void DirectorManager::AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& instances)
+{
+    for (IntrusiveList<PlayableGraph>* graphs : {&m_ActiveGraphs, &m_InactiveGraphs})
+        for (PlayableGraph& graph : *graphs)
+            for (const Playable& playable : graph.GetPlayables())
+                if (const ScriptingObjectPtr instance = playable.GetScriptInstance())
+                    instances.push_back(instance);
+}
+
 /// At the end of the player: what nobody has destroyed.
 void DirectorManager::DestroyAllGraphs()
 {

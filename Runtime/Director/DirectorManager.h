@@ -54,6 +54,9 @@ public:
     /// Any thread. The command is dropped when the graph is gone by then.
     void PostCommand(const PlayableGraphHandle& graph, DirectorCommandKind kind);
 
+    /// The scripts of all playables: nobody else may know them, nor the assets that they refer to.
+    void AppendScriptInstances(dynamic_array<ScriptingObjectPtr>& instances);
+
     /// In the present frame, without moving the time on; now, if nothing stands against it.
     void QueueEvaluation(const PlayableGraphHandle& graph);
     void EvaluateNow(PlayableGraph& graph, double deltaTime);

@@ -5,6 +5,7 @@
 #include "Runtime/BaseClasses/WeakReferencesAttribute.h"
 #include "Runtime/Core/HashSet.h"
 #include "Runtime/Core/InitializeCleanupRecord.h"
+#include "Runtime/Director/DirectorManager.h"
 #include "Runtime/GameCode/BatchDelete.h"
 #include "Runtime/GameCode/GameObject.h"
 #include "Runtime/Jobs/JobFence.h"
@@ -352,6 +353,7 @@ void AssetMarker::FollowScriptReferences()
         for (const Coroutine& coroutine : script->GetCoroutines())
             roots.push_back(coroutine.GetEnumerator());
     }
+    GetDirectorManager().AppendScriptInstances(roots);
 
     const auto markReached = [](ScriptingObjectPtr* objects, int count, void* self)
     {

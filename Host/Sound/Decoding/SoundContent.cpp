@@ -9,7 +9,7 @@
 
 namespace SoundKit
 {
-/// Samples that functions make.
+/// Samples that functions make. They may have made others before: they are told where it begins.
 class UserDecoder final : public Decoder
 {
 public:
@@ -24,6 +24,8 @@ public:
 
     uint32_t Read(void* samples, uint32_t frames, SampleFormat as) override
     {
+        if (!m_IsPlaced)
+            Seek(0);
         frames = std::min(frames, m_Frames - m_Frame);
         m_Frame += frames;
         const size_t count = size_t(frames) * size_t(m_Channels);
@@ -40,6 +42,7 @@ public:
     bool Seek(uint32_t frame) override
     {
         m_Frame = std::min(frame, m_Frames);
+        m_IsPlaced = true;
         if (m_Description.setSamplePosition)
             m_Description.setSamplePosition(m_Sound, m_Frame);
         return true;
@@ -57,6 +60,7 @@ private:
     Sound& m_Sound;
     const SoundDescription& m_Description;
     uint32_t m_Frame = 0;
+    bool m_IsPlaced = false;
     Buffer<uint8_t> m_Data{kDecodeMemory};
 };
 

@@ -97,14 +97,17 @@ private:
     {
         m_State.resize(size_t(channels));
         m_TargetSlope = std::tan(kPi * std::min(Get(0) / GetSampleRate(), kHighestCutoff));
-        m_Damping = 1 / (Get(1) * 0.70710678f);
+        m_TargetDamping = 1 / (Get(1) * 0.70710678f);
         if (m_Slope == 0)
+        {
             m_Slope = m_TargetSlope;
+            m_Damping = m_TargetDamping;
+        }
     }
 
     void Forget() override { m_State.clear(); }
 
-    /// Two integrators in a ring. What they hold stays right when the cutoff changes, which it does within a block.
+    /// Two integrators in a ring. What they hold stays right when their numbers change, which they do within a block.
     void Run(const float* input, float* output, uint32_t frames, int32_t channels) override
     {
         static const float kOpen = std::tan(kPi * kHighestCutoff);
@@ -115,14 +118,16 @@ private:
                 m_State[size_t(channel)] = {0, input[size_t(frames - 1) * size_t(channels) + size_t(channel)]};
             return;
         }
-        const bool isChanging = m_Slope != m_TargetSlope;
+        const bool isChanging = m_Slope != m_TargetSlope || m_Damping != m_TargetDamping;
         const float growth = isChanging ? std::pow(m_TargetSlope / m_Slope, 1 / float(frames)) : 1;
+        const float dampingStep = (m_TargetDamping - m_Damping) / float(frames);
         float gain = 1 / (1 + m_Slope * (m_Slope + m_Damping));
         for (uint32_t frame = 0; frame < frames; ++frame)
         {
             if (isChanging)
             {
                 m_Slope *= growth;
+                m_Damping += dampingStep;
                 gain = 1 / (1 + m_Slope * (m_Slope + m_Damping));
             }
             for (auto& [band, low] : m_State)
@@ -136,6 +141,7 @@ private:
             }
         }
         m_Slope = m_TargetSlope;
+        m_Damping = m_TargetDamping;
     }
 
     static constexpr float kHighestCutoff = 0.49f; // of the sample rate
@@ -144,6 +150,7 @@ private:
     float m_Slope = 0; // of the integrators: grows with the cutoff
     float m_TargetSlope = 0;
     float m_Damping = 1;
+    float m_TargetDamping = 1;
     std::vector<std::array<float, 2>> m_State;
 };
 

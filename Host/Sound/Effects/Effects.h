@@ -2,6 +2,7 @@
 
 #include "Host/Sound/DSP.h"
 
+#include <algorithm>
 #include <cmath>
 #include <utility>
 #include <vector>
@@ -92,7 +93,7 @@ private:
 class DelayLine
 {
 public:
-    /// A longer one keeps what it holds.
+    /// A longer one keeps what it holds; the oldest of that fades in, as there is nothing before it.
     void SetLength(size_t length)
     {
         size_t size = 1;
@@ -101,8 +102,10 @@ public:
         if (size <= m_Samples.size())
             return;
         std::vector<float> samples(size, 0);
+        const float fading = float(m_Samples.size()) / 8;
         for (size_t back = 1; back <= m_Samples.size(); ++back)
-            samples[(m_Next - back) & (size - 1)] = Read(back);
+            samples[(m_Next - back) & (size - 1)] =
+                Read(back) * std::min(float(m_Samples.size() - back) / fading, 1.0f);
         m_Samples.swap(samples);
     }
     void Write(float sample) { m_Samples[m_Next++ & (m_Samples.size() - 1)] = sample; }

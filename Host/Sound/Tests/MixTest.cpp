@@ -305,7 +305,7 @@ TEST_F(MixTest, ChangesDoNotClick)
     {
         std::vector<float> mix = Render(2);
         change();
-        const std::vector<float> after = Render(7);
+        const std::vector<float> after = Render(50);
         mix.insert(mix.end(), after.begin(), after.end());
         // Each sample of a steady tone follows from the two before it.
         const float factor = 2 * std::cos(2 * 3.14159265f * kHertz / kRate);
@@ -331,12 +331,11 @@ TEST_F(MixTest, ChangesDoNotClick)
         DSPType effect;
         int32_t parameter;
         float value;
-    } knobs[] = {{"a longer echo", kEchoUnit, 0, 900},
-                 {"less of the echo", kEchoUnit, 4, 0.2f},
-                 {"less distortion", kDistortionUnit, 0, 0.3f},
-                 {"a deeper chorus", kChorusUnit, 6, 0.1f},
-                 {"less diffusion", kReverbUnit, kReverbDiffusion, 20},
-                 {"less density", kReverbUnit, kReverbDensity, 60}};
+    } knobs[] = {
+        {"more resonance", kHighPassUnit, 1, 4},          {"a longer echo", kEchoUnit, 0, 900},
+        {"less of the echo", kEchoUnit, 4, 0.2f},         {"less distortion", kDistortionUnit, 0, 0.3f},
+        {"a deeper chorus", kChorusUnit, 6, 0.1f},        {"less diffusion", kReverbUnit, kReverbDiffusion, 20},
+        {"less density", kReverbUnit, kReverbDensity, 60}};
     for (const auto& knob : knobs)
     {
         DSP* effect = nullptr;

@@ -266,7 +266,7 @@ TEST_F(SoundKitTest, AsksTheCallerForSamples)
                                  .userData = const_cast<char*>("owner")};
     for (const Mode mode : {kCreateSample, kCreateStream})
     {
-        s_Next = 0;
+        s_Next = 1234; // of a sound before it
         Sound* sound = nullptr;
         ASSERT_EQ(system.CreateSound("tone", mode | kOpenUser | k2D, description, &sound), kOk);
         EXPECT_EQ(sound->GetLength(), 20000u);

@@ -181,18 +181,20 @@ void SoundChannelInstance::SetPositionPCM(uint32_t frame)
         ApplyPositionPCM();
 }
 
+/// While it waits, nothing is heard of the last position.
 void SoundChannelInstance::ApplyPositionPCM()
 {
     const SoundKit::Result result = m_FMODChannel->SetPosition(m_PositionPCM);
-    if (result != SoundKit::kNotReady)
+    const bool isWaiting = result == SoundKit::kNotReady;
+    if (isWaiting != bool(m_Pending & kPositionPCM))
     {
-        m_Pending &= ~kPositionPCM;
+        m_Pending ^= kPositionPCM;
+        ApplyPaused();
+    }
+    if (!isWaiting)
         CheckSoundCall(result, "./Modules/Audio/Public/sound/SoundChannel.cpp",
                        "m_FMODChannel->setPosition(position, FMOD_TIMEUNIT_PCM)");
-        return;
-    }
-    m_Pending |= kPositionPCM;
-    if (SoundManager* manager = GetSoundManager())
+    else if (SoundManager* manager = GetSoundManager())
         manager->m_HasPositionsToRetry = true;
 }
 
@@ -235,7 +237,7 @@ void SoundChannelInstance::ApplyFrequency()
 void SoundChannelInstance::ApplyPaused()
 {
     if (m_FMODChannel)
-        m_FMODChannel->SetPaused(m_IsPaused || m_IsPausedBySystem);
+        m_FMODChannel->SetPaused(m_IsPaused || m_IsPausedBySystem || m_Pending & kPositionPCM);
 }
 
 void SoundChannelInstance::ApplyPan()

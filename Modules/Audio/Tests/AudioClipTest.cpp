@@ -42,7 +42,15 @@ struct FakeDownload final : IWWWStream
 
     void AddRef() override { ++references; }
     void Release() override { --references; }
-    void Lock() override { mutex.lock(); }
+    void Lock() override
+    {
+        if (stalls && std::this_thread::get_id() != gameThread)
+        {
+            ++stalled;
+            stalls.wait(true);
+        }
+        mutex.lock();
+    }
     void Unlock() override { mutex.unlock(); }
     bool HasFailed() override { return false; }
     bool IsDone() override { return received == file.size(); }
@@ -56,6 +64,9 @@ struct FakeDownload final : IWWWStream
     std::string file;
     std::atomic<uint32_t> received = 0;
     std::atomic<int> references = 1;
+    std::atomic<bool> stalls = false; // for others than the game
+    std::atomic<int> stalled = 0;
+    const std::thread::id gameThread = std::this_thread::get_id();
     std::mutex mutex;
 };
 } // namespace
@@ -177,6 +188,32 @@ TEST_F(AudioClipTest, SamplesOfScriptsAndMicrophonesOutliveTheSoundSystem)
         EXPECT_EQ(recorded.GetFrequency(), 22050);
     }
     EXPECT_EQ(log.TakeText(), "");
+}
+
+/// However busy its file is when a stream begins somewhere else, nothing of its beginning is heard.
+TEST_F(AudioClipTest, StreamsAreHeardFromTheirPlaceOn)
+{
+    TestSamples samples{1, kRate, std::vector<float>(10 * kRate, -0.5F)};
+    std::fill(samples.samples.begin() + 5 * kRate, samples.samples.end(), 0.5F);
+    FakeDownload download(WriteWAV(samples));
+    download.received = download.GetTotalSize();
+    download.stalls = true;
+    AudioSource& source = AddSource();
+    source.SetClip(GetAudioModuleInterface()->CreateAudioClip(download, "http://a.wav", {.streamsInRealtime = true}));
+    while (download.stalled == 0)
+        std::this_thread::yield();
+    source.SetTime(6);
+    source.Play();
+    GetAudioModuleInterface()->Update();
+    download.stalls = false;
+    download.stalls.notify_all();
+    float heard = 0;
+    while (heard == 0)
+        heard = PlayFrames(1).back();
+    EXPECT_GT(heard, 0);
+    source.Stop();
+    DeleteObjectInternal(source.GetClip());
+    PlayFrames(3);
 }
 
 TEST_F(AudioClipTest, DownloadsPlayWhileTheyArrive)

@@ -221,7 +221,7 @@ void VRDevice::GetStereoCullingMatrices(Camera& camera, Matrix4x4f& view, Matrix
     if (m_SDK.GetCullingMatrices && m_SDK.GetCullingMatrices(&view, &projection))
         return;
     // From so far behind, one frustum holds those of both eyes.
-    const float tangent = std::tan(ToRadians(camera.m_FieldOfView) / 2) * camera.m_Aspect;
+    const float tangent = std::tan(ToRadians(camera.GetEffectiveFieldOfView()) / 2) * camera.m_Aspect;
     const float scale = std::abs(camera.GetGameObject().GetTransform()->GetWorldScaleLossy().x);
     const float distance = separation / 2 / tangent * scale;
     view.Get(2, 3) -= distance;

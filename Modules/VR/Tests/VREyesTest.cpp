@@ -259,7 +259,8 @@ TEST_F(VREyesTest, CamerasSeeWithoutHelpFromThePlugin)
     EXPECT_NEAR(project(kStereoEyeMono, {1, 12, 13}).y, 1, 1e-5F);
     EXPECT_NEAR(project(kStereoEyeMono, {21, 2, 13}).x, 1, 1e-5F) << "32 by 16 pixels";
 
-    // One frustum holds what both see.
+    // One frustum holds what both see, whatever the camera would see without them.
+    camera.m_FieldOfView = 170;
     Matrix4x4f view, projection;
     float separation;
     GetDevice().GetStereoCullingMatrices(camera, view, projection, separation);

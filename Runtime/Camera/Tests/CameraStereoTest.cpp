@@ -111,6 +111,16 @@ TEST_F(CameraStereoTest, TheDisplayTellsTheFieldOfView)
     headset.isWorn = false;
     camera.RestoreFieldOfViewAfterXR();
     EXPECT_EQ(camera.GetEffectiveFieldOfView(), 50);
+
+    // Binoculars, whose picture lies in the scene, have their own.
+    headset.isWorn = true;
+    EXPECT_EQ(camera.GetEffectiveFieldOfView(), 100);
+    camera.SetTargetTexture(&AddTexture(16, 16));
+    EXPECT_EQ(camera.GetEffectiveFieldOfView(), 50);
+    camera.SetFov(20);
+    headset.isWorn = false;
+    camera.RestoreFieldOfViewAfterXR();
+    EXPECT_EQ(camera.GetEffectiveFieldOfView(), 20);
 }
 
 TEST_F(CameraStereoTest, BothEyesShareATarget)

@@ -3,9 +3,12 @@
 #include "Runtime/Director/ScriptFieldBinding.h"
 #include "Runtime/Director/Tests/DirectorSystem.h"
 #include "Runtime/GameCode/GameObject.h"
+#include "Runtime/Jobs/JobSystem.h"
 #include "Runtime/Math/Vector3f.h"
 #include "Runtime/Mono/Scripting.h"
 #include "Runtime/Mono/ScriptingWrappers.h"
+#include "Runtime/Mono/TextAsset.h"
+#include "Runtime/Player/UnusedAssets.h"
 
 #include <functional>
 #include <gtest/gtest.h>
@@ -40,6 +43,12 @@ struct ScriptPlayablesTest : testing::Test, DirectorSystem
         playable.SetSpeed(speed);
         playable.SetScriptInstance(CreateScriptingObjectConstructed(FindGameClass(scriptClass)));
         return playable;
+    }
+
+    static char* GetField(ScriptingObjectPtr tracer, const char* name)
+    {
+        const ScriptingFieldPtr field = scripting_class_get_field_from_name(FindGameClass("Game.PlayableTracer"), name);
+        return reinterpret_cast<char*>(tracer) + scripting_field_get_offset(field);
     }
 
     static std::string TakeTrace() { return std::exchange(s_Trace, ""); }
@@ -278,23 +287,35 @@ TEST_F(ScriptPlayablesTest, ReferencesStandUnderTheirNames)
     EXPECT_FALSE(isKnown);
 }
 
+TEST_F(ScriptPlayablesTest, WhatOnlyTheyReferToStays)
+{
+    InitializeJobSystem();
+    auto* text = MakeObject<TextAsset>();
+    const int32_t textID = text->GetInstanceID();
+    Playable& playable = MakeTracer(graph, 1);
+    *reinterpret_cast<ScriptingObjectPtr*>(GetField(playable.GetScriptInstance(), "asset")) =
+        GetOrCreateScriptingWrapper(text);
+    UnloadUnusedAssets();
+    EXPECT_TRUE(Object::FindLoaded(textID));
+    graph.DestroyPlayable(playable);
+    UnloadUnusedAssets();
+    EXPECT_FALSE(Object::FindLoaded(textID));
+    ShutdownJobSystem();
+    DestroyJobSystem();
+}
+
 TEST_F(ScriptPlayablesTest, FieldsOfAnyObjectCanBeAnimated)
 {
     const ScriptingObjectPtr tracer = CreateScriptingObjectConstructed(FindGameClass("Game.QuietTracer"));
-    const auto getField = [&](const char* name) -> char*
-    {
-        const ScriptingFieldPtr field = scripting_class_get_field_from_name(FindGameClass("Game.PlayableTracer"), name);
-        return reinterpret_cast<char*>(tracer) + scripting_field_get_offset(field);
-    };
     ScriptFieldBinding binding;
     ASSERT_TRUE(ResolveScriptFieldPath("brightness", tracer, binding));
     WriteScriptFieldValue(binding, tracer, 0.5F);
-    EXPECT_EQ(*reinterpret_cast<float*>(getField("brightness")), 0.5F);
+    EXPECT_EQ(*reinterpret_cast<float*>(GetField(tracer, "brightness")), 0.5F);
     ASSERT_TRUE(ResolveScriptFieldPath("isLit", tracer, binding));
     WriteScriptFieldValue(binding, tracer, -0.002F);
-    EXPECT_TRUE(*getField("isLit"));
+    EXPECT_TRUE(*GetField(tracer, "isLit"));
     WriteScriptFieldValue(binding, tracer, 0.0005F);
-    EXPECT_FALSE(*getField("isLit"));
-    for (const char* path : {"", "brightnes", "brightness.x", "total", "asset.brightness"})
+    EXPECT_FALSE(*GetField(tracer, "isLit"));
+    for (const char* path : {"", "brightnes", "brightness.x", "total", "asset", "asset.brightness"})
         EXPECT_FALSE(ResolveScriptFieldPath(path, tracer, binding)) << path;
 }

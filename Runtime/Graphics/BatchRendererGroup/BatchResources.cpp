@@ -58,8 +58,8 @@ uint32_t BatchResources<Record, Resource>::Register(Resource* resource)
         m_Entries.SetResource(id, 0); // which tells the log
         return 0;
     }
-    auto* const entry =
-        NewWithLabel<Entry>(kMemRenderer, Entry{NewWithLabel<Record>(kMemRenderer, *resource), instanceID, 1});
+    auto* const entry = NewWithLabel<Entry>(
+        kMemRenderer, Entry{NewWithLabel<Record>(kMemRenderer, *resource), AssetReference(instanceID), 1});
     m_Entries.SetResource(id, reinterpret_cast<uintptr_t>(entry));
     m_IDs[instanceID] = id;
     return id;
@@ -76,7 +76,8 @@ void BatchResources<Record, Resource>::Unregister(uint32_t id)
     }
     if (--entry->useCount > 0)
         return;
-    m_IDs.erase(entry->instanceID);
+    m_IDs.erase(entry->resource.GetInstanceID());
+    entry->resource = AssetReference();
     m_Unregistered.push_back(id);
 }
 
@@ -111,7 +112,7 @@ void BatchResources<Record, Resource>::UpdateAll()
 template <class Record, class Resource>
 void BatchResources<Record, Resource>::Update(Entry& entry)
 {
-    auto* const resource = static_cast<Resource*>(Object::FindLoaded(entry.instanceID));
+    auto* const resource = static_cast<Resource*>(Object::FindLoaded(entry.resource.GetInstanceID()));
     const Record* const record = resource ? NewWithLabel<Record>(kMemRenderer, *resource) : nullptr;
     if (const Record* old = std::exchange(entry.record, record))
         old->Release();

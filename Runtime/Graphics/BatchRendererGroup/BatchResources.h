@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Runtime/BaseClasses/AssetReference.h"
 #include "Runtime/Core/HashMap.h"
 #include "Runtime/Core/SlotAllocator.h"
 #include "Runtime/GfxDevice/ResourceIDTable.h"
@@ -63,7 +64,7 @@ private:
     struct Entry
     {
         const Record* record = nullptr;
-        int32_t instanceID = 0;
+        AssetReference resource; // scripts may know only the number
         uint32_t useCount = 0;
     };
     static void Update(Entry& entry);

@@ -13,6 +13,7 @@ struct PlayableTracer : PlayableBehaviour
 {
     float brightness = 0;
     bool isLit = false;
+    Object* asset = nullptr;
     static inline float s_Total = 0;
 
     void Call(const char* method, const PlayableHandle& playable, const FrameData* frame = nullptr,
@@ -33,6 +34,7 @@ struct PlayableTracer : PlayableBehaviour
 const auto s_PlayableTracer = Class<PlayableTracer, PlayableBehaviour>("Game.PlayableTracer")
                                   .Field("brightness", &PlayableTracer::brightness)
                                   .Field("isLit", &PlayableTracer::isLit)
+                                  .Field("asset", &PlayableTracer::asset)
                                   .StaticField("total", &PlayableTracer::s_Total)
                               // clang-format off
         ON_GRAPH(OnPlayableCreate) ON_GRAPH(OnPlayableDestroy) ON_GRAPH(OnGraphStart) ON_GRAPH(OnGraphStop)

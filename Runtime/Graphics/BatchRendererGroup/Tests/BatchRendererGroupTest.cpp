@@ -119,7 +119,10 @@ TEST_F(BatchRendererGroupTest, NumbersComeBackLate)
     EXPECT_EQ(group->RegisterMesh(&cube), 1U);
     group->UnregisterMesh(1);
     EXPECT_EQ(log.GetText(), "");
+    const auto isKept = [&] { return AssetReferenceStorage::Get().GetCounts().contains(cube.GetInstanceID()); };
+    EXPECT_TRUE(isKept()); // the script may know only the number
     group->UnregisterMesh(1);
+    EXPECT_FALSE(isKept());
     EXPECT_EQ(group->GetRegisteredMesh(1), &cube);
     EXPECT_EQ(group->RegisterMesh(&cube), 2U);
     BatchRendererGroup::FlushAll();
